@@ -1,7 +1,10 @@
 // Procurement packages of the sample company: one before its quotations, one with all three, one near its end.
 import type { Backend } from '#backend/services'
 import { goiMoi } from '#hosomuasam/core/package'
-import { C_GOI, type GoodsLine, type Goi } from '#records/procurement'
+import { bangKeMoi } from '#hosomuasam/statements/core/statement'
+import { dongMoi } from '#hosomuasam/statements/core/vouchers'
+import type { Statement } from '#records/payment-statements'
+import { C_BK, C_GOI, type GoodsLine, type Goi } from '#records/procurement'
 import { addDays, today } from '#utils/dates'
 import { accounts, type SampleRecords } from './index'
 import { quotationPdf } from './quotation-papers'
@@ -90,5 +93,37 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
       hoa_don: { so: '0000217', kyhieu: '1C26TSD', ngay: before(10) },
       thanh_toan: { xong: true, ngay: before(5) },
     }),
+    [`${C_BK}/mau-dich-vu`]: statement(before(30)),
+  }
+}
+
+/** Last month's card payments of the office. */
+function statement(day: string): Statement {
+  const name = accounts.vanphong?.hoTen ?? 'vanphong'
+  const paid = { ngay_hd: day, ngay_tt: day, nguoi: name, the4: '4242' }
+  return {
+    ...bangKeMoi(day.slice(0, 7)),
+    ten: `Dịch vụ trực tuyến tháng ${day.slice(5, 7)}/${day.slice(0, 4)}`,
+    chu_truong: [
+      {
+        id: 'truc-tuyen',
+        ten: 'phí lưu trữ và họp trực tuyến',
+        can_cu: 'Tờ trình số 12/TTr-VP',
+        ncc_khop: 'Sao Đồng, Lộc Ninh',
+        nguoi: [name],
+      },
+    ],
+    nguoi: [{ ten: name, the4: '4242', tk: '0000 0000 0042', nh: 'Ngân hàng của Công ty – CN Tây Ninh' }],
+    dong: [
+      { ...dongMoi(), ...paid, ncc: 'Sao Đồng Cloud', mo_ta: 'Lưu trữ 2 TB', so_hd: 'SDC-2041', so_tien: 20 },
+      { ...dongMoi(), ...paid, ncc: 'Lộc Ninh Meet', so_hd: 'LN-77', tien_te: 'VND', so_tien: 450_000 },
+    ],
+    tao_boi: 'vanphong',
+    tao_boi_ten: name,
+    sua_boi: 'vanphong',
+    sua_boi_ten: name,
+    _ver: 1,
+    tao_luc: new Date(day),
+    sua_luc: new Date(day),
   }
 }

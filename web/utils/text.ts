@@ -92,3 +92,10 @@ export function fileName(typed: unknown): string {
   const stem = name.slice(0, name.length - ending.length).slice(0, 120) || 'tep'
   return (/^(con|prn|aux|nul|com\d|lpt\d)$/i.test(stem) ? `_${stem}` : stem) + ending
 }
+
+/** "a.pdf", or "a (2).pdf" where that one is taken: for files of one folder or archive. */
+export function freeName(name: string, taken: (name: string) => boolean): string {
+  let free = name
+  for (let n = 2; taken(free); n++) free = name.replace(/(\.\w{1,5})?$/, ` (${n})$1`)
+  return free
+}

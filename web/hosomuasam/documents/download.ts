@@ -14,6 +14,7 @@ import { chiXem, henLuu, S } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 import { today } from '#utils/dates'
 import { saveFile } from '#utils/save-file'
+import { freeName } from '#utils/text'
 import { docKhuonRieng, layKhuon } from './templates'
 
 const DOCX = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
@@ -43,11 +44,7 @@ export const tenFile = ({ ma, ten }: PackageDocument, goi?: Pick<Goi, 'ten_goi'>
 export async function xuatCaBo(goi: Goi, load: typeof layKhuon, extra: ExtraFile[] = []): Promise<Uint8Array> {
   const [{ dienKhuon }, { zipSync }] = await Promise.all([import('./fill'), import('fflate')])
   const files: Record<string, Uint8Array> = {}
-  for (const { ten, data } of extra) {
-    let name = ten
-    for (let n = 2; files[name]; n++) name = ten.replace(/(\.\w{1,5})?$/, ` (${n})$1`)
-    files[name] = data
-  }
+  for (const { ten, data } of extra) files[freeName(ten, (name) => name in files)] = data
   const data = duLieuVanBan(goi)
   for (const vb of vanBanCuaGoi(goi)) files[tenFile(vb)] = dienKhuon(await load(vb.khuon), data)
   return zipSync(files)

@@ -123,11 +123,14 @@ export const danhDauO = (path: string, label: unknown) =>
     <label class="form-check-label" for=${fieldId(path)}>${label}</label>
   </div>`
 
-/** Writes a value into the open package; steps that are missing are made on the way. */
-export function ghiO(path: string, value: unknown) {
+/** Writes a value into the open package. */
+export const ghiO = (path: string, value: unknown) => ghiVao(S.goi!, path, value)
+
+/** Writes a value at its path; steps that are missing are made on the way. */
+export function ghiVao(record: object, path: string, value: unknown) {
   const steps = path.split('.')
   const last = steps.pop()!
-  let at = S.goi as unknown as Record<string, unknown>
+  let at = record as Record<string, unknown>
   for (const [n, step] of steps.entries()) {
     noHoles(at, step, {})
     at = (at[step] ??= /^\d+$/.test(steps[n + 1] ?? last) ? [] : {}) as Record<string, unknown>

@@ -6,7 +6,7 @@ import { redraw } from '#components/screens'
 import { cvCua, type DepartmentEntry, nguoiCuaPhong, tenCd } from '#hosomuasam/core/people'
 import { banSao, goiMoi } from '#hosomuasam/core/package'
 import { duLieuTapDuot, hanTapDuot } from '#hosomuasam/core/practice'
-import { on } from '#hosomuasam/events'
+import { coNguoiLo, on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
 import { laAdmin, S } from '#hosomuasam/page'
 import { phongCuaToi, taiNhanSu } from '#hosomuasam/people/personnel'
@@ -192,7 +192,26 @@ const start = (wanted: () => NewPackage) => () =>
     redraw()
   })
 
-on('click', '#btnGoiMoi, #btnGoiMoi2', start(() => ({}))) // prettier-ignore
+const goiTrong = start(() => ({}))
+
+function chonLoaiHoSoMoi() {
+  if (!coNguoiLo('#btnBangKe')) return void goiTrong() // the statements are not there yet
+  hop(
+    'Lập hồ sơ mới',
+    html`<p>🛒 Mua sắm / sửa chữa — có báo giá, dự toán, hợp đồng (nhỏ lẻ, chỉ định thầu, dưới 50 triệu).</p>
+      <p class="mb-0">
+        🧾 Thanh toán chi phí định kỳ — khoản chi hộ bằng thẻ theo tờ trình chủ trương (Claude AI, Google Cloud…): đọc
+        hoá đơn + biên nhận, tra tỷ giá, lập bảng kê và giấy thanh toán (như bộ tháng 8).
+      </p>`,
+    [
+      { nhan: '🛒 Gói mua sắm / sửa chữa', loai: 'chinh', xuLy: () => void goiTrong() },
+      { nhan: '🧾 Thanh toán chi phí định kỳ', xuLy: () => document.getElementById('btnBangKe')?.click() },
+    ],
+  )
+}
+
+on('click', '#btnGoiMoi', chonLoaiHoSoMoi)
+on('click', '#btnGoiMoi2', goiTrong)
 on('click', '#btnNhanBan', start(() => ({ nguon: S.goi }))) // prettier-ignore
 on(
   'click',

@@ -14,7 +14,7 @@ import { dongGoi, moGoi, roiGoi } from '#hosomuasam/packages/open-package'
 import { veTheoDoi } from '#hosomuasam/packages/overview'
 import { veBen } from '#hosomuasam/packages/sidebar'
 import { veChaoMung } from '#hosomuasam/packages/welcome'
-import { on } from '#hosomuasam/events'
+import { coNguoiLo, on } from '#hosomuasam/events'
 import { openGoi, panes, S } from '#hosomuasam/page'
 import { accountChip, UserProfile } from '#profile/user-profile'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -71,8 +71,19 @@ function veChinh() {
   return S.dsGoi.length ? veTheoDoi() : veChaoMung()
 }
 
+/** Stands in the top bar once somebody serves it. */
+const headButton = (id: string, icon: string, label: string) =>
+  coNguoiLo(`#${id}`)
+    ? html`<button type="button" class="btn btn-sm" id=${id} aria-label=${label}>
+        ${icon} <span class="d-none d-md-inline">${label}</span>
+      </button>`
+    : nothing
 const frame = (content: unknown) =>
-  html`${topBar({ title: '🧾 Hồ sơ mua sắm', user: html`<span id="userTen">${accountChip()}</span>` })}${content}`
+  html`${topBar({
+    title: '🧾 Hồ sơ mua sắm',
+    user: html`${headButton('btnBangKe', '💳', 'Bảng kê')} ${headButton('btnSuaPdf', '📄', 'Sửa PDF')}
+      <span id="userTen">${accountChip()}</span>`,
+  })}${content}`
 
 async function load() {
   await Promise.all([taiCauHinh(), taiNhaThau(), taiDsGoi(), taiChiMuc()])
@@ -111,7 +122,10 @@ async function signedIn({ uid, email }: User) {
         <div class="row g-3">
           <aside
             id="ben"
-            class=${S.goi ? 'col-md-4 col-xl-3 d-none d-md-block' : 'col-md-4 col-xl-3'}
+            class=${
+              // Statements are wide tables of their own.
+              S.xem === 'bangke' ? 'd-none' : S.goi ? 'col-md-4 col-xl-3 d-none d-md-block' : 'col-md-4 col-xl-3'
+            }
             style=${narrow.matches ? nothing : 'position:sticky;top:0;max-height:100vh;overflow:auto'}
             aria-label="Các gói thầu"
           >
@@ -121,7 +135,11 @@ async function signedIn({ uid, email }: User) {
             id="chinh"
             class=${
               // On phones the list beside it is the overview.
-              S.goi || S.xem || !S.dsGoi.length ? 'col-md-8 col-xl-9' : 'col-md-8 col-xl-9 d-none d-md-block'
+              S.xem === 'bangke'
+                ? 'col-12'
+                : S.goi || S.xem || !S.dsGoi.length
+                  ? 'col-md-8 col-xl-9'
+                  : 'col-md-8 col-xl-9 d-none d-md-block'
             }
           >
             ${

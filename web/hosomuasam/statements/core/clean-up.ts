@@ -1,0 +1,78 @@
+// What a statement is tidied of when it is opened, who is offered as a payer, and what its checks find.
+import { ddmm } from '#hosomuasam/core/dates'
+import { boDau } from '#hosomuasam/core/names'
+import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import type { Payer, Statement, StatementLine } from '#records/payment-statements'
+import { soHoaDonCua, tachDs, tienTe, tyGiaGoiY, vndDong } from './statement'
+
+/** Not a department, a company or an account's address. */
+export const laTenNguoi = (name: string) =>
+  /^\p{L}+\.?(?: \p{L}+\.?){1,6}$/u.test(name.normalize('NFC').trim()) &&
+  !/^(cong ty|phong|ban|to|doi|van phong|xi nghiep|nha may|cua hang|quan tri|tai khoan|ke toan)\b/.test(boDau(name))
+
+export const nguoiMoi = (ten = ''): Payer => ({ ten, the4: '', tk: '', nh: '' })
+
+/** Persons of the policies, then whoever makes the statement. */
+export function nguoiGoiY({ chu_truong, nguoi }: Pick<Statement, 'chu_truong' | 'nguoi'>, maker: string): string[] {
+  const known = new Set(nguoi.map(({ ten }) => boDau(ten)))
+  return [...chu_truong.flatMap((one) => tachDs(one.nguoi)), maker.trim()].filter((name) => {
+    if (!laTenNguoi(name) || known.has(boDau(name))) return false
+    known.add(boDau(name))
+    return true
+  })
+}
+
+const sign = (line: StatementLine) =>
+  JSON.stringify(
+    [line.so_hd, line.so_bn, line.tien_te, line.so_tien, line.ngay_tt].map((value) => String(value ?? '').trim()),
+  )
+
+/** Lines that were read again and again; those without any number always stay. */
+export function boDongTrung(dong: readonly StatementLine[]): StatementLine[] {
+  const seen = new Set<string>()
+  return dong.filter((line) => {
+    if (!String(line.so_hd ?? '').trim() && !String(line.so_bn ?? '').trim()) return true
+    const key = sign(line)
+    return !seen.has(key) && !!seen.add(key)
+  })
+}
+
+/** Records that are no person, and that nothing was written in. */
+export const boNguoiThua = ({ nguoi, dong }: Pick<Statement, 'nguoi' | 'dong'>): Payer[] =>
+  nguoi.filter(
+    ({ ten, the4, tk }) =>
+      laTenNguoi(ten) || !!the4?.trim() || !!tk?.trim() || (!!ten && dong.some((line) => line.nguoi === ten)),
+  )
+
+export interface StatementFinding {
+  muc: 'loi' | 'luuy'
+  noi: string
+}
+export interface OtherStatement {
+  ten: string
+  hoaDon: string[]
+}
+
+export function kiemBangKe(bk: Statement, others: readonly OtherStatement[]): StatementFinding[] {
+  const findings: StatementFinding[] = []
+  for (const [at, line] of bk.dong.entries()) {
+    const say = (muc: StatementFinding['muc'], noi: string) =>
+      findings.push({ muc, noi: `Dòng ${at + 1}${line.ncc ? ` (${line.ncc})` : ''}: ${noi}` })
+    const number = String(line.so_hd ?? '').trim()
+    const twin = number && others.find(({ hoaDon }) => hoaDon.includes(number))
+    if (twin) say('loi', `hoá đơn ${number} đã có ở bộ “${twin.ten}” — kiểm để không thanh toán hai lần`)
+    const suggested = tyGiaGoiY(bk, line)
+    const rate = so(line.ty_gia)
+    if (!vndDong(line) && so(line.so_tien)) say('loi', `chưa có tỷ giá ${tienTe(line)} — số tiền VNĐ đang là 0`)
+    else if (suggested && rate && rate !== suggested)
+      say(
+        'luuy',
+        `tỷ giá ${dinhDangSo(rate)} khác Vietcombank ngày ${ddmm(line.ngay_tt)} — ngân hàng là ${dinhDangSo(suggested)}`,
+      )
+    if (!line.nguoi?.trim() && !(bk.gop_mot_nguoi && bk.nguoi_nhan_gop)) say('luuy', 'chưa chọn người thanh toán')
+  }
+  return findings
+}
+
+export const boKhac = (rows: readonly (Statement & { id: string })[], id: string, name: (bk: Statement) => string) =>
+  rows.filter((one) => one.id !== id).map((one) => ({ ten: name(one), hoaDon: soHoaDonCua(one) }))

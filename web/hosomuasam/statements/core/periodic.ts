@@ -1,0 +1,30 @@
+// A package that is really a periodic payment: by what it shows, and for which month.
+import { boDau } from '#hosomuasam/core/names'
+import { NCC_DINH_KY, TEP_HOA_DON } from '#hosomuasam/statements/constants'
+import type { Goi } from '#records/procurement'
+
+const PAYMENT = /thanh\s*to[aá]n|chi\s*ph[ií]|c[uư][oớ]c/iu
+/** As whole words; "hai" is none. */
+const SERVICE = /(?:^|[^\p{L}\d])(?:ai|cloud|tr[ií] tu[eệ] nh[aâ]n t[aạ]o)(?:[^\p{L}\d]|$)/iu
+
+export function dauHieuDinhKy({ ten_goi, tep_bg, bao_gia }: Pick<Goi, 'ten_goi' | 'tep_bg' | 'bao_gia'>): string[] {
+  const signs: string[] = []
+  const name = ten_goi.normalize('NFC')
+  if (PAYMENT.test(name) && (NCC_DINH_KY.test(name) || SERVICE.test(name))) signs.push(`tên gói “${ten_goi}”`)
+  const files = (tep_bg ?? []).filter(
+    ({ ten, cot }) => cot.some((one) => ['0', '1', '2', 'nt'].includes(one)) && TEP_HOA_DON.test(boDau(ten)),
+  )
+  const count = new Set(files.map(({ ten }) => ten)).size
+  if (count) signs.push(`${count} file hoá đơn / biên nhận đưa vào ô báo giá`)
+  const firms = new Set((bao_gia ?? []).map(({ ten }) => (ten ?? '').trim()).filter((ten) => NCC_DINH_KY.test(ten)))
+  if (firms.size) signs.push(`đơn vị báo giá ${[...firms].map((ten) => `“${ten}”`).join(', ')}`)
+  return signs
+}
+
+const MONTH = /th[aá]ng\s*0?(\d{1,2})(?:\s*(?:n[aă]m|[/.-])\s*(\d{4}))?/iu
+
+/** "… tháng 8/2026" → "2026-08"; without a month in the name that of today. */
+export function thangCuaGoi({ ten_goi }: Pick<Goi, 'ten_goi'>, today: string): string {
+  const [, month, year = today.slice(0, 4)] = MONTH.exec(ten_goi.normalize('NFC')) ?? []
+  return month && +month >= 1 && +month <= 12 ? `${year}-${month.padStart(2, '0')}` : today.slice(0, 7)
+}

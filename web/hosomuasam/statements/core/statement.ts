@@ -1,0 +1,147 @@
+// A payment statement's sums, payment sheets and defaults.
+import { ddmm } from '#hosomuasam/core/dates'
+import { boDau } from '#hosomuasam/core/names'
+import { lamTron, so } from '#hosomuasam/core/numbers'
+import { banSao } from '#hosomuasam/core/package'
+import { GHI_CHU_TY_GIA } from '#hosomuasam/statements/constants'
+import type { Policy, RateRecord, Statement, StatementLine, Voucher } from '#records/payment-statements'
+
+export const tienTe = ({ tien_te }: Pick<StatementLine, 'tien_te'>) => tien_te?.trim().toUpperCase() || 'USD'
+
+/** Whole dong: the printed lines add up to the printed total. */
+export function vndDong(dong: Pick<StatementLine, 'tien_te' | 'so_tien' | 'ty_gia' | 'vnd_sao_ke'>): number {
+  if (tienTe(dong) === 'VND') return so(dong.so_tien)
+  const charged = so(dong.vnd_sao_ke)
+  return charged > 0 ? charged : lamTron(so(dong.so_tien) * so(dong.ty_gia))
+}
+
+export type CountedLine = StatementLine & { stt: number; vnd: number }
+/** What one person gets back. */
+export interface Payee {
+  nguoi: string
+  dong: CountedLine[]
+  tong: number
+}
+
+export function tinhBangKe(bk: Statement) {
+  const dong = bk.dong.map((line, at): CountedLine => ({ ...line, stt: at + 1, vnd: vndDong(line) }))
+  const groups = new Map<string, Payee>()
+  for (const line of dong) {
+    const nguoi = (bk.gop_mot_nguoi && bk.nguoi_nhan_gop) || line.nguoi || ''
+    const group = groups.get(nguoi) ?? { nguoi, dong: [], tong: 0 }
+    group.dong.push(line)
+    group.tong += line.vnd
+    groups.set(nguoi, group)
+  }
+  return { dong, tong: dong.reduce((sum, { vnd }) => sum + vnd, 0), theoNguoi: [...groups.values()] }
+}
+
+/** "a, b; c" or a list, without blanks and empty parts. */
+export const tachDs = (list: string[] | string | undefined, by: RegExp = /[,;]/) =>
+  (Array.isArray(list) ? list : (list ?? '').split(by)).map((one) => one.trim()).filter(Boolean)
+
+export function chuTruongCua(
+  { ct, ncc, mo_ta }: Pick<StatementLine, 'ct' | 'ncc' | 'mo_ta'>,
+  { chu_truong }: Pick<Statement, 'chu_truong'>,
+): Policy | undefined {
+  if (ct === '-') return undefined
+  if (ct) return chu_truong.find(({ id }) => id === ct)
+  const text = boDau(`${ncc} ${mo_ta}`)
+  return chu_truong.find(({ ncc_khop }) =>
+    tachDs(ncc_khop)
+      .map(boDau)
+      .some((word) => word && text.includes(word)),
+  )
+}
+
+/** The lines of a person's payment sheet: one for each policy, or supplier without one. */
+export function dienGiaiNguoi({ dong }: Pick<Payee, 'dong'>, bk: Statement): { dien_giai: string; tien: number }[] {
+  const [year, month] = (bk.thang || '').split('-')
+  const period = month ? `tháng ${month} năm ${year}` : ''
+  const gathered = new Map<unknown, { ct?: Policy; dong: CountedLine[] }>()
+  for (const line of dong) {
+    const ct = chuTruongCua(line, bk)
+    const key = ct ?? boDau(line.ncc)
+    const found = gathered.get(key) ?? { ct, dong: [] }
+    found.dong.push(line)
+    gathered.set(key, found)
+  }
+  return [...gathered.values()].map(({ ct, dong: lines }) => {
+    const days = lines.filter(({ ngay_tt }) => ngay_tt).map(({ ngay_tt }) => ddmm(ngay_tt).slice(0, 5))
+    const text = [
+      'Thanh toán',
+      ct ? ct.ten : `chi phí ${lines[0]!.ncc}`,
+      period,
+      days.length ? `(thanh toán ngày ${days.join(', ')})` : '',
+      ct?.can_cu ? `theo ${ct.can_cu}` : '',
+    ]
+    return {
+      dien_giai: text.join(' ').replace(/\s+/g, ' ').trim(),
+      tien: lines.reduce((sum, { vnd }) => sum + vnd, 0),
+    }
+  })
+}
+
+export function bangKeMoi(thang: string, truoc?: Statement): Statement {
+  const { ten = '', chu_truong = [], nguoi = [], gop_mot_nguoi = false, nguoi_nhan_gop = '' } = truoc ?? {}
+  return {
+    thang,
+    ten,
+    chu_truong: banSao(chu_truong),
+    nguoi: banSao(nguoi),
+    gop_mot_nguoi,
+    nguoi_nhan_gop,
+    dong: [],
+    tep: [],
+    loai_ty_gia: truoc?.loai_ty_gia ?? 'chuyen_khoan',
+    vcb: {},
+    ghi_chu_ty_gia: truoc?.ghi_chu_ty_gia ?? GHI_CHU_TY_GIA,
+  }
+}
+
+// ---- the bank's rates
+
+/** Where a day's rates stand in `vcb`. Those of USD have always stood under the day alone. */
+export const khoaTyGia = (ngay: string, currency: string) => (currency === 'USD' ? ngay : `${ngay}_${currency}`)
+
+export function tyGiaGoiY(bk: Pick<Statement, 'vcb' | 'loai_ty_gia'>, line: StatementLine): number {
+  const currency = tienTe(line)
+  if (currency === 'VND' || !line.ngay_tt) return 0
+  const rates: Partial<RateRecord> | undefined = bk.vcb[khoaTyGia(line.ngay_tt, currency)]
+  return so(rates?.[bk.loai_ty_gia])
+}
+
+/** Answers how many lines got the bank's rate; `ghiDe`: also those that have another one. */
+export function dienTyGia(bk: Statement, ghiDe: boolean): number {
+  let filled = 0
+  for (const line of bk.dong) {
+    const rate = tyGiaGoiY(bk, line)
+    if (!rate || (!ghiDe && so(line.ty_gia) > 0)) continue
+    line.ty_gia = rate
+    filled++
+  }
+  return filled
+}
+
+// ---- names, and the order of the vouchers
+
+export const tenBk = ({ ten, thang }: Pick<Statement, 'ten' | 'thang'>) =>
+  ten.trim() || `Bảng kê tháng ${thang.split('-').reverse().join('/')}`
+
+export const soHoaDonCua = ({ dong }: Pick<Statement, 'dong'>) =>
+  (dong ?? []).map(({ so_hd }) => String(so_hd ?? '').trim()).filter(Boolean)
+
+/** Numbers of vouchers compare by their letters and digits alone. */
+export const gonSo = (text: unknown) =>
+  String(text ?? '')
+    .toUpperCase()
+    .replace(/[^A-Z0-9]/g, '')
+
+/** As the merged PDF has them: those that name a line's number in the order of the lines, then the others. */
+export function thuTuTepBk({ dong, tep }: Pick<Statement, 'dong' | 'tep'>): Voucher[] {
+  const taken = new Set<Voucher>()
+  for (const { so_hd, so_bn } of dong)
+    for (const number of [gonSo(so_hd), gonSo(so_bn)])
+      if (number.length >= 4) for (const file of tep) if (gonSo(file.ten).includes(number)) taken.add(file)
+  return [...taken, ...tep.filter((file) => !taken.has(file))]
+}

@@ -1,0 +1,109 @@
+// A statement on paper: the Excel sheet for signature, its vouchers as a ZIP, and as one PDF.
+import { reasonOf } from '#components/dialog'
+import { ddmm } from '#hosomuasam/core/dates'
+import { so } from '#hosomuasam/core/numbers'
+import { ghepPdf, nutBan } from '#hosomuasam/documents/merge-pdf'
+import { toast } from '#hosomuasam/messages'
+import type { Statement } from '#records/payment-statements'
+import { getBytes, ref, storage } from '#utils/files'
+import { savePdf } from '#utils/pdf'
+import { saveFile } from '#utils/save-file'
+import { fileName, freeName } from '#utils/text'
+import { tenBk, thuTuTepBk, tienTe, tinhBangKe } from './core/statement'
+import { bkMoiNhat } from './statements'
+
+export const tenTepBk = (bk: Statement) => fileName(tenBk(bk))
+
+export function trangBangKe(bk: Statement) {
+  const { dong, tong } = tinhBangKe(bk)
+  const foreign = new Set(dong.map(tienTe).filter((code) => code !== 'VND'))
+  const cur = foreign.size === 1 ? [...foreign][0] : 'ngoại tệ'
+  const charged = dong.some((line) => so(line.vnd_sao_ke) > 0)
+  return {
+    sheet: 'BangKe',
+    huong: 'doc',
+    coQuanTren: 'TẬP ĐOÀN NORTANE',
+    congTy: 'CÔNG TY CP CAO SU DORVAN',
+    tieuDe: 'BẢNG KÊ THANH TOÁN',
+    ngay: false,
+    cot: [
+      { ten: 'STT', rong: 5, kieu: 'stt' },
+      { ten: 'Người Thanh Toán', rong: 22, kieu: 'chu' },
+      { ten: 'Ngày thanh toán', rong: 15, kieu: 'ma' },
+      { ten: `Giá ${cur}`, rong: 10, kieu: 'so2' },
+      { ten: `Tỷ giá ${cur} - VNĐ`, rong: 17, kieu: 'so' },
+      { ten: 'VNĐ', rong: 14, kieu: 'so' },
+    ],
+    dong: dong.map((line) => {
+      const vnd = tienTe(line) === 'VND'
+      const rate = vnd || so(line.vnd_sao_ke) > 0 ? '' : so(line.ty_gia) || ''
+      return [line.stt, line.nguoi || '', ddmm(line.ngay_tt), vnd ? '' : so(line.so_tien), rate, line.vnd]
+    }),
+    tong: { nhan: 'Tổng', gia: ['', '', '', '', '', tong] },
+    ghiChu: [
+      bk.ghi_chu_ty_gia?.trim() ||
+        'Tỷ giá USD - VND lấy từ giá mua USD của ngân hàng vietcombank tại thời điểm thanh toán',
+      ...(charged ? ['Dòng không ghi tỷ giá: lấy số tiền thực trừ trên sao kê thẻ.'] : []),
+    ],
+    ky: ['', 'NGƯỜI LẬP BẢNG'],
+    kyTen: ['', bk.tao_boi_ten ?? ''],
+  } as const
+}
+
+const failed = (what: string) => (error: unknown) => {
+  console.error(error)
+  toast(`${what}: ${reasonOf(error)}`, 'loi')
+}
+
+export async function xuatExcelBk() {
+  try {
+    const [bk, { BaoCaoExcel }] = await Promise.all([bkMoiNhat(), import('#utils/excel-report')])
+    await BaoCaoExcel.xuat({ tenTep: `Bang ke ${tenTepBk(bk)}.xlsx`, ...trangBangKe(bk) })
+  } catch (error) {
+    failed('Không xuất được Excel')(error)
+  }
+}
+
+/** The statement as it is stored now; undefined, and said so, when it has no vouchers. */
+async function withVouchers() {
+  const bk = await bkMoiNhat()
+  if (bk.tep.length) return bk
+  toast('Bảng kê chưa có file chứng từ', 'loi')
+  return undefined
+}
+
+export async function xuatZipBk() {
+  try {
+    const bk = await withVouchers()
+    if (!bk) return
+    toast('Đang gom chứng từ…')
+    const { zipSync } = await import('fflate')
+    const files: Record<string, Uint8Array> = {}
+    const missing: string[] = []
+    for (const { ten, path } of bk.tep)
+      try {
+        const content = new Uint8Array(await getBytes(ref(storage, path)))
+        files[freeName(ten, (name) => name in files)] = content
+      } catch (error) {
+        console.error(error)
+        missing.push(ten)
+      }
+    if (missing.length === bk.tep.length) throw new Error('không tải được file nào')
+    saveFile(`Chung tu ${tenTepBk(bk)}.zip`, zipSync(files) as Uint8Array<ArrayBuffer>, 'application/zip')
+    if (missing.length) toast(`Thiếu ${missing.length} file không tải được: ${missing.join(', ')}`, 'vang')
+  } catch (error) {
+    failed('Không gom được chứng từ')(error)
+  }
+}
+
+export const xuatPdfGopBk = (nut: HTMLButtonElement) =>
+  nutBan(nut, async () => {
+    const bk = await withVouchers()
+    if (!bk) return
+    const { ra, bo } = await ghepPdf(thuTuTepBk(bk), nut)
+    ra.setTitle(`Chứng từ thanh toán — ${tenBk(bk)}`)
+    saveFile(`Chung tu ${tenTepBk(bk)}.pdf`, await savePdf(ra), 'application/pdf')
+    const [all, pages] = [bk.tep.length, ra.getPageCount()]
+    if (!bo.length) toast(`Đã ghép ${all} file thành 1 PDF (${pages} trang)`)
+    else toast(`Đã ghép ${all - bo.length}/${all} file (${pages} trang). Không ghép được: ${bo.join(', ')}`, 'loi')
+  }).catch(failed('Không ghép được chứng từ'))

@@ -1,0 +1,119 @@
+// Fields that are bound to a path of the open statement: what is typed goes straight into it and is saved by itself.
+import { html, nothing } from 'lit-html'
+import { type Choice, choices } from '#components/choices'
+import { redraw } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import { ddmm, docNgayGanNhat } from '#hosomuasam/core/dates'
+import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { ghiVao } from '#hosomuasam/editor/fields'
+import { on } from '#hosomuasam/events'
+import { toast } from '#hosomuasam/messages'
+import { chiXem } from '#hosomuasam/page'
+import type { Statement } from '#records/payment-statements'
+import { fieldAt } from '#utils/field-at'
+import { tachDs } from './core/statement'
+import { B, henLuuBk } from './statements'
+
+/** "ds": a list, shown with commas; "ma": a code in capitals; "nguoi": a payer's name, which lines point to. */
+type Kind = 'text' | 'so' | 'ngay' | 'ds' | 'ma' | 'nguoi'
+interface Options {
+  /** Where no label stands beside it. */
+  name?: string
+  id?: string
+  placeholder?: string
+  /** Suggestions: the id of a datalist. */
+  list?: string
+  /** In a table. */
+  small?: boolean
+}
+
+function shown(path: string, kind: Kind) {
+  const value = fieldAt(B.bk, path) ?? ''
+  if (value === '') return ''
+  if (kind === 'so') return dinhDangSo(value)
+  if (kind === 'ngay') return ddmm(String(value))
+  return Array.isArray(value) ? value.join(', ') : String(value)
+}
+
+export const oBk = (path: string, kind: Kind = 'text', { name, id, placeholder, list, small }: Options = {}) =>
+  html`<input
+    class=${`form-control${small ? ' form-control-sm' : ''}${kind === 'so' ? ' text-end' : ''}`}
+    id=${id ?? nothing}
+    data-bk=${path}
+    data-kieu=${kind}
+    inputmode=${kind === 'so' ? 'decimal' : kind === 'ngay' ? 'numeric' : nothing}
+    placeholder=${kind === 'ngay' ? 'dd/mm/yyyy' : (placeholder ?? nothing)}
+    aria-label=${name ?? nothing}
+    list=${list ?? nothing}
+    autocomplete="off"
+    ?readonly=${chiXem()}
+    .value=${unlessTyped(shown(path, kind))}
+  />`
+
+export const chonBk = (path: string, items: Choice[], { name, id, small }: Options = {}) =>
+  html`<select
+    class=${small ? 'form-select form-select-sm' : 'form-select'}
+    id=${id ?? nothing}
+    data-bk=${path}
+    aria-label=${name ?? nothing}
+    ?disabled=${chiXem()}
+  >
+    ${choices(items, String(fieldAt(B.bk, path) ?? ''))}
+  </select>`
+
+function take(path: string, value: unknown) {
+  ghiVao(B.bk!, path, value)
+  henLuuBk()
+  redraw()
+}
+
+type Field = HTMLInputElement | HTMLSelectElement
+
+on<Field>('input', '[data-bk]', (field) => {
+  const { bk: path, kieu } = field.dataset
+  if (!B.bk || chiXem() || field instanceof HTMLSelectElement || field.type === 'checkbox') return
+  field.classList.remove('is-invalid')
+  if (kieu === 'ngay' || kieu === 'nguoi') return // taken when the field is left
+  const { value } = field
+  if (kieu === 'so') take(path!, value.trim() ? so(value) : '')
+  else if (kieu === 'ds') take(path!, tachDs(value, /,/))
+  else take(path!, kieu === 'ma' ? value.trim().toUpperCase() : value)
+})
+
+on<Field>('change', '[data-bk]', (field) => {
+  const { bk: path, kieu } = field.dataset
+  if (!B.bk || chiXem()) return
+  if (field instanceof HTMLSelectElement) return take(path!, field.value)
+  if (field.type === 'checkbox') return take(path!, field.checked)
+  if (kieu === 'nguoi') return rename(path!, field.value.trim())
+  if (kieu === 'so' && field.value.trim()) field.value = dinhDangSo(field.value)
+  if (kieu === 'ma') field.value = field.value.trim().toUpperCase()
+  if (kieu !== 'ngay') return // what was typed is there already
+  const day = docNgayGanNhat(field.value)
+  if (day === null) {
+    field.classList.add('is-invalid')
+    return toast(`“${field.value}” không phải ngày hợp lệ — gõ kiểu 05/10/2026 hoặc 5/10`, 'loi')
+  }
+  field.value = ddmm(day)
+  take(path!, day)
+})
+
+/** The lines of a payer go with the name. */
+function rename(path: string, name: string) {
+  const bk = B.bk!
+  const before = String(fieldAt(bk, path) ?? '')
+  if (before && bk.nguoi.filter(({ ten }) => ten === before).length === 1) {
+    for (const line of bk.dong) if (line.nguoi === before) line.nguoi = name
+    if (bk.nguoi_nhan_gop === before) bk.nguoi_nhan_gop = name
+  }
+  take(path, name)
+}
+
+/** Changes the open statement by a button. */
+export const nutBk = (selector: string, change: (bk: Statement, at: number) => void) =>
+  on('click', selector, ({ dataset }) => {
+    if (!B.bk || chiXem()) return
+    change(B.bk, Number(dataset.at))
+    henLuuBk()
+    redraw()
+  })

@@ -1,0 +1,110 @@
+// A periodic payment that was started as a package: the editor says so, and makes a statement of it with its files.
+import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { nutBan } from '#hosomuasam/documents/merge-pdf'
+import { on } from '#hosomuasam/events'
+import { hop, toast } from '#hosomuasam/messages'
+import { taiDsGoi } from '#hosomuasam/packages/lists'
+import { dongGoi } from '#hosomuasam/packages/open-package'
+import { chiXem, luuGoi, S } from '#hosomuasam/page'
+import { C_GOI } from '#records/procurement'
+import { userName } from '#utils/current-user'
+import { today } from '#utils/dates'
+import { db, doc, increment, serverTimestamp, updateDoc } from '#utils/db'
+import { getBytes, ref, storage } from '#utils/files'
+import { modules } from '#utils/modules'
+import { dauHieuDinhKy, thangCuaGoi } from './core/periodic'
+import { tenBk } from './core/statement'
+import { docChungTuBk } from './read-vouchers'
+import { B, taiDsBk, taoBangKe } from './statements'
+
+export function veCanhDinhKy() {
+  const signs = S.goi ? dauHieuDinhKy(S.goi) : []
+  if (!signs.length) return nothing
+  return html`<div class="alert alert-warning" role="alert">
+    <h3 class="h5">🧾 Hồ sơ này là THANH TOÁN CHI PHÍ ĐỊNH KỲ — không làm theo quy trình mua sắm</h3>
+    <p>
+      App nhận ra: ${signs.join('; ')}. Khoản chi hộ bằng thẻ (Claude AI, Google Cloud…) theo tờ trình chủ trương làm
+      bằng 🧾 Bảng kê như bộ tháng 8: đọc hoá đơn + biên nhận, tra tỷ giá Vietcombank, in bảng kê và giấy thanh toán
+      từng người — không cần 3 báo giá, dự toán, hợp đồng.
+    </p>
+    ${
+      chiXem()
+        ? nothing
+        : html`<button type="button" class="btn btn-primary" id="btnSangBangKe">
+              → Tạo bộ hồ sơ thanh toán định kỳ</button
+            >${S.goi!.tep_bg?.length ? ' (mang theo các file đã tải)' : ''}`
+    }
+  </div>`
+}
+
+async function filesOf(stored: { ten: string; path: string; kieu?: string }[]) {
+  const files: File[] = []
+  for (const { ten, path, kieu } of stored)
+    try {
+      files.push(new File([await getBytes(ref(storage, path))], ten, { type: kieu || 'application/pdf' }))
+    } catch (error) {
+      console.error(error)
+      toast(`Không lấy được file ${ten}: ${reasonOf(error)}`, 'loi')
+    }
+  return files
+}
+
+export const chuyenSangBangKe = (nut: HTMLButtonElement) =>
+  nutBan(nut, async () => {
+    const { goi, goiId: id } = S
+    if (!goi || chiXem()) return
+    if (!(await luuGoi())) throw new Error('gói còn thay đổi chưa lưu được')
+    const ten = goi.ten_goi.trim()
+    const all = goi.tep_bg ?? []
+    const stored = all.filter((file, at) => all.findIndex((one) => one.ten === file.ten) === at)
+    await taiDsBk()
+    const before = B.bk
+    await taoBangKe({ thang: thangCuaGoi(goi, today()), ten })
+    if (!B.bk || B.bk === before) return // the person stayed with an unsaved one
+    S.xem = 'bangke'
+    redraw()
+    scrollTo(0, 0)
+    const name = tenBk(B.bk)
+    const files = await filesOf(stored)
+    if (files.length) await docChungTuBk(files)
+    hop(
+      'Đã chuyển sang Bảng kê',
+      html`<p>
+          Hồ sơ đang ở bộ 🧾 ${name}${files.length ? ` — đã mang ${files.length} file sang cho AI đọc` : ''}. Kiểm người
+          thanh toán, chủ trương từng dòng rồi in bảng kê + giấy thanh toán.
+        </p>
+        <p class="mb-0">
+          Gói ${ten} lập nhầm theo quy trình mua sắm — xoá khỏi danh sách? (Dữ liệu vẫn giữ trong hệ thống, khôi phục
+          được.)
+        </p>`,
+      [{ nhan: 'Xoá gói lập nhầm', loai: 'do', xuLy: () => void xoaGoiNham(id) }, { nhan: 'Giữ lại' }],
+    )
+  }).catch((error: unknown) => {
+    console.error(error)
+    toast(`Không chuyển được sang Bảng kê: ${reasonOf(error)}`, 'loi')
+  })
+
+/** Also when another package is open by now. The new version stops whoever still edits it. */
+async function xoaGoiNham(id: string) {
+  try {
+    await updateDoc(doc(db, C_GOI, id), {
+      da_xoa: true,
+      _ver: increment(1),
+      sua_luc: serverTimestamp(),
+      sua_boi: modules.currentUser?.uid ?? '',
+      sua_boi_ten: userName(),
+    })
+    const { xem } = S
+    if (S.goiId === id) dongGoi()
+    S.xem = xem
+    await taiDsGoi().catch(console.error)
+    redraw()
+    toast('Đã xoá gói lập nhầm')
+  } catch (error) {
+    toast(`Không xoá được gói: ${reasonOf(error)}`, 'loi')
+  }
+}
+
+on<HTMLButtonElement>('click', '#btnSangBangKe', chuyenSangBangKe)

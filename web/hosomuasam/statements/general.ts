@@ -1,0 +1,165 @@
+// Month, rates, policies and payers of the open statement.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { dateField } from '#components/date-field'
+import { redraw } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
+import { chiXem } from '#hosomuasam/page'
+import { LOAI_TY_GIA } from '#hosomuasam/statements/constants'
+import type { Statement } from '#records/payment-statements'
+import { newCode } from '#utils/codes'
+import { nguoiMoi } from './core/clean-up'
+import { chonBk, nutBk, oBk } from './fields'
+import { B, henLuuBk } from './statements'
+
+const removes = (attribute: 'ct' | 'nguoi', at: number, name: string) =>
+  chiXem()
+    ? nothing
+    : html`<td>
+        <button
+          type="button"
+          class="btn btn-link text-danger"
+          ?data-bk-bo-ct=${attribute === 'ct'}
+          ?data-bk-bo-nguoi=${attribute === 'nguoi'}
+          data-at=${at}
+          title="Bỏ"
+          aria-label="Bỏ ${name}"
+        >
+          ✕
+        </button>
+      </td>`
+
+export function veChung(bk: Statement) {
+  const payers = bk.nguoi.map(({ ten }) => ten).filter(Boolean)
+  const month = (thang: string) => {
+    if (!thang || !B.bk) return
+    B.bk.thang = thang
+    henLuuBk()
+    redraw()
+  }
+  return html`<section class="card card-body mb-3">
+    <div class="row g-2 mb-3">
+      <div class="col-md-5">
+        <label class="form-label" for="bk_ten">Tên bộ hồ sơ</label>${oBk('ten', 'text', { id: 'bk_ten' })}
+      </div>
+      <div class="col-6 col-md-2">
+        <label class="form-label" for="bk_thang">Tháng</label>
+        ${dateField({ id: 'bk_thang', month: true, value: bk.thang, change: month, disabled: chiXem() })}
+      </div>
+      <div class="col-6 col-md-2">
+        <label class="form-label" for="bk_loai">Loại tỷ giá</label>
+        ${chonBk(
+          'loai_ty_gia',
+          Object.entries(LOAI_TY_GIA).map(([value, label]) => ({ value, label })),
+          { id: 'bk_loai' },
+        )}
+      </div>
+      <div class="col-md-3">
+        <label class="form-label" for="bk_ghi_chu">Ghi chú tỷ giá</label
+        >${oBk('ghi_chu_ty_gia', 'text', { id: 'bk_ghi_chu' })}
+      </div>
+    </div>
+    <div class="row g-4">
+      <div class="col-xl-7">
+        <h3 class="h5">Chủ trương đã duyệt</h3>
+        <div class="k-scroll">
+          <table class="table k-table k-edit">
+            <thead>
+              <tr>
+                <th>Nội dung chi</th>
+                <th>Theo văn bản</th>
+                <th title="Từ khoá trong tên nhà cung cấp, cách nhau bằng dấu phẩy">Nhà cung cấp có chữ</th>
+                <th>Người chi</th>
+                ${chiXem() ? nothing : html`<th></th>`}
+              </tr>
+            </thead>
+            <tbody>
+              ${repeat(
+                bk.chu_truong,
+                ({ id }) => id,
+                ({ ten }, at) =>
+                  html`<tr>
+                    <td>
+                      ${oBk(`chu_truong.${at}.ten`, 'text', { name: 'Nội dung chi', placeholder: 'phí dịch vụ AI' })}
+                    </td>
+                    <td>
+                      ${oBk(`chu_truong.${at}.can_cu`, 'text', { name: 'Theo văn bản', placeholder: 'Tờ trình số …' })}
+                    </td>
+                    <td>${oBk(`chu_truong.${at}.ncc_khop`, 'text', { name: 'Nhà cung cấp có chữ' })}</td>
+                    <td>${oBk(`chu_truong.${at}.nguoi`, 'ds', { name: 'Người chi' })}</td>
+                    ${removes('ct', at, ten || 'chủ trương')}
+                  </tr>`,
+              )}
+            </tbody>
+          </table>
+        </div>
+        ${addButton('btnBkCt', '＋ Thêm chủ trương')}
+      </div>
+      <div class="col-xl-5">
+        <h3 class="h5">Người chi hộ</h3>
+        <div class="k-scroll">
+          <table class="table k-table k-edit">
+            <thead>
+              <tr>
+                <th>Họ tên</th>
+                <th>4 số cuối thẻ</th>
+                <th>Số tài khoản</th>
+                <th>Ngân hàng</th>
+                ${chiXem() ? nothing : html`<th></th>`}
+              </tr>
+            </thead>
+            <tbody>
+              ${repeat(
+                bk.nguoi,
+                (payer) => payer,
+                ({ ten }, at) =>
+                  html`<tr>
+                    <td style="min-width:11rem">
+                      ${oBk(`nguoi.${at}.ten`, 'nguoi', { name: 'Họ tên', list: 'dsNhanSu' })}
+                    </td>
+                    <td>${oBk(`nguoi.${at}.the4`, 'text', { name: '4 số cuối thẻ' })}</td>
+                    <td>${oBk(`nguoi.${at}.tk`, 'text', { name: 'Số tài khoản' })}</td>
+                    <td>${oBk(`nguoi.${at}.nh`, 'text', { name: 'Ngân hàng' })}</td>
+                    ${removes('nguoi', at, ten || 'người chi hộ')}
+                  </tr>`,
+              )}
+            </tbody>
+          </table>
+        </div>
+        ${addButton('btnBkNguoi', '＋ Thêm người')}
+        <div class="k-bar mt-2">
+          <label class="form-check mb-0">
+            <input
+              class="form-check-input"
+              type="checkbox"
+              data-bk="gop_mot_nguoi"
+              ?disabled=${chiXem()}
+              .checked=${unlessTyped(!!bk.gop_mot_nguoi)}
+            />
+            Trả gộp về một người
+          </label>
+          ${
+            bk.gop_mot_nguoi
+              ? html`<div class="flex-fill">
+                  ${chonBk('nguoi_nhan_gop', [{ value: '', label: '(chọn người nhận)' }, ...payers.map((value) => ({ value, label: value }))], { name: 'Người nhận' })}
+                </div>`
+              : nothing
+          }
+        </div>
+      </div>
+    </div>
+  </section>`
+}
+
+const addButton = (id: string, label: string) =>
+  chiXem()
+    ? nothing
+    : html`<button type="button" class="btn btn-outline-secondary btn-sm mt-2" id=${id}>${label}</button>`
+
+nutBk('#btnBkCt', ({ chu_truong }) => chu_truong.push({ id: newCode(), ten: '', can_cu: '', ncc_khop: '', nguoi: [] }))
+nutBk('#btnBkNguoi', ({ nguoi }) => nguoi.push(nguoiMoi()))
+nutBk('[data-bk-bo-ct]', ({ chu_truong }, at) => chu_truong.splice(at, 1))
+nutBk('[data-bk-bo-nguoi]', (bk, at) => {
+  const [gone] = bk.nguoi.splice(at, 1)
+  if (gone?.ten === bk.nguoi_nhan_gop) bk.nguoi_nhan_gop = ''
+})

@@ -1,0 +1,137 @@
+// The lines of the open statement, two fields above one another in each cell.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { suggestions } from '#components/choices'
+import { redraw } from '#components/screens'
+import { ddmm } from '#hosomuasam/core/dates'
+import { dinhDangSo, lamTron, so } from '#hosomuasam/core/numbers'
+import { on } from '#hosomuasam/events'
+import { chiXem } from '#hosomuasam/page'
+import { TIEN_TE } from '#hosomuasam/statements/constants'
+import type { Statement, StatementLine } from '#records/payment-statements'
+import { chuTruongCua, tienTe, tinhBangKe, tyGiaGoiY, vndDong } from './core/statement'
+import { chonBk, oBk } from './fields'
+import { B, henLuuBk } from './statements'
+
+export function veDong(bk: Statement) {
+  if (!bk.dong.length) return html`<p class="px-3">Chưa có dòng nào: đọc chứng từ ở trên, hoặc thêm dòng rồi tự gõ.</p>`
+  const invented = Object.values(bk.vcb).some(({ mau }) => mau)
+  return html`<datalist id="bkTienTe">${suggestions(TIEN_TE)}</datalist>
+    <div class="k-scroll">
+      <table class="table k-table k-edit">
+        <thead>
+          <tr>
+            <th>STT</th>
+            <th>Nhà cung cấp<br />Nội dung</th>
+            <th>Số hoá đơn<br />Số biên nhận</th>
+            <th>Ngày hoá đơn<br />Ngày thanh toán</th>
+            <th>Kỳ dịch vụ<br />4 số cuối thẻ</th>
+            <th>Số tiền<br />Tiền tệ</th>
+            <th>Tỷ giá<br />VNĐ trên sao kê</th>
+            <th class="k-num">VNĐ</th>
+            <th>Người thanh toán<br />Chủ trương</th>
+            ${chiXem() ? nothing : html`<th></th>`}
+          </tr>
+        </thead>
+        <tbody>
+          ${repeat(
+            bk.dong,
+            (line) => line,
+            (line, at) => row(bk, line, at),
+          )}
+        </tbody>
+        <tfoot>
+          <tr>
+            <td colspan="7">Tổng</td>
+            <td class="k-num" id="bkTong">${dinhDangSo(lamTron(tinhBangKe(bk).tong))}</td>
+            <td colspan=${chiXem() ? 1 : 2}></td>
+          </tr>
+        </tfoot>
+      </table>
+    </div>
+    ${
+      invented
+        ? html`<p class="px-3 pt-2 mb-2 text-danger">
+            Máy chủ này chưa nối với ngân hàng: tỷ giá VCB ở đây là số mẫu, không dùng để thanh toán.
+          </p>`
+        : nothing
+    }`
+}
+
+function row(bk: Statement, line: StatementLine, at: number) {
+  const small = true
+  const o = (field: keyof StatementLine, name: string, kind?: Parameters<typeof oBk>[1], list?: string) =>
+    oBk(`dong.${at}.${field}`, kind, { name: `${name}, dòng ${at + 1}`, small, list })
+  const names = new Set(bk.nguoi.map(({ ten }) => ten).filter(Boolean))
+  if (line.nguoi) names.add(line.nguoi)
+  const found = line.ct ? undefined : chuTruongCua(line, bk)
+  const policies = [
+    { value: '', label: found ? `Tự nhận: ${found.ten}` : 'Tự nhận theo nhà cung cấp' },
+    { value: '-', label: 'Không theo chủ trương' },
+    ...bk.chu_truong.map(({ id, ten }) => ({ value: id, label: ten || '(chưa đặt tên)' })),
+  ]
+  if (!policies.some(({ value }) => value === (line.ct ?? '')))
+    policies.push({ value: line.ct, label: '(chủ trương đã bỏ)' })
+  const vnd = vndDong(line)
+  return html`<tr class="align-top">
+    <td>${at + 1}</td>
+    <td style="min-width:13rem">${o('ncc', 'Nhà cung cấp')}${o('mo_ta', 'Nội dung')}</td>
+    <td style="min-width:9rem">${o('so_hd', 'Số hoá đơn')}${o('so_bn', 'Số biên nhận')}</td>
+    <td style="min-width:7.5rem">${o('ngay_hd', 'Ngày hoá đơn', 'ngay')}${o('ngay_tt', 'Ngày thanh toán', 'ngay')}</td>
+    <td style="min-width:8rem">${o('ky_dv', 'Kỳ dịch vụ')}${o('the4', '4 số cuối thẻ')}</td>
+    <td style="min-width:7rem">${o('so_tien', 'Số tiền', 'so')}${o('tien_te', 'Tiền tệ', 'ma', 'bkTienTe')}</td>
+    <td style="min-width:8.5rem">
+      ${o('ty_gia', 'Tỷ giá', 'so')}${rate(bk, line, at)}${o('vnd_sao_ke', 'VNĐ trên sao kê', 'so')}
+    </td>
+    <td class="k-num" id="bkVnd${at}">${vnd ? dinhDangSo(lamTron(vnd)) : '—'}</td>
+    <td style="min-width:12rem">
+      ${chonBk(
+        `dong.${at}.nguoi`,
+        [{ value: '', label: '(chưa chọn người)' }, ...[...names].map((value) => ({ value, label: value }))],
+        { name: `Người thanh toán, dòng ${at + 1}`, small },
+      )}
+      ${chonBk(`dong.${at}.ct`, policies, { name: `Chủ trương, dòng ${at + 1}`, small })}
+    </td>
+    ${
+      chiXem()
+        ? nothing
+        : html`<td>
+            <button
+              type="button"
+              class="btn btn-link text-danger"
+              data-bk-bo-dong
+              data-at=${at}
+              title="Bỏ dòng"
+              aria-label="Bỏ dòng ${at + 1}"
+            >
+              ✕
+            </button>
+          </td>`
+    }
+  </tr>`
+}
+
+/** Beside the typed rate: does it agree with the bank's? */
+function rate(bk: Statement, line: StatementLine, at: number) {
+  if (tienTe(line) === 'VND') return nothing
+  const suggested = tyGiaGoiY(bk, line)
+  if (!suggested) return line.ngay_tt ? html`<div class="small text-secondary">chưa tra VCB</div>` : nothing
+  if (so(line.ty_gia) === suggested) return html`<div class="small text-success">✓ khớp VCB</div>`
+  return html`<button
+    type="button"
+    class="btn btn-link btn-sm p-0 d-block"
+    data-bk-ap-tg=${at}
+    title="Điền tỷ giá Vietcombank ngày ${ddmm(line.ngay_tt)}"
+    ?disabled=${chiXem()}
+  >
+    VCB: ${dinhDangSo(suggested)} ↵
+  </button>`
+}
+
+on('click', '[data-bk-ap-tg]', ({ dataset }) => {
+  const line = B.bk?.dong[Number(dataset.bkApTg)]
+  if (!line || chiXem()) return
+  line.ty_gia = tyGiaGoiY(B.bk!, line)
+  henLuuBk()
+  redraw()
+})

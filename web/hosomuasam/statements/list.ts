@@ -1,0 +1,136 @@
+// The payment statements of the person, newest first; new ones and copies.
+import { html, nothing } from 'lit-html'
+import { dataTable } from '#components/data-table'
+import { dateField } from '#components/date-field'
+import { reasonOf } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { lamTron } from '#hosomuasam/core/numbers'
+import { on } from '#hosomuasam/events'
+import { hop, toast } from '#hosomuasam/messages'
+import { chiXem, S } from '#hosomuasam/page'
+import type { Statement } from '#records/payment-statements'
+import { thisMonth } from '#utils/dates'
+import { tenBk, tinhBangKe } from './core/statement'
+import { B, dongBangKe, moBangKe, roiBk, taiDsBk, taoBangKe } from './statements'
+
+let problem = ''
+let reading = false
+
+export async function taiDs() {
+  if (reading) return
+  reading = true
+  problem = ''
+  try {
+    await taiDsBk()
+  } catch (error) {
+    console.error(error)
+    problem = reasonOf(error)
+  }
+  reading = false
+  redraw()
+}
+
+/** The pane comes to the front; the list is read anew, the rows of before stay meanwhile. */
+export function xemBangKe() {
+  S.xem = 'bangke'
+  redraw()
+  scrollTo(0, 0)
+  return taiDs()
+}
+
+const table = dataTable<ReturnType<typeof rowOf>>({
+  searchPlaceholder: 'Tìm bộ hồ sơ, người lập…',
+  emptyText: 'Không có bộ hồ sơ nào khớp.',
+  columns: [
+    { key: 'thang', header: 'Tháng' },
+    { key: 'ten', header: 'Bộ hồ sơ', style: 'k-wrap', bold: true },
+    { key: 'dong', header: 'Số dòng', type: 'number' },
+    { key: 'tong', header: 'VNĐ', type: 'number' },
+    { key: 'nguoi', header: 'Người lập' },
+    { key: 'sua', header: 'Sửa gần nhất', type: 'date' },
+  ],
+  onRowClick: ({ id }) => moBangKe(id),
+})
+const rowOf = (bk: Statement & { id: string }) => ({
+  id: bk.id,
+  thang: (bk.thang ?? '').split('-').reverse().join('/'),
+  ten: tenBk(bk),
+  dong: bk.dong?.length ?? 0,
+  tong: lamTron(tinhBangKe(bk).tong) || null,
+  nguoi: bk.tao_boi_ten ?? '',
+  sua: bk.sua_luc,
+})
+let shown: typeof B.dsBk | undefined
+
+export function veDs() {
+  if (shown !== B.dsBk && B.dsBk) {
+    shown = B.dsBk
+    table.setData(B.dsBk.map(rowOf))
+  }
+  return html`<div class="k-bar mb-3">
+      <h2 class="h4 mb-0">🧾 Thanh toán chi phí định kỳ</h2>
+      <div class="k-push d-flex gap-2">
+        <button type="button" class="btn btn-outline-secondary" id="btnRoiBk">← Các gói thầu</button>
+        ${chiXem() ? nothing : html`<button type="button" class="btn btn-primary" id="btnBkMoi">＋ Bộ hồ sơ mới</button>`}
+      </div>
+    </div>
+    ${
+      problem
+        ? failure('Không tải được danh sách bảng kê.', problem, taiDs)
+        : !B.dsBk
+          ? skeleton()
+          : B.dsBk.length
+            ? table.view()
+            : empty(
+                'Chưa có bộ hồ sơ thanh toán nào.',
+                'Khoản chi hộ bằng thẻ theo tờ trình chủ trương: mỗi tháng một bộ.',
+                '🧾',
+              )
+    }`
+}
+
+function chonThang(title: string, thang: string, truoc?: Statement) {
+  let ten = ''
+  hop(
+    title,
+    html`<div class="mb-2">
+        <label class="form-label" for="bkThangMoi">Tháng</label>
+        ${dateField({ id: 'bkThangMoi', month: true, value: thang, change: (value) => (thang = value) })}
+      </div>
+      <label class="form-label" for="bkTenMoi">Tên bộ hồ sơ</label>
+      <input
+        class="form-control"
+        id="bkTenMoi"
+        placeholder="để trống: đặt theo tháng"
+        @input=${({ target }: Event) => (ten = (target as HTMLInputElement).value)}
+      />`,
+    [
+      {
+        nhan: 'Tạo bộ hồ sơ',
+        loai: 'chinh',
+        xuLy() {
+          if (!thang) return false
+          taoBangKe({ thang, ten: ten.trim(), truoc }).catch((error: unknown) =>
+            toast(`Chưa tạo được: ${reasonOf(error)}`, 'loi'),
+          )
+          return undefined
+        },
+      },
+      { nhan: 'Huỷ' },
+    ],
+  )
+}
+
+on('click', '#btnBkMoi', () => chonThang('Bộ hồ sơ thanh toán mới', thisMonth()))
+on('click', '#btnBkNhanBan', async () => {
+  if (B.bk && (await roiBk())) chonThang('Nhân bản bộ hồ sơ', thisMonth(), B.bk)
+})
+on('click', '#btnBkDs', async () => {
+  if (!(await roiBk())) return
+  dongBangKe()
+  void taiDs()
+})
+on('click', '#btnRoiBk', () => {
+  S.xem = ''
+  redraw()
+})

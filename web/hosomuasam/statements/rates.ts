@@ -1,0 +1,52 @@
+// The bank's exchange rates of the payment days, looked up at the server and filled into the lines.
+import { reasonOf } from '#components/dialog'
+import { ddmm } from '#hosomuasam/core/dates'
+import { toast } from '#hosomuasam/messages'
+import { LOAI_TY_GIA } from '#hosomuasam/statements/constants'
+import type { RateRecord } from '#records/payment-statements'
+import { postFunction } from '#utils/functions'
+import { dienTyGia, khoaTyGia, tienTe } from './core/statement'
+import { B, suaBk } from './statements'
+
+interface RateAnswer {
+  success?: boolean
+  ty_gia?: Record<string, RateRecord>
+  loi?: Record<string, string>
+  error?: string
+}
+
+/** `ghiDe`: also lines that have a rate. */
+export async function traTyGiaBk(ghiDe = false) {
+  const { bk, bkId: id } = B
+  if (!bk) return
+  const days = new Map<string, Set<string>>()
+  for (const line of bk.dong) {
+    const currency = tienTe(line)
+    if (currency === 'VND' || !line.ngay_tt) continue
+    days.set(currency, (days.get(currency) ?? new Set()).add(line.ngay_tt))
+  }
+  if (!days.size) return toast('Không có dòng ngoại tệ nào có ngày thanh toán', 'loi')
+  const found: Record<string, RateRecord> = {}
+  let failed = ''
+  try {
+    for (const [tien_te, ngay] of days) {
+      const answer = await postFunction<RateAnswer>('tyGia', { ngay: [...ngay], tien_te })
+      if (!answer.success) throw new Error(answer.error || 'máy chủ không trả lời đúng dạng')
+      for (const [day, rate] of Object.entries(answer.ty_gia ?? {})) found[khoaTyGia(day, tien_te)] = rate
+      for (const [day, why] of Object.entries(answer.loi ?? {}))
+        toast(`Tỷ giá ${tien_te} ngày ${ddmm(day)}: ${why}`, 'loi')
+    }
+  } catch (error) {
+    console.error(error)
+    failed = reasonOf(error)
+  }
+  let filled = 0
+  const saved = await suaBk(id, (now) => {
+    now.vcb = { ...now.vcb, ...found }
+    if (!failed) filled = dienTyGia(now, ghiDe)
+  })
+  if (failed) return toast(`Không tra được tỷ giá: ${failed}`, 'loi')
+  if (!saved) return
+  const kind = LOAI_TY_GIA[bk.loai_ty_gia]?.toLowerCase() ?? bk.loai_ty_gia
+  toast(`Đã tra tỷ giá Vietcombank (${kind}); điền ${filled} dòng. Dòng đã có tỷ giá khác VCB được báo ở Kiểm tra.`)
+}

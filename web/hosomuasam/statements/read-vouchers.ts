@@ -1,0 +1,124 @@
+// The AI reads invoices and receipts into lines of the open statement; the files are kept with it.
+import { reasonOf } from '#components/dialog'
+import { toast } from '#hosomuasam/messages'
+import type { StatementLine, Voucher } from '#records/payment-statements'
+import { askAi, fileForAi, jsonOf } from '#utils/ai-gateway'
+import { uploadFile } from '#utils/attachments'
+import { today } from '#utils/dates'
+import { getBytes, ref, storage } from '#utils/files'
+import { tienTe } from './core/statement'
+import { dongTuChungTu, gopCapTach, LOI_DAN_CHUNG_TU } from './core/vouchers'
+import { traTyGiaBk } from './rates'
+import { B, suaBk } from './statements'
+
+const LARGEST = 18 * 1024 * 1024
+/** Files of one request. */
+const TOGETHER = 4
+
+const isPdf = ({ type, name }: File) => type === 'application/pdf' || /\.pdf$/i.test(name)
+const alike = (a: File, b: File | Voucher) =>
+  a.name === ('ten' in b ? b.ten : b.name) && a.size === ('co' in b ? b.co : b.size)
+
+async function sameBytes(a: Blob, b: ArrayBuffer) {
+  const [left, right] = [new Uint8Array(await a.arrayBuffer()), new Uint8Array(b)]
+  return left.length === right.length && left.every((byte, at) => byte === right[at])
+}
+/** Two months of a supplier may share a file name and a size: only the same content is the same file. */
+async function daCo(file: File, stored: readonly Voucher[]) {
+  for (const one of stored.filter((voucher) => alike(file, voucher))) {
+    const bytes = await getBytes(ref(storage, one.path)).catch(() => null)
+    if (!bytes || (await sameBytes(file, bytes))) return true
+  }
+  return false
+}
+async function chuaCo(files: readonly File[], stored: readonly Voucher[]) {
+  const fresh: File[] = []
+  for (const file of files) {
+    let repeated = await daCo(file, stored)
+    for (const one of fresh) repeated ||= alike(file, one) && (await sameBytes(file, await one.arrayBuffer()))
+    if (!repeated) fresh.push(file)
+  }
+  return fresh
+}
+
+async function readAll(files: readonly File[]) {
+  const chung_tu: unknown[] = []
+  for (let at = 0; at < files.length; at += TOGETHER) {
+    const answer = await askAi({
+      app: 'hosomuasam',
+      system: LOI_DAN_CHUNG_TU,
+      text: 'Đọc các chứng từ thanh toán trong tệp đính kèm.',
+      json: true,
+      maxOutputTokens: 8192,
+      thinkingBudget: 1024,
+      files: await Promise.all(files.slice(at, at + TOGETHER).map(fileForAi)),
+    })
+    const read = jsonOf(answer) as { chung_tu?: unknown } | null
+    if (Array.isArray(read?.chung_tu)) chung_tu.push(...(read.chung_tu as unknown[]))
+  }
+  return chung_tu
+}
+
+export async function docChungTuBk(chosen: readonly File[]) {
+  const { bk, bkId: id } = B
+  if (!bk) return
+  const taken = chosen.filter((file) => (isPdf(file) || file.type.startsWith('image/')) && file.size <= LARGEST)
+  if (!taken.length) return toast('Chỉ nhận PDF / ảnh, tối đa 18 MB mỗi file', 'loi')
+  const files = await chuaCo(taken, bk.tep)
+  const known = taken.length - files.length
+  if (!files.length) return toast(`${known} file này đã có trong bảng kê — không đọc lại`)
+  if (known) toast(`Bỏ qua ${known} file đã có trong bảng kê`)
+  toast(`AI đang đọc ${files.length} file chứng từ…`)
+  let lines: StatementLine[]
+  try {
+    lines = dongTuChungTu({ chung_tu: await readAll(files) }, bk)
+  } catch (error) {
+    console.error(error)
+    return toast(`Không đọc được chứng từ: ${reasonOf(error)}`, 'loi')
+  }
+  if (B.bkId !== id) return toast('Đã chuyển bảng kê khác — bỏ kết quả đọc', 'loi')
+
+  let kept: StatementLine[] = []
+  let pairs = 0
+  // From here on the lines are saved, whatever is opened while the files go up.
+  const saving = suaBk(id, (now) => {
+    const has = (field: 'so_hd' | 'so_bn', number: string) =>
+      !!number.trim() && now.dong.some((line) => String(line[field] ?? '').trim() === number.trim())
+    kept = lines.filter((line) => !has('so_hd', line.so_hd) && !has('so_bn', line.so_bn))
+    const merged = gopCapTach([...now.dong, ...kept])
+    now.dong = merged.dong
+    pairs = merged.soCap
+  })
+  const stored = await luuTep(id, files)
+  const withLines = await saving
+  const saved = stored.length ? await suaBk(id, (now) => void now.tep.push(...stored)) : withLines
+  if (!saved) return // it was said why
+  const dropped = lines.length - kept.length
+  toast(
+    [
+      `Đã thêm ${kept.length - pairs} dòng`,
+      pairs ? ` (ghép ${pairs} biên nhận vào hoá đơn đã có)` : '',
+      dropped ? ` (bỏ ${dropped} hoá đơn đã có)` : '',
+      ' — kiểm người thanh toán, chủ trương từng dòng',
+    ].join(''),
+  )
+  if (B.bkId === id && kept.some((line) => tienTe(line) !== 'VND')) await traTyGiaBk(false)
+}
+
+/** As a part of a path in the file store. */
+const tenKho = (name: string) => name.replace(/[\\/#?[\]*\s]+/g, '_').slice(-100)
+
+async function luuTep(id: string, files: readonly File[]) {
+  const stored: Voucher[] = []
+  for (const file of files) {
+    const path = `hsmsbk/${id}/${Date.now()}-${tenKho(file.name)}`
+    try {
+      await uploadFile(path, file.type ? file : new Blob([file], { type: 'application/pdf' }))
+      stored.push({ ten: file.name, path, co: file.size, luc: today() })
+    } catch (error) {
+      console.error(error)
+      toast(`Không lưu được file ${file.name}: ${reasonOf(error)}`, 'loi')
+    }
+  }
+  return stored
+}

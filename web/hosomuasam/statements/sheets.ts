@@ -1,0 +1,68 @@
+// Beside the lines: what the checks find, and the payment sheet of each person.
+import { html } from 'lit-html'
+import { tachTomTat } from '#hosomuasam/core/findings'
+import { docSo } from '#hosomuasam/core/names'
+import { dinhDangSo, lamTron } from '#hosomuasam/core/numbers'
+import { on } from '#hosomuasam/events'
+import { toast } from '#hosomuasam/messages'
+import { boKhac, kiemBangKe } from './core/clean-up'
+import { dienGiaiNguoi, tenBk, tinhBangKe } from './core/statement'
+import { B } from './statements'
+
+export function veKiemBk() {
+  const findings = B.bk ? kiemBangKe(B.bk, boKhac(B.dsBk ?? [], B.bkId, tenBk)) : []
+  if (!findings.length) return html`<p class="mb-0">✅ Không phát hiện sai sót.</p>`
+  return html`<ul class="list-unstyled mb-0">
+    ${findings.map(({ muc, noi }) => {
+      const [fault, why] = tachTomTat(noi)
+      return html`<li class="mb-1">
+        <span class=${muc === 'loi' ? 'k-st bad' : 'k-st warn'}>${muc === 'loi' ? 'Lỗi' : 'Lưu ý'}</span>
+        <b>${fault}</b>${why ? ` — ${why}` : ''}
+      </li>`
+    })}
+  </ul>`
+}
+
+export function veGiayBk() {
+  const { bk } = B
+  if (!bk?.dong.length) return html`<p class="mb-0">Chưa có dòng nào.</p>`
+  const copy = (text: string, title: string) =>
+    html`<button type="button" class="btn btn-link" data-bk-chep=${text} title=${title} aria-label=${title}>📋</button>`
+  return tinhBangKe(bk).theoNguoi.map((group) => {
+    const payer = bk.nguoi.find(({ ten }) => ten && ten === group.nguoi)
+    const total = lamTron(group.tong)
+    return html`<h3 class="h5">Giấy thanh toán — ${group.nguoi || '(chưa chọn người)'}</h3>
+      <div class="k-scroll">
+        <table class="table k-table mb-1">
+          <tbody>
+            ${dienGiaiNguoi(group, bk).map(
+              ({ dien_giai, tien }) =>
+                html`<tr>
+                  <td class="k-wrap">${dien_giai}</td>
+                  <td class="k-num">${dinhDangSo(lamTron(tien))}</td>
+                  <td>${copy(dien_giai, 'Chép diễn giải')}</td>
+                </tr>`,
+            )}
+            <tr class="fw-bold">
+              <td>Cộng</td>
+              <td class="k-num">${dinhDangSo(total)}</td>
+              <td>${copy(String(total), 'Chép số tiền')}</td>
+            </tr>
+          </tbody>
+        </table>
+      </div>
+      <p class="mb-4">
+        Bằng chữ: ${docSo(total)}<br />
+        Người thụ hưởng: ${group.nguoi || '…'} · TK ${payer?.tk || '…'} · ${payer?.nh || '…'}
+      </p>`
+  })
+}
+
+on('click', '[data-bk-chep]', async ({ dataset }) => {
+  try {
+    await navigator.clipboard.writeText(dataset.bkChep!)
+    toast('Đã chép')
+  } catch {
+    toast('Trình duyệt không cho chép — bôi đen rồi chép tay', 'loi')
+  }
+})

@@ -1,0 +1,142 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { printedVoucher } from '#backend/functions/printed-vouchers'
+import { scriptAnswers } from '#backend/outside/ai'
+import { withBackend } from '#backend/testing'
+import { drawNow, show } from '#components/screens'
+import { goiMoi } from '#hosomuasam/core/package'
+import { moGoi } from '#hosomuasam/packages/open-package'
+import { S } from '#hosomuasam/page'
+import type { Statement } from '#records/payment-statements'
+import { addDays, today, weekdayNumber } from '#utils/dates'
+import { ref, storage, uploadBytes } from '#utils/files'
+import { callFunction } from '#utils/functions'
+import { publish } from '#utils/modules'
+import { bangKeMoi } from './core/statement'
+import { dongMoi } from './core/vouchers'
+import { chuyenSangBangKe } from './from-package'
+import { taiDs } from './list'
+import { docChungTuBk } from './read-vouchers'
+import { B, henLuuBk, luuBk, moBangKe, taiDsBk } from './statements'
+import { veBangKe } from './view'
+
+const low = { uid: 'an', role: 'user', department: 'kh' } as const
+const owner = { tao_boi: 'an', sua_boi: 'an', _ver: 1 }
+const payer = { ten: 'Lê Thị An', the4: '4242', tk: '', nh: '' }
+const text = () => document.body.textContent!.replace(/\s+/g, ' ')
+const press = (label: string) =>
+  vi.waitFor(() => {
+    const button = [...document.querySelectorAll('button')]
+      .toReversed()
+      .find((one) => one.textContent?.trim() === label)
+    expect(button, label).toBeTruthy()
+    button!.click()
+  })
+
+async function begin(statements: Record<string, Partial<Statement>>, more = {}) {
+  const rows = Object.entries(statements).map(([id, bk]) => [
+    `hsms_bang_ke/${id}`,
+    { ...bangKeMoi('2026-08'), nguoi: [payer], ...owner, ...bk },
+  ])
+  const access = { 'appPermissions/hosomuasam_department_access': { departments: ['kh'] } }
+  const { documents } = await withBackend({ ...access, ...Object.fromEntries(rows), ...more }, { as: low })
+  publish({ currentUser: { ...low, id: 'an', hoTen: 'Lê Thị An' } })
+  return documents
+}
+
+beforeEach(() => {
+  document.body.innerHTML = '<div id="chinh"></div><div id="dialogs"></div><div id="toasts"></div>'
+  show('chinh', veBangKe)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+
+/** The reader of papers draws no pages here: it gets their text. */
+scriptAnswers('hosomuasam', ({ files = [] }) =>
+  JSON.stringify({ chung_tu: files.map(({ base64 }) => printedVoucher(Buffer.from(base64, 'base64').toString())) }),
+)
+const voucher = (name: string, lines: string[]) => new File([lines.join('\n')], name, { type: 'application/pdf' })
+
+const workday = () => {
+  const day = addDays(today(), -7)
+  return weekdayNumber(day) ? day : addDays(day, -1)
+}
+
+test('vouchers become lines with the bank’s rate; a receipt joins its invoice, and nothing is read twice', async () => {
+  const documents = await begin({ a: {}, b: {} })
+  await moBangKe('a')
+  const paid = workday().split('-').reverse().join('/')
+  const invoice = voucher('receipt.pdf', ['Invoice number: INV-7', 'From: Cloud', `Invoice date: ${paid}`, 'Total: $20.00']) // prettier-ignore
+  await docChungTuBk([invoice, invoice])
+  expect(documents.get<Statement>('hsms_bang_ke/a')?.dong).toMatchObject([
+    { so_hd: 'INV-7', so_tien: 20, tien_te: 'USD' },
+  ])
+  await docChungTuBk([invoice])
+  expect(text()).toContain('1 file này đã có trong bảng kê — không đọc lại')
+  // Another month's paper of the same name and size.
+  const receipt = voucher('receipt.pdf', ['Receipt number: 99', `Date paid: ${paid}`, 'Total: $20.00', 'Card: 4242'])
+  await docChungTuBk([receipt])
+  await luuBk()
+  const stored = documents.get<Statement>('hsms_bang_ke/a')!
+  expect(stored.dong).toMatchObject([{ so_hd: 'INV-7', so_bn: '99', nguoi: 'Lê Thị An', ty_gia: expect.any(Number) }])
+  expect(stored.tep.map(({ ten }) => ten)).toEqual(['receipt.pdf', 'receipt.pdf'])
+  expect(text()).toContain('✓ khớp VCB')
+})
+
+test('opened: repeated lines and files go, equal names with other content stay', async () => {
+  const line = { ...dongMoi(), so_hd: 'A1', so_tien: 5 }
+  const file = (path: string) => ({ ten: 'receipt.pdf', co: 3, luc: '', path: `hsmsbk/a/${path}` })
+  const documents = await begin({ a: { dong: [line, line], tep: ['1', '2', '3'].map(file) } })
+  for (const [path, content] of Object.entries({ 1: 'abc', 2: 'xyz', 3: 'abc' }))
+    await uploadBytes(ref(storage, `hsmsbk/a/${path}`), new TextEncoder().encode(content))
+  await moBangKe('a')
+  const stored = documents.get<Statement>('hsms_bang_ke/a')!
+  expect([stored.dong.length, stored.tep.map(({ path }) => path.at(-1))]).toEqual([1, ['1', '2']])
+  await vi.waitFor(() => expect(text()).toContain('Đã dọn 1 file trùng, 1 dòng trùng do đọc lại nhiều lần'))
+})
+
+test('two people in one statement: the later one is told and stays with what was typed', async () => {
+  const documents = await begin({ a: {}, b: {} })
+  await moBangKe('a')
+  documents.set('hsms_bang_ke/a', { ...documents.get('hsms_bang_ke/a')!, _ver: 2, ten: 'mới' })
+  B.bk!.ten = 'của tôi'
+  henLuuBk()
+  expect(await luuBk()).toBe(false)
+  expect(text()).toContain('Không lưu được bảng kê: Bảng kê vừa được sửa ở nơi khác — tải lại trang')
+  const leaving = moBangKe('b')
+  await press('Ở lại bảng kê này')
+  await leaving
+  expect([B.bkId, B.bk!.ten, documents.get('hsms_bang_ke/a')?.ten]).toEqual(['a', 'của tôi', 'mới'])
+  drawNow()
+  await press('↻ Tải lại bản mới')
+  await press('Tải lại')
+  await vi.waitFor(() => expect(B.bk!.ten).toBe('mới'))
+})
+
+test('a periodic payment that began as a package takes its files along, and the package goes', async () => {
+  const paper = voucher('Invoice 1.pdf', ['Invoice number: INV-1', 'From: Cloud', 'Total: 500.000 VND'])
+  const tep_bg = ['x', 'x'].map((path) => ({ ten: paper.name, path: `hsms/g/${path}`, co: 1, kieu: '', cot: ['0'], luc: '', boi: '' })) // prettier-ignore
+  const goi = {
+    ...goiMoi(undefined, 'an', '2026-08-01'),
+    ...owner,
+    ten_goi: 'Thanh toán phí cloud tháng 8/2026',
+    tep_bg,
+  }
+  const documents = await begin({}, { 'hsms_goi/g': goi })
+  await uploadBytes(ref(storage, 'hsms/g/x'), await paper.arrayBuffer())
+  await moGoi('g')
+  await chuyenSangBangKe(document.createElement('button'))
+  expect(B.bk).toMatchObject({ thang: '2026-08', ten: goi.ten_goi, dong: [{ so_hd: 'INV-1', so_tien: 500_000 }] })
+  expect(documents.get<Statement>(`hsms_bang_ke/${B.bkId}`)?.tep).toHaveLength(1)
+  await press('Xoá gói lập nhầm')
+  await vi.waitFor(() => expect(documents.get('hsms_goi/g')).toMatchObject({ da_xoa: true, _ver: 2 }))
+  await vi.waitFor(() => expect([S.goi, S.xem]).toEqual([null, 'bangke']))
+})
+
+test('only one’s own statements are listed, and a failed list is no empty one', async () => {
+  await begin({ a: {}, b: { tao_boi: 'binh' } })
+  await taiDsBk()
+  expect(B.dsBk?.map(({ id }) => id)).toEqual(['a'])
+  await withBackend({}, { as: { uid: 'an', role: 'user' } }) // no right any more
+  await taiDs()
+  expect(text()).not.toContain('Chưa có bộ hồ sơ')
+  await expect(callFunction('tyGia', { ngay: ['2026-08-05'], tien_te: 'USD' })).rejects.toThrow()
+})

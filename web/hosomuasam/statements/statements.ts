@@ -1,0 +1,242 @@
+// The payment statements: the list, the open one, and how it is opened, made and saved.
+import { ask, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { hop, toast } from '#hosomuasam/messages'
+import { chiXem, xemHet } from '#hosomuasam/page'
+import type { Statement, Voucher } from '#records/payment-statements'
+import { C_BK } from '#records/procurement'
+import { removeFile } from '#utils/attachments'
+import { userName } from '#utils/current-user'
+import { instantOf } from '#utils/dates'
+import { answered, collection, db, doc, getDocFromServer, getDocs, query, serverTimestamp, where } from '#utils/db'
+import { getMetadata, ref, storage } from '#utils/files'
+import { modules } from '#utils/modules'
+import { saveBeforeLeaving, VersionedDraft } from '#utils/versioned-draft'
+import { NewerVersion, saveVersion } from '#utils/versioned-save'
+import { boDongTrung, boNguoiThua, laTenNguoi, nguoiGoiY, nguoiMoi } from './core/clean-up'
+import { bangKeMoi, tenBk } from './core/statement'
+import { ganNguoiTheoThe } from './core/vouchers'
+
+export const openBk = new VersionedDraft<Statement>(C_BK)
+saveBeforeLeaving(openBk)
+/** Say it after every change of the open statement. */
+export const henLuuBk = () => openBk.changed()
+export const luuBk = () => openBk.save()
+
+export const B = {
+  /** Newest first; null until it has been read. */
+  dsBk: null as (Statement & { id: string })[] | null,
+  get bk() {
+    return openBk.doc
+  },
+  get bkId() {
+    return openBk.id
+  },
+}
+
+const uid = () => modules.currentUser?.uid ?? ''
+const stamps = () => ({ sua_luc: serverTimestamp(), sua_boi: uid(), sua_boi_ten: userName() })
+
+openBk.events = {
+  stamps,
+  state: redraw,
+  saved: keepRow,
+  failed(error, id) {
+    const why = error instanceof NewerVersion ? 'Bảng kê vừa được sửa ở nơi khác — tải lại trang' : reasonOf(error)
+    toast(`Không lưu được bảng kê${id === openBk.id ? '' : ' trước'}: ${why}`, 'loi')
+  },
+}
+
+function keepRow(id: string, stored: Statement) {
+  const rows = B.dsBk ?? []
+  const before = rows.find((one) => one.id === id)
+  const row = { ...stored, id, tao_luc: before?.tao_luc ?? stored.tao_luc, sua_luc: new Date() }
+  if (B.dsBk) B.dsBk = rows.flatMap((one) => (one.id === id ? (row.da_xoa ? [] : [row]) : [one]))
+  redraw()
+}
+
+const made = ({ tao_luc }: Statement) => Math.floor((instantOf(tao_luc)?.getTime() ?? 0) / 1000)
+
+export async function taiDsBk() {
+  const all = collection(db, C_BK)
+  const found = answered(await getDocs(xemHet() ? all : query(all, where('tao_boi', '==', uid()))))
+  B.dsBk = found.docs
+    .map((one) => ({ ...(one.data() as Statement), id: one.id }))
+    .filter(({ da_xoa }) => !da_xoa)
+    .sort((a, b) => made(b) - made(a) || (b.thang ?? '').localeCompare(a.thang ?? ''))
+}
+
+/** False when the person wants to stay with what could not be saved. */
+export async function roiBk() {
+  return (
+    (await luuBk()) ||
+    ask({
+      title: 'Bảng kê đang mở chưa lưu được',
+      text: `Phần vừa sửa ở “${tenBk(B.bk!)}” chưa lưu. Rời bảng kê này thì phần đó mất.`,
+      yes: 'Bỏ phần chưa lưu',
+      no: 'Ở lại bảng kê này',
+      danger: true,
+    })
+  )
+}
+
+const read = async (id: string) =>
+  (await getDocFromServer(doc(db, C_BK, id))).data() as (Partial<Statement> & Pick<Statement, 'thang'>) | undefined
+
+let asked = 0
+
+/** `anew`: the stored statement takes the place of what was typed here. */
+export async function moBangKe(id: string, anew = false) {
+  const request = ++asked
+  if (!anew && !(await roiBk())) return
+  let stored
+  try {
+    stored = await read(id)
+  } catch (error) {
+    console.error(error)
+    return toast(`Không mở được bảng kê: ${reasonOf(error)}`, 'loi')
+  }
+  if (request !== asked) return // another one was chosen meanwhile
+  if (!stored || stored.da_xoa) return toast('Không tìm thấy bảng kê', 'loi')
+  if (!anew && openBk.unsaved && !(await roiBk())) return // somebody typed on while it was read
+  openBk.open(id, { ...bangKeMoi(stored.thang), ...stored }, stored._ver ?? 0)
+  redraw()
+  scrollTo(0, 0)
+  // Whoever only looks at the statement of somebody else writes nothing into it.
+  if (!chiXem() && stored.tao_boi === uid()) await donDep(openBk.doc!)
+}
+
+export function dongBangKe() {
+  asked++
+  openBk.close()
+  redraw()
+}
+
+/** Before something is printed of it: the open statement as it is stored now, with what was typed here. */
+export async function bkMoiNhat(): Promise<Statement> {
+  if (!chiXem()) await luuBk()
+  if (openBk.state === 'conflict') throw new Error('bảng kê vừa được sửa ở nơi khác — tải lại bản mới trước')
+  const { id } = openBk
+  const stored = await read(id)
+  if (stored && id === openBk.id && !openBk.unsaved && (stored._ver ?? 0) > openBk.version) {
+    openBk.open(id, { ...bangKeMoi(stored.thang), ...stored }, stored._ver)
+    redraw()
+  }
+  return openBk.doc!
+}
+
+/**
+ * Files that were stored more than once. Name and size only hint at it (a supplier's "receipt.pdf" of two months may
+ * have both in common): the content decides.
+ */
+export async function tachTepTrung(files: readonly Voucher[]): Promise<{ giu: Voucher[]; bo: Voucher[] }> {
+  const looks = (file: Voucher) => `${file.co} ${file.ten}`
+  const known = new Set<string>()
+  const [giu, bo]: Voucher[][] = [[], []]
+  for (const file of files) {
+    const alike = files.filter((one) => looks(one) === looks(file)).length > 1
+    const sum = alike && (await getMetadata(ref(storage, file.path)).catch(() => null))?.md5Hash
+    const key = sum && `${looks(file)} ${sum}`
+    if (key && known.has(key)) bo!.push(file)
+    else giu!.push(file)
+    if (key) known.add(key)
+  }
+  return { giu: giu!, bo: bo! }
+}
+
+/** Tidies a statement that was just opened, and offers payers where there are none. */
+async function donDep(bk: Statement) {
+  const before = JSON.stringify(bk)
+  const { bo } = await tachTepTrung(bk.tep)
+  if (openBk.doc !== bk) return
+  bk.tep = bk.tep.filter((file) => !bo.includes(file))
+  const lines = boDongTrung(bk.dong)
+  const repeated = bk.dong.length - lines.length
+  if (repeated) bk.dong = lines
+  bk.nguoi = boNguoiThua(bk)
+  if (!bk.nguoi.some(({ ten }) => ten === bk.nguoi_nhan_gop)) bk.nguoi_nhan_gop = ''
+  const maker = userName()
+  if (!bk.nguoi.length) bk.nguoi = nguoiGoiY(bk, maker).map(nguoiMoi)
+  const isPayer = laTenNguoi(maker) && bk.nguoi.some(({ ten }) => ten === maker)
+  if (bk.gop_mot_nguoi && !bk.nguoi_nhan_gop && isPayer) bk.nguoi_nhan_gop = maker
+  ganNguoiTheoThe(bk)
+  if (JSON.stringify(bk) === before) return
+  henLuuBk()
+  redraw()
+  const parts = [bo.length && `${bo.length} file trùng`, repeated && `${repeated} dòng trùng`].filter(Boolean)
+  if (parts.length) setTimeout(() => toast(`Đã dọn ${parts.join(', ')} do đọc lại nhiều lần`), 300)
+  if (bo.length && (await luuBk())) await xoaTepKho(bo, bk.tep)
+}
+
+/** Out of the file store, once no stored record names them any more. */
+export const xoaTepKho = (files: readonly Voucher[], kept: readonly Voucher[]) =>
+  Promise.all(files.filter(({ path }) => !kept.some((one) => one.path === path)).map(({ path }) => removeFile(path)))
+
+let making = false
+
+export async function taoBangKe({ thang, ten = '', truoc }: { thang: string; ten?: string; truoc?: Statement }) {
+  if (making || !(await roiBk())) return
+  making = true
+  try {
+    const place = doc(collection(db, C_BK))
+    const record = { ...bangKeMoi(thang, truoc), ten, tao_boi: uid(), tao_boi_ten: userName() }
+    await saveVersion(place, { ...record, tao_luc: serverTimestamp(), ...stamps() }, 0)
+    await taiDsBk().catch(console.error) // it is made all the same
+    await moBangKe(place.id, true)
+    toast(
+      truoc
+        ? 'Đã nhân bản bộ hồ sơ — chép chủ trương + người chi hộ, trống chứng từ'
+        : 'Đã tạo bộ hồ sơ mới — đặt tên, khai chủ trương đã duyệt và người chi hộ',
+    )
+  } finally {
+    making = false
+  }
+}
+
+/**
+ * Changes the statement that a long work began with, also when another one is open by now: then as it is stored. Answers
+ * whether it was saved.
+ */
+export async function suaBk(id: string, change: (bk: Statement) => void): Promise<boolean> {
+  if (openBk.id === id) {
+    change(openBk.doc!)
+    henLuuBk()
+    redraw()
+    return luuBk()
+  }
+  for (let attempt = 1; ; attempt++) {
+    try {
+      const stored = await read(id)
+      if (!stored) throw new Error('không tìm thấy bảng kê')
+      const bk = { ...bangKeMoi(stored.thang), ...stored }
+      change(bk)
+      const version = await saveVersion(doc(db, C_BK, id), { ...bk, ...stamps() }, stored._ver ?? 0)
+      keepRow(id, { ...bk, _ver: version })
+      return true
+    } catch (error) {
+      if (error instanceof NewerVersion && attempt < 5) continue
+      openBk.events?.failed(error, id)
+      return false
+    }
+  }
+}
+
+export function xoaBangKe() {
+  const bk = B.bk
+  if (!bk) return
+  hop(
+    'Xoá bộ hồ sơ thanh toán?',
+    `Bộ “${tenBk(bk)}” sẽ bị ẩn khỏi danh sách. Dữ liệu vẫn giữ trong hệ thống (khôi phục được khi cần).`,
+    [{ nhan: 'Xoá', loai: 'do', xuLy: () => void hide(bk) }, { nhan: 'Huỷ' }],
+  )
+}
+
+async function hide(bk: Statement) {
+  bk.da_xoa = true
+  henLuuBk()
+  if (!(await luuBk())) {
+    delete bk.da_xoa // else the next change would delete it after all
+    return
+  }
+  if (B.bk === bk) dongBangKe()
+}

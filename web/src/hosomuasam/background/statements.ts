@@ -1,0 +1,13 @@
+// The payment statements, and the way from a package to one.
+import { redraw } from '#components/screens'
+import { parts } from '#hosomuasam/editor/parts'
+import { on } from '#hosomuasam/events'
+import { panes } from '#hosomuasam/page'
+import { veCanhDinhKy } from '#hosomuasam/statements/from-package'
+import { xemBangKe } from '#hosomuasam/statements/list'
+import { veBangKe } from '#hosomuasam/statements/view'
+
+panes.bangke = veBangKe
+parts.veCanhDinhKy = veCanhDinhKy
+on('click', '#btnBangKe', xemBangKe)
+redraw()
