@@ -1,6 +1,7 @@
 // The AI reads invoices and receipts into lines of the open statement; the files are kept with it.
 import { reasonOf } from '#components/dialog'
 import { toast } from '#hosomuasam/messages'
+import { laPdfHoacAnh, tenKho } from '#hosomuasam/quotations/files'
 import type { StatementLine, Voucher } from '#records/payment-statements'
 import { askAi, fileForAi, jsonOf } from '#utils/ai-gateway'
 import { uploadFile } from '#utils/attachments'
@@ -15,7 +16,6 @@ const LARGEST = 18 * 1024 * 1024
 /** Files of one request. */
 const TOGETHER = 4
 
-const isPdf = ({ type, name }: File) => type === 'application/pdf' || /\.pdf$/i.test(name)
 const alike = (a: File, b: File | Voucher) =>
   a.name === ('ten' in b ? b.ten : b.name) && a.size === ('co' in b ? b.co : b.size)
 
@@ -62,7 +62,7 @@ async function readAll(files: readonly File[]) {
 export async function docChungTuBk(chosen: readonly File[]) {
   const { bk, bkId: id } = B
   if (!bk) return
-  const taken = chosen.filter((file) => (isPdf(file) || file.type.startsWith('image/')) && file.size <= LARGEST)
+  const taken = chosen.filter((file) => laPdfHoacAnh(file) && file.size <= LARGEST)
   if (!taken.length) return toast('Chỉ nhận PDF / ảnh, tối đa 18 MB mỗi file', 'loi')
   const files = await chuaCo(taken, bk.tep)
   const known = taken.length - files.length
@@ -104,9 +104,6 @@ export async function docChungTuBk(chosen: readonly File[]) {
   )
   if (B.bkId === id && kept.some((line) => tienTe(line) !== 'VND')) await traTyGiaBk(false)
 }
-
-/** As a part of a path in the file store. */
-const tenKho = (name: string) => name.replace(/[\\/#?[\]*\s]+/g, '_').slice(-100)
 
 async function luuTep(id: string, files: readonly File[]) {
   const stored: Voucher[] = []

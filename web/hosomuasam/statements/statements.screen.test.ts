@@ -25,9 +25,7 @@ const payer = { ten: 'Lê Thị An', the4: '4242', tk: '', nh: '' }
 const text = () => document.body.textContent!.replace(/\s+/g, ' ')
 const press = (label: string) =>
   vi.waitFor(() => {
-    const button = [...document.querySelectorAll('button')]
-      .toReversed()
-      .find((one) => one.textContent?.trim() === label)
+    const button = [...document.querySelectorAll('button')].reverse().find((one) => one.textContent?.trim() === label)
     expect(button, label).toBeTruthy()
     button!.click()
   })
