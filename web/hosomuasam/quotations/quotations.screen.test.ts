@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
+import { toastRules } from '#components/toast'
 import { drawNow } from '#components/screens'
 import { goiMoi } from '#hosomuasam/core/package'
 import { luuGoi, S } from '#hosomuasam/page'
@@ -24,6 +25,7 @@ async function begin(more: Partial<Goi> = {}) {
     { as: low },
   )
   publish({ currentUser: { ...low, id: 'an', hoTen: 'An' } })
+  toastRules({}) // other pages, whose tests ran before, show one message at a time
   document.body.innerHTML = '<div id="dialogs"></div><div id="toasts"></div>'
   await moGoi('a')
   return backend
