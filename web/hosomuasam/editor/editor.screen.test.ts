@@ -1,16 +1,19 @@
-import { expect, test, vi } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
 import { luuNhaThau, taiNhaThau } from '#hosomuasam/contractors/book'
 import { chonNhaThauTuBaoGia } from '#hosomuasam/contractors/choice'
 import { goiMoi } from '#hosomuasam/core/package'
-import { luuGoi, S } from '#hosomuasam/page'
+import { luuGoi, openGoi, S } from '#hosomuasam/page'
 import { moGoi } from '#hosomuasam/packages/open-package'
 import type { Goi } from '#records/procurement'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { veGoi } from './editor'
 import { denO } from './go-to'
+
+// What is still to be saved must not meet the records of other tests.
+afterAll(() => openGoi.close())
 
 const low = { uid: 'an', role: 'user', department: 'kh' } as const
 const line = (ten: string, price: number, dg: number | string = '') => ({

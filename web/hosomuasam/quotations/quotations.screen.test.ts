@@ -1,16 +1,19 @@
-import { expect, test, vi } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import { toastRules } from '#components/toast'
 import { drawNow } from '#components/screens'
 import { goiMoi } from '#hosomuasam/core/package'
-import { luuGoi, S } from '#hosomuasam/page'
+import { luuGoi, openGoi, S } from '#hosomuasam/page'
 import { moGoi } from '#hosomuasam/packages/open-package'
 import type { Goi } from '#records/procurement'
 import { publish } from '#utils/modules'
 import { aiSoanLyDo, lyDoHoanTac } from '#hosomuasam/wording/ai-wording'
 import { dinhKemTep, taiTepBaoGia, xoaTep } from './files'
 import { moDocBaoGia } from './read-dialog'
+
+// What is still to be saved must not meet the records of other tests.
+afterAll(() => openGoi.close())
 
 const low = { uid: 'an', role: 'user', department: 'kh' } as const
 

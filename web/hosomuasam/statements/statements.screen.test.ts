@@ -1,11 +1,11 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { printedVoucher } from '#backend/functions/printed-vouchers'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
 import { goiMoi } from '#hosomuasam/core/package'
 import { moGoi } from '#hosomuasam/packages/open-package'
-import { S } from '#hosomuasam/page'
+import { openGoi, S } from '#hosomuasam/page'
 import type { Statement } from '#records/payment-statements'
 import { addDays, today, weekdayNumber } from '#utils/dates'
 import { ref, storage, uploadBytes } from '#utils/files'
@@ -16,8 +16,14 @@ import { dongMoi } from './core/vouchers'
 import { chuyenSangBangKe } from './from-package'
 import { taiDs } from './list'
 import { docChungTuBk } from './read-vouchers'
-import { B, henLuuBk, luuBk, moBangKe, taiDsBk } from './statements'
+import { B, henLuuBk, luuBk, moBangKe, openBk, taiDsBk } from './statements'
 import { veBangKe } from './view'
+
+// What is still to be saved must not meet the records of other tests.
+afterAll(() => {
+  openGoi.close()
+  openBk.close()
+})
 
 const low = { uid: 'an', role: 'user', department: 'kh' } as const
 const owner = { tao_boi: 'an', sua_boi: 'an', _ver: 1 }
