@@ -23,7 +23,11 @@ import { veBangKe } from './view'
 afterAll(() => {
   openGoi.close()
   openBk.close()
+  S.nhanSu = people
 })
+// Else they are read behind the screen, and arrive while another test has its own.
+const people = S.nhanSu
+S.nhanSu = [{ id: 'an', ten: 'Lê Thị An', xh: 'Bà', cds: [] }]
 
 const low = { uid: 'an', role: 'user', department: 'kh' } as const
 const owner = { tao_boi: 'an', sua_boi: 'an', _ver: 1 }
