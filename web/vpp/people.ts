@@ -102,6 +102,9 @@ export function loadPersonnelData(): Promise<boolean> {
   }))
 }
 
+/** The next one reads them again: for tests, which bring their own people. */
+export const forgetPersonnelData = () => void (loading = undefined)
+
 async function read() {
   try {
     const [people, departments, positions] = await Promise.all([

@@ -5,6 +5,7 @@ import { type Person, withBackend } from '#backend/testing'
 import '#components/screens'
 import type { SupplyOrder } from '#records/supplies'
 import { setCurrentUser } from '#utils/current-user'
+import { forgetPersonnelData } from '#vpp/people'
 import { vbXacNhan } from './accept'
 import { isReady, letters, themTep, vbBoDong, vbDonVi, vbNgoai, vbSL, waiting } from './batch'
 import { open } from './tab'
@@ -52,6 +53,7 @@ test('a signed letter moves its order on, once, with the lines that were signed'
     { as: person },
   )
   setCurrentUser('clerk', person)
+  forgetPersonnelData()
   const stored = (id: string) => documents.get<SupplyOrder>(`vpp_orders/${id}`)!
   const read = () =>
     vi.waitFor(() => expect(letters.every(({ trangThai }) => !/^(cho|doc)$/.test(trangThai))).toBe(true))

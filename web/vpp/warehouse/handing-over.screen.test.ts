@@ -7,6 +7,7 @@ import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
 import { loadNotifications, markAllNotificationsRead, notices } from '#vpp/notices/bell'
 import { notifyGoodsArrived } from '#vpp/notices/queue'
 import { userPermissions } from '#vpp/page'
+import { forgetPersonnelData } from '#vpp/people'
 import { confirmReceive, loadReceiveOrders } from '#vpp/receipt/tab'
 import { issueOrder, issueSelected, recallIssuedOrder } from './issue'
 import { chosen, issued, reloadWarehouse, waiting } from './lists'
@@ -50,6 +51,7 @@ test('goods are handed out once: after a recall, beside a colleague, and after t
     { as: person },
   )
   setCurrentUser('an', person)
+  forgetPersonnelData()
   userPermissions.isWarehouse = true
   onTestFinished(() => {
     userPermissions.isWarehouse = false
