@@ -1,0 +1,140 @@
+// What is placed on pages: where it lies, how it turns with its page, how it is drawn.
+// All measures are points of the page as it is displayed: the origin is its upper left corner, y goes down.
+
+interface Box {
+  x: number
+  y: number
+  w: number
+  h: number
+}
+export interface Chu {
+  loai: 'chu'
+  x: number
+  y: number
+  co: number
+  mau: string
+  dam: boolean
+  noi: string
+  /** Degrees clockwise about the upper left corner. */
+  goc?: number
+}
+export interface Anh extends Box {
+  loai: 'anh'
+  /** PNG as a data address. */
+  src: string
+  goc?: number
+}
+export interface Ve {
+  loai: 've'
+  diem: [x: number, y: number][]
+  mau: string
+  day: number
+}
+/** White-out, highlight, frame; only the frame shows its colour and width. */
+export interface Hop extends Box {
+  loai: 'che' | 'to' | 'khung'
+  mau: string
+  day: number
+}
+export type ChuThich = Chu | Anh | Ve | Hop
+
+export const MAU_TO_SANG = '#facc15'
+export const DO_MO_TO_SANG = 0.38
+/** Where a line's baseline lies, from 0, and how far the lines are apart, in sizes of the text. */
+export const dongChu = (line: number) => 0.9 + 1.18 * line
+
+export const banSaoChuThich = (one: ChuThich): ChuThich =>
+  one.loai === 've' ? { ...one, diem: one.diem.map(([x, y]) => [x, y]) } : { ...one }
+
+/** The point so far from the corner of a turned text or picture. */
+export function diemXoay({ x, y, goc = 0 }: Pick<Chu, 'x' | 'y' | 'goc'>, dx: number, dy: number): [number, number] {
+  const angle = (goc * Math.PI) / 180
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  return [x + dx * cos - dy * sin, y + dx * sin + dy * cos]
+}
+
+/** A quarter turn of the page, whose frame was `rong` by `cao` before: everything stays on the same spot of the paper. */
+export function xoayChuThich({ chu }: { chu: ChuThich[] }, phai: boolean, rong: number, cao: number) {
+  const turned = ([x, y]: [number, number]): [number, number] => (phai ? [cao - y, x] : [y, rong - x])
+  for (const one of chu)
+    if (one.loai === 've') one.diem = one.diem.map(turned)
+    else if (one.loai === 'chu' || one.loai === 'anh') {
+      ;[one.x, one.y] = turned([one.x, one.y])
+      one.goc = ((one.goc ?? 0) + (phai ? 90 : 270)) % 360
+    } else {
+      const [a, b] = [turned([one.x, one.y]), turned([one.x + one.w, one.y + one.h])]
+      ;[one.x, one.y] = [Math.min(a[0], b[0]), Math.min(a[1], b[1])]
+      ;[one.w, one.h] = [Math.abs(a[0] - b[0]), Math.abs(a[1] - b[1])]
+    }
+}
+
+/** Moves it from where it was when the gesture began. */
+export function doiCho(one: ChuThich, from: ChuThich, dx: number, dy: number) {
+  if (one.loai === 've') one.diem = (from as Ve).diem.map(([x, y]) => [x + dx, y + dy])
+  else {
+    one.x = (from as Box).x + dx
+    one.y = (from as Box).y + dy
+  }
+}
+
+const LEAST = 6
+
+export function doiCo(one: Anh | Hop, from: Anh | Hop, dx: number, dy: number) {
+  // A turned picture grows along its own sides.
+  const angle = (-(('goc' in from && from.goc) || 0) * Math.PI) / 180
+  const [across, down] = [dx * Math.cos(angle) - dy * Math.sin(angle), dx * Math.sin(angle) + dy * Math.cos(angle)]
+  one.w = Math.max(LEAST, from.w + across)
+  one.h = one.loai === 'anh' ? (one.w * from.h) / from.w : Math.max(LEAST, from.h + down)
+}
+
+/** The paper behind a photographed signature becomes transparent, the ink stays. */
+export function boNenTrang(pixels: Uint8ClampedArray) {
+  for (let at = 0; at < pixels.length; at += 4) {
+    const darkest = Math.min(pixels[at]!, pixels[at + 1]!, pixels[at + 2]!)
+    if (darkest > 215) pixels[at + 3] = 0
+    else if (darkest > 170) pixels[at + 3] = Math.round((pixels[at + 3]! * (215 - darkest)) / 45)
+  }
+}
+
+/** Draws them on a canvas at a scale; `picture` answers what has been decoded. */
+export function veLenKhung(
+  context: CanvasRenderingContext2D,
+  all: readonly ChuThich[],
+  k: number,
+  picture: (src: string) => CanvasImageSource | undefined,
+) {
+  for (const one of all) {
+    context.save()
+    if (one.loai === 've') {
+      context.strokeStyle = one.mau
+      context.lineWidth = one.day * k
+      context.lineCap = context.lineJoin = 'round'
+      context.beginPath()
+      for (const [x, y] of one.diem) context.lineTo(x * k, y * k)
+      context.stroke()
+    } else if (one.loai === 'chu' || one.loai === 'anh') {
+      context.translate(one.x * k, one.y * k)
+      context.rotate(((one.goc ?? 0) * Math.PI) / 180)
+      if (one.loai === 'anh') {
+        const decoded = picture(one.src)
+        if (decoded) context.drawImage(decoded, 0, 0, one.w * k, one.h * k)
+      } else {
+        context.fillStyle = one.mau
+        context.font = `${one.dam ? 'bold ' : ''}${one.co * k}px "Times New Roman", Times, serif`
+        for (const [at, line] of one.noi.split('\n').entries()) context.fillText(line, 0, one.co * k * dongChu(at))
+      }
+    } else {
+      const place = [one.x * k, one.y * k, one.w * k, one.h * k] as const
+      if (one.loai === 'khung') {
+        context.strokeStyle = one.mau
+        context.lineWidth = one.day * k
+        context.strokeRect(...place)
+      } else {
+        context.globalAlpha = one.loai === 'to' ? DO_MO_TO_SANG : 1
+        context.fillStyle = one.loai === 'to' ? MAU_TO_SANG : '#fff'
+        context.fillRect(...place)
+      }
+    }
+    context.restore()
+  }
+}

@@ -1,0 +1,46 @@
+import { readFile } from 'node:fs/promises'
+import { expect, test } from 'vitest'
+import { fontSource, openPdf, savePdf } from '#utils/pdf'
+import type { TextPiece } from '#utils/pdf-text'
+import { xoayChuThich } from './core/annotations'
+import { taoPdf } from './save'
+import { T, type Trang } from './state'
+
+test('text typed on a turned page is written upright on the same spot, with composed letters', async () => {
+  fontSource.read = (address) => readFile(`web/public${address}`)
+  const { degrees, PDFDocument } = await import('pdf-lib')
+  const source = await PDFDocument.create()
+  source.addPage([600, 800])
+  source.addPage([600, 800]).setRotation(degrees(90))
+  const bytes = await savePdf(source)
+  const js = await openPdf(bytes)
+  T.nguon = [{ ten: 'a.pdf', bytes, js, trang: [await js.getPage(1), await js.getPage(2)] }]
+  const noi = 'Đã ký'.normalize('NFD')
+  const text = () => ({ loai: 'chu' as const, x: 50, y: 100, co: 20, mau: '#ff0000', dam: true, noi: `\n${noi}` })
+  const page = (so: number, xoay: number): Trang => ({ id: so, nguon: 0, so, xoay, chu: [text()], chon: false })
+  const turnedLater = page(0, 0)
+  xoayChuThich(turnedLater, true, 600, 800)
+  turnedLater.xoay = 90
+  const made = await openPdf(await taoPdf([page(0, 0), page(0, 90), page(1, 0), page(1, 270), turnedLater]))
+
+  const seen = []
+  for (let number = 1; number <= made.numPages; number++) {
+    const one = await made.getPage(number)
+    const view = one.getViewport({ scale: 1 })
+    const { items } = await one.getTextContent()
+    const words = items as TextPiece[]
+    const [a = 0, b = 0, , , x = 0, y = 0] = words[0]!.transform!
+    const [from, to] = [view.convertToViewportPoint(x, y), view.convertToViewportPoint(x + a, y + b)]
+    const angle = Math.round((Math.atan2(to[1]! - from[1]!, to[0]! - from[0]!) * 180) / Math.PI)
+    seen.push([words.map(({ str }) => str).join(''), view.rotation, angle, ...from.map(Math.round)])
+  }
+  const composed = noi.normalize('NFC')
+  const baseline = Math.round(100 + 20 * (0.9 + 1.18))
+  expect(seen).toEqual([
+    [composed, 0, 0, 50, baseline],
+    [composed, 90, 0, 50, baseline],
+    [composed, 90, 0, 50, baseline],
+    [composed, 0, 0, 50, baseline],
+    [composed, 90, 90, 800 - baseline, 50],
+  ])
+})

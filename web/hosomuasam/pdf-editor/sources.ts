@@ -1,0 +1,109 @@
+// Files that are opened become pages; so do photos and blank sheets.
+import { toast } from '#hosomuasam/messages'
+import { editPdf, openPdf, savePdf } from '#utils/pdf'
+import { chup, idMoi, T } from './state'
+
+/** PDF library and renderer; said in the person's words when one of them cannot be fetched. */
+export async function taiThuVien() {
+  try {
+    await Promise.all([import('pdf-lib'), import('pdfjs-dist/legacy/build/pdf.mjs')])
+  } catch (cause) {
+    throw new Error('không tải được thư viện PDF — kiểm tra mạng', { cause })
+  }
+}
+
+async function themNguon(ten: string, bytes: Uint8Array) {
+  const js = await openPdf(bytes)
+  const trang = await Promise.all(Array.from({ length: js.numPages }, (_, at) => js.getPage(at + 1)))
+  T.nguon.push({ ten, bytes, js, trang })
+  return T.nguon.length - 1
+}
+
+/** A picture as PNG at its own size; `change` may work on its points. */
+export async function thanhPng(picture: Blob, change?: (pixels: Uint8ClampedArray) => void) {
+  const address = URL.createObjectURL(picture)
+  try {
+    const image = new Image()
+    image.src = address
+    await image.decode()
+    const canvas = document.createElement('canvas')
+    canvas.width = image.naturalWidth
+    canvas.height = image.naturalHeight
+    const context = canvas.getContext('2d')!
+    context.drawImage(image, 0, 0)
+    if (change) {
+      const points = context.getImageData(0, 0, canvas.width, canvas.height)
+      change(points.data)
+      context.putImageData(points, 0, 0)
+    }
+    return { src: canvas.toDataURL('image/png'), rong: canvas.width, cao: canvas.height }
+  } finally {
+    URL.revokeObjectURL(address)
+  }
+}
+
+const EDGE = 48
+
+/** One A4 page that lies as the picture does. */
+export async function anhThanhPdf(picture: Blob) {
+  const { PDFDocument } = await import('pdf-lib')
+  const { src, rong, cao } = await thanhPng(picture)
+  const pdf = await PDFDocument.create()
+  const [width, height] = rong > cao ? [842, 595] : [595, 842]
+  const scale = Math.min((width - EDGE) / rong, (height - EDGE) / cao, 1)
+  const [w, h] = [rong * scale, cao * scale]
+  pdf
+    .addPage([width, height])
+    .drawImage(await pdf.embedPng(src), { x: (width - w) / 2, y: (height - h) / 2, width: w, height: h })
+  return savePdf(pdf)
+}
+
+export async function trangTrang() {
+  const { PDFDocument } = await import('pdf-lib')
+  const pdf = await PDFDocument.create()
+  pdf.addPage([595.28, 841.89])
+  return themNguon('Trang trắng', await savePdf(pdf))
+}
+
+const isPdf = ({ type, name }: File) => type.endsWith('pdf') || /\.pdf$/i.test(name)
+
+async function bytesOf(file: File) {
+  if (!isPdf(file)) return anhThanhPdf(file)
+  const { PDFDocument } = await import('pdf-lib')
+  const bytes = new Uint8Array(await file.arrayBuffer())
+  try {
+    await PDFDocument.load(bytes, { updateMetadata: false })
+    return bytes
+  } catch (error) {
+    if (!/encrypt/i.test(String(error))) throw error
+    // Copied, its pages would be empty: they go on as pictures.
+    const readable = await savePdf(await editPdf(bytes))
+    toast(`"${file.name}" có khoá bảo vệ — vẫn mở, nhưng file lưu ra có thể không đúng`, 'vang')
+    return readable
+  }
+}
+
+/** Whoever calls it draws the editor anew. */
+export async function themFile(files: readonly File[]) {
+  const { nen } = T
+  let first = true
+  for (const file of files) {
+    if (!isPdf(file) && !file.type.startsWith('image/')) {
+      toast(`Bỏ qua "${file.name}" — chỉ nhận PDF hoặc ảnh`, 'loi')
+      continue
+    }
+    try {
+      const nguon = await themNguon(file.name, await bytesOf(file))
+      if (T.nen !== nen) return void T.nguon.pop()?.js.destroy() // closed meanwhile
+      if (first) chup()
+      first = false
+      for (const so of T.nguon[nguon]!.trang.keys())
+        T.trang.push({ id: idMoi(), nguon, so, xoay: 0, chu: [], chon: false })
+      if (nguon === 0 || T.tenRa === 'tai-lieu') T.tenRa = file.name.replace(/\.[^.]*$/, '') || 'tai-lieu'
+    } catch (error) {
+      console.error(error)
+      const why = /password/i.test(String(error)) ? 'file đặt mật khẩu mở' : (error as Error).message
+      toast(`Không mở được "${file.name}": ${why}`, 'loi')
+    }
+  }
+}
