@@ -124,7 +124,7 @@ function order(a: any, b: any) {
 }
 
 /** A partner's query holds one equality and nothing else, so that it needs no index; the rest is done here. */
-function narrowed(docs: Doc[], options: DocsQuery): Doc[] {
+export function narrowed(docs: Doc[], options: DocsQuery): Doc[] {
   const { where: conditions = [], orderBy: by, orderDir } = options
   const kept = docs.filter((one) => conditions.every(([field, operator, value]) => holds(one[field], operator, value)))
   const way = orderDir === 'asc' ? 1 : -1

@@ -26,10 +26,15 @@ async function callables(region: string) {
 }
 
 /** Long imports go on at the server: a page that gave up earlier would call them failed. */
-const timeout = 540_000
+const LONGEST = 540_000
 
 /** Calls a callable function and gives its answer; a refusal is an error with its `code` and `details`. */
-export async function callFunction<Answer>(name: string, data?: unknown, region: string = callableRegion) {
+export async function callFunction<Answer>(
+  name: string,
+  data?: unknown,
+  region: string = callableRegion,
+  timeout = LONGEST,
+) {
   const { service, httpsCallable } = await callables(region)
   try {
     return (await httpsCallable<unknown, Answer>(service, name, { timeout })(data)).data

@@ -1,0 +1,84 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { loadBackEnd } from '#legacy/data/back-end'
+import { auth } from '#utils/backend'
+import { Auth } from './auth'
+
+const seen: string[] = []
+beforeAll(async () => {
+  await loadBackEnd()
+  await withBackend({}, { as: null })
+  await Auth.init()
+  Auth.onAuthStateChange((event, data) => void seen.push(`${event} ${data?.profile?.username ?? ''}`.trim()))
+  return () => Auth.stop()
+})
+
+const person = { role: 'user', status: 'active', hoTen: 'Lan' }
+async function company() {
+  const backend = await withBackend(
+    {
+      'categoryPersonnel/lan': { ...person, username: 'lan' },
+      'categoryPersonnel/gone': { ...person, username: 'gone', disabled: true },
+      'user_sessions/lan': { sessionToken: 'kept' },
+    },
+    { as: null },
+  )
+  for (const uid of ['lan', 'gone', 'stranger'])
+    await backend.identity.createUser({ uid, email: `${uid}@dorvan.example`, password: 'pass <1>' })
+  seen.length = 0
+  return backend
+}
+
+test('a name in capitals signs in; the session is noted beside its token, and ends with the sign-out', async () => {
+  const { documents } = await company()
+  expect(await Auth.login(' LAN ', 'pass <1>')).toMatchObject({ success: true, profile: { uid: 'lan', hoTen: 'Lan' } })
+  expect(documents.get('user_sessions/lan')).toMatchObject({ sessionToken: 'kept', username: 'lan', status: 'online' })
+  expect(documents.get('categoryPersonnel/lan')).toMatchObject({ lastLogin: expect.any(Date) })
+  await vi.waitFor(() => expect(seen).toEqual(['login lan']))
+
+  expect([Auth.isSessionValid(), localStorage.length]).toEqual([true, 0])
+  vi.setSystemTime(Date.now() + 11 * 3_600_000)
+  Auth.extendSession()
+  vi.setSystemTime(Date.now() + 11 * 3_600_000)
+  expect(Auth.isSessionValid()).toBe(true)
+  vi.useRealTimers()
+
+  expect(await Auth.logout()).toBe(true)
+  expect(documents.get('user_sessions/lan')).toMatchObject({ sessionToken: 'kept', status: 'offline' })
+  expect([Auth.isAuthenticated(), Auth.userProfile, Auth.isSessionValid(), auth.currentUser]).toEqual([
+    false,
+    null,
+    false,
+    null,
+  ])
+  Auth.extendSession()
+  expect(sessionStorage.getItem('legacySession')).toBe(null)
+})
+
+test('who is remembered is known in a new tab, too', async () => {
+  await company()
+  await Auth.login('lan@dorvan.example', 'pass <1>', true)
+  sessionStorage.clear()
+  expect(Auth.isSessionValid()).toBe(true)
+  await Auth.logout()
+})
+
+test.each([
+  ['', 'x', 'Vui lòng nhập đầy đủ thông tin'],
+  ['lan', 'wrong one', 'Sai tên đăng nhập hoặc mật khẩu'],
+  ['stranger', 'pass <1>', 'Tài khoản không có quyền truy cập hệ thống'],
+  ['gone', 'pass <1>', 'Tài khoản đã bị vô hiệu hóa'],
+])('%s does not get in', async (username, password, error) => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  await company()
+  expect(await Auth.login(username, password)).toEqual({ success: false, error })
+  expect([Auth.isAuthenticated(), auth.currentUser]).toEqual([false, null])
+})
+
+test('a sign-in that the browser kept ends when the person was shut out meanwhile', async () => {
+  const { signInWithEmailAndPassword } = await loadBackEnd()
+  await company()
+  await signInWithEmailAndPassword(auth, 'gone@dorvan.example', 'pass <1>')
+  await vi.waitFor(() => expect(seen).toEqual(['login gone', 'logout']))
+  expect(Auth.isAuthenticated()).toBe(false)
+})
