@@ -1,0 +1,21 @@
+// The back end's client as the modules of this page use it: documents, sign-in, server functions.
+import '#utils/read-only-guard'
+import { Config } from '#utils/config'
+import { callFunction } from '#utils/functions'
+
+export { onAuthStateChanged, signInWithEmailAndPassword, type User } from 'firebase/auth'
+export { auth } from '#utils/backend'
+export * from '#utils/db'
+
+export const functions = {
+  region: Config.API.region,
+  /** Fails with the bare code of the refusal, such as `unavailable`. */
+  async call(name: string, data: unknown, timeout: number): Promise<unknown> {
+    try {
+      return await callFunction(name, data, functions.region || undefined, timeout)
+    } catch (error) {
+      const { code } = error as { code?: unknown }
+      throw typeof code === 'string' ? Object.assign(error as Error, { code: code.replace(/^functions\//, '') }) : error
+    }
+  },
+}
