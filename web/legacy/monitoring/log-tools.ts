@@ -29,7 +29,7 @@ export const csvOf = (lines: readonly (readonly unknown[])[]) =>
   lines.map((line) => line.map(csvCell).join(',')).join('\n')
 
 const SECRETS =
-  /([?&#;][\w.%-]*(?:token|key|auth|authorization|secret|password|pwd|signature|sig|credential|jwt)=)[^&#;\s"'<>()]+/gi
+  /([?&#;][\w.%-]*(?:token|key|auth|authorization|secret|password|pwd|signature|sig|credential|jwt|sid|sessionid)=)[^&#;\s"'<>()]+/gi
 
 /** Whoever reads a log must not get in with an address from it: values of keys and tokens in its query are masked. */
 export const withoutSecrets = (text: string) => text.replace(SECRETS, '$1***')
