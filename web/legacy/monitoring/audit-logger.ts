@@ -2,7 +2,8 @@
 import { auth } from '#utils/backend'
 import { newCode } from '#utils/codes'
 import { db, doc, serverTimestamp, writeBatch } from '#utils/db'
-import { countBy, csvOf, keepNewest, addToStored, pageAddress, session, storedList } from './log-tools'
+import { modules } from '#utils/modules'
+import { countBy, csvOf, keepNewest, addToStored, pageAddress, storedList } from './log-tools'
 
 /** What stands before the first dot is the base type; "security." marks what concerns security. */
 const LOG_TYPES = {
@@ -84,7 +85,7 @@ function log(
 ): AuditEntry | null {
   if (!CONFIG.enabled) return null
   const now = new Date()
-  const deviceId = session()?.deviceId
+  const deviceId = modules.SessionManager?.deviceId
   const entry: AuditEntry = {
     id: newCode('log_'),
     type,

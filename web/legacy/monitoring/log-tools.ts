@@ -1,6 +1,5 @@
 // What the logs of this page share: lists on the device, counts, CSV, addresses without their secrets.
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { modules } from '#utils/modules'
 import { csvCell } from '#utils/text'
 
 /** What cannot be read is an empty list: the next entry begins it anew. */
@@ -35,8 +34,3 @@ const SECRETS =
 export const withoutSecrets = (text: string) => text.replace(SECRETS, '$1***')
 
 export const pageAddress = () => withoutSecrets(location.href)
-
-/** The session of whoever is signed in; the device has an id without one, too. */
-export const session = () =>
-  (modules as { SessionManager?: { deviceId: string; getSecurityInfo: () => { sessionId: string } | null } })
-    .SessionManager

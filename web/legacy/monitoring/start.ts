@@ -4,12 +4,11 @@ import { CacheManager } from '#legacy/loading/cache-manager'
 import { LazyLoad } from '#legacy/loading/lazy-load'
 import { Skeleton } from '#legacy/loading/skeleton'
 import { auth } from '#utils/backend'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { Analytics } from './analytics'
 import { AuditLogger } from './audit-logger'
 import { ErrorTracker } from './error-tracker'
 import { HealthCheck } from './health-check'
-import { session } from './log-tools'
 import { PerformanceMonitor } from './performance'
 
 const SYNC_EVERY = 60_000
@@ -37,7 +36,7 @@ export function startMonitoring() {
 
   onAuthStateChanged(auth, (user) => {
     const uid = user?.uid ?? null
-    const sessionId = session()?.getSecurityInfo()?.sessionId ?? null
+    const sessionId = modules.SessionManager?.getSecurityInfo()?.sessionId ?? null
     ErrorTracker.setUser(uid, sessionId)
     AuditLogger.setUser(uid, sessionId)
     Analytics.setUser(uid)
