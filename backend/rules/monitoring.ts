@@ -14,6 +14,6 @@ export const rules: Rules = {
       (!ask.doc || changed(ask).every((field) => field === 'syncedAt')),
     auditorsToo: true,
   },
-  // Read to learn whether the database answers.
-  _health: { read: (ask) => !!staff(ask) || !!partnerOf(ask), write: () => false },
+  // One document is read to learn whether the database answers; it need not be there.
+  _health: { read: (ask) => ask.id === 'check' && (!!staff(ask) || !!partnerOf(ask)), write: () => false },
 }
