@@ -4,6 +4,7 @@ import { basename, resolve } from 'node:path'
 import purgeCSSPlugin from '@fullhuman/postcss-purgecss'
 import { defineConfig } from 'vite'
 import { buildStamp } from './tools/build-stamp.ts'
+import { everyPage } from './tools/every-page.ts'
 import { faceModels } from './tools/face-models.ts'
 import { pageList, pageNames } from './tools/page-list.ts'
 import { serviceWorkers } from './tools/service-workers.ts'
@@ -107,5 +108,5 @@ export default defineConfig(({ command }) => ({
       ],
     },
   },
-  plugins: [buildStamp(), pageList(), faceModels(), wordTemplates(), serviceWorkers()],
+  plugins: [buildStamp(), pageList(), everyPage(), faceModels(), wordTemplates(), serviceWorkers()],
 }))

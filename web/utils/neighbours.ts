@@ -19,5 +19,10 @@ declare module './modules' {
     restoreDocStatusAndRefreshBanner: (id: string) => unknown
     /** Fills `revisionHistory` in the tab of the cases. */
     loadRevisionHistory: () => unknown
+
+    // ---- the assistant
+
+    /** Gives the charts in an answer their tooltips; may run again on the same element. */
+    HoiAIBieuDo: { gan: (root?: ParentNode) => void }
   }
 }

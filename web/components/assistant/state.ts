@@ -74,6 +74,27 @@ export const panel = {
   veTam: () => {},
 }
 
+/**
+ * One operation on the conversation at a time. What `run` gives is appended, a failure as an error in its own words or
+ * these. It is dropped when another person sits here meanwhile.
+ */
+export async function converse(run: () => Promise<Entry | undefined>, failure: string) {
+  if (st.dang) return
+  const { quyen } = st
+  st.dang = true
+  panel.veDs()
+  const entry = await run().catch((error: unknown): Entry => ({
+    vai: 'assistant',
+    noi: (error as Error).message || failure,
+    loi: true,
+  }))
+  if (st.quyen !== quyen) return
+  if (entry) st.ds.push(entry)
+  st.dang = false
+  luu()
+  panel.veDs()
+}
+
 // The conversation follows the person from page to page in this tab.
 
 export const KHOA = 'hoiai_hoithoai_v1'

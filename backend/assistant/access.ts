@@ -1,0 +1,110 @@
+// Who may use the assistant, and whose figures he gets: by position, as the administrator has chosen, else by its name.
+import type { Backend, Caller } from '#backend/services'
+import { FunctionError, type Call } from '#backend/functions/registry'
+import { type Asker, isAdmin, mayWrite, opens, positionOf, staff } from '#backend/rules/people'
+import { ASSISTANT_RIGHTS, type AssistantRights } from './records'
+import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
+import { COL, type ManagerMap } from '#records/garden'
+import type { Personnel } from '#records/personnel'
+import type { Unit } from '#records/units'
+import { ownTeams } from '#sanluong/core/rights'
+import { DATA_GROUPS, type DataGroup, type Level } from '#utils/assistant/protocol'
+import { fold } from '#utils/text'
+
+/** The person who asks. */
+export interface Asking {
+  uid: string
+  backend: Backend
+  ask: Asker
+  person: Personnel
+  ten: string
+  chucVu: string
+  level: Exclude<Level, ''>
+  groups: DataGroup[]
+  admin: boolean
+  /** Not an auditor. */
+  writes: boolean
+  phong: string
+  tenPhong: string
+  /** Codes of the teams in the person's charge. */
+  teams: string[]
+  /** Everything, or his own teams and factory. */
+  seesTeam: (team: string) => boolean
+  seesFactory: (factory: string) => boolean
+}
+
+/** Until somebody has chosen: the board sees the company, who leads a department or a team his own unit. */
+export function levelByName(name: string): Level {
+  const key = fold(name)
+  if (/^((pho )?(tong )?giam doc|(pho )?chu tich|thanh vien hoi dong)/.test(key)) return 'congty'
+  return /^(truong phong|chanh van phong|doi truong|quan doc|truong ban|truong tram)/.test(key) ? 'donvi' : ''
+}
+
+export const nameOfPosition = ({ name, tenChucVu }: Position) => name || tenChucVu || ''
+
+/** Every position that somebody holds. */
+export const positionsHeld = (person: Personnel) => [
+  ...new Set([positionOf(person), ...(person.assignments ?? []).map(({ positionId }) => positionId)].filter(Boolean)),
+]
+
+export function levelOf({ documents }: Backend, position: string): Level {
+  const chosen = documents.get<AssistantRights>(ASSISTANT_RIGHTS)
+  if (chosen) return chosen.chucVu[position] ?? ''
+  const found = documents.get<Position>(`${POSITIONS}/${position}`)
+  return found ? levelByName(nameOfPosition(found)) : ''
+}
+
+const applicationsOf: Record<DataGroup, string> = {
+  vuon: 'sanluong',
+  nhamay: 'sanxuat',
+  chatluong: 'chatluong',
+  nhansu: 'nhansu',
+  nhienlieu: 'nhienlieu',
+}
+
+/** Null: the assistant is not for this person. */
+export function asking({ caller, backend }: { caller: Caller; backend: Backend }): Asking | null {
+  const { documents } = backend
+  const ask: Asker = { caller, get: (path) => documents.get(path) }
+  const person = staff(ask)
+  if (!person) return null
+  const admin = isAdmin(ask)
+  const held = positionsHeld(person).map((id) => levelOf(backend, id!))
+  const level = admin || held.includes('congty') ? 'congty' : held.includes('donvi') ? 'donvi' : ''
+  if (!level) return null
+
+  const phong = person.department ?? ''
+  const department = phong ? documents.get<Department>(`${DEPARTMENTS}/${phong}`) : null
+  const tenPhong = department?.name || department?.tenPhongBan || ''
+  const units = documents.list<Unit>(COL.doi).map(({ id, data }) => ({ code: data.idphongban || id, ...data }))
+  const managed = documents.get<ManagerMap>(`${COL.config}/doi_managers`)?.map?.[caller.uid] ?? []
+  const named = units.filter(({ ten_doi }) => ten_doi && ten_doi === tenPhong).map(({ code }) => code)
+  const teams = [...new Set([...managed, ...ownTeams(person), ...named])]
+  const factory = person.factory || department?.factory
+  const main = documents.get<Position>(`${POSITIONS}/${positionOf(person)}`)
+  return {
+    uid: caller.uid,
+    backend,
+    ask,
+    person,
+    ten: person.hoTen || person.name || caller.email || '',
+    chucVu: main ? nameOfPosition(main) : '',
+    level,
+    groups: (Object.keys(DATA_GROUPS) as DataGroup[]).filter((group) => opens(ask, applicationsOf[group])),
+    admin,
+    writes: mayWrite(ask),
+    phong,
+    tenPhong,
+    teams,
+    // Offices serve the whole company; teams and factories look at themselves.
+    seesTeam: (team) => level === 'congty' || (teams.length ? teams.includes(team) : !factory),
+    seesFactory: (one) => level === 'congty' || (factory ? one === factory : !teams.length),
+  }
+}
+
+/** The same, with a refusal. */
+export function askingOrRefused(call: Call): Asking {
+  const found = asking(call)
+  if (!found) throw new FunctionError('PERMISSION_DENIED', 'Trợ lý AI chưa mở cho chức vụ của anh/chị.')
+  return found
+}

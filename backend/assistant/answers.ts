@@ -1,0 +1,281 @@
+// Answers: the model chooses what to look up, the tools look it up, and the figures are put into words here.
+import { AiError, askAi, scriptAnswers } from '#backend/outside/ai'
+import { FunctionError } from '#backend/functions/registry'
+import { newId } from '#backend/documents/admin'
+import { ASSISTANT_LOG, ASSISTANT_TERMS, type LoggedQuestion, type StoredTerm } from './records'
+import { factories } from '#records/factories'
+import { type Answer, block, type ListExport, type SentFile, type StreamRecord } from '#utils/assistant/protocol'
+import { isDay, thisMonth, today } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
+import { fold, foldWords } from '#utils/text'
+import type { Asking } from './access'
+import { periodIn } from './period'
+import { BUDGET, DAILY, PRICE } from './settings'
+import { type Found, type Params, teamsOf, tools, toolsFor } from './tools'
+
+export interface Asked {
+  question: string
+  app: string
+  files: SentFile[]
+  place: string
+}
+
+/** What the model answers: a tool with its parameters, or words of its own, or what it lacks. */
+interface Plan {
+  congCu?: string
+  thamSo?: Params
+  traLoi?: string
+  can?: string
+}
+
+const ROWS = 12
+const mimeTypes: Record<string, string> = {
+  pdf: 'application/pdf',
+  png: 'image/png',
+  webp: 'image/webp',
+  gif: 'image/gif',
+  txt: 'text/plain',
+  csv: 'text/plain',
+}
+
+// ---- the person's questions so far
+
+const ofDay = (uid: string): [string, '==', unknown][] => [
+  ['uid', '==', uid],
+  ['ngay', '==', today()],
+]
+export const questionsLeft = ({ backend, uid }: Pick<Asking, 'backend' | 'uid'>) =>
+  Math.max(0, DAILY - backend.documents.count(ASSISTANT_LOG, { where: ofDay(uid) }))
+
+export function spentIn({ backend }: Pick<Asking, 'backend'>, month = thisMonth()) {
+  const log = backend.documents.list<LoggedQuestion>(ASSISTANT_LOG, {
+    where: [
+      ['ngay', '>=', `${month}-01`],
+      ['ngay', '<=', `${month}-31`],
+    ],
+  })
+  return { cau: log.length, vnd: log.reduce((total, { data }) => total + data.vnd, 0) }
+}
+
+// ---- what the model is told
+
+function instructions(who: Asking) {
+  const terms = who.backend.documents.list<StoredTerm>(ASSISTANT_TERMS).map(({ data }) => data)
+  return `Bạn là trợ lý số liệu của một công ty cao su. Hôm nay là ${today()}. Người hỏi: ${who.ten}, ${who.chucVu}.
+Trả về MỘT đối tượng JSON: {"congCu": tên công cụ, "thamSo": {"tu": "YYYY-MM-DD", "den": "YYYY-MM-DD", "doi": tên đội, "nhaMay": mã nhà máy}}.
+Chỉ điền tham số mà câu hỏi nêu. Khi câu hỏi không cần số liệu của công ty: {"traLoi": câu trả lời ngắn}.
+Khi không công cụ nào trả lời được: {"can": dữ liệu còn thiếu}. Không bao giờ tự nghĩ ra số liệu.
+Công cụ:
+${toolsFor(who)
+  .map(([name, { about }]) => `- ${name}: ${about}`)
+  .join('\n')}
+Đội: ${teamsOf(who)
+    .map(({ name }) => name)
+    .join(', ')}. Nhà máy: ${Object.entries(factories)
+    .map(([code, { name }]) => `${code} (${name})`)
+    .join(', ')}.
+Từ điển của công ty:
+${terms.map(({ tu, giaiThich }) => `- ${tu}: ${giaiThich}`).join('\n')}`
+}
+
+/** Which words lead to which tool while no hosted model is set. The first that fits is taken. */
+const words: [RegExp, string][] = [
+  [/viec (can|phai) (xu ly|lam)|viec gi|du lieu sai/, 'viec'],
+  [/nhien lieu|\bvi dau\b|\blit\b|xang|\bdau\b/, 'nhien_lieu'],
+  [/kiem nghiem|chat luong|chi tieu|phieu kn/, 'kiem_nghiem'],
+  [/thanh pham|nha may|\blo\b.*\bhang\b|\b(a1|a2|a3|a4)\b/, 'lo_thanh_pham'],
+  [/nhan su|bao nhieu nguoi|bao nhieu nhan vien|nhan vien/, 'nhan_su'],
+  [/san luong|\bmu\b|quy kho|san xuat|\bdoi\b/, 'san_luong'],
+]
+
+scriptAnswers('hoiai', ({ system = '', text = '' }) => {
+  const question = fold(text)
+  const known = (name: string) => system.includes(`\n- ${name}: `)
+  const congCu = words.find(([pattern, name]) => pattern.test(question) && known(name))?.[1]
+  if (!congCu) return JSON.stringify({ can: 'Chưa có nguồn số liệu cho câu hỏi này' } satisfies Plan)
+  const [, listed = ''] = /\nĐội: ([^.]*)\./.exec(system) ?? []
+  const hay = ` ${foldWords(text)} `
+  const doi = listed.split(', ').find((name) => name && hay.includes(` ${foldWords(name)} `))
+  const nhaMay = Object.keys(factories).find((code) => hay.includes(` ${code.toLowerCase()} `))
+  return JSON.stringify({ congCu, thamSo: { ...periodIn(text), ...(doi && { doi }), ...(nhaMay && { nhaMay }) } })
+})
+
+async function planFor(who: Asking, { question, files }: Asked, signal?: AbortSignal) {
+  const system = instructions(who)
+  const readable = files.map(({ ten, b64 }) => ({
+    mimeType: mimeTypes[ten.split('.').pop()!.toLowerCase()] ?? 'image/jpeg',
+    base64: b64,
+  }))
+  const { text, model } = await askAi({ app: 'hoiai', system, text: question, files: readable, json: true }, signal)
+  const signs = [system.length + question.length, text.length] as const
+  const vnd = model === 'kich-ban' ? 0 : (signs[0] * PRICE.sent + signs[1] * PRICE.received) / 1000
+  let plan: Plan = {}
+  try {
+    plan = JSON.parse(text) as Plan
+  } catch {
+    plan = { traLoi: text }
+  }
+  return { plan, vnd }
+}
+
+/** What a page or a model has sent is taken only where it fits. */
+export function cleanParams(who: Asking, sent: Record<string, unknown> = {}): Params {
+  const { tu, den, doi, nhaMay } = sent
+  const [first, last] = [isDay(tu) ? tu : undefined, isDay(den) ? den : undefined]
+  const turned = first && last && first > last
+  const team = teamsOf(who).find(({ name }) => typeof doi === 'string' && fold(name) === fold(doi))
+  return {
+    ...(first && { tu: turned ? last : first }),
+    ...(last && { den: turned ? first : last }),
+    ...(team && { doi: team.name }),
+    ...(typeof nhaMay === 'string' && Object.hasOwn(factories, nhaMay) && { nhaMay }),
+  }
+}
+
+// ---- the answer's text
+
+/** A sign that would end a cell, a line or a block belongs to the layout, not to the data. */
+const cell = (value: unknown) =>
+  typeof value === 'number' ? showNumber(value) : String(value ?? '').replace(/[|\n\r`]+/g, ' ')
+
+const line = (cells: readonly unknown[]) => `| ${cells.map(cell).join(' | ')} |`
+
+function written(found: Found, tool: string, params: Params) {
+  const { says, heads, rows, title, chart, report, next = [] } = found
+  const list: ListExport = { ten: title, congCu: tool, thamSo: { ...params }, bang: '' }
+  return [
+    says,
+    rows.length
+      ? `\n\n${line(heads)}\n|${heads.map(() => '---').join('|')}|\n${rows.slice(0, ROWS).map(line).join('\n')}\n`
+      : '',
+    rows.length > ROWS ? `\n… và ${rows.length - ROWS} dòng nữa.\n` : '',
+    chart ? block('chart', chart) : '',
+    rows.length > ROWS ? block('list', list) : '',
+    report && rows.length ? block('report', [report]) : '',
+    block('reading', says.replaceAll('**', '')),
+    next.length ? block('suggestions', next) : '',
+  ].join('')
+}
+
+/** Terms of the company's dictionary that the question uses. */
+function explained({ backend }: Asking, question: string) {
+  const hay = ` ${foldWords(question)} `
+  return backend.documents
+    .list<StoredTerm>(ASSISTANT_TERMS)
+    .filter(({ data }) => foldWords(data.tu) && hay.includes(` ${foldWords(data.tu)} `))
+    .map(({ data }) => `**${cell(data.tu)}**: ${cell(data.giaiThich)}`)
+}
+
+interface Outcome {
+  text: string
+  links: Answer['lk']
+  used: LoggedQuestion['congCu']
+  vnd: number
+  lacks?: string
+}
+
+async function answerText(
+  who: Asking,
+  asked: Asked,
+  step: (text: string) => void,
+  signal?: AbortSignal,
+): Promise<Outcome> {
+  const terms = explained(who, asked.question)
+  const notes = terms.length ? `\n\n📖 ${terms.join('\n\n📖 ')}` : ''
+  const asksMeaning = /la gi|nghia la|viet tat/.test(fold(asked.question))
+  const plain = (text: string, vnd = 0): Outcome => ({ text, links: [], used: [], vnd })
+  if (asked.place) return plain(`Theo vị trí của máy, anh/chị ${cell(asked.place)}.`)
+  if (terms.length && asksMeaning) return plain(terms.join('\n\n'))
+  const { plan, vnd } = await planFor(who, asked, signal)
+  const [, tool] = toolsFor(who).find(([name]) => name === plan.congCu) ?? []
+  if (tool) {
+    step(tool.step)
+    const params = cleanParams(who, plan.thamSo as Record<string, unknown>)
+    const found = tool.run(who, params)
+    const used = [{ ten: plan.congCu!, thamSo: { ...params } }]
+    return { text: written(found, plan.congCu!, params) + notes, links: found.links, used, vnd }
+  }
+  if (typeof plan.traLoi === 'string' && plan.traLoi) return plain(plan.traLoi + notes, vnd)
+  const can = typeof plan.can === 'string' ? plan.can : ''
+  const about = toolsFor(who)
+    .map(([, { about: says }]) => `- ${says}`)
+    .join('\n')
+  const text = `Tôi chưa trả lời được câu này. Câu hỏi đã được ghi lại để bổ sung dữ liệu.\n\nHiện tôi tra được:\n${about}${notes}`
+  return { ...plain(text + block('unanswered', { can }), vnd), lacks: can || 'Chưa rõ' }
+}
+
+/** Answers a question and writes the log. `tell` hears the steps and the text as it comes. */
+export async function answer(
+  who: Asking,
+  asked: Asked,
+  tell: (record: StreamRecord) => unknown = () => {},
+  signal?: AbortSignal,
+): Promise<Answer> {
+  const { documents } = who.backend
+  if (!questionsLeft(who))
+    throw new FunctionError(
+      'RESOURCE_EXHAUSTED',
+      `Hôm nay anh/chị đã hỏi đủ ${DAILY} câu — mời anh/chị hỏi tiếp ngày mai.`,
+    )
+  if (spentIn(who).vnd >= BUDGET)
+    throw new FunctionError(
+      'RESOURCE_EXHAUSTED',
+      'Ngân sách tháng này của Trợ lý AI đã hết — trợ lý mở lại đầu tháng sau.',
+    )
+
+  // Written at once: questions that run side by side count, too.
+  const id = newId()
+  const path = `${ASSISTANT_LOG}/${id}`
+  const begun = Date.now()
+  const { uid, ten, chucVu } = who
+  const entry: LoggedQuestion = {
+    uid,
+    ten,
+    chucVu,
+    app: asked.app,
+    at: new Date(begun),
+    ngay: today(),
+    hoi: asked.question,
+    traLoi: '',
+    congCu: [],
+    vnd: 0,
+    ms: 0,
+  }
+  documents.set(path, entry)
+  const finish = (data: Partial<LoggedQuestion>) => {
+    const stored = documents.get<LoggedQuestion>(path)
+    if (!stored) return
+    const erased = !stored.hoi && { traLoi: '', congCu: [] } // the person has cleared his history meanwhile
+    documents.update(path, { ...data, ...erased, ms: Date.now() - begun })
+  }
+  try {
+    await tell({ loai: 'buoc', chu: 'Đang tìm số liệu' })
+    const { text, links, used, vnd, lacks } = await answerText(
+      who,
+      asked,
+      (chu) => void tell({ loai: 'buoc', chu }),
+      signal,
+    )
+    for (const chu of text.match(/[\s\S]{1,40}(?=\s|$)|[\s\S]{1,40}/g) ?? []) await tell({ loai: 'chu', chu })
+    finish({
+      traLoi: text,
+      congCu: used,
+      vnd,
+      ...(lacks !== undefined && { lyDo: 'Không có công cụ phù hợp', tuDo: true, can: lacks }),
+    })
+    return { traLoi: text, id, lk: links, conLai: questionsLeft(who) }
+  } catch (error) {
+    finish({ loi: (error as Error).message })
+    if (error instanceof AiError)
+      throw new FunctionError('UNAVAILABLE', 'Trợ lý AI tạm thời không trả lời được — thử lại sau.')
+    throw error
+  }
+}
+
+/** The whole list that an answer has shortened. */
+export function runAgain(who: Asking, tool: string, params: Record<string, unknown>): Found {
+  const [, found] = toolsFor(who).find(([name]) => name === tool) ?? []
+  if (!found || !Object.hasOwn(tools, tool))
+    throw new FunctionError('PERMISSION_DENIED', 'Anh/chị không có quyền xem danh sách này.')
+  return found.run(who, cleanParams(who, params))
+}

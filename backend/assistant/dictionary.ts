@@ -1,0 +1,35 @@
+// The company's own terms: everybody reads them, administrators keep them.
+import { FunctionError, text } from '#backend/functions/registry'
+import { newId } from '#backend/documents/admin'
+import { ASSISTANT_TERMS, type StoredTerm } from './records'
+import type { Dictionary } from '#utils/assistant/protocol'
+import { byText, fold } from '#utils/text'
+import type { Asking } from './access'
+
+export const readTerms = ({ backend, admin }: Asking): Dictionary => ({
+  muc: backend.documents
+    .list<StoredTerm>(ASSISTANT_TERMS)
+    .map(({ id, data: { tu, giaiThich } }) => ({ id, tu, giaiThich }))
+    .sort(byText(({ tu }) => tu)),
+  suaDuoc: admin,
+})
+
+export function changeTerms(who: Asking, sent: Record<string, unknown>): Dictionary {
+  if (sent.lenh !== 'luu' && sent.lenh !== 'xoa') return readTerms(who)
+  if (!who.admin) throw new FunctionError('PERMISSION_DENIED', 'Chỉ quản trị viên được sửa từ điển.')
+  const { documents } = who.backend
+  const id = text(sent.id, 100)
+  const known = id && !id.includes('/') ? documents.get<StoredTerm>(`${ASSISTANT_TERMS}/${id}`) : null
+  if (id && !known) throw new FunctionError('NOT_FOUND', 'Mục này không còn trong từ điển.')
+  if (sent.lenh === 'xoa') {
+    if (id) documents.delete(`${ASSISTANT_TERMS}/${id}`)
+    return readTerms(who)
+  }
+  const [tu, giaiThich] = [text(sent.tu, 100), text(sent.giaiThich, 1000)]
+  if (!tu || !giaiThich) throw new FunctionError('INVALID_ARGUMENT', 'Nhập cả từ và phần giải thích.')
+  if (readTerms(who).muc.some((one) => one.id !== id && fold(one.tu) === fold(tu)))
+    throw new FunctionError('ALREADY_EXISTS', `Từ điển đã có "${tu}".`)
+  const term: StoredTerm = { tu, giaiThich, boi: who.ten, luc: new Date() }
+  documents.set(`${ASSISTANT_TERMS}/${id || newId()}`, term)
+  return readTerms(who)
+}

@@ -1,0 +1,171 @@
+// The log of all questions: for administrators, and what each person may do with his own ones.
+import type { Backend } from '#backend/services'
+import { FunctionError } from '#backend/functions/registry'
+import type { Operation } from '#backend/documents/admin'
+import { ASSISTANT_LOG, ASSISTANT_RIGHTS, type AssistantRights, type LoggedQuestion } from './records'
+import { type Position, POSITIONS } from '#records/departments'
+import { isEmployed, PERSONNEL, type Personnel } from '#records/personnel'
+import {
+  type AssistantLog,
+  type ExportedItem,
+  type Level,
+  LEVELS,
+  type RightsTable,
+  type UnansweredExport,
+  type UnansweredItem,
+} from '#utils/assistant/protocol'
+import { addDays, instantOf, thisMonth, today } from '#utils/dates'
+import { byText } from '#utils/text'
+import { levelByName, nameOfPosition, positionsHeld } from './access'
+import { spentIn } from './answers'
+import { BUDGET, DAILY, LOOKED_BACK } from './settings'
+
+type Logged = { id: string; data: LoggedQuestion }
+const LATEST = 60
+const iso = (time: LoggedQuestion['xuLyLuc']) => instantOf(time)?.toISOString() ?? ''
+
+/** Newest first. */
+const since = ({ documents }: Backend, day: string): Logged[] =>
+  documents
+    .list<LoggedQuestion>(ASSISTANT_LOG, { where: [['ngay', '>=', day]] })
+    .sort((a, b) => +b.data.at - +a.data.at)
+
+// ---- each person's own questions
+
+function ownQuestion({ documents }: Backend, uid: string, id: string) {
+  const found = id && !id.includes('/') ? documents.get<LoggedQuestion>(`${ASSISTANT_LOG}/${id}`) : null
+  if (found?.uid !== uid) throw new FunctionError('NOT_FOUND', 'Không tìm thấy câu trả lời này.')
+  return found
+}
+
+export function rate(backend: Backend, uid: string, { id, good, note }: { id: string; good: boolean; note: string }) {
+  const { tuDo } = ownQuestion(backend, uid, id)
+  backend.documents.update(`${ASSISTANT_LOG}/${id}`, {
+    danhGia: good ? 'tot' : 'chua_dung',
+    ...(!good && { lyDo: 'Người dùng báo chưa đúng', tuDo: false, can: note, daXuLy: false }),
+    ...(good && tuDo && { lyDo: '', tuDo: false }),
+  })
+}
+
+/** Takes the texts away; what was asked still counts for the day and the budget. */
+export function eraseOf({ documents }: Backend, uid: string) {
+  const own = documents.list<LoggedQuestion>(ASSISTANT_LOG, { where: [['uid', '==', uid]] })
+  const left = own.filter(({ data }) => data.hoi || data.traLoi)
+  const operations = left.map(({ path, data }): Operation => ({
+    update: path,
+    data: { hoi: '', traLoi: '', congCu: data.congCu.map(({ ten }) => ({ ten, thamSo: {} })) },
+  }))
+  if (operations.length) documents.commit(operations)
+  return left.length
+}
+
+// ---- for administrators
+
+const itemOf = ({ id, data }: Logged): UnansweredItem => ({
+  id,
+  hoi: data.hoi || '(đã xoá)',
+  at: data.at.toISOString(),
+  ten: data.ten,
+  chucVu: data.chucVu,
+  lyText: data.lyDo ?? '',
+  tuDo: !!data.tuDo,
+  can: data.can ?? '',
+  daXuLy: !!data.daXuLy,
+  xuLyBoi: data.xuLyBoi ?? '',
+  xuLyLuc: iso(data.xuLyLuc),
+  ghiChuXuLy: data.ghiChuXuLy ?? '',
+})
+
+export function readLog(backend: Backend): AssistantLog {
+  const month = thisMonth()
+  const now = today()
+  const all = since(backend, addDays(now, -LOOKED_BACK))
+  const people = new Map<string, AssistantLog['homNay'][number]>()
+  for (const { data } of all) {
+    if (data.ngay !== now) continue
+    const known = people.get(data.uid) ?? { ten: data.ten, cau: 0, vnd: 0 }
+    people.set(data.uid, { ...known, cau: known.cau + 1, vnd: known.vnd + data.vnd })
+  }
+  const ds = all.filter(({ data }) => data.lyDo).map(itemOf)
+  const theoLyDo: Record<string, number> = {}
+  for (const { lyText } of ds) theoLyDo[lyText] = (theoLyDo[lyText] ?? 0) + 1
+  return {
+    thang: { thang: month, ...spentIn({ backend }, month), nganSach: BUDGET },
+    gioiHanNgay: DAILY,
+    homNay: [...people.values()].sort((a, b) => b.cau - a.cau),
+    chuaTraLoi: { ds, chuaXuLy: ds.filter(({ daXuLy }) => !daXuLy).length, tong: ds.length, theoLyDo },
+    ds: all.slice(0, LATEST).map(({ data }) => ({
+      hoi: data.hoi || '(đã xoá)',
+      at: data.at.toISOString(),
+      ten: data.ten,
+      chucVu: data.chucVu,
+      congCu: data.congCu.map(({ ten }) => ten),
+      vnd: data.vnd,
+      ms: data.ms,
+      loi: data.loi ?? '',
+      traLoi: data.traLoi,
+    })),
+  }
+}
+
+export function exportUnanswered(backend: Backend, withHandled: boolean): UnansweredExport {
+  const tuNgay = addDays(today(), -LOOKED_BACK)
+  const all = since(backend, tuNgay)
+  /** What the same person asked right after. */
+  const nextOf = (at: number) =>
+    all
+      .slice(0, at)
+      .reverse()
+      .find(({ data }) => data.uid === all[at]!.data.uid)?.data.hoi ?? ''
+  const xuat = all.flatMap((one, at): ExportedItem[] => {
+    const { data } = one
+    if (!data.lyDo || (data.daXuLy && !withHandled)) return []
+    const calls = data.congCu.map(({ ten, thamSo }) => `${ten}(${JSON.stringify(thamSo)})`)
+    const { app, vnd, ms, traLoi } = data
+    return [{ ...itemOf(one), app, vnd, ms, congCuChiTiet: calls, cauKeTiep: nextOf(at), traLoi }]
+  })
+  return { xuat, luc: new Date().toISOString(), tuNgay }
+}
+
+export function markHandled(backend: Backend, by: string, id: string, done: boolean, note: string) {
+  const path = `${ASSISTANT_LOG}/${id}`
+  if (!id || id.includes('/') || !backend.documents.get(path))
+    throw new FunctionError('NOT_FOUND', 'Không tìm thấy câu hỏi này.')
+  const stamp = done ? { xuLyBoi: by, xuLyLuc: new Date() } : { xuLyBoi: '', xuLyLuc: null }
+  backend.documents.update(path, { daXuLy: done, ghiChuXuLy: done ? note : '', ...stamp })
+}
+
+// ---- who may use it
+
+export function readRights({ documents }: Backend): RightsTable {
+  const chosen = documents.get<AssistantRights>(ASSISTANT_RIGHTS)
+  const holders = new Map<string, number>()
+  for (const { data } of documents.list<Personnel>(PERSONNEL))
+    if (isEmployed(data)) for (const id of positionsHeld(data)) holders.set(id!, (holders.get(id!) ?? 0) + 1)
+  return {
+    ds: documents
+      .list<Position>(POSITIONS)
+      .sort(byText(({ data }) => `${data.level ?? 99} ${nameOfPosition(data)}`))
+      .map(({ id, data }) => ({
+        id,
+        ten: nameOfPosition(data),
+        soNguoi: holders.get(id) ?? 0,
+        hang: chosen ? (chosen.chucVu[id] ?? '') : levelByName(nameOfPosition(data)),
+      })),
+    daChon: !!chosen,
+    capNhatLuc: iso(chosen?.capNhatLuc),
+    capNhatBoi: chosen?.capNhatBoi ?? '',
+    ghiChu:
+      'Số liệu của đơn vị mình: đội và nhà máy xem phần của mình, phòng ban xem phần chung. Ai cũng chỉ hỏi được về các app mình mở được. Quản trị viên luôn được dùng.',
+  }
+}
+
+export function saveRights({ documents }: Backend, by: string, sent: unknown) {
+  const known = new Set(documents.list(POSITIONS).map(({ id }) => id))
+  const levels = Object.entries((sent ?? {}) as Record<string, unknown>).filter(
+    (one): one is [string, Level] => known.has(one[0]) && LEVELS.some(({ value }) => value === one[1]),
+  )
+  const record: AssistantRights = { chucVu: Object.fromEntries(levels), capNhatLuc: new Date(), capNhatBoi: by }
+  documents.set(ASSISTANT_RIGHTS, record)
+  return { soDuocDung: levels.filter(([, level]) => level).length }
+}

@@ -1,0 +1,72 @@
+// What the server keeps for the AI assistant. Pages read none of it: they ask the server's functions.
+import type { Answer, Level, ReportTemplate, TemplateDefinition, WorkItem } from '#utils/assistant/protocol'
+import type { StoredDate } from '#records/values'
+
+/** One document per question. */
+export const ASSISTANT_LOG = 'hoiAINhatKy'
+/** What the scans found: one document per kind and unit. */
+export const ASSISTANT_WORK = 'hoiAIViec'
+export const ASSISTANT_TERMS = 'hoiAITuDien'
+export const ASSISTANT_TEMPLATES = 'hoiAIMau'
+/** Who may use it, chosen by position. */
+export const ASSISTANT_RIGHTS = 'hoiAICauHinh/quyen'
+
+export interface LoggedQuestion {
+  uid: string
+  ten: string
+  chucVu: string
+  app: string
+  at: Date
+  /** Vietnam's day. */
+  ngay: string
+  /** Both empty once the person has erased them. */
+  hoi: string
+  traLoi: string
+  lk?: Answer['lk']
+  congCu: { ten: string; thamSo: Record<string, unknown> }[]
+  vnd: number
+  ms: number
+  loi?: string
+  danhGia?: 'tot' | 'chua_dung'
+  /** Not answered well: why, whether the server has found it by itself, and what is missing. */
+  lyDo?: string
+  tuDo?: boolean
+  can?: string
+  daXuLy?: boolean
+  xuLyBoi?: string
+  xuLyLuc?: StoredDate
+  ghiChuXuLy?: string
+}
+
+export interface AssistantRights {
+  /** By position id. */
+  chucVu: Record<string, Level>
+  capNhatLuc: StoredDate
+  capNhatBoi: string
+}
+
+export interface StoredTerm {
+  tu: string
+  giaiThich: string
+  boi: string
+  luc: StoredDate
+}
+
+/** Days are counted when it is shown. */
+export interface StoredWork extends Omit<WorkItem, 'id' | 'suaDuoc' | 'soNgay'> {
+  /** The team that has to correct the data, by its code, or the factory. */
+  maDonVi: string
+}
+
+export interface StoredTemplate {
+  ten: string
+  nhomTheo: ReportTemplate['nhomTheo']
+  dinhNghia: TemplateDefinition
+  tenTep: string
+  base64: string
+  uid: string
+  /** The department that shares it; empty: its owner alone. */
+  phong: string
+  tenPhong: string
+  luc: StoredDate
+}

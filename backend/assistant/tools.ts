@@ -1,0 +1,305 @@
+// What the assistant can look up. Each tool reads the records that the asker may see, and gives one table.
+import { type Asking } from './access'
+import { workFor } from './work'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { DEPARTMENTS, type Department } from '#records/departments'
+import { FUEL_WALLETS, type FuelWallet } from '#records/fuel'
+import { COL } from '#records/garden'
+import { isEmployed, PERSONNEL, type Personnel } from '#records/personnel'
+import { QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
+import { isProductionTeam, type Unit } from '#records/units'
+import { closingDay } from '#sanluong/yield/core/closing-day'
+import { POINT_DAYS, type PointDay, YIELD_STATE, type YieldState } from '#records/yield-tables'
+import type { AppLink, ChartSpec, DataGroup, ReportDescriptor } from '#utils/assistant/protocol'
+import { addDays, daysFrom, showDay, today } from '#utils/dates'
+import type { Cell } from '#utils/excel'
+import { round, showNumber, sum } from '#utils/numbers'
+import { byText } from '#utils/text'
+
+/** As a question names them; everything may be missing. */
+export interface Params {
+  tu?: string
+  den?: string
+  /** Name of a team. */
+  doi?: string
+  /** Code of a factory. */
+  nhaMay?: string
+}
+
+export interface Found {
+  title: string
+  /** What the figures say, in a sentence. */
+  says: string
+  heads: string[]
+  rows: Cell[][]
+  chart?: ChartSpec
+  report?: ReportDescriptor
+  links: AppLink[]
+  next?: string[]
+}
+
+export interface Tool {
+  /** Without a group everybody may ask. */
+  group?: DataGroup
+  /** What it gives, for the model that chooses. */
+  about: string
+  /** What the person reads meanwhile. */
+  step: string
+  run: (who: Asking, params: Params) => Found
+}
+
+export const span = (tu: string, den: string) =>
+  tu === den ? `ngày ${showDay(tu)}` : `từ ${showDay(tu)} đến ${showDay(den)}`
+const kg = (value: number) => `${showNumber(value, 0)} kg`
+
+/** The production teams that the person sees, by name: "Veloa". */
+export function teamsOf({ backend, seesTeam }: Asking) {
+  return backend.documents
+    .list<Unit>(COL.doi)
+    .filter(({ data }) => isProductionTeam(data))
+    .map(({ id, data }) => ({
+      code: data.idphongban || id,
+      name: (data.ten_doi ?? id).replace(/^Đội( sản xuất)?\s+/i, ''),
+    }))
+    .filter(({ code }) => seesTeam(code))
+    .sort(byText(({ name }) => name))
+}
+
+/** Dry kg that the reception points gave back, by team and day. */
+export function pointDays(who: Asking, tu: string, den: string, doi = '') {
+  const teams = new Map(
+    teamsOf(who)
+      .filter(({ name }) => !doi || name === doi)
+      .map(({ code, name }) => [code, name]),
+  )
+  return who.backend.documents
+    .list<PointDay>(POINT_DAYS, {
+      where: [
+        ['ngay', '>=', tu],
+        ['ngay', '<=', den],
+      ],
+    })
+    .flatMap(({ data }) => (teams.has(data.doiId) ? [{ ...data, doi: teams.get(data.doiId)! }] : []))
+}
+
+const yieldTool: Tool = {
+  group: 'vuon',
+  about: 'Sản lượng mủ quy khô của các đội trong một khoảng ngày; với "doi" là theo ngày của đội ấy.',
+  step: 'Đang cộng sản lượng vườn cây',
+  run(who, { tu, den, doi }) {
+    const { asOf = '', computedAt } = who.backend.documents.get<YieldState>(YIELD_STATE) ?? {}
+    const closed = closingDay(asOf, computedAt) || addDays(today(), -1)
+    const last = den ?? tu ?? closed
+    const first = tu ?? last
+    const records = pointDays(who, first, last, doi)
+    const byDay = !!doi || first !== last
+    const teams = [...new Set(records.map((one) => one.doi))].sort(byText((name) => name))
+    const total = (list: typeof records) => sum(list.map(({ qt_qk }) => qt_qk))
+    const of = (name: string) => records.filter((one) => one.doi === name)
+    const all = total(records)
+    const late = last > closed ? ` Số liệu mới chốt đến ${showDay(closed)}.` : ''
+    const days = daysFrom(first, last)
+    const dayTotals = days.map((day) => round(total(records.filter(({ ngay }) => ngay === day))))
+    const best = [...teams].sort((a, b) => total(of(b)) - total(of(a)))[0]
+    return {
+      title: `Sản lượng ${doi ? `đội ${doi} ` : ''}${span(first, last)}`,
+      says: records.length
+        ? `Sản lượng quy khô ${doi ? `của đội **${doi}** ` : ''}${span(first, last)} là **${kg(all)}**${
+            !doi && best && teams.length > 1 ? `, cao nhất là đội **${best}** (${kg(total(of(best)))})` : ''
+          }.${late}`
+        : `Chưa có sản lượng ${span(first, last)}.${late}`,
+      heads: doi ? ['Ngày', 'Quy khô (kg)'] : ['Đội', 'Quy khô (kg)', 'Công nhân cạo', 'Tỷ lệ (%)'],
+      rows: doi
+        ? days.map((day, at) => [showDay(day), dayTotals[at]])
+        : teams.map((name) => [
+            name,
+            round(total(of(name))),
+            Math.max(...days.map((day) => sum(of(name).flatMap((one) => (one.ngay === day ? [one.soCN] : []))))),
+            round((total(of(name)) / (all || 1)) * 100, 1),
+          ]),
+      chart: records.length
+        ? byDay
+          ? {
+              loai: days.length > 10 ? 'duong' : 'cot',
+              tieuDe: 'Sản lượng theo ngày',
+              donVi: 'kg quy khô',
+              nhan: days.map((day) => showDay(day).slice(0, 5)),
+              day: [{ ten: doi ?? 'Các đội', so: dayTotals }],
+            }
+          : {
+              loai: 'cot_ngang',
+              tieuDe: `Sản lượng theo đội ${showDay(first)}`,
+              donVi: 'kg quy khô',
+              nhan: teams,
+              day: [{ ten: 'Quy khô', so: teams.map((name) => round(total(of(name)))) }],
+            }
+        : undefined,
+      report: doi ? { mau: 'slcn_ngay', tu: first, den: last, doi } : { mau: 'sl_doi', tu: first, den: last },
+      links: [{ url: `app-sanluong?tab=baocao&tu=${first}&den=${last}`, ten: 'Sản lượng vườn' }],
+      next: doi
+        ? ['Sản lượng tháng này theo đội?', 'Có việc gì cần xử lý không?']
+        : [...(best ? [`Sản lượng 7 ngày qua của đội ${best}?`] : []), 'Sản lượng tháng này theo đội?'],
+    }
+  },
+}
+
+const lotsTool: Tool = {
+  group: 'nhamay',
+  about: 'Lô thành phẩm của các nhà máy trong một khoảng ngày sản xuất, theo nhà máy và hạng.',
+  step: 'Đang đếm lô thành phẩm',
+  run(who, { tu, den, nhaMay }) {
+    const last = den ?? today()
+    const first = tu ?? `${last.slice(0, 7)}-01`
+    const lots = who.backend.documents
+      .list<FinishedLot>(FINISHED_LOTS, {
+        where: [
+          ['productionDate', '>=', first],
+          ['productionDate', '<=', last],
+        ],
+      })
+      .map(({ data }) => data)
+      .filter(
+        ({ deletedAt, factory = '' }) => !deletedAt && who.seesFactory(factory) && (!nhaMay || factory === nhaMay),
+      )
+    const groups = new Map<string, { factory: string; grade: string; count: number; kg: number }>()
+    for (const { factory = '', product, grade, totalWeight, weightKg } of lots) {
+      const name = product || grade || '—'
+      const key = `${factory}|${name}`
+      const group = groups.get(key) ?? { factory, grade: name, count: 0, kg: 0 }
+      groups.set(key, { ...group, count: group.count + 1, kg: group.kg + (totalWeight ?? weightKg ?? 0) })
+    }
+    const rows = [...groups.values()].sort(byText(({ factory, grade }) => `${factory} ${grade}`))
+    const codes = [...new Set(rows.map(({ factory }) => factory))]
+    return {
+      title: `Lô thành phẩm ${nhaMay ? `nhà máy ${nhaMay} ` : ''}${span(first, last)}`,
+      says: lots.length
+        ? `Có **${showNumber(lots.length, 0)} lô** thành phẩm sản xuất ${span(first, last)}, nặng **${kg(sum(rows.map((row) => row.kg)))}**.`
+        : `Không có lô thành phẩm nào sản xuất ${span(first, last)}.`,
+      heads: ['Nhà máy', 'Hạng', 'Số lô', 'Khối lượng (kg)'],
+      rows: rows.map(({ factory, grade, count, kg: weight }) => [factory, grade, count, round(weight)]),
+      chart:
+        codes.length > 1
+          ? {
+              loai: 'cot',
+              tieuDe: 'Khối lượng theo nhà máy',
+              donVi: 'kg',
+              nhan: codes,
+              day: [
+                {
+                  ten: 'Thành phẩm',
+                  so: codes.map((code) => round(sum(rows.flatMap((row) => (row.factory === code ? [row.kg] : []))))),
+                },
+              ],
+            }
+          : undefined,
+      links: [{ url: 'app-sanxuat?tab=5', ten: 'Nhà máy' }],
+      next: ['Kết quả kiểm nghiệm tháng này theo hạng?'],
+    }
+  },
+}
+
+const qualityTool: Tool = {
+  group: 'chatluong',
+  about: 'Số lô trên phiếu kiểm nghiệm đã phát hành trong một khoảng ngày, theo hạng.',
+  step: 'Đang đọc phiếu kiểm nghiệm',
+  run(who, { tu, den, nhaMay }) {
+    const last = den ?? today()
+    const first = tu ?? `${last.slice(0, 7)}-01`
+    const reports = who.backend.documents
+      .list<QualityReport>(QUALITY_REPORTS, {
+        where: [
+          ['sampleDate', '>=', first],
+          ['sampleDate', '<=', last],
+        ],
+      })
+      .filter(({ data }) => data.status === 'PUBLISHED')
+    const lots = reports
+      .flatMap(({ data }) => data.lotsSnapshot)
+      .filter(({ factory, withdrawn }) => !withdrawn && who.seesFactory(factory) && (!nhaMay || factory === nhaMay))
+    const grades = [...new Set(lots.map(({ grade }) => grade))].sort(byText((grade) => grade))
+    const of = (grade: string) => lots.filter((lot) => lot.grade === grade)
+    return {
+      title: `Kết quả kiểm nghiệm ${span(first, last)}`,
+      says: lots.length
+        ? `**${showNumber(lots.length, 0)} lô** có phiếu kiểm nghiệm đã phát hành, ngày sản xuất ${span(first, last)}.`
+        : `Chưa có phiếu kiểm nghiệm nào phát hành cho lô sản xuất ${span(first, last)}.`,
+      heads: ['Hạng', 'Số lô', 'Thiếu chỉ tiêu'],
+      rows: grades.map((grade) => [grade, of(grade).length, of(grade).filter(({ missing }) => missing.length).length]),
+      links: [{ url: 'app-chatluong', ten: 'Kiểm nghiệm' }],
+    }
+  },
+}
+
+const peopleTool: Tool = {
+  group: 'nhansu',
+  about: 'Số người đang làm việc theo phòng, đội.',
+  step: 'Đang đếm nhân sự',
+  run({ backend, level, phong }) {
+    const names = new Map(
+      backend.documents.list<Department>(DEPARTMENTS).map(({ id, data }) => [id, data.name || data.tenPhongBan || id]),
+    )
+    const counts = new Map<string, number>()
+    for (const { data } of backend.documents.list<Personnel>(PERSONNEL)) {
+      const { department = '' } = data
+      if (isEmployed(data) && (level === 'congty' || department === phong))
+        counts.set(department, (counts.get(department) ?? 0) + 1)
+    }
+    const rows = [...counts].sort(([, a], [, b]) => b - a).map(([id, count]) => [names.get(id) ?? 'Chưa rõ', count])
+    return {
+      title: 'Nhân sự theo đơn vị',
+      says: `Đang làm việc: **${showNumber(sum(counts.values()), 0)} người** có hồ sơ trên hệ thống.`,
+      heads: ['Đơn vị', 'Số người'],
+      rows,
+      links: [{ url: 'app-nhansu', ten: 'Nhân sự' }],
+    }
+  },
+}
+
+const fuelTool: Tool = {
+  group: 'nhienlieu',
+  about: 'Số lít còn trong ví nhiên liệu của chính người hỏi.',
+  step: 'Đang mở ví nhiên liệu',
+  run({ backend, uid }) {
+    const wallet = backend.documents.get<FuelWallet>(`${FUEL_WALLETS}/${uid}`)
+    const rows = Object.entries(wallet?.soDu ?? {}).map(([kind, litres]) => [kind, round(litres, 2)])
+    return {
+      title: 'Ví nhiên liệu của tôi',
+      says: rows.length
+        ? `Ví của anh/chị còn ${rows.map(([kind, litres]) => `**${showNumber(litres)} lít** ${kind}`).join(', ')}.`
+        : 'Anh/chị chưa có ví nhiên liệu.',
+      heads: ['Loại', 'Còn (lít)'],
+      rows,
+      links: [{ url: 'app-nhienlieu', ten: 'Nhiên liệu' }],
+    }
+  },
+}
+
+const workTool: Tool = {
+  about: 'Việc cần xử lý: dữ liệu sai hoặc thiếu mà máy quét đã tìm thấy.',
+  step: 'Đang xem việc cần xử lý',
+  run(who) {
+    const open = workFor(who).ds.filter(({ trangThai }) => trangThai === 'mo')
+    return {
+      title: 'Việc cần xử lý',
+      says: open.length
+        ? `Có **${open.length} việc** đang mở. Bấm **✅ Việc** ở đầu khung để xem cách xử lý từng việc.`
+        : '✅ Không có việc nào cần xử lý.',
+      heads: ['Việc', 'Đơn vị', 'Số lỗi', 'Tồn (ngày)'],
+      rows: open.map(({ tieuDe, donVi, so, soNgay }) => [tieuDe, donVi, so, soNgay]),
+      links: [],
+    }
+  },
+}
+
+export const tools: Record<string, Tool> = {
+  san_luong: yieldTool,
+  lo_thanh_pham: lotsTool,
+  kiem_nghiem: qualityTool,
+  nhan_su: peopleTool,
+  nhien_lieu: fuelTool,
+  viec: workTool,
+}
+
+/** The tools for what this person may ask about. */
+export const toolsFor = ({ groups }: Asking) =>
+  Object.entries(tools).filter(([, { group }]) => !group || groups.includes(group))

@@ -1,0 +1,97 @@
+// Work items: what the scans of the data have found, for the unit that has to correct it.
+import type { Backend } from '#backend/services'
+import { FunctionError } from '#backend/functions/registry'
+import type { Operation } from '#backend/documents/admin'
+import { ASSISTANT_WORK, type StoredWork } from './records'
+import { kindOf, type WorkItem, type WorkList } from '#utils/assistant/protocol'
+import { daysBetween, today } from '#utils/dates'
+import { isFactory } from './factories'
+import type { Asking } from './access'
+
+/** What a scan says of one unit. */
+export interface Finding {
+  kind: string
+  /** A team's code, or a factory. */
+  unit: string
+  unitName: string
+  title: string
+  lines: string[]
+  /** The day of the oldest wrong record. */
+  since?: string
+  /** Where most of them lie. */
+  mostly?: string
+  /** How many days the scan looks back. */
+  window?: number
+}
+
+/** Detail lines that an item carries. */
+const LINES = 60
+
+const sees = (who: Asking, unit: string) => (isFactory(unit) ? who.seesFactory(unit) : who.seesTeam(unit))
+
+/** The unit's own people report an item as fixed; administrators for everybody. */
+const isOwn = ({ admin, teams, person, backend }: Asking, unit: string) => {
+  const ofDepartment = backend.documents.get<{ factory?: string }>(`categoryDepartments/${person.department}`)
+  return admin || teams.includes(unit) || (isFactory(unit) && unit === (person.factory || ofDepartment?.factory))
+}
+
+export function workFor(who: Asking): WorkList {
+  const now = today()
+  const ds = who.backend.documents
+    .list<StoredWork>(ASSISTANT_WORK)
+    .filter(({ data }) => sees(who, data.maDonVi))
+    .map(({ id, data: { maDonVi, ...item } }): WorkItem => ({
+      ...item,
+      id,
+      suaDuoc: item.trangThai === 'mo' && who.writes && isOwn(who, maDonVi),
+      soNgay: Math.max(0, daysBetween(item.moTu, now)),
+    }))
+    .sort((a, b) => b.soNgay - a.soNgay || b.so - a.so)
+  return { ds, lanhDao: who.level === 'congty' }
+}
+
+export function reportFixed(who: Asking, id: string) {
+  const { documents } = who.backend
+  const path = `${ASSISTANT_WORK}/${id}`
+  const item = id && !id.includes('/') ? documents.get<StoredWork>(path) : null
+  if (!item || !sees(who, item.maDonVi)) throw new FunctionError('NOT_FOUND', 'Việc này không còn trong danh sách.')
+  if (!who.writes || !isOwn(who, item.maDonVi))
+    throw new FunctionError('PERMISSION_DENIED', 'Chỉ đơn vị phụ trách được báo đã xử lý.')
+  if (item.trangThai === 'mo')
+    documents.update(path, { trangThai: 'bao', xuLy: { boi: who.ten, luc: new Date().toISOString() } })
+}
+
+/**
+ * Makes the stored items of these kinds equal to what a scan found: new ones open, one that was reported as fixed and is
+ * still there opens again, and what is no longer found is done.
+ */
+export function storeFindings({ documents }: Backend, kinds: readonly string[], findings: readonly Finding[]) {
+  const stored = new Map(documents.list<StoredWork>(ASSISTANT_WORK).map((one) => [one.id, one]))
+  const operations: Operation[] = []
+  const found = new Set<string>()
+  for (const { kind, unit, unitName, title, lines, since, mostly, window } of findings) {
+    const id = `${kind}|${unit}`
+    found.add(id)
+    const before = stored.get(id)?.data
+    const again = before?.trangThai === 'bao'
+    const moLai = (before?.moLai ?? 0) + (again ? 1 : 0)
+    const item: StoredWork = {
+      trangThai: 'mo',
+      tieuDe: title,
+      donVi: unitName,
+      maDonVi: unit,
+      so: lines.length,
+      moTu: before?.moTu ?? today(),
+      chiTiet: lines.slice(0, LINES),
+      ...(since && { tuNgay: since }),
+      ...(mostly && { noiBat: mostly }),
+      ...(window && { khungNgay: window }),
+      ...(moLai && { moLai }),
+    }
+    operations.push({ set: `${ASSISTANT_WORK}/${id}`, data: item })
+  }
+  for (const id of stored.keys())
+    if (kinds.includes(kindOf(id)) && !found.has(id)) operations.push({ delete: `${ASSISTANT_WORK}/${id}` })
+  if (operations.length) documents.commit(operations)
+  return { found: found.size }
+}

@@ -1,0 +1,80 @@
+// Where the floating button stands: it is dragged by the person, and a press without a movement is a tap.
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { KHOA_VT } from './state'
+
+interface Place {
+  /** Left and top edge as fractions of the window. */
+  x: number
+  y: number
+}
+
+const EDGE = 6
+const STILL = 6 // a finger trembles so many px
+const inside = (at: number, size: number, room: number) => Math.max(EDGE, Math.min(at, room - size - EDGE))
+
+export const docViTri = () => {
+  const place = deviceValue<Place>(KHOA_VT)
+  return Number.isFinite(place?.x) && Number.isFinite(place?.y) ? place : undefined
+}
+
+function put(button: HTMLElement, left: number, top: number) {
+  Object.assign(button.style, {
+    left: `${inside(left, button.offsetWidth || 180, innerWidth)}px`,
+    top: `${inside(top, button.offsetHeight || 60, innerHeight)}px`,
+    right: 'auto',
+    bottom: 'auto',
+  })
+}
+
+/** Without a place the button goes back to its corner. */
+export function datViTri(button: HTMLElement, place: Place | undefined) {
+  if (place) put(button, place.x * innerWidth, place.y * innerHeight)
+  else Object.assign(button.style, { left: '', top: '', right: '', bottom: '' })
+}
+
+/** `dropped`: it stands elsewhere now. */
+export function keoTha(button: HTMLElement, tap: () => void, dropped = () => {}) {
+  let press: { id: number; x: number; y: number; left: number; top: number; dragging: boolean } | undefined
+  const end = () => {
+    press = undefined
+    button.classList.remove('hoiai-keo')
+  }
+  button.addEventListener('pointerdown', (event) => {
+    if (event.pointerType === 'mouse' && event.button !== 0) return
+    const { left, top } = button.getBoundingClientRect()
+    press = { id: event.pointerId, x: event.clientX, y: event.clientY, left, top, dragging: false }
+  })
+  button.addEventListener('pointermove', (event) => {
+    if (press?.id !== event.pointerId) return
+    const [right, down] = [event.clientX - press.x, event.clientY - press.y]
+    if (!press.dragging) {
+      if (Math.abs(right) + Math.abs(down) < STILL) return
+      press.dragging = true
+      button.setPointerCapture(event.pointerId)
+      button.classList.add('hoiai-keo')
+    }
+    event.preventDefault()
+    put(button, press.left + right, press.top + down)
+  })
+  button.addEventListener('pointerup', (event) => {
+    if (press?.id !== event.pointerId) return
+    const { dragging } = press
+    end()
+    if (!dragging) return tap()
+    const { left, top } = button.getBoundingClientRect()
+    keepOnDevice(KHOA_VT, { x: left / innerWidth, y: top / innerHeight })
+    dropped()
+  })
+  button.addEventListener('pointercancel', (event) => {
+    if (press?.id === event.pointerId) end()
+  })
+  button.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return
+    event.preventDefault()
+    tap()
+  })
+  // Screen readers press without a pointer.
+  button.addEventListener('click', (event) => {
+    if (event.detail === 0) tap()
+  })
+}

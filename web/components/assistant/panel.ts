@@ -1,0 +1,523 @@
+// The assistant's panel: its views, the conversation, questions and their streamed answers, and the floating button.
+import { html, nothing, render } from 'lit-html'
+import { classMap } from 'lit-html/directives/class-map.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { ask, askReason } from '#components/dialog'
+import type { Answer } from '#utils/assistant/protocol'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { htmlNhatKy, htmlQuyen, taiNhatKy, taiQuyen } from './administration'
+import { md, moMauBaoCao, tachGoiY } from './answers'
+import './assistant.css'
+import { attachButton, fileRow, pasted } from './attachments'
+import { datViTri, docViTri, keoTha } from './button'
+import { callFn, hoiLuong } from './calls'
+import { viTriLo } from './lot-location'
+import { boBong, demViec, hoiTinMoi, moBanTin, moViec, nhac } from './news'
+import { CAU_HOI } from './questions'
+import { APP, converse, docLuu, type Entry, luu, panel, st, type View } from './state'
+import {
+  dungDoc,
+  dungGoi,
+  GOI_DUOC,
+  hasRecognition,
+  henGoi,
+  micButton,
+  readButton,
+  taiSanGiong,
+  wakeSwitch,
+} from './voice'
+
+let button: HTMLButtonElement | undefined
+let frame: HTMLElement | undefined
+const part = <Type extends Element = HTMLElement>(name: string) => frame?.querySelector<Type>(`.hoiai-${name}`)
+const inputBox = () => part<HTMLTextAreaElement>('o')
+
+// The conversation
+
+const typing = html`<span class="hoiai-cham" aria-hidden="true"><i></i><i></i><i></i></span>`
+
+/** A block that has not closed yet is held back. */
+function shownSoFar(text: string) {
+  const pieces = text.split('```')
+  return pieces.length % 2 ? text : pieces.slice(0, -1).join('```')
+}
+
+function htmlTam() {
+  if (!st.tam) return html`<div class="hoiai-tra text-secondary">Đang đọc dữ liệu ${typing}</div>`
+  const text = shownSoFar(st.tam.chu)
+  return html`${
+    text.trim()
+      ? html`<div class="hoiai-tra">${md(text)}</div>
+          <div class="text-secondary">Đang viết ${typing}</div>`
+      : html`<div class="text-secondary">${st.tam.buoc || 'Đang đọc câu hỏi'} ${typing}</div>`
+  }
+  ${
+    st.huy
+      ? html`<button
+          type="button"
+          class="btn btn-sm btn-outline-secondary"
+          title="Ngưng chờ câu trả lời và xoá câu hỏi này"
+          @click=${st.huy}
+        >
+          ✕ Huỷ câu hỏi
+        </button>`
+      : nothing
+  }`
+}
+
+let planned = false
+function veTam() {
+  if (planned) return
+  planned = true
+  requestAnimationFrame(() => {
+    planned = false
+    const [tail, list] = [part('tam'), part('ds')]
+    if (!st.dang || st.xem !== 'chat' || !tail || !list) return
+    const atEnd = list.scrollHeight - list.scrollTop - list.clientHeight < 80
+    render(htmlTam(), tail)
+    modules.HoiAIBieuDo?.gan(tail)
+    if (atEnd) list.scrollTop = list.scrollHeight
+  })
+}
+
+const asks = (text: string, hint: unknown = nothing) =>
+  html`<button
+    type="button"
+    class="hoiai-goiy"
+    @click=${() => (text.includes('…') ? fillIn(text) : void panel.gui(text))}
+  >
+    ${text}${hint}
+  </button>`
+
+function fillIn(text: string) {
+  st.xem = 'chat'
+  veDs()
+  const box = inputBox()
+  if (!box) return
+  box.value = `${text.replaceAll('…', '').replace(/\s+/g, ' ').trim()} `
+  box.focus()
+  box.setSelectionRange(box.value.length, box.value.length)
+}
+
+function htmlCauHoi(ownOnly: boolean) {
+  const { goiY = [], nhomDuLieu = [] } = st.quyen ?? {}
+  if (ownOnly && goiY.length)
+    return html`<h3 class="hoiai-nhom">Gợi ý cho anh/chị</h3>
+      ${goiY.map((text) => asks(text))}`
+  return CAU_HOI.filter(({ nhom }) => (nhom === '*' ? nhomDuLieu.length > 1 : nhomDuLieu.includes(nhom))).map(
+    ({ ten, ds }) =>
+      html`<h3 class="hoiai-nhom">${ten}</h3>
+        ${ds.map((text) => asks(text, text.includes('…') ? html` <small>— điền thêm rồi gửi</small>` : nothing))}`,
+  )
+}
+
+const greeting = () =>
+  html`${GOI_DUOC ? wakeSwitch() : nothing}
+    <p>
+      Xin chào <b>${st.quyen?.ten}</b>. Hỏi tôi bằng
+      lời${GOI_DUOC ? ', bấm mic hoặc nói "Trợ lý ơi …"' : hasRecognition ? ' hoặc bấm mic để nói' : ''} — về sản lượng
+      vườn cây, nhà máy, chất lượng, nhân sự, nhiên liệu, ca trực (theo app anh/chị được dùng). Bấm
+      <b>Câu thường hỏi</b> để xem thêm.
+    </p>
+    <p class="hoiai-ghichu">
+      🌱 <b>Trợ lý AI Dorvan đang trong giai đoạn hoàn thiện.</b> Mỗi câu anh/chị hỏi — kể cả câu trợ lý trả lời chưa
+      đúng — đều được ghi lại để bổ sung dữ liệu và sửa lỗi. Bấm <b>👍</b> / <b>👎</b> dưới câu trả lời để góp ý: sự góp
+      sức của anh/chị giúp trợ lý ngày càng phục vụ chính xác hơn.
+    </p>
+    ${htmlCauHoi(true)}`
+
+function rating(entry: Entry) {
+  if (!entry.id || entry.loi) return nothing
+  const look = 'btn btn-sm btn-outline-secondary'
+  if (entry.danhGia)
+    return html`<button type="button" class=${look} disabled>
+      ${entry.danhGia === 'tot' ? '👍 Đã ghi nhận' : '👎 Đã chuyển để cải thiện'}
+    </button>`
+  return html`<button
+      type="button"
+      class=${look}
+      title="Câu trả lời đúng, hữu ích"
+      @click=${() => danhGia(entry, true)}
+    >
+      👍
+    </button>
+    <button
+      type="button"
+      class=${look}
+      title="Chưa đúng / chưa đủ — chuyển cho đội kỹ thuật cải thiện"
+      @click=${() => danhGia(entry, false)}
+    >
+      👎 Chưa đúng
+    </button>`
+}
+
+function htmlEntry(entry: Entry, last: boolean) {
+  if (entry.vai === 'user')
+    return html`<div class="hoiai-hoi">
+      <span class="k-lines">${entry.noi}</span>${
+        entry.tep?.length ? html`<small>📎 ${entry.tep.join(', ')}</small>` : nothing
+      }
+    </div>`
+  const chips = last && !entry.loi && !entry.chao && !st.dang ? tachGoiY(entry.noi).gy : []
+  return html`<div class=${classMap({ 'hoiai-tra': true, 'hoiai-loi': !!entry.loi })}>
+      ${md(entry.noi)}
+      <div class="hoiai-nutnho">
+        ${entry.lk?.map(
+          ({ url, ten }) =>
+            html`<a class="btn btn-sm btn-outline-secondary" href=${safePage(url)} title="Mở app để đối chiếu số liệu"
+              >↗ Mở ${ten}</a
+            >`,
+        )}
+        ${entry.loi || entry.chao ? nothing : readButton(entry.noi)} ${rating(entry)}
+      </div>
+    </div>
+    ${chips.map((text) => asks(text))}`
+}
+
+/** Links lead to pages of the suite only. */
+const safePage = (url: string) => (/^(index|app-[a-z0-9-]+)([?#][\w/:?=&.#%-]*)?$/.test(url) ? url : 'index')
+
+const views: Record<View, () => unknown> = {
+  chat: () =>
+    st.ds.length || st.dang
+      ? html`${repeat(
+          st.ds,
+          (entry) => entry,
+          (entry, at) => htmlEntry(entry, at === st.ds.length - 1),
+        )}${st.dang ? html`<div class="hoiai-tam"></div>` : nothing}`
+      : greeting(),
+  faq: () =>
+    html`<p>Bấm một câu để hỏi ngay. Câu có <b>…</b> sẽ được điền sẵn vào ô gõ để anh/chị thêm tên, mã hoặc đội.</p>
+      ${htmlCauHoi(false)}`,
+  nhatky: htmlNhatKy,
+  quyen: htmlQuyen,
+}
+
+function openView(view: View) {
+  st.xem = view
+  veDs()
+  if (view === 'nhatky') void taiNhatKy()
+  if (view === 'quyen') void taiQuyen()
+}
+
+// The frame
+
+const count = (many: number, title = '') =>
+  many ? html`<span class="hoiai-dem" title=${title || nothing}>${many > 99 ? '99+' : many}</span>` : nothing
+
+const viewButton = (view: View, name: string) =>
+  html`<button
+    type="button"
+    class=${classMap({ 'nav-link': true, active: st.xem === view })}
+    aria-pressed=${st.xem === view}
+    @click=${() => openView(view)}
+  >
+    ${name}
+  </button>`
+const opener = (name: unknown, open: () => unknown) =>
+  html`<button type="button" class="nav-link" @click=${open}>${name}</button>`
+
+function send() {
+  const box = inputBox()
+  const text = box?.value.trim()
+  if (!box || !text || st.dang) return
+  box.value = ''
+  void panel.gui(text)
+}
+
+const htmlKhung = () =>
+  html`<header class="hoiai-dau">
+      <b>Trợ lý AI</b>
+      <button type="button" class="btn btn-sm" title="Xoá lịch sử hỏi – đáp" ?disabled=${st.dang} @click=${xoaLichSu}>
+        🗑 Xoá lịch sử
+      </button>
+      <button type="button" class="btn btn-sm" aria-label="Đóng trợ lý" @click=${dongKhung}>✕</button>
+    </header>
+    <nav class="hoiai-muc nav nav-pills">
+      ${viewButton('chat', 'Hỏi đáp')} ${viewButton('faq', 'Câu thường hỏi')}
+      ${opener(html`✅ Việc ${count(st.viecMo)}`, () => moViec('viec'))} ${opener('📖 Từ điển', () => moViec('tudien'))}
+      ${opener('📄 Báo cáo', () => moMauBaoCao())}
+      ${opener(html`📰 Bản tin ${count(st.tinChuaXem, `${st.tinChuaXem} tin mới`)}`, moBanTin)}
+      ${st.quyen?.quanTri ? html`${viewButton('nhatky', 'Nhật ký')} ${viewButton('quyen', 'Quyền dùng')}` : nothing}
+    </nav>
+    <div class="hoiai-ds" aria-live="polite">${views[st.xem]()}</div>
+    <p class="hoiai-chan">
+      ${st.conLai === undefined ? '' : `Còn ${st.conLai} câu hôm nay · `}Đang hoàn thiện — có thể nhầm, số quan trọng
+      hãy đối chiếu báo cáo; thấy sai bấm 👎.
+    </p>
+    ${fileRow()}
+    <form
+      class="hoiai-go"
+      @submit=${(event: Event) => {
+        event.preventDefault()
+        send()
+      }}
+    >
+      ${attachButton()}
+      <textarea
+        class="hoiai-o form-control"
+        rows="1"
+        maxlength="4000"
+        aria-label="Câu hỏi"
+        placeholder="Hỏi số liệu…"
+        @paste=${pasted}
+        @keydown=${(event: KeyboardEvent) => {
+          if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
+          event.preventDefault()
+          send()
+        }}
+      ></textarea>
+      ${micButton()}
+      <button type="submit" class="btn btn-primary" ?disabled=${st.dang}>Gửi</button>
+    </form>`
+
+let drawnView: View | undefined
+function veDs() {
+  veNut()
+  if (!frame) return
+  frame.setAttribute('aria-busy', String(st.dang)) // a new build waits for the answer
+  render(htmlKhung(), frame)
+  const [list, tail] = [part('ds')!, part('tam')]
+  if (tail) render(htmlTam(), tail)
+  modules.HoiAIBieuDo?.gan(list)
+  if (st.xem === 'chat' && st.ds.length) list.scrollTop = list.scrollHeight
+  else if (drawnView !== st.xem) list.scrollTop = 0
+  drawnView = st.xem
+}
+
+function moKhung() {
+  if (st.mo) return
+  st.mo = true
+  boBong()
+  frame = document.createElement('section')
+  frame.className = 'hoiai-khung'
+  frame.setAttribute('aria-label', 'Trợ lý số liệu AI')
+  // Keys pressed here are not for the page.
+  for (const type of ['keydown', 'keyup', 'keypress']) frame.addEventListener(type, (event) => event.stopPropagation())
+  document.body.append(frame)
+  veDs()
+  void demViec()
+}
+
+function dongKhung() {
+  st.mo = false
+  frame?.remove()
+  frame = undefined
+  drawnView = undefined
+  veNut()
+}
+
+// Operations on the conversation
+
+async function gui(text: string, spoken = false) {
+  const question = text.trim()
+  if (!question || st.dang) return
+  const sent = [...st.tepCho]
+  const entry: Entry = { vai: 'user', noi: question, ...(sent.length && { tep: sent.map(({ ten }) => ten) }) }
+  const waiting = (st.tam = { buoc: '', chu: '' })
+  const control = new AbortController()
+  const end = () => {
+    Object.assign(st, { dang: false, tam: undefined, huy: undefined })
+    luu()
+    veDs()
+  }
+  st.huy = () => {
+    control.abort()
+    st.ds = st.ds.filter((one) => one !== entry)
+    end()
+  }
+  st.ds.push(entry)
+  st.dang = true
+  st.xem = 'chat'
+  veDs()
+  const isCurrent = () => st.tam === waiting // neither cancelled, nor another person's
+  let reply: Entry
+  let answer: Answer | undefined
+  try {
+    const place = await viTriLo(question, (buoc) => {
+      waiting.buoc = buoc
+      veTam()
+    })
+    if (!isCurrent()) return
+    const asked = {
+      cauHoi: question,
+      app: APP,
+      ...(sent.length && { tep: sent }),
+      ...(place && { viTri: place.moTa }),
+      ...(spoken && { giong: true }),
+    }
+    answer = await hoiLuong(asked, control.signal, (record) => {
+      if (record.loai === 'buoc') waiting.buoc = record.chu
+      if (record.loai === 'chu') waiting.chu += record.chu
+      if (record.loai === 'xoa') waiting.chu = ''
+      if (isCurrent()) veTam()
+    })
+    reply = { vai: 'assistant', noi: answer.traLoi, id: answer.id, lk: answer.lk }
+  } catch (error) {
+    reply = { vai: 'assistant', noi: (error as Error).message, loi: true }
+  }
+  if (!isCurrent()) return
+  if (answer) {
+    st.conLai = answer.conLai
+    st.tepCho = st.tepCho.filter((file) => !sent.includes(file))
+    for (const { ten, b64 } of sent) st.tepMau[ten] = b64
+  }
+  st.ds.push(reply)
+  end()
+  henGoi(600)
+}
+
+async function danhGia(entry: Entry, tot: boolean) {
+  if (!entry.id || entry.danhGia) return
+  let ghiChu: string | null = ''
+  if (!tot) {
+    ghiChu = await askReason('Góp ý', {
+      text: 'Cảm ơn anh/chị! Câu trả lời chưa đúng ở đâu? (không bắt buộc — vd "số Quenby sai", "thiếu ngày 28")',
+      label: 'Góp ý',
+      yes: 'Gửi',
+      optional: true,
+    })
+    if (ghiChu === null || entry.danhGia) return
+  }
+  const rate = (value: Entry['danhGia']) => {
+    entry.danhGia = value
+    if (!st.ds.includes(entry)) return
+    luu()
+    veDs()
+  }
+  rate(tot ? 'tot' : 'chua_dung')
+  try {
+    await callFn('hoiAI', { danhGia: { id: entry.id, tot, ghiChu } })
+    notify(
+      tot
+        ? 'Cảm ơn anh/chị đã góp ý!'
+        : 'Cảm ơn anh/chị! Câu này đã được chuyển cho đội kỹ thuật để trợ lý trả lời chính xác hơn.',
+      'success',
+    )
+  } catch (error) {
+    rate('')
+    notify((error as Error).message || 'Chưa gửi được góp ý — thử lại.', 'error')
+  }
+}
+
+async function xoaLichSu() {
+  if (st.dang) return
+  const sure = await ask({
+    title: 'Xoá lịch sử',
+    text: 'Xoá toàn bộ lịch sử hỏi – đáp của anh/chị với Trợ lý AI (trên máy này và trên máy chủ)?\nKhông khôi phục được.',
+    yes: 'Xoá lịch sử',
+    danger: true,
+  })
+  if (!sure || st.dang) return
+  dungDoc()
+  st.ds = []
+  st.xem = 'chat'
+  luu()
+  await converse(async () => {
+    try {
+      const { daXoa } = await callFn<{ daXoa: number }>('hoiAI', { xoaLichSu: true })
+      const many = daXoa ? ` (${daXoa} câu trên máy chủ)` : ''
+      return { vai: 'assistant', noi: `Đã xoá lịch sử hỏi – đáp${many}.`, chao: true }
+    } catch (error) {
+      const why = (error as Error).message || 'lỗi kết nối'
+      const noi = `Đã xoá trên máy này, nhưng chưa xoá được trên máy chủ: ${why} — thử lại sau.`
+      return { vai: 'assistant', noi, loi: true }
+    }
+  }, '')
+}
+
+Object.assign(panel, { moKhung, dongKhung, gui, veDs, veTam })
+
+// The button
+
+const NEWS_EVERY = 20 * 60_000
+let lanHoiTin = 0
+let watching = false
+
+function checkNews() {
+  lanHoiTin = Date.now()
+  void hoiTinMoi()
+  if (st.mo) void demViec()
+}
+
+function veNut() {
+  if (!button) return
+  button.setAttribute('aria-expanded', String(st.mo))
+  render(
+    html`${st.nghe ? html`<span class="hoiai-nghe" title='Đang nghe "Trợ lý ơi"'></span>` : nothing}
+      <img src="/images/logo-ai.png" alt="NORTANE Dorvan" draggable="false" width="40" height="40" />
+      <span class="hoiai-ten">
+        <b>Trợ lý <span class="hoiai-ai">AI</span></b>
+        <small>Hỏi số liệu · giữ để kéo</small>
+      </span>
+      ${count(st.tinChuaXem, `${st.tinChuaXem} tin mới`)}`,
+    button,
+  )
+}
+
+const place = () => {
+  if (!button) return
+  datViTri(button, docViTri())
+  boBong()
+}
+
+/** Phones get their keyboard when the person taps the box. */
+const typesAtOnce = () => matchMedia('(pointer: fine)').matches
+
+/** What waits, for the button that is there now only. */
+function later(ms: number, run: () => unknown) {
+  const here = button
+  setTimeout(() => {
+    if (here && here === button) run()
+  }, ms)
+}
+
+export function ganNut() {
+  if (button) return
+  docLuu()
+  button = document.createElement('button')
+  button.type = 'button'
+  button.className = 'hoiai-nut'
+  button.title = 'Bấm để mở · giữ và kéo để đổi chỗ'
+  button.setAttribute('aria-label', 'Mở trợ lý số liệu AI (giữ và kéo để đổi chỗ)')
+  keoTha(
+    button,
+    () => {
+      if (st.mo) return dongKhung()
+      moKhung()
+      if (typesAtOnce()) inputBox()?.focus()
+    },
+    boBong,
+  )
+  veNut()
+  document.body.append(button)
+  place()
+  later(1500, nhac)
+  if (hasRecognition) later(2500, taiSanGiong)
+  if (location.hash === '#bantin' && st.quyen?.coBanTin) {
+    history.replaceState(history.state, '', location.pathname + location.search)
+    later(300, moBanTin)
+  } else later(4000, checkNews)
+  later(1200, () => henGoi(0))
+  if (watching) return
+  watching = true
+  addEventListener('resize', place)
+  setInterval(() => button && checkNews(), NEWS_EVERY)
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden && button && Date.now() - lanHoiTin > NEWS_EVERY) checkNews()
+  })
+}
+
+/** Takes everything of the person from the page. */
+export function goNut() {
+  for (const step of [() => st.huy?.(), dongKhung, dungGoi, dungDoc, boBong])
+    try {
+      step()
+    } catch (error) {
+      console.warn(error)
+    }
+  button?.remove()
+  button = undefined
+  document.querySelectorAll('.hoiai-hop').forEach((box) => box.remove())
+}

@@ -1,0 +1,126 @@
+// Start of the assistant on a page: asks the server whether this person may use it, and forgets him when another signs in.
+import { onAuthStateChanged } from 'firebase/auth'
+import type { Access, ReportTemplate } from '#utils/assistant/protocol'
+import { auth } from '#utils/backend'
+import { escapeHtml } from '#utils/html'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { callFn, type CallError } from './calls'
+import { accountId, APP, KHOA, panel, resetState, st } from './state'
+
+const KHOA_CHU = 'hoiai_chu_v1'
+const KHOA_KIEM = 'hoiai_kiem_v2'
+const BELIEVED = 30 * 60_000
+
+interface Check {
+  uid: string
+  t: number
+  /** Null for a refusal. */
+  q: Access | null
+}
+
+async function kiemQuyen(uid: string): Promise<Access | null> {
+  const remember = (q: Access | null) => {
+    try {
+      sessionStorage.setItem(KHOA_KIEM, JSON.stringify({ uid, t: Date.now(), q } satisfies Check))
+    } catch {
+      // the next page asks again
+    }
+  }
+  try {
+    const known = JSON.parse(sessionStorage.getItem(KHOA_KIEM) ?? 'null') as Check | null
+    if (known?.uid === uid && Date.now() - known.t < BELIEVED) return known.q
+  } catch {
+    // as if nothing was known
+  }
+  try {
+    const access = await callFn<Access>('hoiAI', { kiem: true, app: APP })
+    if (accountId() === uid) remember(access)
+    return access
+  } catch (error) {
+    const { code, message } = error as CallError
+    console.warn('[Trợ lý AI] kiểm quyền:', code, message)
+    if (code === 'PERMISSION_DENIED' && accountId() === uid) remember(null)
+    return null
+  }
+}
+
+let handled = ''
+let generation = 0
+let shown: typeof import('./panel') | undefined
+
+function doiNguoi() {
+  generation++
+  shown?.goNut()
+  resetState()
+  try {
+    for (const key of [KHOA, KHOA_CHU, KHOA_KIEM]) sessionStorage.removeItem(key)
+  } catch {
+    // nothing was kept
+  }
+  document.dispatchEvent(new Event('hoiai:doinguoi'))
+}
+
+/** Runs when the page knows who is here, and whenever that changes. */
+export async function thu() {
+  const uid = accountId()
+  if (uid === handled) return
+  if (handled) doiNguoi()
+  handled = uid
+  if (!uid) return
+  try {
+    if (sessionStorage.getItem(KHOA_CHU) !== uid) {
+      sessionStorage.removeItem(KHOA)
+      sessionStorage.setItem(KHOA_CHU, uid)
+    }
+  } catch {
+    // no conversation is kept
+  }
+  const mine = ++generation
+  const quyen = await kiemQuyen(uid)
+  if (mine !== generation || !quyen?.duoc) return
+  const file = await import('./panel')
+  if (mine !== generation) return
+  shown = file
+  st.quyen = quyen
+  file.ganNut()
+  document.dispatchEvent(new Event('hoiai:sansang'))
+}
+
+async function lamMoiMau(done?: () => void) {
+  const { quyen } = st
+  const { ds } = await callFn<{ ds: ReportTemplate[] }>('hoiAI', { mauBaoCao: { lenh: 'ds' } })
+  if (st.quyen !== quyen) return
+  st.dsMau = ds
+  done?.()
+}
+
+export const HoiAI = {
+  /** Opens the panel and asks. */
+  hoiNgay(question: string) {
+    if (!st.quyen) return
+    panel.moKhung()
+    void panel.gui(question)
+  },
+  /** For the companions. */
+  _noi: {
+    callFn,
+    toast: (message: string) => notify(message),
+    esc: escapeHtml,
+    taiTep: (result: Parameters<typeof import('./answers').taiTep>[0]) =>
+      import('./answers').then(({ taiTep }) => taiTep(result)),
+    dsMau: () => st.dsMau,
+    lamMoiMau,
+  },
+}
+declare module '#utils/modules' {
+  interface Modules {
+    HoiAI: typeof HoiAI
+  }
+}
+
+// A second load changes nothing.
+if (!modules.HoiAI) {
+  publish({ HoiAI })
+  onAuthStateChanged(auth, () => void thu())
+}

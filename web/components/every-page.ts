@@ -1,0 +1,8 @@
+// Runs on the portal and on every application page, behind their start: brings the AI assistant.
+import { whenIdle } from '#utils/idle'
+
+// A page inside another one leaves it to the outer one.
+if (top === self)
+  void whenIdle(8000)
+    .then(() => import('./assistant/start'))
+    .catch(() => {}) // without a network the page works on
