@@ -1,5 +1,5 @@
 // The days that a question means: "hôm qua", "7 ngày qua", "tháng 11", "từ 3/12 đến 9/12".
-import { addDays, addMonths, isDay, monthRange, thisMonth, today, weekStart } from '#utils/dates'
+import { addDays, addMonths, isDay, monthRange, today, weekStart } from '#utils/dates'
 import { fold } from '#utils/text'
 
 export interface Period {
@@ -35,7 +35,7 @@ export function periodIn(question: string, now = today()): Period | undefined {
     const { from, to } = monthRange(month)
     return { tu: from, den: to < now ? to : now }
   }
-  if (/thang truoc/.test(text)) return whole(addMonths(thisMonth(), -1))
+  if (/thang truoc/.test(text)) return whole(addMonths(now.slice(0, 7), -1))
   const [, month, year] = /thang (\d{1,2})(?:\s*[/-]\s*(\d{4}))?\b/.exec(text) ?? []
   if (month && Number(month) >= 1 && Number(month) <= 12) {
     const found = `${year ?? now.slice(0, 4)}-${month.padStart(2, '0')}`

@@ -4,7 +4,7 @@ import type { FileResult } from '#utils/assistant/protocol'
 
 /** An answer without its blocks (charts stay), its suggestions, at most 3, and what is read aloud. */
 export const tachGoiY = (text: string): { chu: string; gy: string[]; doc: string } => ({
-  chu: text.replace(/```(?!bieudo)\w+[\s\S]*?```/g, ''),
+  chu: text.replace(/```\w+[\s\S]*?```/g, ''),
   gy: [],
   doc: '',
 })

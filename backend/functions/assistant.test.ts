@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { periodIn } from '#backend/assistant/period'
+import { type StoredWork } from '#backend/assistant/records'
+import { storeFindings } from '#backend/assistant/work'
+import type { Access, Answer, AssistantLog, RightsTable, WorkList } from '#utils/assistant/protocol'
+import { callFunction } from '#utils/functions'
+import { today } from '#utils/dates'
+
+const hoi = <Reply>(data: object) => callFunction<Reply>('hoiAI', data)
+const refused = (call: Promise<unknown>) =>
+  call.then(
+    () => 'done',
+    (error: { code: string }) => error.code.split('/')[1],
+  )
+
+const company = {
+  'categoryPositions/gd': { name: 'Phó Tổng Giám đốc', level: 1 },
+  'categoryPositions/dt': { name: 'Đội trưởng', level: 3 },
+  'categoryPositions/nv': { name: 'Nhân viên', level: 6 },
+  'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội sản xuất Veloa' },
+  'cansanluong_doi/Q': { idphongban: 'Q', ten_doi: 'Đội sản xuất Quenby' },
+  'categoryDepartments/doi-v': { name: 'Đội sản xuất Veloa' },
+  'sanluong_lo_yield_meta/current': { asOf: '2026-11-03', wpAsOf: '2026-11-03', computedAt: new Date('2026-11-04') },
+  'sanluong_to_daily/1': { ngay: '2026-11-03', doiId: 'V', toId: '1', qt_qk: 1200, soCN: 10 },
+  'sanluong_to_daily/2': { ngay: '2026-11-03', doiId: 'Q', toId: '2', qt_qk: 3400, soCN: 20 },
+}
+const leader = { uid: 'leader', role: 'user' as const, hoTen: 'Đội trưởng', position: 'dt', department: 'doi-v' }
+
+test('who may ask, and whose figures he gets', async () => {
+  const question = { cauHoi: 'Sản lượng ngày 3/11/2026 theo đội?', app: 'app-sanluong' }
+  const cases = [
+    [{ ...leader, position: 'nv' }, false, []],
+    [leader, true, ['Veloa']],
+    [{ ...leader, position: 'gd' }, true, ['Quenby', 'Veloa']],
+    [{ uid: 'boss' }, true, ['Quenby', 'Veloa']],
+  ] as const
+  for (const [as, allowed, teams] of cases) {
+    await withBackend(company, { as })
+    expect((await hoi<Access>({ kiem: true })).duoc).toBe(allowed)
+    if (!allowed) {
+      expect(await refused(hoi(question))).toBe('permission-denied')
+      continue
+    }
+    const { traLoi, lk } = await hoi<Answer>(question)
+    expect(['Quenby', 'Veloa'].filter((name) => traLoi.includes(`| ${name} |`))).toEqual(teams)
+    expect(lk[0]?.url).toBe('app-sanluong?tab=baocao&tu=2026-11-03&den=2026-11-03')
+  }
+})
+
+test('questions belong to whoever asked them', async () => {
+  const other = {
+    uid: 'other',
+    ten: 'Khác',
+    chucVu: '',
+    app: '',
+    at: new Date(),
+    ngay: today(),
+    hoi: 'Bí mật',
+    traLoi: 'x',
+  }
+  const backend = await withBackend(
+    { ...company, 'hoiAINhatKy/other': { ...other, congCu: [], vnd: 0, ms: 1 } },
+    { as: leader },
+  )
+  const { id, conLai } = await hoi<Answer>({ cauHoi: 'Giá cà phê?', app: 'index' })
+  expect(conLai).toBe(49)
+  expect(await refused(hoi({ danhGia: { id: 'other', tot: false, ghiChu: '' } }))).toBe('not-found')
+  await hoi({ danhGia: { id, tot: false, ghiChu: 'thiếu giá' } })
+  expect(backend.documents.get(`hoiAINhatKy/${id}`)).toMatchObject({
+    danhGia: 'chua_dung',
+    can: 'thiếu giá',
+    tuDo: false,
+  })
+  expect(await hoi({ xoaLichSu: true })).toEqual({ daXoa: 1 })
+  expect(backend.documents.get(`hoiAINhatKy/${id}`)).toMatchObject({ hoi: '', traLoi: '', uid: 'leader' })
+  expect(backend.documents.get('hoiAINhatKy/other')).toMatchObject({ hoi: 'Bí mật' })
+  expect((await hoi<Answer>({ cauHoi: 'Sản lượng?', app: '' })).conLai).toBe(48) // erased ones count
+  expect(await refused(callFunction('hoiAINhatKy'))).toBe('permission-denied')
+})
+
+test('the administrator reads the log and chooses the positions', async () => {
+  const backend = await withBackend(company)
+  await hoi({ cauHoi: 'Giá cà phê?', app: 'index' })
+  const log = await callFunction<AssistantLog>('hoiAINhatKy')
+  expect([log.thang.cau, log.homNay[0]?.cau, log.chuaTraLoi.chuaXuLy]).toEqual([1, 1, 1])
+  await callFunction('hoiAINhatKy', { danhDau: log.chuaTraLoi.ds[0]!.id, daXuLy: true, ghiChu: 'đã nối' })
+  expect((await callFunction<AssistantLog>('hoiAINhatKy')).chuaTraLoi).toMatchObject({ chuaXuLy: 0, tong: 1 })
+
+  const levels = async () =>
+    (await callFunction<RightsTable>('hoiAINhatKy', { cauHinh: 'xem' })).ds.map(({ id, hang }) => `${id}:${hang}`)
+  expect(await levels()).toEqual(['gd:congty', 'dt:donvi', 'nv:'])
+  const chucVu = { nv: 'donvi', dt: '', gd: 'all', stranger: 'congty' }
+  expect(await callFunction('hoiAINhatKy', { cauHinh: 'luu', chucVu })).toEqual({ soDuocDung: 1 })
+  expect(await levels()).toEqual(['gd:', 'dt:', 'nv:donvi'])
+  expect(backend.documents.get('hoiAICauHinh/quyen')).toMatchObject({ capNhatBoi: 'tester' })
+})
+
+test('work items go to their unit, and open again when the data is still wrong', async () => {
+  const backend = await withBackend(company, { as: leader })
+  const scan = (...units: string[]) =>
+    storeFindings(
+      backend,
+      ['tsc_sai'],
+      units.map((unit) => ({ kind: 'tsc_sai', unit, unitName: unit, title: 'TSC sai', lines: ['a', 'b'] })),
+    )
+  scan('V', 'Q')
+  const list = async () => (await hoi<WorkList>({ viec: { lenh: 'ds' } })).ds
+  expect((await list()).map(({ id, suaDuoc }) => [id, suaDuoc])).toEqual([['tsc_sai|V', true]])
+  expect(await refused(hoi({ viec: { lenh: 'xong', id: 'tsc_sai|Q' } }))).toBe('not-found')
+  await hoi({ viec: { lenh: 'xong', id: 'tsc_sai|V' } })
+  expect((await list())[0]).toMatchObject({ trangThai: 'bao', suaDuoc: false, xuLy: { boi: 'Đội trưởng' } })
+  scan('V')
+  expect((await list())[0]).toMatchObject({ trangThai: 'mo', moLai: 1, so: 2 })
+  scan('V')
+  expect((await list())[0]).toMatchObject({ moLai: 1 })
+  scan()
+  expect(backend.documents.list<StoredWork>('hoiAIViec')).toEqual([])
+})
+
+test.each([
+  ['hôm qua', '2027-01-01', '2027-01-01'],
+  ['7 ngày qua', '2026-12-26', '2027-01-01'],
+  ['tháng trước', '2026-12-01', '2026-12-31'],
+  ['tháng 11', '2026-11-01', '2026-11-30'],
+  ['từ 30/12 đến 1/1', '2026-12-30', '2027-01-01'],
+  ['ngày 31/02', undefined, undefined],
+])('"%s" on the second of January', (question, tu, den) => {
+  expect(periodIn(question, '2027-01-02')).toEqual(tu && { tu, den })
+})

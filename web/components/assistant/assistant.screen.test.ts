@@ -1,0 +1,66 @@
+import { signInWithEmailAndPassword } from 'firebase/auth'
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { auth } from '#utils/backend'
+import { modules } from '#utils/modules'
+import { keoTha } from './button'
+import { KHOA, st } from './state'
+import './start'
+
+const find = <Type extends Element = HTMLElement>(selector: string) => document.querySelector<Type>(selector)
+const press = (type: string, x: number, y: number) =>
+  new PointerEvent(type, { pointerId: 1, pointerType: 'touch', clientX: x, clientY: y, bubbles: true })
+
+afterEach(() => find('.hoiai-khung')?.remove())
+
+test('the next person at this page sees nothing of the one before, not even an answer that comes late', async () => {
+  const backend = await withBackend({
+    'categoryPositions/truong-phong': { name: 'Trưởng phòng', level: 3 },
+    'categoryPersonnel/other': { hoTen: 'Người khác', position: 'truong-phong', status: 'active', role: 'user' },
+    'categoryPersonnel/clerk': { hoTen: 'Nhân viên', status: 'active', role: 'user' },
+  })
+  const signIn = async (uid: string) => {
+    const [email, password] = [`${uid}@test.example`, 'another password']
+    if (!backend.identity.getUser(uid)) await backend.identity.createUser({ uid, email, password, claims: {} })
+    await signInWithEmailAndPassword(auth, email, password)
+  }
+  await vi.waitFor(() => expect(find('.hoiai-nut')).toBeTruthy())
+  modules.HoiAI!.hoiNgay('Có việc gì cần xử lý không?')
+  await vi.waitFor(() => expect(find('.hoiai-ds')?.textContent).toContain('Không có việc nào cần xử lý.'))
+  await vi.waitFor(() => expect(sessionStorage.getItem(KHOA) ?? '').toContain('Có việc gì'))
+  expect(st.conLai).toBe(49)
+
+  modules.HoiAI!.hoiNgay('Lương của giám đốc?')
+  const gone = vi.fn()
+  document.addEventListener('hoiai:doinguoi', gone, { once: true })
+  await signIn('other')
+  await vi.waitFor(() => expect(gone).toHaveBeenCalled())
+  await vi.waitFor(() => expect(st.quyen?.ten).toBe('Người khác'))
+  await new Promise((done) => setTimeout(done, 1000)) // the answer to the first person arrives
+  modules.HoiAI!.hoiNgay('Sản lượng hôm qua?')
+  await vi.waitFor(() => expect(st.dang).toBe(false))
+  expect(st.ds.map(({ noi }) => noi).join()).not.toMatch(/việc gì|Lương/)
+  expect(sessionStorage.getItem(KHOA)).not.toMatch(/việc gì|Lương/)
+
+  await signIn('clerk') // the assistant is not for him
+  await vi.waitFor(() => expect(find('.hoiai-nut')).toBeNull())
+  await vi.waitFor(() => expect(sessionStorage.getItem('hoiai_kiem_v2')).toContain('clerk'))
+  expect([find('.hoiai-khung'), sessionStorage.getItem(KHOA)]).toEqual([null, null])
+})
+
+test.each([
+  [3, 2, 1],
+  [4, 2, 0],
+  [0, -6, 0],
+])('a press that moves %i and %i px is a tap %i times', (right, down, taps) => {
+  const button = document.body.appendChild(document.createElement('button'))
+  button.setPointerCapture = () => {}
+  const tap = vi.fn()
+  keoTha(button, tap)
+  button.dispatchEvent(press('pointerdown', 100, 100))
+  button.dispatchEvent(press('pointermove', 100 + right, 100 + down))
+  button.dispatchEvent(press('pointerup', 100 + right, 100 + down))
+  expect(tap).toHaveBeenCalledTimes(taps)
+  expect(!!localStorage.getItem('hoiai_vitri_v1')).toBe(!taps)
+  localStorage.clear()
+})
