@@ -5,4 +5,5 @@ import { whenIdle } from '#utils/idle'
 if (top === self)
   void whenIdle(8000)
     .then(() => import('./assistant/start'))
+    .then(({ startAssistant }) => startAssistant())
     .catch(() => {}) // without a network the page works on

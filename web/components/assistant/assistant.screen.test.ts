@@ -2,16 +2,20 @@ import { signInWithEmailAndPassword } from 'firebase/auth'
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { auth } from '#utils/backend'
-import { modules } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { keoTha } from './button'
 import { KHOA, st } from './state'
-import './start'
+import { startAssistant } from './start'
 
 const find = <Type extends Element = HTMLElement>(selector: string) => document.querySelector<Type>(selector)
 const press = (type: string, x: number, y: number) =>
   new PointerEvent(type, { pointerId: 1, pointerType: 'touch', clientX: x, clientY: y, bubbles: true })
 
-afterEach(() => find('.hoiai-khung')?.remove())
+let stop = () => {}
+afterEach(() => {
+  stop() // later tests sign in as others
+  publish({ HoiAI: undefined })
+})
 
 test('the next person at this page sees nothing of the one before, not even an answer that comes late', async () => {
   const backend = await withBackend({
@@ -24,6 +28,7 @@ test('the next person at this page sees nothing of the one before, not even an a
     if (!backend.identity.getUser(uid)) await backend.identity.createUser({ uid, email, password, claims: {} })
     await signInWithEmailAndPassword(auth, email, password)
   }
+  stop = startAssistant()
   await vi.waitFor(() => expect(find('.hoiai-nut')).toBeTruthy())
   modules.HoiAI!.hoiNgay('Có việc gì cần xử lý không?')
   await vi.waitFor(() => expect(find('.hoiai-ds')?.textContent).toContain('Không có việc nào cần xử lý.'))

@@ -119,8 +119,9 @@ declare module '#utils/modules' {
   }
 }
 
-// A second load changes nothing.
-if (!modules.HoiAI) {
+/** Gives the way to end it. A second call on a page changes nothing. */
+export function startAssistant() {
+  if (modules.HoiAI) return () => {}
   publish({ HoiAI })
-  onAuthStateChanged(auth, () => void thu())
+  return onAuthStateChanged(auth, () => void thu())
 }
