@@ -11,10 +11,22 @@ export function openPage(markup: string): Window | null {
   return page
 }
 
+/** A window that says what is being made, opened within the click; null where the browser refuses it. */
+export function openWaiting(text: string): Window | null {
+  const page = window.open('', '_blank')
+  if (page) page.document.body.textContent = text
+  return page
+}
+
 /** False where the browser refuses new windows. */
 export function printInWindow(markup: string): boolean {
   const page = window.open('', '_blank')
-  if (!page) return false
+  if (page) printIn(page, markup)
+  return !!page
+}
+
+/** In a window that is open: the markup takes the place of what it shows. */
+export function printIn(page: Window, markup: string) {
   let asked = false
   const print = () => {
     if (asked || page.closed) return
@@ -25,5 +37,4 @@ export function printInWindow(markup: string): boolean {
   page.document.write(markup)
   page.document.close()
   setTimeout(print, 700) // some browsers never say that such a page is loaded
-  return true
 }

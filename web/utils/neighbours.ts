@@ -22,7 +22,9 @@ declare module './modules' {
 
     // ---- the assistant
 
-    /** Gives the charts in an answer their tooltips; may run again on the same element. */
-    HoiAIBieuDo: { gan: (root?: ParentNode) => void }
+    /** The dialog of report templates: with a file, its template is read at once. */
+    HoiAIBaoCao: {
+      mo: (wish: { tu?: string; den?: string; doi?: string; tep?: { tenTep: string; base64: string } }) => unknown
+    }
   }
 }

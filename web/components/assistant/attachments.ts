@@ -1,9 +1,109 @@
 // Files that go with a question: photos made small, documents, long pasted text. They wait in `st.tepCho`.
-import { nothing } from 'lit-html'
+import { html, nothing } from 'lit-html'
+import type { SentFile } from '#utils/assistant/protocol'
+import { fileToBase64 } from '#utils/base64'
+import { shrinkPicture } from '#utils/evidence'
+import { notify } from '#utils/notify'
+import { panel, st } from './state'
+
+const TEP_TOI_DA = 5
+const TEP_TONG = 8 << 20
+/** Of a photo's longer side: writing on a paper form can still be read. */
+const PIXELS = 1568
+/** Characters of the input box that a paste may fill. */
+const TYPED = 1000
+const pictures = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
+const RE_TEP = /\.(pdf|docx|xlsx|csv|txt)$/i
+
+const thuAnh = (picture: File): Promise<Blob> =>
+  shrinkPicture(picture, { longest: PIXELS, quality: 0.88 }).catch(() => picture)
+
+/** The file as it is sent; undefined, and a message, for one that is not taken. */
+async function prepared(file: File): Promise<SentFile | undefined> {
+  const isPicture = pictures.includes(file.type)
+  const ten = file.name || `anh-dan-${Date.now()}.jpg`
+  const refuse = (why: string) => {
+    notify(why, 'warning')
+    return undefined
+  }
+  if (st.tepCho.length >= TEP_TOI_DA) return refuse(`Mỗi câu hỏi chèn tối đa ${TEP_TOI_DA} tệp.`)
+  if (!isPicture && !RE_TEP.test(ten))
+    return refuse(`Chưa đọc được "${ten}". Trợ lý nhận ảnh, PDF, Word (.docx), Excel (.xlsx), CSV, TXT.`)
+  const content = isPicture ? await thuAnh(file) : file
+  if (st.tepCho.reduce((sum, { co }) => sum + co, content.size) > TEP_TONG)
+    return refuse(`Tổng dung lượng tệp vượt 8 MB. "${ten}" chưa được chèn.`)
+  return { ten, b64: await fileToBase64(content), co: content.size }
+}
+
+async function addAll(files: File[]) {
+  const { quyen } = st
+  try {
+    for (const file of files) {
+      const ready = await prepared(file)
+      if (st.quyen !== quyen) return // another person sits here now
+      if (!ready) continue
+      st.tepCho = [...st.tepCho, ready]
+      panel.ve()
+    }
+  } catch {
+    notify('Không đọc được tệp này trên máy — thử lại.', 'error')
+  }
+}
+
+let before: Promise<void> = Promise.resolve()
+/** One after another, also when two batches come at once: each file counts those before it. */
+export const themTep = (files: File[]) => (before = before.then(() => addAll(files)))
+
+function choose() {
+  const input = document.createElement('input')
+  Object.assign(input, { type: 'file', multiple: true, accept: [...pictures, '.pdf,.docx,.xlsx,.csv,.txt'].join() })
+  input.addEventListener('change', () => void themTep([...input.files!]))
+  input.click()
+}
 
 /** The control beside the input box that attaches files. */
-export const attachButton = (): unknown => nothing
+export const attachButton = (): unknown =>
+  html`<button
+    type="button"
+    class="btn btn-outline-secondary"
+    title="Chèn ảnh, PDF, Word, Excel, CSV, TXT"
+    aria-label="Chèn tệp"
+    @click=${choose}
+  >
+    📎
+  </button>`
+
+function remove(file: SentFile) {
+  st.tepCho = st.tepCho.filter((one) => one !== file)
+  panel.ve()
+}
+
 /** The waiting files, under the input box. */
-export const fileRow = (): unknown => nothing
+export const fileRow = (): unknown =>
+  st.tepCho.length
+    ? html`<div class="hoiai-tep">
+        ${st.tepCho.map(
+          (file) =>
+            html`<span title=${file.ten}>
+              <span>📎 ${file.ten}</span>
+              <button type="button" aria-label="Bỏ tệp ${file.ten}" @click=${() => remove(file)}>✕</button>
+            </span>`,
+        )}
+      </div>`
+    : nothing
+
 /** Of the input box: long text and pictures become files. */
-export function pasted(_event: ClipboardEvent) {}
+export function pasted(event: ClipboardEvent) {
+  const { clipboardData, currentTarget } = event
+  const text = clipboardData?.getData('text/plain') ?? ''
+  const files = [...(clipboardData?.files ?? [])]
+  if (text.trim()) {
+    if ((currentTarget as HTMLTextAreaElement).value.length + text.length <= TYPED) return
+    event.preventDefault()
+    void themTep([new File([text], 'du-lieu-dan.txt', { type: 'text/plain' })])
+    notify('Nội dung dán dài nên đã chèn thành tệp.')
+  } else if (files.length) {
+    event.preventDefault()
+    void themTep(files)
+  }
+}

@@ -4,29 +4,21 @@ import { classMap } from 'lit-html/directives/class-map.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, askReason } from '#components/dialog'
 import type { Answer } from '#utils/assistant/protocol'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { htmlNhatKy, htmlQuyen, taiNhatKy, taiQuyen } from './administration'
-import { md, moMauBaoCao, tachGoiY } from './answers'
+import { hasTemplates, moMauBaoCao } from './actions'
+import { md, tachGoiY } from './answers'
 import './assistant.css'
 import { attachButton, fileRow, pasted } from './attachments'
 import { datViTri, docViTri, keoTha } from './button'
 import { callFn, hoiLuong } from './calls'
+import { HoiAIBieuDo } from './charts'
 import { viTriLo } from './lot-location'
 import { boBong, demViec, hoiTinMoi, moBanTin, moViec, nhac } from './news'
 import { CAU_HOI } from './questions'
 import { APP, converse, docLuu, type Entry, luu, panel, st, type View } from './state'
-import {
-  dungDoc,
-  dungGoi,
-  GOI_DUOC,
-  hasRecognition,
-  henGoi,
-  micButton,
-  readButton,
-  taiSanGiong,
-  wakeSwitch,
-} from './voice'
+import { dungDoc, readButton } from './reading'
+import { dungGoi, GOI_DUOC, hasRecognition, henGoi, micButton, wakeSwitch } from './voice'
 
 let button: HTMLButtonElement | undefined
 let frame: HTMLElement | undefined
@@ -76,7 +68,7 @@ function veTam() {
     if (!st.dang || st.xem !== 'chat' || !tail || !list) return
     const atEnd = list.scrollHeight - list.scrollTop - list.clientHeight < 80
     render(htmlTam(), tail)
-    modules.HoiAIBieuDo?.gan(tail)
+    HoiAIBieuDo.gan(tail)
     if (atEnd) list.scrollTop = list.scrollHeight
   })
 }
@@ -237,7 +229,7 @@ const htmlKhung = () =>
     <nav class="hoiai-muc nav nav-pills">
       ${viewButton('chat', 'Hỏi đáp')} ${viewButton('faq', 'Câu thường hỏi')}
       ${opener(html`✅ Việc ${count(st.viecMo)}`, () => moViec('viec'))} ${opener('📖 Từ điển', () => moViec('tudien'))}
-      ${opener('📄 Báo cáo', () => moMauBaoCao())}
+      ${hasTemplates() ? opener('📄 Báo cáo', () => moMauBaoCao()) : nothing}
       ${opener(html`📰 Bản tin ${count(st.tinChuaXem, `${st.tinChuaXem} tin mới`)}`, moBanTin)}
       ${st.quyen?.quanTri ? html`${viewButton('nhatky', 'Nhật ký')} ${viewButton('quyen', 'Quyền dùng')}` : nothing}
     </nav>
@@ -273,17 +265,22 @@ const htmlKhung = () =>
     </form>`
 
 let drawnView: View | undefined
-function veDs() {
+function ve() {
   veNut()
   if (!frame) return
   frame.setAttribute('aria-busy', String(st.dang)) // a new build waits for the answer
   render(htmlKhung(), frame)
   const [list, tail] = [part('ds')!, part('tam')]
   if (tail) render(htmlTam(), tail)
-  modules.HoiAIBieuDo?.gan(list)
-  if (st.xem === 'chat' && st.ds.length) list.scrollTop = list.scrollHeight
-  else if (drawnView !== st.xem) list.scrollTop = 0
+  HoiAIBieuDo.gan(list)
+  if (drawnView !== st.xem) list.scrollTop = 0
   drawnView = st.xem
+}
+
+function veDs() {
+  ve()
+  const list = part('ds')
+  if (list && st.xem === 'chat' && st.ds.length) list.scrollTop = list.scrollHeight
 }
 
 function moKhung() {
@@ -427,7 +424,7 @@ async function xoaLichSu() {
   }, '')
 }
 
-Object.assign(panel, { moKhung, dongKhung, gui, veDs, veTam })
+Object.assign(panel, { moKhung, dongKhung, gui, ve, veDs, veTam })
 
 // The button
 
@@ -494,7 +491,6 @@ export function ganNut() {
   document.body.append(button)
   place()
   later(1500, nhac)
-  if (hasRecognition) later(2500, taiSanGiong)
   if (location.hash === '#bantin' && st.quyen?.coBanTin) {
     history.replaceState(history.state, '', location.pathname + location.search)
     later(300, moBanTin)

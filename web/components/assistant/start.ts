@@ -1,6 +1,6 @@
 // Start of the assistant on a page: asks the server whether this person may use it, and forgets him when another signs in.
 import { onAuthStateChanged } from 'firebase/auth'
-import type { Access, ReportTemplate } from '#utils/assistant/protocol'
+import type { Access, FileResult, ReportTemplate } from '#utils/assistant/protocol'
 import { auth } from '#utils/backend'
 import { escapeHtml } from '#utils/html'
 import { modules, publish } from '#utils/modules'
@@ -107,8 +107,7 @@ export const HoiAI = {
     callFn,
     toast: (message: string) => notify(message),
     esc: escapeHtml,
-    taiTep: (result: Parameters<typeof import('./answers').taiTep>[0]) =>
-      import('./answers').then(({ taiTep }) => taiTep(result)),
+    taiTep: (result: FileResult) => import('./actions').then(({ taiTep }) => taiTep(result)),
     dsMau: () => st.dsMau,
     lamMoiMau,
   },

@@ -69,6 +69,8 @@ export const panel = {
   /** Sends a question: refused while the panel is busy. */
   gui: (_question: string, _spoken = false): Promise<void> => Promise.resolve(),
   /** Draws the panel, and the badges of the button. */
+  ve: () => {},
+  /** The same, with the newest entry in sight. */
   veDs: () => {},
   /** Draws the answer in progress, at most once per frame. */
   veTam: () => {},

@@ -1,19 +1,218 @@
-// Questions by voice, the wake words, and answers read aloud.
-import { nothing } from 'lit-html'
+// Questions by voice: the mic beside the input box, and the wake words "Trợ lý ơi" while the person has them on.
+import { html, nothing } from 'lit-html'
+import { deviceText, keepOnDevice } from '#utils/device-store'
+import { notify } from '#utils/notify'
+import { type Recogniser, recogniser } from '#utils/speech-recognition'
+import { doc, dungDoc } from './reading'
+import { panel, st } from './state'
 
-/** The browser recognises speech; the wake words are offered here. */
-export const hasRecognition = false
-export const GOI_DUOC = false
+const IM_LANG_MS = 1800 // silence that ends a question
+const QUESTION = 4 // characters behind the wake words that make one
+const WAKE = 'hoiai_goi_v1'
+const ANSWERS = 'Dạ, anh chị cần hỏi gì ạ?'
+const NGHE_LAI = 'Em chưa nghe rõ, anh chị nói lại giúp em ạ.'
 
-/** The mic beside the input box; the switch of the wake words on the empty chat. */
-export const micButton = (): unknown => nothing
-export const wakeSwitch = (): unknown => nothing
-/** The button "🔊 Đọc tóm tắt" under an answer. */
-export const readButton = (_answer: string): unknown => nothing
-/** Ends what is being read. */
-export function dungDoc() {}
-/** Listens for the wake words, if they are switched on, after so many ms; ends it. */
-export function henGoi(_ms: number) {}
-export function dungGoi() {}
-/** Fetches the recorded clips ahead. */
-export function taiSanGiong() {}
+export const hasRecognition = !!recogniser()
+/** Phones make a sound whenever listening begins again: there only the mic. */
+export const GOI_DUOC = hasRecognition && matchMedia('(pointer: fine)').matches
+
+const inputBox = () => document.querySelector<HTMLTextAreaElement>('.hoiai-khung .hoiai-o')
+
+function begin(settings: Partial<Recogniser>) {
+  const one = new (recogniser()!)()
+  return Object.assign(one, { lang: 'vi-VN', interimResults: true, maxAlternatives: 1 }, settings)
+}
+
+// The mic
+
+let mic: Recogniser | undefined
+
+const reasons: Record<string, string> = {
+  'not-allowed': 'Chưa cho phép dùng micro — bấm biểu tượng ổ khoá trên thanh địa chỉ, cho phép Micro rồi thử lại.',
+  'service-not-allowed': 'Trình duyệt chặn nhận dạng giọng nói.',
+  'no-speech': 'Không nghe thấy tiếng — bấm mic rồi nói gần máy hơn.',
+  'audio-capture': 'Không tìm thấy micro trên máy.',
+  network: 'Nhận dạng giọng nói cần mạng — kiểm tra kết nối.',
+}
+
+/** A second press ends it. After the wake words it starts with an empty box and tries twice. */
+export function batMic(byWake = false, again = false) {
+  if (mic) return mic.stop()
+  const box = inputBox()
+  if (!hasRecognition || st.dang || !box) return
+  dungGoi()
+  dungDoc()
+  box.blur() // phones hide their keyboard
+  if (byWake) box.value = ''
+  const typed = box.value.trim()
+  let heard = false
+  let silence: ReturnType<typeof setTimeout> | undefined
+  const mine = begin({ continuous: false })
+  mine.onresult = ({ results }) => {
+    const said = (final: boolean) =>
+      Array.from(results, (result) => (result.isFinal === final ? (result[0]?.transcript ?? '') : ''))
+        .join('')
+        .trim()
+    const words = said(true) || said(false)
+    if (!words) return
+    heard = true
+    box.value = typed ? `${typed} ${words}` : words
+    clearTimeout(silence)
+    silence = setTimeout(() => mine.stop(), IM_LANG_MS)
+  }
+  mine.onerror = ({ error }) => {
+    if (reasons[error]) notify(reasons[error], 'warning')
+  }
+  mine.onend = () => {
+    clearTimeout(silence)
+    if (mic !== mine) return
+    mic = undefined
+    panel.ve()
+    const question = box.value.trim()
+    if (st.dang) return // what was said stays in the box
+    if (!box.isConnected) return henGoi(600)
+    if (heard && question) {
+      box.value = ''
+      void panel.gui(question, true)
+    } else if (byWake && !again) void doc(NGHE_LAI, () => setTimeout(() => batMic(true, true), 200))
+    else henGoi(600)
+  }
+  mic = mine
+  try {
+    mine.start()
+  } catch (error) {
+    console.warn('[Trợ lý AI] mic:', error)
+    mic = undefined
+  }
+  panel.ve()
+}
+
+export const micButton = (): unknown =>
+  hasRecognition
+    ? html`<button
+        type="button"
+        class=${mic ? 'btn btn-danger' : 'btn btn-outline-secondary'}
+        title=${mic ? 'Đang nghe — bấm để dừng' : 'Hỏi bằng giọng nói'}
+        aria-label="Hỏi bằng giọng nói"
+        aria-pressed=${!!mic}
+        @click=${() => batMic()}
+      >
+        🎤
+      </button>`
+    : nothing
+
+// The wake words
+
+const goi = {
+  bat: deviceText(WAKE) === '1',
+  /** The pass that listens now. */
+  sr: undefined as Recogniser | undefined,
+  hen: undefined as ReturnType<typeof setTimeout> | undefined,
+  /** Errors since the words were last heard. */
+  loiLien: 0,
+}
+
+/** What follows the wake words; undefined without them. Recognition writes them in many ways. */
+export function timGoi(said: string): string | undefined {
+  const found = /(?:^|[^\p{L}])tr[oơợ]\s*l[yýiíỳ](?:[\s,]+[oơờ]i)?(?!\p{L})([^]*)$/iu.exec(said.normalize('NFC'))
+  return found?.[1]!.replace(/^[\s,.!?:…-]+/, '').trim()
+}
+
+function indicate(listening: boolean) {
+  if (st.nghe === listening) return
+  st.nghe = listening
+  panel.ve()
+}
+
+/** Ends listening for the wake words, and what is planned of it. */
+export function dungGoi() {
+  clearTimeout(goi.hen)
+  const open = goi.sr
+  goi.sr = undefined
+  open?.abort()
+  indicate(false)
+}
+
+/** Listens for the wake words, if they are switched on, after so many ms. */
+export function henGoi(ms: number) {
+  clearTimeout(goi.hen)
+  if (GOI_DUOC && goi.bat) goi.hen = setTimeout(batGoi, ms)
+}
+
+/** One pass. */
+function batGoi() {
+  if (!GOI_DUOC || !goi.bat || !st.quyen || goi.sr || mic || st.dang || document.hidden) return
+  const mine = begin({ continuous: true })
+  let wait: ReturnType<typeof setTimeout> | undefined
+  let called: string | undefined // what was heard so far behind the words
+  const act = (question: string) => {
+    clearTimeout(wait)
+    called = undefined
+    if (goi.sr !== mine || st.dang) return
+    goi.loiLien = 0
+    dungGoi()
+    panel.moKhung()
+    if (question.length >= QUESTION) void panel.gui(question, true)
+    else void doc(ANSWERS, () => batMic(true))
+  }
+  mine.onresult = ({ resultIndex, results }) => {
+    for (let at = resultIndex; at < results.length; at++) {
+      const { isFinal, 0: said } = results[at]!
+      const question = timGoi(said?.transcript ?? '')
+      if (question === undefined) continue
+      clearTimeout(wait)
+      if (isFinal) return act(question)
+      called = question
+      // Somebody who only calls waits for an answer; somebody who asks is still speaking.
+      wait = setTimeout(() => act(question), question.length >= QUESTION ? 1200 : 600)
+      return
+    }
+  }
+  mine.onerror = ({ error }) => {
+    if (error === 'not-allowed' || error === 'service-not-allowed') {
+      keep(false)
+      notify(
+        'Chưa cho phép micro — đã tắt "Gọi bằng giọng nói". Bấm ổ khoá trên thanh địa chỉ ⇒ cho phép Micro rồi bật lại.',
+        'warning',
+      )
+    } else if (error !== 'no-speech' && error !== 'aborted') goi.loiLien++
+  }
+  mine.onend = () => {
+    if (goi.sr === mine && called !== undefined) act(called)
+    clearTimeout(wait)
+    if (goi.sr !== mine) return
+    goi.sr = undefined
+    indicate(false)
+    henGoi(goi.loiLien > 3 ? 8000 : 400)
+  }
+  goi.sr = mine
+  try {
+    mine.start()
+    indicate(true)
+  } catch {
+    goi.sr = undefined
+    henGoi(3000)
+  }
+}
+
+function keep(on: boolean) {
+  goi.bat = on
+  keepOnDevice(WAKE, on ? '1' : undefined)
+  panel.ve()
+}
+
+function batTatGoi() {
+  keep(!goi.bat)
+  if (goi.bat) henGoi(0)
+  else dungGoi()
+}
+
+/** The switch on the empty chat. */
+export const wakeSwitch = (): unknown =>
+  html`<label class="form-check form-switch">
+    <input type="checkbox" class="form-check-input" role="switch" .checked=${goi.bat} @change=${batTatGoi} />
+    <span>Gọi bằng giọng nói: "Trợ lý ơi …"</span>
+  </label>`
+
+// Nobody is listened to behind a hidden page.
+if (GOI_DUOC) document.addEventListener('visibilitychange', () => (document.hidden ? dungGoi() : henGoi(600)))

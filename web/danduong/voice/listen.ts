@@ -9,27 +9,12 @@ import { laCauDiemGiao, laCauTruSo, namesPoint } from '#danduong/search/places'
 import { goToRouteSelection } from '#danduong/search/popups'
 import { _tachTuDen } from '#danduong/search/words'
 import { showToast } from '#danduong/toast'
+import { type Recogniser, recogniser } from '#utils/speech-recognition'
 import { fold } from '#utils/text'
 import { modules, publish } from '#utils/modules'
 import { noteHeard } from './heard'
 import { speak } from './speech'
 import { convertVoiceToLotName, pronounceLotName, voiceToLotQuery } from './spoken'
-
-interface Recogniser {
-  lang: string
-  interimResults: boolean
-  maxAlternatives: number
-  start: () => void
-  abort: () => void
-  onresult: (event: { results: ArrayLike<ArrayLike<{ transcript: string }> & { isFinal: boolean }> }) => void
-  onerror: (event: { error: string }) => void
-  onend: () => void
-}
-declare global {
-  var SpeechRecognition: (new () => Recogniser) | undefined
-  var webkitSpeechRecognition: (new () => Recogniser) | undefined
-}
-const recogniser = () => globalThis.SpeechRecognition ?? globalThis.webkitSpeechRecognition
 
 let listening: Recogniser | undefined
 let partly = ''

@@ -1,0 +1,81 @@
+// A chart as a picture that stands alone: to be kept, or sent on from a phone.
+import { timeNow, today, showDay } from '#utils/dates'
+import { escapeHtml } from '#utils/html'
+import { saveFile } from '#utils/save-file'
+import { foldWords } from '#utils/text'
+import { draw } from './chart-drawing'
+import type { ChartData } from './chart-spec'
+
+const EDGE = 16
+const SHARP = 3 // pixels for each of the drawing's
+
+interface Sheet {
+  width: number
+  height: number
+  svg: string
+}
+
+/** With title, unit, legend and the moment in which it was made. */
+export function svgXuat(chart: ChartData, now = new Date()): Sheet {
+  const drawing = draw(chart)
+  const width = drawing.width + 2 * EDGE
+  const parts: string[] = []
+  const write = (x: number, y: number, size: number, content: string, more = '') =>
+    parts.push(`<text x="${x}" y="${y}" font-size="${size}" fill="#1d2a23"${more}>${escapeHtml(content)}</text>`)
+  let y = EDGE
+  if (chart.tieuDe) {
+    write(EDGE, y + 13, 14, chart.tieuDe, ' font-weight="700"')
+    y += 20
+  }
+  if (chart.donVi) {
+    write(EDGE, y + 11, 11.5, `Đơn vị: ${chart.donVi}`)
+    y += 18
+  }
+  if (chart.day.length > 1) {
+    y += 4
+    let x = EDGE
+    for (const { ten, mau } of chart.day) {
+      const wide = 18 + 6.6 * ten.length
+      if (x > EDGE && x + wide > width - EDGE) {
+        x = EDGE
+        y += 18
+      }
+      parts.push(`<rect x="${x}" y="${y}" width="10" height="10" rx="3" fill="${mau}"/>`)
+      write(x + 15, y + 9, 12, ten)
+      x += wide + 10
+    }
+    y += 20
+  }
+  parts.push(`<g transform="translate(${EDGE} ${y})">${drawing.parts}</g>`)
+  const height = y + drawing.height + 30
+  write(EDGE, height - 10, 10.5, `Trợ lý AI · Cao su Dorvan · ${showDay(today(now))} ${timeNow(now)}`)
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}"><style>text{font-family:system-ui,-apple-system,"Segoe UI",Roboto,sans-serif}</style><rect width="100%" height="100%" fill="#fff"/>${parts.join('')}</svg>`
+  return { width, height, svg }
+}
+
+export const tenAnh = (title: string) =>
+  `bieu-do-${(foldWords(title).replaceAll(' ', '-') || 'tro-ly-ai').slice(0, 60)}.png`
+
+async function toPicture({ width, height, svg }: Sheet): Promise<Blob | null> {
+  const image = new Image()
+  image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`
+  await image.decode()
+  const canvas = document.createElement('canvas')
+  Object.assign(canvas, { width: width * SHARP, height: height * SHARP })
+  const paper = canvas.getContext('2d')!
+  paper.fillStyle = '#fff'
+  paper.fillRect(0, 0, canvas.width, canvas.height)
+  paper.drawImage(image, 0, 0, canvas.width, canvas.height)
+  return new Promise((done) => canvas.toBlob(done, 'image/png'))
+}
+
+/** Phones open their share sheet, all others download the picture. */
+export async function taiAnh(chart: ChartData) {
+  const picture = await toPicture(svgXuat(chart)).catch(() => null)
+  if (!picture) return
+  const name = tenAnh(chart.tieuDe)
+  const files = [new File([picture], name, { type: 'image/png' })]
+  if (!/android|iphone|ipad/i.test(navigator.userAgent) || !navigator.canShare?.({ files }))
+    return saveFile(name, picture)
+  await navigator.share({ files, title: chart.tieuDe || 'Biểu đồ' }).catch(() => {}) // closed without sending
+}

@@ -1,0 +1,145 @@
+// Answers read aloud: by the browser's Vietnamese female voice, else by the server's.
+import { html } from 'lit-html'
+import { blocksOf, SPOKEN_AT_ONCE } from '#utils/assistant/protocol'
+import { notify } from '#utils/notify'
+import { tachGoiY } from './answers'
+import { callFn } from './calls'
+
+const LONGEST = 180 // characters that browsers speak without a break
+const SUMMARY = 600
+const OPENING = 400
+
+/** The text in pieces that are spoken one after another. */
+export function tachDoc(text: string): string[] {
+  const pieces: string[] = []
+  for (const sentence of text.replace(/([.!?])\s+/g, '$1\n').split(/[\r\n]+/)) {
+    let rest = sentence.trim()
+    while (rest.length > LONGEST) {
+      const [comma, blank] = [',', ' '].map((sign) => rest.lastIndexOf(sign, LONGEST))
+      const at = comma! >= 60 ? comma! + 1 : blank! >= 60 ? blank! : LONGEST
+      pieces.push(rest.slice(0, at).trim())
+      rest = rest.slice(at).trim()
+    }
+    if (rest) pieces.push(rest)
+  }
+  return pieces
+}
+
+/** What is read of an answer: its summary, else its first two sentences. */
+export function chuDeDoc(answer: string): string {
+  const { chu, doc: summary } = tachGoiY(answer)
+  if (summary)
+    return summary
+      .replace(/[*_`#>|]/g, '')
+      .replace(/\s+/g, ' ')
+      .trim()
+      .slice(0, SUMMARY)
+  const plain = chu
+    .replace(blocksOf('chart'), '')
+    .replace(/^\s*\|.*$/gm, '')
+    .replace(/\[([^\]]+)\]\([^)]*\)/g, '$1')
+    .replace(/^\s*[-•*]\s+/gm, '')
+    .replace(/[*_`#>]/g, '')
+    .replace(/\s*[↔→↗]\s*/g, ', ')
+    .replace(/[ \t]+/g, ' ')
+  return tachDoc(plain).slice(0, 2).join(' ').slice(0, OPENING)
+}
+
+/** Only a female voice is used; without one the server speaks. */
+export function giongViet(): SpeechSynthesisVoice | undefined {
+  if (!('speechSynthesis' in globalThis)) return undefined
+  return speechSynthesis
+    .getVoices()
+    .filter(({ lang }) => /^vi([-_]|$)/i.test(lang))
+    .find(({ name }) => {
+      const words = name
+        .normalize('NFC')
+        .toLowerCase()
+        .split(/[^\p{L}]+/u)
+      const isMan = words.some((word) => ['an', 'nam', 'male', 'namminh'].includes(word))
+      return !isMan && (/google|female/i.test(name) || words.includes('nữ'))
+    })
+}
+
+/** Every reading, and every stop, begins a turn; what belongs to an older one falls silent. */
+let luotDoc = 0
+let amDang: HTMLAudioElement | undefined
+
+/** Ends what is being read. */
+export function dungDoc() {
+  luotDoc++
+  globalThis.speechSynthesis?.cancel()
+  amDang?.pause()
+  amDang = undefined
+}
+
+/** Reads a text; `end` runs unless something else is read meanwhile. */
+export async function doc(text: string, end: () => void = () => {}) {
+  dungDoc()
+  const turn = luotDoc
+  const isOver = () => turn !== luotDoc
+  const pieces = tachDoc(text)
+  const voice = giongViet()
+  if (voice)
+    for (const piece of pieces) {
+      await speak(piece, voice)
+      if (isOver()) return
+    }
+  else await docMayChu(pieces, isOver)
+  if (!isOver()) end()
+}
+
+const speak = (piece: string, voice: SpeechSynthesisVoice) =>
+  new Promise<void>((done) => {
+    const words = new SpeechSynthesisUtterance(piece)
+    Object.assign(words, { lang: 'vi-VN', voice, rate: 1.05, pitch: 1.1 })
+    words.addEventListener('end', () => done())
+    words.addEventListener('error', () => done())
+    setTimeout(done, 2500 + 110 * piece.length) // some browsers never say that they are through
+    speechSynthesis.speak(words)
+  })
+
+const play = (mp3: string) =>
+  new Promise<void>((done) => {
+    amDang = new Audio(`data:audio/mpeg;base64,${mp3}`)
+    for (const end of ['ended', 'error']) amDang.addEventListener(end, () => done())
+    amDang.play().catch(() => done())
+  })
+
+/** One part plays while the next one is fetched. */
+async function docMayChu(pieces: string[], isOver: () => boolean) {
+  const parts: string[] = []
+  for (const piece of pieces) {
+    const joined = parts.length ? `${parts.at(-1)} ${piece}` : ''
+    if (joined && joined.length <= SPOKEN_AT_ONCE) parts[parts.length - 1] = joined
+    else parts.push(piece)
+  }
+  const fetched = (at: number) => {
+    const sound = parts[at] === undefined ? undefined : callFn<{ mp3: string }>('hoiAIDoc', { text: parts[at] })
+    sound?.catch(() => {}) // heard where it is waited for
+    return sound
+  }
+  try {
+    let next = fetched(0)
+    for (let at = 0; next; at++) {
+      const { mp3 } = await next
+      if (isOver() || !mp3) return
+      next = fetched(at + 1)
+      await play(mp3)
+      if (isOver()) return
+    }
+  } catch {
+    if (!isOver()) notify('Chưa đọc to được câu trả lời — thử lại sau.', 'warning')
+  }
+}
+
+/** The button under an answer. */
+export const readButton = (answer: string): unknown =>
+  html`<button
+    type="button"
+    class="btn btn-sm btn-outline-secondary"
+    title="Đọc tóm tắt bằng giọng nữ"
+    @click=${() => doc(chuDeDoc(answer))}
+  >
+    🔊 Đọc tóm tắt
+  </button>`
