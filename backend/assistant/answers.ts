@@ -29,7 +29,12 @@ interface Plan {
 }
 
 const ROWS = 12
+/** How JPEG files begin in base64. */
+const JPEG = '/9j/'
+const OFFICE = 'application/vnd.openxmlformats-officedocument'
 const mimeTypes: Record<string, string> = {
+  docx: `${OFFICE}.wordprocessingml.document`,
+  xlsx: `${OFFICE}.spreadsheetml.sheet`,
   pdf: 'application/pdf',
   png: 'image/png',
   webp: 'image/webp',
@@ -103,7 +108,8 @@ scriptAnswers('hoiai', ({ system = '', text = '' }) => {
 async function planFor(who: Asking, { question, files }: Asked, signal?: AbortSignal) {
   const system = instructions(who)
   const readable = files.map(({ ten, b64 }) => ({
-    mimeType: mimeTypes[ten.split('.').pop()!.toLowerCase()] ?? 'image/jpeg',
+    // Pictures were made small, whatever their name says.
+    mimeType: b64.startsWith(JPEG) ? 'image/jpeg' : (mimeTypes[ten.split('.').pop()!.toLowerCase()] ?? 'image/jpeg'),
     base64: b64,
   }))
   const { text, model } = await askAi({ app: 'hoiai', system, text: question, files: readable, json: true }, signal)
