@@ -46,6 +46,8 @@ const pages = entries.map((page) => [basename(page, '.html'), page] as const)
 const startOf = loadedBy(pages)
 const everOf = loadedBy(pages, true)
 const behindOf = loadedBy(behind)
+/** The assistant comes to every page: what it shares with some of them must not bring their other files along. */
+const assistantOf = loadedBy([['assistant', resolve('web/components/assistant/panel.ts')]])
 
 const purge = purgeCSSPlugin({ content: ['web/**/*.html', 'web/**/*.ts'] })
 
@@ -71,6 +73,15 @@ export default defineConfig(({ command }) => ({
             {
               name: (id: string, graph: Graph) => (startOf(id, graph)?.includes('index') ? 'portal' : null),
               debugName: 'portal',
+              minShareCount: 2,
+            },
+            {
+              name(id: string, graph: Graph) {
+                if (!assistantOf(id, graph)) return null
+                const pages = startOf(id, graph) ?? []
+                return `assistant-${pages.length > 2 ? 'shared' : pages.join('-')}`
+              },
+              debugName: 'assistant',
               minShareCount: 2,
             },
             {

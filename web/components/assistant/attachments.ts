@@ -2,7 +2,6 @@
 import { html, nothing } from 'lit-html'
 import type { SentFile } from '#utils/assistant/protocol'
 import { fileToBase64 } from '#utils/base64'
-import { shrinkPicture } from '#utils/evidence'
 import { notify } from '#utils/notify'
 import { panel, st } from './state'
 
@@ -15,8 +14,14 @@ const TYPED = 1000
 const pictures = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
 const RE_TEP = /\.(pdf|docx|xlsx|csv|txt)$/i
 
-const thuAnh = (picture: File): Promise<Blob> =>
-  shrinkPicture(picture, { longest: PIXELS, quality: 0.88 }).catch(() => picture)
+async function thuAnh(picture: File): Promise<Blob> {
+  try {
+    const { shrinkPicture } = await import('#utils/evidence')
+    return await shrinkPicture(picture, { longest: PIXELS, quality: 0.88 })
+  } catch {
+    return picture
+  }
+}
 
 /** The file as it is sent; undefined, and a message, for one that is not taken. */
 async function prepared(file: File): Promise<SentFile | undefined> {
