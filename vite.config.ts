@@ -79,7 +79,7 @@ export default defineConfig(({ command }) => ({
               name(id: string, graph: Graph) {
                 if (!assistantOf(id, graph)) return null
                 const pages = startOf(id, graph) ?? []
-                return `assistant-${pages.length > 2 ? 'shared' : pages.join('-')}`
+                return `assistant-${pages.length > 2 ? 'shared' : pages.join('-') || 'more'}`
               },
               debugName: 'assistant',
               minShareCount: 2,

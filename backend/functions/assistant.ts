@@ -4,9 +4,11 @@ import { answer, type Asked } from '#backend/assistant/answers'
 import { changeTerms } from '#backend/assistant/dictionary'
 import { eraseOf, exportUnanswered, markHandled, rate, readLog, readRights, saveRights } from '#backend/assistant/log'
 import { bulletin, newItems } from '#backend/assistant/news'
+import { exportList, exportReport } from '#backend/assistant/report-files'
 import { reportFixed, workFor } from '#backend/assistant/work'
 import type { Data } from '#backend/services'
-import type { Access, SentFile } from '#utils/assistant/protocol'
+import { speechOf } from '#backend/outside/speech'
+import { type Access, type SentFile, SPOKEN_AT_ONCE } from '#utils/assistant/protocol'
 import { adminsOnly, type Call, callable, FunctionError, sendEvents, staffOnly, text } from './registry'
 
 /** Bytes of all files of one question, in base64. */
@@ -49,6 +51,8 @@ const requests: Record<string, (who: Asking, value: Data, call: Call) => unknown
     return workFor(who)
   },
   tuDien: (who, value) => changeTerms(who, value),
+  xuatBaoCao: (who, value) => exportReport(who, value),
+  xuatDanhSach: (who, value) => exportList(who, value),
 }
 
 callable('hoiAI', staffOnly, (call) => {
@@ -108,4 +112,10 @@ callable('hoiAINhatKy', adminsOnly, (call) => {
   if (data.danhDau)
     return markHandled(backend, by, text(data.danhDau, 100), data.daXuLy === true, text(data.ghiChu, 1000))
   return readLog(backend)
+})
+
+callable('hoiAIDoc', staffOnly, async (call) => {
+  askingOrRefused(call)
+  const said = text(call.data.text, SPOKEN_AT_ONCE)
+  return { mp3: said && (await speechOf(said, call.signal)) }
 })

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { FileResult, PrintResult } from '#utils/assistant/protocol'
+import { readSheets } from '#utils/excel'
+import { callFunction } from '#utils/functions'
+
+const hoi = <Reply>(data: object) => callFunction<Reply>('hoiAI', data)
+const rowsOf = async ({ base64 }: FileResult) => (await readSheets(Buffer.from(base64, 'base64')))[0]!.rows.slice(3)
+const refusal = (call: Promise<unknown>) =>
+  call.then(
+    () => 'done',
+    ({ code }: { code: string }) => code.split('/')[1],
+  )
+
+const load = { ngay: '2026-11-03', idphongban: 'V', idbophan: 'V1', vehicleNo: '61C-1', nuoc: 900, nuoc_tsc: 30 }
+const worker = { ngay: '2026-11-03', doiId: 'V', toId: 'V1', idnhanvien: 'CN1', qkNuoc: 7, qkChen: 3, qk: 10 }
+const company = {
+  'categoryPositions/dt': { name: 'Đội trưởng', level: 3 },
+  'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội sản xuất Veloa' },
+  'cansanluong_doi/Q': { idphongban: 'Q', ten_doi: 'Đội sản xuất Quenby' },
+  'cansanluong_to/V1': { idbophan: 'V1', idphongban: 'V', ten_to: 'Tổ 1' },
+  'categoryDepartments/doi-v': { name: 'Đội sản xuất Veloa' },
+  'cansanluong_workers/CN1': { idnhanvien: 'CN1', ten_nhanvien: '<img src=x onerror=alert(1)>' },
+  'sanluong_lo_yield_meta/current': { asOf: '2026-11-03', wpAsOf: '2026-11-03', computedAt: new Date('2026-11-04') },
+  'sanluong_to_daily/1': { ngay: '2026-11-03', doiId: 'V', toId: 'V1', qt_qk: 1200, qt_nuoc: 1000, qt_chen: 200 },
+  'sanluong_to_daily/2': { ngay: '2026-11-02', doiId: 'V', toId: 'V1', qt_qk: 300, qt_nuoc: 300 },
+  'sanluong_to_daily/3': { ngay: '2026-11-03', doiId: 'Q', toId: 'Q1', qt_qk: 3400, qt_nuoc: 3400 },
+  'sanluong_wp_daily/1': worker,
+  'sanluong_wp_daily/2': { ...worker, ngay: '2026-11-02', phanCaoId: 'b' },
+  'sanluong_lo_yield/1': {
+    ten_lo: '12',
+    idphongban: 'V',
+    year: 2026,
+    dienTich: 2,
+    qk: 50,
+    byLoai: { nuoc: 50 },
+    nangsuat: 25,
+  },
+  'cansanluong_deliveries/1': load,
+  'cansanluong_deliveries/2': { ...load, version: 2, nuoc: 950 },
+  'harvestData/1': { importDate: '2026-11-03', source: 'WEX_PURCHASE', donVi: 'Vườn An', tongQKho: 80 },
+  'harvestData/2': { importDate: '2026-11-03', source: 'WEX', donVi: 'Đội', tongQKho: 99 },
+}
+const days = { tu: '2026-11-02', den: '2026-11-03' }
+const leader = { uid: 'leader', role: 'user' as const, hoTen: 'Đội trưởng', position: 'dt', department: 'doi-v' }
+
+test('each report counts what it names', async () => {
+  await withBackend(company)
+  const lastRow = async (mau: string, more = {}) =>
+    (await rowsOf(await hoi<FileResult>({ xuatBaoCao: { mau, ...days, ...more } })))
+      .at(-1)!
+      .filter((cell) => cell !== '')
+  const team = { doi: 'Veloa' }
+  expect(await lastRow('sl_doi')).toEqual(['Cộng', 4700, 200, 0, 0, 4900])
+  expect(await lastRow('slcn_ngay', team)).toEqual(['Cộng', 1300, 200, 0, 0, 1500])
+  expect(await lastRow('pl3_doi', team)).toEqual(['Cộng', 14, 6, 0, 0, 20])
+  expect((await lastRow('sl_lo', team)).slice(0, 3)).toEqual(['Cộng', 2, 50])
+  expect((await lastRow('pl2_giaonop', team)).slice(0, 2)).toEqual(['Cộng', 950]) // the correction, once
+  expect(await lastRow('thu_mua')).toEqual(['Cộng', 0, 0, 0, 0, 80])
+  const { tenTep, canhBao } = await hoi<FileResult>({
+    xuatBaoCao: { mau: 'sl_doi', tu: '2026-11-03', den: '2026-11-09' },
+  })
+  expect([tenTep, canhBao]).toEqual(['San-luong-cac-doi-03-11-2026-09-11-2026.xlsx', 'Số liệu mới chốt đến 03/11/2026'])
+  const list = await hoi<FileResult>({
+    xuatDanhSach: { ten: 'Đội', congCu: 'san_luong', thamSo: { tu: '2026-11-03' }, bang: '' },
+  })
+  expect((await rowsOf(list)).map(([first]) => first)).toEqual(['Đội', 'Quenby', 'Veloa'])
+  expect(await refusal(callFunction('hoiAIDoc', { text: 'Xin chào' }))).toBe('unavailable')
+})
+
+test('the printed page holds texts, never markup of theirs', async () => {
+  await withBackend(company)
+  const { html } = await hoi<PrintResult>({ xuatBaoCao: { mau: 'pl3_doi', ...days, doi: 'Veloa', dang: 'html' } })
+  expect(html).toContain('&lt;img src=x onerror=alert(1)&gt;')
+  expect(html).not.toMatch(/<img|<script/)
+  expect(html).toContain("default-src 'none'")
+})
+
+test('a report shows the teams of whoever asks', async () => {
+  await withBackend(company, { as: leader })
+  const file = await hoi<FileResult>({ xuatBaoCao: { mau: 'sl_doi', ...days } })
+  expect((await rowsOf(file)).map(([first]) => first)).toEqual(['Đội', 'Veloa', 'Cộng'])
+  const ask = (report: object) => refusal(hoi({ xuatBaoCao: { ...days, ...report } }))
+  expect(await ask({ mau: 'pl3_doi', doi: 'Quenby' })).toBe('permission-denied')
+  expect(await ask({ mau: 'thu_mua' })).toBe('permission-denied')
+  expect(await ask({ mau: 'pl3_doi', tu: '2026-01-01' })).toBe('invalid-argument')
+  expect(await ask({ mau: 'constructor' })).toBe('not-found')
+})

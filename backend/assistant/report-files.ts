@@ -1,0 +1,113 @@
+// Reports and whole lists as people take them along: an Excel file, or a page for the printer.
+import { type DossierSheet, sheet, workbookOf } from '#backend/functions/carbon-sheets'
+import { FunctionError, text } from '#backend/functions/registry'
+import type { Data } from '#backend/services'
+import { YIELD_STATE, type YieldState } from '#records/yield-tables'
+import { closingDay } from '#sanluong/yield/core/closing-day'
+import {
+  type FileResult,
+  type Grouping,
+  type PrintResult,
+  SYSTEM_REPORTS,
+  type SystemReport,
+} from '#utils/assistant/protocol'
+import { isDay, monthRange, showDay, showDayTime } from '#utils/dates'
+import { escapeHtml } from '#utils/html'
+import { round, showNumber, sum } from '#utils/numbers'
+import { settings } from '#utils/settings'
+import { plainLetters } from '#utils/text'
+import type { Asking } from './access'
+import { runAgain } from './answers'
+import { FIELDS, type Period, reportRows, type Row } from './report-rows'
+
+/** Sums of these say nothing. */
+const notAdded = ['tsc', 'nangSuat', 'chuyen']
+
+function table(title: string, grouping: Grouping, rows: Row[]): DossierSheet {
+  const fields = Object.entries(FIELDS[grouping])
+  const total: Row = {}
+  for (const [at, [field]] of fields.entries()) {
+    const values = rows.flatMap((row) => (typeof row[field] === 'number' ? row[field] : []))
+    if (!at) total[field] = 'Cộng'
+    else if (values.length === rows.length && !notAdded.includes(field)) total[field] = sum(values)
+  }
+  return sheet(
+    title,
+    title,
+    rows.length ? [...rows, total] : [],
+    fields.map(([field, head], at) => [
+      head,
+      at ? 15 : 18,
+      (row: Row) => (typeof row[field] === 'number' ? round(row[field], 2) : row[field]),
+      field === 'tsc' || field === 'dienTich' || field === 'chuyen' ? '' : '0',
+    ]),
+  )
+}
+
+const about = ({ ten }: Asking) => `${settings.companyName} · ${ten} lập lúc ${showDayTime(new Date())}`
+const fileNamed = (title: string) =>
+  `${plainLetters(title)
+    .replace(/[^A-Za-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, 100)}.xlsx`
+
+async function asFile(who: Asking, made: DossierSheet): Promise<FileResult> {
+  const bytes = await workbookOf([made], about(who))
+  return { base64: Buffer.from(bytes).toString('base64'), tenTep: fileNamed(made.tieuDe) }
+}
+
+/** Cells hold what people have typed: every one is escaped, and nothing in the page may run. */
+export function printPage({ tieuDe, cot, dong }: DossierSheet, under: string): string {
+  const cell = ({ gia }: DossierSheet['dong'][number][number]) =>
+    typeof gia === 'number' ? `<td class="so">${showNumber(gia)}</td>` : `<td>${escapeHtml(gia)}</td>`
+  return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'"><title>${escapeHtml(tieuDe)}</title><style>
+@page{size:A4 landscape;margin:12mm}body{font:11pt "Times New Roman",serif}h1{font-size:15pt;margin:0}
+table{border-collapse:collapse;width:100%;margin-top:4mm}th,td{border:1px solid #555;padding:1mm 2mm}thead{display:table-header-group}
+tr{break-inside:avoid}th{background:#eee}.so{text-align:right}tr:last-child td{font-weight:bold}</style></head><body>
+<h1>${escapeHtml(tieuDe)}</h1><div>${escapeHtml(under)}</div><table><thead><tr>${cot
+    .map(({ nhan }) => `<th>${escapeHtml(nhan)}</th>`)
+    .join('')}</tr></thead><tbody>${dong.map((row) => `<tr>${row.map(cell).join('')}</tr>`).join('')}</tbody></table>
+${dong.length ? '' : '<p>Không có dòng nào.</p>'}</body></html>`
+}
+
+/** One of the house's reports, as the page names it. */
+export async function exportReport(who: Asking, asked: Data): Promise<FileResult | PrintResult> {
+  const { mau, tu, den = tu } = asked
+  if (typeof mau !== 'string' || !Object.hasOwn(SYSTEM_REPORTS, mau))
+    throw new FunctionError('NOT_FOUND', 'Không còn mẫu báo cáo này.')
+  if (!isDay(tu) || !isDay(den) || tu > den) throw new FunctionError('INVALID_ARGUMENT', 'Chọn khoảng ngày hợp lệ.')
+  const { ten, nhomTheo } = SYSTEM_REPORTS[mau as SystemReport]
+  const month = monthRange(den)
+  const period: Period = {
+    ...(mau === 'pl2_giaonop' ? { tu: month.from, den: month.to } : { tu, den }),
+    doi: text(asked.doi, 100),
+    to: text(asked.to, 100),
+  }
+  const rows = reportRows(who, nhomTheo, period)
+  const when = period.tu === period.den ? showDay(tu) : `${showDay(period.tu)} – ${showDay(period.den)}`
+  const made = table([ten, period.doi, period.to, when].filter(Boolean).join(' · '), nhomTheo, rows)
+
+  const { asOf = '', computedAt } = who.backend.documents.get<YieldState>(YIELD_STATE) ?? {}
+  const closed = closingDay(asOf, computedAt)
+  const counted = nhomTheo !== 'xe' && nhomTheo !== 'thu_mua'
+  const canhBao = !rows.length
+    ? 'Không có số liệu trong khoảng ngày này'
+    : counted && closed && period.den > closed
+      ? `Số liệu mới chốt đến ${showDay(closed)}`
+      : ''
+  const result = asked.dang === 'html' ? { html: printPage(made, about(who)) } : await asFile(who, made)
+  return { ...result, ...(canhBao && { canhBao }) }
+}
+
+/** The whole list that an answer has shortened. */
+export function exportList(who: Asking, { congCu, thamSo, ten }: Data): Promise<FileResult> {
+  const { title, heads, rows } = runAgain(who, text(congCu, 50), Object(thamSo) as Data)
+  const name = text(ten, 100) || title
+  const made = sheet(
+    name,
+    name,
+    rows,
+    heads.map((head, at) => [head, at ? 18 : 28, (row) => row[at] as string | number, '0']),
+  )
+  return asFile(who, made)
+}

@@ -1,0 +1,185 @@
+// The rows of the assistant's reports: what the person may see of the garden's figures, a row for each team, day,
+// worker, lot, vehicle or seller.
+import { FunctionError } from '#backend/functions/registry'
+import { COL } from '#records/garden'
+import { HANDOVERS, type Handover } from '#records/handovers'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import type { ReceptionPoint } from '#records/units'
+import { LOAI, latexNames } from '#records/weighings'
+import type { Worker } from '#records/workers'
+import { LOT_YIELD, type LotYieldRecord, WORKER_DAYS, type WorkerDay } from '#records/yield-tables'
+import { handoverRows } from '#sanluong/handovers/core/handover-day'
+import type { Grouping } from '#utils/assistant/protocol'
+import { daysBetween, showDay } from '#utils/dates'
+import { sum } from '#utils/numbers'
+import { tenDiemTN } from '#utils/reception-points'
+import { byText } from '#utils/text'
+import type { Asking } from './access'
+import { pointDays, teamsOf } from './tools'
+
+export interface Period {
+  tu: string
+  den: string
+  /** Name of a team; empty: all that the person sees. */
+  doi: string
+  /** Name of a reception point. */
+  to: string
+}
+export type Row = Record<string, string | number>
+
+const dry = {
+  ...Object.fromEntries(LOAI.map((kind) => [kind, `${latexNames[kind]} (kg khô)`])),
+  tong: 'Tổng quy khô (kg)',
+}
+const fresh = { ...Object.fromEntries(LOAI.map((kind) => [kind, `${latexNames[kind]} (kg tươi)`])), tsc: 'TSC (%)' }
+
+/** What a report of each kind can show, by field. */
+export const FIELDS: Record<Grouping, Record<string, string>> = {
+  doi: { doi: 'Đội', ...dry },
+  ngay: { ngay: 'Ngày', ...dry },
+  cong_nhan: { ma: 'Mã công nhân', ten: 'Họ tên', diem: 'Điểm tiếp nhận', ...dry },
+  lo: { lo: 'Lô', doi: 'Đội', dienTich: 'Diện tích (ha)', ...dry, nangSuat: 'Năng suất (kg/ha)' },
+  xe: { ngay: 'Ngày', xe: 'Xe', chuyen: 'Chuyến', diem: 'Điểm tiếp nhận', ...fresh },
+  thu_mua: { donVi: 'Đơn vị', ...dry },
+}
+/** These are read worker by worker, or load by load. */
+const ofOneTeam: Grouping[] = ['cong_nhan', 'xe']
+const LONGEST = 31
+
+type Weights = Partial<Record<(typeof LOAI)[number] | 'tong', number>>
+/** One row for each key, in the order in which they came. */
+function added<Item>(items: readonly Item[], keyOf: (item: Item) => string, weights: (item: Item) => Weights) {
+  const groups = new Map<string, Item[]>()
+  for (const item of items) {
+    const key = keyOf(item)
+    const group = groups.get(key)
+    if (group) group.push(item)
+    else groups.set(key, [item])
+  }
+  return [...groups].map(([key, group]) => {
+    const all = group.map(weights)
+    const total = Object.fromEntries([...LOAI, 'tong' as const].map((kind) => [kind, sum(all.map((one) => one[kind]))]))
+    return [key, total as Row] as const
+  })
+}
+
+const within = (field: string, { tu, den }: Period): [string, '>=' | '<=', string][] => [
+  [field, '>=', tu],
+  [field, '<=', den],
+]
+
+const readers: Record<Grouping, (who: Asking, period: Period, teams: Map<string, string>) => Row[]> = {
+  doi: (who, { tu, den, doi }) =>
+    added(pointDays(who, tu, den, doi), (one) => one.doi, pointWeights)
+      .map(([name, kg]) => ({ doi: name, ...kg }))
+      .sort(byText((row) => row.doi)),
+  ngay: (who, { tu, den, doi }) =>
+    added(pointDays(who, tu, den, doi), (one) => one.ngay, pointWeights)
+      .sort(byText(([day]) => day))
+      .map(([day, kg]) => ({ ngay: showDay(day), ...kg })),
+  cong_nhan({ backend }, period, teams) {
+    const { documents } = backend
+    const days = documents
+      .list<WorkerDay>(WORKER_DAYS, { where: within('ngay', period) })
+      .flatMap(({ data }) => (teams.has(data.doiId) ? data : []))
+    const point = pointNames(backend)
+    const pointOf = new Map(days.map(({ idnhanvien, toId }) => [idnhanvien, point(toId)]))
+    const names = new Map(
+      documents.list<Worker>(COL.workers).map(({ id, data }) => [data.idnhanvien || id, data.ten_nhanvien]),
+    )
+    return added(
+      days,
+      ({ idnhanvien }) => idnhanvien,
+      ({ qkNuoc, qkChen, qkDong, qkDay, qk }) => ({ nuoc: qkNuoc, chen: qkChen, dong: qkDong, day: qkDay, tong: qk }),
+    )
+      .map(([ma, kg]): Row => ({ ma, ten: names.get(ma) ?? '', diem: pointOf.get(ma) ?? '', ...kg }))
+      .filter(({ diem }) => !period.to || diem === period.to)
+      .sort(byText(({ diem, ten, ma }) => `${diem} ${ten} ${ma}`))
+  },
+  lo: ({ backend }, { den }, teams) =>
+    backend.documents
+      .list<LotYieldRecord>(LOT_YIELD)
+      .flatMap(({ data }) => (teams.has(data.idphongban) && data.year === Number(den.slice(0, 4)) ? data : []))
+      .map(({ ten_lo, code, idphongban, dienTich, byLoai, qk, nangsuat }): Row => ({
+        lo: ten_lo || code,
+        doi: teams.get(idphongban)!,
+        dienTich,
+        ...byLoai,
+        tong: qk,
+        nangSuat: nangsuat,
+      }))
+      .sort(byText(({ doi, lo }) => `${doi} ${lo}`)),
+  xe({ backend }, period, teams) {
+    const handovers = backend.documents
+      .list<Handover>(HANDOVERS, { where: within('ngay', period) })
+      .map(({ id, data }) => ({ ...data, id }))
+    const point = pointNames(backend)
+    return [...new Set(handovers.map(({ ngay }) => ngay))].sort().flatMap((day) =>
+      handoverRows({ handovers: handovers.filter(({ ngay }) => ngay === day), harvest: [], confirmations: [] })
+        .filter(({ idphongban }) => teams.has(idphongban))
+        .map(({ plate, trip, idbophan, kg, tsc }): Row => ({
+          ngay: showDay(day),
+          xe: plate,
+          chuyen: trip,
+          diem: point(idbophan),
+          ...kg,
+          tsc,
+        }))
+        .filter(({ diem }) => !period.to || diem === period.to)
+        .sort(byText(({ xe, chuyen }) => `${xe} ${chuyen}`)),
+    )
+  },
+  thu_mua({ backend, seesTeam }, period) {
+    if (!seesTeam('')) throw new FunctionError('PERMISSION_DENIED', 'Anh/chị không có quyền xem số liệu thu mua.')
+    const bought = backend.documents
+      .list<HarvestRecord>(HARVEST, { where: within('importDate', period) })
+      .flatMap(({ data }) => (data.source === 'WEX_PURCHASE' ? data : []))
+    return added(
+      bought,
+      ({ donVi }) => donVi || 'Chưa rõ',
+      ({ qkMuNuoc, qkMuChen, qkMuDong, qkMuDay, tongQKho }) => ({
+        nuoc: qkMuNuoc,
+        chen: qkMuChen,
+        dong: qkMuDong,
+        day: qkMuDay,
+        tong: tongQKho,
+      }),
+    )
+      .map(([donVi, kg]) => ({ donVi, ...kg }))
+      .sort(byText((row) => row.donVi))
+  },
+}
+
+const pointWeights = ({ qt_nuoc, qt_chen, qt_dong, qt_day, qt_qk }: ReturnType<typeof pointDays>[number]) => ({
+  nuoc: qt_nuoc,
+  chen: qt_chen,
+  dong: qt_dong,
+  day: qt_day,
+  tong: qt_qk,
+})
+
+function pointNames({ documents }: Asking['backend']) {
+  const names = new Map(
+    documents.list<ReceptionPoint>(COL.to).map(({ id, data }) => [data.idbophan || id, tenDiemTN(data.ten_to ?? '')]),
+  )
+  return (id: string) => names.get(id) ?? ''
+}
+
+/** A refusal has words for the person. */
+export function reportRows(who: Asking, grouping: Grouping, period: Period): Row[] {
+  if (!who.groups.includes('vuon'))
+    throw new FunctionError('PERMISSION_DENIED', 'Anh/chị không có quyền xem số liệu vườn cây.')
+  const teams = new Map(
+    teamsOf(who)
+      .filter(({ name }) => !period.doi || name === period.doi)
+      .map(({ code, name }) => [code, name]),
+  )
+  if (period.doi && !teams.size)
+    throw new FunctionError('PERMISSION_DENIED', `Anh/chị không có quyền xem số liệu của đội ${period.doi}.`)
+  if (ofOneTeam.includes(grouping)) {
+    if (teams.size !== 1) throw new FunctionError('INVALID_ARGUMENT', 'Báo cáo này lập cho một đội — hãy chọn đội.')
+    if (daysBetween(period.tu, period.den) >= LONGEST)
+      throw new FunctionError('INVALID_ARGUMENT', `Báo cáo này lập cho tối đa ${LONGEST} ngày.`)
+  }
+  return readers[grouping](who, period, teams)
+}
