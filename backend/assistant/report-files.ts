@@ -58,8 +58,10 @@ async function asFile(who: Asking, made: DossierSheet): Promise<FileResult> {
 
 /** Cells hold what people have typed: every one is escaped, and nothing in the page may run. */
 export function printPage({ tieuDe, cot, dong }: DossierSheet, under: string): string {
-  const cell = ({ gia }: DossierSheet['dong'][number][number]) =>
-    typeof gia === 'number' ? `<td class="so">${showNumber(gia)}</td>` : `<td>${escapeHtml(gia)}</td>`
+  const cell = ({ gia, dang }: DossierSheet['dong'][number][number]) =>
+    typeof gia === 'number'
+      ? `<td class="so">${showNumber(gia, dang === '0' ? 0 : undefined)}</td>`
+      : `<td>${escapeHtml(gia)}</td>`
   return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'"><title>${escapeHtml(tieuDe)}</title><style>
 @page{size:A4 landscape;margin:12mm}body{font:11pt "Times New Roman",serif}h1{font-size:15pt;margin:0}
 table{border-collapse:collapse;width:100%;margin-top:4mm}th,td{border:1px solid #555;padding:1mm 2mm}thead{display:table-header-group}

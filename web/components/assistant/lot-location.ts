@@ -4,6 +4,7 @@ import type { NoPosition } from '#utils/evidence'
 import { centroid, contains, distance, nearestEdge, type Point } from '#utils/geo'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
+import { tenDiemTN } from '#utils/reception-points'
 import { foldWords } from '#utils/text'
 
 /** "Tôi đang ở lô nào?", "vị trí của tôi", "lô gần đây nhất": of the folded question. */
@@ -21,7 +22,7 @@ interface Near {
 }
 
 function nameOf({ name, code, team, to }: Plot) {
-  const where = [team, to].filter(Boolean).join(', ')
+  const where = [team, to && tenDiemTN(to)].filter(Boolean).join(', ')
   return `lô ${name || code || '?'}${where && ` (${where})`}`
 }
 
