@@ -18,7 +18,7 @@ import { boBong, demViec, hoiTinMoi, moBanTin, moViec, nhac } from './news'
 import { CAU_HOI } from './questions'
 import { APP, converse, docLuu, type Entry, luu, panel, st, type View } from './state'
 import { dungDoc, readButton } from './reading'
-import { dungGoi, GOI_DUOC, hasRecognition, henGoi, micButton, wakeSwitch } from './voice'
+import { dungGoi, goiDuoc, hasRecognition, henGoi, micButton, wakeSwitch } from './voice'
 
 let button: HTMLButtonElement | undefined
 let frame: HTMLElement | undefined
@@ -105,11 +105,11 @@ function htmlCauHoi(ownOnly: boolean) {
 }
 
 const greeting = () =>
-  html`${GOI_DUOC ? wakeSwitch() : nothing}
+  html`${goiDuoc() ? wakeSwitch() : nothing}
     <p>
       Xin chào <b>${st.quyen?.ten}</b>. Hỏi tôi bằng
-      lời${GOI_DUOC ? ', bấm mic hoặc nói "Trợ lý ơi …"' : hasRecognition ? ' hoặc bấm mic để nói' : ''} — về sản lượng
-      vườn cây, nhà máy, chất lượng, nhân sự, nhiên liệu, ca trực (theo app anh/chị được dùng). Bấm
+      lời${goiDuoc() ? ', bấm mic hoặc nói "Trợ lý ơi …"' : hasRecognition() ? ' hoặc bấm mic để nói' : ''} — về sản
+      lượng vườn cây, nhà máy, chất lượng, nhân sự, nhiên liệu, ca trực (theo app anh/chị được dùng). Bấm
       <b>Câu thường hỏi</b> để xem thêm.
     </p>
     <p class="hoiai-ghichu">

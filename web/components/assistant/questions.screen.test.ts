@@ -1,3 +1,4 @@
+import { render } from 'lit-html'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Plot } from '#records/plots'
 import { modules } from '#utils/modules'
@@ -7,6 +8,7 @@ import { pasted, themTep } from './attachments'
 import { describePlace, viTriLo } from './lot-location'
 import { chuDeDoc, tachDoc } from './reading'
 import { panel, st } from './state'
+import { batMic, timGoi, wakeSwitch } from './voice'
 
 beforeEach(() => void (st.tepCho = []))
 afterEach(() => void vi.unstubAllGlobals())
@@ -108,37 +110,36 @@ class Fake {
 }
 
 test('the wake words open the panel and ask; the mic adds to what is typed', async () => {
-  vi.resetModules()
   vi.stubGlobal('SpeechRecognition', Fake)
   vi.stubGlobal('matchMedia', () => ({ matches: true }))
-  localStorage.setItem('hoiai_goi_v1', '1')
-  const voice = await import('./voice')
-  const fresh = await import('./state')
   const asked = vi.fn(() => Promise.resolve())
-  Object.assign(fresh.panel, { gui: asked })
-  fresh.st.quyen = {} as typeof fresh.st.quyen
-  expect(['Trợ lý ơi, sản lượng?', 'này trợ lí', 'trở lại', 'Tro ly oi abc'].map(voice.timGoi)).toEqual([
+  const { gui } = panel
+  panel.gui = asked
+  st.quyen = {} as typeof st.quyen
+  expect(['Trợ lý ơi, sản lượng?', 'này trợ lí', 'trở lại', 'Tro ly oi abc'].map(timGoi)).toEqual([
     'sản lượng?',
     '',
     undefined,
     'abc',
   ])
+  document.body.innerHTML = '<div class="hoiai-khung"><textarea class="hoiai-o">Đội Veloa</textarea></div><p></p>'
+  render(wakeSwitch(), document.querySelector('p')!)
+  const turn = () => document.querySelector('p input')!.dispatchEvent(new Event('change'))
 
-  voice.henGoi(0)
+  turn()
   await vi.waitFor(() => expect(made).toHaveLength(1))
   made[0]!.hear('trợ lý ơi sản lượng')
   made[0]!.hear('trợ lý ơi sản lượng hôm qua', true)
+  made[0]!.hear('trợ lý ơi sản lượng hôm qua', true)
   expect(asked.mock.calls).toEqual([['sản lượng hôm qua', true]])
-  await new Promise((done) => setTimeout(done, 20))
-  expect(asked).toHaveBeenCalledTimes(1)
 
-  document.body.innerHTML = '<div class="hoiai-khung"><textarea class="hoiai-o">Đội Veloa</textarea></div>'
-  voice.batMic()
+  batMic()
   made[1]!.hear('hôm qua')
   expect(document.querySelector('textarea')!.value).toBe('Đội Veloa hôm qua')
-  voice.batMic() // the second press ends it
+  batMic() // the second press ends it
   expect(asked.mock.calls.at(-1)).toEqual(['Đội Veloa hôm qua', true])
+  turn()
+  panel.gui = gui
+  st.quyen = undefined
   document.body.innerHTML = ''
-  localStorage.clear()
-  expect(panel).not.toBe(fresh.panel)
 })

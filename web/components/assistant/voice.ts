@@ -12,9 +12,9 @@ const WAKE = 'hoiai_goi_v1'
 const ANSWERS = 'Dạ, anh chị cần hỏi gì ạ?'
 const NGHE_LAI = 'Em chưa nghe rõ, anh chị nói lại giúp em ạ.'
 
-export const hasRecognition = !!recogniser()
+export const hasRecognition = () => !!recogniser()
 /** Phones make a sound whenever listening begins again: there only the mic. */
-export const GOI_DUOC = hasRecognition && matchMedia('(pointer: fine)').matches
+export const goiDuoc = () => hasRecognition() && matchMedia('(pointer: fine)').matches
 
 const inputBox = () => document.querySelector<HTMLTextAreaElement>('.hoiai-khung .hoiai-o')
 
@@ -39,7 +39,7 @@ const reasons: Record<string, string> = {
 export function batMic(byWake = false, again = false) {
   if (mic) return mic.stop()
   const box = inputBox()
-  if (!hasRecognition || st.dang || !box) return
+  if (!hasRecognition() || st.dang || !box) return
   dungGoi()
   dungDoc()
   box.blur() // phones hide their keyboard
@@ -88,7 +88,7 @@ export function batMic(byWake = false, again = false) {
 }
 
 export const micButton = (): unknown =>
-  hasRecognition
+  hasRecognition()
     ? html`<button
         type="button"
         class=${mic ? 'btn btn-danger' : 'btn btn-outline-secondary'}
@@ -136,12 +136,12 @@ export function dungGoi() {
 /** Listens for the wake words, if they are switched on, after so many ms. */
 export function henGoi(ms: number) {
   clearTimeout(goi.hen)
-  if (GOI_DUOC && goi.bat) goi.hen = setTimeout(batGoi, ms)
+  if (goiDuoc() && goi.bat) goi.hen = setTimeout(batGoi, ms)
 }
 
 /** One pass. */
 function batGoi() {
-  if (!GOI_DUOC || !goi.bat || !st.quyen || goi.sr || mic || st.dang || document.hidden) return
+  if (!goiDuoc() || !goi.bat || !st.quyen || goi.sr || mic || st.dang || document.hidden) return
   const mine = begin({ continuous: true })
   let wait: ReturnType<typeof setTimeout> | undefined
   let called: string | undefined // what was heard so far behind the words
@@ -215,4 +215,4 @@ export const wakeSwitch = (): unknown =>
   </label>`
 
 // Nobody is listened to behind a hidden page.
-if (GOI_DUOC) document.addEventListener('visibilitychange', () => (document.hidden ? dungGoi() : henGoi(600)))
+document.addEventListener('visibilitychange', () => (document.hidden ? dungGoi() : henGoi(600)))
