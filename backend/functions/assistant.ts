@@ -7,6 +7,7 @@ import { bulletin, newItems } from '#backend/assistant/news'
 import { exportList, exportReport } from '#backend/assistant/report-files'
 import { reportFixed, workFor } from '#backend/assistant/work'
 import type { Data } from '#backend/services'
+import { Pace } from '#backend/pace'
 import { speechOf } from '#backend/outside/speech'
 import { type Access, type SentFile, SPOKEN_AT_ONCE } from '#utils/assistant/protocol'
 import { adminsOnly, type Call, callable, FunctionError, sendEvents, staffOnly, text } from './registry'
@@ -114,8 +115,13 @@ callable('hoiAINhatKy', adminsOnly, (call) => {
   return readLog(backend)
 })
 
+/** Speaking takes seconds of the machine: some pieces of an answer at once, then one every few seconds. */
+const spoken = new Pace(10, 4000)
+
 callable('hoiAIDoc', staffOnly, async (call) => {
   askingOrRefused(call)
   const said = text(call.data.text, SPOKEN_AT_ONCE)
+  if (!spoken.take(call.caller.uid))
+    throw new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
   return { mp3: said && (await speechOf(said, call.signal)) }
 })
