@@ -1,7 +1,7 @@
 // Waste-water stations for their page: readings on demand, the cameras' latest pictures and live links.
 import { setTimeout as pause } from 'node:timers/promises'
 import { checkStations, syncReadings } from '#backend/jobs/environment'
-import { frame, liveLink, mayWatch, stationCameras } from '#backend/outside/station-cameras'
+import { film, FILM_LASTS, frame, liveLink, mayWatch, stationCameras } from '#backend/outside/station-cameras'
 import { mayReadEnvironment, mayWorkOnEnvironment } from '#backend/rules/environment'
 import { type LiveLink, SNAPSHOTS, type StationCamera } from '#records/environment'
 import { addDays, today } from '#utils/dates'
@@ -49,19 +49,21 @@ plain('envCamSnap', readers, async ({ url, backend, base }) => {
   return { cams }
 })
 
-/** The stand-in's live picture. */
+/** The stand-in's live pictures. */
 plain('envCamLive', everybody, async ({ url, response, signal }) => {
-  const until = mayWatch(url.searchParams.get('ticket') ?? '')
-  if (!until) throw new FunctionError('PERMISSION_DENIED', 'Đường dẫn xem trực tiếp đã hết hạn.')
-  response.writeHead(200, {
-    'content-type': 'multipart/x-mixed-replace; boundary=frame',
-    'cache-control': 'no-store',
-  })
+  const ticket = mayWatch(url.searchParams.get('ticket') ?? '')
+  if (!ticket) throw new FunctionError('PERMISSION_DENIED', 'Đường dẫn xem trực tiếp đã hết hạn.')
+  const { until, isFilm } = ticket
+  const type = isFilm ? 'video/webm; codecs="vp8"' : 'multipart/x-mixed-replace; boundary=frame'
+  response.writeHead(200, { 'content-type': type, 'cache-control': 'no-store' })
   for (let count = 0; !signal.aborted && Date.now() < until; count++) {
-    const picture = frame(count)
-    response.write(`--frame\r\nContent-Type: image/png\r\nContent-Length: ${picture.length}\r\n\r\n`)
-    response.write(picture)
-    response.write('\r\n')
-    await pause(400)
+    if (isFilm) response.write(film())
+    else {
+      const picture = frame(count)
+      response.write(`--frame\r\nContent-Type: image/png\r\nContent-Length: ${picture.length}\r\n\r\n`)
+      response.write(picture)
+      response.write('\r\n')
+    }
+    await pause(isFilm ? FILM_LASTS : 400)
   }
 })

@@ -1,5 +1,7 @@
 // The cameras at the waste-water stations: the company's camera server, or a stand-in that draws their pictures.
 import { randomBytes } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { resolve } from 'node:path'
 import { crc32, deflateSync } from 'node:zlib'
 import { stations } from '#moitruong/constants'
 import type { LiveLink } from '#records/environment'
@@ -41,7 +43,7 @@ export async function cameraPicture(camera: CameraHere): Promise<{ bytes: Uint8A
 /** Without a host it is one of our own server functions. Null: the camera has no live picture. */
 export async function liveLink({ tag, cam }: CameraHere): Promise<LiveLink | null> {
   if (server()) return (await (await ask('live', { tag, cam })).json()) as LiveLink | null
-  return { cam, mode: 'mjpeg', url: `envCamLive?ticket=${newTicket(tag, cam)}` }
+  return { cam, mode: cam === FILMED ? 'mse' : 'mjpeg', url: `envCamLive?ticket=${newTicket(tag, cam)}` }
 }
 
 // ---- the stand-in
@@ -50,6 +52,9 @@ const sampleCameras: CameraHere[] = Object.keys(stations).flatMap((tag) => [
   { tag, cam: 'ho', name: 'Hồ điều hòa' },
   { tag, cam: 'xa', name: 'Cửa xả' },
 ])
+
+/** The camera that sends video; the others send one picture after the other. */
+const FILMED = 'xa'
 
 /** An image element sends no token: who may watch gets an address that holds for some minutes. */
 const TICKET = 10 * 60_000
@@ -62,11 +67,16 @@ function newTicket(tag: string, cam: string) {
   return ticket
 }
 
-/** Until when the bearer may watch, in milliseconds; null for a ticket that does not hold. */
+/** Until when the bearer may watch, in milliseconds, and what; null for a ticket that does not hold. */
 export function mayWatch(ticket: string) {
-  const { until = 0 } = tickets.get(ticket) ?? {}
-  return until > Date.now() ? until : null
+  const found = tickets.get(ticket)
+  return found && found.until > Date.now() ? { until: found.until, isFilm: found.cam === FILMED } : null
 }
+
+/** A short film of moving water, which may follow itself without an end. */
+export const film = () => readFileSync(resolve(import.meta.dirname, 'sample-water.webm'))
+/** Milliseconds that it lasts. */
+export const FILM_LASTS = 3900
 
 /** A basin with its outlet, and in large letters that this is no photo. */
 function still({ tag, cam, name }: CameraHere, at = new Date()) {

@@ -136,9 +136,6 @@ export async function saveThresholds() {
 
 // ---- stations
 
-/** Set by the map: its markers follow. */
-export const after = { stations: () => {} }
-
 export async function saveStations() {
   if (!mayEdit()) return
   const { typed, shown } = forms.stations
@@ -158,7 +155,6 @@ export async function saveStations() {
   toast('Đã lưu trạm', 'success')
   forms.stations = stationsForm()
   renderConfig()
-  after.stations()
   await loadDashboard()
 }
 

@@ -3,6 +3,7 @@ import type { ReadingDay } from '#records/environment'
 import { compliance, decimateSeries, forecastETA, sparkPoints, stats, stStatus } from './analytics'
 import { checkStation } from './alert-check'
 import { buildSummary, episodes } from './episodes'
+import { chartSeries, rebuildCategoryAxis } from './series'
 import { flatten, judgeBy, plausible, standardOf, thText, tsMs } from './limits'
 
 const judge = judgeBy(standardOf({ COD: { max: 100 }, TSS: { max: 100, pre: 0.7 }, coef: { Kq: 0.9, Kf: 1.1 } }))
@@ -75,6 +76,25 @@ test('a forecast needs eight rising values below the limit; long series keep the
   expect(thin).toContainEqual({ x: 501, y: 99 })
   expect(thin.every(({ x }, at) => !at || x > thin[at - 1]!.x)).toBe(true)
   expect(decimateSeries(series.slice(0, 600), 600)).toHaveLength(600)
+})
+
+test('limits stand in a chart of one station and at most two parameters, and all lines share one axis', () => {
+  const one = readings([{ COD: 50, pH: 7, TSS: 20 }, { COD: 60 }])
+  const other = readings([{ COD: 40 }], 602)
+  const drawn = (tags: [string, typeof one][], ...ticked: ('COD' | 'pH' | 'TSS')[]) =>
+    chartSeries(new Map(tags), new Set(ticked), judge, (tag) => `Trạm ${tag}`)
+  const labels = (...given: Parameters<typeof drawn>) => drawn(...given).map(({ label }) => label)
+  expect(labels([['A', one]], 'pH', 'COD')).toEqual(['COD', 'pH', 'COD — ngưỡng', 'pH — ngưỡng'])
+  expect(labels([['A', one]], 'pH', 'COD', 'TSS')).toEqual(['COD', 'pH', 'TSS'])
+  const both: [string, typeof one][] = [['B', other], ['A', one]] // prettier-ignore
+  expect(labels(both, 'COD')).toEqual(['Trạm A · COD', 'Trạm B · COD'])
+  expect(rebuildCategoryAxis(drawn(both, 'COD'))).toEqual({
+    labels: ['10:00 03-02', '10:01 03-02', '10:02 03-02'],
+    values: [
+      [50, 60, null],
+      [null, null, 40],
+    ],
+  })
 })
 
 test('hits are summed up by station, parameter and kind, and joined to episodes', () => {

@@ -7,6 +7,7 @@ import { PARAM_KEYS, type ParamKey } from '#records/environment'
 import { addDays, showDayTime, today } from '#utils/dates'
 import { byText } from '#utils/text'
 import { showNumber } from '#utils/numbers'
+import { camStrip, loadCamStrips } from '#moitruong/cameras/cameras'
 import { stations } from '#moitruong/constants'
 import { compliance, forecastETA, sparkPoints, type StationStatus, stStatus } from '#moitruong/core/analytics'
 import { durText, flatten, PARAMS, plausible, thText, tsMs } from '#moitruong/core/limits'
@@ -48,6 +49,7 @@ export async function loadDashboard() {
     })
     Object.assign(state, { loaded: true, problem: '' })
     fillStationSelects()
+    void loadCamStrips()
   } catch (error) {
     console.error('[dashboard]', error)
     if (mine === run) state.problem = reasonOf(error)
@@ -170,7 +172,7 @@ function card(summary: Summary) {
           <span class=${day.exceed ? 'text-danger' : ''}>Số lần vượt <b>${showNumber(day.exceed, 0)}</b></span>
         </div>`
       }
-      <div class="cam-strip" data-tag=${tag}></div>
+      ${camStrip(tag)}
     </section>
   </div>`
 }

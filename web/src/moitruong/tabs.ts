@@ -6,6 +6,10 @@ import { page } from '#moitruong/page'
 
 export const SCREENS = tabFiles({
   dashboard: () => import('#moitruong/dashboard/dashboard'),
+  map: () => import('#moitruong/map/map-tab'),
+  chart: () => import('#moitruong/charts/chart-tab'),
+  trend: () => import('#moitruong/charts/trend-tab'),
+  report: () => import('#moitruong/report/report-tab'),
   config: () => import('#moitruong/config/config-tab'),
 })
 

@@ -1,0 +1,127 @@
+// The readings of a period, minute by minute, as lines.
+import '#components/chart-fullscreen'
+import type { ChartOptions } from 'chart.js'
+import { html } from 'lit-html'
+import { chart, type ChartConfig } from '#components/chart'
+import { busyButton, reasonOf } from '#components/dialog'
+import { goTo } from '#components/frame'
+import { empty, redraw } from '#components/screens'
+import { flatten, PARAMS } from '#moitruong/core/limits'
+import { chartSeries, rebuildCategoryAxis } from '#moitruong/core/series'
+import { chosenStation, loadReadings, page, stName, toast } from '#moitruong/page'
+import { PARAM_KEYS, type ParamKey } from '#records/environment'
+import { periodFields, periodOf, periodWords, setPeriod } from './period'
+
+const ticked = new Set<ParamKey>(PARAM_KEYS.slice(0, 3))
+const state = { config: null as ChartConfig | null, words: '' }
+let run = 0
+
+export const isDrawn = () => !!state.config
+
+export async function loadChart() {
+  const mine = ++run
+  const period = periodOf('chart')
+  redraw()
+  if (!ticked.size) return toast('Chọn ít nhất 1 chỉ tiêu', 'error')
+  const wanted = new Set(ticked)
+  let byTag
+  try {
+    byTag = flatten(await loadReadings(period.from, period.to, period.tag))
+  } catch (error) {
+    if (mine === run) toast(`Lỗi: ${reasonOf(error)}`, 'error')
+    return
+  }
+  if (mine !== run) return
+  if (![...byTag.values()].some((list) => list.length)) {
+    state.config = null
+    toast('Không có dữ liệu trong khoảng đã chọn', 'error')
+  } else {
+    state.config = drawing(chartSeries(byTag, wanted, page.judge, stName))
+    state.words = periodWords(period)
+  }
+  redraw()
+}
+
+function drawing(series: ReturnType<typeof chartSeries>): ChartConfig {
+  const { labels, values } = rebuildCategoryAxis(series)
+  const small = { font: { size: 10.5 } }
+  return {
+    type: 'line',
+    data: {
+      labels,
+      datasets: series.map(({ label, color, limit }, at) => ({
+        label,
+        data: values[at]!,
+        borderColor: color,
+        backgroundColor: color,
+        pointRadius: 0,
+        fill: false,
+        ...(limit === undefined
+          ? { borderWidth: 1.6, tension: 0.15, spanGaps: true }
+          : { borderWidth: 1.2, borderDash: [6, 5] }),
+      })),
+    },
+    options: {
+      interaction: { mode: 'index', intersect: false },
+      plugins: { legend: { position: 'top', labels: { boxWidth: 12, font: { size: 11.5 } } } },
+      scales: {
+        x: { type: 'category', ticks: { ...small, maxTicksLimit: 10, maxRotation: 0 }, grid: { display: false } },
+        y: { beginAtZero: false, ticks: small },
+      },
+    } as ChartOptions,
+  } as ChartConfig
+}
+
+/** The chart of one station and parameter: for alerts. */
+export async function alChart(tag: string, p: ParamKey, from: string, to: string) {
+  if (page.STATIONS.some((one) => one.tag === tag)) chosenStation.chart = tag
+  setPeriod('chart', { from, to })
+  ticked.clear()
+  ticked.add(p)
+  const wasDrawn = isDrawn()
+  await goTo('chart')
+  if (wasDrawn) await loadChart()
+}
+
+export const open = () => {
+  if (!isDrawn()) return loadChart()
+}
+
+/** Boxes that look pressed while their parameter is chosen. */
+const ensureChartParams = () =>
+  html`<fieldset>
+    <legend class="form-label fs-6">Chỉ tiêu hiển thị</legend>
+    <div class="d-flex flex-wrap gap-2">
+      ${PARAM_KEYS.map(
+        (p) =>
+          html`<label class=${ticked.has(p) ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}>
+            <input
+              type="checkbox"
+              class="form-check-input me-1"
+              name="chartParam"
+              value=${p}
+              .checked=${ticked.has(p)}
+              @change=${({ target }: Event) => {
+                if ((target as HTMLInputElement).checked) ticked.add(p)
+                else ticked.delete(p)
+                redraw()
+              }}
+            />${PARAMS[p].label}
+          </label>`,
+      )}
+    </div>
+  </fieldset>`
+
+export const view = () =>
+  html`<div class="k-bar">${periodFields('chart')} ${busyButton('📈 Vẽ biểu đồ', loadChart, { busy: 'Đang vẽ…' })}</div>
+    ${ensureChartParams()}
+    <section class="card">
+      ${
+        state.config
+          ? html`<div class="card-header"><h2 class="h6 m-0">${state.words}</h2></div>
+              <div class="card-body">
+                ${chart(state.config, { id: 'envChart', label: `Số liệu quan trắc ${state.words}`, height: '26rem' })}
+              </div>`
+          : empty('Chưa có biểu đồ.', 'Chọn khoảng ngày, trạm và chỉ tiêu rồi bấm Vẽ biểu đồ.', '📈')
+      }
+    </section>`

@@ -1,0 +1,88 @@
+// The stations on a satellite map, coloured by how they stand.
+import type { CircleMarker } from 'leaflet'
+import { html } from 'lit-html'
+import { drawn, type MapHolder, openMap } from '#components/map'
+import { mount } from '#components/mount'
+import { failure, redraw } from '#components/screens'
+import { OVERLAYS } from '#moitruong/constants'
+import type { StationStatus } from '#moitruong/core/analytics'
+import { statusOf, statusWords } from '#moitruong/dashboard/dashboard'
+import { page, stCoord, stName } from '#moitruong/page'
+import { showDayTime } from '#utils/dates'
+
+const colours: Record<StationStatus, string> = { ok: '#16a34a', danger: '#dc2626', off: '#6b7280' }
+const markers = new Map<string, CircleMarker>()
+let holder: MapHolder | undefined
+let failed = false
+let box: HTMLElement | undefined
+
+async function createMap(place: HTMLElement) {
+  box = place
+  try {
+    holder = await openMap(place)
+    failed = false
+  } catch (error) {
+    console.error('[map]', error)
+    failed = true
+    return redraw()
+  }
+  const { L, map, showBase } = holder
+  const names = L.layerGroup(OVERLAYS.map((address) => L.tileLayer(address, { maxZoom: 19, zIndex: 2 }))).addTo(map)
+  const street = L.layerGroup()
+  L.control.layers({ 'Vệ tinh + nhãn': names, 'Bản đồ đường': street }, {}, { position: 'topright' }).addTo(map)
+  map.on('baselayerchange', ({ layer }) => showBase(layer === street ? 'osm' : 'satellite'))
+  showMap()
+}
+
+/** Markers stay where they are while the page lives. */
+export function refreshMapMarkers() {
+  if (!holder) return
+  const { L, map } = holder
+  for (const { tag } of page.STATIONS) {
+    const place = stCoord(tag)
+    if (!place) continue
+    const status = statusOf(tag)
+    const last = page.lastByTag[tag]
+    const popup = drawn(
+      html`<b>${stName(tag)}</b><br />${statusWords[status]}<br /><small class="text-secondary"
+          >${last ? showDayTime(last.ts) : 'Chưa có số liệu'}</small
+        >`,
+    )
+    const look = { color: colours[status], fillColor: colours[status] }
+    const marker = markers.get(tag)
+    if (marker) {
+      marker
+        .setLatLng(place)
+        .setStyle(look)
+        .setPopupContent(popup)
+        .setTooltipContent(drawn(stName(tag)))
+      continue
+    }
+    const made = L.circleMarker(place, { ...look, radius: 11, weight: 2, fillOpacity: 0.75 })
+    made.bindPopup(popup).bindTooltip(drawn(stName(tag)), { permanent: true, direction: 'right', offset: [10, 0] })
+    markers.set(tag, made.addTo(map))
+  }
+}
+
+function showMap() {
+  if (!holder) return
+  const { map, measure } = holder
+  measure()
+  refreshMapMarkers()
+  const places = page.STATIONS.map(({ tag }) => stCoord(tag)).filter((place): place is [number, number] => !!place)
+  if (places.length) map.fitBounds(places, { padding: [60, 60], maxZoom: 15, animate: false })
+}
+
+/** Opens the map, or brings it up to date. */
+export const loadMap = () => showMap()
+export { loadMap as open }
+
+export const view = () =>
+  html`<div class="k-map" id="envMap" ${mount((place) => void createMap(place))}></div>
+    ${
+      failed
+        ? html`<div class="k-over" style="top:1rem;left:1rem;right:1rem">
+            ${failure('Không mở được bản đồ.', 'Kiểm tra mạng rồi thử lại.', () => void createMap(box!))}
+          </div>`
+        : ''
+    }`
