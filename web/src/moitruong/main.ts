@@ -6,10 +6,11 @@ import type { User } from 'firebase/auth'
 import { nothing } from 'lit-html'
 import { currentTab, goTo, startFrame } from '#components/frame'
 import { drawNow, failure } from '#components/screens'
+import { loadAlerts } from '#moitruong/alerts/store'
 import { loadConfigData } from '#moitruong/config/store'
 import { REFRESH_MINUTES } from '#moitruong/constants'
 import { setsLimits, shownName } from '#moitruong/core/rights'
-import { loadDashboard } from '#moitruong/dashboard/dashboard'
+import { after, loadDashboard } from '#moitruong/dashboard/dashboard'
 import { page } from '#moitruong/page'
 import { accountChip, mountProfile } from '#profile/account'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -53,6 +54,7 @@ async function signedIn({ uid, email }: User) {
   await loadConfigData()
   await goTo('dashboard')
   await loadDashboard()
+  await loadAlerts()
   clearInterval(timer)
   timer = setInterval(refresh, REFRESH_MINUTES * 60_000)
 }
@@ -60,10 +62,12 @@ async function signedIn({ uid, email }: User) {
 let timer: ReturnType<typeof setInterval> | undefined
 function refresh() {
   if (currentTab() === 'dashboard') void loadDashboard()
+  void loadAlerts()
 }
 
 /** Brings a tab to the front. */
 export const switchTab = (key: string) => goTo(key)
 publish({ switchTab })
 
+after.sync = loadAlerts
 whenSignedIn(signedIn)

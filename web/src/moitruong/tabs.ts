@@ -9,6 +9,7 @@ export const SCREENS = tabFiles({
   map: () => import('#moitruong/map/map-tab'),
   chart: () => import('#moitruong/charts/chart-tab'),
   trend: () => import('#moitruong/charts/trend-tab'),
+  alerts: () => import('#moitruong/alerts/alerts-tab'),
   report: () => import('#moitruong/report/report-tab'),
   config: () => import('#moitruong/config/config-tab'),
 })
