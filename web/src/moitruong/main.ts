@@ -5,7 +5,7 @@ import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
 import { nothing } from 'lit-html'
 import { currentTab, goTo, startFrame } from '#components/frame'
-import { drawNow, failure } from '#components/screens'
+import { failure } from '#components/screens'
 import { loadAlerts } from '#moitruong/alerts/store'
 import { loadConfigData } from '#moitruong/config/store'
 import { REFRESH_MINUTES } from '#moitruong/constants'
@@ -50,9 +50,8 @@ async function signedIn({ uid, email }: User) {
     user: accountChip,
   })
   mountProfile()
-  drawNow()
+  void goTo('dashboard') // before anything is read: who chooses another tab meanwhile stays there
   await loadConfigData()
-  await goTo('dashboard')
   await loadDashboard()
   await loadAlerts()
   clearInterval(timer)
