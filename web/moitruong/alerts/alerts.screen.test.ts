@@ -1,9 +1,10 @@
 import { render } from 'lit-html'
-import { beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { page } from '#moitruong/page'
 import type { EnvAlert } from '#records/environment'
 import { setCurrentUser } from '#utils/current-user'
+import { publish } from '#utils/modules'
 import { alSetKind, alToggle, filter } from './filters'
 import { openCounts, renderAlerts, rtDetail } from './register'
 import { ackAlert, loadAlerts } from './store'
@@ -25,6 +26,11 @@ const alert = (more: Partial<EnvAlert>): EnvAlert => ({
 beforeEach(() => {
   document.body.innerHTML = '<div id="dialogs"></div><div id="toasts"></div>'
   Object.assign(filter, { handled: 'open', kind: 'all' })
+})
+
+afterEach(() => {
+  publish({ currentUser: undefined })
+  Object.assign(page, { currentUser: null, mayWork: false, alertsCache: [], alertsLoaded: false, alertsFailed: false })
 })
 
 test('a failed read keeps what was known and never looks like clean water; who deals with an alert does it once', async () => {
@@ -71,6 +77,7 @@ test('a failed read keeps what was known and never looks like clean water; who d
   await acknowledge('lần hai')
   expect(stored().resolvedNote).toBe('')
   expect(document.getElementById('toasts')!.textContent).toContain('Ca đã ghi nhận xử lý')
+  await loadAlerts() // the reads that an acknowledgement begins are over, too
 })
 
 test('each alert is explained by the limit of its time', () => {

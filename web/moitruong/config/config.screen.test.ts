@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { type AuditEntry, ENV_CONFIG, type Recipients, type StoredThresholds } from '#records/environment'
+import { judgeBy, standardOf } from '#moitruong/core/limits'
 import { daysOf } from '#moitruong/dashboard/dashboard'
 import { page } from '#moitruong/page'
 import { addresses, readLimits } from './config-tab'
@@ -46,6 +47,7 @@ test('two administrators keep each other’s changes, and the log its last 200 e
     enabled: false,
     byStation: { cu: ['c@x.vn'], moi: [] },
   })
+  page.judge = judgeBy(standardOf(null))
   await writeAudit('Sửa', 'x')
   const log = documents.get<{ entries: AuditEntry[] }>('envConfig/auditLog')!.entries
   expect([log.length, log[0]!.ts, log.at(-1)!.detail]).toEqual([200, 1, 'x'])
