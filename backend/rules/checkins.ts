@@ -1,7 +1,7 @@
 // Check-ins, who decides on them, and whose face may be enrolled by whom.
 import { administersAttendance, guards, leads, reviews, seesEverybody } from '#diemdanh/core/roles'
 import { isSameUnit } from '#diemdanh/enrolment/core/roster'
-import { type Checkin, CHECKINS, NO_FACE_REASON } from '#records/checkins'
+import { type Checkin, CHECKINS, NO_FACE_REASON, ROLL_STATUSES, type RollStatus } from '#records/checkins'
 import { DEPARTMENTS } from '#records/departments'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { COL } from '#records/garden'
@@ -68,6 +68,22 @@ function isDecision(ask: Ask) {
   return open && verifiedBy === ask.caller?.uid && changed(ask).every((field) => decision.has(field)) && decides(ask)
 }
 
+const ofRoll = new Set('employeeId employeeName date time status method checkedBy createdAt updatedAt'.split(' '))
+const ofCorrection = new Set(['status', 'updatedBy', 'updatedAt'])
+
+/** The daily roll of the older page: other fields, so that neither page counts the other's. Whoever decides keeps it. */
+function isRollEntry(ask: Ask) {
+  const next = ask.next!
+  const me = staff(ask)!.username || 'system'
+  if ((ask.doc ?? next).method !== 'manual' || !ROLL_STATUSES.includes(next.status as RollStatus)) return false
+  const mine = ask.doc
+    ? next.updatedBy === me && changed(ask).every((field) => ofCorrection.has(field))
+    : next.checkedBy === me &&
+      changed(ask).every((field) => ofRoll.has(field)) &&
+      !!ask.get(`${FACES}/${next.employeeId}`)
+  return mine && decides(ask)
+}
+
 const checkin: Rule = {
   read: (ask) =>
     decides(ask) ||
@@ -76,7 +92,7 @@ const checkin: Rule = {
         () => ask.doc?.teamLeaderId === ask.caller?.uid,
         () => ask.doc?.employeeId === ask.caller?.uid,
       )),
-  write: (ask) => mayWrite(ask) && (ask.next ? isNewCheckin(ask) || isDecision(ask) : isAdmin(ask)),
+  write: (ask) => mayWrite(ask) && (ask.next ? isNewCheckin(ask) || isDecision(ask) || isRollEntry(ask) : isAdmin(ask)),
 }
 
 /** Where the person of a face works: by the catalogue, else by the enrolment as it was. What a write says counts last. */

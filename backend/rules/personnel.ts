@@ -4,9 +4,11 @@ import { factories } from '#records/factories'
 import { EMPLOYEE_POSITIONS, isEmployed, type Personnel } from '#records/personnel'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
 import { isFactoryAdmin } from './factory-rights'
+import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
 import type { Ask, Rules } from './index'
-import { changed, isAdmin, isOwn, mayWrite, positionOf, staff } from './people'
+import { changed, isAdmin, isOwn, mayWrite, staff } from './people'
+import { gainsRoles, keepsUnitPeople } from './unit-people'
 
 /** What everybody keeps up to date about themselves. */
 const ownFields = new Set(
@@ -32,13 +34,7 @@ function keepsFactoryPeople(ask: Ask): boolean {
   const names = changed(ask)
   const moved = names.includes('department') && !!next.department
   if (moved && !ofFactory(get(`${DEPARTMENTS}/${next.department}`))) return false
-  // Some positions bring roles: those are given by who keeps the company's people.
-  const held = (person: Personnel | null) =>
-    person
-      ? [positionOf(person), ...(person.assignments ?? []).map(({ positionId }) => positionId)].filter(Boolean)
-      : []
-  const gained = held(next).filter((position) => !held(before).includes(position))
-  if (gained.some((position) => ask.find('positionRoles', 'positionId', '==', position).length)) return false
+  if (gainsRoles(ask.find, before, next)) return false
   if (!before) return next.role === 'user' && names.every((name) => ofNewPeople.has(name))
   const higher = before.isAdmin === true || before.role === 'admin' || before.role === 'auditor'
   // Nobody comes back this way.
@@ -57,6 +53,7 @@ export const rules: Rules = {
         ? !ask.next || !changed(ask).includes('appRolesCache')
         : keepsPeople(ask) ||
           keepsFactoryPeople(ask) ||
+          keepsUnitPeople(ask) ||
           (mayWrite(ask) && isOwn(ask) && !!ask.doc && !!ask.next && changed(ask).every((name) => ownFields.has(name))),
   },
   'categoryPersonnel/{uid}/private': {
@@ -69,6 +66,7 @@ export const rules: Rules = {
     write: isAdmin,
   },
   user_sessions: { read: isOwn, write: isOwn, auditorsToo: true },
+  [VISITS]: { read: isAdmin, write: (ask) => mayWrite(ask) && !ask.doc && ask.next?.userId === ask.caller?.uid },
   roleDefinitions: catalog,
   positionRoles: catalog,
   appPermissions: catalog,

@@ -52,3 +52,22 @@ export interface Checkin {
   verifiedAt?: StoredDate
   verifyNote?: string
 }
+
+export const ROLL_STATUSES = ['present', 'absent', 'late', 'leave'] as const
+export type RollStatus = (typeof ROLL_STATUSES)[number]
+
+/** The older page's daily roll: records among the check-ins, with fields of their own. Neither page counts the other's. */
+export interface RollEntry {
+  /** A record of `diemdanh_employees`. */
+  employeeId?: string
+  employeeName?: string
+  /** Some moment of the day. */
+  date?: StoredDate
+  time?: StoredDate
+  status?: RollStatus
+  method?: 'manual'
+  /** User names. */
+  checkedBy?: string
+  updatedBy?: string
+  note?: string
+}

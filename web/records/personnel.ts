@@ -65,6 +65,8 @@ export interface Personnel {
   appRolesCache?: Record<string, AppRights>
   lastLogin?: StoredDate
   lastLoginDevice?: string
+  /** Account id of who had the server make the account. */
+  createdBy?: string
   createdAt?: StoredDate
   updatedAt?: StoredDate
 }

@@ -25,3 +25,6 @@ export interface LegacyUser {
   role?: string
   photoUrl?: string
 }
+
+/** Who opened which part of the older single-page shell. Entries are only added. */
+export const VISITS = 'user_visits'

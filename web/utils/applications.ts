@@ -14,7 +14,7 @@ export interface Application {
    * `everybody`: always; `departments`: only those named; `granted`: also who has a role in it; `admins`: nobody else.
    */
   for?: 'everybody' | 'departments' | 'granted' | 'admins'
-  /** The page can be opened by its address, but does not do its work yet: the menu leaves it out. */
+  /** The page can be opened by its address, but the menu leaves it out: it does not do its work yet, or no longer belongs there. */
   unfinished?: true
   /** Processing partners work here, too. */
   partners?: true
@@ -66,6 +66,8 @@ export const applications: Application[] = [
   { page: 'app-moitruong', id: 'moitruong', icon: '💧', name: 'Môi trường', about: 'Nước thải, cảnh báo' },
   { page: 'app-nortanegreen', id: 'nortanegreen', icon: '🌱', name: 'Dấu chân carbon', about: 'Phát thải sản phẩm' },
   { page: 'app-itam', id: 'itam', icon: '💻', name: 'Thiết bị CNTT', about: 'Máy tính, bản quyền', for: 'granted' },
+  // Nothing leads there any more; who still has its address may use it.
+  { page: 'app-legacy', id: 'legacy', icon: '🗂️', name: 'Trang cũ', about: 'Điểm danh, nhân sự', unfinished: true },
   { page: 'app-phanquyen', id: 'phanquyen', icon: '🔑', name: 'Phân quyền', about: 'Vai trò, ứng dụng', for: 'admins' },
 ]
 

@@ -44,6 +44,12 @@ export interface ModalOptions {
   /** The dialog was closed by its close button or a click beside it. */
   onClose?: (() => unknown) | null
 }
+/** Also of the dialogs that the page declares. */
+export const BACKDROP =
+  'position:fixed;inset:0;width:auto;height:auto;z-index:1000;align-items:center;justify-content:center;padding:.5rem;background:rgba(0,0,0,.5)'
+/** The style sheet defines these for its own dialogs only. */
+export const PANEL =
+  'width:100%;max-height:90vh;--bs-modal-bg:#fff;--bs-modal-border-width:1px;--bs-modal-border-color:var(--k-line);--bs-modal-border-radius:.5rem;--bs-modal-inner-border-radius:.5rem;--bs-modal-padding:1rem;--bs-modal-header-padding:.6rem 1rem;--bs-modal-header-border-width:1px;--bs-modal-header-border-color:var(--k-line);--bs-modal-title-line-height:1.5;--bs-modal-footer-gap:.5rem;--bs-modal-footer-border-width:1px;--bs-modal-footer-border-color:var(--k-line)'
 const WIDTHS: Record<string, number> = { sm: 400, md: 500, lg: 800 }
 
 function closeModal(modal: Element, onClose?: (() => unknown) | null) {
@@ -58,12 +64,11 @@ function createModal(options: ModalOptions = {}): HTMLElement {
   const backdrop = document.createElement('div')
   backdrop.id = id
   backdrop.className = 'modal-backdrop'
-  backdrop.style.cssText =
-    'position:fixed;inset:0;width:auto;height:auto;z-index:1000;display:flex;align-items:center;justify-content:center;padding:.5rem;background:rgba(0,0,0,.5)'
-  backdrop.innerHTML = `<div class="modal-content" role="dialog" aria-modal="true" style="width:100%;max-width:${width}px;max-height:90vh">
+  backdrop.style.cssText = `${BACKDROP};display:flex`
+  backdrop.innerHTML = `<div class="modal-content" role="dialog" aria-modal="true" style="${PANEL};max-width:${width}px">
     <div class="modal-header"><h2 class="modal-title h5">${sanitizeHTML(title)}</h2>${
       closable
-        ? '<button type="button" class="modal-close-btn btn btn-link fs-4 lh-1 p-1 text-decoration-none" aria-label="Đóng">×</button>'
+        ? '<button type="button" class="modal-close-btn btn btn-link fs-4 lh-1 p-1 ms-auto text-decoration-none" aria-label="Đóng">×</button>'
         : ''
     }</div>
     <div class="modal-body" style="overflow-y:auto;max-height:calc(90vh - 140px)">${content}</div>

@@ -1,0 +1,57 @@
+// Managers and team leaders keep the people of their own department, in the older personnel list.
+import { isDeepStrictEqual } from 'node:util'
+import type { Admin } from '#backend/documents/admin'
+import { keeperOf, mayKeep, type Person } from '#legacy/personnel/rights'
+import { TEAMS } from '#records/departments'
+import type { Personnel } from '#records/personnel'
+import type { Ask } from './index'
+import { type Asker, changed, isAdmin, mayWrite, positionOf, staff } from './people'
+
+type Find = Ask['find']
+export const finding =
+  (documents: Admin): Find =>
+  (collection, ...where) =>
+    documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
+
+/** The caller as these rules know him, with the teams that he leads. */
+export function keeper(ask: Asker & { find: Find }): { me: Person; teams: string[] } | null {
+  const person = mayWrite(ask) && staff(ask)
+  if (!person) return null
+  const id = ask.caller!.uid
+  const teams = ask.find(TEAMS, 'managerId', '==', id).map((team) => String(team.id))
+  return { me: { ...person, id, role: isAdmin(ask) ? 'admin' : person.role }, teams }
+}
+
+const held = (person: Person | null) =>
+  person
+    ? [
+        positionOf(person as Personnel),
+        person.position,
+        ...(person.assignments ?? []).map(({ positionId }) => positionId),
+      ].filter((position) => !!position)
+    : []
+
+/** Some positions bring roles: those are given by who keeps the company's people. */
+export const gainsRoles = (find: Find, before: Person | null, next: Person) =>
+  held(next).some(
+    (position) => !held(before).includes(position) && find('positionRoles', 'positionId', '==', position).length,
+  )
+
+const kept = new Set(
+  'hoTen phone role department position positionId assignments team factory disabled updatedAt'.split(' '),
+)
+const ofLeaders = new Set('hoTen phone position positionId assignments factory disabled updatedAt'.split(' '))
+
+export function keepsUnitPeople(ask: Ask): boolean {
+  const [before, next] = [ask.doc, ask.next] as (Person | null)[]
+  const who = before && next && keeper(ask)
+  if (!who) return false
+  const { me, teams } = who
+  const fields = keeperOf(me, teams) === 'leader' ? ofLeaders : kept
+  if (!changed(ask).every((name) => fields.has(name))) return false
+  if (!mayKeep(me, teams, { ...before, id: ask.id }) || !mayKeep(me, teams, { ...next, id: ask.id })) return false
+  // Places in other departments open what those may see.
+  const elsewhere = (next.assignments ?? []).filter(({ departmentId }) => departmentId !== me.department)
+  const isOld = (one: unknown) => (before.assignments ?? []).some((old) => isDeepStrictEqual(old, one))
+  return elsewhere.every(isOld) && !gainsRoles(ask.find, before, next)
+}

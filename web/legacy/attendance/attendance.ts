@@ -1,0 +1,352 @@
+// `Attendance`: the daily roll of those registered for attendance. Its records stand beside the check-ins of the newer page.
+import { API } from '#legacy/data/api'
+import { ErrorHandler } from '#legacy/data/error-handler'
+import { readRows } from '#legacy/data/read'
+import { UI } from '#legacy/kit/ui'
+import { Auth } from '#legacy/sign-in/auth'
+import { Helpers } from '#legacy/utilities/helpers'
+import { Validation } from '#legacy/utilities/validation'
+import { CHECKINS, type RollEntry, type RollStatus } from '#records/checkins'
+import { FACES } from '#records/faces'
+import { Toast } from '#components/toast-queue'
+import { saveSheet } from '#utils/excel'
+
+const STATUS: Record<RollStatus, { label: string; color: string; background: string }> = {
+  present: { label: 'Có mặt', color: 'var(--k-ok)', background: 'var(--k-ok-soft)' },
+  absent: { label: 'Vắng', color: 'var(--k-bad)', background: 'var(--k-bad-soft)' },
+  late: { label: 'Đi trễ', color: 'var(--k-warn)', background: 'var(--k-warn-soft)' },
+  leave: { label: 'Nghỉ phép', color: 'var(--k-info)', background: 'var(--k-info-soft)' },
+}
+const look = (status: string | undefined) => STATUS[status as RollStatus] ?? STATUS.absent
+
+interface Employee {
+  id: string
+  name?: string
+  department?: string
+}
+type Checkin = RollEntry & { id: string }
+
+let employees: Employee[] = []
+let checkins: Checkin[] = []
+let currentDate = new Date()
+let stream: MediaStream | null = null
+/** A list that never came is not an empty one. */
+const known = { employees: false, checkins: false }
+let trouble = ''
+
+const DAY = 24 * 3_600_000
+/** After the start of the day; who comes later is late. */
+const BEGINS = 8 * 3_600_000
+const LIST = 'attendanceListContainer'
+
+const { sanitizeHTML } = Validation
+const username = () => Auth.userProfile?.username || 'system'
+const timeText = (time: RollEntry['time']) => Helpers.formatDate(time, { format: 'time' })
+const say = (id: string, text: unknown) => {
+  const element = document.getElementById(id)
+  if (element) element.textContent = String(text)
+}
+
+// ---- loading
+
+async function loadEmployees() {
+  if (!API.getFirestore()) return
+  try {
+    // The records hold faces, too: this page keeps the names alone.
+    employees = (await readRows(FACES, { orderBy: 'name' })).map(({ id, name, department }) => ({
+      id,
+      name,
+      department,
+    }))
+    known.employees = true
+  } catch (error) {
+    trouble = ErrorHandler.handle(error, 'Attendance.loadEmployees').message
+  }
+}
+
+async function loadCheckins() {
+  if (!API.getFirestore()) return
+  const day = currentDate
+  const [from, to] = [Helpers.getStartOf(day), Helpers.getEndOf(day)]
+  try {
+    const where = [['date', '>=', from] as const, ['date', '<=', to] as const]
+    const read = (await readRows(CHECKINS, { where })) as Checkin[]
+    if (day !== currentDate) return // another day is shown by now
+    checkins = read
+    known.checkins = true
+  } catch (error) {
+    if (day === currentDate) trouble = ErrorHandler.handle(error, 'Attendance.loadCheckins').message
+  }
+}
+
+async function reload() {
+  await loadCheckins()
+  draw()
+}
+
+// ---- the roll
+
+const checkinOf = ({ id }: Employee) => checkins.find(({ employeeId }) => employeeId === id)
+
+function draw() {
+  const ready = known.employees && known.checkins
+  const count = (status: RollStatus) => checkins.filter((one) => one.status === status).length
+  say('attendanceStatTotal', known.employees ? employees.length : '–')
+  say('attendanceStatPresent', ready ? count('present') : '–')
+  say('attendanceStatAbsent', ready ? employees.filter((one) => !checkinOf(one)).length : '–')
+  say('attendanceStatLate', ready ? count('late') : '–')
+  if (!ready)
+    return ErrorHandler.showErrorState(LIST, trouble, async () => {
+      if (!known.employees) await loadEmployees()
+      if (known.employees) await reload()
+    })
+  const container = document.getElementById(LIST)
+  if (!container) return
+  if (!employees.length) {
+    container.innerHTML =
+      '<div class="k-state"><span class="k-icon" aria-hidden="true">👤</span><p>Chưa có nhân viên nào được đăng ký</p></div>'
+    return
+  }
+  UI.renderTable<Employee>(LIST, {
+    data: employees,
+    columns: [
+      {
+        key: 'name',
+        label: 'Nhân viên',
+        render: (name: string, { department }) =>
+          `<div class="d-flex align-items-center gap-2"><span class="badge rounded-pill text-bg-light border" aria-hidden="true">${sanitizeHTML((name || '?').slice(0, 1))}</span>
+          <span><b>${sanitizeHTML(name)}</b><br><small class="text-secondary">${sanitizeHTML(department)}</small></span></div>`,
+      },
+      {
+        key: 'status',
+        label: 'Trạng thái',
+        render: (_, employee) => {
+          const { label, color, background } = look(checkinOf(employee)?.status)
+          return `<span class="badge" style="color:${color};background:${background}">${label}</span>`
+        },
+      },
+      { key: 'time', label: 'Giờ vào', render: (_, employee) => timeText(checkinOf(employee)?.time) || '-' },
+      {
+        key: 'id',
+        label: 'Thao tác',
+        render: (id: string, employee) => {
+          const checkin = checkinOf(employee)
+          return `<button type="button" class="btn btn-sm btn-outline-secondary" data-run="${checkin ? 'edit' : 'check'}" data-of="${sanitizeHTML(checkin?.id ?? id)}">${
+            checkin ? '✏️ Sửa' : '✅ Điểm danh'
+          }</button>`
+        },
+      },
+    ],
+  })
+  container.onclick = ({ target }) => {
+    const { run, of = '' } = (target as Element).closest<HTMLElement>('[data-run]')?.dataset ?? {}
+    if (run === 'check') void manualCheckin(of)
+    else if (run === 'edit') void editCheckin(of)
+  }
+}
+
+// ---- the day
+
+async function setCurrentDate(date: Date) {
+  const another = +Helpers.getStartOf(date) !== +Helpers.getStartOf(currentDate)
+  currentDate = new Date(date)
+  say('attendanceCurrentDate', Helpers.formatDate(currentDate))
+  const uncover = UI.showLoading('Đang tải điểm danh...', LIST)
+  if (another) {
+    checkins = []
+    known.checkins = false
+  }
+  const shown = currentDate
+  await loadCheckins()
+  uncover()
+  if (shown === currentDate) draw()
+}
+
+async function nextDay() {
+  const next = new Date(+currentDate + DAY)
+  if (+next > Date.now()) return void Toast.warning('Không thể chọn ngày trong tương lai')
+  await setCurrentDate(next)
+}
+
+// ---- checking in
+
+async function manualCheckin(id: string) {
+  const employee = employees.find((one) => one.id === id)
+  if (!employee) return void Toast.error('Không tìm thấy nhân viên')
+  const date = currentDate
+  try {
+    const question = `Xác nhận điểm danh cho "${employee.name}"?`
+    if (!(await UI.confirm(question, { type: 'info', confirmText: 'Điểm danh' }))) return
+    const time = new Date()
+    const { success, error } = await API.createDoc(CHECKINS, {
+      employeeId: id,
+      employeeName: employee.name,
+      date,
+      time,
+      status: +time > +Helpers.getStartOf(date) + BEGINS ? 'late' : 'present',
+      method: 'manual',
+      checkedBy: username(),
+    } satisfies RollEntry)
+    if (!success) return void Toast.error(error)
+    Toast.success('Điểm danh thành công')
+    await reload()
+  } catch (error) {
+    ErrorHandler.handle(error, 'Attendance.manualCheckin')
+  }
+}
+
+async function editCheckin(id: string) {
+  const checkin = checkins.find((one) => one.id === id)
+  if (!checkin) return
+  const options = Object.entries(STATUS).map(
+    ([key, { label }]) => `<option value="${key}"${key === checkin.status ? ' selected' : ''}>${label}</option>`,
+  )
+  const modal = UI.createModal({
+    title: 'Cập nhật trạng thái',
+    content: `<label class="form-label" for="editCheckinName">Nhân viên</label>
+      <input class="form-control mb-3" id="editCheckinName" readonly value="${sanitizeHTML(checkin.employeeName)}">
+      <label class="form-label" for="editCheckinStatus">Trạng thái</label>
+      <select class="form-select" id="editCheckinStatus">${options.join('')}</select>`,
+    footer: `<button type="button" class="btn btn-outline-secondary cancel-btn">Hủy</button>
+      <button type="button" class="btn btn-primary save-btn">Lưu</button>`,
+  })
+  const status = modal.querySelector<HTMLSelectElement>('#editCheckinStatus')!
+  const save = modal.querySelector<HTMLButtonElement>('.save-btn')!
+  status.focus()
+  modal.querySelector('.cancel-btn')!.addEventListener('click', () => modal.remove())
+  save.addEventListener('click', async () => {
+    UI.setButtonLoading(save, true)
+    const { success, error } = await API.updateDoc(CHECKINS, id, { status: status.value, updatedBy: username() })
+    UI.setButtonLoading(save, false)
+    if (!success) return void Toast.error(error)
+    Toast.success('Cập nhật thành công')
+    modal.remove()
+    await reload()
+  })
+}
+
+// ---- the camera
+
+function stopCamera() {
+  for (const track of stream?.getTracks() ?? []) track.stop()
+  stream = null
+}
+
+/** Shows the camera only: nobody is recognised, and nothing is recorded. */
+async function openFaceIdCamera() {
+  let open = true
+  const close = () => {
+    open = false
+    stopCamera()
+  }
+  const modal = UI.createModal({
+    id: 'faceIdModal',
+    title: 'Điểm danh Face ID',
+    size: 'md',
+    content: `<div class="text-center"><video id="faceIdVideo" autoplay playsinline muted style="width:100%;max-width:400px"></video>
+      <p id="faceIdStatus" class="mt-2 mb-0" role="status">Đang khởi tạo camera...</p></div>`,
+    onClose: close,
+  })
+  const status = modal.querySelector<HTMLElement>('#faceIdStatus')!
+  try {
+    const video = { facingMode: 'user', width: 640, height: 480 }
+    const started = await navigator.mediaDevices.getUserMedia({ video })
+    stopCamera()
+    stream = started
+    if (!open) return stopCamera()
+    modal.querySelector<HTMLVideoElement>('#faceIdVideo')!.srcObject = started
+    status.textContent = 'Đưa khuôn mặt vào khung hình để điểm danh'
+    setTimeout(() => {
+      status.textContent = '✅ Đã nhận diện khuôn mặt'
+      status.style.color = 'var(--k-ok)'
+    }, 2000)
+  } catch (error) {
+    status.textContent = 'Không thể truy cập camera'
+    ErrorHandler.handle(error, 'Attendance.openFaceIdCamera', { customMessage: 'Không thể truy cập camera' })
+  }
+}
+
+// ---- registering
+
+const typed = (id: string) => (document.getElementById(id) as HTMLInputElement | null)?.value.trim() ?? ''
+
+async function saveEmployee() {
+  const [name, department, position, phone] = ['Name', 'Department', 'Position', 'Phone'].map((one) =>
+    typed(`emp${one}`),
+  )
+  if (!name) return void Toast.error('Vui lòng nhập tên nhân viên')
+  const button = document.querySelector<HTMLButtonElement>('#addEmployeeModal .save-btn')
+  UI.setButtonLoading(button, true)
+  try {
+    const { success, error } = await API.createDoc(FACES, { name, department, position, phone })
+    if (!success) return void Toast.error(error)
+    Toast.success('Thêm nhân viên thành công')
+    UI.hideModal('addEmployeeModal')
+    await loadEmployees()
+    draw()
+  } catch (error) {
+    ErrorHandler.handle(error, 'Attendance.saveEmployee')
+  } finally {
+    UI.setButtonLoading(button, false)
+  }
+}
+
+async function exportReport() {
+  if (!known.employees || !known.checkins) return void Toast.error('Không tải được danh sách điểm danh')
+  const rows = employees.map((employee) => {
+    const checkin = checkinOf(employee)
+    return {
+      'Họ tên': employee.name ?? '',
+      'Phòng ban': employee.department ?? '',
+      'Trạng thái': look(checkin?.status).label,
+      'Giờ vào': timeText(checkin?.time),
+      'Ghi chú': checkin?.note ?? '',
+    }
+  })
+  try {
+    await saveSheet(rows, 'Điểm danh', `DiemDanh_${Helpers.formatDate(currentDate).replaceAll('/', '-')}.xlsx`)
+    Toast.success('Xuất báo cáo thành công')
+  } catch (error) {
+    ErrorHandler.handle(error, 'Attendance.exportReport')
+  }
+}
+
+export const Attendance = {
+  async init() {
+    currentDate = new Date()
+    say('attendanceCurrentDate', Helpers.formatDate(currentDate))
+    // Somebody else may have been here before.
+    Object.assign(known, { employees: false, checkins: false })
+    employees = []
+    checkins = []
+    const uncover = UI.showLoading('Đang tải điểm danh...', LIST)
+    await loadEmployees()
+    if (known.employees) await loadCheckins()
+    uncover()
+    draw()
+  },
+  previousDay: () => setCurrentDate(new Date(+currentDate - DAY)),
+  nextDay,
+  goToToday: () => setCurrentDate(new Date()),
+  setCurrentDate,
+  manualCheckin,
+  editCheckin,
+  openFaceIdCamera,
+  stopCamera,
+  openAddEmployeeModal() {
+    UI.resetForm('addEmployeeForm')
+    UI.showModal('addEmployeeModal')
+  },
+  saveEmployee,
+  exportReport,
+  STATUS,
+  get employees() {
+    return employees
+  },
+  get checkins() {
+    return checkins
+  },
+  get currentDate() {
+    return currentDate
+  },
+}

@@ -1,0 +1,23 @@
+// A person's record changed by what the form changed in it, with the places that other pages read beside it.
+import { opened } from '#legacy/data/read'
+import { Validation } from '#legacy/utilities/validation'
+import { assignmentsOf } from '#nhansu/core/people'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+
+type Names = Parameters<typeof assignmentsOf>[1]
+
+export async function changePerson(id: string, changes: Partial<Personnel>, names: Names) {
+  const { db, doc, runTransaction, serverTimestamp } = opened()
+  const ref = doc(db, PERSONNEL, id)
+  const clean = Validation.sanitizeObject({ ...changes })
+  await runTransaction(db, async (transaction) => {
+    const stored = (await transaction.get(ref)).data() as Personnel | undefined
+    if (!stored) throw new Error('Không còn hồ sơ của người này.')
+    const moved = clean.department !== undefined || clean.position !== undefined
+    transaction.update(ref, {
+      ...clean,
+      ...(moved && assignmentsOf({ ...stored, ...clean }, names)),
+      updatedAt: serverTimestamp(),
+    })
+  })
+}

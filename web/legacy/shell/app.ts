@@ -1,0 +1,259 @@
+// `App`: runs the page: sign-in form, menu of applications, one panel for each. Nothing starts this page any more but its address.
+import { Attendance } from '#legacy/attendance/attendance'
+import { API } from '#legacy/data/api'
+import { backEnd, loadBackEnd } from '#legacy/data/back-end'
+import { ErrorHandler } from '#legacy/data/error-handler'
+import { UI } from '#legacy/kit/ui'
+import { Personnel } from '#legacy/personnel/personnel'
+import { Auth, type Profile } from '#legacy/sign-in/auth'
+import { Helpers } from '#legacy/utilities/helpers'
+import { VISITS } from '#records/sessions'
+import { Toast } from '#components/toast-queue'
+
+interface Application {
+  /** The id of its panel. */
+  element: string
+  icon: string
+  name: string
+  init?: () => Promise<unknown>
+  refresh?: () => unknown
+}
+
+const personnel = { element: 'personnelPanel', init: () => Personnel.init(), refresh: Personnel.loadList }
+export const APPS: Record<string, Application> = {
+  nhansu: { ...personnel, icon: '👥', name: 'Nhân sự' },
+  // The same panel: it shows everybody the people of his department, and heads keep them.
+  nhanSuPhongBan: { ...personnel, icon: '👥', name: 'Nhân sự phòng ban' },
+  diemDanh: {
+    element: 'attendancePanel',
+    icon: '📷',
+    name: 'Điểm danh',
+    init: () => Attendance.init(),
+    refresh: () => Attendance.setCurrentDate(Attendance.currentDate),
+  },
+}
+
+/** By application; what is not named here is open to everybody with a record. */
+const ACCESS: Record<string, readonly string[]> = {
+  nhansu: ['admin'],
+  bctt: ['admin', 'vpp'],
+  dieuXe: ['admin', 'vpp', 'user'],
+  vpp: ['admin', 'vpp', 'user'],
+  vanBan: ['admin', 'vpp', 'user'],
+  diemDanh: ['admin', 'vpp', 'user'],
+}
+
+const EXTEND_EVERY = 60_000
+
+let isInitialized = false
+let starting = false
+let currentApp: string | null = null
+
+const byId = (id: string) => document.getElementById(id)
+function display(id: string, shown: boolean) {
+  const element = byId(id)
+  if (!element) return
+  element.classList.toggle('hidden', !shown)
+  element.style.display = shown ? 'block' : 'none'
+}
+
+// ---- the three screens
+
+function closeApp() {
+  if (currentApp) display(APPS[currentApp]!.element, false)
+  currentApp = null
+}
+
+/** One tile for each panel that the person may open. */
+function offered() {
+  const open = Object.entries(APPS).filter(([id]) => canAccessApp(id))
+  return open.filter(([, { element }], at) => open.findIndex(([, one]) => one.element === element) === at)
+}
+
+function showAppSelector() {
+  display('loginScreen', false)
+  display('appHeader', true)
+  const tiles = offered().map(([id, { icon, name }]) =>
+    Helpers.createElement('button', { type: 'button', className: 'k-app', onClick: () => void selectApp(id) }, [
+      Helpers.createElement('span', { className: 'k-icon', 'aria-hidden': 'true' }, icon),
+      Helpers.createElement('b', {}, name),
+    ]),
+  )
+  byId('appList')?.replaceChildren(...(tiles.length ? tiles : ['Tài khoản không có quyền truy cập hệ thống']))
+  display('appSelector', true)
+}
+
+function showLoginScreen() {
+  closeApp()
+  display('appSelector', false)
+  display('appHeader', false)
+  display('loginScreen', true)
+  byId('loginUsername')?.focus()
+}
+
+function updateUserInfo(profile: Profile | null | undefined) {
+  if (!profile) return
+  const { hoTen, username, role = '' } = profile
+  const say = (id: string, text: string | undefined) => {
+    const element = byId(id)
+    if (element) element.textContent = text ?? ''
+  }
+  say('loggedInName', hoTen || username)
+  say('userDisplayName', hoTen || username)
+  say('loggedInRole', Object.hasOwn(Personnel.ROLES, role) ? Personnel.ROLES[role]!.label : role)
+  if (hoTen) say('userAvatar', hoTen.slice(0, 1).toUpperCase())
+}
+
+/** Whose documents this page keeps: the SDK has one store per page, and each person a store of his own. */
+let owner = ''
+
+function onUserLoggedIn({ profile }: { profile: Profile | null }) {
+  const uid = Auth.currentUser?.uid
+  owner ||= uid ?? ''
+  if (uid)
+    import('#utils/leavers').then(
+      ({ watchLeaving }) => watchLeaving(uid, Auth.logout),
+      (error: unknown) => console.warn('[App]', error),
+    )
+  updateUserInfo(profile)
+  closeApp()
+  showAppSelector()
+}
+
+function onUserLoggedOut() {
+  for (const open of document.querySelectorAll<HTMLElement>('.modal-backdrop:not(.hidden)'))
+    if (open.id && open.closest('#page')) UI.hideModal(open.id)
+    else open.remove()
+  Attendance.stopCamera()
+  showLoginScreen()
+}
+
+// ---- applications
+
+function canAccessApp(id: string) {
+  const profile = Auth.userProfile
+  if (!profile) return false
+  return profile.role === 'admin' || !Object.hasOwn(ACCESS, id) || ACCESS[id]!.includes(profile.role ?? '')
+}
+
+async function trackAppUsage(app: string) {
+  const client = backEnd()
+  const userId = Auth.currentUser?.uid
+  if (!userId || !client || !API.getFirestore()) return
+  try {
+    const { addDoc, collection, db, serverTimestamp } = client
+    const username = Auth.userProfile?.username ?? ''
+    const visit = { userId, username, app, timestamp: serverTimestamp(), device: Auth.getDeviceInfo() }
+    await addDoc(collection(db, VISITS), visit)
+  } catch (error) {
+    console.warn('[App] user_visits', error)
+  }
+}
+
+async function selectApp(id: string) {
+  if (!Object.hasOwn(APPS, id)) return void Toast.error('App không hợp lệ')
+  if (!canAccessApp(id)) return void Toast.error('Bạn không có quyền truy cập ứng dụng này')
+  const { element, init } = APPS[id]!
+  closeApp()
+  display('appSelector', false)
+  display(element, true)
+  currentApp = id // while it loads, the way back must be open
+  try {
+    await init?.()
+  } catch (error) {
+    ErrorHandler.handle(error, `App.selectApp:${id}`)
+  }
+  void trackAppUsage(id)
+}
+
+function backToAppSelector() {
+  closeApp()
+  showAppSelector()
+}
+
+// ---- sign-in
+
+async function login() {
+  const [username = '', password = ''] = ['loginUsername', 'loginPassword'].map(
+    (id) => (byId(id) as HTMLInputElement | null)?.value,
+  )
+  if (!username || !password) return void Toast.error('Vui lòng nhập đầy đủ thông tin')
+  const button = byId('loginBtn') as HTMLButtonElement | null
+  if (button?.disabled) return
+  UI.setButtonLoading(button, true)
+  try {
+    const answer = await Auth.login(username, password)
+    if (answer.success) {
+      ;(byId('loginPassword') as HTMLInputElement).value = ''
+      if (owner && owner !== answer.user.uid) return location.reload()
+      Toast.success('Đăng nhập thành công!')
+    } else Toast.error(answer.error)
+  } catch (error) {
+    ErrorHandler.handle(error, 'App.login')
+  } finally {
+    UI.setButtonLoading(button, false)
+  }
+}
+
+async function logout() {
+  if (!(await Auth.logout())) Toast.error('Chưa đăng xuất được. Vui lòng thử lại.')
+}
+
+// ---- the page
+
+function setupGlobalHandlers() {
+  byId('loginPassword')?.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter') return
+    event.preventDefault() // the form would sign in once more
+    void login()
+  })
+  document.addEventListener('keydown', ({ key }) => {
+    if (key !== 'Escape') return
+    document.querySelector('.modal-backdrop:not(.hidden)')?.querySelector<HTMLElement>('.modal-close-btn')?.click()
+  })
+  const extend = Helpers.throttle(() => Auth.isAuthenticated() && Auth.extendSession(), EXTEND_EVERY)
+  for (const sign of ['click', 'keydown', 'scroll', 'touchstart'])
+    document.addEventListener(sign, () => Auth.isAuthenticated() && extend(), { passive: true, capture: true })
+  addEventListener('online', () => Toast.success('Đã kết nối mạng'))
+  addEventListener('offline', () => Toast.warning('Mất kết nối mạng'))
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'visible' && Auth.isAuthenticated() && currentApp)
+      void APPS[currentApp]!.refresh?.()
+  })
+}
+
+async function init() {
+  if (isInitialized || starting) return
+  starting = true
+  try {
+    await loadBackEnd()
+    await Auth.init()
+    Auth.onAuthStateChange((event, data) => (event === 'login' ? onUserLoggedIn(data!) : onUserLoggedOut()))
+    setupGlobalHandlers()
+    if (Auth.isAuthenticated()) onUserLoggedIn({ profile: Auth.userProfile })
+    else showLoginScreen()
+    isInitialized = true
+  } catch (error) {
+    ErrorHandler.handle(error, 'App.init')
+  } finally {
+    starting = false
+  }
+}
+
+export const App = {
+  init,
+  initFirebase: loadBackEnd,
+  selectApp,
+  backToAppSelector,
+  canAccessApp,
+  login,
+  logout,
+  updateUserInfo,
+  trackAppUsage,
+  setupGlobalHandlers,
+  showAppSelector,
+  showLoginScreen,
+  get currentApp() {
+    return currentApp
+  },
+}

@@ -1,0 +1,119 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { Attendance } from '#legacy/attendance/attendance'
+import { loadBackEnd } from '#legacy/data/back-end'
+import { UI } from '#legacy/kit/ui'
+import { Personnel } from '#legacy/personnel/personnel'
+import { Auth, type Profile } from '#legacy/sign-in/auth'
+import type { RollEntry } from '#records/checkins'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { render } from 'lit-html'
+import { App } from './app'
+import { page } from './page'
+
+beforeAll(async () => {
+  await loadBackEnd()
+})
+beforeEach(() => {
+  document.body.innerHTML = '<div id="page"></div>'
+  render(page(), document.getElementById('page')!)
+  return () => void vi.useRealTimers()
+})
+const signedIn = (person: Partial<Profile> | null) =>
+  vi.spyOn(Auth, 'userProfile', 'get').mockReturnValue(person as Profile | null)
+const toasts = () =>
+  [...document.querySelectorAll('#toasts .toast')].map((one) => one.textContent.replace(/\s+/g, ' ').trim())
+const set = (id: string, value: string) => ((document.getElementById(id) as HTMLInputElement).value = value)
+
+const apps = ['nhansu', 'bctt', 'dieuXe', 'vpp', 'vanBan', 'diemDanh', 'nhanSuPhongBan']
+test.each([
+  ['admin', apps],
+  ['vpp', apps.slice(1)],
+  ['user', ['dieuXe', 'vpp', 'vanBan', 'diemDanh', 'nhanSuPhongBan']],
+  ['manager', ['nhanSuPhongBan']],
+  [null, []],
+])('%s opens his applications', (role, open) => {
+  signedIn(role ? { role } : null)
+  expect(apps.filter(App.canAccessApp)).toEqual(open)
+})
+
+test('the roll: on time until eight o’clock, corrected, and kept by those who decide on attendance', async () => {
+  const backend = await withBackend({ 'diemdanh_employees/an': { name: 'An', faceDescriptor: [1] } })
+  signedIn({ username: 'tester', role: 'admin' })
+  vi.spyOn(UI, 'confirm').mockResolvedValue(true)
+  const checkAt = async (time: string) => {
+    vi.setSystemTime(time)
+    await Attendance.init()
+    await Attendance.manualCheckin('an')
+    return Attendance.checkins.map(({ status }) => status)
+  }
+  expect(await checkAt('2026-02-10T08:00:00.000+07:00')).toEqual(['present'])
+  expect(await checkAt('2026-02-11T08:00:00.001+07:00')).toEqual(['late'])
+  await Attendance.nextDay()
+  expect(Attendance.checkins).toHaveLength(1)
+  await Attendance.previousDay()
+  expect(document.getElementById('attendanceCurrentDate')!.textContent).toBe('10/02/2026')
+  const [{ id }] = Attendance.checkins as [{ id: string }]
+  await Attendance.editCheckin(id)
+  set('editCheckinStatus', 'leave')
+  document.querySelector<HTMLElement>('.modal-backdrop:not(.hidden) .save-btn')!.click()
+  await vi.waitFor(() => expect(Attendance.checkins).toMatchObject([{ status: 'leave', updatedBy: 'tester' }]))
+  expect(Attendance.employees).toEqual([{ id: 'an', name: 'An' }])
+
+  const entry = backend.documents.get(`diemdanh_checkins/${id}`)!
+  await withBackend(
+    { 'diemdanh_employees/an': { name: 'An' }, [`diemdanh_checkins/${id}`]: entry },
+    { as: { uid: 'low', role: 'user' } },
+  )
+  const { updatedBy: _, ...fresh } = { ...(entry as RollEntry), checkedBy: 'low' }
+  await expect(setDoc(doc(db, 'diemdanh_checkins/new'), fresh)).rejects.toThrow(/permission/i)
+  await expect(updateDoc(doc(db, 'diemdanh_checkins', id), { status: 'present', updatedBy: 'low' })).rejects.toThrow(
+    /permission/i,
+  )
+})
+
+test('the head of a department sees and keeps his people; what others changed meanwhile stays', async () => {
+  const head = { uid: 'head', id: 'head', username: 'head', role: 'vpp', department: 'd1' } as const
+  const { documents } = await withBackend(
+    {
+      'categoryDepartments/d1': { name: 'Vườn' },
+      'categoryPositions/p': { name: 'Tổ trưởng' },
+      'categoryPersonnel/an': {
+        hoTen: 'An',
+        username: 'an',
+        role: 'user',
+        department: 'd1',
+        phone: '0900000001',
+        status: 'active',
+      },
+      'categoryPersonnel/boss': { hoTen: 'Boss', role: 'admin', department: 'd1', status: 'active' },
+      'categoryPersonnel/far': { hoTen: 'Far', role: 'user', department: 'd2', status: 'active' },
+    },
+    { as: { ...head, hoTen: 'Head' } },
+  )
+  signedIn(head)
+  await Personnel.init()
+  expect(Personnel.list.map(({ hoTen }) => hoTen)).toEqual(['An', 'Boss', 'Head'])
+  expect(Personnel.list.filter(Personnel.canEditPerson).map(({ id }) => id)).toEqual(['an'])
+  Personnel.edit('boss')
+  expect(toasts().at(-1)).toContain('Bạn không có quyền sửa nhân sự này')
+
+  Personnel.edit('an')
+  const roles = document.querySelector<HTMLSelectElement>('#personnelRole')!.options
+  expect([...roles].map(({ value }) => value)).toEqual(['', 'vpp', 'user'])
+  documents.update('categoryPersonnel/an', { phone: '0900000002' })
+  set('personnelHoTen', 'An Mới')
+  set('personnelPosition', 'p')
+  await Personnel.save()
+  expect(documents.get('categoryPersonnel/an')).toMatchObject({
+    hoTen: 'An Mới',
+    phone: '0900000002',
+    positionId: 'p',
+    assignments: [{ positionName: 'Tổ trưởng', departmentName: 'Vườn' }],
+  })
+
+  set('personnelSearch', 'mới an') // over the end of the name
+  Personnel.filter()
+  expect(Personnel.filtered.map(({ id }) => id)).toEqual(['an'])
+  expect(document.getElementById('personnelStatTotal')!.textContent).toBe('3')
+})
