@@ -9,7 +9,6 @@ import { Validation } from '#legacy/utilities/validation'
 import { CHECKINS, type RollEntry, type RollStatus } from '#records/checkins'
 import { FACES } from '#records/faces'
 import { Toast } from '#components/toast-queue'
-import { saveSheet } from '#utils/excel'
 
 const STATUS: Record<RollStatus, { label: string; color: string; background: string }> = {
   present: { label: 'Có mặt', color: 'var(--k-ok)', background: 'var(--k-ok-soft)' },
@@ -304,6 +303,7 @@ async function exportReport() {
     }
   })
   try {
+    const { saveSheet } = await import('#utils/excel')
     await saveSheet(rows, 'Điểm danh', `DiemDanh_${Helpers.formatDate(currentDate).replaceAll('/', '-')}.xlsx`)
     Toast.success('Xuất báo cáo thành công')
   } catch (error) {

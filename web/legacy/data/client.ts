@@ -6,6 +6,7 @@ import { callFunction } from '#utils/functions'
 export { onAuthStateChanged, signInWithEmailAndPassword, type User } from 'firebase/auth'
 export { auth } from '#utils/backend'
 export * from '#utils/db'
+export { narrowed } from '#utils/firestore-service'
 
 export const functions = {
   region: Config.API.region,

@@ -1,6 +1,5 @@
 // Lists of documents for the modules of this page. A read that fails throws: the screens tell it apart from an empty list.
 import { NO_PARTNER, PARTNER_SCOPED } from '#records/traceability'
-import { narrowed } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { backEnd, type Client } from './back-end'
 
@@ -60,5 +59,5 @@ export async function readRows(name: string, options: QueryOptions = {}): Promis
   const rows = docs.map(rowOf)
   if (!scoped) return rows
   const [orderBy, orderDir] = orderOf(options)
-  return narrowed(rows, { where: options.where, orderBy, orderDir, limit: options.limit })
+  return client.narrowed(rows, { where: options.where, orderBy, orderDir, limit: options.limit })
 }

@@ -1,7 +1,6 @@
 // `AuditLogger`: what people do on the page and what concerns its security, kept on the device and in `auditLogs`.
 import { auth } from '#utils/backend'
 import { newCode } from '#utils/codes'
-import { db, doc, serverTimestamp, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
 import { countBy, csvOf, keepNewest, addToStored, pageAddress, storedList } from './log-tools'
 
@@ -141,6 +140,7 @@ async function sync(): Promise<{ synced: number; pending?: number; error?: strin
   try {
     if (!uid) throw new Error('Chưa đăng nhập')
     if (batch.length) {
+      const { db, doc, serverTimestamp, writeBatch } = await import('#utils/db') // too heavy for the page's start
       const writes = writeBatch(db)
       for (const entry of batch)
         writes.set(doc(db, 'auditLogs', entry.id), { ...storable(entry), syncedAt: serverTimestamp() })

@@ -9,8 +9,6 @@ import { type FormRule, Validation } from '#legacy/utilities/validation'
 import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
 import { PERSONNEL } from '#records/personnel'
 import { Toast } from '#components/toast-queue'
-import { saveSheet } from '#utils/excel'
-import { changePerson } from './change'
 import { keeperOf, mayKeep, type Person } from './rights'
 
 const ROLES: Record<string, { label: string; color: string; background: string }> = {
@@ -300,6 +298,7 @@ const names = { department: shownName(() => departments), position: shownName(()
 
 async function update(id: string, changes: object): Promise<WriteResult> {
   try {
+    const { changePerson } = await import('./change')
     await changePerson(id, changes, names)
     return { success: true }
   } catch (error) {
@@ -403,6 +402,7 @@ async function exportExcel() {
   }))
   try {
     const day = Helpers.formatDate(new Date()).replaceAll('/', '-')
+    const { saveSheet } = await import('#utils/excel')
     await saveSheet(rows, 'Nhân sự', `DanhSachNhanSu_${day}.xlsx`)
     Toast.success('Xuất Excel thành công')
   } catch (error) {

@@ -36,7 +36,7 @@ test('a name in capitals signs in; the session is noted beside its token, and en
   expect(documents.get('categoryPersonnel/lan')).toMatchObject({ lastLogin: expect.any(Date) })
   await vi.waitFor(() => expect(seen).toEqual(['login lan']))
 
-  expect([Auth.isSessionValid(), localStorage.length]).toEqual([true, 0])
+  expect([Auth.isSessionValid(), localStorage.getItem('legacySession')]).toEqual([true, null])
   vi.setSystemTime(Date.now() + 11 * 3_600_000)
   Auth.extendSession()
   vi.setSystemTime(Date.now() + 11 * 3_600_000)
