@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FormSchemaField } from '#records/iso-documents'
-import { _fieldKeyFromLabel, keyFields } from './field-keys'
+import { _fieldKeyFromLabel, keyFields, keyOf } from './field-keys'
 
 test('keys come from labels, once', () => {
   const taken = new Set<string>()
@@ -23,14 +23,17 @@ test('a key in use never changes, and two columns never share one', () => {
       label: 'Bảng',
       type: 'table',
       columns: [
+        { name: 'field_1', label: 'A' },
         { name: 'a', label: 'A' },
         { name: 'a', label: 'Kết quả' },
       ],
     },
   ]
+  expect(keyOf(fields[1]!, fields)).toBe('nhietDo2')
+  fields[1]!.label = 'Nhiệt độ kho'
   expect(keyFields(fields)).toBe('')
   expect(fields.map(({ name }) => name)).toEqual(['nhietDo', 'nhietDo2', 'bang'])
-  expect(fields[2]!.columns!.map(({ name }) => name)).toEqual(['a', 'ketQua'])
+  expect(fields[2]!.columns!.map(({ name }) => name)).toEqual(['a2', 'a', 'ketQua'])
   expect(keyFields([...fields, { name: 'nhietDo', label: 'Khác' }])).toBe('Khóa các trường phải duy nhất')
   expect(keyFields([{ name: 'a', label: ' ' }])).toBe('Trường nào cũng cần có tên')
 })

@@ -22,19 +22,27 @@ export function _fieldKeyFromLabel(label: string, taken: Set<string>): string {
 }
 
 const labelled = ({ label }: FormSchemaField) => !!label?.trim()
+const isKept = ({ name }: FormSchemaField) => VALID.test(name) && !PLACEHOLDER.test(name)
+const keptKeys = (fields: readonly FormSchemaField[]) => new Set(fields.filter(isKept).map(({ name }) => name))
+
+/** A field has its key from the moment that a formula names it. */
+export function keyOf(field: FormSchemaField, fields: readonly FormSchemaField[]): string {
+  if (!isKept(field)) field.name = _fieldKeyFromLabel(field.label ?? '', keptKeys(fields))
+  return field.name
+}
 
 /** Gives each field that has none its key; tells what is wrong with the form, or ''. */
 export function keyFields(fields: FormSchemaField[]): string {
-  const kept = ({ name }: FormSchemaField) => VALID.test(name) && !PLACEHOLDER.test(name)
-  const taken = new Set(fields.filter(kept).map(({ name }) => name))
+  const taken = keptKeys(fields)
   for (const field of fields) {
     if (!labelled(field)) continue
-    if (!kept(field)) field.name = _fieldKeyFromLabel(field.label!, taken)
+    if (!isKept(field)) field.name = _fieldKeyFromLabel(field.label!, taken)
     if (field.type !== 'table') continue
-    const columns = new Set<string>()
+    const columns = keptKeys(field.columns ?? [])
+    const seen = new Set<string>()
     for (const column of field.columns ?? []) {
-      if (!kept(column) || columns.has(column.name)) column.name = _fieldKeyFromLabel(column.label ?? '', columns)
-      else columns.add(column.name)
+      if (!isKept(column) || seen.has(column.name)) column.name = _fieldKeyFromLabel(column.label ?? '', columns)
+      seen.add(column.name)
     }
   }
   if (!fields.every(labelled)) return 'Trường nào cũng cần có tên'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fmEval } from './formula'
+import { fmEval, formulaProblem } from './formula'
 
 const scope = { x: '12', y: 3, trong: '', kq: 'Không đạt', sai: false }
 
@@ -38,3 +38,12 @@ test.each([
 ])('%s', (formula, shown) => expect(fmEval(formula, scope)).toBe(shown))
 
 test('a formula that nests without end', () => expect(fmEval('('.repeat(100_000), {})).toBe(''))
+
+test.each([
+  ['can - IF(bi > 0, bi, 0)', ''],
+  ['khoi_luong - bi', 'Không có trường nào mang khoá khoi_luong'],
+  ['can * 0,5', 'Phần cuối của công thức không được tính. Số lẻ viết bằng dấu chấm: 0.5'],
+  ['TONG(can)', 'Không có hàm TONG'],
+  ['(can', 'Chưa đọc được công thức này'],
+  ['cân', 'Chưa đọc được công thức này'],
+])('what the designer says of %s', (formula, problem) => expect(formulaProblem(formula, ['can', 'bi'])).toBe(problem))

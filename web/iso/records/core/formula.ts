@@ -86,6 +86,11 @@ class Reader {
     private readonly scope: Readonly<Record<string, unknown>>,
   ) {}
 
+  /** All of the formula has been read. */
+  get isThrough() {
+    return this.at >= this.tokens.length
+  }
+
   /** The next token, if it is one of these signs. */
   private take(...signs: string[]) {
     const token = this.tokens[this.at]
@@ -168,5 +173,25 @@ export function fmEval(formula: string | null | undefined, scope: Readonly<Recor
     return written(typeof value === 'number' ? toPlaces(value, 10_000) : value)
   } catch {
     return ''
+  }
+}
+
+/** Why a formula would show nothing, or a wrong figure, with fields of these keys; '' for a sound one. */
+export function formulaProblem(formula: string, keys: readonly string[]): string {
+  try {
+    const tokens = fmTokenize(formula)
+    const reader = new Reader(tokens, {})
+    reader.conditional()
+    if (!reader.isThrough) return 'Phần cuối của công thức không được tính. Số lẻ viết bằng dấu chấm: 0.5'
+    for (const [at, { kind, value }] of tokens.entries()) {
+      if (kind !== 'name' || /^(true|false)$/i.test(value)) continue
+      const next = tokens[at + 1]
+      if (next?.kind === 'sign' && next.value === '(') {
+        if (!Object.hasOwn(functions, value.toUpperCase())) return `Không có hàm ${value}`
+      } else if (!keys.includes(value)) return `Không có trường nào mang khoá ${value}`
+    }
+    return ''
+  } catch {
+    return 'Chưa đọc được công thức này'
   }
 }

@@ -6,7 +6,8 @@ import { choices } from '#components/choices'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { keyFields } from '#iso/records/core/field-keys'
+import { keyFields, keyOf } from '#iso/records/core/field-keys'
+import { formulaProblem } from '#iso/records/core/formula'
 import type { FormSchemaField } from '#records/iso-documents'
 
 type Kind = NonNullable<FormSchemaField['type']>
@@ -61,7 +62,64 @@ function options(field: FormSchemaField) {
   /></label>`
 }
 
-function unitAndFormula(field: FormSchemaField) {
+/** Single fields of the form, and in a table the columns of the same row. */
+type Seen = readonly (readonly FormSchemaField[])[]
+
+/** Keys are made from labels and stand nowhere else: a field is named in a formula by choosing it. */
+function formula(field: FormSchemaField, seen: Seen) {
+  const offered = seen.flatMap((list) =>
+    list.filter((one) => one !== field && one.type !== 'table' && one.label?.trim()).map((one) => ({ one, list })),
+  )
+  const problem = field.formula?.trim()
+    ? formulaProblem(
+        field.formula,
+        seen.flat().flatMap(({ name, type }) => (type === 'table' ? [] : name)),
+      )
+    : ''
+  const insert = ({ target }: Event) => {
+    const select = target as HTMLSelectElement
+    const chosen = offered[Number(select.value)]
+    const input = select.closest('[data-formula]')!.querySelector('input')!
+    if (select.value && chosen) {
+      input.setRangeText(keyOf(chosen.one, chosen.list), input.selectionStart!, input.selectionEnd!, 'end')
+      field.formula = input.value
+      input.focus()
+    }
+    select.value = ''
+    redraw()
+  }
+  return html`<div class="col-12" data-formula>
+    <label class="w-100"
+      ><span class="form-label">Công thức</span>
+      <input
+        class="form-control font-monospace"
+        placeholder="vd: khoi_luong_hien_thi - khoi_luong_dinh_danh"
+        .value=${live(field.formula ?? '')}
+        @input=${(event: Event) => {
+          field.formula = valueOf(event)
+          redraw()
+        }}
+    /></label>
+    ${
+      offered.length
+        ? html`<select class="form-select w-auto mw-100 mt-1" aria-label="Chèn trường vào công thức" @change=${insert}>
+            ${choices(
+              offered.map(({ one }, at) => ({ value: String(at), label: one.label! })),
+              undefined,
+              '+ Chèn trường…',
+            )}
+          </select>`
+        : nothing
+    }
+    ${problem ? html`<div class="text-danger">⚠️ ${problem}</div>` : nothing}
+    <span class="form-text"
+      >Dùng tên khoá của trường khác. Hàm có sẵn: ABS, ROUND, MIN, MAX, SUM, AVG, IF. So sánh trả về "Đạt"/"Không
+      đạt".</span
+    >
+  </div>`
+}
+
+function unitAndFormula(field: FormSchemaField, seen: Seen) {
   return html`<label class="col-6 col-md-3"
       ><span class="form-label">Đơn vị</span>
       <input
@@ -82,26 +140,10 @@ function unitAndFormula(field: FormSchemaField) {
       />
       <span class="form-check-label">Ô tự tính (người dùng không nhập)</span>
     </label>
-    ${
-      field.computed
-        ? html`<label class="col-12"
-            ><span class="form-label">Công thức</span>
-            <input
-              class="form-control font-monospace"
-              placeholder="vd: khoi_luong_hien_thi - khoi_luong_dinh_danh"
-              .value=${live(field.formula ?? '')}
-              @input=${(event: Event) => (field.formula = valueOf(event))}
-            />
-            <span class="form-text"
-              >Dùng tên khoá của trường khác. Hàm có sẵn: ABS, ROUND, MIN, MAX, SUM, AVG, IF. So sánh trả về
-              "Đạt"/"Không đạt".</span
-            ></label
-          >`
-        : nothing
-    }`
+    ${field.computed ? formula(field, seen) : nothing}`
 }
 
-function card(field: FormSchemaField, at: number, list: FormSchemaField[], place: Place): unknown {
+function card(field: FormSchemaField, at: number, list: FormSchemaField[], place: Place, outer: Seen): unknown {
   const isTemplate = place === 'template'
   const remove = async () => {
     const sure =
@@ -185,12 +227,12 @@ function card(field: FormSchemaField, at: number, list: FormSchemaField[], place
         <span class="form-check-label">Bắt buộc</span>
       </label>
       ${kind === 'select' ? options(field) : nothing}
-      ${kind === 'table' || isTemplate ? nothing : unitAndFormula(field)}
+      ${kind === 'table' || isTemplate ? nothing : unitAndFormula(field, [...outer, list])}
     </div>
     ${
       kind === 'table'
         ? html`<div class="mt-2 ps-md-3">
-            ${fieldCards((field.columns ??= []), 'column')} ${addButton(field.columns, '+ Thêm cột')}
+            ${fieldCards((field.columns ??= []), 'column', [list])} ${addButton(field.columns, '+ Thêm cột')}
           </div>`
         : nothing
     }
@@ -198,8 +240,8 @@ function card(field: FormSchemaField, at: number, list: FormSchemaField[], place
 }
 
 /** They change the list and its fields. */
-export const fieldCards = (list: FormSchemaField[], place: Place = 'field') =>
-  repeat(list, idOf, (field, at) => card(field, at, list, place))
+export const fieldCards = (list: FormSchemaField[], place: Place = 'field', outer: Seen = []) =>
+  repeat(list, idOf, (field, at) => card(field, at, list, place, outer))
 
 function newField(list: FormSchemaField[]): FormSchemaField {
   const numbers = list.map(({ name }) => Number(/^field_(\d+)$/.exec(name)?.[1] ?? 0))
