@@ -106,6 +106,7 @@ const mayRead = ({ isConfidential, createdBy, filledBy }: IsoRecord) =>
  */
 export function subscribeRecords() {
   stops.get('records')?.()
+  lost.delete('records')
   const all = collection(db, ISO_RECORDS)
   const parts: { rows: IsoRecord[]; stop: () => void }[] = []
   const answered = new Set<unknown>()
@@ -116,7 +117,12 @@ export function subscribeRecords() {
     for (const record of records.values()) allRecords.push(record)
     changed('records', answered.size < parts.length)
   }
-  const add = (source: Query, failed = (error: FirestoreError) => console.error('[records]', error)) => {
+  const fail = (error: FirestoreError) => {
+    console.error('[records]', error)
+    lost.add('records')
+    redraw()
+  }
+  const add = (source: Query, failed = fail) => {
     const part = { rows: [] as IsoRecord[], stop: () => {} }
     parts.push(part)
     const list = liveList<IsoRecord>(source, {
@@ -131,7 +137,7 @@ export function subscribeRecords() {
     part.stop = list.stop
   }
   add(all, (error) => {
-    if (error.code !== 'permission-denied') return console.error('[records]', error)
+    if (error.code !== 'permission-denied') return fail(error)
     stop()
     add(query(all, where('isConfidential', '==', false)))
     add(query(all, where('createdBy', '==', me())))

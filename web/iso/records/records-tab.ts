@@ -1,8 +1,9 @@
 // The records that the person may read: which periods lack one, the filters, and the list as a table or a tree.
 import { html, nothing } from 'lit-html'
 import { openMenu } from '#components/menu'
-import { empty, redraw, skeleton } from '#components/screens'
-import { allRecords, loaded, readOnly } from '#iso/page'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { subscribeRecords } from '#iso/mirrors'
+import { allRecords, failed, loaded, readOnly } from '#iso/page'
 import type { IsoRecord } from '#records/iso-records'
 import { instantOf } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -75,7 +76,16 @@ const bulkBar = () =>
 const madeAt = ({ createdAt }: IsoRecord) =>
   typeof createdAt === 'string' ? 0 : (instantOf(createdAt)?.getTime() ?? 0)
 
+/** The list stays as it was, or unknown. */
+const lost = () =>
+  failed.has('records')
+    ? html`<div class="mb-3">
+        ${failure('Không tải được danh sách hồ sơ.', 'Kiểm tra mạng rồi thử lại.', subscribeRecords)}
+      </div>`
+    : nothing
+
 function list() {
+  if (failed.has('records') && !allRecords.length) return nothing
   if (!loaded.has('records') && !allRecords.length) return html`<div class="card">${skeleton()}</div>`
   const records = _filterRecords().sort((a, b) => madeAt(b) - madeAt(a))
   if (!records.length)
@@ -101,6 +111,6 @@ function list() {
     </div>`
 }
 
-export const view = () => [cyclePanel(), bar(), list()]
+export const view = () => [cyclePanel(), bar(), lost(), list()]
 
 publish({ renderRecordsList: redraw, setRecordsViewMode })

@@ -39,7 +39,7 @@ test('the paper has the fields, rows to fill in by hand, and who signed', () => 
     { uid: 'd', role: 'trưởng phòng', name: 'Dũng' },
   ]
   expect(signers({ ...record, signatures }, fields, nameOf)).toEqual([
-    { role: 'Người kiểm tra', name: 'Chị Chi', at: signatures[0]!.at },
+    { role: 'Người kiểm tra', name: 'Chị Chi', at: signatures[0]!.at, by: 'Bình' },
     { role: 'Trưởng phòng', name: 'Chi', at: undefined },
   ])
 })

@@ -36,6 +36,8 @@ interface Cell {
   role: string
   name: string
   at?: StoredDate
+  /** Who confirmed in this role, where the form names somebody else. */
+  by?: string
 }
 
 /** Who signs: the lines of the form, then who else confirmed; only the first confirmation of each role. */
@@ -46,7 +48,9 @@ export function signers(record: IsoRecord, fields: Fields, nameOf: (uid: string)
     .filter(({ type }) => type === 'signature')
     .map((field) => {
       const match = signatures.find(({ role }) => same(role, field.label))
-      return { role: labelOf(field), name: String(formData[field.name] || match?.name || ''), at: match?.at }
+      const name = String(formData[field.name] || match?.name || '')
+      const by = match && !same(match.name?.trim(), name.trim()) ? match.name : undefined
+      return { role: labelOf(field), name, at: match?.at, by }
     })
   for (const { role = '', name = '', at } of signatures)
     if (!cells.some((cell) => same(cell.role, role || 'Người xác nhận')))
@@ -58,9 +62,9 @@ export function signers(record: IsoRecord, fields: Fields, nameOf: (uid: string)
 
 export const _rpSignBlockHtml = (record: IsoRecord, fields: Fields, nameOf: (uid: string) => string): string =>
   `<table class="signs"><tr>${signers(record, fields, nameOf)
-    .map(({ role, name, at }) => {
+    .map(({ role, name, at, by }) => {
       const time = showDayTime(at)
-      return `<td><b>${esc(role)}</b><br><small>${time ? `Xác nhận điện tử ${time}` : '&nbsp;'}</small><div class="space"></div>${esc(name)}</td>`
+      return `<td><b>${esc(role)}</b><br><small>${time ? `Xác nhận điện tử ${time}${by ? ` (${esc(by)})` : ''}` : '&nbsp;'}</small><div class="space"></div>${esc(name)}</td>`
     })
     .join('')}</tr></table>`
 

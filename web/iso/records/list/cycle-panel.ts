@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { capped } from '#components/data-table'
 import { empty, redraw } from '#components/screens'
-import { allDocs, allRecords, loaded, readOnly } from '#iso/page'
+import { allDocs, allRecords, isKnown, readOnly } from '#iso/page'
 import { type CycleRow, cycleRows } from '#iso/records/core/cycles'
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -82,6 +82,13 @@ function table() {
       >
     </div>
     ${
+      modules.isAdmin
+        ? nothing
+        : html`<p class="text-secondary px-2 mb-2">
+            🔒 Bạn không thấy hồ sơ mật của người khác: kỳ chỉ có hồ sơ mật vẫn hiện là chưa có hồ sơ.
+          </p>`
+    }
+    ${
       rows.length
         ? html`<div class="k-scroll" style="max-height:45vh">
             <table class="table k-table k-stack tbl">
@@ -105,7 +112,7 @@ function table() {
 }
 
 export function cyclePanel() {
-  if (!loaded.has('docs') || !loaded.has('records')) return nothing // everything would look late
+  if (!isKnown('docs', 'records')) return nothing // everything would look late
   const late = rcOverdueCount()
   return html`<details
     class="card mb-3"

@@ -2,7 +2,7 @@
 import { reasonOf } from '#components/dialog'
 import { isPartMissing, showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
-import { allPersonnel, allRecords, docOf, loaded } from '#iso/page'
+import { allPersonnel, allRecords, docOf, isKnown } from '#iso/page'
 import { fillerOf } from '#iso/records/core/filter'
 import { _recordStatus } from '#iso/records/core/retention'
 import type { IsoRecord } from '#records/iso-records'
@@ -71,7 +71,7 @@ async function save(records: readonly IsoRecord[], columns: Columns, sheet: stri
 }
 
 export async function exportRecordsExcel() {
-  if (!loaded.has('records')) return showToast('Danh sách hồ sơ chưa tải xong, thử lại sau', 'warning')
+  if (!isKnown('records')) return showToast('Danh sách hồ sơ chưa tải xong, thử lại sau', 'warning')
   const records = _filterRecords()
   if (!records.length) return showToast('Không có hồ sơ nào để xuất', 'warning')
   await save(records, allColumns, 'ISO Records', 'iso-records')
