@@ -4,7 +4,7 @@ import { showToast } from '#components/toast'
 import { STATUS_LABELS } from '#iso/constants'
 import { docOf } from '#iso/page'
 import { fetchStored } from '#iso/viewers/stored-file'
-import type { IsoDocument } from '#records/iso-documents'
+import type { IsoVersion } from '#records/iso-documents'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { editPdf, savePdf } from '#utils/pdf'
@@ -35,8 +35,13 @@ export async function downloadDocFile(id: string, kind: 'pdf' | 'soft'): Promise
   }
 }
 
+type Withdrawn = Pick<IsoVersion, 'docCode' | 'pdfUrl' | 'pdfPath'> & { status?: string }
+
+const STAMP = 'BAN SAO - KHONG KIEM SOAT'
+const TILT = 30
+
 /** The fonts that every PDF reader has know no Vietnamese letters. */
-async function stamped(doc: IsoDocument) {
+async function stamped(doc: Withdrawn) {
   const { degrees, rgb, StandardFonts } = await import('pdf-lib')
   const pdf = await editPdf(await fetchStored({ url: doc.pdfUrl, path: doc.pdfPath }))
   const font = await pdf.embedFont(StandardFonts.HelveticaBold)
@@ -44,14 +49,18 @@ async function stamped(doc: IsoDocument) {
   const line = about.replace(/[^\x20-\x7E]/g, '?')
   for (const page of pdf.getPages()) {
     const { width, height } = page.getSize()
-    page.drawText('BAN SAO - KHONG KIEM SOAT', {
-      x: width / 2 - 200,
+    const x = Math.max(20, width / 2 - 200)
+    const tilt = (TILT * Math.PI) / 180
+    // Down to the right from the middle of the page: as large as both edges leave room for its last word.
+    const room = Math.min((width - x - 20) / Math.cos(tilt), (height / 2 - 30) / Math.sin(tilt))
+    page.drawText(STAMP, {
+      x,
       y: height / 2,
-      size: 48,
+      size: Math.min(48, room / font.widthOfTextAtSize(STAMP, 1)),
       font,
       color: rgb(0.85, 0.1, 0.1),
       opacity: 0.25,
-      rotate: degrees(-30),
+      rotate: degrees(-TILT),
     })
     page.drawText(line, { x: 30, y: 20, size: 8, font, color: rgb(0.6, 0.1, 0.1), opacity: 0.6 })
   }
@@ -62,12 +71,27 @@ export async function downloadDocPdfWithWatermark(id: string): Promise<void> {
   const doc = docOf(id)
   if (!doc?.pdfUrl) return showToast('Không có file PDF', 'error')
   if (isOpenStatus(doc.status)) return downloadDocFile(id, 'pdf')
-  const status = STATUS_LABELS[doc.status!] ?? doc.status
+  await saveStamped(
+    doc,
+    `Tài liệu này đã ${STATUS_LABELS[doc.status!] ?? doc.status}`,
+    `${doc.docCode || 'doc'}_BAN_SAO`,
+  )
+}
+
+/** What another revision has replaced is out of force, too. */
+export const downloadVersionStamped = (version: IsoVersion) =>
+  saveStamped(
+    version,
+    `Lần soát xét ${version.version} không còn hiệu lực`,
+    `${version.docCode || 'doc'}_lan_${version.version}_BAN_SAO`,
+  )
+
+async function saveStamped(doc: Withdrawn, why: string, name: string) {
   const text = 'File sẽ được đóng dấu mờ "BẢN SAO – KHÔNG KIỂM SOÁT" trước khi tải về để tránh dùng nhầm.\n\nTiếp tục?'
-  if (!(await ask({ title: `⚠️ Tài liệu này đã ${status}`, text }))) return
+  if (!(await ask({ title: `⚠️ ${why}`, text }))) return
   showToast('Đang xử lý watermark, chờ chút...', 'info')
   try {
-    saveFile(`${doc.docCode || 'doc'}_BAN_SAO.pdf`, new Blob([await stamped(doc)], { type: 'application/pdf' }))
+    saveFile(`${name}.pdf`, new Blob([await stamped(doc)], { type: 'application/pdf' }))
     showToast('✅ Đã tải file kèm watermark', 'success')
   } catch (error) {
     console.error('[watermark]', error)

@@ -4,9 +4,9 @@ import { printInFrame } from '#components/print-frame'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { ATTACHMENT_TYPES, STEP_LABELS } from '#iso/constants'
 import { formatFileSize } from '#iso/documents/files'
-import { sharesOf } from '#iso/documents/reading'
+import { isUnread, sharesOf } from '#iso/documents/reading'
 import { getDeptName, getDocAttachments, getPersonName, personLabel } from '#iso/names'
-import { allReadAcks, allRecords, allVersions, loaded, readAcks, readOnly } from '#iso/page'
+import { allDocs, allReadAcks, allRecords, allVersions, docOf, loaded, readOnly } from '#iso/page'
 import { openStoredFile } from '#iso/viewers/office-viewer'
 import { type Annex, ISO_STEPS, type IsoDocument, type IsoStep, type IsoVersion } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
@@ -15,6 +15,7 @@ import { instantOf, showDay, showDayTime } from '#utils/dates'
 import { escapeHtml, safeUrl } from '#utils/html'
 import { modules } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
+import { downloadVersionStamped } from './downloads'
 
 const table = (heads: string[], rows: unknown) =>
   html`<div class="k-scroll">
@@ -214,9 +215,11 @@ export function readerFrame(doc: IsoDocument) {
                 </tr>`,
             ),
           )
-        : html`<p class="text-secondary">
-            ${readAcks.full ? 'Chưa ai xác nhận đã đọc lần soát xét này.' : 'Bạn chưa xác nhận đọc lần soát xét này.'}
-          </p>`
+        : share || isUnread(doc)
+          ? html`<p class="text-secondary">
+              ${share ? 'Chưa ai xác nhận đã đọc lần soát xét này.' : 'Bạn chưa xác nhận đọc lần soát xét này.'}
+            </p>`
+          : nothing
     }
   </section>`
 }
@@ -276,7 +279,13 @@ export function versionFrame(doc: IsoDocument, actions: unknown) {
       <td>${showDay(version.effectiveFrom)} → ${showDay(version.effectiveTo)}</td>
       <td class="k-wrap">${version.isSignatureBackup ? '🔏 Bản trước khi ký. ' : ''}${version.changeNote}</td>
       <td>
-        ${fileButton('📄 PDF', version.pdfUrl, version.pdfPath, version.pdfFileName ?? `${doc.docCode}.pdf`)}
+        ${
+          version.pdfUrl
+            ? html`<button type="button" class="btn btn-link" @click=${() => downloadVersionStamped(version)}>
+                📄 PDF
+              </button>`
+            : '—'
+        }
         ${version.softUrl ? fileButton('📝 Word/Excel', version.softUrl, version.softPath, version.softFileName ?? 'file') : nothing}
       </td>
     </tr>`
@@ -289,18 +298,37 @@ export function versionFrame(doc: IsoDocument, actions: unknown) {
   </section>`
 }
 
-let steps: { id: string; at: unknown; rows?: IsoStep[]; failed?: boolean } | undefined
+/** The document with its revisions: who reviewed and approved one of them is part of its history. */
+const familyOf = (doc: IsoDocument) => [doc, ...allDocs.filter(({ revisionOfDocId }) => revisionOfDocId === doc.id)]
+const stampOf = (doc: IsoDocument) =>
+  familyOf(doc)
+    .map(({ updatedAt }) => String(instantOf(updatedAt)))
+    .join()
+
+/** As many values as one query takes. */
+const MOST_IDS = 30
+async function stepsOf(ids: readonly string[]) {
+  const parts = Array.from({ length: Math.ceil(ids.length / MOST_IDS) }, (_, at) =>
+    ids.slice(at * MOST_IDS, (at + 1) * MOST_IDS),
+  )
+  const answers = await Promise.all(
+    parts.map((some) => getDocsFromServer(query(collection(db, ISO_STEPS), where('documentId', 'in', some)))),
+  )
+  return answers.flatMap(({ docs }) => docs.map((one) => one.data() as IsoStep))
+}
+
+let steps: { id: string; at: string; rows?: IsoStep[]; failed?: boolean } | undefined
 async function readSteps(doc: IsoDocument) {
   const reading: NonNullable<typeof steps> = {
     id: doc.id,
-    at: String(instantOf(doc.updatedAt)),
+    at: stampOf(doc),
     rows: steps?.id === doc.id ? steps.rows : undefined,
   }
   steps = reading
   try {
-    const { docs } = await getDocsFromServer(query(collection(db, ISO_STEPS), where('documentId', '==', doc.id)))
+    const found = await stepsOf(familyOf(doc).map(({ id }) => id))
     const time = ({ timestamp }: IsoStep) => instantOf(timestamp)?.getTime() ?? 0
-    reading.rows = docs.map((one) => one.data() as IsoStep).sort((a, b) => time(b) - time(a))
+    reading.rows = found.sort((a, b) => time(b) - time(a))
   } catch (error) {
     console.error('[history]', error)
     reading.failed = true
@@ -309,12 +337,14 @@ async function readSteps(doc: IsoDocument) {
 }
 
 export function historyFrame(doc: IsoDocument) {
-  if (steps?.id !== doc.id || steps.at !== String(instantOf(doc.updatedAt))) void readSteps(doc)
+  if (steps?.id !== doc.id || steps.at !== stampOf(doc)) void readSteps(doc)
   const { rows, failed } = steps!
+  const revision = ({ documentId }: IsoStep) =>
+    documentId === doc.id ? '' : ` (lần soát xét ${docOf(documentId)?.currentVersion ?? ''})`
   const row = (step: IsoStep) =>
     html`<tr>
       <td>${showDayTime(step.timestamp)}</td>
-      <td>${STEP_LABELS[step.step] ?? step.step}</td>
+      <td>${STEP_LABELS[step.step] ?? step.step}${revision(step)}</td>
       <td>${step.fromName || getPersonName(step.fromUid)}${step.toUid ? ` → ${getPersonName(step.toUid)}` : ''}</td>
       <td>${step.fromDept}</td>
       <td class="k-wrap">${step.comment}</td>

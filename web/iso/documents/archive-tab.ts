@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { capped } from '#components/data-table'
 import { empty, redraw, skeleton, typed } from '#components/screens'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
+import { downloadDocPdfWithWatermark, downloadVersionStamped } from '#iso/detail/downloads'
 import { getDocStandards } from '#iso/names'
 import { allDocs, allVersions, loaded } from '#iso/page'
 import type { IsoDocument, IsoVersion } from '#records/iso-documents'
@@ -13,10 +14,16 @@ import { safeUrl } from '#utils/html'
 import { modules } from '#utils/modules'
 import { fold } from '#utils/text'
 
-const file = (sign: string, url: string | null | undefined, label: string) =>
-  url
-    ? html`<a href=${safeUrl(url)} target="_blank" rel="noopener" title=${label} aria-label=${label}>${sign}</a> `
-    : nothing
+const copyButton = (download: () => unknown) =>
+  html`<button
+    type="button"
+    class="btn btn-link"
+    title="Tải bản sao có dấu"
+    aria-label="Tải bản sao có dấu"
+    @click=${download}
+  >
+    📄
+  </button>`
 
 const fits = (doc: IsoDocument | IsoVersion, search: string, standard: string) =>
   fold([doc.docCode, doc.title, doc.changeNote].join(' ')).includes(search) &&
@@ -52,20 +59,7 @@ function withdrawn(docs: IsoDocument[]) {
       <td class="k-wrap">${doc.title}</td>
       <td>${doc.currentVersion}</td>
       <td>${showDay(doc.effectiveDate)}</td>
-      <td>
-        ${
-          doc.pdfUrl
-            ? html`<button
-                type="button"
-                class="btn btn-link"
-                title="Tải bản sao có dấu"
-                @click=${() => modules.downloadDocPdfWithWatermark?.(doc.id)}
-              >
-                📄
-              </button>`
-            : '—'
-        }
-      </td>
+      <td>${doc.pdfUrl ? copyButton(() => downloadDocPdfWithWatermark(doc.id)) : '—'}</td>
     </tr>`
   return table(
     `📛 Tài liệu hết hiệu lực (${docs.length})`,
@@ -84,7 +78,21 @@ function earlier(versions: IsoVersion[]) {
       <td>Lần ${version.version}</td>
       <td>${showDay(version.effectiveFrom)} → ${showDay(version.effectiveTo)}</td>
       <td class="k-wrap">${version.changeNote}</td>
-      <td>${file('📄', version.pdfUrl, 'Mở PDF')}${file('📝', version.softUrl, 'Mở file Word/Excel')}</td>
+      <td>
+        ${version.pdfUrl ? copyButton(() => downloadVersionStamped(version)) : nothing}
+        ${
+          version.softUrl
+            ? html`<a
+                href=${safeUrl(version.softUrl)}
+                target="_blank"
+                rel="noopener"
+                title="Mở file Word/Excel"
+                aria-label="Mở file Word/Excel"
+                >📝</a
+              >`
+            : nothing
+        }
+      </td>
     </tr>`
   return table(`🕒 Các lần soát xét trước đó (${versions.length})`, heads, capped(versions, 300, 6, row, 'bản'))
 }

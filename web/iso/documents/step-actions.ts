@@ -88,7 +88,7 @@ export function openWfActionModal(id: string, step: Step) {
       danger: !!form.reason,
       run: async () => {
         if (form.reason && !comment.trim()) throw new Error('Ghi lý do để người soạn biết mà sửa')
-        await takeStep(id, step, { to, comment })
+        await takeStep(id, step, { to, comment, shown: document })
         if (next) rememberPerson(next.kind, document.department, to)
         showToast(form.done, 'success')
       },

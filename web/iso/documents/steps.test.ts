@@ -38,6 +38,8 @@ test('from review to approval, by the people whose turn it is', async () => {
   await expect(takeStep('a', 'review_pass', { to: 'binh' })).rejects.toThrow('khác người soạn')
   await expect(takeStep('signed', 'review_pass', { to: 'chi' })).rejects.toThrow('ký số')
   await expect(takeStep('theirs', 'review_reject')).rejects.toThrow('không chờ bạn')
+  const shown = { ...doc('a'), pdfUrl: '/before.pdf' }
+  await expect(takeStep('a', 'review_pass', { to: 'an', shown })).rejects.toThrow('vừa thay đổi')
   await takeStep('a', 'review_pass', { to: 'an' })
   await takeStep('a', 'approve', { comment: 'Được' })
   expect(doc('a')).toMatchObject({ status: 'active', pendingFor: null, approvedBy: 'an' })

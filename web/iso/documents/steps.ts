@@ -100,12 +100,21 @@ function check(step: Step, now: IsoDocument, to: string) {
     throw new Error('❌ Người phê duyệt phải khác người soạn (ISO 9001 điều khoản 7.5.2)')
 }
 
-/** `to`: the reviewer of a submission, the approver of a passed review. Fails with words for the person. */
-export async function takeStep(id: string, step: Step, { to = '', comment = '' } = {}) {
+interface Taking {
+  /** The reviewer of a submission, the approver of a passed review. */
+  to?: string
+  comment?: string
+  /** The document as the person had it before him: nobody passes a file that he has not seen. */
+  shown?: IsoDocument
+}
+/** Fails with words for the person. */
+export async function takeStep(id: string, step: Step, { to = '', comment = '', shown }: Taking = {}) {
   const document = await runTransaction(db, async (transaction) => {
     const now = await stored(transaction, id)
     if (mayTake(step, now, actor()) && signerOf(now, step)) throw new Error('Tài liệu này phải ký số ở bước này.')
     check(step, now, to)
+    if (shown && !isAsShown(shown, now))
+      throw new Error('Tài liệu vừa thay đổi. Đóng hộp này và xem lại bản mới nhất trước khi quyết định.')
     const approval = { approvedBy: me(), approvedAt: serverTimestamp() } as unknown as Partial<IsoDocument>
     if (step === 'approve' && now.revisionOfDocId) await merge(transaction, now, approval)
     else {

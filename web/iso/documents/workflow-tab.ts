@@ -47,7 +47,7 @@ export async function wfBulkRun(step: Bulk) {
   for (const [at, id] of ids.entries()) {
     running = `⏳ Đang xử lý ${at + 1}/${ids.length}...`
     redraw()
-    await takeStep(id, step, { to: step === 'approve' ? '' : approver }).catch((error: Error) =>
+    await takeStep(id, step, { to: step === 'approve' ? '' : approver, shown: docOf(id) }).catch((error: Error) =>
       failed.push(`${docOf(id)?.docCode ?? id}: ${error.message}`),
     )
   }

@@ -34,6 +34,8 @@ export interface DocForm {
   soft?: File
   mode: Mode
   reviewer: string
+  /** What others have put into fields that are changed here, too, as the person was told. */
+  told: Record<string, unknown>
   /** Fields that are missing or wrong. */
   wrong: Set<string>
   step: number
@@ -68,6 +70,7 @@ export function newForm(): DocForm {
     annexes: [],
     mode: 'draft',
     reviewer: '',
+    told: {},
     wrong: new Set(),
     step: 1,
   }
@@ -96,6 +99,7 @@ export const formOf = (document: IsoDocument): DocForm => ({
   annexes: copy(document.attachments ?? []),
   mode: 'draft',
   reviewer: document.reviewerUid ?? '',
+  told: {},
   wrong: new Set(),
   step: 1,
 })

@@ -38,8 +38,11 @@ function chooseDepartment(form: DocForm, id: string) {
   redraw()
 }
 
+/** A revision leaves its document's department and owner as they are. */
+const isRevision = ({ shown }: DocForm) => !!shown?.revisionOfDocId
+
 function departmentField(form: DocForm) {
-  if (choosesDepartment())
+  if (choosesDepartment() && !isRevision(form))
     return searchSelect({
       id: 'docDept',
       label: 'Phòng ban',
@@ -119,6 +122,7 @@ export function general(form: DocForm) {
         value: form.owner,
         choose: (id) => (form.owner = id),
         placeholder: '— Chọn người phụ trách —',
+        disabled: isRevision(form),
       })}
     </div>
     ${field(

@@ -44,7 +44,9 @@ test('a drafter writes a document, sends it, and nobody loses what two people ch
   })
   Object.assign(edit, { title: 'Bón phân vườn cây', mode: 'submit', reviewer: 'binh' })
   edit.annexes[0]!.name = 'Sổ bón phân'
-  await saveDocument(edit)
+  documents.update(`isoDocuments/${form.id}`, { title: 'Bón phân vườn ươm' })
+  await expect(saveDocument(edit)).rejects.toThrow('Người khác vừa sửa: Tên tài liệu ("Bón phân vườn ươm")')
+  await saveDocument(edit) // knowing it
   const sent = doc(form.id)
   expect(sent).toMatchObject({
     title: 'Bón phân vườn cây',

@@ -1,6 +1,6 @@
 // A PDF with its pages, zoom and search, beside the words about it.
 import { html, nothing } from 'lit-html'
-import { empty, redraw, skeleton } from '#components/screens'
+import { empty, failure, redraw, skeleton } from '#components/screens'
 import { openPdf, drawPage, pageText } from '#utils/pdf'
 import { fetchStored, type StoredAt } from './stored-file'
 
@@ -12,6 +12,7 @@ export class PdfViewer {
   private pdf: Pdf | undefined
   private state: 'none' | 'loading' | 'ready' | 'failed' = 'none'
   private reason = ''
+  private place: StoredAt | undefined
   private page = 1
   private scale = 1.2
   private found: number[] = []
@@ -24,6 +25,7 @@ export class PdfViewer {
   /** A later call takes the place of one that is still loading. */
   async load(key: string, place: StoredAt | undefined) {
     this.shownFor = key
+    this.place = place
     this.page = 1
     this.found = []
     this.said = nothing
@@ -128,7 +130,7 @@ export class PdfViewer {
     const content = {
       none: () => empty('Chưa có file PDF'),
       loading: () => skeleton('Đang tải PDF…'),
-      failed: () => empty('Lỗi tải PDF', this.reason, '⚠️'),
+      failed: () => failure('Lỗi tải PDF', this.reason, () => void this.load(this.shownFor, this.place)),
       ready: () =>
         html`<div class="k-bar align-items-center">
             ${button('◀ Trang trước', () => this.turn(this.page - 1), 'Trang trước', this.page < 2)}
