@@ -29,11 +29,16 @@ export function hideBackToResultsBtn() {
   redraw()
 }
 
-export async function goBackToResults() {
+/** The text as it was opened, without marks and what belongs to them. */
+export function endMarks() {
   removeMarks([...SINGLE_MARKS, ...OVERLAY_MARKS])
   for (const id of ['overlayLegend', 'overlayPopup', 'overlayStyleOverride']) document.getElementById(id)?.remove()
   page.endOverlay?.()
   page.endOverlay = null
+}
+
+export async function goBackToResults() {
+  endMarks()
   hideBackToResultsBtn()
   await goTo('results')
 }

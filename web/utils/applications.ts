@@ -52,7 +52,6 @@ export const applications: Application[] = [
     icon: '⚖️',
     name: 'Kiểm soát văn bản',
     about: 'Đối chiếu pháp luật',
-    unfinished: true,
   },
   {
     page: 'app-hosomuasam',

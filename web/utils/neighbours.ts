@@ -10,10 +10,6 @@ declare module './modules' {
 
     // ---- the document-control page
 
-    /** "original": the pages of the PDF; else the text. */
-    switchViewerTab: (tab: string) => unknown
-    /** Marks a citation in the pages of the PDF. */
-    findInOriginalPdf: (text: string) => unknown
     /** `button`: the one pressed, in the row of the law. */
     markAsExpired: (id: string, button?: HTMLButtonElement) => unknown
     restoreDocStatusAndRefreshBanner: (id: string) => unknown

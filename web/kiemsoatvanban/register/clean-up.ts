@@ -1,12 +1,11 @@
 // Deleting laws, one or many, and the sample records for a new register.
 import { askReason, reasonOf } from '#components/dialog'
 import { type Progress, withProgress } from '#components/progress'
-import { isAdmin, type LegalEntry, me, page, readOnly } from '#kiemsoatvanban/page'
+import { isAdmin, type LegalEntry, page } from '#kiemsoatvanban/page'
+import { addSamples } from '#kiemsoatvanban/samples'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
-import { LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
-import { inBatches } from '#utils/batches'
-import { collection, db, deleteDoc, doc, serverTimestamp } from '#utils/db'
-import { readWhole } from '#utils/whole-collection'
+import { LEGAL_DOCUMENTS } from '#records/legal-documents'
+import { db, deleteDoc, doc } from '#utils/db'
 import { findDuplicates, findIncomplete, incompleteLine, LACKS } from './core/clean-up'
 import { loadLegalDocs, loading } from './documents'
 
@@ -103,24 +102,6 @@ export async function deleteIncompleteDocs() {
 }
 
 export async function seedLegalDocs() {
-  if (readOnly()) return
-  const laws = collection(db, LEGAL_DOCUMENTS)
-  try {
-    const [fresh, known] = await withProgress('Đang thêm dữ liệu mẫu...', async () => {
-      const { SAMPLE_LAWS } = await import('./sample-laws')
-      const stored = await readWhole(laws, [], { select: { fields: [{ fieldPath: 'number' }] } })
-      const numbers = new Set(stored.map(({ data }) => (data as LegalDocument).number))
-      const missing = SAMPLE_LAWS.filter(({ number }) => !numbers.has(number))
-      await inBatches(db, missing, (batch, law) =>
-        batch.set(doc(laws), { ...law, createdAt: serverTimestamp(), updatedAt: serverTimestamp(), createdBy: me() }),
-      )
-      return [missing.length, SAMPLE_LAWS.length - missing.length]
-    })
-    if (!fresh) return showToast('Tất cả văn bản đã tồn tại trong CSDL', 'info')
-    showToast(`Đã thêm ${fresh} văn bản mới (bỏ qua ${known} trùng)`, 'success')
-    void loadLegalDocs(true)
-  } catch (error) {
-    console.error(error)
-    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
-  }
+  const added = await addSamples(LEGAL_DOCUMENTS, async () => (await import('./sample-laws')).SAMPLE_LAWS)
+  if (added) void loadLegalDocs(true)
 }

@@ -1,6 +1,5 @@
 // The form of a law: what it is, its dates, its related documents, and its full text from a file or the clipboard.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { goTo } from '#components/frame'
@@ -8,6 +7,7 @@ import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
+import { day, field, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
 import { extensionOf, fileText } from '#kiemsoatvanban/file-text'
 import { openTVPL } from '#kiemsoatvanban/library'
 import { me, page, readOnly } from '#kiemsoatvanban/page'
@@ -33,8 +33,6 @@ const inputs = {
   ldFullText: 'fullText',
 } as const
 type Form = Record<(typeof inputs)[keyof typeof inputs], string>
-type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
-const field = (id: string) => document.getElementById(id) as Field | null
 
 let dialog: Dialog | undefined
 let editingDocId: string | undefined
@@ -48,13 +46,7 @@ let firstRelated: readonly RelatedDocument[] = []
 let textUnread = false
 let fileStatus = ''
 
-const readForm = () =>
-  Object.fromEntries(
-    Object.entries(inputs).map(([id, name]) => {
-      const { value = '' } = field(id) ?? {}
-      return [name, name === 'fullText' ? value : value.trim()]
-    }),
-  ) as Form
+const readForm = () => readFields(inputs)
 
 /** Without an id a new record; `prefill` goes into its fields. */
 export async function openLegalDocModal(docId?: string, prefill: LegalDocument = {}) {
@@ -108,34 +100,6 @@ export async function addMissingVbToCsdl(number: string) {
 }
 
 // ---- the form
-
-const text = (id: string, label: string, value = '', { wide = false, required = false, note = '' } = {}) =>
-  html`<div class=${wide ? 'col-12' : 'col-12 col-md-6'}>
-    <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>
-    <input class="form-control" id=${id} autocomplete="off" .value=${unlessTyped(value)} />
-    ${note ? html`<div class="form-text">${note}</div>` : nothing}
-  </div>`
-
-/** What no calendar holds, such as "không rõ", is shown below and stays until a day is chosen. */
-const day = (id: string, label: string, value = '') => {
-  const isDay = /^\d{4}-\d{2}-\d{2}$/.test(value)
-  return html`<div class="col-12 col-md-6">
-    <label class="form-label" for=${id}>${label}</label>
-    ${dateField({ id, value: isDay ? value : '' })}
-    ${value && !isDay ? html`<div class="form-text">Đang ghi: ${value}</div>` : nothing}
-  </div>`
-}
-
-const select = (id: string, label: string, value: string, options: { value: string; label: string }[]) => {
-  const all = options.some((option) => option.value === value) ? options : [...options, { value, label: value }]
-  return html`<div class="col-12 col-md-6">
-    <label class="form-label" for=${id}>${label}</label>
-    <select class="form-select" id=${id} .value=${unlessTyped(value)}>
-      ${choices(all)}
-    </select>
-  </div>`
-}
-const named = (names: Record<string, string>) => Object.entries(names).map(([value, label]) => ({ value, label }))
 
 const form = () =>
   html`<div class="row g-3">

@@ -15,10 +15,10 @@ const same = (one: RelatedDocument) =>
   JSON.stringify([one.relation, one.number, one.title, one.note].map((x) => x ?? ''))
 
 /** What one person added to `first`, the list as it was shown, or took out of it, in the list as it is stored now. */
-export function mergeRelated(
-  stored: readonly RelatedDocument[] = [],
-  first: readonly RelatedDocument[],
-  edited: readonly RelatedDocument[],
+export function mergeRelated<Related extends RelatedDocument>(
+  stored: readonly Related[] = [],
+  first: readonly Related[],
+  edited: readonly Related[],
 ) {
   const before = new Set(first.map(same))
   const after = new Set(edited.map(same))

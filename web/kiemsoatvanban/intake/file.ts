@@ -1,0 +1,108 @@
+// Takes the file that somebody opens: its text, its citations, and its views.
+import { withProgress } from '#components/progress'
+import { redraw } from '#components/screens'
+import { extensionOf, fileText } from '#kiemsoatvanban/file-text'
+import { endMarks } from '#kiemsoatvanban/marks'
+import { page } from '#kiemsoatvanban/page'
+import { detectLegalReferences, updateRefStats } from '#kiemsoatvanban/references/detect'
+import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
+import { showToast } from '#kiemsoatvanban/ui'
+import { openPdf } from '#utils/pdf'
+import { pdfItemsToText, type TextPiece } from '#utils/pdf-text'
+import { pdf, pdfPagesContainer, renderPdfPages, switchViewerTab } from './pdf-view'
+import { intake } from './state'
+import { displayDocument, documentViewer } from './text-view'
+
+const MOST_BYTES = 10 * 1024 * 1024
+export const SIGNS: Record<string, string> = { pdf: '📕', docx: '📘', doc: '📘', jpg: '🖼️', jpeg: '🖼️', png: '🖼️' }
+const isWord = (ext: string) => ext === 'docx' || ext === 'doc'
+
+/** The register is asked for citations as soon as it is there, after six seconds with what it holds. */
+const LOOKS = 20
+const PAUSE = 300
+const pause = () => new Promise((done) => setTimeout(done, PAUSE))
+
+export async function handleFile(file: File) {
+  if (file.size > MOST_BYTES) return showToast('File quá lớn (tối đa 10MB)', 'error')
+  const ext = extensionOf(file)
+  if (!Object.hasOwn(SIGNS, ext)) return showToast('Định dạng file không hỗ trợ', 'error')
+  removeFile()
+  page.currentFile = file
+  intake.step = 'open'
+  redraw()
+  await extractText(file, ext)
+}
+
+/** What was read of the file; an analysis on screen stays. */
+function forgetText() {
+  endMarks()
+  page.extractedText = ''
+  page.detectedReferences = []
+  page.pdfBlobUrl = ''
+  void pdf.pdfDocObj?.destroy()
+  pdf.pdfDocObj = null
+  pdf.pdfPageTexts = []
+  documentViewer.replaceChildren()
+  pdfPagesContainer.replaceChildren()
+  updateRefStats([])
+}
+
+export function removeFile() {
+  page.currentFile = null
+  forgetText()
+  intake.step = 'empty'
+  redraw()
+}
+
+export async function extractText(file: File, ext: string) {
+  try {
+    const found = await withProgress('Đang trích xuất văn bản...', async ({ say }) => {
+      const text = isWord(ext) ? await extractDocx(file) : ext === 'pdf' ? await extractPDF(file) : ''
+      page.extractedText = text.trim()
+      if (!page.extractedText) return false
+      if (!page.legalDocsCacheReady) void loadLegalDocs()
+      for (let look = 0; look < LOOKS && !page.legalDocsCacheReady; look++) await pause()
+      page.detectedReferences = detectLegalReferences(page.extractedText)
+      const { pdfDocObj } = pdf
+      if (pdfDocObj) {
+        await renderPdfPages(pdfDocObj, (pages) => say('Đang trích xuất văn bản...', pages, pdfDocObj.numPages))
+        page.pdfBlobUrl = 'pdf'
+      }
+      displayDocument(page.extractedText, page.detectedReferences)
+      switchViewerTab('original')
+      updateRefStats(page.detectedReferences)
+      intake.step = 'shown'
+      return true
+    })
+    if (found) showToast(`Trích xuất thành công - ${page.detectedReferences.length} tham chiếu pháp luật`, 'success')
+    else if (isWord(ext)) showToast('Không trích xuất được văn bản', 'error')
+    else {
+      showToast('File ảnh/scan - sẽ dùng AI để đọc nội dung', 'info')
+      showOCROption()
+    }
+  } catch (error) {
+    console.error('[intake]', error)
+    forgetText()
+    showToast(`Lỗi trích xuất: ${(error as Error).message}`, 'error')
+  }
+  redraw()
+}
+
+export const extractDocx = (file: File) => fileText(file)
+
+/** Keeps the opened file and what its pages say. */
+export async function extractPDF(file: File) {
+  const opened = await openPdf(file)
+  pdf.pdfDocObj = opened
+  pdf.pdfPageTexts = []
+  for (let pageNum = 1; pageNum <= opened.numPages; pageNum++) {
+    const items = (await (await opened.getPage(pageNum)).getTextContent()).items as TextPiece[]
+    pdf.pdfPageTexts.push({ pageNum, text: pdfItemsToText(items), items })
+  }
+  return pdf.pdfPageTexts.map(({ text }) => text).join('\n')
+}
+
+export function showOCROption() {
+  intake.step = 'scan'
+  redraw()
+}

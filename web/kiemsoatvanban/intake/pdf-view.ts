@@ -1,0 +1,97 @@
+// The pages of an opened PDF, each with its text over it: to be selected, searched and copied.
+import type { PDFDocumentProxy } from 'pdfjs-dist'
+import { drawNow } from '#components/screens'
+import { page } from '#kiemsoatvanban/page'
+import { showToast } from '#kiemsoatvanban/ui'
+import { drawPage } from '#utils/pdf'
+import type { TextPiece } from '#utils/pdf-text'
+import { findPieces, type PdfPage, placeOf } from './core/pdf-text'
+import { intake } from './state'
+
+const SCALE = 1.5
+
+export const pdf = {
+  /** Kept to draw its pages. */
+  pdfDocObj: null as PDFDocumentProxy | null,
+  pdfPageTexts: [] as PdfPage[],
+}
+
+export const pdfPagesContainer = document.createElement('div')
+pdfPagesContainer.id = 'pdfPagesContainer'
+pdfPagesContainer.style.width = 'max-content'
+pdfPagesContainer.style.margin = '0 auto'
+
+export async function renderPdfPages(document: PDFDocumentProxy, drawn?: (pages: number) => void) {
+  pdfPagesContainer.replaceChildren()
+  for (let number = 1; number <= document.numPages; number++) {
+    pdfPagesContainer.append(await pageBlock(document, number))
+    drawn?.(number)
+  }
+}
+
+async function pageBlock(pdfDocument: PDFDocumentProxy, number: number) {
+  const source = await pdfDocument.getPage(number)
+  const viewport = source.getViewport({ scale: SCALE })
+  const canvas = await drawPage(source, SCALE)
+  canvas.style.display = 'block'
+  const items = (pdf.pdfPageTexts[number - 1]?.items ?? (await source.getTextContent()).items) as TextPiece[]
+
+  const layer = document.createElement('div')
+  layer.className = 'pdf-text-layer'
+  const size = `width:${canvas.width}px;height:${canvas.height}px`
+  layer.style.cssText = `position:absolute;inset:0 auto auto 0;${size};overflow:hidden;opacity:.3;line-height:1`
+  for (const item of items) {
+    const { left, top, size } = placeOf(viewport.transform, item, SCALE)
+    const piece = document.createElement('span')
+    piece.textContent = item.str ?? ''
+    piece.dataset.page = String(number)
+    piece.style.cssText = `position:absolute;left:${left}px;top:${top}px;font-size:${size}px;white-space:pre;color:transparent;cursor:text`
+    layer.append(piece)
+  }
+
+  const block = document.createElement('div')
+  block.id = `pdfPage${number}`
+  block.className = 'pdf-page-wrapper position-relative bg-white shadow-sm mb-3'
+  block.style.width = `${canvas.width}px`
+  const caption = document.createElement('div')
+  caption.className = 'text-center text-secondary py-1'
+  caption.textContent = `Trang ${number} / ${pdfDocument.numPages}`
+  block.append(canvas, layer, caption)
+  return block
+}
+
+/** `original`: the pages; else the text. */
+export function switchViewerTab(tab: string) {
+  intake.viewer = tab === 'original' && page.pdfBlobUrl ? 'original' : 'analysis'
+  drawNow() // what is looked for in it next can only be scrolled to when it is seen
+}
+
+const MARK = 'pdf-highlight'
+
+export function findInOriginalPdf(citation: string) {
+  if (!page.pdfBlobUrl) return
+  switchViewerTab('original')
+  for (const marked of pdfPagesContainer.querySelectorAll<HTMLElement>(`.${MARK}`)) {
+    marked.classList.remove(MARK)
+    marked.style.background = ''
+  }
+  const found = findPieces(pdf.pdfPageTexts, citation)
+  if (!found) return showToast(`Không tìm thấy "${citation.slice(0, 30)}..." trong file gốc`, 'info')
+  const texts = pdfPagesContainer.querySelectorAll<HTMLElement>(`#pdfPage${found.pageNum} .pdf-text-layer > span`)
+  const marked = found.pieces.map((at) => texts[at]!)
+  for (const piece of marked) {
+    piece.classList.add(MARK)
+    piece.style.background = 'rgb(255 193 7 / 50%)'
+  }
+  const view = pdfPagesContainer.parentElement!
+  view.scrollIntoView({ block: 'nearest' })
+  const top = marked[0]!.getBoundingClientRect().top - view.getBoundingClientRect().top
+  view.scrollTo({ top: view.scrollTop + top - 100, behavior: 'smooth' })
+}
+
+declare module '#utils/modules' {
+  interface Modules {
+    switchViewerTab: typeof switchViewerTab
+    findInOriginalPdf: typeof findInOriginalPdf
+  }
+}

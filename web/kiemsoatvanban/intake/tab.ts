@@ -1,0 +1,85 @@
+// The tab of the document: a file is opened here, read, looked through, and sent to be checked.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { uploadZone } from '#components/upload-zone'
+import { runOCRAndAnalysis, showAnalysisActions } from '#kiemsoatvanban/analysis/run'
+import { formatFileSize } from '#kiemsoatvanban/core/format'
+import { extensionOf } from '#kiemsoatvanban/file-text'
+import { page, readOnly } from '#kiemsoatvanban/page'
+import { handleFile, removeFile, SIGNS } from './file'
+import { pdfPagesContainer, switchViewerTab } from './pdf-view'
+import { intake } from './state'
+import { documentViewer } from './text-view'
+
+export function open() {
+  showAnalysisActions()
+  redraw()
+}
+
+export function view() {
+  const { step, viewer } = intake
+  const shown = step === 'shown'
+  return html`<div id="uploadZone" ?hidden=${step !== 'empty'}>
+      ${uploadZone({
+        id: 'fileInput',
+        text: '📎 Kéo thả hoặc chọn văn bản cần kiểm tra',
+        note: 'Word, PDF hoặc ảnh chụp, nhiều nhất 10 MB',
+        pick: ([file]) => handleFile(file!),
+      })}
+    </div>
+    ${fileLine()} ${step === 'scan' ? scanOffer() : nothing}
+    <div id="refStats" ?hidden=${!shown}></div>
+    <nav class="k-tabs nav nav-pills" id="viewerTabs" aria-label="Cách xem" ?hidden=${!shown || !page.pdfBlobUrl}>
+      ${viewerTab('tabOriginal', 'original', '📕 File gốc')} ${viewerTab('tabAnalysis', 'analysis', '📝 Văn bản')}
+    </nav>
+    <div
+      id="originalViewer"
+      class="border rounded bg-body-secondary p-3 overflow-auto"
+      style="max-height:75vh"
+      ?hidden=${!shown || viewer !== 'original'}
+    >
+      ${pdfPagesContainer}
+    </div>
+    <div ?hidden=${!shown || viewer !== 'analysis'}>${documentViewer}</div>`
+}
+
+function fileLine() {
+  const file = page.currentFile
+  const ext = file ? extensionOf(file) : ''
+  return html`<div class="card" id="fileInfo" ?hidden=${!file}>
+    <div class="card-body py-2 k-bar align-items-center">
+      <span class="fs-3" id="fileIcon" aria-hidden="true">${SIGNS[ext]}</span>
+      <span class="flex-fill" style="flex-basis:12rem;min-width:0">
+        <strong class="d-block text-break" id="fileName">${file?.name}</strong>
+        <small class="text-secondary" id="fileMeta"
+          >${file ? `${formatFileSize(file.size)} • ${ext.toUpperCase()}` : nothing}</small
+        >
+      </span>
+      <span id="analysisActions" ?hidden=${intake.step !== 'shown'}></span>
+      <button type="button" class="btn btn-outline-secondary" @click=${removeFile}>✕ Bỏ tệp</button>
+    </div>
+  </div>`
+}
+
+const viewerTab = (id: string, tab: string, label: string) =>
+  html`<button
+    type="button"
+    class=${tab === intake.viewer ? 'nav-link active' : 'nav-link'}
+    id=${id}
+    aria-current=${tab === intake.viewer ? 'true' : nothing}
+    @click=${() => switchViewerTab(tab)}
+  >
+    ${label}
+  </button>`
+
+const scanOffer = () =>
+  html`<div class="alert alert-info m-0 k-bar align-items-center" id="ocrOption">
+    <span class="flex-fill" style="flex-basis:14rem"
+      >Tệp này là ảnh hoặc bản scan, không có chữ để đọc thẳng. AI có thể đọc và đối chiếu nội dung.</span
+    >
+    ${
+      readOnly()
+        ? nothing
+        : html`<button type="button" class="btn btn-primary" @click=${runOCRAndAnalysis}>🤖 Đọc bằng AI</button>`
+    }
+  </div>`

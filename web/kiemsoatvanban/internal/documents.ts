@@ -1,0 +1,65 @@
+// The page's list of the company's own documents, read when it is first shown and after every change.
+import { keptList } from '#kiemsoatvanban/light-list'
+import { type InternalEntry, isAdmin, me, page, readOnly } from '#kiemsoatvanban/page'
+import { showToast } from '#kiemsoatvanban/ui'
+import { INTERNAL_DOCUMENTS, type InternalDocument } from '#records/internal-documents'
+import { db, doc, getDocFromServer } from '#utils/db'
+
+const { load, loading, isLoading } = keptList<InternalDocument>({
+  name: INTERNAL_DOCUMENTS,
+  fields: [
+    'type',
+    'number',
+    'title',
+    'department',
+    'scope',
+    'issuedBy',
+    'approvedBy',
+    'issuedDate',
+    'effectiveDate',
+    'expiryDate',
+    'version',
+    'status',
+    'summary',
+    'keywords',
+    'referencedLaws',
+    'relatedInternalDocs',
+    'createdAt',
+    'createdBy',
+    'updatedAt',
+    'updatedBy',
+  ],
+  isReady: () => page.internalDocsCacheReady,
+  use(documents, complete) {
+    page.internalDocsCache = documents
+    page.internalDocsCacheReady ||= complete
+  },
+})
+export { isLoading, loading }
+
+export async function loadInternalDocs(forceReload = false) {
+  await load(forceReload)
+  if (loading.failed) showToast('Lỗi tải VB nội bộ', 'error')
+}
+
+export const internalById = (id: string) => page.internalDocsCache.find((one) => one.id === id)
+
+/** As it is stored now, with its full text; undefined when it has been deleted. */
+export async function storedInternal(id: string): Promise<InternalEntry | undefined> {
+  const found = await getDocFromServer(doc(db, INTERNAL_DOCUMENTS, id))
+  const stored = found.data() as InternalDocument | undefined
+  return stored && { ...stored, id, hasFullText: !!stored.fullText }
+}
+
+export const mayDelete = ({ createdBy }: InternalDocument) =>
+  isAdmin() || (!readOnly() && !!createdBy && createdBy === me())
+
+export const SCOPES: Record<string, string> = {
+  company: 'Toàn công ty',
+  department: 'Trong đơn vị',
+}
+export const STATES: Record<string, string> = {
+  active: 'Đang áp dụng',
+  draft: 'Dự thảo',
+  expired: 'Hết hiệu lực',
+}

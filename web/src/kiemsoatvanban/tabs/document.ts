@@ -1,0 +1,1 @@
+export { open, view } from '#kiemsoatvanban/intake/tab'
