@@ -151,7 +151,9 @@ export async function openSheetEditor(context: SheetContext) {
         enter(page.getCell(row, column))
     }
     const cellOf = (row: number, column: number) => {
-      const cell = page.getCell(row, column)
+      const enterThis = () => enter(page.getCell(row, column))
+      const cell = page.findCell(row, column) // `getCell` would make one, and the sheet would grow with every drawing
+      if (!cell) return html`<td @click=${enterThis}></td>`
       if (at && at.address === cell.address)
         return html`<td class="p-0">
           <input
@@ -162,9 +164,7 @@ export async function openSheetEditor(context: SheetContext) {
             @keydown=${keys}
           />
         </td>`
-      return html`<td class=${isFixed(cell) ? 'table-light' : nothing} @click=${() => enter(cell)}>
-        ${shownCell(cell)}
-      </td>`
+      return html`<td class=${isFixed(cell) ? 'table-light' : nothing} @click=${enterThis}>${shownCell(cell)}</td>`
     }
     const turn = (to: number) => () => {
       leaveCell()
