@@ -13,8 +13,6 @@ declare module './modules' {
     /** `button`: the one pressed, in the row of the law. */
     markAsExpired: (id: string, button?: HTMLButtonElement) => unknown
     restoreDocStatusAndRefreshBanner: (id: string) => unknown
-    /** Fills `revisionHistory` in the tab of the cases. */
-    loadRevisionHistory: () => unknown
 
     // ---- the assistant
 

@@ -244,7 +244,9 @@ export async function loadLegacyItem(id: string) {
   try {
     const stored = (await getDocFromServer(doc(db, `${DOCUMENT_ANALYSES}/${id}`))).data() as StoredAnalysis | undefined
     if (!stored) return showToast('Không tìm thấy', 'error')
-    if (stored.aiAnalysis) await bringBack(stored)
+    if (!stored.aiAnalysis) return
+    page.currentCaseId = null
+    await bringBack(stored)
   } catch (error) {
     failed('Lỗi')(error)
   }

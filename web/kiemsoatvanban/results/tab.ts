@@ -7,6 +7,7 @@ import { tiles } from '#components/tiles'
 import { comparisonBanner } from '#kiemsoatvanban/cases/banner'
 import { canBeFiled } from '#kiemsoatvanban/cases/save'
 import { openCaseSaveDialog } from '#kiemsoatvanban/cases/save-dialog'
+import { openTuChinh } from '#kiemsoatvanban/corrections/screen'
 import { page, readOnly } from '#kiemsoatvanban/page'
 import { showComplianceOverlay } from '#kiemsoatvanban/references/overlay'
 import type { Analysis } from '#records/assessments'
@@ -31,6 +32,11 @@ const buttons = () =>
       page.extractedText
         ? html`<button type="button" class=${secondary} @click=${showComplianceOverlay}>🖍️ Xem trên văn bản</button>`
         : nothing
+    }
+    ${
+      readOnly()
+        ? nothing
+        : html`<button type="button" class=${secondary} @click=${openTuChinh}>✍️ Tự chỉnh & xuất Word</button>`
     }
     <span class="k-push"></span>
     ${busyButton('📊 Xuất Excel', exportExcel, { look: secondary, busy: 'Đang xuất…' })}

@@ -1,0 +1,51 @@
+// Makes the corrected Word file: the uploaded one with the edits written into it, or a new one from the text.
+import { suaDocxGoc } from '#kiemsoatvanban/docx/edit-file'
+import { taoDocx } from '#kiemsoatvanban/docx/build'
+import { showToast } from '#kiemsoatvanban/ui'
+import type { Edit } from '#records/document-revisions'
+import { userName } from '#utils/current-user'
+import { saveFile } from '#utils/save-file'
+import { apDungSua } from './core/apply'
+import type { Verdict } from './core/edits'
+import { _tcChuThich, _tcTacGia, type FindingLookup } from './core/notes'
+
+export const WORD_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
+
+export interface WordRequest {
+  text: string
+  edits: readonly Edit[]
+  chon: readonly boolean[]
+  /** With tracked changes and comments; else a clean copy. */
+  danhDau: boolean
+  /** The uploaded Word file. */
+  original?: Uint8Array
+  find: FindingLookup
+}
+
+export interface WordResult {
+  u8: Uint8Array
+  danhDau: boolean
+  daAp: number[]
+  loi: Verdict[]
+  canhBao: Verdict[]
+  /** The uploaded file was edited, with its formatting. */
+  tuGoc: boolean
+}
+
+export async function _tcTaoWord({ text, edits, chon, danhDau, original, find }: WordRequest): Promise<WordResult> {
+  const options = { danhDau, chuThich: _tcChuThich(edits, find), tacGia: _tcTacGia(userName()) }
+  if (original) {
+    try {
+      return { ...(await suaDocxGoc(original, edits, chon, options)), danhDau, tuGoc: true }
+    } catch (error) {
+      console.error('[word]', error)
+      const { message } = error as Error
+      showToast(`Không sửa được trên tệp Word gốc (${message}) — xuất bản dựng từ chữ`, 'warning', 9000)
+    }
+  }
+  const { doan, ...verdicts } = apDungSua(text, edits, chon)
+  return { u8: taoDocx(doan, options), ...verdicts, danhDau, tuGoc: false }
+}
+
+export const _taiXuong = (content: Uint8Array | Blob | string, name: string, type: string) =>
+  saveFile(name, content as BlobPart, type)

@@ -1,0 +1,213 @@
+// The corrected versions in the tab of the history: marked-up text, Word files again, plain text.
+import { html, nothing } from 'lit-html'
+import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { failure, redraw, show, skeleton } from '#components/screens'
+import { apDungSua } from '#kiemsoatvanban/corrections/core/apply'
+import { _tenWord, baseName } from '#kiemsoatvanban/corrections/core/notes'
+import type { Segment } from '#kiemsoatvanban/corrections/core/segments'
+import { _taiXuong, _tcTaoWord, WORD_TYPE } from '#kiemsoatvanban/corrections/word-file'
+import { isAdmin } from '#kiemsoatvanban/page'
+import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
+import { DOCUMENT_REVISIONS, REVISION_CONTENT } from '#records/document-revisions'
+import { showDayTime } from '#utils/dates'
+import { db, doc, writeBatch } from '#utils/db'
+import { fileAt, getBytes } from '#utils/files'
+import { _bsCache, _bsLay, MOST_SHOWN, readRevisions, type Revision } from './read'
+
+let revisions: Revision[] | undefined
+let problem = ''
+let reading = 0
+
+/** At every opening of the tab, and after a deletion. */
+export async function loadRevisionHistory() {
+  const mine = ++reading
+  show('revisionHistory', list)
+  try {
+    const found = await readRevisions()
+    if (mine !== reading) return
+    revisions = found
+    problem = ''
+  } catch (error) {
+    console.error('[ban-sua]', error)
+    if (mine === reading) problem = reasonOf(error)
+  }
+  redraw()
+}
+
+function list() {
+  const count = revisions?.length
+  const newest = count === MOST_SHOWN ? ' bản mới nhất' : ''
+  return html`<h2 class="h6">✍️ Bản chỉnh sửa theo rà soát${count ? ` (${count}${newest})` : nothing}</h2>
+    ${
+      problem
+        ? failure(`Lỗi tải bản chỉnh sửa: ${problem}`, '', () => void loadRevisionHistory())
+        : !revisions
+          ? skeleton('Đang tải bản chỉnh sửa…')
+          : revisions.length
+            ? html`<ul class="list-group">
+                ${revisions.map(card)}
+              </ul>`
+            : html`<p class="text-secondary">
+                Chưa có bản chỉnh sửa nào. Tạo bằng nút “✍️ Tự chỉnh & xuất Word” ở tab Kết quả — mỗi lần xuất Word hoặc
+                bấm “Lưu” sẽ ghi lại toàn văn sau sửa ở đây.
+              </p>`
+    }`
+}
+
+const madeBy = ({ createdAt, createdByName }: Revision) =>
+  [showDayTime(createdAt), createdByName].filter(Boolean).join(' · ')
+
+function card(revision: Revision) {
+  const { id, fileName, soChoSua, soDiem, kieuGoc, analysisScore, luuXong, trichSauSua } = revision
+  const button = (label: string, run: () => unknown) =>
+    html`<button type="button" class="btn btn-link" @click=${run}>${label}</button>`
+  return html`<li class="list-group-item" data-id=${id}>
+    <strong class="text-break">${fileName || 'Không tên'}</strong>
+    <small class="text-secondary d-block">${madeBy(revision)}</small>
+    <div class="d-flex flex-wrap gap-2 my-1">
+      <span class="k-st info">${soChoSua ?? 0} chỗ sửa / ${soDiem ?? 0} điểm</span>
+      <span class="k-st">${kieuGoc === 'docx' ? 'Word gốc — giữ định dạng' : 'Word dựng từ chữ'}</span>
+      ${typeof analysisScore === 'number' ? html`<span class="k-st">điểm rà soát ${analysisScore}/100</span>` : nothing}
+      ${luuXong ? nothing : html`<span class="k-st warn">⚠ lưu dở — thiếu toàn văn/tệp gốc</span>`}
+    </div>
+    <div class="text-truncate">${(trichSauSua ?? '').replace(/\s+/g, ' ')}</div>
+    <div class="d-flex flex-wrap">
+      ${button('👁 Xem toàn văn', () => xemBanSua(id))} ${button('📄 Word đánh dấu', () => wordBanSua(id, true))}
+      ${button('📄 Word bản sạch', () => wordBanSua(id, false))} ${button('⬇ .txt', () => txtBanSua(id))}
+      ${
+        isAdmin()
+          ? html`<button
+              type="button"
+              class="btn btn-link text-danger"
+              title="Xoá (admin)"
+              aria-label="Xoá (admin)"
+              @click=${() => xoaBanSua(id)}
+            >
+              🗑
+            </button>`
+          : nothing
+      }
+    </div>
+  </li>`
+}
+
+// ---- one of them
+
+let viewer: Dialog | undefined
+
+export async function xemBanSua(id: string) {
+  viewer?.close()
+  let body: unknown = html`<p class="text-secondary" role="status">Đang tải…</p>`
+  const mine = openDialog({
+    id: 'banSuaModal',
+    title: '📄 Toàn văn sau chỉnh sửa',
+    size: 'xl',
+    leaveOutside: true,
+    cancel: '✕ Đóng',
+    body: () => body,
+    closed: () => {
+      if (viewer === mine) viewer = undefined
+    },
+  })
+  viewer = mine
+  try {
+    const revision = await _bsLay(id)
+    const { doan, daAp } = apDungSua(revision._nd.originalText, revision.edits, revision.chon)
+    body = markedUp(revision, doan, daAp.length)
+  } catch (error) {
+    console.error('[ban-sua]', error)
+    body = html`<div class="alert alert-danger m-0" role="alert">Không mở được: ${reasonOf(error)}</div>`
+  }
+  redraw()
+}
+
+const markedUp = (revision: Revision, segments: Segment[], count: number) => {
+  const { id, fileName } = revision
+  const button = (label: string, run: () => unknown) =>
+    html`<button type="button" class="btn btn-outline-secondary" @click=${run}>${label}</button>`
+  return html`<p>${fileName} · ${madeBy(revision)} · ${count} chỗ sửa</p>
+    <div class="k-bar mb-2">
+      ${button('📄 Word có đánh dấu sửa', () => wordBanSua(id, true))}
+      ${button('📄 Word bản sạch', () => wordBanSua(id, false))} ${button('⬇ Toàn văn .txt', () => txtBanSua(id))}
+    </div>
+    <p class="text-secondary mb-1">Đỏ gạch = xoá, xanh = thêm</p>
+    <pre
+      class="border rounded p-3 overflow-auto"
+      style="max-height:60vh;white-space:pre-wrap;overflow-wrap:anywhere;font:inherit;font-family:'Times New Roman',serif"
+    >
+${_htmlDoan(segments)}</pre>`
+}
+
+export const _htmlDoan = (segments: readonly Segment[]) =>
+  segments.map(({ loai, text }) =>
+    loai === 'xoa'
+      ? html`<del class="text-danger">${text}</del>`
+      : loai === 'them'
+        ? html`<ins class="text-success">${text}</ins>`
+        : text,
+  )
+
+export async function wordBanSua(id: string, danhDau: boolean) {
+  showToast('Đang tạo file Word…', 'info')
+  try {
+    const { _nd, edits, chon, kieuGoc, originalPath, fileName, diemRef } = await _bsLay(id)
+    let original: Uint8Array | undefined
+    if (kieuGoc === 'docx' && originalPath) {
+      try {
+        original = new Uint8Array(await getBytes(fileAt(originalPath)))
+      } catch (error) {
+        console.error('[ban-sua]', error)
+        showToast(`Không tải được tệp Word gốc (${reasonOf(error)}) — xuất bản dựng từ chữ`, 'warning', 9000)
+      }
+    }
+    const find = (number: number) => diemRef?.[number]
+    const { u8, daAp, loi } = await _tcTaoWord({ text: _nd.originalText, edits, chon, danhDau, original, find })
+    if (!daAp.length) return showToast('Không có chỗ sửa nào áp được', 'warning')
+    const name = _tenWord(fileName, danhDau)
+    _taiXuong(u8, name, WORD_TYPE)
+    showToast(`Đã xuất ${name}${loi.length ? ` — ${loi.length} chỗ không áp được` : ''}`, 'success', 6000)
+  } catch (error) {
+    console.error('[ban-sua]', error)
+    showToast(`Lỗi xuất Word: ${reasonOf(error)}`, 'error', 9000)
+  }
+}
+
+export async function txtBanSua(id: string) {
+  try {
+    const { _nd, fileName } = await _bsLay(id)
+    _taiXuong(`\uFEFF${_nd.revisedText}`, `${baseName(fileName)}_sau-sua.txt`, 'text/plain;charset=utf-8')
+  } catch (error) {
+    console.error('[ban-sua]', error)
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}
+
+export async function xoaBanSua(id: string) {
+  const sure = await showCustomConfirm({
+    title: 'Xoá bản chỉnh sửa',
+    icon: '🗑',
+    message: `Xoá bản chỉnh sửa "${_bsCache.get(id)?.fileName ?? ''}" khỏi Lịch sử?\nTệp gốc đã lưu trên máy chủ vẫn được giữ lại.`,
+    confirmText: 'Xoá',
+    cancelText: 'Huỷ',
+    danger: true,
+  })
+  if (!sure) return
+  const revision = doc(db, DOCUMENT_REVISIONS, id)
+  try {
+    await writeBatch(db)
+      .delete(doc(revision, REVISION_CONTENT, 'toan_van'))
+      .delete(revision)
+      .commit()
+    showToast('Đã xoá', 'success')
+    await loadRevisionHistory()
+  } catch (error) {
+    console.error('[ban-sua]', error)
+    showToast(`Lỗi xoá: ${reasonOf(error)}`, 'error')
+  }
+}
+
+declare module '#utils/modules' {
+  interface Modules {
+    loadRevisionHistory: typeof loadRevisionHistory
+  }
+}

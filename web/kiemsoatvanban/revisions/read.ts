@@ -1,0 +1,48 @@
+// Stored revisions: the newest ones, and one with its full texts.
+import {
+  DOCUMENT_REVISIONS,
+  type DocumentRevision,
+  REVISION_CONTENT,
+  type RevisionTexts,
+} from '#records/document-revisions'
+import { collection, db, doc, getDocFromServer, getDocsFromServer, limit, orderBy, query } from '#utils/db'
+import { fileAt, getBytes } from '#utils/files'
+
+export interface Revision extends DocumentRevision {
+  id: string
+  /** The full texts, once somebody has needed them. */
+  _nd?: RevisionTexts
+}
+
+export const MOST_SHOWN = 30
+
+/** Those of the list; read anew with it. */
+export const _bsCache = new Map<string, Revision>()
+
+export async function readRevisions() {
+  const newest = query(collection(db, DOCUMENT_REVISIONS), orderBy('createdAt', 'desc'), limit(MOST_SHOWN))
+  const found = (await getDocsFromServer(newest)).docs.map((one) => ({ ...one.data(), id: one.id }) as Revision)
+  _bsCache.clear()
+  for (const one of found) _bsCache.set(one.id, one)
+  return found
+}
+
+export async function _bsLay(id: string): Promise<Revision & { _nd: RevisionTexts }> {
+  const ref = doc(db, DOCUMENT_REVISIONS, id)
+  let revision = _bsCache.get(id)
+  if (!revision) {
+    const stored = await getDocFromServer(ref)
+    if (!stored.exists()) throw new Error('Bản chỉnh sửa không còn')
+    revision = { ...(stored.data() as DocumentRevision), id }
+    _bsCache.set(id, revision)
+  }
+  revision._nd ??= await readTexts(revision)
+  return revision as Revision & { _nd: RevisionTexts }
+}
+
+async function readTexts({ id, textPath }: Revision) {
+  if (textPath) return JSON.parse(new TextDecoder().decode(await getBytes(fileAt(textPath)))) as RevisionTexts
+  const stored = await getDocFromServer(doc(db, DOCUMENT_REVISIONS, id, REVISION_CONTENT, 'toan_van'))
+  if (!stored.exists()) throw new Error('Bản này lưu dở — không có toàn văn')
+  return stored.data() as RevisionTexts
+}
