@@ -108,6 +108,7 @@ export const STEP_LABELS: Record<string, string> = {
   revoke_signature: 'Thu hồi chữ ký',
   cascade_revoke: 'Cascade revoke',
   reassign_dept: 'Đổi phòng ban / chủ tài liệu',
+  reassign_owner: 'Đổi người chủ trì',
   move_folder: 'Chuyển thư mục',
 }
 

@@ -4,7 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { tabBar } from '#components/frame'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { getDeptName, getPersonName } from '#iso/names'
-import { allAuditPlans, allNCRs, failed, isOwner, loaded, me, readOnly } from '#iso/page'
+import { allAuditPlans, allNCRs, failed, isKnown, isOwner, loaded, me, readOnly } from '#iso/page'
 import { subscribeAuditPlans } from '#iso/mirrors'
 import { renderCAList, renderNCRsList } from '#iso/nonconformities/lists'
 import type { AuditPlan } from '#records/iso-audits'
@@ -150,6 +150,7 @@ export function renderAuditExecutionsList() {
   const raised = ({ id, status }: AuditPlan) => {
     const count = allNCRs.filter(({ sourcePlanId }) => sourcePlanId === id).length
     if (count) return html`<b class="text-danger">${count} NCR</b>`
+    if (!isKnown('ncrs')) return html`<span class="text-warning-emphasis">chưa tải được</span>`
     return status === 'completed'
       ? html`<span title="Đã hoàn tất, không phát hiện sự không phù hợp">✓ không có</span>`
       : html`<span class="text-warning-emphasis" title="Buổi đánh giá chưa hoàn tất — chưa kết luận được"

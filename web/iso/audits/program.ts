@@ -47,15 +47,15 @@ export async function exportAuditProgram() {
       cot: [
         { ten: 'STT', rong: 5, kieu: 'stt' },
         { ten: 'Ngày', rong: 10, kieu: 'ma' },
-        { ten: 'Phòng ban', rong: 18, kieu: 'chu' },
+        { ten: 'Phòng ban', rong: 18, kieu: 'chu', xuong: true },
         { ten: 'Tiêu chuẩn', rong: 14, kieu: 'ma' },
-        { ten: 'Tên buổi đánh giá', rong: 26, kieu: 'chu' },
-        { ten: 'Người đánh giá', rong: 16, kieu: 'chu' },
-        { ten: 'Phạm vi', rong: 22, kieu: 'chu' },
+        { ten: 'Tên buổi đánh giá', rong: 26, kieu: 'chu', xuong: true },
+        { ten: 'Người đánh giá', rong: 16, kieu: 'chu', xuong: true },
+        { ten: 'Phạm vi', rong: 22, kieu: 'chu', xuong: true },
         { ten: 'Trạng thái', rong: 12, kieu: 'ma' },
         { ten: 'Đạt / tổng câu', rong: 9, kieu: 'ma', nhom },
         { ten: 'Phát hiện', rong: 8, kieu: 'so', nhom },
-        { ten: 'Kết luận', rong: 24, kieu: 'chu', nhom },
+        { ten: 'Kết luận', rong: 24, kieu: 'chu', nhom, xuong: true },
       ],
       dong: plans.map((plan, at) => {
         const items = plan.checklist ?? []

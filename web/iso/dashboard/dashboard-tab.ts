@@ -1,14 +1,14 @@
 // The state of the management system at a glance, and its reports.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
-import { drawNow, empty, failure, redraw, skeleton } from '#components/screens'
+import { drawNow, empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { tiles } from '#components/tiles'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getActiveDocs, getDeptName, getDocStandards, getPersonName } from '#iso/names'
 import { openNcrs } from '#iso/nonconformities/core/register'
 import { allDocs, allNCRs, allRecords, docOf, failed, isOwner, loaded } from '#iso/page'
-import { subscribeDocs } from '#iso/mirrors'
+import { lostLists } from '#iso/lost-lists'
 import { _statusBadge } from '#iso/records/badge'
 import type { IsoRecord } from '#records/iso-records'
 import { instantOf, showDay } from '#utils/dates'
@@ -207,11 +207,10 @@ const card = (title: string, buttons: unknown, content: unknown, id?: string) =>
   </section>`
 
 export function view() {
-  if (failed.has('docs') && !allDocs.length)
-    return failure('Không tải được danh sách tài liệu.', 'Kiểm tra mạng rồi thử lại.', subscribeDocs)
+  if (failed.has('docs') && !allDocs.length) return lostLists()
   if (!loaded.has('docs') && !allDocs.length) return skeleton()
   return html`<div class="d-grid gap-3">
-    ${counters()}
+    ${lostLists()} ${counters()}
     ${card(
       '🗂️ Hồ sơ mới nhất',
       report('📥 Kế hoạch thanh lý 6 tháng', exportDispositionSchedule),

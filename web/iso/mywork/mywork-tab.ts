@@ -6,7 +6,8 @@ import { tiles } from '#components/tiles'
 import { ackReadAll } from '#iso/documents/reading'
 import { loadOnce } from '#iso/laboratory/status'
 import { _cleanPersonName } from '#iso/names'
-import { allDocs, isOwner, loaded, readOnly } from '#iso/page'
+import { GATHERED, lostLists } from '#iso/lost-lists'
+import { allDocs, failed, isKnown, isOwner, loaded, readOnly } from '#iso/page'
 import { modules } from '#utils/modules'
 import { countOf, gatherMyWork, type Work, type WorkItem } from './gather'
 
@@ -79,9 +80,10 @@ function section({ key, title }: Section, items: readonly WorkItem[]) {
 
 export function view() {
   if (isOwner()) loadOnce()
-  if (!loaded.has('docs') && !allDocs.length) return skeleton()
+  if (!loaded.has('docs') && !allDocs.length) return failed.has('docs') ? lostLists() : skeleton()
   const work = gatherMyWork()
   const total = countOf(work)
+  const known = isKnown(...GATHERED)
   const { hoTen, name } = modules.userData ?? {}
   const person = _cleanPersonName(hoTen || name)
   const offered = sections.filter((one) => !one.for || one.for())
@@ -89,7 +91,15 @@ export function view() {
     <div class="k-bar align-items-center">
       <div>
         <h2 class="h5 m-0">Xin chào${person ? `, ${person}` : nothing}</h2>
-        <span>${total ? html`Bạn có <b>${total}</b> việc đang chờ xử lý` : 'Hiện không có việc nào chờ bạn'}</span>
+        <span
+          >${
+            total
+              ? html`Bạn có <b>${total}</b> việc đang chờ xử lý`
+              : known
+                ? 'Hiện không có việc nào chờ bạn'
+                : nothing
+          }</span
+        >
       </div>
       <div class="k-push d-flex flex-wrap gap-2">
         ${
@@ -113,6 +123,7 @@ export function view() {
         }
       </div>
     </div>
+    ${lostLists()}
     ${tiles(
       offered.map(({ key, tile, colour }) => ({
         label: tile,
@@ -125,13 +136,15 @@ export function view() {
     ${
       total
         ? offered.map((one) => section(one, work[one.key]))
-        : html`<div class="card">
-            ${empty(
-              'Bạn đã xử lý xong mọi việc',
-              'Tài liệu chờ duyệt, tài liệu cần đọc, sự không phù hợp hay hồ sơ tới hạn sẽ hiện ở đây.',
-              '✅',
-            )}
-          </div>`
+        : known
+          ? html`<div class="card">
+              ${empty(
+                'Bạn đã xử lý xong mọi việc',
+                'Tài liệu chờ duyệt, tài liệu cần đọc, sự không phù hợp hay hồ sơ tới hạn sẽ hiện ở đây.',
+                '✅',
+              )}
+            </div>`
+          : nothing
     }
   </div>`
 }

@@ -73,7 +73,7 @@ export async function openSignDocument(id: string, role: Signer) {
 
 function show(context: SignContext) {
   publish({ signCtx: context })
-  const dialog = openDialog({
+  openDialog({
     id: 'modalSignDoc',
     title: titles[context.role],
     size: 'xl',
@@ -85,14 +85,12 @@ function show(context: SignContext) {
     },
   })
   _bindSignDragHandlersOnce()
-  dialog.changed = false
   requestAnimationFrame(() => void renderSignPage(1))
 }
 
 function press(context: SignContext, dialog: Dialog) {
   const { does } = context.button
   if (does === 'close') return dialog.close()
-  dialog.changed = true // leaving now would lose a signature
   if (does === 'sign') return void executeSignDocument()
   void (context.role === 'drafter' ? finalizeDrafterSubmit() : finalizeReviewerSubmit())
 }
@@ -106,7 +104,7 @@ function view(context: SignContext, dialog: Dialog) {
   }
   const turner = (label: string, by: number) =>
     html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => turn(by)}>${label}</button>`
-  if (button.does === 'close') dialog.changed = false
+  dialog.changed = button.does !== 'close' && (!!button.busy || !!signedResult) // leaving would lose a signature
   return html`<p class="mb-2"><b>${document.docCode}</b> — ${document.title}</p>
     ${signedResult && role !== 'approver' && button.does !== 'close' ? next(context) : nothing}
     <div class="k-bar align-items-center mb-2">
