@@ -8,9 +8,8 @@ import { type AuditPlan, ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { timeNow } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { type Answer, mayRun, RESULTS, withAnswers } from './core/audits'
+import { type Answer, mayRun, RESULTS, unsentKey, withAnswers } from './core/audits'
 
-const keyOf = (planId: string) => `iso_audit_${me()}_${planId}`
 const COMPLETED = 'Buổi đánh giá đã được hoàn tất ở nơi khác, không ghi thêm được.'
 
 export interface Answers {
@@ -25,9 +24,10 @@ export interface Answers {
 }
 
 export function answersOf(planId: string): Answers {
-  const waiting = deviceValue<Answer[]>(keyOf(planId)) ?? []
+  const key = unsentKey(me(), planId)
+  const waiting = deviceValue<Answer[]>(key) ?? []
   let sending: Promise<void> | undefined
-  const keep = () => keepOnDevice(keyOf(planId), waiting.length ? waiting : undefined)
+  const keep = () => keepOnDevice(key, waiting.length ? waiting : undefined)
 
   async function store(sent: readonly Answer[], more: object) {
     const place = doc(db, ISO_AUDIT_PLANS, planId)

@@ -27,15 +27,20 @@ interface Run {
 
 const isEditable = (plan: AuditPlan) => !readOnly() && mayRun(plan, me(), isOwner())
 
+/** Of the audits opened on this page: what waits leaves when the network is back, also after the dialog has closed. */
+const opened = new Map<string, Answers>()
+function retry(id: string) {
+  const plan = planOf(id)
+  if (plan && isEditable(plan)) void opened.get(id)?.send()
+}
+globalThis.addEventListener?.('online', () => [...opened.keys()].forEach(retry))
+
 export function openAuditExecute(id: string) {
   const plan = planOf(id)
   if (!plan) return
-  const run: Run = { id, answers: answersOf(id), typing: new Map() }
-  const retry = () => {
-    const now = planOf(id)
-    if (now && isEditable(now)) void run.answers.send()
-  }
-  addEventListener('online', retry)
+  const answers = opened.get(id) ?? answersOf(id)
+  opened.set(id, answers)
+  const run: Run = { id, answers, typing: new Map() }
   openDialog({
     id: 'modalAuditExecute',
     title: `🔍 ${plan.name || 'Đánh giá nội bộ'}`,
@@ -44,13 +49,12 @@ export function openAuditExecute(id: string) {
     body: (dialog) => body(run, dialog),
     buttons: (dialog) => foot(run, dialog),
     closed: () => {
-      removeEventListener('online', retry)
       for (const at of run.typing.keys()) leave(run, at)
       if (run.answers.failed)
-        showToast('Còn câu trả lời chưa lưu được. Khi có mạng, mở lại buổi đánh giá để gửi.', 'warning')
+        showToast('Còn câu trả lời chưa lưu được. Giữ trang này mở, hoặc mở lại buổi đánh giá khi có mạng.', 'warning')
     },
   })
-  retry()
+  retry(id)
 }
 
 const itemsOf = ({ answers }: Run, plan: AuditPlan) => shownItems(plan, isEditable(plan) ? answers.waiting : [])
@@ -106,7 +110,12 @@ function late({ answers: { waiting } }: Run, plan: AuditPlan) {
 
 function block(run: Run, plan: AuditPlan, item: AuditItem, at: number, edits: boolean) {
   const { clause, question, status = '', evidence = '' } = item
-  return html`<fieldset class="border-bottom py-3" ?disabled=${!edits}>
+  // Answers are stored by themselves, also when the dialog closes: they are nothing that would be lost.
+  return html`<fieldset
+    class="border-bottom py-3"
+    ?disabled=${!edits}
+    @input=${(event: Event) => event.stopPropagation()}
+  >
     <legend class="fs-6 mb-2">
       <small class="text-secondary d-block">Điều khoản ${clause}</small>${at + 1}. ${question}
     </legend>

@@ -1,4 +1,5 @@
 // Everything that waits for the signed-in person, from the page's lists.
+import { unsentKey } from '#iso/audits/core/audits'
 import { calcNextReview } from '#iso/documents/core/review-day'
 import { isDrafter } from '#iso/documents/core/workflow'
 import { unreadDocs } from '#iso/documents/reading'
@@ -11,6 +12,7 @@ import { allAuditPlans, allDocs, allNCRs, allRecords, isOwner, me } from '#iso/p
 import { STANDARD_LABELS } from '#iso/constants'
 import type { IsoDocument } from '#records/iso-documents'
 import { showDay, today } from '#utils/dates'
+import { deviceText } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { daysTo, type DueTag, dueTag } from './core/due'
 
@@ -167,10 +169,15 @@ function ofAudits({ audit }: Work, day: string) {
   for (const { id, name, auditorUid, status, plannedDate, standard = '', department } of allAuditPlans) {
     if (status === 'completed' || !me() || auditorUid !== me()) continue
     const days = daysTo(plannedDate, day)
+    const unsent = !!deviceText(unsentKey(me(), id))
     audit.push({
       icon: '🔍',
-      color: INFO,
-      label: status === 'in_progress' ? 'Đang đánh giá, chưa hoàn tất' : 'Đánh giá nội bộ theo kế hoạch',
+      color: unsent ? BAD : INFO,
+      label: unsent
+        ? 'Còn câu trả lời chưa gửi từ máy này — mở để gửi'
+        : status === 'in_progress'
+          ? 'Đang đánh giá, chưa hoàn tất'
+          : 'Đánh giá nội bộ theo kế hoạch',
       title: name,
       meta: [STANDARD_LABELS[standard] ?? standard, getDeptName(department), `Ngày ${showDay(plannedDate)}`],
       due: dueTag(days, 'Ngày đánh giá'),

@@ -31,6 +31,9 @@ export interface Answer {
   before: string
 }
 
+/** Where a device keeps answers that have not arrived yet. */
+export const unsentKey = (uid: string, planId: string) => `iso_audit_${uid}_${planId}`
+
 /** The items as this device shows them: what it has not stored yet lies over the store. */
 export const shownItems = ({ checklist = [] }: AuditPlan, answers: readonly Answer[]): AuditItem[] =>
   checklist.map((item, at) => {
