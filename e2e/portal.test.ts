@@ -139,7 +139,7 @@ test('without a network the menu opens, and other pages say what is wrong', asyn
   await page.locator('.k-app, .k-state').first().waitFor()
   await page.context().setOffline(true)
   await page.reload()
-  await page.locator('#me', { hasText: 'doitruong' }).waitFor()
+  await page.locator('#me', { hasText: accounts.doitruong!.hoTen }).waitFor()
   await page.locator('.k-app, .k-state').first().waitFor()
 
   await page.goto('/never-opened')

@@ -40,6 +40,10 @@ export const NhansuPerms = {
   getScope: (user: Personnel): Scope => scopeOf(Permissions.getAppRights(APP) ?? user.appRolesCache?.[APP]),
   canViewAll: (user: Personnel) => isAdmin(user) || NhansuPerms.getScope(user).type === 'all',
 
+  /** The departments into which the person may put people; null: all of them. */
+  departmentsFor: (user: Personnel) =>
+    NhansuPerms.canViewAll(user) ? null : reachOf(NhansuPerms.getScope(user), user, []).departments,
+
   canAddEmployee: (user: Personnel) =>
     mayWrite() && (isAdmin(user) || Permissions.hasPermissionWithOverrides(APP, EDIT)),
   canEditEmployee(user: Personnel & { id?: string }, person: Employee, managed: readonly TeamRow[]) {

@@ -44,8 +44,8 @@ export const view = () =>
             : nothing
         }
         <input
-          class="form-control flex-fill w-auto"
-          style="min-width:9rem"
+          class="form-control"
+          style="flex:1 1 7rem;min-width:0"
           type="search"
           id=${SEARCH}
           placeholder="🔍 Tìm toàn công ty: tên, mã, SĐT…"

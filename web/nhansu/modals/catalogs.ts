@@ -1,11 +1,21 @@
 // The dialogs of departments, factories and teams.
 import { html } from 'lit-html'
 import { type Form, ModalForm } from '#components/modal-form'
+import type { TeamRow } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import { changes } from '#utils/merged-members'
-import { confirmDeletion, departmentChoices, factoryChoices, peopleChoices, store, wholeNumber, wrong } from './shared'
+import {
+  confirmDeletion,
+  departmentChoices,
+  factoryChoices,
+  peopleChoices,
+  store,
+  wholeNumber,
+  withStored,
+  wrong,
+} from './shared'
 
 const text = (typed: unknown) => String(typed ?? '').trim()
 const order = (placeholder: string, label = 'Thứ tự') =>
@@ -139,7 +149,7 @@ export function openTeamForm(id?: string | null, ofDepartment = '') {
         label: 'Tổ trưởng (chọn sau cũng được)',
         type: 'select',
         placeholder: '-- Chưa chọn --',
-        options: peopleChoices(home),
+        options: leaderChoices(home, stored),
       },
       { key: 'note', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
     ],
@@ -151,7 +161,7 @@ export function openTeamForm(id?: string | null, ofDepartment = '') {
         department: text(typed.department),
         departmentName: NhansuState.deptName(typed.department),
         teamType: text(typed.teamType) || 'sanxuat',
-        ...leader(typed.managerId),
+        ...leader(typed.managerId, stored),
         note: text(typed.note),
       }
       if (!fields.name || !fields.department)
@@ -162,9 +172,18 @@ export function openTeamForm(id?: string | null, ofDepartment = '') {
   team.open(stored && { ...stored, teamType: stored.teamType || 'sanxuat' })
 }
 
+/** A leader beyond the reach of who keeps the team stays to be chosen; one who has left the department does not. */
+function leaderChoices(department: string, { managerId, managerName }: Partial<TeamRow> = {}) {
+  const unseen = managerId && !NhansuState.allPersonnel.some(({ id }) => id === managerId)
+  const isLimited = !NhansuPerms.canViewAll(NhansuState.currentUser!)
+  return withStored(peopleChoices(department), unseen && isLimited ? managerId : '', managerName ?? undefined)
+}
+
 /** The leader's id and name, none for nobody. */
-const leader = (chosen: unknown) => {
+const leader = (chosen: unknown, stored?: TeamRow) => {
   const person = NhansuState.allPersonnel.find(({ id }) => id === chosen)
+  if (!person && chosen && chosen === stored?.managerId)
+    return { managerId: stored.managerId, managerName: stored.managerName }
   return { managerId: person?.id ?? null, managerName: person?.hoTen ?? null }
 }
 
@@ -172,7 +191,7 @@ const leader = (chosen: unknown) => {
 export function openAssignManager(id: string) {
   const stored = NhansuState.team(id)
   if (!stored) return
-  const offered = peopleChoices(stored.department ?? '')
+  const offered = leaderChoices(stored.department ?? '', stored)
   const form: Form = ModalForm.create('hrLeader', {
     ...common,
     titleConfig: { create: '', edit: `👤 Tổ trưởng của ${stored.name}` },
@@ -187,7 +206,7 @@ export function openAssignManager(id: string) {
         full: true,
       },
     ],
-    onSave: (typed) => store(() => NhansuServices.saveTeam(id, leader(typed.managerId))),
+    onSave: (typed) => store(() => NhansuServices.saveTeam(id, leader(typed.managerId, stored))),
   })
   form.open(stored)
 }

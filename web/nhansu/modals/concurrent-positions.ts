@@ -6,11 +6,10 @@ import { dateField } from '#components/date-field'
 import { busyButton, openDialog } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { Row } from '#nhansu/core/people'
-import { nameOf } from '#nhansu/core/units'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import type { EmployeePosition } from '#records/personnel'
-import { confirmDialog, failed } from './shared'
+import { confirmDialog, departmentChoices, failed } from './shared'
 
 const kinds = [
   { value: 'primary', label: 'Chính' },
@@ -75,11 +74,7 @@ export function openMultiPosition(id: string) {
         <label class="col-12 col-md-6"
           >Phòng ban
           <select class="form-select" name="department">
-            ${choices(
-              NhansuState.departments.map((one) => ({ value: one.id, label: nameOf(one) })),
-              undefined,
-              '-- Chọn --',
-            )}
+            ${choices(departmentChoices(NhansuState.departments), undefined, '-- Chọn --')}
           </select>
         </label>
         <label class="col-12 col-md-6"

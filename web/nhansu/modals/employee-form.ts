@@ -93,9 +93,19 @@ export async function openEmployeeForm(id?: string) {
     }
   }
 
-  const { selection } = NhansuState
-  const unit = { department: selection.type === 'department' ? selection.id : selection.deptId }
-  const start = { ...unit, ...(selection.type === 'team' && { team: selection.id }), factory: selection.factoryId }
+  const { type, id: chosen, deptId, factoryId } = NhansuState.selection
+  const within = NhansuPerms.departmentsFor(NhansuState.currentUser!)
+  const unit = type === 'department' ? chosen : deptId
+  const start =
+    unit && within?.includes(unit) === false
+      ? {}
+      : {
+          department: unit,
+          team: type === 'team' ? chosen : undefined,
+          factory: type === 'factory' ? chosen : factoryId,
+        }
+  if (within && !start.department) start.department = within[0]
+  const departments = departmentChoices().filter(({ value }) => !within || within.includes(value))
   const shown = shownOf(person ?? start, card)
   const select = (key: string, label: string, options: FormField['options'], placeholder: string | undefined) =>
     ({ key, label, type: 'select', options, placeholder }) as const
@@ -110,9 +120,14 @@ export async function openEmployeeForm(id?: string) {
     { key: 'work', type: 'section', label: 'Công việc' },
     select('factory', 'Nhà máy', withStored(factoryChoices(), shown.factory), '-- Chọn --'),
     {
-      ...select('department', 'Phòng ban', withStored(departmentChoices(), shown.department), '-- Chọn --'),
-      onChange(chosen, _typed, open) {
-        open.setFieldOptions('team', teamChoices(chosen))
+      ...select(
+        'department',
+        'Phòng ban',
+        withStored(departments, shown.department, NhansuState.deptName(shown.department)),
+        '-- Chọn --',
+      ),
+      onChange(department, _typed, open) {
+        open.setFieldOptions('team', teamChoices(department))
       },
     },
     select('team', 'Tổ', withStored(teamChoices(shown.department!), shown.team), '-- Chọn tổ --'),

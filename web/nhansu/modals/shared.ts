@@ -52,8 +52,9 @@ export const positionsByLevel = () =>
 
 // ---- choices
 
-export const departmentChoices = (): Choice[] =>
-  sortByOrder(NhansuState.departments).map((one) => {
+/** With the factory: each has a "Ca 1". */
+export const departmentChoices = (departments = sortByOrder(NhansuState.departments)): Choice[] =>
+  departments.map((one) => {
     const factory = NhansuState.getFactories().find(({ id }) => id === one.factory)?.name
     return { value: one.id, label: factory ? `${nameOf(one)} (${factory})` : nameOf(one) }
   })

@@ -41,6 +41,7 @@ async function saveOrder(input: HTMLInputElement, person: Employee, department: 
   }
   const { [department]: _before, ...others } = person.orderByDept ?? {}
   person.orderByDept = order === null ? others : { ...others, [department]: order }
+  input.value = String(order ?? '') // "3.7" is stored as 3
   redraw()
 }
 
@@ -78,15 +79,21 @@ function card(person: Employee, department: string | undefined, run: Run) {
     @click=${open}
   >
     <div class="d-flex gap-2 p-2 align-items-center">
-      ${
-        person.photoUrl
-          ? html`<img class="k-avatar flex-shrink-0" src=${safeUrl(person.photoUrl)} alt="" loading="lazy" />`
-          : html`<span
-              class="k-avatar flex-shrink-0 text-body ${NhansuState.genderClass(person.gender)}"
-              aria-hidden="true"
-              >${NhansuState.getInitials(person.hoTen)}</span
-            >`
-      }
+      <span class="position-relative flex-shrink-0" aria-hidden="true">
+        ${
+          person.photoUrl
+            ? html`<img class="k-avatar" src=${safeUrl(person.photoUrl)} alt="" loading="lazy" />`
+            : html`<span class="k-avatar text-body ${NhansuState.genderClass(person.gender)}"
+                >${NhansuState.getInitials(person.hoTen)}</span
+              >`
+        }
+        <span
+          class="position-absolute bottom-0 end-0 border border-white rounded-circle ${
+            person.disabled ? 'bg-secondary' : 'bg-success'
+          }"
+          style="width:.7rem;height:.7rem"
+        ></span>
+      </span>
       <div class="flex-fill lh-sm" style="min-width:0">
         <strong>${person.hoTen}</strong>
         ${role ? html`<span class="k-st info">${role}</span>` : nothing}

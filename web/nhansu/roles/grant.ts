@@ -147,8 +147,8 @@ export function openAssign(userId?: string, appOf = '') {
       [...chosen],
       rolesOf(state.appId).flatMap(({ roleId }) => (roles.has(roleId) ? roleId : [])),
     ]
-    if (!users.length) return refuse('Chọn ít nhất 1 người')
-    if (!given.length) return refuse('Chọn ít nhất 1 vai trò')
+    if (!users.length) throw new Error('Chọn ít nhất 1 người')
+    if (!given.length) throw new Error('Chọn ít nhất 1 vai trò')
     const until = only && users.length === 1 ? state.day : state.day || undefined
     let wrong = 0
     for (const id of users)
@@ -164,10 +164,6 @@ export function openAssign(userId?: string, appOf = '') {
     )
     void refresh()
     return true
-  }
-  const refuse = (message: string) => {
-    showToast(message, 'error')
-    return false
   }
 
   openDialog({

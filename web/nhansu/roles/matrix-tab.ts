@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { tabBar } from '#components/frame'
 import { empty, redraw, typed } from '#components/screens'
+import { fold } from '#utils/text'
 import { changeLog, loadChangeLog } from './change-log'
 import { type Status, statusOf } from './core/rights-map'
 import { appChoices, applications, appName, deptCanUseApp, deptName, page, rolesOf, userById, userName } from './page'
@@ -56,11 +57,11 @@ export function renderMatrix() {
   if (!permissions.length)
     return html`${legend}
       <p>App này chưa có quyền nào (định nghĩa ở tab Vai trò).</p>`
-  const search = typed(SEARCH).toLowerCase()
+  const search = fold(typed(SEARCH))
   const users = page.users.filter(
     (user) =>
       (user.role === 'admin' || !!page.rights.get(user.id)?.[id]) &&
-      `${userName(user)} ${user.username ?? ''}`.toLowerCase().includes(search),
+      fold(`${userName(user)} ${user.username ?? ''}`).includes(search),
   )
   if (!users.length) return html`${legend} ${empty('Không có người dùng nào có quyền ở app này.')}`
   return html`${legend}

@@ -2,12 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
+import { narrow } from '#components/narrow'
 import { empty, redraw, typed } from '#components/screens'
 import { tree } from '#components/tree'
 import type { Employee } from '#nhansu/core/people'
 import { peopleIn, type Unit, unitTree, WHOLE, withChildren, WITHOUT_TEAM } from '#nhansu/core/units'
 import { builtInFactories } from '#nhansu/constants'
 import { nodeOf } from '#nhansu/unit-node'
+import { fold } from '#utils/text'
 import type { Entry } from './core/rights-map'
 import { openAssign } from './grant'
 import { appChoices, appIcon, appName, deptCanUseApp, deptName, mayChange, page, posName, roleName } from './page'
@@ -35,7 +37,7 @@ function people(search: string) {
   return from.filter(
     (user) =>
       (!appId || user.role === 'admin' || !!page.rights.get(user.id)?.[appId]) &&
-      `${user.hoTen} ${user.username ?? ''} ${user.email ?? ''}`.toLowerCase().includes(search),
+      fold(`${user.hoTen} ${user.username ?? ''} ${user.email ?? ''}`).includes(search),
   )
 }
 
@@ -71,7 +73,7 @@ const row = (user: Employee) =>
       </div>
     </td>
     <td class="k-wrap">${posLabel(user)}</td>
-    <td class="k-wrap" style="min-width:18rem">${rights(user)}</td>
+    <td class="k-wrap">${rights(user)}</td>
     <td class="text-end">
       ${
         mayChange()
@@ -88,13 +90,19 @@ function organisation() {
     if (found) orgSel = found
     redraw()
   }
-  return html`<div class="card p-2 overflow-auto" style="max-height:75vh">
+  const units = html`<div class="card p-2 overflow-auto" style="max-height:75vh">
     ${tree({ nodes: [nodeOf(root)], open: expanded, chosen: orgSel.id, pick, label: 'Cơ cấu tổ chức', steady: true })}
   </div>`
+  return narrow.matches
+    ? html`<details>
+        <summary class="btn btn-outline-secondary mb-2">☰ Đơn vị</summary>
+        ${units}
+      </details>`
+    : units
 }
 
 export function peopleTab() {
-  const search = typed(SEARCH).toLowerCase()
+  const search = fold(typed(SEARCH))
   const found = people(search)
   return html`<div class="row g-3">
     <aside class="col-12 col-lg-3">${organisation()}</aside>
@@ -131,7 +139,7 @@ export function peopleTab() {
         ${
           found.length
             ? html`<div class="k-scroll" style="max-height:70vh">
-                <table class="table table-hover k-table">
+                <table class="table table-hover k-table k-stack">
                   <thead>
                     <tr>
                       <th>Người dùng</th>

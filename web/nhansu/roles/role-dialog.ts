@@ -1,7 +1,7 @@
 // A role of an application: its name and what it allows.
 import { html, nothing } from 'lit-html'
 import { suggestions } from '#components/choices'
-import { openDialog } from '#components/dialog'
+import { busyButton, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
@@ -19,7 +19,7 @@ const idOf = (name: string) =>
 
 /** What is wrong with a typed permission; '' for a good one. */
 export function problemOf(permission: string, appId: string) {
-  if (permission === '*') return ''
+  if (permission === '*' || Object.hasOwn(known[appId] ?? {}, permission)) return ''
   if (permission === `${appId}:*`) return `"${permission}" không cấp quyền gì. Muốn cấp mọi quyền, ghi "*".`
   return /^[\w-]+:([\w-]+|\*)$/.test(permission) ? '' : `"${permission}" không đúng dạng "đối tượng:việc".`
 }
@@ -42,28 +42,24 @@ export function openRoleModal(appId: string, id?: string) {
     const input = element.querySelector<HTMLInputElement>('#role-more')!
     const typed = input.value.split(/[\s,;]+/).filter(Boolean)
     const problem = typed.map((one) => problemOf(one, appId)).find(Boolean)
-    if (problem) {
-      showToast(problem, 'error')
-      return false
-    }
+    if (problem) throw new Error(problem)
     for (const one of typed) {
       if (!all.has(one)) all.set(one, '')
       chosen.add(one)
     }
     input.value = ''
     redraw()
-    return true
   }
 
   async function save(element: HTMLElement) {
-    if (!add(element)) return false
+    add(element)
     const value = (name: string) => element.querySelector<HTMLInputElement>(`#role-${name}`)!.value.trim()
     const roleName = value('name')
-    if (!roleName) return refuse('Nhập tên vai trò')
+    if (!roleName) throw new Error('Nhập tên vai trò')
     const roleId = stored?.roleId ?? (idOf(value('id')) || idOf(roleName))
-    if (!roleId) return refuse('Tên vai trò phải có chữ hoặc số')
+    if (!roleId) throw new Error('Tên vai trò phải có chữ hoặc số')
     const useless = [...chosen].map((one) => problemOf(one, appId)).find(Boolean)
-    if (useless) return refuse(useless)
+    if (useless) throw new Error(useless)
     const place = doc(db, 'roleDefinitions', stored?.id ?? `${appId}_${roleId}`)
     await runTransaction(db, async (transaction) => {
       const now = (await transaction.get(place)).data() as RoleDefinition | undefined
@@ -89,11 +85,6 @@ export function openRoleModal(appId: string, id?: string) {
     void refresh()
     return true
   }
-  const refuse = (message: string) => {
-    showToast(message, 'error')
-    return false
-  }
-
   openDialog({
     title: `${stored ? 'Sửa vai trò' : 'Tạo vai trò'} · ${appName(appId)}`,
     size: 'lg',
@@ -149,7 +140,7 @@ export function openRoleModal(appId: string, id?: string) {
         </div>
         <div class="input-group mt-2">
           <input class="form-control" id="role-more" placeholder="VD: order:approve" aria-label="Quyền khác" />
-          <button type="button" class="btn btn-outline-secondary" @click=${() => add(element)}>Thêm quyền</button>
+          ${busyButton('Thêm quyền', () => add(element), { look: 'btn btn-outline-secondary' })}
         </div>
         <label class="form-check mt-3">
           <input

@@ -154,7 +154,7 @@ function positionDefaults() {
   if (!offered.length)
     return html`<p class="card-body mb-0">Tạo vai trò cho app này trước, rồi gán mặc định theo chức vụ.</p>`
   return html`<div class="k-scroll">
-    <table class="table k-table">
+    <table class="table k-table k-stack">
       <tbody>
         ${repeat(
           page.positions,

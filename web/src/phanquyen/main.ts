@@ -15,8 +15,8 @@ import { db, doc, getDocFromServer } from '#utils/db'
 import { whenSignedIn } from '#utils/signed-in'
 import { html } from 'lit-html'
 
-for (const { id, icon, name, for: whom } of all)
-  if (whom !== 'admins') applications.push({ id, icon, name, open: !whom || whom === 'everybody' })
+for (const { id, icon, name, for: whom, unfinished } of all)
+  if (whom !== 'admins' && !unfinished) applications.push({ id, icon, name, open: !whom || whom === 'everybody' })
 
 const labels = {
   overview: '📊 Tổng quan',

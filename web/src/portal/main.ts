@@ -13,6 +13,7 @@ import { CLOSED_ACCOUNT, signOutHere } from '#utils/sign-out'
 import { pageBehind } from '#utils/signed-in'
 import { startAppUpdater } from '#components/app-updater'
 import { applications } from '#utils/applications'
+import type { Menu } from './rights'
 import { signIn } from './sign-in'
 
 const built = document.querySelector<HTMLMetaElement>('meta[name=pages]')?.content.split(' ') ?? []
@@ -128,27 +129,26 @@ const loginPane = () =>
 // Menu
 
 /** The menu of the last visit, so that it is there at once and without a network. */
-interface Kept {
+interface Kept extends Menu {
   uid: string
-  pages: string[]
 }
 const KEPT = 'portalMenu'
-let pages: string[] | undefined
+let menu: Menu | undefined
 let unread = false
 
 async function loadMenu() {
   const account = user
   if (!account) return
   const kept = deviceValue<Kept>(KEPT)
-  if (kept?.uid === account.uid) pages ??= kept.pages
+  if (kept?.uid === account.uid) menu ??= kept
   unread = false
   redraw()
   try {
     const { readMenu } = await import('./rights')
     const read = await readMenu(account)
     if (account !== user) return
-    pages = read
-    keepOnDevice(KEPT, { uid: account.uid, pages } satisfies Kept)
+    menu = read
+    keepOnDevice(KEPT, { ...read, uid: account.uid } satisfies Kept)
   } catch (error) {
     console.warn('[portal]', error)
     unread = true
@@ -157,12 +157,12 @@ async function loadMenu() {
 }
 
 function menuBody() {
-  if (!pages)
+  if (!menu)
     return unread
       ? failure('Không tải được danh sách ứng dụng.', 'Kiểm tra mạng rồi thử lại.', () => void loadMenu())
       : skeleton()
   const offered = applications.filter(
-    ({ page, unfinished }) => !unfinished && pages!.includes(page) && built.includes(page),
+    ({ page, unfinished }) => !unfinished && menu!.pages.includes(page) && built.includes(page),
   )
   if (!offered.length)
     return empty('Tài khoản chưa được mở ứng dụng nào.', html`<span>Liên hệ Bộ phận CNTT: ${phone}</span>`)
@@ -199,7 +199,7 @@ function startAnew() {
 
 function displayName({ email }: User) {
   const { hoTen, name } = deviceUser() ?? {}
-  return hoTen || name || email?.split('@')[0]
+  return menu?.name || hoTen || name || email?.split('@')[0]
 }
 
 /** Nobody's own address may open an account that several people use. */

@@ -1,4 +1,4 @@
-// Which applications the signed-in person finds in the menu. Loaded after the sign-in, with the documents.
+// Who the signed-in person is, and which applications the menu holds. Loaded after the sign-in, with the documents.
 import type { User } from 'firebase/auth'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
@@ -8,15 +8,23 @@ import { applications, mayOpen, type Person } from '#utils/applications'
 
 const ENDING = '_department_access'
 
-/** The pages of these applications. Throws when the server cannot be asked. */
-export async function readMenu(user: User): Promise<string[]> {
+export interface Menu {
+  /** Of the applications. */
+  pages: string[]
+  /** Undefined for people without a record. */
+  name?: string
+}
+
+/** Throws when the server cannot be asked. */
+export async function readMenu(user: User): Promise<Menu> {
   const pages = (person: Person, access: Record<string, DepartmentAccess> = {}) =>
     applications.filter((one) => mayOpen(one, person, access)).map(({ page }) => page)
 
   const { claims } = await user.getIdTokenResult()
-  if (claims.userType === 'partner') return pages({ partner: true })
   const record = (await getDocFromServer(doc(db, PERSONNEL, user.uid))).data() as Personnel | undefined
-  if (!record || !isEmployed(record)) return []
+  const name = record?.hoTen || record?.name
+  if (claims.userType === 'partner') return { pages: pages({ partner: true }), name }
+  if (!record || !isEmployed(record)) return { pages: [], name }
 
   const { appRolesCache } = Permissions.initFromUserData({ ...record, uid: user.uid })
   const [{ docs }] = await Promise.all([
@@ -33,5 +41,5 @@ export async function readMenu(user: User): Promise<string[]> {
     roles?.length || customPermissions?.granted?.length ? id : [],
   )
   const seesAll = Permissions.isGlobalAdmin() || record.isAdmin === true
-  return pages({ seesAll, department: record.department, granted }, access)
+  return { pages: pages({ seesAll, department: record.department, granted }, access), name }
 }
