@@ -86,6 +86,11 @@ export function storedList(stored: unknown): string[] {
     .filter(Boolean)
 }
 
+/** The names of the sites that share a line. */
+export const noiNhan = (line: Pick<InventoryLine, 'dia_diem_nhan_phan_bo' | 'dia_diem_phan_bo'>) => [
+  ...new Set([...storedList(line.dia_diem_nhan_phan_bo), ...storedList(line.dia_diem_phan_bo)]),
+]
+
 /** The enterprise's library. A factor that names a period is for that one alone. */
 export const factorsOf = ({ du_an, he_so_tat_ca }: Pick<PeriodData, 'du_an' | 'he_so_tat_ca'>) =>
   he_so_tat_ca.filter(
@@ -115,12 +120,12 @@ export function engineInput(data: PeriodData): EngineInput {
     })),
     he_so: factorsOf(data),
     dong_lci: lineList(data).map((line) => {
-      const receiving = [...storedList(line.dia_diem_nhan_phan_bo), ...storedList(line.dia_diem_phan_bo)]
+      const receiving = noiNhan(line)
       return {
         id: line.id,
         lop: line.lop,
         dia_diem: line.dia_diem_ten,
-        dia_diem_nhan_phan_bo: receiving.length ? [...new Set(receiving)] : null,
+        dia_diem_nhan_phan_bo: receiving.length ? receiving : null,
         ma_san_pham: line.san_pham_ma,
         nhom: line.nhom,
         ten_vat_tu: line.ten_vat_tu,

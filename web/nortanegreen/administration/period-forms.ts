@@ -1,6 +1,7 @@
 // The forms of an enterprise and of a reporting period: what they ask, and what is proposed for the next period.
 import { api } from '#nortanegreen/api/api'
 import { NHAN_TRANG_THAI } from '#nortanegreen/rights'
+import { FieldConflict } from '#nortanegreen/store/field-conflict'
 import { luaChon } from '#nortanegreen/ui/choices'
 import { BM, type BanGhi, type NhomTruong, type Truong } from '#nortanegreen/ui/form-kit'
 import type { NguCanh } from '#nortanegreen/ui/screen'
@@ -27,13 +28,22 @@ export const moFormDoanhNghiep = (record?: CarbonEnterprise) =>
       record ? api.ghi.sua('doanh_nghiep', record.id, values, { goc: record }) : api.ghi.them('doanh_nghiep', values),
   })
 
+/** As the engine takes it: over the whole period where nobody ever chose. */
+export const phamViChongTrung = ({ pham_vi_chong_trung: scope }: Partial<CarbonPeriod>) =>
+  scope === undefined ? 'DU_AN' : scope || 'DIA_DIEM'
+
 /** A period with what the form shows where nothing is stored: only a choice of this person counts as a change. */
 const nhuHien = (record: Partial<CarbonPeriod>) => ({
   ...record,
   trang_thai: record.trang_thai || 'DANG_LAM',
-  pham_vi_chong_trung: record.pham_vi_chong_trung || 'DIA_DIEM',
+  pham_vi_chong_trung: phamViChongTrung(record),
   dluc_da_danh_gia: !!record.dluc_da_danh_gia,
 })
+
+export const PHAM_VI_CHONG_TRUNG: Record<string, string> = {
+  DU_AN: 'Xét trên toàn kỳ',
+  DIA_DIEM: 'Xét trong từng địa điểm',
+}
 
 const percent = (share: number | null | undefined) => (share == null ? null : round(share * 100, 6))
 const share = (value: unknown) => (typeof value === 'number' ? value / 100 : null)
@@ -84,7 +94,7 @@ function truongDuAn(record: ReturnType<typeof nhuHien>): NhomTruong[] {
           nhan: 'Chống trùng số liệu',
           kieu: 'select',
           giaTri: record.pham_vi_chong_trung,
-          chon: luaChon({ DIA_DIEM: 'Xét trong từng địa điểm', DU_AN: 'Xét trên toàn kỳ' }, record.pham_vi_chong_trung),
+          chon: luaChon(PHAM_VI_CHONG_TRUNG, record.pham_vi_chong_trung),
         },
       ],
     },
@@ -144,6 +154,17 @@ const tuForm = (values: BanGhi) => ({
   dluc_da_danh_gia: values.dluc_da_danh_gia === '1',
 })
 
+/** The other way round, for what somebody else stored. */
+function nhuForm(error: unknown) {
+  if (error instanceof FieldConflict) {
+    const { now } = error
+    for (const name of ['nguong_bat_dinh', 'bien_dong_do_nhay'])
+      if (name in now) now[name] = percent(now[name] as number | null)
+    if ('dluc_da_danh_gia' in now) now.dluc_da_danh_gia = now.dluc_da_danh_gia ? '1' : '0'
+  }
+  throw error
+}
+
 /** Changes a period, or adds one to an enterprise. */
 export function moFormKy(period: CarbonPeriod | null, doanh_nghiep_id?: number) {
   const goc = nhuHien(period ?? {})
@@ -154,7 +175,7 @@ export function moFormKy(period: CarbonPeriod | null, doanh_nghiep_id?: number) 
     nhomTruong: truongDuAn(goc),
     luu: (values) =>
       period
-        ? api.ghi.sua('du_an', period.id, tuForm(values), { du_an_id: period.id, goc })
+        ? api.ghi.sua('du_an', period.id, tuForm(values), { du_an_id: period.id, goc }).catch(nhuForm)
         : api.ghi.them('du_an', tuForm(values), { doanh_nghiep_id }),
   })
 }

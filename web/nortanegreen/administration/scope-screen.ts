@@ -11,6 +11,7 @@ import { TP } from '#nortanegreen/ui/parts'
 import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 import { modules } from '#utils/modules'
+import { PHAM_VI_CHONG_TRUNG, phamViChongTrung } from './period-forms'
 
 declare module '#nortanegreen/ui/screen' {
   interface NguCanh {
@@ -142,10 +143,7 @@ function thongTinKy(ctx: NguCanh) {
   ${TP.the(
     'Tham số tính toán',
     html`<dl class="k-facts">
-      ${value(
-        'Chống trùng số liệu',
-        duAn.pham_vi_chong_trung === 'DU_AN' ? 'Xét trên toàn kỳ' : 'Xét trong từng địa điểm',
-      )}
+      ${value('Chống trùng số liệu', PHAM_VI_CHONG_TRUNG[phamViChongTrung(duAn)] ?? PHAM_VI_CHONG_TRUNG.DIA_DIEM)}
       ${value('Ngưỡng độ không đảm bảo', TI.pct(bat_dinh?.nguong, 0))}
       ${value('Bất định mặc định của hệ số', `${TI.so(bat_dinh?.mac_dinh_pct)}%`)}
       ${value('Biến động khi phân tích độ nhạy', `±${TI.pct(do_nhay?.bien_dong, 0)}`)}

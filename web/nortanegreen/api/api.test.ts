@@ -122,6 +122,12 @@ test('a form that shows an old record overwrites nothing of others; one score fo
   documents.update(`${PERIOD}/san_pham/1`, { san_luong: 9 })
   await api.ghi.sua('san_pham', 1, { ...goc, ten: 'Mới' }, { du_an_id: 2025, goc })
   expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ ten: 'Mới', san_luong: 9 })
+  // In one field the later of two people is told first, and decides.
+  const save = () => api.ghi.sua('san_pham', 1, { ...goc, san_luong: 7 }, { du_an_id: 2025, goc })
+  await expect(save()).rejects.toMatchObject({ now: { san_luong: 9 } })
+  expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ san_luong: 9 })
+  await save()
+  expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ ten: 'Mới', san_luong: 7 })
   await expect(api.ghi.sua('san_pham', 1, {}, { du_an_id: 2024 })).rejects.toThrow('không còn mở')
   await api.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 2 })
   await api.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 4 })

@@ -6,7 +6,8 @@ import '#nortanegreen/modules'
 import { napModun } from '#nortanegreen/registry'
 import { type CarbonRight, isLocked, LOCKED, quyenCua, REFUSALS } from '#nortanegreen/rights'
 import type { taoCauNoiCompat } from '#nortanegreen/store/bridge'
-import { idOf } from '#nortanegreen/store/entries'
+import { idOf, same } from '#nortanegreen/store/entries'
+import { FieldConflict } from '#nortanegreen/store/field-conflict'
 import type { taoKhoFirestore } from '#nortanegreen/store/store'
 import { chooseFiles } from '#utils/attachments'
 import { keepOnDevice } from '#utils/device-store'
@@ -32,7 +33,6 @@ const list = (json: unknown): never[] => {
     return []
   }
 }
-const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 /** What somebody changed since the form first showed the record. */
 const changedSince = (shown: object | undefined, fields: object) =>
   shown
@@ -73,6 +73,19 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
     const found = templates().find((one) => String(one.id) === String(id))
     if (!found) throw new Error(`Không tìm thấy biểu mẫu ${id}`)
     return found
+  }
+  /**
+   * Writes what somebody changed in a form. Where another person gave the same fields another value since, nothing is
+   * written; `goc` then holds that value, so that whoever saves again has been told.
+   */
+  async function suaTu(table: WritableTable, id: number, changes: object, goc?: object) {
+    const shown = goc as Record<string, unknown> | undefined
+    const mine = changedSince(shown, changes)
+    const daThay = shown && Object.fromEntries(Object.keys(mine).map((name) => [name, shown[name] ?? null]))
+    const report = await store.sua(table, id, mine, { daThay })
+    if (!report.xung_dot) return report
+    Object.assign(shown!, report.xung_dot)
+    throw new FieldConflict(report.xung_dot)
   }
   const read =
     <Answer>(choose: (data: Awaited<ReturnType<typeof store.duLieu>>) => Answer) =>
@@ -155,7 +168,7 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
         if (ofPeriod(table)) mustBeOpen(owner.du_an_id)
         if (table === 'du_an' && isLocked(await store.layBanGhiDuAn(id)) && !user.quyen.includes('quan_tri'))
           throw new Error(`${LOCKED}: ${REFUSALS.quan_tri.toLowerCase()}`)
-        return store.sua(table, id, changedSince(goc, changes))
+        return suaTu(table, id, changes, goc)
       },
       async xoa(table, id, owner = {}) {
         mayWrite(table)
@@ -219,7 +232,7 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
       },
       async sua(id, changes, { goc } = {}) {
         doiQuyen('sua_du_lieu')
-        return store.sua('bieu_mau', id, changedSince(goc, changes))
+        return suaTu('bieu_mau', id, changes, goc)
       },
       async napChuan(period) {
         mustEdit(period)

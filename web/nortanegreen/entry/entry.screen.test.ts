@@ -77,7 +77,7 @@ test('an import maps each sheet for itself, draws 500 rows and writes all of the
   const write = vi.fn(async () => ({ da_them: 1200, dia_diem_moi: [], san_pham_thieu: ['X9'] }))
   const analyse = vi.fn(async () => ({ tom_tat, loi: [], dong }))
   Object.assign(api, {
-    danhMuc: { sanPham: async () => [{ ma: 'SVR3L' }] },
+    danhMuc: { sanPham: async () => [{ ma: 'SVR3L' }], lci: async () => [{ nguon_import: 'a.xlsx' }, {}] },
     tep: { chonTepNhap: async () => ({ toString: (): string => 'C:\\so\\a.xlsx' }) },
     nhap: {
       truongDich: async () => [{ ma: 'ten', nhan: 'Tên', bat_buoc: true }],
@@ -112,6 +112,7 @@ test('an import maps each sheet for itself, draws 500 rows and writes all of the
     [{}, { sheet: 'Một', anh_xa: { ten: 0 }, lop: 'NM_NGUON', quy_tac_phan_bo: 'TRUC_TIEP', ma_san_pham: ['SVR3L'] }],
   ])
   expect(document.querySelectorAll('#khu-buoc3 tbody tr')).toHaveLength(500)
+  expect(text('#khu-buoc3 .form-check')).toContain('đang có 1 dòng từ nguồn “a.xlsx”')
   element('#nut-ghi').click()
   await vi.waitFor(() => expect(text('#ket-qua-ghi')).toContain('1 mã sản phẩm không khớp danh mục (X9)'))
   expect(write).toHaveBeenCalledWith(2025, dong, { nguon_import: 'a.xlsx', thay_the: true, nguoi: 'app' })

@@ -27,6 +27,8 @@ declare module '#nortanegreen/ui/screen' {
     nhap?: NhapExcel
     truongDich?: ImportField[]
     maSanPham?: string[]
+    /** Lines that an import has brought, by its source. */
+    daNhap?: Map<string, number>
   }
 }
 
@@ -221,6 +223,8 @@ function veBuoc2(ctx: NguCanh, nhap: NhapExcel) {
 }
 
 function veBuoc3(ctx: NguCanh, nhap: NhapExcel, { tom_tat, loi, dong }: ImportAnalysis) {
+  // Another sheet of the same workbook comes under the same name.
+  const replaced = ketQuaGhi?.xong ? 0 : (ctx.daNhap?.get(nhap.nguonImport ?? '') ?? 0)
   return TP.the(
     'Bước 3 — Kết quả phân tích',
     html`${TP.hangSo(
@@ -269,7 +273,8 @@ function veBuoc3(ctx: NguCanh, nhap: NhapExcel, { tom_tat, loi, dong }: ImportAn
       )}
       <label class="form-check my-3"
         ><input class="form-check-input" type="checkbox" id="thay-the" checked /> Xóa dữ liệu đã nhập trước đó từ cùng
-        nguồn</label
+        nguồn
+        ${replaced ? html`<b class="d-block">Kỳ này đang có ${TI.so(replaced)} dòng từ nguồn “${nhap.nguonImport}”.</b>` : nothing}</label
       >
       <button
         type="button"
@@ -292,7 +297,14 @@ export const nhapExcel: ManHinh = {
       Object.assign(loi, { doc: '', phanTich: '' })
       ketQuaGhi = null
     }
-    const [fields, products] = await Promise.all([api.nhap.truongDich(), api.danhMuc.sanPham(ctx.duAnId!)])
+    const id = ctx.duAnId!
+    const [fields, products, lines] = await Promise.all([
+      api.nhap.truongDich(),
+      api.danhMuc.sanPham(id),
+      api.danhMuc.lci(id),
+    ])
+    ctx.daNhap = new Map()
+    for (const { nguon_import: source } of lines) if (source) ctx.daNhap.set(source, (ctx.daNhap.get(source) ?? 0) + 1)
     ctx.truongDich = fields
     ctx.maSanPham = products.map(({ ma }) => ma)
   },

@@ -209,8 +209,10 @@ export async function moFormDanXuat(ctx: NguCanh, id: number | null) {
           mergeRows(conversions(record?.quy_doi ?? []), conversions(scenarios), conversions(now?.quy_doi ?? [])),
         ),
       }
-      if (record) await api.ghi.sua('he_so_dan_xuat', record.id, fields, { ...owner, goc: record })
-      else await api.ghi.them('he_so_dan_xuat', fields, owner)
+      if (record) {
+        const merged = { thanh_phan_json: now?.thanh_phan_json, quy_doi_json: now?.quy_doi_json }
+        await api.ghi.sua('he_so_dan_xuat', record.id, fields, { ...owner, goc: Object.assign(record, merged) })
+      } else await api.ghi.them('he_so_dan_xuat', fields, owner)
     },
   })
   if (saved) await ctx.veLai()

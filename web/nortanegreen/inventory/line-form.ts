@@ -6,7 +6,7 @@ import type { InventoryLine } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import type { ListedLine } from '#nortanegreen/api/contract'
 import { PHAM_VI } from '#nortanegreen/engine/constants'
-import { storedList } from '#nortanegreen/engine-input'
+import { noiNhan } from '#nortanegreen/engine-input'
 import { NHAN } from '#nortanegreen/engine/line-states'
 import { luaChon } from '#nortanegreen/ui/choices'
 import { type BanGhi, BM, type NhomTruong } from '#nortanegreen/ui/form-kit'
@@ -170,10 +170,6 @@ export function dongTuForm(values: BanGhi): Partial<InventoryLine> {
   }
 }
 
-const receivingSites = (line: Partial<InventoryLine>) => [
-  ...new Set([...storedList(line.dia_diem_nhan_phan_bo), ...storedList(line.dia_diem_phan_bo)]),
-]
-
 export async function moFormLCI(ctx: NguCanh, id: number | null, nhanBan = false) {
   const line = id === null ? undefined : ctx.lciDS.find((one) => one.id === id)
   if (id !== null && !line) return
@@ -185,7 +181,7 @@ export async function moFormLCI(ctx: NguCanh, id: number | null, nhanBan = false
   } catch (error) {
     return showToast(reasonOf(error), 'error')
   }
-  const shown = receivingSites(line ?? {})
+  const shown = noiNhan(line ?? {})
   const receiving = new Set(shown)
   const names = [...new Set([...(ctx.diaDiemDS ?? []).map(({ ten }) => ten), ...shown])]
   const first = line && nhanBan ? { ...line, ten_vat_tu: `${line.ten_vat_tu ?? ''} (bản sao)` } : (line ?? {})

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { CarbonSite } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
+import { noiNhan } from '#nortanegreen/engine-input'
 import { luaChon } from '#nortanegreen/ui/choices'
 import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
@@ -94,6 +95,16 @@ export async function moFormSanPham(ctx: NguCanh, id: number | null) {
   if (saved) await ctx.tinhLai(false)
 }
 
+/** Lines name the sites that share them: under the old name nobody would receive a part any more. */
+async function doiTenNoiNhan(period: number, old: string, next: string) {
+  for (const line of await api.danhMuc.lci(period)) {
+    const sites = noiNhan(line)
+    if (!sites.includes(old)) continue
+    const dia_diem_nhan_phan_bo = sites.map((name) => (name === old ? next : name))
+    await api.ghi.sua('dong_lci', line.id, { dia_diem_nhan_phan_bo, dia_diem_phan_bo: null }, { du_an_id: period })
+  }
+}
+
 export async function moFormDiaDiem(ctx: NguCanh, id: number | null) {
   const site = ctx.diaDiemDS?.find((one) => one.id === id)
   if (id !== null && !site) return
@@ -115,7 +126,10 @@ export async function moFormDiaDiem(ctx: NguCanh, id: number | null) {
       { ma: 'co_cau', nhan: 'Cơ cấu tổ chức', rongHet: true, giaTri: site?.co_cau },
       { ma: 'ghi_chu', nhan: 'Ghi chú', kieu: 'textarea', rongHet: true, giaTri: site?.ghi_chu },
     ],
-    luu: (values) => luu(ctx, 'dia_diem', site, values, owner),
+    async luu(values) {
+      await luu(ctx, 'dia_diem', site, values, owner)
+      if (site && site.ten !== values.ten) await doiTenNoiNhan(owner.du_an_id!, site.ten, String(values.ten))
+    },
   })
   if (saved) await ctx.tinhLai(false)
 }

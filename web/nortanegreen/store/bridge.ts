@@ -12,6 +12,7 @@ import {
   updateDoc,
 } from '#utils/db'
 import { readMany, readNewest } from '#utils/whole-collection'
+import { same } from './entries'
 
 /** Fields, with the document's id. */
 export type StoredRecord = Record<string, unknown> & { id: string }
@@ -68,13 +69,19 @@ export function taoCauNoiCompat(firestore: Firestore) {
     ghiDoc: (path: string, id: string, fields: object) => setDoc(at(path, id), fields),
     capNhatDoc: (path: string, id: string, fields: Record<string, unknown>) =>
       updateDoc(at(path, id), fields as object),
-    /** Only where the named fields still have these values; false where one has another. */
+    /**
+     * Only where the named fields still have these values, or have the new ones already. Answers null, or the fields that
+     * somebody else gave another value.
+     */
     capNhatNeu: (path: string, id: string, fields: Record<string, unknown>, seen: Record<string, unknown>) =>
       runTransaction(firestore, async (transaction) => {
         const found = (await transaction.get(at(path, id))).data() as Record<string, unknown> | undefined
-        if (!found || Object.entries(seen).some(([name, value]) => (found[name] ?? null) !== value)) return false
+        const others = Object.entries(seen).filter(
+          ([name, value]) => !found || (name in found && !same(found[name], value) && !same(found[name], fields[name])),
+        )
+        if (others.length) return Object.fromEntries(others.map(([name]) => [name, found?.[name] ?? null]))
         transaction.update(at(path, id), fields as object)
-        return true
+        return null
       }),
     xoaDoc: (path: string, id: string) => deleteDoc(at(path, id)),
   }

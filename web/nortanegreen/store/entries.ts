@@ -22,6 +22,10 @@ export const maId = (id: string | number) => (/^\d+$/.test(String(id)) ? Number(
 /** UTC, "2025-12-31 23:59:59". */
 export const timeText = (at = new Date()) => at.toISOString().slice(0, 19).replace('T', ' ')
 
+const plain = (value: unknown) => JSON.stringify(value === '' ? null : (value ?? null))
+/** Nothing is the same as an empty text; lists are compared by what is in them. */
+export const same = (one: unknown, other: unknown) => plain(one) === plain(other)
+
 const json = (values: object | null | undefined) => (values ? JSON.stringify(values) : null)
 
 interface Change {

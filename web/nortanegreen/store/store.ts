@@ -13,7 +13,7 @@ import { engineInput, factorsOf, lineList, type PeriodData, productList } from '
 import { isLocked, LOCKED } from '#nortanegreen/rights'
 import { compareText } from '#utils/text'
 import type { Bridge, StoredRecord } from './bridge'
-import { logEntry, maId, maMoi, timeText } from './entries'
+import { logEntry, maId, maMoi, same, timeText } from './entries'
 import { savedRuns } from './saved-runs'
 
 /** They lie beside the periods. */
@@ -52,6 +52,13 @@ interface Options {
   nguoi?: () => string
   /** False: without listeners. */
   theoDoi?: boolean
+}
+
+interface Sua {
+  da_doi: number
+  truoc: StoredRecord
+  sau: StoredRecord
+  xung_dot?: Record<string, unknown>
 }
 
 const withNumber = (record: StoredRecord): Row => ({ ...record, id: maId(record.id) })
@@ -146,7 +153,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     new Promise<void>((done) => {
       const check = () => {
         const row = open && find(table, id) // the first enterprise is made before any period is open
-        const there = row && changes.every(([name, value]) => (row[name] ?? null) === value)
+        const there = row && changes.every(([name, value]) => same(row[name], value))
         if (theoDoi && open?.lists.has(table) && !there) return
         arrivals.delete(check)
         clearTimeout(timer)
@@ -262,8 +269,8 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       return id
     },
 
-    /** Changes the named fields; null is a value, undefined is none. */
-    async sua(table: string, id: number | string, fields: object, extras: Extras = {}) {
+    /** Changes the named fields; null is a value, undefined is none. `xung_dot`: what others made of fields in `daThay`. */
+    async sua(table: string, id: number | string, fields: object, extras: Extras = {}): Promise<Sua> {
       chanKhoaKy(table)
       const truoc = await bridge.layDoc(duong(table), String(id))
       if (!truoc) throw missing(table, id)
@@ -271,8 +278,8 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       if (!changes.length) return { da_doi: 0, truoc, sau: truoc }
       const sau = { ...Object.fromEntries(changes), sua_luc: timeText() }
       if (extras.daThay) {
-        if (!(await bridge.capNhatNeu(duong(table), String(id), sau, extras.daThay)))
-          return { da_doi: 0, truoc, sau: truoc }
+        const xung_dot = await bridge.capNhatNeu(duong(table), String(id), sau, extras.daThay)
+        if (xung_dot) return { da_doi: 0, truoc, sau: truoc, xung_dot }
         await arrived(table, id, changes)
       } else
         await bridge.capNhatDoc(duong(table), String(id), sau).catch((error: unknown) => {

@@ -5,6 +5,7 @@ import { reasonOf } from '#components/dialog'
 import { placeBeside } from '#components/mount'
 import { readTyped, settleNumber, typedNumber } from '#components/number-field'
 import { drawNow, forget, show } from '#components/screens'
+import { FieldConflict } from '#nortanegreen/store/field-conflict'
 import { publish } from '#utils/modules'
 import { TI } from './tools'
 
@@ -218,6 +219,28 @@ function valueOf(root: ParentNode, { ma, kieu, matKhau }: Truong): GiaTri | unde
   return kieu === 'number' ? (readTyped(text) ?? NaN) : text
 }
 
+function mark(root: ParentNode, { ma }: Truong, problem: string) {
+  const place = wrapper(root, ma)
+  const line = document.createElement('span')
+  line.className = 'loi-truong d-block text-danger'
+  line.textContent = problem
+  place?.classList.add('loi')
+  place?.querySelector('.form-control, .form-select')?.classList.add('is-invalid')
+  place?.append(line)
+}
+
+/** What somebody else wrote, as the field would show it. */
+function theirs({ kieu, chon }: Truong, value: unknown) {
+  const text = chon
+    ? chon.find(({ gt }) => shownValue(gt) === shownValue(value))?.nhan
+    : kieu === 'luong'
+      ? TI.chuSo(value as number | null)
+      : kieu === 'number'
+        ? typedNumber(value)
+        : shownValue(value)
+  return text ? `Người khác vừa đổi thành: ${text}` : 'Người khác vừa xóa trống ô này'
+}
+
 function problemOf({ kieu, batBuoc, kiemTra }: Truong, value: GiaTri, all: BanGhi) {
   if (value === null || value === '') return batBuoc ? 'Bắt buộc nhập' : ''
   if ((kieu === 'number' || kieu === 'luong') && !Number.isFinite(value)) return 'Phải là số'
@@ -334,13 +357,7 @@ export const BM = {
     return fields.flatMap((field) => {
       const problem = problemOf(field, values[field.ma] ?? null, values)
       if (!problem) return []
-      const place = wrapper(root, field.ma)
-      const line = document.createElement('span')
-      line.className = 'loi-truong d-block text-danger'
-      line.textContent = problem
-      place?.classList.add('loi')
-      place?.querySelector('.form-control, .form-select')?.classList.add('is-invalid')
-      place?.append(line)
+      mark(root, field, problem)
       return [`${field.nhan}: ${problem}`]
     })
   },
@@ -369,7 +386,11 @@ export const BM = {
         } catch (error) {
           console.error(error)
           button.disabled = false
-          if (dangMo === opened) BM.thongBao(reasonOf(error), 'loi')
+          if (dangMo !== opened) return
+          BM.thongBao(reasonOf(error), 'loi')
+          if (error instanceof FieldConflict)
+            for (const field of fields)
+              if (field.ma in error.now) mark(dialog, field, theirs(field, error.now[field.ma]))
         }
       }
 
