@@ -34,6 +34,7 @@ const documents = {
   'vpp_orders/theirs': order({ requesterId: 'binh' }),
   'vpp_orders/ready': order(waiting),
   'vpp_orders/issued': order(issued),
+  'vpp_orders/earlier': order({ ...issued, sessionId: 'before' }),
   'vpp_orders/forTeam': order({ ...issued, deliveryType: 'department', delegateReceiverId: 'binh' }),
   'vpp_templates/theirs': { userId: 'binh', name: 'Tháng' },
   'roleDefinitions/vpp_vanthu': { appId: 'vpp', roleId: 'vanthu', permissions: ['session:manage'] },
@@ -64,6 +65,10 @@ test('an employee changes his own waiting order and confirms what he got, nothin
     ['deleted after it', () => deleteDoc(at('ready'))],
     ['issued to himself', () => updateDoc(at('ready'), issue)],
     ['received for the department', () => updateDoc(at('forTeam'), receipt)],
+    [
+      'received in another’s name',
+      () => updateDoc(at('earlier'), { ...receipt, 'approvals.received': { receivedBy: 'binh' } }),
+    ],
     ['a session', () => updateDoc(doc(db, 'vpp_sessions/s'), { status: 'closed' })],
     ['a product', () => setDoc(doc(db, 'vpp_products/b'), { name: 'Vàng' })],
     ['a notice to all', () => setDoc(doc(db, 'vpp_notification_queue/n'), notice('NEW_SESSION'))],

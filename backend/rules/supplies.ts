@@ -111,12 +111,13 @@ function decidesOn(ask: Ask, order: SupplyOrder) {
   return isInScope(order, scope)
 }
 
-/** Nobody decides in another's name. */
+/** Nobody decides, issues or receives in another's name. */
 const isSigned = ({ caller }: Ask, order: SupplyOrder, next: SupplyOrder, ...stages: Stage[]) =>
   stages.every((stage) => {
     const [before, entry] = [order.approvals?.[stage], next.approvals?.[stage]]
     if (!entry || isDeepStrictEqual(before, entry)) return true
-    return (entry.approvedBy ?? entry.rejectedBy ?? entry.routedBy ?? entry.userId) === caller?.uid
+    const { approvedBy, rejectedBy, routedBy, issuedBy, receivedBy, userId } = entry
+    return (approvedBy ?? rejectedBy ?? routedBy ?? issuedBy ?? receivedBy ?? userId) === caller?.uid
   })
 
 const decision = (from: OrderStatus, to: OrderStatus[], ...stages: Stage[]): Step => ({
@@ -166,11 +167,12 @@ const steps: Step[] = [
   {
     from: READY,
     to: [ISSUED],
-    may: (ask, _, next) =>
+    may: (ask, order, next) =>
       isWarehouse(ask) &&
       next.deliveryStatus === 'Chờ xác nhận' &&
       only(ask, 'status', 'approvals', ...DELIVERY, ...DELEGATE) &&
-      onlyStages(ask, 'warehouse'),
+      onlyStages(ask, 'warehouse') &&
+      isSigned(ask, order, next, 'warehouse'),
   },
   {
     from: [ISSUED],
@@ -194,7 +196,8 @@ const steps: Step[] = [
         order.deliveryStatus !== 'Đã nhận' &&
         next.deliveryStatus === 'Đã nhận' &&
         only(ask, 'deliveryStatus', 'approvals') &&
-        onlyStages(ask, 'received')
+        onlyStages(ask, 'received') &&
+        isSigned(ask, order, next, 'received')
       )
     },
   },

@@ -92,6 +92,14 @@ const approved = (): DecisionWrite => ({
   notice: { action: 'approved' },
 })
 
+const refused = (reason: string): DecisionWrite => ({
+  level,
+  to: level.refused,
+  fields: entry('executive', refusal(reason)),
+  history: { action: 'rejected', notes: reason },
+  notice: { action: 'rejected', notes: reason },
+})
+
 export async function execApproveSingle(id: string) {
   if (!(await ask({ title: 'Phê duyệt đơn này?', yes: 'Phê duyệt' }))) return
   const said = { done: () => 'Đã phê duyệt đơn', failed: 'Lỗi phê duyệt', reload: loadExecOrders }
@@ -108,14 +116,29 @@ export async function execRejectSelected() {
   const ids = tickedIn(executiveDesk, list.data ?? [])
   const reason = ids.length && (await askReason('Nhập lý do từ chối:', { yes: 'Từ chối', danger: true }))
   if (!reason) return
+  await tell(decideEach(ids, refused(reason)), { ...saidRefused, failed: 'Lỗi từ chối' })
+}
+
+// ---- what the chief of the office handed up in one step; "single": orders that came alone
+
+const routedTogether = (batchId: string) =>
+  (list.data ?? []).flatMap(({ id, approvals }) => ((approvals?.cvp?.batchId || 'single') === batchId ? id : []))
+
+export async function approveExecBatch(batchId: string) {
+  const ids = routedTogether(batchId)
+  if (!ids.length || !(await ask({ title: `Phê duyệt ${ids.length} đơn trong đợt này?`, yes: 'Phê duyệt' }))) return
   const write: DecisionWrite = {
-    level,
-    to: level.refused,
-    fields: entry('executive', refusal(reason)),
-    history: { action: 'rejected', notes: reason },
-    notice: { action: 'rejected', notes: reason },
+    ...approved(),
+    fields: entry('executive', { ...approval(), batchApproved: true }),
+    history: { action: 'approved', notes: `Duyệt theo đợt ${batchId.slice(-8)}` },
   }
-  await tell(decideEach(ids, write), { ...saidRefused, failed: 'Lỗi từ chối' })
+  await tell(decideEach(ids, write), { ...saidApproved, failed: 'Lỗi phê duyệt đợt' })
+}
+
+export async function rejectExecBatch(batchId: string) {
+  const ids = routedTogether(batchId)
+  const reason = ids.length && (await askReason('Nhập lý do từ chối:', { yes: 'Từ chối', danger: true }))
+  if (reason) await tell(decideEach(ids, refused(reason)), { ...saidRefused, failed: 'Lỗi từ chối đợt' })
 }
 
 // ---- the screen
@@ -224,4 +247,11 @@ export const view = () =>
       }`
   })
 
-publish({ loadExecOrders, execApproveSingle, execApproveSelected, execRejectSelected })
+publish({
+  loadExecOrders,
+  execApproveSingle,
+  execApproveSelected,
+  execRejectSelected,
+  approveExecBatch,
+  rejectExecBatch,
+})

@@ -7,6 +7,7 @@ import { db, doc, getDocFromServer } from '#utils/db'
 import { escapeHtml as e } from '#utils/html'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
+import { orderIn } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 
 const look = `
@@ -66,8 +67,8 @@ export function moGiayDeNghi(order: SupplyOrder, page: Window | null) {
 export async function inGiayDeNghiTheoId(id: string) {
   const page = window.open('', '_blank') // before anything is awaited: browsers refuse it later
   try {
-    const found = await getDocFromServer(doc(db, SUPPLY_ORDERS, id))
-    if (found.exists()) return moGiayDeNghi({ ...(found.data() as SupplyOrder), id }, page)
+    const order = orderIn(await getDocFromServer(doc(db, SUPPLY_ORDERS, id)))
+    if (order) return moGiayDeNghi(order, page)
     page?.close()
     showToast('error', 'Không tìm thấy đơn')
   } catch (error) {

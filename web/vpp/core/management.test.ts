@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { OrderLine, SupplyOrder } from '#records/supplies'
 import { importRows } from '#vpp/products/import'
 import { suggestedCategory } from '#vpp/products/suggestions'
+import { byProduct } from '#vpp/reporting/figures'
 import { anomaliesOf, baselinesOf } from './baselines'
 import { executiveScope, isInScope } from './department-scope'
 import { chartDepartments, deadlines, executiveFigures, withRatios } from './executive-figures'
@@ -125,4 +126,10 @@ test('products from a sheet are new, known or without a name', () => {
   ])
   expect(suggestedCategory('Mực in HP')).toEqual({ category: 'In ấn', word: 'mực in' })
   expect(suggestedCategory('M')).toBeUndefined()
+})
+
+test('a session’s products by how far their orders are; refused and cancelled orders want nothing', () => {
+  const states = ['Chờ ký eOffice', 'Chờ Xuất Kho', 'Đã Xuất Kho', 'Từ Chối', 'Đã hủy'] as SupplyOrder['status'][]
+  const orders = states.map((status, at) => order(10 ** at, { status }))
+  expect(byProduct(orders)).toMatchObject([{ totalQuantity: 111, waiting: 1, ready: 10, issued: 100 }])
 })

@@ -11,7 +11,7 @@ import { sha256 } from '#utils/digest'
 import { publish } from '#utils/modules'
 import { TEP_TOI_DA, TT_CHO_VAN_BAN } from '#vpp/constants'
 import { outsideId } from '#vpp/core/lines'
-import { newestFirst, readOrders, shortId } from '#vpp/orders/steps'
+import { newestFirst, orderIn, readOrders, shortId } from '#vpp/orders/steps'
 import { allDepartments, allProducts, allSessions, refill, showToast } from '#vpp/page'
 import { canhBaoVanBan, type Check } from './core/checks'
 import { type Comparison, khoaTen, khopDonVi, khopSanPham, type LetterLine, soVoiDon } from './core/matching'
@@ -172,9 +172,7 @@ export async function findDuplicates(letter: Letter) {
   const holding = async (field: string, value = '') => {
     if (!value) return []
     const { docs } = await getDocsFromServer(query(collection(db, SUPPLY_ORDERS), where(field, '==', value)))
-    return docs
-      .map((one) => ({ ...(one.data() as SupplyOrder), id: one.id }))
-      .filter(({ status }) => status !== 'Đã hủy')
+    return docs.flatMap((one) => orderIn(one) ?? []).filter(({ status }) => status !== 'Đã hủy')
   }
   const [files, numbers, codes] = await Promise.all([
     holding('vbHash', hash),

@@ -8,13 +8,14 @@ import { BaoCaoExcel } from '#utils/excel-report'
 import { publish } from '#utils/modules'
 import { plainLetters } from '#utils/text'
 import { showToast } from '#vpp/page'
+import { orderIn } from './steps'
 import { _vnDate, _vppDot, _vppTep, _vppTrang } from '#vpp/reports'
 
 export async function exportSingleOrder(id: string) {
   try {
-    const found = await getDocFromServer(doc(db, SUPPLY_ORDERS, id))
-    if (!found.exists()) return showToast('error', 'Không tìm thấy đơn hàng')
-    const { items, requesterName, department, sessionName, createdAt, status } = found.data() as SupplyOrder
+    const order = orderIn(await getDocFromServer(doc(db, SUPPLY_ORDERS, id)))
+    if (!order) return showToast('error', 'Không tìm thấy đơn hàng')
+    const { items, requesterName, department, sessionName, createdAt, status } = order
     if (!items.length) return showToast('warning', 'Đơn không có mặt hàng nào')
     const about = [
       `Người đề nghị: ${requesterName || '-'}`,

@@ -14,6 +14,7 @@ import { approvesAt } from '#vpp/core/rights'
 import { calculateItemChanges, countOf, lineKey, mergeLines } from '#vpp/core/lines'
 import { allProducts, showToast, userPermissions } from '#vpp/page'
 import { historyEntry } from './history'
+import { orderIn } from './steps'
 
 let editingOrderItems: OrderLine[] = []
 
@@ -29,9 +30,9 @@ export const editOrderAsApprover = (id: string, saved?: () => unknown) => openEd
 async function openEditor(id: string, asApprover: boolean, saved?: () => unknown) {
   let order: SupplyOrder
   try {
-    const found = await getDocFromServer(doc(db, SUPPLY_ORDERS, id))
-    if (!found.exists()) return showToast('error', 'Không tìm thấy đơn hàng')
-    order = { ...(found.data() as SupplyOrder), id }
+    const stored = orderIn(await getDocFromServer(doc(db, SUPPLY_ORDERS, id)))
+    if (!stored) return showToast('error', 'Không tìm thấy đơn hàng')
+    order = stored
   } catch (error) {
     console.error('[VPP]', error)
     return showToast('error', 'Lỗi mở sửa đơn')

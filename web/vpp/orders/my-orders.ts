@@ -4,8 +4,8 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, openDialog, reasonOf } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
-import { instantOf, showDayTime } from '#utils/dates'
-import { answered, collection, db, doc, getDocFromServer, getDocs, query, runTransaction, where } from '#utils/db'
+import { showDayTime } from '#utils/dates'
+import { collection, db, doc, getDocFromServer, query, runTransaction, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { CHANGEABLE, TT_CHO_KY } from '#vpp/constants'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
@@ -15,6 +15,7 @@ import { allProducts, cart, mayWrite, me, refill, showToast } from '#vpp/page'
 import { editMyOrder } from './editor'
 import { showOrderTimeline, viewOrder } from './order-view'
 import { getApprovalProgressHtml } from './progress'
+import { newestFirst, readOrders } from './steps'
 
 const _myOrdersAll: SupplyOrder[] = []
 const PART = 10
@@ -23,13 +24,8 @@ const reading = { done: false, problem: '' }
 
 export async function loadMyOrders() {
   try {
-    const { docs } = answered(await getDocs(query(collection(db, SUPPLY_ORDERS), where('requesterId', '==', me().id))))
-    const time = ({ createdAt }: SupplyOrder) => instantOf(createdAt ?? null)?.getTime() ?? 0
-    const orders = docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as SupplyOrder), id: one.id }))
-    refill(
-      _myOrdersAll,
-      orders.sort((a, b) => time(b) - time(a)),
-    )
+    const own = await readOrders(query(collection(db, SUPPLY_ORDERS), where('requesterId', '==', me().id)))
+    refill(_myOrdersAll, own.sort(newestFirst))
     _myOrdersShown = PART
     Object.assign(reading, { done: true, problem: '' })
   } catch (error) {

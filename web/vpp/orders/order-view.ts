@@ -10,14 +10,12 @@ import { countOf } from '#vpp/core/lines'
 import { showToast } from '#vpp/page'
 import { renderOrderHistory } from './history'
 import { getApprovalProgressHtml, getRejectReasonHtml } from './progress'
+import { orderIn } from './steps'
 
 /** The order in the open dialog. */
 export let _donDangXem = ''
 
-async function read(id: string) {
-  const found = await getDoc(doc(db, SUPPLY_ORDERS, id))
-  return found.exists() ? { ...(found.data() as SupplyOrder), id } : undefined
-}
+const read = async (id: string) => orderIn(await getDoc(doc(db, SUPPLY_ORDERS, id)))
 
 function badge(status = '') {
   const look = status.includes('Chờ')

@@ -1,7 +1,26 @@
 // One step with a stored order, decided on the order as it stands and not on the list that a device has loaded.
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { instantOf } from '#utils/dates'
-import { answered, db, doc, getDocs, type Query, runTransaction, serverTimestamp } from '#utils/db'
+import {
+  answered,
+  db,
+  doc,
+  type DocumentSnapshot,
+  getDocs,
+  type Query,
+  runTransaction,
+  serverTimestamp,
+} from '#utils/db'
+
+/** A stored order; some older ones have no list of lines. Nothing when there is none. */
+export const orderIn = (found: DocumentSnapshot): SupplyOrder | undefined =>
+  found.exists()
+    ? {
+        ...(found.data({ serverTimestamps: 'estimate' }) as SupplyOrder),
+        items: found.get('items') ?? [],
+        id: found.id,
+      }
+    : undefined
 
 /** Answers the fields that it writes, or why it cannot be taken any more. */
 export type Step = (stored: SupplyOrder) => Record<string, unknown> | string
@@ -20,12 +39,12 @@ export function takeSteps(ids: readonly string[], step: Step, whole = false) {
     const taken: Taken = { done: [], left: [] }
     for (const [at, place] of places.entries()) {
       const { id } = place
-      const stored = found[at]!.exists() && { ...(found[at]!.data() as SupplyOrder), id }
+      const stored = orderIn(found[at]!)
       const change = stored ? step(stored) : 'Không tìm thấy đơn hàng'
       if (typeof change === 'string') taken.left.push({ id, reason: change })
       else {
         transaction.update(place, { ...change, updatedAt: serverTimestamp() })
-        taken.done.push(stored as SupplyOrder)
+        taken.done.push(stored!)
       }
     }
     if (whole && taken.left.length) throw new Error(leftOut(taken.left))
@@ -49,7 +68,7 @@ export const newestFirst = (a: SupplyOrder, b: SupplyOrder) => time(b) - time(a)
 /** The orders that a query finds; a device without a network is an error, not an empty list. */
 export async function readOrders(from: Query) {
   const { docs } = answered(await getDocs(from))
-  return docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as SupplyOrder), id: one.id }))
+  return docs.flatMap((one) => orderIn(one) ?? [])
 }
 
 /** What lists show instead of the code. */

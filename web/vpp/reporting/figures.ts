@@ -1,7 +1,9 @@
-// All orders as figures: by status, and by department.
+// All orders as figures: by status, by department and by product.
 import type { SupplyOrder } from '#records/supplies'
 import { compareText } from '#utils/text'
-import { ISSUED, TT_SAU_KY } from '#vpp/constants'
+import { ISSUED, READY, TT_SAU_KY } from '#vpp/constants'
+import { getAggregatedItemsForDept, type ProductSum, sumProducts } from '#vpp/core/lines'
+import { statusLook } from '#vpp/core/status'
 import { pieces } from '#vpp/orders/steps'
 
 type Order = Pick<SupplyOrder, 'items' | 'itemCount' | 'department' | 'total'> & { status?: string }
@@ -39,4 +41,24 @@ export function byStatus(orders: readonly Order[]) {
     else if (status.includes('Duyệt')) counts.approved++
     else if (status === ISSUED) counts.issued++
   return counts
+}
+
+export interface ProductFigures extends ProductSum {
+  /** Of the total: not approved yet, approved, handed out. */
+  waiting: number
+  ready: number
+  issued: number
+}
+
+/** What is still wanted or was handed out, by the products' names: refused and cancelled orders want nothing. */
+export function byProduct(orders: readonly Order[]): ProductFigures[] {
+  const wanted = orders.filter(({ status }) => statusLook(status) !== 'bad' && status !== 'Đã hủy')
+  const sums = (of: (status: string) => boolean) =>
+    new Map(sumProducts(wanted.filter(({ status = '' }) => of(status))).map((sum) => [sum.key, sum.totalQuantity]))
+  const ready = sums((status) => READY.includes(status))
+  const issued = sums((status) => statusLook(status) === 'ok')
+  return getAggregatedItemsForDept(wanted).map((sum) => {
+    const [isReady, isIssued] = [ready.get(sum.key) ?? 0, issued.get(sum.key) ?? 0]
+    return { ...sum, ready: isReady, issued: isIssued, waiting: sum.totalQuantity - isReady - isIssued }
+  })
 }

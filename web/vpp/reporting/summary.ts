@@ -12,7 +12,7 @@ import { APPROVED, ISSUED } from '#vpp/constants'
 import { pieces, readOrders } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
-import { byDepartment, byStatus } from './figures'
+import { byDepartment, byStatus, type DepartmentFigures } from './figures'
 
 const all = collection(db, SUPPLY_ORDERS)
 let shown: { counts: ReturnType<typeof byStatus>; departments: ReturnType<typeof byDepartment> } | undefined
@@ -73,51 +73,52 @@ export async function exportReport() {
   }
 }
 
+export const statusTiles = ({ total, pending, approved, issued }: ReturnType<typeof byStatus>) =>
+  tiles([
+    { label: '📋 Tổng số đơn', value: total, decimals: 0 },
+    { label: '⏳ Chờ duyệt', value: pending, decimals: 0 },
+    { label: '✅ Đã duyệt', value: approved, decimals: 0 },
+    { label: '📦 Đã xuất kho', value: issued, decimals: 0 },
+  ])
+
+export const departmentTable = (departments: readonly DepartmentFigures[]) =>
+  departments.length
+    ? html`<div class="k-scroll">
+        <table class="table table-hover k-table">
+          <thead>
+            <tr>
+              <th>Đơn vị</th>
+              <th class="k-num">Số đơn</th>
+              <th class="k-num">Số SP</th>
+              <th class="k-num">Đã xuất</th>
+              <th class="k-num">Chờ xử lý</th>
+            </tr>
+          </thead>
+          <tbody>
+            ${departments.map(
+              (one) =>
+                html`<tr>
+                  <td class="k-wrap">${one.department}</td>
+                  <td class="k-num">${one.orders}</td>
+                  <td class="k-num">${one.pieces}</td>
+                  <td class="k-num">${one.issued}</td>
+                  <td class="k-num">${one.others}</td>
+                </tr>`,
+            )}
+          </tbody>
+        </table>
+      </div>`
+    : empty('Chưa có dữ liệu')
+
 export function view() {
   const trouble = problem ? failure('Lỗi tải báo cáo', problem, () => void loadReports()) : nothing
   if (!shown) return problem ? trouble : skeleton()
   const { counts, departments } = shown
-  return html`${trouble}
-    ${tiles([
-      { label: '📋 Tổng số đơn', value: counts.total, decimals: 0 },
-      { label: '⏳ Chờ duyệt', value: counts.pending, decimals: 0 },
-      { label: '✅ Đã duyệt', value: counts.approved, decimals: 0 },
-      { label: '📦 Đã xuất kho', value: counts.issued, decimals: 0 },
-    ])}
+  return html`${trouble} ${statusTiles(counts)}
     <div class="k-bar my-2">
       ${busyButton('⬇️ Xuất Excel', exportReport, { look: 'btn btn-outline-secondary k-push', busy: 'Đang xuất…' })}
     </div>
-    <div class="card">
-      ${
-        departments.length
-          ? html`<div class="k-scroll">
-              <table class="table table-hover k-table">
-                <thead>
-                  <tr>
-                    <th>Đơn vị</th>
-                    <th class="k-num">Số đơn</th>
-                    <th class="k-num">Số SP</th>
-                    <th class="k-num">Đã xuất</th>
-                    <th class="k-num">Chờ xử lý</th>
-                  </tr>
-                </thead>
-                <tbody>
-                  ${departments.map(
-                    (one) =>
-                      html`<tr>
-                        <td class="k-wrap">${one.department}</td>
-                        <td class="k-num">${one.orders}</td>
-                        <td class="k-num">${one.pieces}</td>
-                        <td class="k-num">${one.issued}</td>
-                        <td class="k-num">${one.others}</td>
-                      </tr>`,
-                  )}
-                </tbody>
-              </table>
-            </div>`
-          : empty('Chưa có dữ liệu')
-      }
-    </div>`
+    <div class="card">${departmentTable(departments)}</div>`
 }
 
 publish({ loadReports, exportReport })

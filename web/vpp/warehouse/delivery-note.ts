@@ -9,7 +9,7 @@ import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import type { DepartmentGroup } from '#vpp/core/by-department'
 import { countOf, getAggregatedItemsForDept } from '#vpp/core/lines'
-import { receiverOf, shortId } from '#vpp/orders/steps'
+import { orderIn, receiverOf, shortId } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 
 const look = `
@@ -113,9 +113,9 @@ export function departmentNote(
 
 export async function printDelivery(id: string) {
   try {
-    const found = await getDocFromServer(doc(db, SUPPLY_ORDERS, id))
-    if (!found.exists()) return showToast('error', 'Không tìm thấy đơn hàng')
-    printInFrame('deliveryNote', noteMarkup({ ...(found.data() as SupplyOrder), id }))
+    const order = orderIn(await getDocFromServer(doc(db, SUPPLY_ORDERS, id)))
+    if (order) printInFrame('deliveryNote', noteMarkup(order))
+    else showToast('error', 'Không tìm thấy đơn hàng')
   } catch (error) {
     console.error('[VPP]', error)
     showToast('error', `Không in được phiếu: ${reasonOf(error)}`)

@@ -9,7 +9,7 @@ import { arrayUnion, db, deleteDoc, deleteField, doc, getDocFromServer, serverTi
 import { publish } from '#utils/modules'
 import { ISSUED, TT_SAU_KY } from '#vpp/constants'
 import { calculateItemChanges } from '#vpp/core/lines'
-import { receiverOf, shortId, takeStep } from '#vpp/orders/steps'
+import { orderIn, receiverOf, shortId, takeStep } from '#vpp/orders/steps'
 import { allPersonnel, me, showToast, userPermissions } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { issued, loadIssuedOrders, reloadWarehouse } from './lists'
@@ -64,8 +64,9 @@ export async function issueOrder(id: string) {
   let order: SupplyOrder
   try {
     const [found] = await Promise.all([getDocFromServer(doc(db, SUPPLY_ORDERS, id)), loadPersonnelData()])
-    if (!found.exists()) return showToast('error', 'Không tìm thấy đơn hàng')
-    order = { ...(found.data() as SupplyOrder), id }
+    const stored = orderIn(found)
+    if (!stored) return showToast('error', 'Không tìm thấy đơn hàng')
+    order = stored
   } catch (error) {
     console.error('[VPP]', error)
     return showToast('error', 'Lỗi tải thông tin đơn hàng')
@@ -171,7 +172,7 @@ export async function issueSelected(orders: readonly SupplyOrder[]) {
         },
       )
     }
-    showToast('success', `Đã xuất kho ${done} đơn`)
+    if (done) showToast('success', `Đã xuất kho ${done} đơn`)
   } catch (error) {
     console.error('[VPP]', error)
     showToast('error', 'Lỗi xuất kho hàng loạt')

@@ -1,0 +1,1 @@
+export { open, view } from '#vpp/reporting/session-summary'

@@ -1,0 +1,86 @@
+// What was ordered in a session, or in all: each product by how far its orders are, and each department.
+import { html } from 'lit-html'
+import { choices } from '#components/choices'
+import { empty, redraw } from '#components/screens'
+import { SUPPLY_ORDERS } from '#records/supplies'
+import { collection, db, query, where } from '#utils/db'
+import { publish } from '#utils/modules'
+import { readOrders } from '#vpp/orders/steps'
+import { reading } from '#vpp/reading'
+import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
+import { byDepartment, byProduct, byStatus, type ProductFigures } from './figures'
+import { departmentTable, statusTiles } from './summary'
+
+let chosen = ''
+
+const summary = reading('Lỗi tải tổng hợp', async () => {
+  const all = collection(db, SUPPLY_ORDERS)
+  const orders = await readOrders(chosen ? query(all, where('sessionId', '==', chosen)) : all)
+  return { counts: byStatus(orders), products: byProduct(orders), departments: byDepartment(orders) }
+})
+
+export const loadSummary = summary.load
+
+export function open() {
+  chosen = ''
+  return Promise.all([loadSummary(), sessionsRead.done || loadSessions()])
+}
+
+const productRow = ({ productName, unit, totalQuantity, waiting, ready, issued }: ProductFigures) =>
+  html`<tr>
+    <td class="k-wrap">${productName}</td>
+    <td>${unit}</td>
+    <td class="k-num"><strong>${totalQuantity}</strong></td>
+    <td class="k-num">${waiting}</td>
+    <td class="k-num">${ready}</td>
+    <td class="k-num">${issued}</td>
+  </tr>`
+
+const productTable = (products: readonly ProductFigures[]) =>
+  products.length
+    ? html`<div class="k-scroll">
+        <table class="table table-hover k-table">
+          <thead>
+            <tr>
+              <th>Sản phẩm</th>
+              <th>ĐVT</th>
+              <th class="k-num">Tổng SL</th>
+              <th class="k-num">Chờ ký duyệt</th>
+              <th class="k-num">Chờ xuất kho</th>
+              <th class="k-num">Đã xuất</th>
+            </tr>
+          </thead>
+          <tbody>
+            ${products.map(productRow)}
+          </tbody>
+        </table>
+      </div>`
+    : empty('Chưa có dữ liệu')
+
+export const view = () =>
+  html`<div class="k-bar mb-2">
+      <select
+        class="form-select w-auto mw-100"
+        id="summarySessionFilter"
+        aria-label="Đợt đăng ký"
+        @change=${({ target }: Event) => {
+          chosen = (target as HTMLSelectElement).value
+          // The figures of another session are not shown under this one's name.
+          summary.data = undefined
+          redraw()
+          void loadSummary()
+        }}
+      >
+        ${choices(sessionChoices(), chosen, '-- Tất cả đợt --')}
+      </select>
+    </div>
+    ${summary.view(
+      ({ counts, products, departments }) =>
+        html`${statusTiles(counts)}
+          <h2 class="h6 mt-3">📦 Theo sản phẩm</h2>
+          <div class="card mb-3">${productTable(products)}</div>
+          <h2 class="h6">🏢 Theo đơn vị</h2>
+          <div class="card mb-5">${departmentTable(departments)}</div>`,
+    )}`
+
+publish({ loadSummary })
