@@ -42,8 +42,8 @@ export function _vppExtractPeriodLabel(name = '') {
   return month ? `Tháng ${month[1]} NĂM ${month[2]}` : name
 }
 
-/** The session at the head of a subtitle. */
-export const _vppDot = (name?: string) => (name ? `Đợt: ${name}` : 'Tất cả đợt')
+/** The session at the head of a subtitle; most names begin with the word themselves. */
+export const _vppDot = (name?: string) => (name ? (/^đợt/i.test(name) ? name : `Đợt: ${name}`) : 'Tất cả đợt')
 /** The day, behind " · ngày lập ". */
 export const _vppNgay = (now = new Date()) => showDay(now)
 /** The day in the name of a file. */

@@ -10,7 +10,7 @@ import { collection, db, doc, getDocFromServer, query, runTransaction, serverTim
 import { BaoCaoExcel } from '#utils/excel-report'
 import { publish } from '#utils/modules'
 import { APPROVED } from '#vpp/constants'
-import { type ProductSum, sumProducts } from '#vpp/core/lines'
+import { getAggregatedItemsForDept, type ProductSum } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
 import { allSessions, mayWrite, showToast } from '#vpp/page'
 import { _vppDot, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
@@ -67,7 +67,7 @@ export async function loadPurchaseList(sessionId = chosen) {
       getDocFromServer(doc(db, SUPPLY_SESSIONS, sessionId)),
     ])
     if (mine !== reading) return
-    const products = sumProducts(orders)
+    const products = getAggregatedItemsForDept(orders)
     const marks = (session.data() as SupplySession | undefined)?.purchaseStatus ?? {}
     const listed = new Set(products.map(({ key }) => key))
     const gone = Object.keys(marks).filter((key) => !listed.has(key))

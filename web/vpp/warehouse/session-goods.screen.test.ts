@@ -65,8 +65,8 @@ test('two buyers mark products of one session, and a mark that could not be save
   await loadPurchaseList('s')
   const rows = () => purchaseListData().map((one) => [one.productName, one.totalQuantity, one.purchased, one.notes])
   expect(rows()).toEqual([
-    ['Giấy', 6, false, ''],
     ['Bút máy 0.5', 1, false, ''],
+    ['Giấy', 6, false, ''],
   ])
   // A colleague's, for a product that was asked for since: both stay.
   const theirs = { a: { purchased: false, notes: 'loại dày' }, late: { purchased: true, notes: '' } }
@@ -78,7 +78,7 @@ test('two buyers mark products of one session, and a mark that could not be save
     'Bút máy 0.5': { purchased: false, notes: 'mực xanh' },
     late: { purchased: true, notes: '' },
   })
-  expect(rows()[0]).toEqual(['Giấy', 6, true, 'loại dày'])
+  expect(rows()[1]).toEqual(['Giấy', 6, true, 'loại dày'])
 
   stored.delete('vpp_sessions/s')
   const work = markAllPurchased()
