@@ -14,6 +14,11 @@ declare module './modules' {
     markAsExpired: (id: string, button?: HTMLButtonElement) => unknown
     restoreDocStatusAndRefreshBanner: (id: string) => unknown
 
+    // ---- the portal
+
+    /** Opens an application as a press on its tile does: `navigateToApp('sanluong', '?tab=giaoxe')`. */
+    navigateToApp: (app: string, query?: string) => unknown
+
     // ---- the assistant
 
     /** The dialog of report templates: with a file, its template is read at once. */

@@ -1,13 +1,206 @@
 // What the assistant brings by itself: the news bulletin, the reminder bubbles beside the button, the count of open work.
+import { html, nothing, render } from 'lit-html'
+import type { Bulletin, NewItems, WorkList } from '#utils/assistant/protocol'
+import { daysBetween, showDay } from '#utils/dates'
+import { deviceText, keepOnDevice } from '#utils/device-store'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { recogniser } from '#utils/speech-recognition'
+import { callFn } from './calls'
+import { buttonWasMoved, converse, panel, st } from './state'
 
-export async function moBanTin() {}
-/** The check for new items: fills `st.tinMoi`, `st.tinChuaXem` and shows a bubble. */
-export async function hoiTinMoi() {}
-/** The introduction, once. */
-export function nhac() {}
+/** On the device: the bulletin that was opened last, the news reminded of last, the day of the last invitation. */
+const KHOA_TIN_XEM = 'hoiai_tinxem_v1'
+const KHOA_TIN_NHAC = 'hoiai_tinnhac_v1'
+const KHOA_MOI = 'hoiai_moi_v1'
+const KHOA_NHAC = 'hoiai_danhac_v1'
+
+// ---- the bulletin
+
+export async function moBanTin() {
+  if (st.dang) return
+  panel.moKhung()
+  boBong()
+  st.xem = 'chat'
+  const slow = setTimeout(() => notify('Đang soạn bản tin cho nhóm của anh/chị — lần đầu mất khoảng 30–90 giây.'), 4000)
+  await converse(async () => {
+    const { quyen } = st
+    const { coBanTin, ly, ngay, nhom, khung, noiDung, khoa } = await callFn<Bulletin>('hoiAI', { banTinNhom: true })
+    if (!coBanTin) return { vai: 'assistant', noi: ly || 'Chưa có bản tin.', chao: true }
+    if (khoa && st.quyen === quyen) {
+      keepOnDevice(KHOA_TIN_XEM, khoa)
+      veChamTin()
+    }
+    const heading = `### 📰 Bản tin ${nhom ?? ''}${khung ? ` — ${khung}` : ''} ${showDay(ngay)}`
+    return { vai: 'assistant', noi: `${heading}\n${noiDung ?? ''}` }
+  }, 'Không tải được bản tin.').finally(() => clearTimeout(slow))
+}
+
+const chuaXemTin = () => !!st.tinMoi?.so && st.tinMoi.khoa !== deviceText(KHOA_TIN_XEM)
+
+function veChamTin() {
+  st.tinChuaXem = chuaXemTin() ? st.tinMoi!.so : 0
+  panel.ve()
+}
+
+/** The check for new items: the badges, and perhaps a bubble. What fails changes nothing. */
+export async function hoiTinMoi() {
+  const { quyen } = st
+  const found = await callFn<NewItems>('hoiAI', { tinMoi: true }).catch(() => undefined)
+  if (!found || !quyen || st.quyen !== quyen) return
+  st.tinMoi = found.tin
+  veChamTin()
+  nhacTinMoi()
+  moiThu(found.moi)
+}
+
+// ---- the bubbles: one at a time
+
+let bubble: { element: HTMLElement; timer: ReturnType<typeof setTimeout> } | undefined
+
 /** Takes away the bubble on the screen. */
-export function boBong() {}
+export function boBong() {
+  clearTimeout(bubble?.timer)
+  bubble?.element.remove()
+  bubble = undefined
+}
+
+const WIDTH = 330
+
+interface Bubble {
+  content: unknown
+  seconds: number
+  /** What a press on it does, and on its ✕. */
+  press?: () => unknown
+  leave?: () => void
+  leaveLabel: string
+  /** It stands above the button where the person has put that. */
+  follows?: boolean
+}
+
+function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubble) {
+  const element = document.createElement('div')
+  element.className = 'hoiai-bong'
+  element.setAttribute('role', 'status')
+  const go = () => {
+    boBong()
+    press?.()
+  }
+  render(
+    html`${press ? html`<button type="button" @click=${go}>${content}</button>` : html`<div>${content}</div>`}
+      <button
+        type="button"
+        class="btn-close"
+        aria-label=${leaveLabel}
+        @click=${() => {
+          boBong()
+          leave?.()
+        }}
+      ></button>`,
+    element,
+  )
+  const button = follows && buttonWasMoved() ? document.querySelector('.hoiai-nut') : null
+  if (button) {
+    const { left, top } = button.getBoundingClientRect()
+    Object.assign(element.style, {
+      left: `${Math.max(8, Math.min(left, innerWidth - WIDTH))}px`,
+      right: 'auto',
+      bottom: `${Math.max(8, innerHeight - top + 10)}px`,
+    })
+  }
+  document.body.append(element)
+  bubble = { element, timer: setTimeout(boBong, seconds * 1000) }
+}
+
+const shortened = (text: string) => (text.length > 110 ? `${text.slice(0, 108)}…` : text)
+
+/** Each set of news reminds once on a device. */
+function nhacTinMoi() {
+  const { tinMoi } = st
+  if (!tinMoi || !chuaXemTin() || st.mo || bubble || deviceText(KHOA_TIN_NHAC) === tinMoi.khoa) return
+  keepOnDevice(KHOA_TIN_NHAC, tinMoi.khoa)
+  const { so, nhom, khung, diem } = tinMoi
+  hienBong({
+    seconds: 60,
+    follows: true,
+    leaveLabel: 'Đóng nhắc',
+    press: moBanTin,
+    content: html`<b>📰 ${so} tin mới · ${nhom}${khung ? ` (${khung})` : ''}</b>
+      <ul>
+        ${diem.slice(0, 3).map(({ chu, muc }) => html`<li>${muc === 'cao' ? '⚠ ' : ''}${shortened(chu)}</li>`)}
+      </ul>
+      <small>Bấm để xem bản tin →</small>`,
+  })
+}
+
+const REST = 3 // days since the last question
+
+function moiThu(moi: NewItems['moi']) {
+  if (!moi || st.mo || bubble || !st.quyen) return
+  const { homNay, lanHoiCuoi, soCauCaiThien } = moi
+  const { goiY } = st.quyen
+  if (lanHoiCuoi && daysBetween(lanHoiCuoi, homNay) < REST) return
+  if (deviceText(KHOA_MOI) === homNay || !goiY.length) return
+  keepOnDevice(KHOA_MOI, homNay)
+  const question = goiY[Math.floor(Math.random() * Math.min(4, goiY.length))]!
+  const better = soCauCaiThien ? ` (đã cải thiện ${soCauCaiThien} câu nhờ góp ý)` : ''
+  hienBong({
+    seconds: 45,
+    follows: true,
+    leaveLabel: 'Đóng',
+    press() {
+      panel.moKhung()
+      void panel.gui(question)
+    },
+    content: html`<b>🌱 ${lanHoiCuoi ? 'Mời anh/chị thử lại Trợ lý AI' : 'Mời anh/chị thử Trợ lý AI Dorvan'}</b>
+      <q>${question}</q>
+      <small
+        >Trợ lý đang hoàn thiện — mỗi câu hỏi và góp ý 👍 / 👎 giúp trợ lý chính xác hơn${better}. Bấm để hỏi ngay
+        →</small
+      >`,
+  })
+}
+
+/** The introduction, until somebody dismisses it. */
+export function nhac() {
+  if (deviceText(KHOA_NHAC) || bubble || st.mo) return
+  hienBong({
+    seconds: 15,
+    leaveLabel: 'Đóng nhắc',
+    leave: () => keepOnDevice(KHOA_NHAC, '1'),
+    content: html`<b>Mới: Trợ lý AI Dorvan (đang hoàn thiện)</b>
+      <p>
+        Hỏi số liệu công ty bằng lời hoặc giọng nói — vd "Tình hình sản xuất hôm qua có gì đáng chú ý?".
+        ${recogniser() ? 'Bấm nút mic trong khung để nói. ' : nothing}Mỗi câu hỏi của anh/chị giúp trợ lý chính xác hơn.
+      </p>`,
+  })
+}
+
+// ---- the work items
+
+/** Reads the list; the badge follows, and other parts of the page hear of it. */
+export async function taiViec(): Promise<WorkList> {
+  const { quyen } = st
+  const list = (await callFn<WorkList | undefined>('hoiAI', { viec: { lenh: 'ds' } })) ?? { ds: [] }
+  if (st.quyen !== quyen) return { ds: [] } // another person sits here now
+  st.viecMo = list.ds.filter(({ trangThai }) => trangThai === 'mo').length
+  panel.ve()
+  document.dispatchEvent(new CustomEvent('hoiai:viec', { detail: list }))
+  return list
+}
+
 /** Counts the open work items into `st.viecMo`. */
-export async function demViec() {}
+export async function demViec() {
+  await taiViec().catch(() => {})
+}
+
 /** Opens the dialog of work items or of the dictionary. */
-export async function moViec(_view: 'viec' | 'tudien') {}
+export async function moViec(view: 'viec' | 'tudien') {
+  try {
+    if (!modules.HoiAIViec) await import('./work-items')
+    modules.HoiAIViec!.mo(view)
+  } catch (error) {
+    console.warn('[Trợ lý AI]', error)
+    notify('Không tải được — kiểm tra mạng rồi thử lại.', 'error')
+  }
+}

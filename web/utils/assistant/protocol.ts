@@ -323,6 +323,7 @@ export interface AssistantLog {
   }[]
 }
 export interface RightsTable {
+  loi?: string
   ds: { id: string; ten: string; soNguoi: number; hang: Level }[]
   daChon: boolean
   capNhatLuc: string
