@@ -21,7 +21,7 @@ import { runAgain } from './answers'
 import { FIELDS, type Period, reportRows, type Row } from './report-rows'
 
 /** Sums of these say nothing. */
-const notAdded = ['tsc', 'nangSuat', 'chuyen']
+export const notAdded = ['tsc', 'nangSuat', 'chuyen']
 
 function table(title: string, grouping: Grouping, rows: Row[]): DossierSheet {
   const fields = Object.entries(FIELDS[grouping])
@@ -44,8 +44,8 @@ function table(title: string, grouping: Grouping, rows: Row[]): DossierSheet {
   )
 }
 
-const about = ({ ten }: Asking) => `${settings.companyName} · ${ten} lập lúc ${showDayTime(new Date())}`
-const fileNamed = (title: string) =>
+export const about = ({ ten }: Asking) => `${settings.companyName} · ${ten} lập lúc ${showDayTime(new Date())}`
+export const fileNamed = (title: string) =>
   `${plainLetters(title)
     .replace(/[^A-Za-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
@@ -62,14 +62,29 @@ export function printPage({ tieuDe, cot, dong }: DossierSheet, under: string): s
     typeof gia === 'number'
       ? `<td class="so">${showNumber(gia, dang === '0' ? 0 : undefined)}</td>`
       : `<td>${escapeHtml(gia)}</td>`
-  return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'"><title>${escapeHtml(tieuDe)}</title><style>
+  const rows = dong.map((row) => `<tr>${row.map(cell).join('')}</tr>`).join('')
+  const heads = cot.map(({ nhan }) => `<th>${escapeHtml(nhan)}</th>`).join('')
+  return pageOf(
+    tieuDe,
+    `<h1>${escapeHtml(tieuDe)}</h1><div>${escapeHtml(under)}</div>
+<table class="cong"><thead><tr>${heads}</tr></thead><tbody>${rows}</tbody></table>${dong.length ? '' : '<p>Không có dòng nào.</p>'}`,
+  )
+}
+
+/** A complete page for the printer. `body` is markup. */
+export const pageOf = (title: string, body: string) =>
+  `<!doctype html><html lang="vi"><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'"><title>${escapeHtml(title)}</title><style>
 @page{size:A4 landscape;margin:12mm}body{font:11pt "Times New Roman",serif}h1{font-size:15pt;margin:0}
 table{border-collapse:collapse;width:100%;margin-top:4mm}th,td{border:1px solid #555;padding:1mm 2mm}thead{display:table-header-group}
-tr{break-inside:avoid}th{background:#eee}.so{text-align:right}tr:last-child td{font-weight:bold}</style></head><body>
-<h1>${escapeHtml(tieuDe)}</h1><div>${escapeHtml(under)}</div><table><thead><tr>${cot
-    .map(({ nhan }) => `<th>${escapeHtml(nhan)}</th>`)
-    .join('')}</tr></thead><tbody>${dong.map((row) => `<tr>${row.map(cell).join('')}</tr>`).join('')}</tbody></table>
-${dong.length ? '' : '<p>Không có dòng nào.</p>'}</body></html>`
+tr{break-inside:avoid}th{background:#eee}.so{text-align:right}.cong tr:last-child td{font-weight:bold}td.tron{border:0}</style></head><body>
+${body}</body></html>`
+
+export function warningFor({ backend }: Asking, grouping: Grouping, { den }: Period, rows: readonly Row[]): string {
+  if (!rows.length) return 'Không có số liệu trong khoảng ngày này'
+  const { asOf = '', computedAt } = backend.documents.get<YieldState>(YIELD_STATE) ?? {}
+  const closed = closingDay(asOf, computedAt)
+  const counted = grouping !== 'xe' && grouping !== 'thu_mua'
+  return counted && closed && den > closed ? `Số liệu mới chốt đến ${showDay(closed)}` : ''
 }
 
 /** One of the house's reports, as the page names it. */
@@ -89,14 +104,7 @@ export async function exportReport(who: Asking, asked: Data): Promise<FileResult
   const when = period.tu === period.den ? showDay(tu) : `${showDay(period.tu)} – ${showDay(period.den)}`
   const made = table([ten, period.doi, period.to, when].filter(Boolean).join(' · '), nhomTheo, rows)
 
-  const { asOf = '', computedAt } = who.backend.documents.get<YieldState>(YIELD_STATE) ?? {}
-  const closed = closingDay(asOf, computedAt)
-  const counted = nhomTheo !== 'xe' && nhomTheo !== 'thu_mua'
-  const canhBao = !rows.length
-    ? 'Không có số liệu trong khoảng ngày này'
-    : counted && closed && period.den > closed
-      ? `Số liệu mới chốt đến ${showDay(closed)}`
-      : ''
+  const canhBao = warningFor(who, nhomTheo, period, rows)
   const result = asked.dang === 'html' ? { html: printPage(made, about(who)) } : await asFile(who, made)
   return { ...result, ...(canhBao && { canhBao }) }
 }

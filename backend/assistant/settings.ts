@@ -8,3 +8,8 @@ export const BUDGET = 3_000_000
 export const PRICE = { sent: 2, received: 16 }
 /** How many days back questions without a good answer are shown. */
 export const LOOKED_BACK = 60
+/** Days that the scans look back, and those for hand-overs: what is older is known at the factory. */
+export const SCANNED = 30
+export const SCANNED_HANDOVERS = 7
+/** Weighed and handed-over kilograms may differ by this share and by so much at the least; latex in cups dries out. */
+export const HANDED_ALIKE = { nuoc: 0.03, tap: 0.1, kg: 30 }

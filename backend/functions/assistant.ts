@@ -5,6 +5,7 @@ import { changeTerms } from '#backend/assistant/dictionary'
 import { eraseOf, exportUnanswered, markHandled, rate, readLog, readRights, saveRights } from '#backend/assistant/log'
 import { bulletin, newItems } from '#backend/assistant/news'
 import { exportList, exportReport } from '#backend/assistant/report-files'
+import { changeTemplates, exportByTemplate } from '#backend/assistant/templates'
 import { reportFixed, workFor } from '#backend/assistant/work'
 import type { Data } from '#backend/services'
 import { Pace } from '#backend/pace'
@@ -52,7 +53,8 @@ const requests: Record<string, (who: Asking, value: Data, call: Call) => unknown
     return workFor(who)
   },
   tuDien: (who, value) => changeTerms(who, value),
-  xuatBaoCao: (who, value) => exportReport(who, value),
+  mauBaoCao: (who, value) => changeTemplates(who, value),
+  xuatBaoCao: (who, value) => (value.mauId ? exportByTemplate(who, value) : exportReport(who, value)),
   xuatDanhSach: (who, value) => exportList(who, value),
 }
 

@@ -202,6 +202,9 @@ export interface ReportTemplate {
   tenPhamVi: string
   nhomTheo: Grouping
 }
+/** The largest workbook that may become a template. */
+export const TEMPLATE_BYTES = 600 * 1024
+
 export interface TemplateDefinition {
   ten: string
   nhomTheo: Grouping

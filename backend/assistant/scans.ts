@@ -1,0 +1,372 @@
+// The scans of the company's data: which records are wrong or missing, by the unit that has to correct them. The page reads
+// the lines that are written here (`components/assistant/work-rules`): their form is fixed.
+import { setImmediate as breathe } from 'node:timers/promises'
+import type { Backend } from '#backend/services'
+import { partsOf } from '#backend/jobs/yield'
+import { BLENDING, type BlendingTank } from '#records/blending'
+import { factories, factoriesOf, type FactoryCode } from '#records/factories'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { COL } from '#records/garden'
+import { HANDOVERS, type Handover } from '#records/handovers'
+import { SAMPLES } from '#records/laboratory'
+import type { SvrSample } from '#records/laboratory-samples'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import type { Panel } from '#records/panels'
+import { COMPARTMENT_LOSS, FACTORY_SETTINGS } from '#records/shift-schedules'
+import { isProductionTeam, type ReceptionPoint, type Unit } from '#records/units'
+import { type Weighing, WEIGHINGS } from '#records/weighings'
+import type { Worker } from '#records/workers'
+import { handoverRows } from '#sanluong/handovers/core/handover-day'
+import { _pcDateStr, _pcLoai, currentPeriods, isVacant } from '#sanluong/panels/core/panel-code'
+import { _wgNguon, NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
+import { kgOf } from '#sanluong/yield/core/yield-factors'
+import { compartmentBalances } from '#sanxuat/compartments/core/coagulum-balance'
+import { gradeKey, lotDay, lotNumber } from '#sanxuat/lots/core/finished-lots'
+import { addDays, dayOf, daysBetween, showShortDay, today } from '#utils/dates'
+import { readNumber, round, showNumber } from '#utils/numbers'
+import { byText } from '#utils/text'
+import { HANDED_ALIKE, SCANNED, SCANNED_HANDOVERS } from './settings'
+import { type Finding, storeFindings } from './work'
+
+/** One wrong record: the unit's code, its line, its day, and where it lies. */
+interface Wrong {
+  unit: string
+  line: string
+  day?: string
+  place?: string
+}
+
+const decimal = (value: number) => String(round(value, 1)).replace('.', ',')
+
+/** What lies most often in one place, if it is more than half of several. */
+function mostlyAt(wrong: readonly Wrong[]) {
+  const counts = new Map<string, number>()
+  for (const { place } of wrong) if (place) counts.set(place, (counts.get(place) ?? 0) + 1)
+  const [most] = [...counts].sort(([, a], [, b]) => b - a)
+  return most && most[1] > 2 && most[1] * 2 > wrong.length ? `${most[0]} (${most[1]}/${wrong.length})` : undefined
+}
+
+function findings(
+  kind: string,
+  title: string,
+  wrong: readonly Wrong[],
+  nameOf: (unit: string) => string | undefined,
+  window?: number,
+): Finding[] {
+  const units = new Map<string, Wrong[]>()
+  for (const one of wrong) units.set(one.unit, [...(units.get(one.unit) ?? []), one])
+  return [...units].flatMap(([unit, of]) => {
+    const unitName = nameOf(unit)
+    if (!unitName) return []
+    const [since] = of.flatMap(({ day }) => day || []).sort()
+    return { kind, unit, unitName, title, lines: of.map(({ line }) => line), since, mostly: mostlyAt(of), window }
+  })
+}
+
+function gardenNames({ documents }: Backend) {
+  const teams = new Map(
+    documents
+      .list<Unit>(COL.doi)
+      .flatMap(({ id, data }) =>
+        isProductionTeam(data) ? [[data.idphongban || id, data.ten_doi || id] as const] : [],
+      ),
+  )
+  const points = new Map(
+    documents.list<ReceptionPoint>(COL.to).map(({ id, data }) => [data.idbophan || id, data.ten_to || id]),
+  )
+  return {
+    team: (code: string) => teams.get(code),
+    /** A line's fields are parted by middle dots. */
+    point: (code = '') => (points.get(code) ?? code).replaceAll(' · ', ' ') || 'Chưa rõ điểm tiếp nhận',
+  }
+}
+
+/** In parts: others get their answers in between. */
+async function weighingsOf({ documents }: Backend, from: string, to: string, take: (one: Weighing) => void) {
+  for (const [first, last] of partsOf(from, to)) {
+    const where: [string, '>=' | '<=', string][] = [
+      ['ngay', '>=', first],
+      ['ngay', '<=', last],
+    ]
+    for (const { data } of documents.list<Weighing>(WEIGHINGS, { where })) if (!data.deleted) take(data)
+    await breathe()
+  }
+}
+
+// ---- the garden
+
+const [LOW, HIGH] = [10, 55] // percent
+
+async function scanTsc(backend: Backend, last: string): Promise<Finding[]> {
+  const names = gardenNames(backend)
+  const workers = new Map(
+    backend.documents.list<Worker>(COL.workers).map(({ id, data }) => [data.idnhanvien || id, data.ten_nhanvien]),
+  )
+  const wrong: Wrong[] = []
+  const missing = new Map<string, { unit: string; day: string; times: number; kg: number }>()
+  await weighingsOf(backend, addDays(last, 1 - SCANNED), last, (one) => {
+    const { ngay: day, idphongban: unit = '', idnhanvien = '', nuoc } = one
+    const kg = kgOf(nuoc)
+    if (kg <= 0) return
+    const tsc = readNumber(one.nuoc_tsc)
+    if (!tsc) {
+      const key = `${unit}|${day}`
+      const known = missing.get(key) ?? { unit, day, times: 0, kg: 0 }
+      missing.set(key, { ...known, times: known.times + 1, kg: known.kg + kg })
+    } else if (tsc < LOW || tsc > HIGH) {
+      const source = _wgNguon(one)
+      const worker = one.ten_nvns || workers.get(idnhanvien) || idnhanvien || NGUON_LABEL[source] || source
+      const line = `${showShortDay(day)} · ${worker} · TSC ${decimal(tsc)}`
+      wrong.push({ unit, day, line, place: names.point(one.idbophan) })
+    }
+  })
+  const newest = byText(({ day = '' }: { day?: string }) => day)
+  const noTsc = [...missing.values()].map(({ unit, day, times, kg }) => ({
+    unit,
+    day,
+    line: `${showShortDay(day)}: ${times} lượt, ${decimal(kg)} kg`,
+  }))
+  return [
+    ...findings('tsc_sai', 'TSC mủ nước ngoài khoảng 10 – 55', wrong.sort(newest).reverse(), names.team, SCANNED),
+    ...findings('tsc_thieu', 'Mủ nước chưa có TSC', noTsc.sort(newest).reverse(), names.team, SCANNED),
+  ]
+}
+
+function scanPanels(backend: Backend, now: string): Finding[] {
+  const { documents } = backend
+  const names = gardenNames(backend)
+  const live = documents
+    .list<Panel>(COL.phancao)
+    .map(({ id, data }) => ({ ...data, id }))
+    .filter(({ la_archived }) => !la_archived)
+  const current = [...currentPeriods(live).values()]
+  const endOf = (panel: Panel) => _pcDateStr(panel.ngay_hethieuluc)
+  const isOpen = (panel: Panel) => !endOf(panel) || endOf(panel) >= now
+
+  const vacant = current
+    .filter((panel) => isOpen(panel) && _pcLoai(panel) === 'chinh' && isVacant(panel))
+    .map((panel): Wrong => {
+      const place = names.point(panel.idbophan)
+      return { unit: panel.idphongban ?? '', line: `${panel.idvc_phancao || panel.id} · ${place}`, place }
+    })
+
+  const assigned = new Set(current.flatMap((panel) => (isOpen(panel) && !isVacant(panel) ? [panel.idnhanvien] : [])))
+  const ended = new Map<string, Panel>() // by worker, the panel that ended last
+  for (const panel of current) {
+    const { idnhanvien = '', ketThucLyDo } = panel
+    if (!idnhanvien || assigned.has(idnhanvien) || ketThucLyDo === 'ngung' || isOpen(panel)) continue
+    const known = ended.get(idnhanvien)
+    if (!known || endOf(known) < endOf(panel)) ended.set(idnhanvien, panel)
+  }
+  const expired = documents.list<Worker>(COL.workers).flatMap(({ id, data }): Wrong[] => {
+    const panel = ended.get(data.idnhanvien || id)
+    if (!panel || data.la_archived || data.la_daidien || data.ngay_nghi_viec) return []
+    const place = names.point(panel.idbophan)
+    const day = endOf(panel)
+    const line = `${data.ten_nhanvien || id} · ${place} · hết hiệu lực ${showShortDay(day)}`
+    return [{ unit: panel.idphongban ?? '', day, line, place }]
+  })
+  const order = byText(({ place = '', line }: Wrong) => `${place} ${line}`)
+  return [
+    ...findings('phan_cao_trong', 'Phần cạo chính chưa có công nhân', vacant.sort(order), names.team),
+    ...findings('phan_cao_het_han', 'Công nhân có phần cạo đã hết hiệu lực', expired.sort(order), names.team),
+  ]
+}
+
+/** What the reception points have weighed beside what they have handed to vehicles, day by day. */
+async function scanHandovers(backend: Backend, last: string): Promise<Finding[]> {
+  const names = gardenNames(backend)
+  const first = addDays(last, 1 - SCANNED_HANDOVERS)
+  interface PointDay {
+    unit: string
+    point: string
+    day: string
+    /** Fresh kg: field latex, and everything else. */
+    weighed: [number, number]
+    handed: [number, number]
+    slips: number
+  }
+  const days = new Map<string, PointDay>()
+  const at = (day: string, point: string, unit: string) => {
+    const key = `${day}|${point}`
+    const known = days.get(key) ?? { unit, point, day, weighed: [0, 0], handed: [0, 0], slips: 0 }
+    days.set(key, known)
+    return known
+  }
+  await weighingsOf(backend, first, last, (one) => {
+    if (!one.idbophan) return
+    const { weighed } = at(one.ngay, one.idbophan, one.idphongban ?? '')
+    weighed[0] += kgOf(one.nuoc)
+    weighed[1] += kgOf(one.chen) + kgOf(one.dong) + kgOf(one.day)
+  })
+  const handovers = backend.documents
+    .list<Handover>(HANDOVERS, {
+      where: [
+        ['ngay', '>=', first],
+        ['ngay', '<=', last],
+      ],
+    })
+    .map(({ id, data }) => ({ ...data, id }))
+  for (const day of new Set(handovers.map(({ ngay }) => ngay)))
+    for (const { idbophan, idphongban, kg } of handoverRows({
+      handovers: handovers.filter(({ ngay }) => ngay === day),
+      harvest: [],
+      confirmations: [],
+    })) {
+      if (!idbophan) continue
+      const point = at(day, idbophan, idphongban)
+      point.slips++
+      point.handed[0] += kg.nuoc
+      point.handed[1] += kg.chen + kg.dong + kg.day
+    }
+
+  const kinds = [
+    ['mủ nước', HANDED_ALIKE.nuoc],
+    ['mủ tạp', HANDED_ALIKE.tap],
+  ] as const
+  const kg = (value: number) => `${showNumber(value, 0)} kg`
+  const wrong = [...days.values()].flatMap(({ unit, point, day, weighed, handed, slips }): Wrong[] => {
+    const total = weighed[0] + weighed[1]
+    const apart = kinds.flatMap(([name, share], kind) => {
+      const [one, other] = [weighed[kind]!, handed[kind]!]
+      const alike = Math.abs(one - other) <= Math.max(HANDED_ALIKE.kg, one * share)
+      return alike ? [] : `${name} cân ${kg(one)}, giao ${kg(other)}`
+    })
+    if (!total || !apart.length) return []
+    const says = slips ? apart.join(' · ') : `cân ${kg(total)} · KHÔNG có phiếu giao nào`
+    const place = names.point(point)
+    return [{ unit, day, place, line: `${showShortDay(day)} · ${place} · ${says}` }]
+  })
+  const order = byText(({ day = '', place = '' }: Wrong) => `${day} ${place}`)
+  const title = 'Mủ đã cân nhưng phiếu giao xe chưa khớp'
+  return findings('gn_chua_giao', title, wrong.sort(order).reverse(), names.team, SCANNED_HANDOVERS)
+}
+
+// ---- the factories
+
+const factoryName = (code: string) => (Object.hasOwn(factories, code) ? factories[code as FactoryCode].name : undefined)
+/** The lots of a series begin again each year: a lot so many days away is another one. */
+const SAME_LOT = 90
+
+function scanLots({ documents }: Backend, last: string): Finding[] {
+  const first = addDays(last, 1 - SCANNED)
+  const days = (field: string, from: string, to: string): { where: [string, '>=' | '<=', string][] } => ({
+    where: [
+      [field, '>=', from],
+      [field, '<=', to],
+    ],
+  })
+  const keyOf = (grade: unknown, suffix = '') => `${gradeKey(grade)}|${suffix.trim().toUpperCase()}`
+  const stored = new Map<string, FinishedLot[]>()
+  const around = days('productionDate', addDays(first, -SAME_LOT), addDays(last, SAME_LOT))
+  for (const { data } of documents.list<FinishedLot>(FINISHED_LOTS, around)) {
+    if (data.deletedAt) continue
+    const key = keyOf(data.product || data.grade, data.materialSuffix)
+    const same = stored.get(key)
+    if (same) same.push(data)
+    else stored.set(key, [data])
+  }
+  const missing: Wrong[] = []
+  const shifted: Wrong[] = []
+  for (const { data } of documents.list<SvrSample>(SAMPLES, days('sampleDate', first, last))) {
+    const { batchNM = '', grade = '', materialSuffix = '', sampleDate: day = '', deletedAt } = data
+    const places = factoriesOf(data.factory)
+    const number = lotNumber({ batchNM })
+    if (deletedAt || !number || !places.length) continue
+    const apart = (lot: FinishedLot) => Math.abs(daysBetween(day, lotDay(lot)))
+    const [lot] = (stored.get(keyOf(grade, materialSuffix)) ?? [])
+      .filter(
+        (one) =>
+          (!one.factory || places.includes(one.factory as FactoryCode)) &&
+          number >= lotNumber(one) &&
+          number <= Math.max(lotNumber(one), lotNumber({ batchNM: one.toBatchNM })) &&
+          apart(one) <= SAME_LOT,
+      )
+      .sort((a, b) => apart(a) - apart(b))
+    const unit = lot?.factory || places[0]!
+    const name = `Lô ${batchNM}${materialSuffix} · ${grade || 'Chưa rõ hạng'}`
+    if (!lot) missing.push({ unit, day, line: `${name} · ${showShortDay(day)}` })
+    else if (apart(lot))
+      shifted.push({ unit, day, line: `${name} · QLCL ${showShortDay(day)} ≠ app ${showShortDay(lotDay(lot))}` })
+  }
+  const newest = byText(({ day = '', line }: Wrong) => `${day} ${line}`)
+  return [
+    ...findings(
+      'lo_chua_nhap',
+      'Lô đã gửi mẫu nhưng chưa nhập app',
+      missing.sort(newest).reverse(),
+      factoryName,
+      SCANNED,
+    ),
+    ...findings('ngay_sx_lech', 'Ngày sản xuất của lô lệch nhau', shifted.sort(newest).reverse(), factoryName, SCANNED),
+  ]
+}
+
+const HIGHEST_LOSS = 5 // percent, until the factory has set its own
+
+function scanCompartments({ documents }: Backend, last: string): Finding[] {
+  const factory = 'A4'
+  const mine = { where: [['factory', '==', factory] as [string, '==', string]] }
+  const first = addDays(last, 1 - SCANNED)
+  const campaigns = documents
+    .list<LineRecord>(LINE_RECORDS, mine)
+    .map(({ id, data }) => ({ ...data, id }))
+    .filter(({ storageCompartment, deletedAt }) => storageCompartment && !deletedAt)
+  const closed = new Map(
+    campaigns.flatMap((one) =>
+      one.nganClosed && dayOf(one.nganClosedAt) >= first ? [[one.storageCompartment!, one] as const] : [],
+    ),
+  )
+  if (!closed.size) return []
+  const of = campaigns.filter(({ storageCompartment }) => closed.has(storageCompartment!))
+  const lots = documents.list<FinishedLot>(FINISHED_LOTS, mine).map(({ id, data }) => ({ ...data, id }))
+  const tank = (id: string) => documents.get<BlendingTank>(`${BLENDING}/${id}`)
+  const balances = compartmentBalances(lots, of, (id) => readNumber(tank(id)?.inputDryKg) ?? undefined)
+  const settings = documents.get<{ haoHutMax?: unknown }>(`${FACTORY_SETTINGS}/${COMPARTMENT_LOSS}`)
+  const highest = readNumber(settings?.haoHutMax) ?? HIGHEST_LOSS
+  const wrong = Object.entries(balances).flatMap(([id, { hh }]): Wrong[] => {
+    if (hh === null || (hh >= 0 && hh <= highest)) return []
+    const one = closed.get(id)!
+    const name = one.storageBinLabel || tank(id)?.code || id
+    return [{ unit: factory, day: dayOf(one.nganClosedAt), line: `Ngăn ${name} · hao hụt ${decimal(hh)} %` }]
+  })
+  const order = byText(({ day = '', line }: Wrong) => `${day} ${line}`)
+  return findings(
+    'ngan_hao_hut',
+    'Ngăn mủ tạp A4 hao hụt bất thường',
+    wrong.sort(order).reverse(),
+    factoryName,
+    SCANNED,
+  )
+}
+
+// ---- both scans
+
+/** In the morning: everything up to yesterday. */
+export async function scanAll(backend: Backend) {
+  const now = today()
+  const last = addDays(now, -1)
+  const found = [
+    ...(await scanTsc(backend, last)),
+    ...scanPanels(backend, now),
+    ...(await scanHandovers(backend, last)),
+  ]
+  await breathe()
+  found.push(...scanLots(backend, last), ...scanCompartments(backend, last))
+  return storeFindings(backend, KINDS, found)
+}
+
+/** In the evening, when the day's vehicles have left: hand-overs, today included. */
+export const scanToday = async (backend: Backend) =>
+  storeFindings(backend, ['gn_chua_giao'], await scanHandovers(backend, today()))
+
+const KINDS = [
+  'tsc_sai',
+  'tsc_thieu',
+  'phan_cao_trong',
+  'phan_cao_het_han',
+  'lo_chua_nhap',
+  'ngay_sx_lech',
+  'ngan_hao_hut',
+  'gn_chua_giao',
+]

@@ -1,0 +1,257 @@
+// Report templates: workbooks that a person, or his department or team, already uses, filled with the figures of a period.
+import { unzipSync } from 'fflate'
+import type { Worksheet } from 'exceljs'
+import { newId } from '#backend/documents/admin'
+import { FunctionError, text } from '#backend/functions/registry'
+import type { Data } from '#backend/services'
+import {
+  type FileResult,
+  type Grouping,
+  type PrintResult,
+  type ReadTemplate,
+  type ReportTemplate,
+  SYSTEM_REPORTS,
+  TEMPLATE_BYTES,
+  type TemplateDefinition,
+} from '#utils/assistant/protocol'
+import { isDay } from '#utils/dates'
+import { newWorkbook, workbookBytes } from '#utils/excel'
+import { escapeHtml } from '#utils/html'
+import { showNumber, sum } from '#utils/numbers'
+import { byText } from '#utils/text'
+import type { Asking } from './access'
+import { ASSISTANT_TEMPLATES, type StoredTemplate } from './records'
+import { about, fileNamed, pageOf, warningFor } from './report-files'
+import { type Period, reportRows, type Row } from './report-rows'
+import { fillSheet } from './template-filling'
+import { teamsOf } from './tools'
+import { readLayout, TEMPLATE_FIELDS } from './template-reading'
+
+const UNPACKED = 30 << 20
+const ROWS = 5000
+
+/** A small file may unpack to a huge one: that is looked at first. */
+async function openBook(base64: string) {
+  const bytes = Buffer.from(base64, 'base64')
+  if (!bytes.length || bytes.length > TEMPLATE_BYTES)
+    throw new FunctionError('INVALID_ARGUMENT', 'Tệp mẫu trống hoặc lớn hơn 600 KB.')
+  try {
+    let size = 0
+    unzipSync(bytes, { filter: ({ originalSize }) => ((size += originalSize), false) })
+    if (size > UNPACKED) throw new Error('too large')
+    const book = await newWorkbook()
+    await book.xlsx.load(bytes as unknown as ArrayBuffer)
+    if (book.worksheets.length) return book
+  } catch (error) {
+    console.warn('[hoiai] mẫu báo cáo:', (error as Error).message)
+  }
+  throw new FunctionError('INVALID_ARGUMENT', 'Không đọc được tệp Excel này — mở bằng Excel, lưu lại rồi thử lại.')
+}
+
+// ---- the templates that somebody may use
+
+type Found = { id: string; data: StoredTemplate }
+const isOwn = ({ uid }: Asking, { data }: Found) => data.uid === uid && !data.phong
+const isShared = ({ phong }: Asking, { data }: Found) => !!phong && data.phong === phong
+
+function listTemplates(who: Asking): ReportTemplate[] {
+  if (!who.groups.includes('vuon')) return []
+  const stored = who.backend.documents.list<StoredTemplate>(ASSISTANT_TEMPLATES).sort(byText(({ data }) => data.ten))
+  const entry =
+    (phamVi: 'rieng' | 'nhom') =>
+    (one: Found): ReportTemplate => ({
+      id: one.id,
+      ten: one.data.ten,
+      nhomTheo: one.data.nhomTheo,
+      phamVi,
+      tenPhamVi: phamVi === 'nhom' ? one.data.tenPhong : 'riêng',
+    })
+  const system = Object.entries(SYSTEM_REPORTS).map(([id, { ten, nhomTheo }]): ReportTemplate => ({
+    id,
+    ten,
+    nhomTheo,
+    phamVi: 'he_thong',
+    tenPhamVi: 'hệ thống',
+  }))
+  return [
+    ...stored.filter((one) => isOwn(who, one)).map(entry('rieng')),
+    ...stored.filter((one) => isShared(who, one)).map(entry('nhom')),
+    ...system.filter(({ nhomTheo }) => nhomTheo !== 'thu_mua' || who.seesTeam('')),
+  ]
+}
+
+function templateFor(who: Asking, id: string): Found {
+  const data =
+    id && !id.includes('/') ? who.backend.documents.get<StoredTemplate>(`${ASSISTANT_TEMPLATES}/${id}`) : null
+  const found = data && { id, data }
+  if (!found || !(isOwn(who, found) || isShared(who, found)))
+    throw new FunctionError('NOT_FOUND', 'Không còn mẫu báo cáo này.')
+  return found
+}
+
+// ---- reading and keeping
+
+/** Of all teams: a template may come from another one. */
+const teamNames = (who: Asking) => teamsOf({ ...who, seesTeam: () => true }).map(({ name }) => name)
+
+async function readTemplate(who: Asking, sent: Data): Promise<ReadTemplate> {
+  const book = await openBook(text(sent.base64, TEMPLATE_BYTES * 2))
+  const wanted = text(sent.sheet, 100)
+  const names = book.worksheets.map(({ name }) => name)
+  const file = text(sent.tenTep, 200).replace(/\.xlsx$/i, '')
+  const layouts = (wanted ? book.worksheets.filter(({ name }) => name === wanted) : book.worksheets).map((sheet) =>
+    readLayout(sheet, file, teamNames(who)),
+  )
+  const fields = ({ cot }: TemplateDefinition) => cot.filter(({ truong }) => truong).length
+  const best = layouts.reduce<TemplateDefinition | undefined>(
+    (most, one) => (most && fields(most) >= fields(one) ? most : one),
+    undefined,
+  )
+  if (!best) throw new FunctionError('NOT_FOUND', `Tệp không có trang tính "${wanted}".`)
+  if (!best.cot.length)
+    throw new FunctionError('FAILED_PRECONDITION', 'Không thấy dòng tiêu đề cột nào trong trang tính này.')
+  return { dinhNghia: best, truong: TEMPLATE_FIELDS, cacTrang: names, nhomCuaToi: who.phong ? who.tenPhong : '' }
+}
+
+/** What a page has sent is taken only where it fits. */
+function definitionIn(sent: unknown): TemplateDefinition {
+  const { ten, nhomTheo, sheet, hangDuLieu, hangCuoiDuLieu, cot, dongDacBiet, oSo, oChu, ghiChu } = Object(sent) as Data
+  const list = (value: unknown) => (Array.isArray(value) ? value.slice(0, 200) : []).map((one) => Object(one) as Data)
+  const rowNumber = (value: unknown) =>
+    Number.isInteger(value) && (value as number) >= 1 && (value as number) <= ROWS ? (value as number) : 0
+  const place = (value: unknown) => (/^[A-Z]{1,3}[1-9]\d{0,3}$/.test(text(value)) ? text(value) : '')
+  const grouping = text(nhomTheo) as Grouping
+  const first = rowNumber(hangDuLieu)
+  const last = rowNumber(hangCuoiDuLieu)
+  if (!Object.hasOwn(TEMPLATE_FIELDS, grouping) || !first || last < first)
+    throw new FunctionError('INVALID_ARGUMENT', 'Hàng dữ liệu đầu và cuối của mẫu chưa đúng.')
+  const fields = TEMPLATE_FIELDS[grouping]
+  const fieldOf = (value: unknown) => (Object.hasOwn(fields, text(value)) ? text(value) : null)
+  const columns = list(cot)
+    .map((one) => ({ cot: text(one.cot), tieuDe: text(one.tieuDe, 200), truong: fieldOf(one.truong) }))
+    .filter((one) => /^[A-Z]{1,3}$/.test(one.cot))
+  if (!columns.some(({ truong }) => truong))
+    throw new FunctionError('INVALID_ARGUMENT', 'Chọn dữ liệu cho ít nhất một cột.')
+  return {
+    ten: text(ten, 80) || 'Mẫu báo cáo',
+    nhomTheo: grouping,
+    sheet: text(sheet, 100),
+    hangDuLieu: first,
+    hangCuoiDuLieu: last,
+    cot: columns,
+    dongDacBiet: list(dongDacBiet).flatMap(({ hang, loai }) => {
+      const kind = (['tong', 'thu_mua', 'tong_cong'] as const).find((one) => one === loai)
+      return kind && rowNumber(hang) ? { hang: rowNumber(hang), loai: kind } : []
+    }),
+    oSo: list(oSo).flatMap(({ o, truong }) => {
+      const field = fieldOf(truong)
+      return place(o) && field ? { o: place(o), truong: field } : []
+    }),
+    oChu: list(oChu).flatMap(({ o }) => (place(o) ? { o: place(o) } : [])),
+    ghiChu: text(ghiChu, 500),
+  }
+}
+
+async function saveTemplate(who: Asking, sent: Data) {
+  if (!who.writes) throw new FunctionError('PERMISSION_DENIED', 'Tài khoản chỉ xem không lưu được mẫu.')
+  const dinhNghia = definitionIn(sent.dinhNghia)
+  const base64 = text(sent.base64, TEMPLATE_BYTES * 2)
+  const book = await openBook(base64)
+  if (!book.getWorksheet(dinhNghia.sheet))
+    throw new FunctionError('INVALID_ARGUMENT', `Tệp không có trang tính "${dinhNghia.sheet}".`)
+  const shared = sent.phamVi === 'nhom'
+  if (shared && !who.phong)
+    throw new FunctionError('FAILED_PRECONDITION', 'Anh/chị chưa thuộc phòng / đội nào để dùng chung mẫu.')
+  const id = newId()
+  const record: StoredTemplate = {
+    ten: dinhNghia.ten,
+    nhomTheo: dinhNghia.nhomTheo,
+    dinhNghia,
+    tenTep: text(sent.tenTep, 200),
+    base64,
+    uid: who.uid,
+    phong: shared ? who.phong : '',
+    tenPhong: shared ? who.tenPhong : '',
+    luc: new Date(),
+  }
+  who.backend.documents.set(`${ASSISTANT_TEMPLATES}/${id}`, record)
+  return { id }
+}
+
+function deleteTemplate(who: Asking, id: string) {
+  const { data } = templateFor(who, id)
+  if (!who.writes || (data.uid !== who.uid && !who.admin))
+    throw new FunctionError('PERMISSION_DENIED', 'Chỉ người đã tải mẫu lên được xoá mẫu này.')
+  who.backend.documents.delete(`${ASSISTANT_TEMPLATES}/${id}`)
+  return null
+}
+
+export function changeTemplates(who: Asking, sent: Data): unknown {
+  if (sent.lenh === 'ds') return { ds: listTemplates(who) }
+  if (!who.groups.includes('vuon'))
+    throw new FunctionError('PERMISSION_DENIED', 'Anh/chị không có quyền xem số liệu vườn cây.')
+  if (sent.lenh === 'phanTich') return readTemplate(who, sent)
+  if (sent.lenh === 'luu') return saveTemplate(who, sent)
+  if (sent.lenh === 'xoa') return deleteTemplate(who, text(sent.id, 100))
+  throw new FunctionError('INVALID_ARGUMENT', 'Yêu cầu không hợp lệ.')
+}
+
+// ---- filling
+
+/** The filled sheet for the printer: texts only. */
+function sheetPage(sheet: Worksheet, title: string, under: string) {
+  const spans = new Map<string, string>()
+  for (const range of sheet.model.merges as unknown as string[]) {
+    const [from, to] = range.split(':').map((address) => sheet.getCell(address)) as [
+      ReturnType<Worksheet['getCell']>,
+      ReturnType<Worksheet['getCell']>,
+    ]
+    const [down, across] = [Number(to.row) - Number(from.row) + 1, Number(to.col) - Number(from.col) + 1]
+    spans.set(from.address, ` rowspan="${down}" colspan="${across}"`)
+  }
+  const rows: string[] = []
+  for (let row = 1; row <= sheet.rowCount; row++) {
+    let cells = ''
+    for (let column = 1; column <= sheet.columnCount; column++) {
+      const cell = sheet.getCell(row, column)
+      if (cell.isMerged && cell.master.address !== cell.address) continue
+      const { value } = cell
+      const look = typeof value === 'number' ? 'so' : cell.border?.top || cell.border?.bottom ? '' : 'tron'
+      const shown = typeof value === 'number' ? showNumber(value) : cell.formula ? '' : escapeHtml(cell.text)
+      cells += `<td class="${look}"${spans.get(cell.address) ?? ''}>${shown}</td>`
+    }
+    rows.push(`<tr>${cells}</tr>`)
+  }
+  return pageOf(title, `<table>${rows.join('')}</table><p>${escapeHtml(under)}</p>`)
+}
+
+/** Nothing for whoever may not see what is bought: the row stays empty. */
+function purchasesOf(who: Asking, period: Period): Row {
+  if (!who.seesTeam('')) return {}
+  const rows = reportRows(who, 'thu_mua', { ...period, doi: '', to: '' })
+  const fields = Object.keys(TEMPLATE_FIELDS.thu_mua)
+  return Object.fromEntries(
+    fields.map((field) => [field, sum(rows.flatMap((row) => (typeof row[field] === 'number' ? row[field] : [])))]),
+  )
+}
+
+export async function exportByTemplate(who: Asking, asked: Data): Promise<FileResult | PrintResult> {
+  const { data } = templateFor(who, text(asked.mauId, 100))
+  const { tu, den = tu } = asked
+  if (!isDay(tu) || !isDay(den) || tu > den) throw new FunctionError('INVALID_ARGUMENT', 'Chọn khoảng ngày hợp lệ.')
+  const { dinhNghia, nhomTheo } = data
+  const whole = nhomTheo === 'doi' || nhomTheo === 'thu_mua'
+  const period: Period = { tu, den, doi: whole ? '' : text(asked.doi, 100), to: '' }
+  const rows = reportRows(who, nhomTheo, period)
+  const purchases = dinhNghia.dongDacBiet.some(({ loai }) => loai === 'thu_mua') ? purchasesOf(who, period) : {}
+  const book = await openBook(data.base64)
+  const sheet = book.getWorksheet(dinhNghia.sheet)!
+  fillSheet(sheet, dinhNghia, { ...period, rows, purchases, teams: teamNames(who) })
+  book.calcProperties.fullCalcOnLoad = true
+  const canhBao = warningFor(who, nhomTheo, period, rows)
+  const warning = canhBao && { canhBao }
+  if (asked.dang === 'html') return { html: sheetPage(sheet, data.ten, about(who)), ...warning }
+  const bytes = await workbookBytes(book)
+  const tenTep = fileNamed([data.ten, period.doi, tu, den].filter(Boolean).join(' '))
+  return { base64: Buffer.from(bytes).toString('base64'), tenTep, ...warning }
+}
