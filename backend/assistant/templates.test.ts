@@ -23,7 +23,7 @@ const refusal = (call: Promise<unknown>) =>
 async function template() {
   const book = await newWorkbook()
   book.addWorksheet('Bìa').addRow(['Công ty'])
-  const sheet = book.addWorksheet('Ngày')
+  const sheet = book.addWorksheet('Ngày ')
   sheet.addRows([
     ['BẢNG SẢN LƯỢNG <b>ĐỘI</b>'],
     ['Đội: Quenby · từ ngày 01/10/2025 đến ngày 31/10/2025'],
@@ -60,11 +60,11 @@ test('a workbook is read, kept and filled with the rows that there are', async (
   const { dinhNghia, cacTrang, nhomCuaToi, truong } = await hoi<ReadTemplate>({
     mauBaoCao: { lenh: 'phanTich', ...file, sheet: '' },
   })
-  expect([cacTrang, nhomCuaToi]).toEqual([['Bìa', 'Ngày'], 'Đội sản xuất Veloa'])
+  expect([cacTrang, nhomCuaToi]).toEqual([['Bìa', 'Ngày '], 'Đội sản xuất Veloa'])
   expect(dinhNghia).toMatchObject({
     ten: 'Sản lượng ngày',
     nhomTheo: 'ngay',
-    sheet: 'Ngày',
+    sheet: 'Ngày ',
     hangDuLieu: 6,
     hangCuoiDuLieu: 7,
     dongDacBiet: [{ hang: 8, loai: 'tong' }],
@@ -84,7 +84,7 @@ test('a workbook is read, kept and filled with the rows that there are', async (
   const filled = await hoi<FileResult>({ xuatBaoCao: { mauId: id, ...days } })
   const book = await newWorkbook()
   await book.xlsx.load(Buffer.from(filled.base64, 'base64') as unknown as ArrayBuffer)
-  const sheet = book.getWorksheet('Ngày')!
+  const sheet = book.getWorksheet('Ngày ')!
   const row = (at: number) =>
     ['A', 'B', 'C', 'D', 'E', 'F'].map((column) => {
       const cell = sheet.getCell(`${column}${at}`)
@@ -101,7 +101,7 @@ test('a workbook is read, kept and filled with the rows that there are', async (
 
   const one = await hoi<FileResult>({ xuatBaoCao: { mauId: id, ...days, tu: '2026-11-04' } })
   await book.xlsx.load(Buffer.from(one.base64, 'base64') as unknown as ArrayBuffer)
-  expect(book.getWorksheet('Ngày')!.getCell('A8').value).toBe('Đội trưởng ký')
+  expect(book.getWorksheet('Ngày ')!.getCell('A8').value).toBe('Đội trưởng ký')
   const { html } = await hoi<PrintResult>({ xuatBaoCao: { mauId: id, ...days, dang: 'html' } })
   expect(html).toContain('&lt;b&gt;ĐỘI&lt;/b&gt;')
 })

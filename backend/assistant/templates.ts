@@ -94,9 +94,12 @@ function templateFor(who: Asking, id: string): Found {
 /** Of all teams: a template may come from another one. */
 const teamNames = (who: Asking) => teamsOf({ ...who, seesTeam: () => true }).map(({ name }) => name)
 
+/** As it stands: it may end with a blank. */
+const sheetName = (name: unknown) => (typeof name === 'string' ? name.slice(0, 100) : '')
+
 async function readTemplate(who: Asking, sent: Data): Promise<ReadTemplate> {
   const book = await openBook(text(sent.base64, TEMPLATE_BYTES * 2))
-  const wanted = text(sent.sheet, 100)
+  const wanted = sheetName(sent.sheet)
   const names = book.worksheets.map(({ name }) => name)
   const file = text(sent.tenTep, 200).replace(/\.xlsx$/i, '')
   const layouts = (wanted ? book.worksheets.filter(({ name }) => name === wanted) : book.worksheets).map((sheet) =>
@@ -135,7 +138,7 @@ function definitionIn(sent: unknown): TemplateDefinition {
   return {
     ten: text(ten, 80) || 'Mẫu báo cáo',
     nhomTheo: grouping,
-    sheet: text(sheet, 100),
+    sheet: sheetName(sheet),
     hangDuLieu: first,
     hangCuoiDuLieu: last,
     cot: columns,

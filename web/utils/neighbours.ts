@@ -18,12 +18,5 @@ declare module './modules' {
 
     /** Opens an application as a press on its tile does: `navigateToApp('sanluong', '?tab=giaoxe')`. */
     navigateToApp: (app: string, query?: string) => unknown
-
-    // ---- the assistant
-
-    /** The dialog of report templates: with a file, its template is read at once. */
-    HoiAIBaoCao: {
-      mo: (wish: { tu?: string; den?: string; doi?: string; tep?: { tenTep: string; base64: string } }) => unknown
-    }
   }
 }

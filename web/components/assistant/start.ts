@@ -110,6 +110,9 @@ export const HoiAI = {
     taiTep: (result: FileResult) => import('./actions').then(({ taiTep }) => taiTep(result)),
     dsMau: () => st.dsMau,
     lamMoiMau,
+    /** For the portal: reads the work items, which `hoiai:viec` then tells; and opens their dialog. */
+    demViec: () => import('./news').then(({ demViec }) => demViec()),
+    moViec: () => import('./news').then(({ moViec }) => moViec('viec')),
   },
 }
 declare module '#utils/modules' {

@@ -15,6 +15,7 @@ import { startAppUpdater } from '#components/app-updater'
 import { applications } from '#utils/applications'
 import type { Menu } from './rights'
 import { signIn } from './sign-in'
+import { workStrip } from './work-strip'
 
 const built = document.querySelector<HTMLMetaElement>('meta[name=pages]')?.content.split(' ') ?? []
 const phone = settings.supportPhone
@@ -212,7 +213,7 @@ const menuPane = (account: User) =>
       </h1>
       <button type="button" class="btn" id="out" @click=${leave}>Đăng xuất</button>
     </header>
-    <main class="p-3 flex-fill">${menuBody()}</main>
+    <main class="p-3 flex-fill">${workStrip()}${menuBody()}</main>
     <footer class="p-3 text-center text-secondary">
       <a class="btn btn-link" href="#" ?hidden=${isShared(account)} @click=${recoveryAddress}
         >Email khôi phục tài khoản</a

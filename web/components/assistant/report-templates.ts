@@ -1,0 +1,429 @@
+// `HoiAIBaoCao`: the garden's reports as Excel files, in the house's layout or in that of a workbook which a person or his
+// department already uses. The server reads such a workbook once and fills it from then on.
+import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { ask, busyButton, type Dialog, openDialog } from '#components/dialog'
+import { dateField } from '#components/date-field'
+import { failure, redraw } from '#components/screens'
+import { type TeamPrefix, teams } from '#records/teams'
+import {
+  type FileResult,
+  type Grouping,
+  type ReadTemplate,
+  type ReportTemplate,
+  TEMPLATE_BYTES,
+  type TemplateDefinition,
+} from '#utils/assistant/protocol'
+import { fileToBase64 } from '#utils/base64'
+import { addDays, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import type { TemplateWish } from './actions'
+
+const NHOM: Record<Grouping, string> = {
+  thu_mua: 'Theo đơn vị thu mua',
+  doi: 'Theo đội (toàn công ty)',
+  xe: 'Theo xe (1 đội, ≤ 31 ngày)',
+  ngay: 'Theo ngày',
+  cong_nhan: 'Theo công nhân (1 đội, ≤ 31 ngày)',
+  lo: 'Theo lô (lũy kế cả năm)',
+}
+const nameOfGrouping = (key: string) => (Object.hasOwn(NHOM, key) ? NHOM[key as Grouping] : key)
+const CAN_DOI: Grouping[] = ['xe', 'cong_nhan']
+const CO_DOI: Grouping[] = [...CAN_DOI, 'ngay', 'lo']
+/** As they stand in the company's reports. */
+const DOI = (['VA', 'QB', 'SV', 'TR', 'UB', 'JV'] satisfies TeamPrefix[]).map((code) => teams[code])
+
+interface NewTemplate extends Partial<ReadTemplate> {
+  tenTep: string
+  base64: string
+  /** The server reads it. */
+  dang: boolean
+}
+
+const st = {
+  dialog: undefined as Dialog | undefined,
+  ds: [] as ReportTemplate[],
+  goiY: { tu: '', den: '', doi: '' },
+  /** The chosen template; at first the one that was saved last. */
+  chon: '',
+  moi: undefined as NewTemplate | undefined,
+  /** The list could not be read. */
+  loi: '',
+  /** Counts up whenever the form shows another definition. */
+  lan: 0,
+}
+const bridge = () => modules.HoiAI!._noi
+const toast = (text: string) => notify(text)
+const say = (error: unknown, otherwise: string) => notify((error as Error).message || otherwise, 'error')
+
+async function reload() {
+  const mine = st.dialog
+  try {
+    await bridge().lamMoiMau(() => (st.ds = bridge().dsMau()))
+    st.loi = ''
+  } catch (error) {
+    st.loi = (error as Error).message || 'Chưa tải được danh sách mẫu.'
+  }
+  if (mine === st.dialog) redraw()
+}
+
+// ---- the templates and the download
+
+const chosen = () => st.ds.find(({ id }) => id === st.chon) ?? st.ds[0]
+
+async function xuat() {
+  const template = chosen()
+  if (!template) return
+  const { tu, den, doi } = st.goiY
+  if (!tu || !den || tu > den) return toast('Chọn khoảng ngày hợp lệ.')
+  const { id, phamVi, nhomTheo } = template
+  const period = { tu, den, doi: CO_DOI.includes(nhomTheo) ? doi : '' }
+  try {
+    const which = phamVi === 'he_thong' ? { mau: id } : { mauId: id }
+    await bridge().taiTep(await bridge().callFn<FileResult>('hoiAI', { xuatBaoCao: { ...which, ...period } }))
+  } catch (error) {
+    say(error, 'Chưa tải được — thử lại.')
+  }
+}
+
+async function xoa({ id }: ReportTemplate) {
+  const sure = await ask({
+    title: 'Xoá mẫu này?',
+    text: 'Người trong phòng / đội đang dùng chung sẽ quay về mẫu hệ thống.',
+    yes: 'Xoá mẫu',
+    no: 'Giữ lại',
+    danger: true,
+  })
+  if (!sure) return
+  try {
+    await bridge().callFn('hoiAI', { mauBaoCao: { lenh: 'xoa', id } })
+  } catch (error) {
+    return say(error, 'Chưa xoá được.')
+  }
+  toast('Đã xoá mẫu.')
+  await reload()
+}
+
+const scopeOf = ({ phamVi, tenPhamVi }: ReportTemplate) =>
+  phamVi === 'he_thong' ? 'Mẫu hệ thống' : phamVi === 'rieng' ? 'Của riêng tôi' : `Dùng chung: ${tenPhamVi}`
+
+const choose = (id: string) => {
+  st.chon = id
+  redraw()
+}
+
+const row = (template: ReportTemplate) =>
+  html`<div class="d-flex align-items-center gap-2 mb-1">
+    <label class="k-tick flex-fill">
+      <input
+        class="form-check-input"
+        type="radio"
+        name="hoiai-mau"
+        .checked=${template.id === chosen()?.id}
+        @change=${() => choose(template.id)}
+      />
+      <span
+        ><b>${template.ten}</b><br /><small>${scopeOf(template)} · ${nameOfGrouping(template.nhomTheo)}</small></span
+      >
+    </label>
+    ${
+      template.phamVi === 'he_thong'
+        ? nothing
+        : busyButton('Xoá', () => xoa(template), { look: 'btn btn-sm btn-link text-danger', busy: '…' })
+    }
+  </div>`
+
+function htmlDs() {
+  const template = chosen()
+  if (!template)
+    return st.loi
+      ? failure('Chưa tải được danh sách mẫu.', st.loi, () => void reload())
+      : html`<p>Đang tải danh sách mẫu…</p>`
+  const { goiY } = st
+  const { nhomTheo } = template
+  return html`${repeat(st.ds, ({ id }) => id, row)}
+    <div class="k-bar mt-3">
+      ${dateField({ id: 'hoiai-tu-ngay', label: 'Từ ngày', value: goiY.tu, change: (day) => (goiY.tu = day) })}
+      ${dateField({ id: 'hoiai-den-ngay', label: 'Đến ngày', value: goiY.den, change: (day) => (goiY.den = day) })}
+      ${
+        CO_DOI.includes(nhomTheo)
+          ? html`<select
+              class="form-select w-auto"
+              aria-label="Đội"
+              @change=${({ target }: Event) => (goiY.doi = (target as HTMLSelectElement).value)}
+            >
+              <option value="">${CAN_DOI.includes(nhomTheo) ? '— chọn đội —' : 'Tất cả các đội'}</option>
+              ${DOI.map((name) => html`<option ?selected=${name === goiY.doi}>${name}</option>`)}
+            </select>`
+          : nothing
+      }
+      ${busyButton('⬇ Tải Excel', xuat, { id: 'hoiai-tai', busy: '⏳ Đang dựng tệp…' })}
+    </div>`
+}
+
+// ---- a new template
+
+async function phanTich(sheet = '') {
+  const { moi } = st
+  if (!moi) return
+  moi.dang = true
+  redraw()
+  const { base64, tenTep } = moi
+  let read: ReadTemplate | undefined
+  let problem: unknown
+  try {
+    read = await bridge().callFn<ReadTemplate>('hoiAI', { mauBaoCao: { lenh: 'phanTich', base64, tenTep, sheet } })
+  } catch (error) {
+    problem = error
+  }
+  if (st.moi !== moi) return // it was closed, or another person sits here
+  if (read) Object.assign(moi, read, { dang: false })
+  else st.moi = undefined
+  st.lan++
+  redraw()
+  if (!read) say(problem, 'AI chưa đọc được mẫu — thử lại.')
+}
+
+async function docTep(input: HTMLInputElement) {
+  const [file] = input.files ?? []
+  input.value = ''
+  if (!file) return
+  if (!/\.xlsx$/i.test(file.name)) return toast('Cần tệp .xlsx — tệp .xls cũ hãy mở bằng Excel rồi "Lưu thành" .xlsx.')
+  if (file.size > TEMPLATE_BYTES) return toast('Tệp quá lớn (tối đa 600 KB) — xoá bớt trang / ảnh không cần.')
+  st.moi = { tenTep: file.name, base64: await fileToBase64(file), dang: true }
+  await phanTich()
+}
+
+const part = <Type extends Element = HTMLInputElement>(name: string) =>
+  st.dialog?.element.querySelector<Type>(`[name="${name}"]`)
+
+/** What stands in the form goes into the definition. */
+export function layForm(definition: TemplateDefinition, typed: (name: string) => string): TemplateDefinition {
+  const hangDuLieu = Number(typed('hangDuLieu')) || definition.hangDuLieu
+  return {
+    ...definition,
+    ten: typed('ten').trim() || definition.ten,
+    hangDuLieu,
+    hangCuoiDuLieu: Math.max(hangDuLieu, Number(typed('hangCuoi')) || hangDuLieu),
+    cot: definition.cot.map((column, at) => ({ ...column, truong: typed(`cot-${at}`) || null })),
+  }
+}
+const takeForm = (moi: NewTemplate) => (moi.dinhNghia = layForm(moi.dinhNghia!, (name) => part(name)?.value ?? ''))
+
+/** Columns whose field the other kind of report does not have become empty. */
+export const regrouped = (
+  definition: TemplateDefinition,
+  nhomTheo: Grouping,
+  truong: ReadTemplate['truong'],
+): TemplateDefinition => ({
+  ...definition,
+  nhomTheo,
+  cot: definition.cot.map((column) =>
+    column.truong && Object.hasOwn(truong[nhomTheo], column.truong) ? column : { ...column, truong: null },
+  ),
+})
+
+function doiNhom(moi: NewTemplate, grouping: Grouping) {
+  moi.dinhNghia = regrouped(takeForm(moi), grouping, moi.truong!)
+  st.lan++
+  redraw()
+}
+
+async function luu(moi: NewTemplate) {
+  const dinhNghia = takeForm(moi)
+  const phamVi = st.dialog?.element.querySelector<HTMLInputElement>('[name=phamVi]:checked')?.value ?? 'nguoi'
+  if (!dinhNghia.cot.some(({ truong }) => truong)) return toast('Chọn dữ liệu cho ít nhất một cột.')
+  const { base64, tenTep, nhomCuaToi } = moi
+  let id: string
+  try {
+    const request = { mauBaoCao: { lenh: 'luu', base64, tenTep, dinhNghia, phamVi } }
+    ;({ id } = await bridge().callFn<{ id: string }>('hoiAI', request))
+  } catch (error) {
+    return say(error, 'Chưa lưu được.')
+  }
+  toast(phamVi === 'nhom' ? `Đã lưu — cả ${nhomCuaToi || 'phòng / đội'} sẽ dùng mẫu này.` : 'Đã lưu mẫu riêng.')
+  toast('Bấm ⬇ Tải Excel để lấy báo cáo đã điền số theo mẫu (kiểm lại ngày / đội trước).')
+  if (st.moi !== moi) return
+  st.moi = undefined
+  st.chon = id
+  if (st.dialog) st.dialog.changed = false
+  await reload()
+  requestAnimationFrame(() => {
+    const button = document.getElementById('hoiai-tai')
+    button?.scrollIntoView({ block: 'center' })
+    button?.focus()
+  })
+}
+
+const special = { tong: 'tổng', thu_mua: 'thu mua', tong_cong: 'tổng cộng' }
+
+function summary({ dongDacBiet, oSo, oChu }: TemplateDefinition, fields: Record<string, string>) {
+  const rows = dongDacBiet.map(({ hang, loai }) => `hàng ${hang} (${special[loai]})`).join(', ')
+  const figures = oSo.map(({ o, truong }) => `${o} = ${fields[truong] ?? truong}`).join('; ')
+  return [
+    rows ? `Dòng tổng: ${rows}. ` : 'Không có dòng tổng. ',
+    figures && `Ô số tóm tắt: ${figures}. `,
+    oChu.length ? `Ô chữ tự điền: ${oChu.map(({ o }) => o).join(', ')}.` : '',
+  ].join('')
+}
+
+function mappingForm(moi: NewTemplate, definition: TemplateDefinition) {
+  const { cacTrang = [], truong, nhomCuaToi } = moi
+  const fields = truong![definition.nhomTheo]
+  const cancel = () => {
+    st.moi = undefined
+    if (st.dialog) st.dialog.changed = false
+    redraw()
+  }
+  const number = (name: string, label: string, value: number) =>
+    html`<div>
+      <label class="form-label" for="hoiai-${name}">${label}</label>
+      <input class="form-control" type="number" min="1" id="hoiai-${name}" name=${name} .value=${String(value)} />
+    </div>`
+  return html`${
+      cacTrang.length > 1
+        ? html`<label class="form-label" for="hoiai-trang">Trang tính dùng làm mẫu</label>
+            <div class="k-bar mb-2">
+              <select class="form-select w-auto" id="hoiai-trang" name="trang">
+                ${cacTrang.map((name) => html`<option ?selected=${name === definition.sheet}>${name}</option>`)}
+              </select>
+              <button type="button" class="btn btn-outline-secondary" @click=${() => phanTich(part('trang')?.value)}>
+                Đọc lại trang này
+              </button>
+            </div>`
+        : nothing
+    }
+    <label class="form-label" for="hoiai-ten">Tên mẫu</label>
+    <input class="form-control mb-2" id="hoiai-ten" name="ten" maxlength="80" .value=${definition.ten} />
+    <label class="form-label" for="hoiai-nhom">Mỗi dòng là</label>
+    <select
+      class="form-select mb-2"
+      id="hoiai-nhom"
+      @change=${({ target }: Event) => doiNhom(moi, (target as HTMLSelectElement).value as Grouping)}
+    >
+      ${Object.keys(truong!).map(
+        (key) => html`<option value=${key} ?selected=${key === definition.nhomTheo}>${nameOfGrouping(key)}</option>`,
+      )}
+    </select>
+    <div class="k-bar mb-2">
+      ${number('hangDuLieu', 'Hàng dữ liệu đầu', definition.hangDuLieu)}
+      ${number('hangCuoi', 'Hàng dữ liệu cuối trong mẫu', definition.hangCuoiDuLieu)}
+    </div>
+    ${definition.ghiChu ? html`<p>AI lưu ý: ${definition.ghiChu}</p>` : nothing}
+    <div class="k-scroll">
+      <table class="table k-table k-edit">
+        <thead>
+          <tr>
+            <th>Cột</th>
+            <th>Tiêu đề trong mẫu</th>
+            <th>Điền dữ liệu</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${definition.cot.map(
+            (column, at) =>
+              html`<tr>
+                <td><b>${column.cot}</b></td>
+                <td class="k-wrap">${column.tieuDe}</td>
+                <td>
+                  <select class="form-select form-select-sm" name="cot-${at}" aria-label="Cột ${column.cot}">
+                    <option value="">— để trống —</option>
+                    ${Object.entries(fields).map(
+                      ([key, label]) => html`<option value=${key} ?selected=${key === column.truong}>${label}</option>`,
+                    )}
+                  </select>
+                </td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>
+    <p class="mt-2">${summary(definition, fields)}</p>
+    <label class="k-tick">
+      <input class="form-check-input" type="radio" name="phamVi" value="nguoi" checked /><span>Chỉ tôi dùng</span>
+    </label>
+    ${
+      nhomCuaToi
+        ? html`<label class="k-tick">
+            <input class="form-check-input" type="radio" name="phamVi" value="nhom" />
+            <span>Dùng chung cho cả <b>${nhomCuaToi}</b></span>
+          </label>`
+        : nothing
+    }
+    <div class="k-bar mt-2">
+      ${busyButton('💾 Lưu mẫu', () => luu(moi), { busy: 'Đang lưu…' })}
+      <button type="button" class="btn btn-outline-secondary" @click=${cancel}>Huỷ</button>
+    </div>`
+}
+
+function htmlMoi() {
+  const { moi } = st
+  if (!moi)
+    return html`<p>
+        Tệp Excel <b>.xlsx</b> (tối đa 600 KB) mẫu báo cáo sản lượng phòng / đội đang dùng. AI đọc mẫu MỘT lần (vài chục
+        đồng), anh/chị kiểm tra cột rồi lưu; các lần xuất sau chương trình tự điền số, không tốn tiền.
+      </p>
+      <label class="form-label" for="hoiai-tep-mau">Chọn tệp</label>
+      <input
+        class="form-control"
+        type="file"
+        id="hoiai-tep-mau"
+        accept=".xlsx"
+        @change=${({ target }: Event) => docTep(target as HTMLInputElement)}
+      />`
+  if (moi.dang || !moi.dinhNghia) return html`<p>⏳ AI đang đọc mẫu <b>${moi.tenTep}</b>…</p>`
+  return keyed(st.lan, mappingForm(moi, moi.dinhNghia))
+}
+
+// ---- the dialog
+
+export const HoiAIBaoCao = {
+  mo({ tu, den, doi, tep }: TemplateWish = {}) {
+    HoiAIBaoCao.dong()
+    const yesterday = addDays(today(), -1)
+    st.goiY = { tu: tu || `${yesterday.slice(0, 7)}-01`, den: den || yesterday, doi: doi || '' }
+    st.ds = bridge().dsMau()
+    const dialog = openDialog({
+      title: 'Mẫu báo cáo',
+      size: 'lg',
+      cancel: '✕ Đóng',
+      body: () =>
+        html`${htmlDs()}
+          <section class="border-top mt-4 pt-3" id="hoiai-mau-moi">
+            <h3 class="h6">Tải mẫu Excel mới lên</h3>
+            ${htmlMoi()}
+          </section>`,
+      closed() {
+        if (st.dialog !== dialog) return
+        st.dialog = undefined
+        st.moi = undefined
+      },
+    })
+    st.dialog = dialog
+    // The page's own keys are not meant while somebody types here.
+    for (const type of ['keydown', 'keyup', 'keypress'] as const)
+      dialog.element.addEventListener(type, (event) => event.key !== 'Escape' && event.stopPropagation())
+    void reload()
+    if (!tep?.base64) return
+    st.moi = { tenTep: tep.tenTep || 'mau.xlsx', base64: tep.base64, dang: true }
+    void phanTich()
+    setTimeout(() => document.getElementById('hoiai-mau-moi')?.scrollIntoView({ block: 'start' }), 50)
+  },
+  dong() {
+    st.dialog?.close()
+  },
+}
+
+document.addEventListener('hoiai:doinguoi', () => {
+  HoiAIBaoCao.dong()
+  Object.assign(st, { ds: [], chon: '', moi: undefined, loi: '' })
+})
+
+if (modules.HoiAI?._noi) publish({ HoiAIBaoCao })
+declare module '#utils/modules' {
+  interface Modules {
+    HoiAIBaoCao: typeof HoiAIBaoCao
+  }
+}
