@@ -118,30 +118,26 @@ function nutBaoCao(text: string) {
   if (!first) return nothing
   const { tu, den = tu, doi = '' } = first
   return html`${reports.map((report) => {
-    const { nhomTheo } = SYSTEM_REPORTS[report.mau]
-    const own = st.dsMau.find((one) => one.phamVi !== 'he_thong' && one.nhomTheo === nhomTheo)
-    const days = { tu: report.tu, den: report.den ?? report.tu }
-    const whose = own?.phamVi === 'rieng' ? 'riêng' : `của ${own?.tenPhamVi}`
-    return html`${
-      own
-        ? reportRow(
-            `📄 Tải Excel theo mẫu ${whose}: ${own.ten} · ${range(days.tu, days.den)}`,
-            `Mẫu ${own.tenPhamVi}`,
-            { mauId: own.id, ...days, doi: report.doi ?? '' },
-          )
-        : nothing
-    }${reportRow(
-      `📄 Tải Excel${own ? ' (mẫu hệ thống)' : ''}: ${systemReport(report)}`,
-      'Tải tệp Excel đúng mẫu báo cáo in của Phòng QLCL',
-      report,
-    )}`
-  })}${
-    hasTemplates()
-      ? html`<button type="button" class=${second} @click=${() => moMauBaoCao({ tu, den, doi })}>
-          ⚙ Chọn mẫu khác hoặc tải mẫu của phòng / đội lên…
-        </button>`
-      : nothing
-  }`
+      const { nhomTheo } = SYSTEM_REPORTS[report.mau]
+      const own = st.dsMau.find((one) => one.phamVi !== 'he_thong' && one.nhomTheo === nhomTheo)
+      const days = { tu: report.tu, den: report.den ?? report.tu }
+      const whose = own?.phamVi === 'rieng' ? 'riêng' : `của ${own?.tenPhamVi}`
+      return html`${
+        own
+          ? reportRow(
+              `📄 Tải Excel theo mẫu ${whose}: ${own.ten} · ${range(days.tu, days.den)}`,
+              `Mẫu ${own.tenPhamVi}`,
+              { mauId: own.id, ...days, doi: report.doi ?? '' },
+            )
+          : nothing
+      }${reportRow(
+        `📄 Tải Excel${own ? ' (mẫu hệ thống)' : ''}: ${systemReport(report)}`,
+        'Tải tệp Excel đúng mẫu báo cáo in của Phòng QLCL',
+        report,
+      )}`
+    })}<button type="button" class=${second} @click=${() => moMauBaoCao({ tu, den, doi })}>
+      ⚙ Chọn mẫu khác hoặc tải mẫu của phòng / đội lên…
+    </button>`
 }
 
 // Report templates have a file of their own, which comes with their first use.
@@ -153,13 +149,11 @@ export interface TemplateWish {
   /** A workbook that the person has attached: it is read at once. */
   tep?: { tenTep: string; base64: string }
 }
-const [templates] = Object.values(import.meta.glob('./report-templates.ts'))
-export const hasTemplates = () => !!templates || !!modules.HoiAIBaoCao
 
 /** Opens the dialog of report templates. */
 export async function moMauBaoCao(wish: TemplateWish = {}) {
   try {
-    if (!modules.HoiAIBaoCao) await templates?.()
+    if (!modules.HoiAIBaoCao) await import('./report-templates')
     modules.HoiAIBaoCao!.mo(wish)
   } catch (error) {
     console.warn('[Trợ lý AI]', error)
@@ -170,7 +164,7 @@ export async function moMauBaoCao(wish: TemplateWish = {}) {
 const nutTheoMau = (text: string) =>
   recordsIn<TemplateReading>(text, 'template').map((reading) => {
     const tep = words(reading.tep)
-    if (!tep || !hasTemplates()) return nothing
+    if (!tep) return nothing
     const tu = isDay(reading.tu) ? reading.tu : undefined
     const den = isDay(reading.den) ? reading.den : tu
     const doi = words(reading.doi)

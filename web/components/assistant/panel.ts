@@ -6,7 +6,7 @@ import { ask, askReason } from '#components/dialog'
 import type { Answer } from '#utils/assistant/protocol'
 import { notify } from '#utils/notify'
 import { htmlNhatKy, htmlQuyen, taiNhatKy, taiQuyen } from './administration'
-import { hasTemplates, moMauBaoCao } from './actions'
+import { moMauBaoCao } from './actions'
 import { md, tachGoiY } from './answers'
 import './assistant.css'
 import { attachButton, fileRow, pasted } from './attachments'
@@ -229,7 +229,7 @@ const htmlKhung = () =>
     <nav class="hoiai-muc nav nav-pills">
       ${viewButton('chat', 'Hỏi đáp')} ${viewButton('faq', 'Câu thường hỏi')}
       ${opener(html`✅ Việc ${count(st.viecMo)}`, () => moViec('viec'))} ${opener('📖 Từ điển', () => moViec('tudien'))}
-      ${hasTemplates() ? opener('📄 Báo cáo', () => moMauBaoCao()) : nothing}
+      ${opener('📄 Báo cáo', () => moMauBaoCao())}
       ${opener(html`📰 Bản tin ${count(st.tinChuaXem, `${st.tinChuaXem} tin mới`)}`, moBanTin)}
       ${st.quyen?.quanTri ? html`${viewButton('nhatky', 'Nhật ký')} ${viewButton('quyen', 'Quyền dùng')}` : nothing}
     </nav>

@@ -5,7 +5,7 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, busyButton, type Dialog, openDialog } from '#components/dialog'
 import { dateField } from '#components/date-field'
-import { failure, redraw } from '#components/screens'
+import { empty, failure, redraw } from '#components/screens'
 import { type TeamPrefix, teams } from '#records/teams'
 import {
   type FileResult,
@@ -51,6 +51,7 @@ const st = {
   moi: undefined as NewTemplate | undefined,
   /** The list could not be read. */
   loi: '',
+  daDoc: false,
   /** Counts up whenever the form shows another definition. */
   lan: 0,
 }
@@ -62,7 +63,7 @@ async function reload() {
   const mine = st.dialog
   try {
     await bridge().lamMoiMau(() => (st.ds = bridge().dsMau()))
-    st.loi = ''
+    Object.assign(st, { loi: '', daDoc: true })
   } catch (error) {
     st.loi = (error as Error).message || 'Chưa tải được danh sách mẫu.'
   }
@@ -137,10 +138,12 @@ const row = (template: ReportTemplate) =>
 
 function htmlDs() {
   const template = chosen()
-  if (!template)
-    return st.loi
-      ? failure('Chưa tải được danh sách mẫu.', st.loi, () => void reload())
+  if (!template) {
+    if (st.loi) return failure('Chưa tải được danh sách mẫu.', st.loi, () => void reload())
+    return st.daDoc
+      ? empty('Chưa có mẫu báo cáo nào cho anh/chị.', 'Báo cáo dành cho người xem được số liệu vườn cây.')
       : html`<p>Đang tải danh sách mẫu…</p>`
+  }
   const { goiY } = st
   const { nhomTheo } = template
   return html`${repeat(st.ds, ({ id }) => id, row)}
@@ -418,7 +421,7 @@ export const HoiAIBaoCao = {
 
 document.addEventListener('hoiai:doinguoi', () => {
   HoiAIBaoCao.dong()
-  Object.assign(st, { ds: [], chon: '', moi: undefined, loi: '' })
+  Object.assign(st, { ds: [], chon: '', moi: undefined, loi: '', daDoc: false })
 })
 
 if (modules.HoiAI?._noi) publish({ HoiAIBaoCao })
