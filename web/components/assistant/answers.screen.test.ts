@@ -59,14 +59,17 @@ test('a report is offered by the own template first', () => {
     { mau: 'slcn_ngay', tu: '2026-11-01', den: '2026-11-03', doi: 'Veloa' },
     { mau: 'toString', tu: '2026-11-01' },
   ])
+  const others = '⚙ Chọn mẫu khác hoặc tải mẫu của phòng / đội lên…'
   expect(texts(shown(text), 'button')).toEqual([
     '📄 Tải Excel: Sản lượng theo ngày Veloa · 01/11/2026 – 03/11/2026',
     '🖨 PDF',
+    others,
   ])
   st.dsMau = [{ id: 'm', ten: 'Mẫu đội', phamVi: 'nhom', tenPhamVi: 'Đội Veloa', nhomTheo: 'ngay' }]
   expect(texts(shown(text), 'button').filter((label) => !label.includes('PDF'))).toEqual([
     '📄 Tải Excel theo mẫu của Đội Veloa: Mẫu đội · 01/11/2026 – 03/11/2026',
     '📄 Tải Excel (mẫu hệ thống): Sản lượng theo ngày Veloa · 01/11/2026 – 03/11/2026',
+    others,
   ])
 })
 
