@@ -6,6 +6,8 @@ import '#components/screens'
 import type { SupplyOrder } from '#records/supplies'
 import { setCurrentUser } from '#utils/current-user'
 import { forgetPersonnelData } from '#vpp/people'
+import { productsRead } from '#vpp/products/products'
+import { sessionsRead } from '#vpp/sessions/sessions'
 import { vbXacNhan } from './accept'
 import { isReady, letters, themTep, vbBoDong, vbDonVi, vbNgoai, vbSL, waiting } from './batch'
 import { open } from './tab'
@@ -54,6 +56,8 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   )
   setCurrentUser('clerk', person)
   forgetPersonnelData()
+  sessionsRead.done = false
+  productsRead.state = 'loading'
   const stored = (id: string) => documents.get<SupplyOrder>(`vpp_orders/${id}`)!
   const read = () =>
     vi.waitFor(() => expect(letters.every(({ trangThai }) => !/^(cho|doc)$/.test(trangThai))).toBe(true))

@@ -5,6 +5,7 @@ import type { SupplyOrder, SupplySession } from '#records/supplies'
 import { setCurrentUser } from '#utils/current-user'
 import { updateDoc, db, doc } from '#utils/db'
 import { userPermissions } from '#vpp/page'
+import { forgetPersonnelData } from '#vpp/people'
 import { deleteOrders } from '#vpp/reporting/admin-orders'
 import { issueToDept, loadIssueByDept } from './by-department'
 import {
@@ -52,6 +53,7 @@ async function warehouse() {
   document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="toasts"></div>'
   const back = await withBackend(documents, { as: person })
   setCurrentUser('an', person)
+  forgetPersonnelData()
   userPermissions.isWarehouse = true
   onTestFinished(() => {
     userPermissions.isWarehouse = false
