@@ -22,6 +22,8 @@ function mergedFactories(stored: readonly FactoryRow[]): FactoryRow[] {
 let run = 0
 
 async function loadAll() {
+  // The start failed before the page knew who is here, and whom he may see.
+  if (!NhansuState.currentUser) return location.reload()
   const mine = ++run
   loading.state = 'loading'
   redraw()
@@ -51,9 +53,9 @@ async function loadAll() {
 
 function seen(people: Employee[]) {
   const { currentUser, managedTeams } = NhansuState
-  if (!currentUser || NhansuPerms.canViewAll(currentUser)) return people
+  if (NhansuPerms.canViewAll(currentUser!)) return people
   const led = managedTeams.map(({ id }) => id)
-  const reach = reachOf(NhansuPerms.getScope(currentUser), currentUser, led)
+  const reach = reachOf(NhansuPerms.getScope(currentUser!), currentUser!, led)
   return people.filter((person) => isInReach(reach, person))
 }
 

@@ -33,7 +33,9 @@ startFrame({
   groups: () =>
     admitted ? [{ label: 'Phân quyền', tabs: Object.entries(labels).map(([key, label]) => ({ key, label })) }] : [],
   files: tabFiles(Object.fromEntries(Object.keys(labels).map((key) => [key, load(key)]))),
-  user: () => html`${busyButton('↻', refresh, { look: 'btn btn-sm', busy: '', title: 'Tải lại' })} ${accountChip()}`,
+  user: () =>
+    html`${busyButton('↻', () => (admitted ? refresh() : location.reload()), { look: 'btn btn-sm', busy: '', title: 'Tải lại' })}
+    ${accountChip()}`,
 })
 
 async function signedIn({ uid, email }: User) {
