@@ -1,5 +1,8 @@
 // Procurement packages of the sample company: one before its quotations, one with all three, one near its end.
 import type { Backend } from '#backend/services'
+import { EOFFICE_LETTERS, type SampleLetter } from '#backend/outside/eoffice'
+import { ddmm } from '#hosomuasam/core/dates'
+import { boVanBan } from '#hosomuasam/core/document-sets'
 import { goiMoi } from '#hosomuasam/core/package'
 import { bangKeMoi } from '#hosomuasam/statements/core/statement'
 import { dongMoi } from '#hosomuasam/statements/core/vouchers'
@@ -8,6 +11,7 @@ import { C_BK, C_GOI, type GoodsLine, type Goi } from '#records/procurement'
 import { addDays, today } from '#utils/dates'
 import { accounts, type SampleRecords } from './index'
 import { quotationPdf } from './quotation-papers'
+import { signedPaper } from './signed-papers'
 
 const line = (ten: string, dvt: string, sl: number, g: GoodsLine['g'], dg: GoodsLine['dg'] = ''): GoodsLine => ({
   ten,
@@ -47,6 +51,26 @@ async function airConditionerPapers({ files }: Backend, day: string, goods: Good
   return { ten: 'Ba báo giá máy lạnh.pdf', path, co: content.length, kieu: 'application/pdf' }
 }
 
+/** What the e-office knows of the sample packages: letters that were signed there, and one that still waits. */
+async function letters({ files }: Backend, packages: Record<string, Goi>): Promise<SampleRecords> {
+  const rows: [pack: string, code: string, status: string][] = [
+    ['mau-may-lanh', 'dn', 'Đã ký'],
+    ['mau-may-lanh', 'tm', 'Đã phát hành'],
+    ['mau-mai-kho', 'dn', 'Đang trình ký'],
+  ]
+  const found: SampleRecords = {}
+  for (const [pack, code, trang_thai] of rows) {
+    const goi = packages[pack]!
+    const { khuon, ten } = boVanBan(goi).find(({ ngay }) => ngay === code)!
+    const file = `eoffice/${pack}-${code}.pdf`
+    const isSigned = trang_thai.startsWith('Đã')
+    if (isSigned) await files.put(file, await signedPaper(goi, khuon), 'application/pdf')
+    const letter: SampleLetter = { trich_yeu: `${ten} về việc ${goi.ten_goi}`, trang_thai, ngay: ddmm(goi.ngay[code]) }
+    found[`${EOFFICE_LETTERS}/${pack}-${code}`] = { ...letter, ...(isSigned && { file }) }
+  }
+  return found
+}
+
 export async function sample(backend: Backend): Promise<SampleRecords> {
   const now = today()
   const before = (days: number) => addDays(now, -days)
@@ -64,15 +88,15 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
     line('Vật tư, nhân công lắp đặt', 'bộ', 5, [1_850_000, 1_900_000, 1_800_000]),
   ]
   const papers = await airConditionerPapers(backend, before(8), airConditioners)
-  return {
-    [`${C_GOI}/mau-mai-kho`]: pack('vanphong', 2, {
+  const packages = {
+    'mau-mai-kho': pack('vanphong', 2, {
       ten_goi: 'sửa chữa mái nhà kho vật tư',
       mo_ta: 'mái tôn dột, hư hỏng vật tư trong mùa mưa',
       dia_diem: 'Nhà kho vật tư – Văn phòng Công ty',
       items: [line('Tôn lạnh mạ màu dày 0,45 mm', 'm²', 320, ['', '', '']), line('Nhân công', 'gói', 1, ['', '', ''])],
       ngay: { dn: before(2) },
     }),
-    [`${C_GOI}/mau-may-lanh`]: pack('vanphong', 14, {
+    'mau-may-lanh': pack('vanphong', 14, {
       ten_goi: 'mua máy lạnh cho phòng thử nghiệm',
       dia_diem: 'Phòng Quản lý chất lượng',
       items: airConditioners,
@@ -81,7 +105,7 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
       ngay: { dn: before(14), tm: before(12) },
       tm: { han: before(6), han_gio: '16 giờ 00', hieuluc: 15, dt: '0000 000 115', email: 'muasam@dorvan.example' },
     }),
-    [`${C_GOI}/mau-may-in`]: pack('admin', 40, {
+    'mau-may-in': pack('admin', 40, {
       ten_goi: 'mua máy in cho các phòng',
       dia_diem: 'Văn phòng Công ty',
       hinh_thuc: 'duoi_50',
@@ -126,4 +150,6 @@ function statement(day: string): Statement {
     tao_luc: new Date(day),
     sua_luc: new Date(day),
   }
+  const stored = Object.entries(packages).map(([id, goi]) => [`${C_GOI}/${id}`, goi])
+  return { ...(Object.fromEntries(stored) as SampleRecords), ...(await letters(backend, packages)) }
 }

@@ -190,3 +190,47 @@ export const COT_BG: [cot: string, label: string][] = [
   ['2', 'Báo giá 3'],
   ['nt', 'Chào giá của nhà thầu (cột Đơn giá NT)'],
 ]
+
+// ---- signed copies
+
+/** Whose signatures a document needs, by its date code: names in the documents' data. Minutes add their own rows. */
+export const KY_THEO_VB: Record<string, string[]> = {
+  dn: ['pb_tp', 'khvt_cot_tp', 'tgd'],
+  tm: ['tgd'],
+  qddt: ['tgd'],
+  yc: ['tgd'],
+  cg: ['ncc_dd'],
+  tmtt: ['tgd'],
+  ttkq: ['pb_tp', 'khvt_cot_tp', 'tgd'],
+  qdkq: ['tgd'],
+  hd: ['tgd', 'ncc_dd'],
+  pl: ['tgd', 'ncc_dd'],
+  tu: ['ncc_dd'],
+}
+/** Documents that print the estimate; those that print the contractor's final prices; those that list all goods. */
+export const MA_DU_TOAN = new Set(['ttdt', 'qddt'])
+export const MA_HOP_DONG = new Set(['bbtt', 'ttkq', 'hd'])
+export const MA_DANH_MUC = new Set(['dn', 'tm', 'ttdt', 'qddt', 'yc', 'cg', 'bbtt', 'ttkq', 'hd', 'nt'])
+/** Documents that state how long the contract takes, and the warranty. */
+export const MA_TG = new Set(['bbtt', 'ttkq', 'qdkq', 'hd'])
+export const MA_BH = new Set(['bbtt', 'hd'])
+/** Each package has its own: nothing to learn from. */
+export const BO_PATH = /^(so|ngay|ncc)\.|^(tm\.han|yc_han|items[+-])$/
+
+/** How the e-office names the documents, accents left out, by date code. */
+export const TEN_EOFFICE: Record<string, RegExp> = {
+  dn: /giay de nghi|phieu de xuat|to trinh.* chu truong/,
+  tm: /moi bao gia/,
+  ttdt: /to trinh.* du toan/,
+  qddt: /quyet dinh.* du toan/,
+  yc: /yeu cau (mua sam|bao gia)/,
+  cg: /chao gia|bao gia du thau/,
+  tmtt: /moi thuong thao/,
+  bbtt: /bien ban.* thuong thao/,
+  ttkq: /to trinh.* ket qua/,
+  qdkq: /quyet dinh.* ket qua/,
+  hd: /^hop dong/,
+  pl: /phu luc/,
+  nt: /nghiem thu/,
+  tu: /tam ung/,
+}

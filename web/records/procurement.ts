@@ -107,15 +107,79 @@ export interface QuotationFile extends StoredFile {
   luc: string
   boi: string
 }
+/** As the e-office's search answers it. */
+export interface EOfficeDocument {
+  trich_yeu: string
+  trang_thai: string
+  ngay: string
+  link?: string
+  /** Its file is asked for by this. */
+  id?: string
+}
+export interface WordingPair {
+  /** As the app prints it, and as the signed copy says it; empty: left out there. */
+  cu: string
+  moi: string
+  /** Why somebody has to look. */
+  ly?: string
+}
+export interface SignedLine {
+  ten: string
+  dvt: string
+  sl: number
+  dg: number | null
+  tt: number | null
+}
+export type PlanCell = 'ht' | 'pt' | 'tg_tc' | 'bat_dau' | 'loai_hd' | 'tg_goi' | 'tuy_chon'
+/** What the AI read in a signed copy. Readings of earlier versions lack fields: a missing `han` is not null. */
+export interface SignedReading {
+  khop_loai: boolean
+  loai: string
+  so: string
+  ngay: string | null
+  co_chu_ky: boolean
+  co_dau: boolean
+  nguoi_ky: { chuc_danh: string; ten: string }[]
+  tong_tien: number | null
+  items: SignedLine[]
+  ncc: Partial<Contractor> | null
+  /** Days and months. */
+  tg: number | null
+  bh: number | null
+  /** Cells of the contractor-selection plan; null: not read. */
+  khlcnt: Record<PlanCell, string | null> | null
+  /** Deadline for quotations. */
+  han: string | null
+  han_gio: string
+  /** Corrections by hand. */
+  sua_tay: string[]
+  sua_doi?: WordingPair[]
+  /** Wording that waits for the person's decision. */
+  sua_doi_xem?: WordingPair[]
+  thieu_trang?: true
+  /** Names or titles whose place was left empty. */
+  o_ky_trong: string[]
+  ghi_chu: string
+}
+export interface AppliedChange {
+  path: string
+  nhan: string
+  app: string
+  ky: string
+  /** Written, and what was there before; null: nothing. */
+  gt: unknown
+  cu: unknown
+}
 export interface SignedCopy {
   tep: StoredFile[]
   luc: string
   boi: string
-  eoffice?: unknown
-  /** What the AI read in it, and what was corrected from it. */
-  ai?: unknown
-  ap_dung?: unknown
-  duyet_eoffice?: unknown
+  eoffice?: EOfficeDocument
+  ai?: Partial<SignedReading>
+  /** What was corrected in the package from it. */
+  ap_dung?: { ds: AppliedChange[]; hoan_tac?: boolean }
+  /** The company's leadership approved the request letter there; `vb` proves it. */
+  duyet_eoffice?: { vb?: EOfficeDocument; boi_ten: string; luc: string }
 }
 export interface WordingRule {
   cu: string

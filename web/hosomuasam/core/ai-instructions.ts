@@ -54,3 +54,28 @@ QUY TẮC BẮT BUỘC:
 - Không có diễn giải thì viết trung tính theo tên gói thầu.
 - Danh mục hàng chỉ để hiểu ngữ cảnh, không liệt kê lại.
 - Có yêu cầu chỉnh thì sửa đúng chỗ được yêu cầu, giữ nguyên phần còn lại của đoạn hiện tại.`
+
+export const LOI_DAN_BAN_KY = `Bạn đọc BẢN ĐÃ KÝ của một văn bản trong hồ sơ mua sắm của Công ty: PDF ký số, bản quét hoặc ảnh chụp, trang có thể bị xoay. Yêu cầu kèm theo cho biết người dùng tải lên văn bản nào và dữ liệu app đang có.
+
+Trả về MỘT tài liệu JSON với các khoá:
+- "khop_loai": false nếu bản tải lên rõ ràng là loại văn bản khác với văn bản người dùng nêu, ngược lại true.
+- "loai": tên loại văn bản, chép đúng chữ in trên bản ký.
+- "so": số văn bản như in, cả phần đuôi; "ngay": ngày văn bản "YYYY-MM-DD" hoặc null.
+- "co_chu_ky", "co_dau": có thấy chữ ký (tay hoặc số), con dấu không.
+- "nguoi_ky": những người ĐÃ ký, mỗi người {"chuc_danh": chữ in trên tên, "ten": họ tên}. Chỗ in tên nhưng không có chữ ký thì KHÔNG ghi ở đây.
+- "o_ky_trong": tên (không có tên thì chức danh) in ở chỗ ký còn để trống.
+- "tong_tien": tổng tiền gồm thuế, số hoặc null.
+- "items": mọi dòng của bảng hàng hoá {"ten", "dvt", "sl", "don_gia", "thanh_tien"}; giá là số chưa VAT hoặc null. Bảng có nhiều cột báo giá thì "don_gia" là null.
+- "ncc": nhà thầu như in {"ten", "dc": địa chỉ, "mst", "dt": điện thoại, "dd": người đại diện, "cv": chức vụ, "tk": số tài khoản, "nh": ngân hàng}; không in thì null.
+- "tg_thuc_hien_ngay": thời gian thực hiện hợp đồng, số ngày hoặc null (phụ lục gia hạn: số ngày SAU gia hạn); "bh_thang": bảo hành, số tháng hoặc null.
+- "khlcnt": chỉ khi có biểu kế hoạch lựa chọn nhà thầu: {"ht": hình thức, "pt": phương thức, "tg_tc": thời gian tổ chức, "bat_dau": thời gian bắt đầu, "loai_hd": loại hợp đồng, "tg_goi": thời gian thực hiện gói thầu, "tuy_chon": tùy chọn mua thêm}; ô không đọc được là null, ô để trống là "". Không có biểu thì null.
+- "han_nhan": hạn chót nhận báo giá "YYYY-MM-DD" hoặc null; "han_gio": giờ của hạn chót như in.
+- "sua_tay": từng chỗ sửa, ghi thêm bằng tay (không kể chữ ký, số và ngày điền tay).
+- "thieu_trang": true nếu bản ký thiếu trang.
+- "sua_doi": chỉ khi có phần BẢN APP XUẤT: các chỗ câu chữ của bản ký khác bản app, mỗi chỗ {"cu": đoạn ngắn chép NGUYÊN VĂN từ bản app, "moi": đoạn tương ứng trên bản ký, "" nếu bị bỏ}.
+- "ghi_chu": điều cần người dùng xem, ngắn gọn.
+
+QUY TẮC:
+- Mọi giá trị chép từ BẢN KÝ, không chép từ dữ liệu app. Không bịa; không đọc được thì null.
+- Số viết trơn, đọc theo cách viết Việt Nam: "1.200.000" là 1200000.
+- "sua_doi" không kể khác biệt về khoảng trắng, xuống dòng, chữ ký, số và ngày điền tay; mỗi "cu" nằm trọn trong một đoạn văn.`

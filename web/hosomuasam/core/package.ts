@@ -1,5 +1,5 @@
 // A new procurement package, what others may know of one, and the wordings that follow from it.
-import type { Goi, IndexEntry, ProcurementSettings } from '#records/procurement'
+import type { GoodsLine, Goi, IndexEntry, ProcurementSettings } from '#records/procurement'
 import { today } from '#utils/dates'
 import { CAU_HINH_MAC_DINH, HAI_DOT } from '#hosomuasam/constants'
 import { docSo } from './names'
@@ -8,6 +8,36 @@ import { tinhDuToan } from './prices'
 
 /** A copy of plain data down to its last part. */
 export const banSao = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value)) as Value
+
+/** A goods line before anything is typed. */
+export const dongTrong = (): GoodsLine => ({
+  ten: '',
+  dvt: '',
+  sl: '',
+  g: ['', '', ''],
+  kt: ['', '', ''],
+  yc: '',
+  dg: '',
+  vat: '',
+})
+
+/** Writes a value at a dotted path; steps that are missing are made on the way. */
+export function ghiVao(record: object, path: string, value: unknown) {
+  const steps = path.split('.')
+  const last = steps.pop()!
+  let at = record as Record<string, unknown>
+  for (const [n, step] of steps.entries()) {
+    noHoles(at, step, {})
+    at = (at[step] ??= /^\d+$/.test(steps[n + 1] ?? last) ? [] : {}) as Record<string, unknown>
+  }
+  noHoles(at, last, '')
+  at[last] = value
+}
+
+/** The store takes no list with holes. */
+function noHoles(list: unknown, index: string, filler: unknown) {
+  if (Array.isArray(list)) while (list.length < Number(index)) list.push(banSao(filler))
+}
 
 /** Its defaults also lie under packages that were stored before a field existed. */
 export function goiMoi(settings: Partial<ProcurementSettings> | undefined, creator = '', day = today()): Goi {

@@ -57,7 +57,7 @@ function row(goi: Goi, vb: PackageDocument) {
   const number = vb.so
   return html`<div class="border-bottom py-2">
     <div class="row gx-3 gy-1 align-items-center">
-      <div class="col-12 col-xl-4">
+      <div class="col-12 col-xl-3">
         <b>${vb.ma} · ${vb.ten}</b><span class="d-block text-secondary">${vb.ben}</span>
       </div>
       <div class="col-6 col-md-3 col-xl-2">

@@ -6,7 +6,7 @@ import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { ddmm, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
-import { banSao } from '#hosomuasam/core/package'
+import { ghiVao } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, S } from '#hosomuasam/page'
@@ -123,26 +123,8 @@ export const danhDauO = (path: string, label: unknown) =>
     <label class="form-check-label" for=${fieldId(path)}>${label}</label>
   </div>`
 
-/** Writes a value into the open package. */
+/** Writes a value into the open package; steps that are missing are made on the way. */
 export const ghiO = (path: string, value: unknown) => ghiVao(S.goi!, path, value)
-
-/** Writes a value at its path; steps that are missing are made on the way. */
-export function ghiVao(record: object, path: string, value: unknown) {
-  const steps = path.split('.')
-  const last = steps.pop()!
-  let at = record as Record<string, unknown>
-  for (const [n, step] of steps.entries()) {
-    noHoles(at, step, {})
-    at = (at[step] ??= /^\d+$/.test(steps[n + 1] ?? last) ? [] : {}) as Record<string, unknown>
-  }
-  noHoles(at, last, '')
-  at[last] = value
-}
-
-/** The store takes no list with holes. */
-function noHoles(list: unknown, index: string, filler: unknown) {
-  if (Array.isArray(list)) while (list.length < Number(index)) list.push(banSao(filler))
-}
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 

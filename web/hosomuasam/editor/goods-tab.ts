@@ -6,6 +6,7 @@ import { drawNow, empty, redraw } from '#components/screens'
 import '#hosomuasam/contractors/paste-goods'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { gonDaySo } from '#hosomuasam/core/names'
+import { dongTrong } from '#hosomuasam/core/package'
 import { tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
 import { luaChonNhaThau, type RankedQuotation, ycKyThuat } from '#hosomuasam/core/requirements'
 import { coNguoiLo, on } from '#hosomuasam/events'
@@ -154,20 +155,9 @@ function estimate(goi: Goi) {
 
 // ---- lines
 
-const blank = (): GoodsLine => ({
-  ten: '',
-  dvt: '',
-  sl: '',
-  g: ['', '', ''],
-  kt: ['', '', ''],
-  yc: '',
-  dg: '',
-  vat: '',
-})
-
 on('click', '#btnThemDong', () => {
   if (!S.goi || chiXem()) return
-  S.goi.items.push(blank())
+  S.goi.items.push(dongTrong())
   henLuu()
   drawNow()
   document.getElementById(fieldId(`items.${S.goi.items.length - 1}.ten`))?.focus()

@@ -10,11 +10,11 @@ import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, luuGoi, S } from '#hosomuasam/page'
-import type { Goi, QuotationFile } from '#records/procurement'
+import type { Goi, QuotationFile, StoredFile } from '#records/procurement'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 
-const LARGEST = 20 * MB
+export const LARGEST = 20 * MB
 const nhan = (cot: string) => NHAN_COT_TEP[cot] ?? cot
 const labels = (cot: string[], between = ', ') => cot.map(nhan).join(between)
 
@@ -88,14 +88,13 @@ export function dsTep(cot: string) {
   )
 }
 
-async function addressOf({ path }: QuotationFile) {
+async function addressOf({ path }: Pick<StoredFile, 'path'>) {
   const { getDownloadURL, ref, storage } = await import('#utils/files')
   return getDownloadURL(ref(storage, path))
 }
 
-export async function moTep(i: number) {
-  const file = S.goi?.tep_bg?.[i]
-  if (!file) return
+/** In a tab of its own. */
+export async function moFile(file: Pick<StoredFile, 'path'>) {
   const tab = window.open('', '_blank') // before anything is awaited: browsers refuse it later
   if (tab) tab.opener = null
   try {
@@ -106,6 +105,19 @@ export async function moTep(i: number) {
     tab?.close()
     toast(`Không mở được file: ${reasonOf(error)}`, 'loi')
   }
+}
+
+/** One that is gone already counts as deleted. */
+export async function xoaFile({ path }: Pick<StoredFile, 'path'>) {
+  const { deleteObject, ref, storage } = await import('#utils/files')
+  await deleteObject(ref(storage, path)).catch((error: { code?: string }) => {
+    if (error.code !== 'storage/object-not-found') throw error
+  })
+}
+
+export async function moTep(i: number) {
+  const file = S.goi?.tep_bg?.[i]
+  if (file) await moFile(file)
 }
 
 export function xoaTep(i: number, cot?: string) {
@@ -139,11 +151,9 @@ async function remove({ path, ten }: QuotationFile) {
   change([])
   if (!(await luuGoi())) return change(gone) // the save has said why
   try {
-    const { deleteObject, ref, storage } = await import('#utils/files')
-    await deleteObject(ref(storage, path))
+    await xoaFile({ path })
     toast(`Đã gỡ ${ten} khỏi gói`)
   } catch (error) {
-    if ((error as { code?: string }).code === 'storage/object-not-found') return
     change(gone)
     toast(`Không xoá được file: ${reasonOf(error)}`, 'loi')
   }

@@ -1,0 +1,156 @@
+// What signed copies of many packages agree on: defaults for new packages, usual gaps between documents, frequent faults.
+import { BO_PATH, MA_BH, MA_TG, NGAY_SAU_HAN, TRINH_TU } from '#hosomuasam/constants'
+import type { Goi, Lessons, ProcedureForm, SignedReading } from '#records/procurement'
+import { daysBetween } from '#utils/dates'
+import { chuanGio, type Difference } from './collation'
+import type { PackageDocument } from './document-sets'
+
+/** One for each package and template. */
+export interface LessonRecord {
+  goi_id: string
+  khuon: string
+  /** Date code of the document. */
+  ma: string
+  ten_vb: string
+  hinh_thuc: ProcedureForm
+  boi: string
+  ngay_ky: string | null
+  han: string | null
+  han_gio: string
+  tg: number | null
+  bh: number | null
+  sua_tay: string[]
+  khac: { path: string; nhan: string; app: string; ky: string }[]
+}
+
+const cut = (text: unknown, length = 120) => String(text ?? '').slice(0, length)
+
+export const banGhiKinhNghiem = (
+  { hinh_thuc }: Pick<Goi, 'hinh_thuc'>,
+  { khuon, ngay, ten }: PackageDocument,
+  reading: SignedReading,
+  differences: Difference[],
+  goi_id: string,
+  boi = '',
+): LessonRecord => ({
+  goi_id,
+  khuon,
+  ma: ngay ?? '',
+  ten_vb: ten,
+  hinh_thuc: hinh_thuc || 'nho_le',
+  boi,
+  ngay_ky: reading.ngay,
+  han: reading.han,
+  han_gio: cut(reading.han_gio, 30),
+  tg: reading.tg || null,
+  bh: reading.bh || null,
+  sua_tay: reading.sua_tay.slice(0, 20).map((text) => cut(text, 300)),
+  khac: differences.flatMap(({ muc, path, nhan, app, ky }) =>
+    muc === 'khac' && path && !BO_PATH.test(path) ? [{ path, nhan: cut(nhan), app: cut(app), ky: cut(ky) }] : [],
+  ),
+})
+
+type Value = string | number | null | undefined
+
+/** The value that most packages have; the one seen first wins a tie. */
+export function phoBien(all: { goi: string; v: Value }[]): { v: string | number; n: number } | null {
+  const groups = new Map<string, { v: string | number; packages: Set<string> }>()
+  for (const { goi, v } of all) {
+    if (v == null || v === '') continue
+    const group = groups.get(String(v)) ?? { v, packages: new Set() }
+    groups.set(String(v), group)
+    group.packages.add(goi)
+  }
+  const [most] = [...groups.values()].sort((a, b) => b.packages.size - a.packages.size)
+  return most ? { v: most.v, n: most.packages.size } : null
+}
+
+function trungVi(numbers: number[]) {
+  const all = [...numbers].sort((a, b) => a - b)
+  const half = all.length >> 1
+  return all.length % 2 ? all[half]! : Math.round((all[half - 1]! + all[half]!) / 2)
+}
+
+/** Longer gaps come from packages that lay about. */
+const LONGEST = 119
+const WARNINGS = 5
+
+const groupBy = (records: LessonRecord[], key: 'goi_id' | 'khuon') => {
+  const groups = new Map<string, LessonRecord[]>()
+  for (const record of records) groups.set(record[key], [...(groups.get(record[key]) ?? []), record])
+  return groups
+}
+
+function gapsOf(records: LessonRecord[]): [key: string, days: number][] {
+  const days = new Map(records.flatMap(({ ma, ngay_ky }) => (ma && ngay_ky ? [[ma, ngay_ky] as const] : [])))
+  const han = records.find(({ ma }) => ma === 'tm')?.han
+  const dated = TRINH_TU.map(([code]) => code).filter((code) => days.has(code))
+  const between = dated
+    .slice(1)
+    .map((code, at): [string, number] => [`${dated[at]}>${code}`, daysBetween(days.get(dated[at]!)!, days.get(code)!)])
+  const after = dated
+    .filter((code) => han && NGAY_SAU_HAN.has(code))
+    .map((code): [string, number] => [`han>${code}`, daysBetween(han!, days.get(code)!)])
+  return [...between, ...after].filter(([, gap]) => gap >= 0 && gap <= LONGEST)
+}
+
+function warningsOf(records: LessonRecord[], least: number) {
+  const issues = new Map<string, { noi: string; packages: Set<string> }>()
+  const add = (key: string, noi: string, goi: string) => {
+    const issue = issues.get(key) ?? { noi, packages: new Set() }
+    issues.set(key, issue)
+    issue.packages.add(goi)
+  }
+  for (const { goi_id, sua_tay = [], khac = [] } of records) {
+    for (const text of sua_tay) {
+      const key = text.toLocaleLowerCase('vi').replace(/\s+/g, ' ').trim()
+      add(`tay ${key}`, `sửa tay: ${text}`, goi_id)
+    }
+    for (const { path, nhan, app, ky } of khac)
+      add(path.replace(/\.\d+\./g, '.*.'), `“${nhan}” app ghi ${app || '(trống)'} → bản ký ${ky}`, goi_id)
+  }
+  return [...issues.values()]
+    .filter(({ packages }) => packages.size >= least)
+    .sort((a, b) => b.packages.size - a.packages.size)
+    .slice(0, WARNINGS)
+    .map(({ noi, packages }) => ({ noi, so_goi: packages.size }))
+}
+
+/** `least`: packages that must agree; one alone never teaches anything. */
+export function tongHopKinhNghiem(all: LessonRecord[], least = 2): Lessons {
+  const records = all.filter(({ goi_id, khuon }) => goi_id && khuon)
+  const byPackage = groupBy(records, 'goi_id')
+  const agreed = (test: (record: LessonRecord) => boolean, value: (record: LessonRecord) => Value) =>
+    phoBien(records.filter(test).map((record) => ({ goi: record.goi_id, v: value(record) })))
+  const defaults = {
+    'tm.han_gio': agreed(
+      ({ ma }) => ma === 'tm',
+      ({ han_gio }) => chuanGio(han_gio),
+    ),
+    'hd.tg': agreed(
+      ({ ma, tg }) => MA_TG.has(ma) && !!tg && tg > 0,
+      ({ tg }) => tg,
+    ),
+    'hd.bh_thang': agreed(
+      ({ ma, bh }) => MA_BH.has(ma) && !!bh && bh > 0,
+      ({ bh }) => bh,
+    ),
+  }
+  const gaps = new Map<string, number[]>()
+  for (const own of byPackage.values())
+    for (const [key, days] of gapsOf(own)) gaps.set(key, [...(gaps.get(key) ?? []), days])
+  const warnings = [...groupBy(records, 'khuon')].map(([khuon, own]) => [khuon, warningsOf(own, least)] as const)
+  return {
+    mac: Object.fromEntries(
+      Object.entries(defaults).flatMap(([path, found]) => (found && found.n >= least ? [[path, found]] : [])),
+    ),
+    khoang: Object.fromEntries(
+      [...gaps].flatMap(([key, days]) =>
+        days.length >= least ? [[key, { ngay: trungVi(days), n: days.length }]] : [],
+      ),
+    ),
+    canhBao: Object.fromEntries(warnings.filter(([, list]) => list.length)),
+    soBanKy: records.length,
+    soGoi: byPackage.size,
+  }
+}

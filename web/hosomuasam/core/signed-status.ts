@@ -1,0 +1,164 @@
+// Is a document validly signed? Told from its signed copy's reading and the package, each time anew.
+import { KY_THEO_VB, SO_TRONG } from '#hosomuasam/constants'
+import type { Finding, Goi, SignedCopy, SignedReading } from '#records/procurement'
+import { showDay } from '#utils/dates'
+import { cungNguoi, demDaKy, type Difference, doiChieuDaKy, tenChuan } from './collation'
+import { ddmm } from './dates'
+import { type DocumentData, duLieuVanBan, type SignatureRow } from './document-data'
+import { type PackageDocument, vanBanCuaGoi } from './document-sets'
+import { boDau } from './names'
+import { chuanHoaDaKy } from './signed-reading'
+
+/** Null for none, and for packages that were only marked as signed. */
+export function banKyCua({ da_ky }: Pick<Goi, 'da_ky'>, khuon: string): SignedCopy | null {
+  const copy = da_ky?.[khuon]
+  return copy && typeof copy === 'object' && copy.tep?.length ? copy : null
+}
+
+/** Readings of earlier versions lack fields. */
+export const docDuKy = (reading: Partial<SignedReading>): SignedReading => ({ ...chuanHoaDaKy({}), ...reading })
+
+export function nguoiPhaiKy(goi: Goi, vb: PackageDocument, data: DocumentData = duLieuVanBan(goi)): string[] {
+  const values = data as unknown as Record<string, unknown>
+  const keys =
+    vb.ngay === 'ttdt' ? ['hdkt1_ten', 'hdkt2_ten', 'hdkt3_ten', 'hdkt4_ten', 'tgd'] : (KY_THEO_VB[vb.ngay ?? ''] ?? [])
+  const rows: SignatureRow[] = vb.ngay === 'bbtt' ? data.ky_tt : vb.ngay === 'nt' ? data.ky_hang : []
+  const names = [
+    ...keys.map((key) => values[key]),
+    ...rows.flatMap((row) => [row.c1_ten, row.c2_ten, row.c3_ten, row.c4_ten]),
+  ].map((name) => String(name ?? '').trim())
+  return [...new Set(names)].filter((name) => name && name !== SO_TRONG)
+}
+
+export interface SignedStatus {
+  ma: 'chua' | 'cho_doc' | 'sai_loai' | 'thieu_ky' | 'lech' | 'hop_le'
+  nhan: string
+  /** Who has not signed. */
+  thieu?: string[]
+  ghi_chu?: string
+  /** Of a valid one: notes that somebody should look at. */
+  luuy?: number
+}
+
+/** Departments had other names for the request letter. */
+export const khopLoaiVb = ({ ngay }: PackageDocument, { khop_loai, loai }: SignedReading) =>
+  khop_loai || (ngay === 'dn' && /to trinh|de xuat|de nghi|chu truong/.test(boDau(loai)))
+
+/** The approval on the e-office that takes the place of the leadership's signature on the request letter; '' for none. */
+export function duyetEoffice(goi: Goi, copy: SignedCopy | null): string {
+  const approved = copy?.duyet_eoffice
+  if (approved) {
+    const { vb, boi_ten, luc } = approved
+    const who = boi_ten?.trim() || 'người dùng'
+    return vb
+      ? `Duyệt trên eOffice — căn cứ: “${vb.trich_yeu.trim()}” (${vb.trang_thai.trim()}, ${vb.ngay.trim()}), ${who} chọn ${showDay(luc)}`
+      : `Duyệt trên eOffice — ${who} xác nhận ${showDay(luc)}`
+  }
+  for (const vb of vanBanCuaGoi(goi)) {
+    if (vb.ngay !== 'tm' && vb.ngay !== 'yc') continue
+    const reading = banKyCua(goi, vb.khuon)?.ai
+    if (!reading || !khopLoaiVb(vb, docDuKy(reading))) continue
+    const signer = reading.nguoi_ky?.find(({ chuc_danh }) => boDau(chuc_danh).includes('giam doc'))
+    if (signer) return `Duyệt trên eOffice — căn cứ: “${vb.ten}” do ${signer.chuc_danh} ${signer.ten} ký`
+  }
+  return ''
+}
+
+/** The latest later document from which the package was corrected in all that differs. */
+export function banSauDaDoi(goi: Goi, vb: PackageDocument, differences: Difference[]): PackageDocument | null {
+  const set = vanBanCuaGoi(goi)
+  const later = set.slice(set.findIndex(({ khuon }) => khuon === vb.khuon) + 1).reverse()
+  return (
+    later.find(({ khuon }) => {
+      const applied = banKyCua(goi, khuon)?.ap_dung
+      if (!applied?.ds?.length || applied.hoan_tac) return false
+      return differences.every(({ path }) => {
+        const sought = path?.replace(/[+-]$/, '')
+        return !!sought && applied.ds.some((one) => sought === one.path || sought.startsWith(`${one.path}.`))
+      })
+    }) ?? null
+  )
+}
+
+const LEADERSHIP = 'lãnh đạo duyệt (TGĐ / Phó TGĐ) — hoặc xác nhận đã duyệt trên eOffice'
+
+/** `printed`: the package's document data, for callers that ask for many documents. */
+export function trangThaiBanKy(goi: Goi, vb: PackageDocument, printed = () => duLieuVanBan(goi)): SignedStatus {
+  const copy = banKyCua(goi, vb.khuon)
+  if (!copy) return { ma: 'chua', nhan: 'Chưa tải bản đã ký' }
+  if (!copy.ai) return { ma: 'cho_doc', nhan: 'Chờ AI đọc bản ký' }
+  const reading = docDuKy(copy.ai)
+  if (!khopLoaiVb(vb, reading)) return { ma: 'sai_loai', nhan: `Bản tải lên không phải “${vb.ten}”` }
+  if (!reading.co_chu_ky) return { ma: 'thieu_ky', nhan: 'Không thấy chữ ký trên bản tải lên', thieu: [] }
+
+  const data = printed()
+  const hasSigned = (name: string) => reading.nguoi_ky.some(({ ten }) => cungNguoi(ten, name))
+  let approval = ''
+  let thieu: string[]
+  if (vb.ngay === 'dn' && !reading.khop_loai) {
+    thieu = data.pb_tp && !hasSigned(data.pb_tp) ? [data.pb_tp] : []
+    if (!reading.nguoi_ky.some(({ chuc_danh }) => /giam doc|duyet/.test(boDau(chuc_danh)))) {
+      approval = duyetEoffice(goi, copy)
+      if (!approval) thieu.push(LEADERSHIP)
+    }
+  } else {
+    const leftEmpty = (name: string) => reading.o_ky_trong.some((place) => tenChuan(place).includes(tenChuan(name)))
+    thieu = nguoiPhaiKy(goi, vb, data).filter((name) => !hasSigned(name) || leftEmpty(name))
+    if (vb.ngay === 'dn' && thieu.includes(data.tgd)) {
+      approval = duyetEoffice(goi, copy)
+      if (approval) thieu = thieu.filter((name) => name !== data.tgd)
+    }
+  }
+  if (thieu.length) return { ma: 'thieu_ky', nhan: `Thiếu chữ ký: ${thieu.join(', ')}`, thieu }
+
+  const found = doiChieuDaKy(goi, vb, reading, data)
+  const { khac, luuy } = demDaKy(found)
+  const later = khac
+    ? banSauDaDoi(
+        goi,
+        vb,
+        found.filter(({ muc }) => muc === 'khac'),
+      )
+    : null
+  if (khac && !later) return { ma: 'lech', nhan: `${khac} điểm khác bản ký — bấm 🔍 áp dụng theo bản ký` }
+  const notes = [approval, later && `Số liệu sau đó đã điều chỉnh theo bản ký “${later.ten}”`]
+  return {
+    ma: 'hop_le',
+    nhan: 'Đã ký hợp lệ',
+    ghi_chu: notes.filter(Boolean).join(' · '),
+    luuy,
+  }
+}
+
+/** Deadlines that signed letters state otherwise than the package, and readings that are too old to tell. */
+export function kiemHanBanKy(goi: Goi): Finding[] {
+  const findings: Finding[] = []
+  const add = (muc: Finding['muc'], nhom: string, noi: string) => findings.push({ muc, nhom, noi })
+  const again = 'bấm 🔍 ở cột Bản ký (thẻ Văn bản) → “🔄 Cho AI đọc lại”'
+  for (const vb of vanBanCuaGoi(goi)) {
+    const reading = banKyCua(goi, vb.khuon)?.ai
+    if (!reading) continue
+    if (vb.ngay === 'tm' || vb.ngay === 'yc') {
+      const [name, own] = vb.ngay === 'tm' ? ['thư mời báo giá', goi.tm.han] : ['yêu cầu báo giá', goi.yc_han]
+      if (!('han' in reading))
+        add(
+          'luuy',
+          'Ngày',
+          `Bản ký ${name} được AI đọc trước khi app đọc HẠN CHÓT nhận báo giá — ${again} để đối chiếu hạn chót app đang ghi (${ddmm(own) || 'chưa ghi'}) với bản đã ký.`,
+        )
+      else if (reading.han && reading.han !== own)
+        add(
+          'loi',
+          'Ngày',
+          `Hạn chót nhận báo giá trên bản ký ${name} là ${ddmm(reading.han)}${reading.han_gio ? `, ${reading.han_gio}` : ''} nhưng app ghi ${ddmm(own) || '(chưa ghi)'} — bấm 🔍 ở cột Bản ký rồi Áp dụng.`,
+        )
+    }
+    if (goi.hinh_thuc === 'chi_dinh' && vb.ngay === 'ttdt' && !('khlcnt' in reading))
+      add(
+        'luuy',
+        'Văn bản',
+        `Bản ký “${vb.ten}” được AI đọc trước khi app đọc biểu KHLCNT (thời gian tổ chức LCNT, thời gian thực hiện gói thầu…) — ${again} để QĐ phê duyệt in đúng như tờ trình.`,
+      )
+  }
+  return findings
+}

@@ -1,0 +1,116 @@
+// What stands beside each document: its signed copy with its state, and what is known of it on the e-office.
+import { html, nothing } from 'lit-html'
+import { ddmm } from '#hosomuasam/core/dates'
+import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { banKyCua } from '#hosomuasam/core/signed-status'
+import { chiXem, S } from '#hosomuasam/page'
+import type { Goi, SignedCopy } from '#records/procurement'
+import { htmlGoiYEo, napGoiYEo } from './eoffice'
+import { dangDoc, dangDocMoi } from './read'
+import { trangThaiDaBiet } from './status'
+
+const look = 'btn btn-outline-secondary btn-sm'
+
+export function oDaKyGoc(vb: PackageDocument, stored: SignedCopy | true | undefined) {
+  const goi = S.goi!
+  const copy = banKyCua(goi, vb.khuon)
+  if (copy) return withCopy(goi, vb, copy)
+  const marked = stored === true ? html`<span class="k-st ok">đã đánh dấu</span>` : nothing
+  if (chiXem()) return marked
+  return html`<button
+      type="button"
+      class=${look}
+      data-ky-tai=${vb.khuon}
+      title="Tải lên bản đã ký, đóng dấu (PDF / ảnh)"
+    >
+      📎 Bản ký
+    </button>
+    <button
+      type="button"
+      class=${look}
+      data-ky-eoffice=${vb.khuon}
+      title="Tìm văn bản đã ký trên eOffice và lấy tệp về làm bản ký"
+    >
+      🔎 eOffice
+    </button>
+    ${marked}`
+}
+
+function withCopy(goi: Goi, vb: PackageDocument, { tep, luc, boi }: SignedCopy) {
+  return html`<button
+      type="button"
+      class=${look}
+      data-ky-mo=${vb.khuon}
+      title="Mở bản ký — tải lên ${ddmm(luc)} bởi ${boi}"
+    >
+      📄 ${tep.length > 1 ? `${tep.length} file` : 'Bản ký'}
+    </button>
+    <button
+      type="button"
+      class=${look}
+      data-ky-xem=${vb.khuon}
+      title="Đối chiếu bản ký với dữ liệu gói"
+      aria-label="Đối chiếu bản ký ${vb.ten}"
+    >
+      🔍
+    </button>
+    ${
+      chiXem()
+        ? nothing
+        : html`<button
+            type="button"
+            class="btn btn-link btn-sm text-danger px-1"
+            data-ky-go=${vb.khuon}
+            title="Gỡ bản ký"
+            aria-label="Gỡ bản ký ${vb.ten}"
+          >
+            ✕
+          </button>`
+    }
+    ${chip(goi, vb, tep[0]?.path)}`
+}
+
+/** Its look brings the ✓. */
+export function chip(goi: Goi, vb: PackageDocument, path?: string) {
+  const { ma, nhan, ghi_chu, luuy } = trangThaiDaBiet(goi, vb)
+  if (dangDoc(path)) return html`<span class="k-st info">⏳ AI đang đọc bản ký…</span>`
+  if (ma !== 'hop_le')
+    return html`<span class="k-st warn text-wrap" title="Chưa tính là đã có văn bản — bấm 🔍 để xem"
+      >${ma === 'cho_doc' ? 'chờ AI đọc bản ký' : `⚠ ${nhan}`}</span
+    >`
+  if (ghi_chu)
+    return html`<span class="k-st ok text-wrap" title=${ghi_chu}
+      >hợp lệ · ${ghi_chu.includes('eOffice') ? 'duyệt eOffice' : 'đã chỉnh theo bản ký sau'}</span
+    >`
+  return luuy
+    ? html`<span class="k-st ok text-wrap" title="Đủ chữ ký, không lệch số liệu; còn mục cần xem (sửa tay…) — bấm 🔍"
+        >hợp lệ · ${luuy} cần xem</span
+      >`
+    : html`<span class="k-st ok">đã ký hợp lệ</span>`
+}
+
+export const oBanKy = (vb: PackageDocument) => html`${oDaKyGoc(vb, S.goi!.da_ky[vb.khuon])} ${htmlGoiYEo(vb.khuon)}`
+
+/** Above the documents. Whoever comes here has given the package its name: then the e-office is asked for it. */
+export function veBanKyChung() {
+  const goi = S.goi!
+  void napGoiYEo()
+  const some = vanBanCuaGoi(goi).some(({ khuon }) => banKyCua(goi, khuon))
+  const progress = dangDocMoi()
+  return html`<div class="k-bar mb-3">
+    <button type="button" class="btn btn-outline-secondary" id="btnGhepDaKy">📚 Ghép bộ hồ sơ đã ký (PDF)</button>
+    ${
+      some && !chiXem()
+        ? html`<button
+            type="button"
+            class="btn btn-outline-secondary"
+            id="btnDocLaiBanKy"
+            ?disabled=${!!progress}
+            aria-busy=${!!progress}
+          >
+            ${progress || '🔄 Đọc lại mọi bản ký'}
+          </button>`
+        : nothing
+    }
+  </div>`
+}

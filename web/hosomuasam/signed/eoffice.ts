@@ -1,0 +1,254 @@
+// Documents of the group's e-office: those that belong to the open package, and their signed files as signed copies.
+import { html, nothing } from 'lit-html'
+import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { TEN_EOFFICE } from '#hosomuasam/constants'
+import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { boDau, doGiongTen } from '#hosomuasam/core/names'
+import { banKyCua } from '#hosomuasam/core/signed-status'
+import { toast } from '#hosomuasam/messages'
+import { chiXem, henLuu, S } from '#hosomuasam/page'
+import type { EOfficeDocument } from '#records/procurement'
+import { userName } from '#utils/current-user'
+import { fetchFunction } from '#utils/functions'
+import { safeUrl } from '#utils/html'
+import { taiBanKy } from './files'
+
+const EOFFICE_TIM_URL = 'eofficeTim'
+const EOFFICE_TEP_URL = 'eofficeTep'
+
+interface Found {
+  ok?: boolean
+  ds?: EOfficeDocument[]
+  loi?: string
+}
+const post = (name: string, body: object) => fetchFunction(name, { method: 'POST', body: JSON.stringify(body) })
+
+/** Null: it cannot be reached, which the answer's own words have told. */
+async function tim(text: string): Promise<EOfficeDocument[] | null> {
+  const response = await post(EOFFICE_TIM_URL, { tim: text.trim().slice(0, 120) })
+  const answer = (await response.json().catch(() => ({}))) as Found
+  if (response.status === 503) {
+    toast(answer.loi || 'eOffice chưa trả lời', 'vang')
+    return null
+  }
+  if (!answer.ok) throw new Error(answer.loi || `HTTP ${response.status}`)
+  return answer.ds ?? []
+}
+
+export const daKyXong = (status: string) => {
+  const text = boDau(status)
+  return /\b(da (ky|phat hanh|ban hanh|duyet)|hoan thanh|ket thuc)\b/.test(text) && !/\b(chua|cho)\b/.test(text)
+}
+
+/** "05/10/2026 14:30" */
+const dayOf = ({ ngay }: EOfficeDocument) => (ngay ?? '').slice(0, 10)
+const dayKey = (one: EOfficeDocument) => dayOf(one).split('/').reverse().join('-')
+
+/** Those that are signed first, the newest of them in front. */
+export function khopVanBan({ ngay }: PackageDocument, packageName: string, all: EOfficeDocument[]) {
+  const kind = TEN_EOFFICE[ngay ?? '']
+  return all
+    .filter(({ trich_yeu }) => kind?.test(boDau(trich_yeu)) && doGiongTen(packageName, trich_yeu) >= 0.7)
+    .sort(
+      (a, b) => Number(daKyXong(b.trang_thai)) - Number(daKyXong(a.trang_thai)) || dayKey(b).localeCompare(dayKey(a)),
+    )
+}
+
+// ---- suggestions beside the documents
+
+let eoGoiY = { goiId: '', ds: [] as EOfficeDocument[] }
+
+/** Once for each package that is opened, also when it fails. */
+export async function napGoiYEo() {
+  const [id, name] = [S.goiId, S.goi?.ten_goi.trim() ?? '']
+  if (!S.goi || name.length < 3 || eoGoiY.goiId === id) return
+  eoGoiY = { goiId: id, ds: [] }
+  try {
+    const ds = await tim(name)
+    if (S.goiId !== id || !ds) return
+    eoGoiY = { goiId: id, ds }
+    redraw()
+  } catch (error) {
+    console.warn('Gợi ý eOffice:', reasonOf(error))
+  }
+}
+
+const lienKet = ({ link }: EOfficeDocument) =>
+  link ? html` · <a href=${safeUrl(link)} target="_blank" rel="noopener noreferrer">mở</a>` : nothing
+
+export function htmlGoiYEo(khuon: string) {
+  const goi = S.goi
+  const vb = goi && vanBanCuaGoi(goi).find((one) => one.khuon === khuon)
+  if (!vb) return nothing
+  const copy = banKyCua(goi, khuon)
+  if (copy && !copy.eoffice) return nothing
+  if (copy?.eoffice)
+    return html`<div class="text-secondary">
+      eOffice: lấy từ “${copy.eoffice.trich_yeu.slice(0, 50)}”${lienKet(copy.eoffice)}
+    </div>`
+  const [first, ...others] = eoGoiY.goiId === S.goiId ? khopVanBan(vb, goi.ten_goi, eoGoiY.ds) : []
+  if (!first) return nothing
+  const signed = daKyXong(first.trang_thai)
+  return html`<div class="text-secondary">
+    ${signed ? '✓' : '⏳'} eOffice: ${first.trang_thai} ·
+    ${dayOf(first)}${lienKet(first)}${others.length ? ` · +${others.length} văn bản khác` : ''}
+    ${
+      signed && !chiXem()
+        ? html`<button
+            type="button"
+            class="btn btn-link btn-sm p-0"
+            data-ky-eoffice=${khuon}
+            data-tim=${first.trich_yeu.slice(0, 60)}
+          >
+            Lấy bản ký
+          </button>`
+        : nothing
+    }
+  </div>`
+}
+
+// ---- the dialog
+
+interface Search {
+  text: string
+  state: 'searching' | 'found' | 'failed'
+  problem: string
+  found: EOfficeDocument[]
+  first?: Choice['first']
+}
+
+async function search(state: Search) {
+  Object.assign(state, { state: 'searching', problem: '' })
+  redraw()
+  const { text } = state
+  try {
+    const found = await tim(text)
+    if (text !== state.text) return // somebody has typed on
+    const { first } = state
+    if (first) found?.sort((a, b) => Number(first(b)) - Number(first(a)))
+    Object.assign(state, found ? { state: 'found', found } : { state: 'failed', problem: 'Chưa tới được eOffice.' })
+  } catch (error) {
+    console.error(error)
+    Object.assign(state, { state: 'failed', problem: reasonOf(error) })
+  }
+  redraw()
+}
+
+/** What a signed document of the list is taken for; `first`: which of them stand in front. */
+interface Choice {
+  label: string
+  first?: (one: EOfficeDocument) => boolean
+  run: (one: EOfficeDocument, dialog: Dialog) => unknown
+}
+
+function openSearch(title: string, text: string, choose: Choice, buttons?: (dialog: Dialog) => unknown) {
+  const state: Search = { text, state: 'searching', problem: '', found: [], first: choose.first }
+  openDialog({
+    title,
+    size: 'lg',
+    guard: false,
+    buttons,
+    body: (dialog) =>
+      html`<div class="input-group mb-3">
+          <input
+            class="form-control"
+            type="search"
+            aria-label="Tìm theo trích yếu"
+            placeholder="Trích yếu văn bản trên eOffice"
+            .value=${state.text}
+            @input=${(event: Event) => (state.text = (event.target as HTMLInputElement).value)}
+            @keydown=${(event: KeyboardEvent) => {
+              if (event.key !== 'Enter') return
+              event.preventDefault()
+              void search(state)
+            }}
+          />
+          <button type="button" class="btn btn-primary" @click=${() => search(state)}>🔎 Tìm</button>
+        </div>
+        <div aria-live="polite">${results(state, (one) => choose.run(one, dialog), choose.label)}</div>`,
+  })
+  void search(state)
+}
+
+function results({ state, found, problem }: Search, take: (one: EOfficeDocument) => unknown, label: string) {
+  if (state === 'searching')
+    return html`<p><span class="spinner-border spinner-border-sm" aria-hidden="true"></span> Đang tìm trên eOffice…</p>`
+  if (state === 'failed')
+    return html`<p class="text-danger" role="alert">Không tìm được: ${problem} Bấm 🔎 Tìm để thử lại.</p>`
+  if (!found.length) return html`<p>Không có văn bản nào khớp — thử vài từ của trích yếu.</p>`
+  return html`<ul class="list-group">
+    ${found.map((one) => {
+      const signed = daKyXong(one.trang_thai)
+      return html`<li class="list-group-item d-flex flex-wrap align-items-center gap-2">
+        <span class="flex-fill" style="flex-basis:16rem">
+          <b class="d-block">${one.trich_yeu}</b>
+          <span class=${signed ? 'k-st ok' : 'k-st warn'}>${one.trang_thai}</span> ${dayOf(one)}${lienKet(one)}
+        </span>
+        ${
+          signed
+            ? busyButton(label, () => take(one), { look: 'btn btn-outline-secondary btn-sm', busy: 'Đang lấy…' })
+            : nothing
+        }
+      </li>`
+    })}
+  </ul>`
+}
+
+export function moEoffice(khuon: string, text = '') {
+  const goi = S.goi
+  const vb = goi && vanBanCuaGoi(goi).find((one) => one.khuon === khuon)
+  if (!vb || chiXem()) return
+  openSearch(`Lấy bản ký từ eOffice — ${vb.ten}`, text || goi.ten_goi, {
+    label: 'Lấy bản ký',
+    first: (one) => khopVanBan(vb, goi.ten_goi, [one]).length > 0,
+    async run(one, dialog) {
+      try {
+        const file = await fileOf(one)
+        if (await taiBanKy(khuon, [file], one)) dialog.close()
+      } catch (error) {
+        console.error(error)
+        toast(`Không lấy được file từ eOffice: ${reasonOf(error)}`, 'loi')
+      }
+    },
+  })
+}
+
+async function fileOf({ id, trich_yeu }: EOfficeDocument) {
+  const response = await post(EOFFICE_TEP_URL, { id })
+  if (!response.ok) {
+    const answer = (await response.json().catch(() => ({}))) as { loi?: string; error?: string }
+    throw new Error(answer.loi || answer.error || `HTTP ${response.status}`)
+  }
+  const content = await response.blob()
+  const extension = content.type.startsWith('image/') ? content.type.slice(6) : 'pdf'
+  return new File([content], `${trich_yeu.replace(/[\\/:*?"<>|]/g, '-').slice(0, 80)}.${extension}`, {
+    type: content.type,
+  })
+}
+
+/** The leadership approved the request letter there instead of signing the copy. */
+export function xacNhanDuyet(khuon: string) {
+  const goi = S.goi
+  if (!goi || !banKyCua(goi, khuon) || chiXem()) return
+  const id = S.goiId
+  const confirm = (dialog: Dialog, one?: EOfficeDocument) => {
+    const copy = S.goiId === id && S.goi ? banKyCua(S.goi, khuon) : null
+    dialog.close()
+    if (!copy) return
+    const vb = one && { trich_yeu: one.trich_yeu, trang_thai: one.trang_thai, ngay: dayOf(one) }
+    copy.duyet_eoffice = { ...(vb && { vb }), boi_ten: userName(), luc: new Date().toISOString() }
+    henLuu()
+    redraw()
+    toast('Đã ghi: lãnh đạo duyệt trên eOffice')
+  }
+  openSearch(
+    'Lãnh đạo đã duyệt trên eOffice',
+    goi.ten_goi,
+    { label: 'Chọn làm căn cứ', run: (one, dialog) => confirm(dialog, one) },
+    (dialog) =>
+      html`<button type="button" class="btn btn-outline-secondary" @click=${() => confirm(dialog)}>
+        Xác nhận không kèm văn bản
+      </button>`,
+  )
+}

@@ -1,0 +1,190 @@
+// The files of signed copies: uploaded, opened, removed, merged into one PDF, and in the ZIP of the whole set.
+import { ask, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { html } from 'lit-html'
+import { TRINH_TU } from '#hosomuasam/constants'
+import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { banKyCua } from '#hosomuasam/core/signed-status'
+import type { ExtraFile } from '#hosomuasam/documents/download'
+import { ghepPdf, nutBan } from '#hosomuasam/documents/merge-pdf'
+import { hop, toast } from '#hosomuasam/messages'
+import { goiMoiNhat } from '#hosomuasam/packages/open-package'
+import { chiXem, henLuu, luuGoi, S } from '#hosomuasam/page'
+import { LARGEST, laPdfHoacAnh, moFile, tenKho, xoaFile } from '#hosomuasam/quotations/files'
+import type { EOfficeDocument, Goi, SignedCopy, StoredFile } from '#records/procurement'
+import { userName } from '#utils/current-user'
+import { today } from '#utils/dates'
+import { saveFile } from '#utils/save-file'
+import { phanTichDaKy } from './read'
+
+const documentOf = (khuon: string) => S.goi && vanBanCuaGoi(S.goi).find((vb) => vb.khuon === khuon)
+
+const forget = (files: StoredFile[]) =>
+  Promise.all(files.map((file) => xoaFile(file).catch((error: unknown) => console.error(file.path, error))))
+
+/** `eoffice`: the document there that the file came from. False when nothing was stored. */
+export async function taiBanKy(khuon: string, files: File[], eoffice?: EOfficeDocument): Promise<boolean> {
+  const id = S.goiId
+  const vb = documentOf(khuon)
+  if (!S.goi || !vb || chiXem()) return false
+  const kept = files.filter((file) => laPdfHoacAnh(file) && file.size <= LARGEST)
+  const refused = files.length - kept.length
+  if (refused) toast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'loi')
+  if (!kept.length) return false
+  const before = banKyCua(S.goi, khuon)
+  if (before) {
+    const names = before.tep.map(({ ten }) => ten).join(', ')
+    const text = `“${vb.ten}” đã có bản ký (${names}). Thay bằng ${kept.length} file mới?`
+    if (!(await ask({ title: 'Thay bản ký', text, yes: 'Thay bản ký', no: 'Giữ bản cũ' }))) return false
+  }
+  toast(`Đang lưu bản ký “${vb.ten}”…`)
+  const { uploadFile } = await import('#utils/attachments')
+  const tep: StoredFile[] = []
+  for (const [at, file] of kept.entries()) {
+    const kieu = file.type || 'application/pdf'
+    // Files of one name in one moment are still two.
+    const path = `hsms/${id}/ky-${khuon}-${Date.now() + at}-${tenKho(file.name).slice(-80)}`
+    try {
+      await uploadFile(path, file.type ? file : new Blob([file], { type: kieu }))
+      tep.push({ ten: file.name, path, co: file.size, kieu })
+    } catch (error) {
+      console.error(error)
+      toast(`Không lưu được file ${file.name}: ${reasonOf(error)}`, 'loi')
+    }
+  }
+  if (tep.length < kept.length) {
+    await forget(tep)
+    return false
+  }
+  if (!S.goi || S.goiId !== id) {
+    toast('Bạn đã chuyển sang gói khác trước khi lưu xong — mở lại gói và tải bản ký lại', 'loi')
+    await forget(tep)
+    return false
+  }
+  const replaced = banKyCua(S.goi, khuon)
+  const copy: SignedCopy = { tep, luc: today(), boi: userName(), ...(eoffice && { eoffice }) }
+  S.goi.da_ky = { ...S.goi.da_ky, [khuon]: copy }
+  henLuu()
+  redraw()
+  // The stored package names the old files until it is saved.
+  if (replaced) void luuGoi().then((saved) => (saved ? forget(replaced.tep) : []))
+  void phanTichDaKy(khuon, kept)
+  return true
+}
+
+export function moBanKy(khuon: string) {
+  const [vb, copy] = [documentOf(khuon), S.goi && banKyCua(S.goi, khuon)]
+  if (!vb || !copy) return
+  if (copy.tep.length === 1) return moFile(copy.tep[0]!)
+  hop(
+    `Bản ký — ${vb.ten}`,
+    html`<div class="d-grid gap-2">
+      ${copy.tep.map(
+        (file) =>
+          html`<button
+            type="button"
+            class="btn btn-outline-secondary text-start text-break"
+            @click=${() => moFile(file)}
+          >
+            📄 ${file.ten}
+          </button>`,
+      )}
+    </div>`,
+    [{ nhan: 'Đóng' }],
+  )
+}
+
+export function xoaBanKy(khuon: string) {
+  const [vb, copy] = [documentOf(khuon), S.goi && banKyCua(S.goi, khuon)]
+  if (!vb || !copy || chiXem()) return
+  hop(
+    'Gỡ bản ký',
+    `Gỡ bản ký ${vb.ma} ${vb.ten} (${copy.tep.length} file) khỏi bộ hồ sơ đã ký? File bị xoá hẳn khỏi kho lưu trữ; dữ liệu gói đã sửa theo bản ký giữ nguyên.`,
+    [{ nhan: 'Gỡ bản ký', loai: 'do', xuLy: () => void remove(khuon, copy) }, { nhan: 'Huỷ' }],
+  )
+}
+
+/** The stored package never names a file that is gone: it lets go of them first. */
+async function remove(khuon: string, copy: SignedCopy) {
+  const id = S.goiId
+  const put = (back?: SignedCopy) => {
+    if (!S.goi || S.goiId !== id) return
+    const { [khuon]: _, ...others } = S.goi.da_ky
+    S.goi.da_ky = back ? { ...others, [khuon]: back } : others
+    henLuu()
+    redraw()
+  }
+  put()
+  if (!(await luuGoi())) return put(copy) // the save has said why
+  try {
+    for (const file of copy.tep) await xoaFile(file)
+  } catch (error) {
+    put(copy)
+    toast(`Không xoá được file: ${reasonOf(error)}`, 'loi')
+  }
+}
+
+// ---- all signed copies together
+
+/** As the documents follow one another in the procedure. */
+export function thuTuDaKy(goi: Goi): { vb: PackageDocument; tep: StoredFile[] }[] {
+  const place = ({ ngay }: PackageDocument) => TRINH_TU.findIndex(([code]) => code === ngay)
+  return vanBanCuaGoi(goi)
+    .flatMap((vb) => {
+      const copy = banKyCua(goi, vb.khuon)
+      return copy ? [{ vb, tep: copy.tep }] : []
+    })
+    .sort((a, b) => place(a.vb) - place(b.vb))
+}
+
+const plain = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
+
+export async function xuatBoDaKy(nut: HTMLButtonElement) {
+  if (!S.goi) return
+  if (!thuTuDaKy(S.goi).length) return toast('Chưa có bản ký nào — bấm 📎 Bản ký ở từng văn bản', 'loi')
+  try {
+    await nutBan(nut, async () => {
+      const goi = await goiMoiNhat()
+      const copies = thuTuDaKy(goi)
+      const missing = vanBanCuaGoi(goi).filter(({ ngay, khuon }) => ngay && !banKyCua(goi, khuon))
+      const name = goi.ten_goi.trim()
+      const { ra, bo } = await ghepPdf(
+        copies.flatMap(({ tep }) => tep),
+        nut,
+      )
+      ra.setTitle(`Hồ sơ đã ký — ${name}`)
+      const content = (await ra.save()) as Uint8Array<ArrayBuffer>
+      saveFile(`Ho so da ky - ${plain(name).slice(0, 80) || 'goi thau'}.pdf`, content, 'application/pdf')
+      toast(
+        `Đã ghép ${copies.length} văn bản đã ký (${ra.getPageCount()} trang).` +
+          (bo.length ? ` Không ghép được: ${bo.join(', ')}.` : '') +
+          (missing.length ? ` Còn thiếu bản ký: ${missing.map(({ ma }) => ma).join(', ')}.` : ''),
+        bo.length || missing.length ? 'vang' : '',
+      )
+    })
+  } catch (error) {
+    console.error(error)
+    toast(`Không ghép được bộ hồ sơ đã ký: ${reasonOf(error)}`, 'loi')
+  }
+}
+
+/** For the ZIP of the whole set. */
+export async function taiTepDaKy(goi: Goi): Promise<ExtraFile[]> {
+  const { getBytes, ref, storage } = await import('#utils/files')
+  const failed: string[] = []
+  const found: ExtraFile[] = []
+  for (const { vb, tep } of thuTuDaKy(goi))
+    for (const [at, { ten, path }] of tep.entries()) {
+      const number = tep.length > 1 ? ` (${at + 1})` : ''
+      const extension = /\.[a-z\d]{2,5}$/i.exec(ten)?.[0] ?? '.pdf'
+      try {
+        const data = new Uint8Array(await getBytes(ref(storage, path)))
+        found.push({ ten: `Da ky/${vb.ma} - ${plain(vb.ten)}${number}${extension}`, data })
+      } catch (error) {
+        console.error(error)
+        failed.push(ten)
+      }
+    }
+  if (failed.length) toast(`Không tải được ${failed.length} bản ký vào zip: ${failed.join(', ')}`, 'vang')
+  return found
+}

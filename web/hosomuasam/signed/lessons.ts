@@ -1,0 +1,30 @@
+// Lessons from signed copies: one record for each document read, and what all of them agree on.
+import { redraw } from '#components/screens'
+import { type LessonRecord, tongHopKinhNghiem } from '#hosomuasam/core/lessons'
+import { S } from '#hosomuasam/page'
+import { C_KN } from '#records/procurement'
+import { answered, collection, db, doc, getDocs, limit, orderBy, query, serverTimestamp, setDoc } from '#utils/db'
+
+/** Those of the last few years: the company's habits change. */
+const NEWEST = 2000
+
+/** Without them pages only lack their hints: a failure is logged. */
+export async function taiKinhNghiem() {
+  try {
+    const found = answered(await getDocs(query(collection(db, C_KN), orderBy('luc', 'desc'), limit(NEWEST))))
+    // The oldest first: of equal counts the value that came first wins.
+    S.kinhNghiem = tongHopKinhNghiem(found.docs.map((one) => one.data() as LessonRecord).reverse())
+    redraw()
+  } catch (error) {
+    console.error('đọc kinh nghiệm', error)
+  }
+}
+
+export async function ghiKinhNghiem(record: LessonRecord) {
+  try {
+    await setDoc(doc(db, C_KN, `${record.goi_id}_${record.khuon}`), { ...record, luc: serverTimestamp() })
+    await taiKinhNghiem()
+  } catch (error) {
+    console.error('ghi kinh nghiệm', error)
+  }
+}

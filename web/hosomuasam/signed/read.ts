@@ -1,0 +1,150 @@
+// The AI reads signed copies of the open package, one of them or all.
+import { ask, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { LOI_DAN_BAN_KY } from '#hosomuasam/core/ai-instructions'
+import { doiChieuDaKy } from '#hosomuasam/core/collation'
+import { apCauChu, apMucDaKy, ghiApDung, oAoCuaGoi } from '#hosomuasam/core/corrections'
+import { duLieuVanBan } from '#hosomuasam/core/document-data'
+import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { banGhiKinhNghiem } from '#hosomuasam/core/lessons'
+import { banSao } from '#hosomuasam/core/package'
+import { TOI_DA_MOT_LUOT } from '#hosomuasam/core/quotation-reading'
+import { chuanHoaDaKy, thongTinDaKy } from '#hosomuasam/core/signed-reading'
+import { banKyCua, khopLoaiVb, trangThaiBanKy } from '#hosomuasam/core/signed-status'
+import { oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
+import { layKhuon } from '#hosomuasam/documents/templates'
+import { toast } from '#hosomuasam/messages'
+import { chiXem, henLuu, S } from '#hosomuasam/page'
+import type { Goi, SignedReading, StoredFile } from '#records/procurement'
+import { askAi, fileForAi, jsonOf } from '#utils/ai-gateway'
+import { sum } from '#utils/numbers'
+import { modules } from '#utils/modules'
+import { ghiKinhNghiem } from './lessons'
+
+type Words = (goi: Goi) => string
+
+/** The document's words as the app prints them; without its template nothing is compared. */
+export async function chuApp(khuon: string): Promise<Words> {
+  try {
+    const [template, { chuVanBan }] = await Promise.all([layKhuon(khuon), import('#hosomuasam/documents/fill')])
+    return (goi) => chuVanBan(template, duLieuVanBan(goi))
+  } catch (error) {
+    console.error(error)
+    return () => ''
+  }
+}
+
+async function stored({ path, kieu }: StoredFile) {
+  const { getBytes, ref, storage } = await import('#utils/files')
+  return new Blob([await getBytes(ref(storage, path))], { type: kieu })
+}
+
+/** Copies that are being read, by their first file. */
+const reading = new Set<string>()
+export const dangDoc = (path: string | undefined) => !!path && reading.has(path)
+
+/** `files`: just uploaded; else the stored ones are read. `auto` takes over at once what the copy says otherwise. */
+export async function phanTichDaKy(khuon: string, files: Blob[] = [], auto = false): Promise<boolean> {
+  const [goi, id] = [S.goi, S.goiId]
+  const vb = goi && vanBanCuaGoi(goi).find((one) => one.khuon === khuon)
+  const copy = vb && banKyCua(goi, khuon)
+  const path = copy?.tep[0]?.path
+  if (!copy || !path || reading.has(path) || chiXem()) return false
+  reading.add(path)
+  redraw()
+  try {
+    const sent = files.length ? files : await Promise.all(copy.tep.map(stored))
+    if (sum(sent.map(({ size }) => size)) > TOI_DA_MOT_LUOT)
+      throw new Error('file quá 18 MB — quét nhẹ hơn rồi tải lại bản ký')
+    const words = await chuApp(khuon)
+    const printed = words(goi)
+    const answer = await askAi({
+      app: 'hosomuasam',
+      system: LOI_DAN_BAN_KY,
+      text: thongTinDaKy(goi, vb, printed),
+      files: await Promise.all(sent.map(fileForAi)),
+      json: true,
+      maxOutputTokens: 32768,
+      thinkingBudget: 1024,
+    })
+    const read = chuanHoaDaKy(jsonOf(answer))
+    // Another package, or another copy of the document, may have taken its place.
+    if (!S.goi || S.goiId !== id || banKyCua(S.goi, khuon)?.tep[0]?.path !== path) return false
+    take(S.goi, vb, read, { printed, words, auto })
+    if (!auto) {
+      const { ma, nhan } = trangThaiBanKy(S.goi, vb)
+      toast(`Đã đọc bản ký “${vb.ten}”: ${nhan}`, ma === 'hop_le' ? '' : 'vang')
+    }
+    return true
+  } catch (error) {
+    console.error(error)
+    toast(`AI chưa đọc được bản ký “${vb.ten}”: ${reasonOf(error)}`, 'loi')
+    return false
+  } finally {
+    reading.delete(path)
+    redraw()
+  }
+}
+
+interface Comparison {
+  printed: string
+  words: Words
+  auto: boolean
+}
+
+function take(goi: Goi, vb: PackageDocument, read: SignedReading, { printed, words, auto }: Comparison) {
+  const copy = banKyCua(goi, vb.khuon)!
+  copy.ai = read
+  // A paper of another kind says nothing about this one.
+  if (khopLoaiVb(vb, read)) {
+    const differences = doiChieuDaKy(goi, vb, read).filter(({ muc }) => muc === 'khac')
+    if (!goi.tap && S.goiId)
+      void ghiKinhNghiem(banGhiKinhNghiem(goi, vb, read, differences, S.goiId, modules.currentUser?.uid))
+    const corrected = auto ? goi : banSao(goi)
+    const applied = apMucDaKy(corrected, differences)
+    if (read.sua_doi?.length && printed) {
+      const oChu = oChuCuaGoi(corrected, oAoCuaGoi(corrected))
+      const changes = xepSuaDoi(read.sua_doi, { chuTruoc: printed, chuSau: words(corrected), oChu })
+      const isClear = ({ cach }: (typeof changes)[number]) => cach === 'o' || cach === 'khuon'
+      if (auto) applied.push(...apCauChu(goi, changes.filter(isClear), vb.khuon))
+      copy.ai.sua_doi_xem = changes
+        .filter((change) => change.cach !== 'da_khop' && !(auto && isClear(change)))
+        .map(({ cu, moi, ly }) => ({ cu, moi, ...(ly && { ly }) }))
+    }
+    if (auto) ghiApDung(copy, applied)
+  }
+  henLuu()
+}
+
+// ---- all of them
+
+let progress = ''
+export const dangDocMoi = () => progress
+
+export async function docLaiMoiBanKy() {
+  const [goi, id] = [S.goi, S.goiId]
+  const documents = goi ? vanBanCuaGoi(goi).filter(({ khuon }) => banKyCua(goi, khuon)) : []
+  const n = documents.length
+  if (!n || progress || chiXem()) return
+  const text =
+    `AI đọc lại ${n} bản ký (khoảng ${n * 30} giây), so cả câu chữ với văn bản app xuất rồi TỰ SỬA dữ liệu gói + ` +
+    'văn bản xuất sau theo bản ký (từng văn bản có Hoàn tác ở nút 🔍). Tiếp tục?'
+  if (!(await ask({ title: 'Đọc lại mọi bản ký', text, yes: 'Đọc lại' }))) return
+  let done = 0
+  try {
+    for (const [at, { ma, khuon }] of documents.entries()) {
+      if (S.goiId !== id) return toast('Đã chuyển gói — dừng đọc lại', 'vang')
+      progress = `🔄 Đang đọc ${at + 1}/${n}: ${ma}…`
+      redraw()
+      if (await phanTichDaKy(khuon, [], true)) done++
+    }
+    toast(
+      `Đã đọc lại ${done}/${n} bản ký và sửa theo bản ký — bấm 🔍 từng văn bản để xem đã sửa gì. ` +
+        'Văn bản đã tải trước đó hiện “⚠ tải lại”.',
+      done < n ? 'vang' : '',
+    )
+  } finally {
+    progress = ''
+    redraw()
+  }
+}
