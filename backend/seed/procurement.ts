@@ -117,6 +117,11 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
       hoa_don: { so: '0000217', kyhieu: '1C26TSD', ngay: before(10) },
       thanh_toan: { xong: true, ngay: before(5) },
     }),
+  }
+  const stored = Object.entries(packages).map(([id, goi]) => [`${C_GOI}/${id}`, goi])
+  return {
+    ...(Object.fromEntries(stored) as SampleRecords),
+    ...(await letters(backend, packages)),
     [`${C_BK}/mau-dich-vu`]: statement(before(30)),
   }
 }
@@ -150,6 +155,4 @@ function statement(day: string): Statement {
     tao_luc: new Date(day),
     sua_luc: new Date(day),
   }
-  const stored = Object.entries(packages).map(([id, goi]) => [`${C_GOI}/${id}`, goi])
-  return { ...(Object.fromEntries(stored) as SampleRecords), ...(await letters(backend, packages)) }
 }

@@ -1,12 +1,13 @@
-import { expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
+import { toastRules } from '#components/toast'
 import { goiMoi } from '#hosomuasam/core/package'
 import { trangThaiBanKy } from '#hosomuasam/core/signed-status'
 import { vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { moGoi } from '#hosomuasam/packages/open-package'
-import { luuGoi, S } from '#hosomuasam/page'
+import { luuGoi, openGoi, S } from '#hosomuasam/page'
 import { templateFile } from '#hosomuasam/templates/index'
 import type { Goi, SignedCopy } from '#records/procurement'
 import { publish } from '#utils/modules'
@@ -25,6 +26,7 @@ vi.mock(import('#hosomuasam/documents/templates'), async (original) => ({
 }))
 
 let scripted: (() => void) | undefined
+afterAll(() => scripted?.())
 
 async function begin(more: Record<string, object> = {}) {
   const goi: Goi = { ...goiMoi(undefined, 'an', '2026-10-01'), _ver: 1, sua_boi: 'an', ten_goi: 'mua máy in' }
@@ -43,6 +45,13 @@ async function begin(more: Record<string, object> = {}) {
   await moGoi('a')
   return backend
 }
+// On a slow machine messages would be gone before they are read.
+beforeEach(() => toastRules({ ms: { info: 0, warning: 0, error: 0 } }))
+afterEach(() => {
+  toastRules({ ms: { info: 2800, warning: 6000, error: 6000 } })
+  openGoi.close() // else the next test would be asked what to do with it
+})
+
 const text = () => document.body.textContent!
 const press = (label: string) =>
   vi.waitFor(() => {
