@@ -16,7 +16,7 @@ export async function openDocumentText() {
     showToast('Chưa có văn bản để tìm kiếm', 'warning')
     return undefined
   }
-  await modules.switchViewerTab?.('analysis')
+  modules.switchViewerTab?.('analysis')
   return view
 }
 

@@ -34,7 +34,7 @@ export function showRefPopup(event: Event, index: number) {
   }
   const findOriginal = () => {
     closeRefPopup()
-    void modules.findInOriginalPdf?.(text)
+    modules.findInOriginalPdf?.(text)
   }
   const place = `left:${Math.max(8, Math.min(left, innerWidth - WIDTH))}px;top:${bottom + 8}px`
   render(
