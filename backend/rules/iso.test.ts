@@ -193,6 +193,10 @@ test('each step with a document is taken by whose turn it is', async () => {
   await add('d', {})
   const step = { documentId: 'active', step: 'approve', fromUid: 'binh' }
   await expect(setDoc(doc(db, 'isoApprovalSteps/x'), step)).rejects.toMatchObject(refused)
+  const version = { parentDocId: 'active', version: '00', status: 'expired', createdBy: 'an', pdfUrl: '/other.pdf' }
+  await setDoc(doc(db, 'isoDocumentVersions/past'), version)
+  const smuggled = { ...version, isSignatureBackup: true, signRole: 'approver' }
+  await expect(setDoc(doc(db, 'isoDocumentVersions/x'), smuggled)).rejects.toMatchObject(refused)
   const ack = { documentId: 'active', userId: 'an', version: '00' }
   await setDoc(doc(db, 'isoDocReadAcks/active_an_v00'), ack)
   await expect(setDoc(doc(db, 'isoDocReadAcks/active_chi_v00'), { ...ack, userId: 'chi' })).rejects.toMatchObject(

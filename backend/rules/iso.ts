@@ -197,6 +197,14 @@ function takesPart(ask: Ask, doc: IsoDocument | null) {
   return people.includes(uid) || mayAddHistory(doc, { uid }, isIsoOwner(ask), staff(ask)?.department)
 }
 
+/** A withdrawn signature brings this file back: so it is the one that a signature replaces with this commit. */
+function isReplaced(ask: Ask, { parentDocId, pdfPath, pdfUrl }: IsoVersion) {
+  const path = `${ISO_DOCUMENTS}/${parentDocId}`
+  const [before, after] = [ask.get(path), ask.after(path)] as (IsoDocument | null)[]
+  const isItsFile = (before?.pdfPath ?? null) === (pdfPath ?? null) && (before?.pdfUrl ?? null) === (pdfUrl ?? null)
+  return isItsFile && before?.pdfUrl !== after?.pdfUrl
+}
+
 function writesVersion(ask: Ask) {
   if (!mayWrite(ask)) return false
   if (isIsoAdmin(ask)) return true
@@ -204,6 +212,7 @@ function writesVersion(ask: Ask) {
   const parent = docAt(ask, version?.parentDocId)
   if (!ask.next) return !!parent && mayDelete(parent, { uid: uidOf(ask) })
   if (ask.doc || !parent || version!.createdBy !== uidOf(ask)) return false
+  if (version!.isSignatureBackup && !isReplaced(ask, version!)) return false
   const merging = () =>
     ask
       .find(ISO_DOCUMENTS, 'revisionOfDocId', '==', version!.parentDocId)

@@ -301,7 +301,10 @@ export function reasonOf(error: unknown) {
   const { message, cause, code = (cause as { code?: string } | undefined)?.code } = error as Error & { code?: string }
   if (code?.endsWith('permission-denied')) return 'Bạn không có quyền làm việc này.'
   if (isPartMissing(error)) return PART_MISSING
-  if (/unavailable|network|timeout|deadline/.test(code ?? '') || /client is offline/.test(message))
+  if (
+    /unavailable|network|timeout|deadline/.test(code ?? '') ||
+    /client is offline|Failed to fetch|Load failed|NetworkError/.test(message)
+  )
     return 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
   if (/cannot be written because its size/.test(message)) return 'Nội dung quá dài để lưu (tối đa 1 MB).'
   return message || String(error)

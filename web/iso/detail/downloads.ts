@@ -1,5 +1,5 @@
 // A document's files leave the page: as they are while it is in force, and stamped as an uncontrolled copy afterwards.
-import { ask } from '#components/dialog'
+import { ask, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { STATUS_LABELS } from '#iso/constants'
 import { docOf } from '#iso/page'
@@ -31,7 +31,7 @@ export async function downloadDocFile(id: string, kind: 'pdf' | 'soft'): Promise
     showToast(`✅ Đã tải xuống: ${name}`, 'success')
   } catch (error) {
     console.error('[download]', error)
-    showToast(`Lỗi tải: ${(error as Error).message}. Kiểm tra mạng rồi thử lại.`, 'error')
+    showToast(`Lỗi tải: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -95,7 +95,7 @@ async function saveStamped(doc: Withdrawn, why: string, name: string) {
     showToast('✅ Đã tải file kèm watermark', 'success')
   } catch (error) {
     console.error('[watermark]', error)
-    showToast(`Lỗi watermark: ${(error as Error).message}. Tệp chưa đóng dấu không được tải về.`, 'error')
+    showToast(`Lỗi watermark: ${reasonOf(error).replace(/\.$/, '')}. Tệp chưa đóng dấu không được tải về.`, 'error')
   }
 }
 

@@ -6,7 +6,8 @@ import { ATTACHMENT_TYPES, STEP_LABELS } from '#iso/constants'
 import { formatFileSize } from '#iso/documents/files'
 import { isUnread, sharesOf } from '#iso/documents/reading'
 import { getDeptName, getDocAttachments, getPersonName, personLabel } from '#iso/names'
-import { allDocs, allReadAcks, allRecords, allVersions, docOf, loaded, readOnly } from '#iso/page'
+import { allDocs, allReadAcks, allRecords, allVersions, docOf, isKnown, loaded, readOnly } from '#iso/page'
+import { unknownVersions } from '#iso/unknown'
 import { openStoredFile } from '#iso/viewers/office-viewer'
 import { type Annex, ISO_STEPS, type IsoDocument, type IsoStep, type IsoVersion } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
@@ -294,7 +295,8 @@ export function versionFrame(doc: IsoDocument, actions: unknown) {
       <h3 class="h6 mb-0">Các lần soát xét trước (${versions.length})</h3>
       ${actions}
     </div>
-    ${versions.length ? table(['Lần SX', 'Hiệu lực', 'Thay đổi', 'File'], versions.map(row)) : html`<p class="text-secondary">Chưa có lần soát xét nào trước bản này.</p>`}
+    ${unknownVersions()}
+    ${versions.length ? table(['Lần SX', 'Hiệu lực', 'Thay đổi', 'File'], versions.map(row)) : isKnown('versions') ? html`<p class="text-secondary">Chưa có lần soát xét nào trước bản này.</p>` : nothing}
   </section>`
 }
 

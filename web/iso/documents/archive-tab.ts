@@ -3,11 +3,12 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { capped } from '#components/data-table'
-import { empty, redraw, skeleton, typed } from '#components/screens'
+import { empty, redraw, typed } from '#components/screens'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { downloadDocPdfWithWatermark, downloadVersionStamped } from '#iso/detail/downloads'
 import { getDocStandards } from '#iso/names'
-import { allDocs, allVersions, loaded } from '#iso/page'
+import { allDocs, allVersions, isKnown } from '#iso/page'
+import { unknownDocs, unknownVersions } from '#iso/unknown'
 import type { IsoDocument, IsoVersion } from '#records/iso-documents'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
@@ -98,7 +99,8 @@ function earlier(versions: IsoVersion[]) {
 }
 
 export function view() {
-  if (!loaded.has('docs') && !allDocs.length) return skeleton()
+  const unknown = unknownDocs()
+  if (unknown) return unknown
   const search = fold(typed('searchArchive'))
   const standard = typed('filterArchiveStd')
   const docs = allDocs.filter(
@@ -125,5 +127,6 @@ export function view() {
         )}
       </select>
     </div>
-    ${docs.length || versions.length ? [withdrawn(docs), earlier(versions)] : html`<div class="card">${nothingThere}</div>`}`
+    ${unknownVersions()}
+    ${docs.length || versions.length || !isKnown('versions') ? [withdrawn(docs), earlier(versions)] : html`<div class="card">${nothingThere}</div>`}`
 }

@@ -1,5 +1,5 @@
 // People confirm that they have read and understood the documents in force.
-import { ask } from '#components/dialog'
+import { ask, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { allDocs, allPersonnel, allReadAcks, docOf, me, readAcks } from '#iso/page'
@@ -64,7 +64,7 @@ export async function ackReadDocument(id: string) {
     await store([document])
     showToast('✅ Đã ghi nhận: bạn đã đọc và hiểu tài liệu', 'success')
   } catch (error) {
-    showToast(`Lỗi: ${(error as Error).message}`, 'error')
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -78,7 +78,7 @@ export async function ackReadAll() {
     const count = await store(documents)
     showToast(`✅ Đã ghi nhận đọc ${count} tài liệu`, 'success')
   } catch (error) {
-    showToast(`Lỗi ghi nhận: ${(error as Error).message}`, 'error')
+    showToast(`Lỗi ghi nhận: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/date-field'
-import { ask, openDialog } from '#components/dialog'
+import { ask, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'
@@ -237,7 +237,7 @@ export async function markExpired(id: string) {
       noteStep(transaction, { documentId: id, step: 'mark_expired', toUid: null, comment: note })
     })
   } catch (error) {
-    showToast(`Lỗi: ${(error as Error).message}`, 'error')
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
     return false
   }
   showToast('Đã chuyển sang lưu trữ', 'success')
@@ -291,7 +291,7 @@ export async function deleteDocument(id: string) {
     removeFiles([document, ...versions.map((one) => one.data())]).catch(console.warn)
     return true
   } catch (error) {
-    showToast(`Lỗi: ${(error as Error).message}`, 'error')
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
     return false
   }
 }

@@ -4,12 +4,13 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { tabBar } from '#components/frame'
 import { ask } from '#components/dialog'
-import { empty, redraw, skeleton, typed } from '#components/screens'
+import { empty, redraw, typed } from '#components/screens'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { statusBadge } from '#iso/badges'
-import { allDocs, docOf, loaded, me, readOnly } from '#iso/page'
+import { allDocs, docOf, me, readOnly } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
+import { unknownDocs } from '#iso/unknown'
 import type { IsoDocument } from '#records/iso-documents'
 import { modules } from '#utils/modules'
 import { byText, matches } from '#utils/text'
@@ -123,7 +124,8 @@ function row(doc: IsoDocument) {
 }
 
 export function view() {
-  if (!loaded.has('docs') && !allDocs.length) return skeleton()
+  const unknown = unknownDocs()
+  if (unknown) return unknown
   const search = typed('searchWorkflow')
   const rows = views[shown]()
     .filter(({ docCode, title }) => matches(search, docCode, title))

@@ -2,11 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { openMenu } from '#components/menu'
-import { empty, redraw, skeleton } from '#components/screens'
+import { empty, redraw } from '#components/screens'
+import { unknownDocs } from '#iso/unknown'
 import { LEVEL_LABELS, STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { openCreateDocModal, openEditDoc } from '#iso/editor/editor'
 import { getActiveDocs } from '#iso/names'
-import { allDocs, loaded, readOnly } from '#iso/page'
+import { allDocs, readOnly } from '#iso/page'
 import { departmentItems } from '#iso/pickers/people'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
@@ -144,6 +145,6 @@ function list() {
 }
 
 /** Without the list nothing can be found, nor a code proposed for a new document. */
-export const view = () => (loaded.has('docs') || getActiveDocs().length ? [bar(), withoutFiles(), list()] : skeleton())
+export const view = () => unknownDocs() ?? [bar(), withoutFiles(), list()]
 
 publish({ renderActiveList: redraw, renderActiveTree: () => turnTo('tree') })

@@ -1,7 +1,7 @@
 // Office files without leaving the page: spreadsheets and texts to read, others through a viewer outside the company.
 import { html, nothing } from 'lit-html'
 import { tabBar } from '#components/frame'
-import { openDialog } from '#components/dialog'
+import { openDialog, reasonOf } from '#components/dialog'
 import { empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { OFFICE_VIEWERS } from '#iso/constants'
@@ -58,7 +58,7 @@ export function openOfficeViewer(place: StoredAt | string, name = '', confidenti
       else if (kind === 'docx') words = docxText(new Uint8Array(await file.arrayBuffer()))
       else problem = 'Loại tệp này chỉ xem được sau khi tải về.'
     } catch (error) {
-      problem = `${_isExcelFile(name) ? 'Lỗi đọc file Excel' : 'Lỗi đọc file'}: ${(error as Error).message}`
+      problem = `${_isExcelFile(name) ? 'Lỗi đọc file Excel' : 'Lỗi đọc file'}: ${reasonOf(error)}`
     }
     redraw()
   }
@@ -66,7 +66,7 @@ export function openOfficeViewer(place: StoredAt | string, name = '', confidenti
     try {
       saveFile(name || 'file', await fetchStored(at))
     } catch (error) {
-      showToast(`Lỗi tải: ${(error as Error).message}`, 'error')
+      showToast(`Lỗi tải: ${reasonOf(error)}`, 'error')
     }
   }
   const content = () => {

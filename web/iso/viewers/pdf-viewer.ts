@@ -1,5 +1,6 @@
 // A PDF with its pages, zoom and search, beside the words about it.
 import { html, nothing } from 'lit-html'
+import { reasonOf } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { openPdf, drawPage, pageText } from '#utils/pdf'
 import { fetchStored, type StoredAt } from './stored-file'
@@ -46,7 +47,7 @@ export class PdfViewer {
       if (this.shownFor !== key) return
       console.error('[pdf]', error)
       this.state = 'failed'
-      this.reason = (error as Error).message
+      this.reason = reasonOf(error)
     }
     redraw()
   }

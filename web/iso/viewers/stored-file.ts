@@ -6,7 +6,13 @@ export interface StoredAt {
   path?: string | null
 }
 
-const fresh = ({ path }: StoredAt) => getDownloadURL(fileAt(path!))
+/** The SDK tries for two minutes; nobody waits that long before a blank page. */
+const PATIENCE = 8000
+const fresh = ({ path }: StoredAt) =>
+  Promise.race([
+    getDownloadURL(fileAt(path!)),
+    new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Kho tệp không trả lời')), PATIENCE)),
+  ])
 
 export async function fetchStored(place: StoredAt): Promise<Blob> {
   const { url, path } = place
