@@ -302,10 +302,12 @@ export function versionFrame(doc: IsoDocument, actions: unknown) {
 
 /** The document with its revisions: who reviewed and approved one of them is part of its history. */
 const familyOf = (doc: IsoDocument) => [doc, ...allDocs.filter(({ revisionOfDocId }) => revisionOfDocId === doc.id)]
+/** Changes whenever the history has more to tell. */
 const stampOf = (doc: IsoDocument) =>
-  familyOf(doc)
-    .map(({ updatedAt }) => String(instantOf(updatedAt)))
-    .join()
+  [
+    ...familyOf(doc).map(({ updatedAt }) => String(instantOf(updatedAt))),
+    allVersions.filter(({ parentDocId }) => parentDocId === doc.id).length,
+  ].join()
 
 /** As many values as one query takes. */
 const MOST_IDS = 30
