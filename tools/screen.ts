@@ -1,7 +1,8 @@
 // Every screen test file starts on an empty page with empty storage, in a window of its own.
 import { drawNow, forget } from '#components/screens'
-import { showToast } from '#components/toast'
+import { showToast, toastRules } from '#components/toast'
 import { publish } from '#utils/modules'
+import { beforeEach } from 'vitest'
 
 document.body.replaceWith(document.createElement('body'))
 localStorage.clear()
@@ -9,3 +10,4 @@ sessionStorage.clear()
 forget('page') // an earlier file's frame would be drawn over all that a test puts there
 drawNow() // a frame that was planned in a closed window never comes, and nothing else would be drawn
 publish({ showToast }) // an earlier file may have left a listener of its own in its place
+beforeEach(() => toastRules({})) // the pages of other files show one message at a time

@@ -1,7 +1,6 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
-import { toastRules } from '#components/toast'
 import { drawNow } from '#components/screens'
 import { goiMoi } from '#hosomuasam/core/package'
 import { luuGoi, openGoi, S } from '#hosomuasam/page'
@@ -28,7 +27,6 @@ async function begin(more: Partial<Goi> = {}) {
     { as: low },
   )
   publish({ currentUser: { ...low, id: 'an', hoTen: 'An' } })
-  toastRules({}) // other pages, whose tests ran before, show one message at a time
   document.body.innerHTML = '<div id="dialogs"></div><div id="toasts"></div>'
   await moGoi('a')
   return backend
