@@ -18,9 +18,10 @@ test('what a colleague saved meanwhile stays, and a nozzle that is taken out is 
   publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin', name: 'Tester' } })
   page.quyen = { admin: true, quanLy: true, xemTatCa: true, dashboard: true }
   page.tomTat = { dsLoai: [{ id: 1, ten: 'DO' }] }
-  document.body.innerHTML = '<div id="page"><div id="a"></div><div id="b"></div></div><div id="dialogs"></div>'
-  show('a', settings.view)
-  show('b', source.view)
+  document.body.innerHTML =
+    '<div id="page"><div id="wallets"></div><div id="nozzles"></div></div><div id="dialogs"></div>'
+  show('wallets', settings.view)
+  show('nozzles', source.view)
   await Promise.all([settings.open(), source.open()])
   drawNow()
 
