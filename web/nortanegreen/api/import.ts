@@ -73,6 +73,10 @@ export const docCauTruc = async (file: Blob) => ({
 /** Rows of a table that only add up others. */
 const isTotal = (name: string) => /^(tong|tong cong|cong|total)( |:|$)/.test(fold(name))
 
+/** "31/12/2025", or a spreadsheet's number of days; a small number is a year that somebody typed. */
+const ngay = (cell: unknown) =>
+  typeof cell === 'string' || (typeof cell === 'number' && cell > 10_000) ? dayOf(cell) : ''
+
 export function analyse(rows: readonly (readonly unknown[])[], request: ImportRequest): ImportAnalysis {
   const { anh_xa, lop, quy_tac_phan_bo, dia_diem_mac_dinh } = request
   if (anh_xa.ten_vat_tu === undefined || anh_xa.so_luong === undefined)
@@ -106,7 +110,7 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
       ...Object.fromEntries(
         ['evidence_id', 'chung_tu', 'chu_du_lieu', 'trang_thai', 'ghi_chu'].map((field) => [field, read(field) ?? '']),
       ),
-      ngay_cap_nhat: (typeof date === 'number' && dayOf(date)) || textOf(date),
+      ngay_cap_nhat: ngay(date) || textOf(date),
     }
     const canh_bao = [
       so_luong === null && 'Chưa có số lượng',

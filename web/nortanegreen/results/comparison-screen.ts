@@ -24,10 +24,12 @@ const qa = (conclusion: string | null | undefined) => (conclusion ? nhanQA(concl
 const lechPct = (value: number) => TI.pct(value)
 const whole = (value: number) => TI.so(value)
 
+const isNoise = (value: number | null) => value !== null && Math.abs(value) < 1e-12
+
 /** More emissions are worse. */
 export function lech(value: number | null | undefined, show: (value: number) => string = TI.cfp) {
   if (value == null) return '—'
-  if (Math.abs(value) < 1e-12) return 'không đổi'
+  if (isNoise(value)) return 'không đổi'
   const text = show(Math.abs(value))
   return value > 0 ? html`<span class="text-danger">+${text}</span>` : html`<span class="text-success">−${text}</span>`
 }
@@ -101,7 +103,8 @@ function veSoSanh({ a, b, san_pham, nhom, tong_hop }: RunComparison) {
         { nhan: 'Nhóm vật tư/hoạt động', lay: (one) => html`<b>${one.ten}</b>` },
         { nhan: 'Phát thải (A)', so: true, lay: (one) => TI.so(one.a) },
         { nhan: 'Phát thải (B)', so: true, lay: (one) => TI.so(one.b) },
-        { nhan: 'Chênh lệch', so: true, lay: (one) => lech(one.lech, whole) },
+        // Large sums differ behind the point when only their parts were added up otherwise.
+        { nhan: 'Chênh lệch', so: true, lay: (one) => lech(isNoise(one.lech_pct) ? 0 : one.lech, whole) },
         { nhan: 'Thay đổi', so: true, lay: (one) => lech(one.lech_pct, lechPct) },
       ],
       nhom.slice(0, 20),
