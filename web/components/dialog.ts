@@ -303,7 +303,8 @@ export function reasonOf(error: unknown) {
   if (isPartMissing(error)) return PART_MISSING
   if (
     /unavailable|network|timeout|deadline/.test(code ?? '') ||
-    /client is offline|Failed to fetch|Load failed|NetworkError/.test(message)
+    // What browsers say of a request that got no answer.
+    /client is offline|Failed to fetch|NetworkError|Load failed|signal is aborted/.test(message)
   )
     return 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
   if (/cannot be written because its size/.test(message)) return 'Nội dung quá dài để lưu (tối đa 1 MB).'
