@@ -1,6 +1,11 @@
 import { resolve } from 'node:path'
 import { defineConfig } from 'vitest/config'
 
+/** Their pages' modules remember what an earlier file showed, so that each gets modules of its own: that takes a second. */
+const alone = ['vpp', 'nhienlieu', 'sanluong/{settings,yield}', 'src/chatluong/next-steps'].map(
+  (folder) => `web/${folder}/**/*.screen.test.ts`,
+)
+
 export default defineConfig({
   // The SDK's browser build: it speaks to the embedded back end as pages do.
   resolve: { alias: { 'firebase/firestore': resolve('node_modules/@firebase/firestore/dist/index.esm.js') } },
@@ -36,6 +41,18 @@ export default defineConfig({
         test: {
           name: 'screens',
           include: ['web/**/*.screen.test.ts'],
+          exclude: alone,
+          setupFiles: ['tools/fresh.ts', 'tools/screen.ts', 'tools/patient.ts'],
+          environment: 'happy-dom',
+          environmentOptions: { happyDOM: { url: 'about:blank' } },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'screens alone',
+          include: alone,
+          isolate: true,
           setupFiles: ['tools/fresh.ts', 'tools/screen.ts', 'tools/patient.ts'],
           environment: 'happy-dom',
           environmentOptions: { happyDOM: { url: 'about:blank' } },
