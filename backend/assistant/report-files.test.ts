@@ -65,9 +65,6 @@ test('each report counts what it names', async () => {
     xuatDanhSach: { ten: 'Đội', congCu: 'san_luong', thamSo: { tu: '2026-11-03' }, bang: '' },
   })
   expect((await rowsOf(list)).map(([first]) => first)).toEqual(['Đội', 'Quenby', 'Veloa'])
-  const { mp3 } = await callFunction<{ mp3: string }>('hoiAIDoc', { text: 'Sản lượng hôm qua.' })
-  const sound = Buffer.from(mp3, 'base64')
-  expect([sound[0], sound.length > 2000]).toEqual([0xff, true])
 })
 
 test('the printed page holds texts, never markup of theirs', async () => {

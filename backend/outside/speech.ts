@@ -1,6 +1,8 @@
 // Texts read aloud for devices without a Vietnamese female voice. `SPEECH_ADDRESS` names the service: it takes
-// `{ text, lang }` and gives an MP3. Without one a small voice on this machine reads.
-import { Worker } from 'node:worker_threads'
+// `{ text, lang }` and gives an MP3. Without one the program `espeak-ng` reads, where this machine has it.
+import { spawn } from 'node:child_process'
+import { buffer } from 'node:stream/consumers'
+import { Mp3Encoder } from '@breezystack/lamejs'
 import { FunctionError } from '#backend/functions/registry'
 
 const refused = () => new FunctionError('UNAVAILABLE', 'Chưa đọc to được câu trả lời — thử lại sau.')
@@ -8,7 +10,7 @@ const refused = () => new FunctionError('UNAVAILABLE', 'Chưa đọc to được
 /** The MP3 in base64. */
 export async function speechOf(text: string, signal?: AbortSignal): Promise<string> {
   const address = process.env.SPEECH_ADDRESS
-  if (!address) return readHere(text)
+  if (!address) return readHere(text, signal)
   const response = await fetch(address, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
@@ -19,38 +21,21 @@ export async function speechOf(text: string, signal?: AbortSignal): Promise<stri
   return Buffer.from(await response.arrayBuffer()).toString('base64')
 }
 
-/** The voice takes some 60 MB: it goes after so many ms without a word. */
-const REST = 5 * 60_000
-let speaker: Worker | undefined
-let leaving: ReturnType<typeof setTimeout> | undefined
-let count = 0
-const waiting = new Map<number, { done: (mp3: string) => void; fail: (error: Error) => void }>()
+/** The program's sound: 16 bits, one channel, so many samples a second, behind a head of 44 bytes. */
+const SAMPLES = 22_050
+const HEAD = 44
 
-function startVoice() {
-  const worker = new Worker(new URL('./speaker.js', import.meta.url), { execArgv: [] })
-  worker.unref() // nobody waits for it at the end
-  const gone = (error?: unknown) => {
-    if (error instanceof Error) console.error('[speech]', error)
-    if (speaker !== worker) return
-    speaker = undefined
-    for (const { fail } of waiting.values()) fail(refused())
-    waiting.clear()
-  }
-  worker.on('message', ({ id, mp3 }: { id: number; mp3: string }) => {
-    waiting.get(id)?.done(mp3)
-    waiting.delete(id)
-    if (!waiting.size) leaving = setTimeout(() => void worker.terminate(), REST).unref()
-  })
-  worker.on('error', gone)
-  worker.on('exit', () => gone())
-  return worker
-}
-
-function readHere(text: string) {
-  clearTimeout(leaving)
-  speaker ??= startVoice()
-  const id = ++count
-  const said = new Promise<string>((done, fail) => waiting.set(id, { done, fail }))
-  speaker.postMessage({ id, text })
-  return said
+async function readHere(text: string, signal?: AbortSignal) {
+  const voice = spawn('espeak-ng', ['-v', 'vi+f2', '-s', '160', '--stdin', '--stdout'], { signal })
+  const failed = new Promise<never>((_, fail) => voice.on('error', () => fail(refused())))
+  voice.stdin.on('error', () => {}) // it is told above
+  voice.stdin.end(text)
+  const sound = (await Promise.race([buffer(voice.stdout), failed])).subarray(HEAD)
+  if (!sound.length) throw refused()
+  const samples = new Int16Array(sound.length >> 1)
+  for (let i = 0; i < samples.length; i++) samples[i] = sound.readInt16LE(i * 2)
+  const encoder = new Mp3Encoder(1, SAMPLES, 32)
+  return Buffer.concat([encoder.encodeBuffer(samples), encoder.flush()].map((part) => Buffer.from(part))).toString(
+    'base64',
+  )
 }
