@@ -45,7 +45,7 @@ export function printedQuotation(text: string) {
       found.chuc_vu = 'Giám đốc'
       found.nguoi_dai_dien = lines.slice(at + 1).find((next) => next && !next.startsWith('(')) ?? null
     } else if (!found.don_vi && /^(cong ty|cua hang|ho kinh doanh|hop tac xa)/.test(plain)) found.don_vi = line
-    for (const [, name, value] of line.matchAll(/([^:–]+): ([^–]+)/g)) {
+    for (const [, name, value] of line.matchAll(/([^:–]+): (.+?)(?= – [^:–]+:|$)/g)) {
       const key = details.find(([, form]) => form.test(fold(name)))?.[0]
       if (key) found[key] ??= key === 'ngay' ? (docNgay(value!) ?? value) : value!.trim()
     }

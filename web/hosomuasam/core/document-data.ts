@@ -97,7 +97,11 @@ function signers(goi: Goi) {
       ]),
     ),
     tham_gia: participants,
-    su_dung: dsSuDung(goi).map(({ xh, ten, cv, dv }) => ({ ten: withTitle(xh, ten), cv, dv })),
+    su_dung: dsSuDung(goi).map(({ xh, ten, cv, dv }) => ({
+      ten: withTitle(xh, ten),
+      cv: orBlank(cv),
+      dv: orBlank(dv),
+    })),
     ky_tt: signatureRows([...boxes, contractor]),
     ky_hang: signatureRows([...boxes, ...units, contractor]),
   }
@@ -152,6 +156,9 @@ function goods(goi: Goi) {
   }))
   return {
     items,
+    // Above sums: the last line stays on their page.
+    items_dau: items.slice(0, -1),
+    items_cuoi: items.slice(-1),
     dt_tong: dinhDangSo(estimate.tong),
     dt_vats: taxLines(estimate.vats),
     dt_tc: dinhDangSo(estimate.tc),

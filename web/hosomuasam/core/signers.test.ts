@@ -66,4 +66,12 @@ test('e-mail and user units follow the main department unless they were set othe
     expect([one.tm.email, one.sd_ds?.map(({ ten }) => ten)]).toEqual([email, units])
     expect(docCho(one, 'pb')).toEqual(now)
   }
+
+  const typed = goi({ sd_ds: [] })
+  let old = { ...docCho(typed, 'pb'), ma: 'HC', ten: 'Bo' }
+  for (const ten of ['B', '', 'L', 'Lê An']) {
+    theoPhongChinh(typed, old, { ...old, ten })
+    old = { ...old, ten }
+  }
+  expect(typed.sd_ds).toMatchObject([{ ten: 'Lê An' }])
 })

@@ -142,7 +142,9 @@ const isSame = (a: string, b: string) => boDau(a) === boDau(b)
 export function theoPhongChinh(goi: Pick<Goi, 'tm' | 'sd' | 'sd_ds'>, old: SignSlot, now: SignSlot) {
   if (now.email && (!goi.tm.email || goi.tm.email === old.email)) goi.tm.email = now.email
   const [first, ...others] = dsSuDung(goi)
-  if (now.ma === 'KHVT' || !now.ten || others.length || (first && !isSame(first.ten, old.ten))) return
+  // A name that is deleted letter by letter leaves none of them behind.
+  if (now.ma === 'KHVT' || (!now.ten && now.ma !== old.ma)) return
+  if (others.length || (first && !isSame(first.ten, old.ten))) return
   goi.sd_ds = [{ ten: now.ten, xh: now.xh, cv: now.cv, dv: `Phòng ${now.ma}` }]
 }
 

@@ -38,7 +38,7 @@ function contractor(goi: Goi) {
     <div class="row gx-2">
       <div class="col-sm-6">${field('mst')}</div>
       <div class="col-sm-6">${field('dt')}</div>
-      <div class="col-4 col-sm-2">
+      <div class="col-4 col-sm-3">
         ${chonO(
           'ncc.dd_xh',
           'Ông / Bà',
@@ -46,7 +46,7 @@ function contractor(goi: Goi) {
           goi.ncc.dd_xh || 'Ông',
         )}
       </div>
-      <div class="col-8 col-sm-6">${field('dd')}</div>
+      <div class="col-8 col-sm-5">${field('dd')}</div>
       <div class="col-sm-4">${field('cv')}</div>
       <div class="col-sm-6">${field('tk')}</div>
       <div class="col-sm-6">${field('nh')}</div>

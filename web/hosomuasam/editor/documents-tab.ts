@@ -48,9 +48,9 @@ export function veTabVanBan(goi: Goi) {
     </section>`
 }
 
-/** A department's documents end in its own code. */
-const suffix = (goi: Goi, { duoi = '', pb }: PackageDocument) =>
-  pb && goi.pb.ma ? duoi.replace(/KHVT$/, goi.pb.ma) : duoi
+/** A department's own documents bear its code. */
+const ofDepartment = (goi: Goi, { pb }: PackageDocument, text = '') =>
+  pb && goi.pb.ma ? text.replace(/KHVT$/, goi.pb.ma) : text
 
 function row(goi: Goi, vb: PackageDocument) {
   const details = vb.ngay && DETAILS[vb.ngay]?.(goi)
@@ -58,7 +58,7 @@ function row(goi: Goi, vb: PackageDocument) {
   return html`<div class="border-bottom py-2">
     <div class="row gx-3 gy-1 align-items-center">
       <div class="col-12 col-xl-3">
-        <b>${vb.ma} · ${vb.ten}</b><span class="d-block text-secondary">${vb.ben}</span>
+        <b>${vb.ma} · ${vb.ten}</b><span class="d-block text-secondary">${ofDepartment(goi, vb, vb.ben)}</span>
       </div>
       <div class="col-6 col-md-3 col-xl-2">
         ${vb.ngay ? o(`ngay.${vb.ngay}`, '', 'date', { name: `Ngày ${vb.ten}` }) : nothing} ${nutNgayGoiY(goi, vb)}
@@ -69,7 +69,7 @@ function row(goi: Goi, vb: PackageDocument) {
             ? html`<div class="input-group">
                 ${o(`so.${number}`, '', 'text', { name: `Số ${vb.ten}`, placeholder: 'Số' })}<span
                   class="input-group-text px-1"
-                  >${suffix(goi, vb)}</span
+                  >${ofDepartment(goi, vb, vb.duoi)}</span
                 >
               </div>`
             : nothing

@@ -1,6 +1,7 @@
 // All packages of the list at a glance, when none is open.
 import { dataTable } from '#components/data-table'
 import { ddmm } from '#hosomuasam/core/dates'
+import { vietHoaDau } from '#hosomuasam/core/names'
 import { quyTrinhGoi } from '#hosomuasam/core/procedure'
 import type { Progress } from '#hosomuasam/core/progress'
 import { S } from '#hosomuasam/page'
@@ -47,7 +48,7 @@ function nextOf({ ghiChu, hanGan, buocSau }: Progress) {
 
 const rowOf = (goi: (typeof S.dsGoi)[number], progress = tienDo(goi)) => ({
   id: goi.id,
-  ten: goi.ten_goi || '(chưa đặt tên)',
+  ten: vietHoaDau(goi.ten_goi) || '(chưa đặt tên)',
   phong: goi.pb?.ma ?? '',
   hinhThuc: quyTrinhGoi(goi).ten,
   gia: giaGoi(goi) || null,

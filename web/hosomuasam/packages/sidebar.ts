@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from '#components/screens'
+import { vietHoaDau } from '#hosomuasam/core/names'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { duGiaNhaThau, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
 import { quyTrinhGoi } from '#hosomuasam/core/procedure'
@@ -32,6 +33,13 @@ export function veBen() {
             </button>
             <button type="button" class="btn btn-link px-0" id="btnCauHinh">⚙ Cấu hình</button>
           </div>`
+    }
+    ${
+      S.goi && S.xem !== 'theodoi'
+        ? html`<button type="button" class="btn btn-outline-secondary w-100 mb-2" id="btnTheoDoi">
+            📋 Theo dõi các gói
+          </button>`
+        : nothing
     }
     <input
       class="form-control mb-2"
@@ -65,7 +73,7 @@ function card(goi: Goi & { id: string }) {
     aria-current=${isOpen ? 'true' : nothing}
     data-goi=${goi.id}
   >
-    <b class="d-block">${goi.ten_goi || '(chưa đặt tên)'}</b>
+    <b class="d-block">${vietHoaDau(goi.ten_goi) || '(chưa đặt tên)'}</b>
     <span class="d-block">${goi.ncc?.ten_thuong || goi.ncc?.ten || 'Chưa chọn nhà thầu'}</span>
     ${others ? html`<span class="d-block">👤 ${goi.tao_boi_ten || 'người khác'} · ${goi.pb?.ma}</span>` : nothing}
     <span class="d-flex justify-content-between gap-2">
@@ -84,6 +92,10 @@ function card(goi: Goi & { id: string }) {
   </button>`
 }
 
+on('click', '#btnTheoDoi', () => {
+  S.xem = 'theodoi'
+  redraw()
+})
 on<HTMLInputElement>('input', '#locGoi', ({ value }) => {
   S.loc = value
   redraw()

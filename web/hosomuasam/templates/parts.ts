@@ -78,10 +78,12 @@ export function goods(names: (keyof typeof columns)[], sums?: Sums) {
   const size = wide ? 10 : 12
   const head = shown.map(([words]): Cell => ({ of: words, bold: true, align: 'center', size }))
   const last = shown.length - 1
-  const row = shown.map(([, , field, align = 'left'], at): Cell => {
-    const value = field && `[[${field}]]`
-    return { of: `${at ? '' : '[[#items]]'}${value}${at === last ? '[[/items]]' : ''}`, align, size }
-  })
+  const rowOf = (list: string, keep = false) =>
+    shown.map(([, , field, align = 'left'], at): Cell => {
+      const value = field && `[[${field}]]`
+      return { of: `${at ? '' : `[[#${list}]]`}${value}${at === last ? `[[/${list}]]` : ''}`, align, size, keep }
+    })
+  const lines = sums ? [rowOf('items_dau'), rowOf('items_cuoi', true)] : [rowOf('items')]
   const sum = (label: string, value: string, bold: boolean, keep = true): Cell[] => [
     { of: label, span: last, bold, size, keep },
     { of: value, align: 'right', bold, size, keep },
@@ -96,7 +98,7 @@ export function goods(names: (keyof typeof columns)[], sums?: Sums) {
   return (
     table(
       shown.map(([, share], at) => shares[names[at]!] ?? share),
-      [head, row, ...below],
+      [head, ...lines, ...below],
       { grid: true, heads: 1, ...(wide && { margin: 40 }) },
     ) + gap(6)
   )

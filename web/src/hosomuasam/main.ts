@@ -60,6 +60,7 @@ function loadBehind(paths = Object.keys(background)) {
 }
 
 function veChinh() {
+  if (S.xem === 'theodoi') return veTheoDoi()
   const pane = panes[S.xem]
   if (pane && (S.xem || S.goi)) return pane()
   if (S.goi)
