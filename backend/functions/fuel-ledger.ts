@@ -17,6 +17,7 @@ import {
   type WalletSettings,
 } from '#records/fuel'
 import { type Personnel, PERSONNEL } from '#records/personnel'
+import { newestFirst } from '#nhienlieu/core/wallets'
 import { instantOf, monthOf } from '#utils/dates'
 import { round } from '#utils/numbers'
 
@@ -59,35 +60,54 @@ export function isBeyond(wallet: FuelWallet, settings: WalletSettings) {
   return Object.values(wallet.soDu ?? {}).some((balance) => balance < -limit - TINY)
 }
 
-/** Writes the wallet with these movements, in their order, and `also` with them. */
+type Entry = LedgerEntry & { id: string }
+
+/**
+ * The balance after each entry goes by the time of the movements, not by when they were charged: the new ones get
+ * theirs, and stored ones that come after them follow.
+ */
+function stamp(documents: Admin, uid: string, fresh: Entry[], balances: Record<string, number>, limit: number) {
+  const since = fresh.map(({ ngay }) => ngay).sort()[0]
+  if (!since) return []
+  const where: [string, '==' | '>=', string][] = [
+    ['uid', '==', uid],
+    ['ngay', '>=', since],
+  ]
+  const stored = documents.list<LedgerEntry>(FUEL_LEDGER, { where }).map(({ id, data }) => ({ ...data, id }))
+  const after = { ...balances }
+  const moved: Operation[] = []
+  for (const entry of newestFirst([...stored, ...fresh])) {
+    const soDuSau = after[entry.loaiId] ?? 0
+    after[entry.loaiId] = litres(soDuSau - entry.lit)
+    const vuotHanMuc = soDuSau < -limit - TINY
+    if (fresh.includes(entry)) Object.assign(entry, { soDuSau, vuotHanMuc })
+    else if (soDuSau !== entry.soDuSau)
+      moved.push({ update: `${FUEL_LEDGER}/${entry.id}`, data: { soDuSau, vuotHanMuc } })
+  }
+  return moved
+}
+
+/** Writes the wallet with these movements, and `also` with them. */
 export function post(documents: Admin, uid: string, wallet: FuelWallet, movements: Movement[], also: Operation[] = []) {
   const settings = walletSettings(documents)
-  const limit = hanMucVi(wallet, settings)
   const soDu = { ...wallet.soDu }
   const ky = structuredClone(wallet.ky ?? {})
-  const entries = movements.map(({ id, ...movement }): Operation => {
+  const fresh = movements.map((movement): Entry => {
     const { loaiId, kieu } = movement
     const lit = litres(movement.lit)
     const thang = monthOf(movement.ngay)
-    const balance = (soDu[loaiId] = litres((soDu[loaiId] ?? 0) + lit))
+    soDu[loaiId] = litres((soDu[loaiId] ?? 0) + lit)
     const totals = ((ky[thang] ??= {})[loaiId] ??= {})
     totals[totalOf[kieu]] = litres((totals[totalOf[kieu]] ?? 0) + lit)
-    const entry: LedgerEntry = {
-      ...movement,
-      uid,
-      hoTen: wallet.hoTen ?? '',
-      maNV: wallet.maNV ?? '',
-      lit,
-      thang,
-      soDuSau: balance,
-      vuotHanMuc: balance < -limit - TINY,
-      ...(kieu === 'do' && wallet.khoa && { theKhoa: true }),
-    }
-    return { set: `${FUEL_LEDGER}/${id}`, data: entry, version: null }
+    const { hoTen = '', maNV = '', khoa } = wallet
+    const locked = kieu === 'do' && khoa && { theKhoa: true }
+    return { ...movement, uid, hoTen, maNV, lit, thang, soDuSau: 0, vuotHanMuc: false, ...locked }
   })
+  const moved = stamp(documents, uid, fresh, soDu, hanMucVi(wallet, settings))
+  const entries = fresh.map(({ id, ...data }): Operation => ({ set: `${FUEL_LEDGER}/${id}`, data, version: null }))
   const changed: FuelWallet = { ...wallet, soDu, ky }
   changed.vuotHanMuc = isBeyond(changed, settings)
-  documents.commit([{ set: `${FUEL_WALLETS}/${uid}`, data: changed }, ...entries, ...also])
+  documents.commit([{ set: `${FUEL_WALLETS}/${uid}`, data: changed }, ...entries, ...moved, ...also])
   return changed
 }
 
@@ -101,10 +121,18 @@ export const withHistory = (wallet: FuelWallet, boi: string, noiDung: string): F
 /** The charge of a fill. A fill that was returned and comes again gets a further entry. */
 export function chargeOf(documents: Admin, luot: string, fill: PendingFill): Movement {
   let id = `do-${luot}`
-  for (let time = 2; documents.get(`${FUEL_LEDGER}/${id}`); time++) id = `do-${luot}-${time}`
+  let time = 1
+  while (documents.get(`${FUEL_LEDGER}/${id}`)) id = `do-${luot}-${++time}`
   const { the, ngay, g, cot, loai, loaiTen, lit } = fill
-  const luc = instantOf(`${ngay} ${g}`) ?? new Date()
+  const filled = instantOf(`${ngay} ${g}`) ?? new Date()
+  const luc = new Date(filled.getTime() + 2 * (time - 1)) // behind the return of the charge before it
   return { id, kieu: 'do', loaiId: loai, loaiTen, lit: -lit, ngay, luc, cot, the, luot }
+}
+
+/** The return of a charged fill, which stands right behind its charge. */
+export function returnOf(id: string, { loaiId, loaiTen, lit, ngay, cot, the, luot, luc }: LedgerEntry): Movement {
+  const after = new Date((instantOf(luc)?.getTime() ?? Date.now()) + 1)
+  return { id: `hoan-${id}`, kieu: 'hoan', loaiId, loaiTen, lit: -lit, ngay, cot, the, luot, refId: id, luc: after }
 }
 
 /** Charges what waits for these cards to the wallet that now holds them; gives their number. */

@@ -5,6 +5,7 @@ import type { AllocationCall, FuelWallet, LedgerEntry, PendingFill, WalletCall }
 import { addDays } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, setDoc, where } from '#utils/db'
 import { callFunction } from '#utils/functions'
+import { newestFirst } from '#nhienlieu/core/wallets'
 import { sampleCards } from '#backend/outside/fuel-station'
 import { syncStation } from './fuel'
 
@@ -54,11 +55,24 @@ function books({ documents: stored }: Backend) {
   }
 }
 
+/** Entries whose balance does not follow from the one before them, in the order in which holders see them. */
+function jumps({ documents: stored }: Backend) {
+  const after = new Map<string, number>()
+  const entries = newestFirst(stored.list<LedgerEntry>('nhienLieuSoCai').map(({ id, data }) => ({ ...data, id })))
+  return entries.reverse().filter(({ uid, loaiId, lit, soDuSau }) => {
+    const wallet = `${uid} ${loaiId}`
+    const before = after.get(wallet) ?? 0
+    after.set(wallet, soDuSau)
+    return Math.abs(before + lit - soDuSau) > 0.0001
+  })
+}
+
 test('over a month all entries are all balances, and what the pumps gave is charged or waits, however often a call comes', async () => {
   at(FIRST)
   const backend = await withBackend(documents)
   const check = () => {
     const all = books(backend)
+    expect(jumps(backend)).toEqual([])
     expect([all.ledger, all.months, all.charged + all.waiting]).toEqual([all.balances, all.balances, all.pumped])
     return all
   }

@@ -1,7 +1,7 @@
 // The pump station's figures, hour by hour: the summary and the days that pages show, and each fill charged to the wallet
 // that holds its card. A fill is known by its pump and second: whatever runs again charges nothing twice.
 import type { Operation } from '#backend/documents/admin'
-import { chargeOf, isBeyond, post, walletSettings } from '#backend/functions/fuel-ledger'
+import { chargeOf, isBeyond, post, returnOf, walletSettings } from '#backend/functions/fuel-ledger'
 import { controllerStatus, type StationFigures, type StationFill, stationFigures } from '#backend/outside/fuel-station'
 import type { Backend } from '#backend/services'
 import {
@@ -124,14 +124,8 @@ function charge({ documents }: Backend, fills: Fill[], from: string, to: string)
       wanted.delete(luot)
       continue
     }
-    const { uid, loaiId, loaiTen, lit, ngay, cot, the } = data
-    const back = { loaiId, loaiTen, lit: -lit, ngay, cot, the, luot, refId: id, luc: new Date() }
     const ghiChu = fill ? 'Trạm bơm sửa lượt đổ' : 'Trạm bơm bỏ lượt đổ'
-    postTo(
-      uid,
-      [{ id: `hoan-${id}`, kieu: 'hoan', ...back, ghiChu }],
-      [{ update: `${FUEL_LEDGER}/${id}`, data: { daHoan: true } }],
-    )
+    postTo(data.uid, [{ ...returnOf(id, data), ghiChu }], [{ update: `${FUEL_LEDGER}/${id}`, data: { daHoan: true } }])
   }
   for (const id of waiting.keys()) if (!wanted.has(id)) documents.delete(`${FUEL_PENDING}/${id}`)
   for (const { id, the, lit, ngay, g, cot, loaiId, loaiTen } of wanted.values()) {

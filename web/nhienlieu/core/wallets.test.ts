@@ -32,9 +32,10 @@ test('totals and states of wallets', () => {
 
 test('what the pumps gave is what was charged and what waits, from the start date on', () => {
   const entries = Object.entries({ cap: [50, 20], huyCap: [-50], dieuChinh: [-3], do: [-40.1, -10], hoan: [10] })
-  const { cap, tru } = tongSoCai(
-    entries.flatMap(([kieu, amounts]) => amounts.map((lit) => ({ kieu, lit }) as LedgerEntry)),
+  const ledger = entries.flatMap(([kieu, amounts]) =>
+    amounts.map((lit) => ({ kieu, lit, ngay: '2026-01-05' }) as LedgerEntry),
   )
+  const { cap, tru } = tongSoCai(ledger)
   expect([cap, tru]).toEqual([20, 40.1])
   const waits = (ngay: string, lit: number) => ({
     the: 'X',
@@ -46,7 +47,8 @@ test('what the pumps gave is what was charged and what waits, from the start dat
     loaiTen: '',
   })
   const pending = [waits('2026-01-04', 99), waits('2026-01-05', 9.9)]
-  const period = { tu: '2026-01-01', den: '2026-01-31', tru, pending }
+  const earlier = { kieu: 'do', lit: -70, ngay: '2026-01-04' } as LedgerEntry // from before the start was moved
+  const period = { tu: '2026-01-01', den: '2026-01-31', entries: [...ledger, earlier], pending }
   const check = (tongLit: number, batDau: string | null = '2026-01-05') =>
     doiChieu({
       ...period,

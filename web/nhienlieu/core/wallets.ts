@@ -11,7 +11,7 @@ import {
   TINY,
   type WalletSettings,
 } from '#records/fuel'
-import { addDays } from '#utils/dates'
+import { addDays, instantOf } from '#utils/dates'
 import { round, sum } from '#utils/numbers'
 
 export const TEN_KIEU: Record<EntryKind, string> = {
@@ -74,6 +74,12 @@ export function saoKeThang({ soDu = {}, ky = {} }: FuelWallet, thang: string) {
 
 // ---- ledger
 
+/** By the time of the movements; the same order wherever balances run along it. */
+export const newestFirst = <Entry extends LedgerEntry & { id: string }>(entries: Entry[]) => {
+  const times = new Map(entries.map((one) => [one, instantOf(one.luc)?.getTime() ?? 0]))
+  return entries.sort((a, b) => times.get(b)! - times.get(a)! || (a.id < b.id ? 1 : -1))
+}
+
 export function tongSoCai(entries: readonly LedgerEntry[]) {
   const of = (...kinds: EntryKind[]) => entries.filter(({ kieu }) => kinds.includes(kieu))
   const litres = (...kinds: EntryKind[]) => exact(sum(of(...kinds).map(({ lit }) => lit)))
@@ -93,16 +99,18 @@ interface Checked {
   batDau?: string | null
   /** Null: the station's days of this period are not known. */
   days: readonly FuelDay[] | null
-  tru: number
+  entries: readonly LedgerEntry[]
   pending: readonly PendingFill[]
 }
 
 /** Fills at the pumps against what was charged and what waits; `lech` null where that cannot be said. */
-export function doiChieu({ tu, den, batDau, days, tru, pending }: Checked) {
+export function doiChieu({ tu, den, batDau, days, entries, pending }: Checked) {
   const from = batDau && batDau > tu ? batDau : tu
   const cho = exact(sum(pending.filter(({ ngay }) => ngay >= from && ngay <= den).map(({ lit }) => lit)))
   if (!batDau || !days) return { from, cho, tram: 0, lech: null, khop: false }
   const tram = exact(sum(days.filter(({ date }) => date >= from && date <= den).map(({ tongLit }) => tongLit)))
+  // Where the start was moved to a later day, what was charged before it has no fills to stand against.
+  const { tru } = tongSoCai(entries.filter(({ ngay }) => ngay >= from))
   const lech = exact(tram - tru - cho)
   return { from, cho, tram, lech, khop: Math.abs(lech) <= 0.05 }
 }

@@ -2,16 +2,13 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { LedgerEntry } from '#records/fuel'
-import { instantOf, showDayTime } from '#utils/dates'
+import { showDayTime } from '#utils/dates'
 import { gioPhutNgay } from '#nhienlieu/core/format'
 import { TEN_KIEU } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId } from '#nhienlieu/page'
 import { soDu, thayDoi } from './marks'
 
 export type Entry = LedgerEntry & { id: string }
-
-const when = ({ luc }: Entry) => instantOf(luc)?.getTime() ?? 0
-export const newestFirst = (entries: Entry[]) => entries.sort((a, b) => when(b) - when(a))
 
 export const tenKieu = ({ kieu }: LedgerEntry) => TEN_KIEU[kieu] ?? kieu
 export const tenLoai = ({ loaiTen, loaiId }: LedgerEntry) => loaiTen || tenLoaiTheoId(loaiId)

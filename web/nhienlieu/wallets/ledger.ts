@@ -8,10 +8,10 @@ import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { showNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { coDau, ddmmyy } from '#nhienlieu/core/format'
-import { doiChieu, TEN_KIEU, tongSoCai } from '#nhienlieu/core/wallets'
+import { doiChieu, newestFirst, TEN_KIEU, tongSoCai } from '#nhienlieu/core/wallets'
 import { page, type Period } from '#nhienlieu/page'
 import { napChiTiet } from '#nhienlieu/station/load'
-import { bangButToan, type Entry, newestFirst } from './entries'
+import { bangButToan, type Entry } from './entries'
 
 interface Read extends Period {
   entries: Entry[]
@@ -56,7 +56,7 @@ export async function open() {
 const HINT =
   'Lượt đổ ở trạm (từ ngày bắt đầu trừ ví) phải bằng phần đã trừ vào ví cộng phần đang chờ gán. Lệch thường do đồng bộ chưa chạy (mỗi giờ 5–22h) — xem lại sau giờ kế tiếp.'
 
-function check(read: Read, tru: number): Tile {
+function check(read: Read): Tile {
   const label = 'Đối chiếu với trạm bơm'
   const batDau = page.cfgVi.ngayBatDau
   if (!batDau)
@@ -65,7 +65,7 @@ function check(read: Read, tru: number): Tile {
       value: '—',
       note: page.cfgViHong ? 'Không đọc được thiết lập ví' : 'Chưa bật trừ ví tự động',
     }
-  const { lech, khop, tram, from } = doiChieu({ ...read, batDau, tru })
+  const { lech, khop, tram, from } = doiChieu({ ...read, batDau })
   if (lech === null) return { label, value: '—', note: 'Không đọc được số liệu trạm của kỳ này', title: HINT }
   return {
     label,
@@ -79,7 +79,7 @@ function check(read: Read, tru: number): Tile {
 
 function figures(read: Read) {
   const { cap, tru, dieuChinh, soCap, soDo } = tongSoCai(read.entries)
-  const { cho } = doiChieu({ ...read, batDau: page.cfgVi.ngayBatDau, tru })
+  const { cho } = doiChieu({ ...read, batDau: page.cfgVi.ngayBatDau })
   const litres = { decimals: 1, unit: 'lít' }
   return tiles(
     [
@@ -97,7 +97,7 @@ function figures(read: Read) {
         note: 'Thẻ chưa gắn người',
         colour: cho > 0 ? 'var(--k-warn)' : undefined,
       },
-      check(read, tru),
+      check(read),
     ],
     'Sổ cái trong kỳ',
   )

@@ -9,9 +9,9 @@ import { FUEL_LEDGER, hanMucVi, type LedgerEntry } from '#records/fuel'
 import { showDayTime, showMonth, thisMonth } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { coDau, fmtL } from '#nhienlieu/core/format'
-import { saoKeThang, trangThaiVi, vuot } from '#nhienlieu/core/wallets'
+import { newestFirst, saoKeThang, trangThaiVi, vuot } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId, type Wallet } from '#nhienlieu/page'
-import { chiTietBT, type Entry, newestFirst, reversed, tenKieu, tenLoai } from './entries'
+import { chiTietBT, type Entry, reversed, tenKieu, tenLoai } from './entries'
 import { soDu, thayDoi } from './marks'
 
 const nameOf = (loaiId: string) => tenLoaiTheoId(loaiId) || `NL ${loaiId}`
