@@ -157,16 +157,16 @@ const line = (device: Device) => {
         >${[displayName && windowsHostname, location].filter(Boolean).join(' · ')} ${ownBadge(device)}</small
       >
     </td>
-    <td>${deptCell(device)}</td>
+    <td class="text-wrap">${deptCell(device)}</td>
     <td>${seen(device)}</td>
-    <td>
+    <td data-label="Cấu hình">
       ${configLabel(device)}${note === '—' ? nothing : html`<small class="d-block text-secondary text-wrap">${note}</small>`}
     </td>
-    <td>
+    <td class="text-wrap">
       ${osNameOf(summary).replace(/^Microsoft (?:Windows)?/, 'Win') || '—'}
       <div>${osEolBadge(device)} ${patchBadge(device)}</div>
     </td>
-    <td>
+    <td class="text-wrap">
       ${actBadge(device)} ${officeBadge(device)}
       <div>${crackBadge(summary)}</div>
     </td>
@@ -174,7 +174,7 @@ const line = (device: Device) => {
       ${avText(device)}
       <div>${threatBadge(device)}</div>
     </td>
-    <td class="k-num">${disk === undefined ? '' : `${disk}%`}</td>
+    <td class="k-num" data-label=${disk === undefined ? nothing : 'Đĩa'}>${disk === undefined ? '' : `${disk}%`}</td>
     <td>
       ${swBadge(device)}
       <div>${watchBadge(device)}</div>
@@ -217,7 +217,7 @@ export function deviceTable() {
     ${stat(shown)} ${filterBar()}
     <div class="card">
       <div class="k-scroll">
-        <table class="table table-hover k-table">
+        <table class="table table-hover k-table k-stack">
           <thead>
             <tr>
               ${heads.map((head, at) =>

@@ -18,7 +18,7 @@ export function tblBlocks(title: string, head: readonly string[], rows: readonly
       .slice(from, from + size)
       .map((row) => `<tr>${row.map((one) => `<td style="${cell}">${escapeHtml(one)}</td>`).join('')}</tr>`)
     blocks.push(
-      `${from ? '' : `<div style="font-weight:bold;font-size:13px;margin-bottom:4px">${escapeHtml(title)}</div>`}<table style="width:100%;border-collapse:collapse;font-size:12px"><thead><tr>${heads}</tr></thead><tbody>${lines.join('')}</tbody></table>`,
+      `${from ? '' : `<div style="font-weight:bold;font-size:13px;margin-bottom:4px;page-break-after:avoid">${escapeHtml(title)}</div>`}<table width="100%" style="width:100%;border-collapse:collapse;font-size:12px"><thead><tr>${heads}</tr></thead><tbody>${lines.join('')}</tbody></table>`,
     )
   }
   return blocks
@@ -46,7 +46,7 @@ export async function reportContent(devices: readonly Device[], volume: boolean,
       counts.map(([label]) => label),
       counts.map(([, value]) => value),
     )
-    return `<div style="font-weight:bold;font-size:13px">${escapeHtml(title)}</div><img src="${address}" width="420" alt="${escapeHtml(title)}">`
+    return `<div style="font-weight:bold;font-size:13px;page-break-after:avoid">${escapeHtml(title)}</div><img src="${address}" width="420" alt="${escapeHtml(title)}">`
   }
   const charts: string[] = []
   for (const [title, type, counts] of [
@@ -93,6 +93,6 @@ export async function reportContent(devices: readonly Device[], volume: boolean,
         ROWS,
       ),
     ],
-    footer: `<table style="width:100%;text-align:center"><tr><td style="width:50%"></td><td>Ngày ${day} tháng ${number} năm ${year}<br><b>Người lập báo cáo</b><br><br><br></td></tr></table>`,
+    footer: `<table width="100%" style="width:100%;text-align:center"><tr><td style="width:50%"></td><td>Ngày ${day} tháng ${number} năm ${year}<br><b>Người lập báo cáo</b><br><br><br></td></tr></table>`,
   }
 }

@@ -92,7 +92,7 @@ function veBangTK() {
       </td>
       ${types.map((loaiId) => {
         const balance = wallet.soDu?.[loaiId]
-        return html`<td class="k-num">
+        return html`<td class="k-num" data-label=${nameOf(loaiId)}>
           ${
             balance === undefined
               ? html`<span class="text-secondary">–</span>`
@@ -100,7 +100,7 @@ function veBangTK() {
           }
         </td>`
       })}
-      <td class="k-num">
+      <td class="k-num" data-label="Hạn mức ứng">
         ${fmtL(hanMucVi(wallet, cfgVi))}
         ${typeof hanMucUng === 'number' ? nothing : html`<small class="text-secondary">mặc định</small>`}
       </td>
@@ -117,7 +117,7 @@ function veBangTK() {
     </tr>`
   }
   return html`<div class="k-scroll">
-      <table class="table table-hover k-table m-0">
+      <table class="table table-hover k-table k-stack m-0">
         <thead>
           <tr>
             <th>Người dùng</th>

@@ -25,6 +25,9 @@ const emphasised = (count: number, at: number) => {
   return Array.from({ length: count }, (_, one) => (one === at ? green : `${green}88`))
 }
 
+/** Pixels below which a bar's label goes one word a line. */
+const ROOM = 90
+
 type Lines = (at: number) => string[]
 const tooltip = (lines: Lines, title?: (at: number) => string) => ({
   callbacks: {
@@ -60,7 +63,19 @@ function bars(
     options: {
       layout: { padding: { top: 18 } },
       scales: {
-        x: { ticks: { maxRotation: 0, autoSkip: false, font: { size: 12 } } },
+        x: {
+          ticks: {
+            maxRotation: 0,
+            autoSkip: false,
+            font: { size: 12 },
+            callback(_, at) {
+              const label = names[at]!
+              return typeof label === 'string' || this.chart.width / names.length > ROOM
+                ? label
+                : [label[0]!, ...label.slice(1).flatMap((line) => line.split(' '))]
+            },
+          },
+        },
         y: { beginAtZero: true, ticks: { precision: 0 } },
       },
       plugins: { legend: { display: false }, tooltip: tooltip(lines) },

@@ -55,7 +55,7 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
   const buttons = huy && page.quyen.quanLy
   if (gon)
     return html`<div class="k-scroll">
-      <table class="table table-hover k-table m-0">
+      <table class="table table-hover k-table k-stack m-0">
         <thead>
           <tr>
             <th>Thời gian</th>
@@ -77,7 +77,7 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
                   <small class="d-block text-secondary">${dots(tenLoai(one), one.canCu, one.ghiChu)}</small>
                 </td>
                 <td>${tenKieu(one)} ${one.daHoan ? undone('đã huỷ') : nothing}</td>
-                <td class="k-num">${thayDoi(one.lit)}</td>
+                <td class="k-num" data-label="Số lít">${thayDoi(one.lit)}</td>
                 <td>${cancelButton(one, huy)}</td>
               </tr>`,
           )}
@@ -85,7 +85,7 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
       </table>
     </div>`
   return html`<div class="k-scroll">
-      <table class="table table-hover k-table m-0">
+      <table class="table table-hover k-table k-stack m-0">
         <thead>
           <tr>
             <th>Thời gian</th>
@@ -113,8 +113,8 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
                 }
                 <td>${tenKieu(one)} ${reversed(one)}</td>
                 <td>${tenLoai(one)}</td>
-                <td class="k-num">${thayDoi(one.lit)}</td>
-                <td class="k-num">${soDu(one.soDuSau, one.vuotHanMuc)}</td>
+                <td class="k-num" data-label="Số lít">${thayDoi(one.lit)}</td>
+                <td class="k-num" data-label="Số dư sau">${soDu(one.soDuSau, one.vuotHanMuc)}</td>
                 <td>${chiTietBT(one)}</td>
                 <td class="k-wrap">${one.ghiChu}</td>
                 ${buttons ? html`<td>${cancelButton(one, huy)}</td>` : nothing}

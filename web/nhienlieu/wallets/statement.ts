@@ -51,9 +51,10 @@ export function saoKe(uid: string) {
     const rows = saoKeThang(wallet, thang)
     if (!rows.length) return nothing
     const adjusted = rows.some(({ dc }) => dc)
-    const movement = (litres: number) => html`<td class="k-num">${litres ? coDau(litres) : '–'}</td>`
+    const movement = (label: string, litres: number) =>
+      html`<td class="k-num" data-label=${label}>${litres ? coDau(litres) : '–'}</td>`
     return html`<div class="k-scroll">
-      <table class="table k-table m-0">
+      <table class="table k-table k-stack m-0">
         <thead>
           <tr>
             <th>Nhiên liệu</th>
@@ -69,9 +70,10 @@ export function saoKe(uid: string) {
             (row) =>
               html`<tr>
                 <td><b>${nameOf(row.loaiId)}</b></td>
-                <td class="k-num">${soDu(row.dau)}</td>
-                ${movement(row.cap)} ${movement(row.do)} ${adjusted ? movement(row.dc) : nothing}
-                <td class="k-num"><b>${soDu(row.cuoi)}</b></td>
+                <td class="k-num" data-label="Đầu tháng">${soDu(row.dau)}</td>
+                ${movement('Cấp', row.cap)} ${movement('Đổ', row.do)}
+                ${adjusted ? movement('Đ.chỉnh', row.dc) : nothing}
+                <td class="k-num" data-label="Cuối tháng"><b>${soDu(row.cuoi)}</b></td>
               </tr>`,
           )}
         </tbody>
@@ -84,7 +86,7 @@ export function saoKe(uid: string) {
     if (!entries) return skeleton()
     if (!entries.length) return empty(`Không có giao dịch nào trong ${showMonth(thang).toLowerCase()}.`, nothing, '📒')
     return html`<div class="k-scroll">
-      <table class="table table-hover k-table m-0">
+      <table class="table table-hover k-table k-stack m-0">
         <thead>
           <tr>
             <th>Thời gian</th>
@@ -104,8 +106,8 @@ export function saoKe(uid: string) {
                     >${chiTietBT(one)}${one.ghiChu ? html` · ${one.ghiChu}` : nothing}</small
                   >
                 </td>
-                <td class="k-num">${thayDoi(one.lit)}</td>
-                <td class="k-num">${soDu(one.soDuSau, one.vuotHanMuc)}</td>
+                <td class="k-num" data-label="Số lít">${thayDoi(one.lit)}</td>
+                <td class="k-num" data-label="Số dư">${soDu(one.soDuSau, one.vuotHanMuc)}</td>
               </tr>`,
           )}
         </tbody>
