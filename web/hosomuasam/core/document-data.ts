@@ -30,6 +30,8 @@ const trimmed = (value: unknown) => String(value ?? '').trim()
 /** Missing instead of empty, so that the document leaves room for it. */
 const orBlank = (value: unknown) => trimmed(value) || undefined
 const amount = (value: unknown) => (so(value) ? dinhDangSo(value) : undefined)
+/** A sum that is not known yet is written by hand; nobody signs for 0 dong. */
+const total = (value: number) => (value ? dinhDangSo(value) : SO_TRONG)
 /** "Mười lăm nghìn đồng" */
 const inWords = (value: number) => vietHoaDau(docSo(value))
 
@@ -141,6 +143,7 @@ function goods(goi: Goi) {
   const estimate = tinhDuToan(goi.items ?? [], goi.vat_pct)
   const contract = tinhHopDong(goi.items ?? [], goi.vat_pct)
   const priced = duGiaNhaThau(goi)
+  const price = priced ? contract.gia : 0
   const { yc } = ycKyThuat(goi)
   const items = estimate.dong.map((line, at) => ({
     stt: String(at + 1),
@@ -159,15 +162,15 @@ function goods(goi: Goi) {
     // Above sums: the last line stays on their page.
     items_dau: items.slice(0, -1),
     items_cuoi: items.slice(-1),
-    dt_tong: dinhDangSo(estimate.tong),
-    dt_vats: taxLines(estimate.vats),
-    dt_tc: dinhDangSo(estimate.tc),
+    dt_tong: total(estimate.tong),
+    dt_vats: estimate.tc ? taxLines(estimate.vats) : [],
+    dt_tc: total(estimate.tc),
     hd_tien_hang: priced ? dinhDangSo(contract.tienHang) : undefined,
     hd_vats: priced ? taxLines(contract.vats) : [],
-    hd_gia: dinhDangSo(contract.gia),
-    Hd_chu: priced ? inWords(contract.gia) : undefined,
+    hd_gia: total(price),
+    Hd_chu: price ? inWords(price) : undefined,
     estimate,
-    contract,
+    price,
   }
 }
 
@@ -180,9 +183,9 @@ export const noiDungMacDinh = ({ ten_goi, dia_diem }: Pick<Goi, 'ten_goi' | 'dia
 export type DocumentData = ReturnType<typeof duLieuVanBan>
 
 export function duLieuVanBan(goi: Goi) {
-  const { estimate, contract, ...prices } = goods(goi)
+  const { estimate, price, ...prices } = goods(goi)
   const { ncc, tm, hd, nt, pl } = goi
-  const parts = chiaDotHieuLuc(contract.gia, hd)
+  const parts = chiaDotHieuLuc(price, hd)
   const advance = parts.find((one) => one.so === so(goi.tu?.dot || 1)) ?? parts[0]
   const quoted = luaChonNhaThau(goi)
   const ncc_ten = upper(trimmed(ncc.ten))
@@ -250,7 +253,7 @@ export function duLieuVanBan(goi: Goi) {
     dot:
       parts.length > 1
         ? parts.map((one) => ({
-            cau: `Đợt ${one.so}: ${dinhDangSo(one.pct)}% giá trị hợp đồng, ${one.dk}, tương ứng với số tiền ${dinhDangSo(one.tien)} VNĐ (bằng chữ: ${docSo(one.tien)}).`,
+            cau: `Đợt ${one.so}: ${dinhDangSo(one.pct)}% giá trị hợp đồng, ${one.dk}, tương ứng với số tiền ${total(one.tien)} VNĐ (bằng chữ: ${one.tien ? docSo(one.tien) : SO_TRONG}).`,
           }))
         : [],
     tu_dot: String(advance?.so ?? 1),
@@ -329,7 +332,7 @@ export function duLieuChiDinh(goi: Goi, base: Base, { tc }: { tc: number }, hd: 
   const why =
     tc > HAN_MUC_QUY_CHE.chi_dinh
       ? `Gói thầu thuộc trường hợp được chỉ định thầu theo ${point} ${QUY_CHE} (nêu rõ trường hợp: …).`
-      : `Giá gói thầu ${dinhDangSo(tc)} đồng, không quá 500 triệu đồng, được áp dụng hình thức chỉ định thầu rút gọn theo ${point} ${QUY_CHE} và Điều 78 Nghị định số 214/2025/NĐ-CP ngày 04/8/2025.`
+      : `Giá gói thầu ${total(tc)} đồng, không quá 500 triệu đồng, được áp dụng hình thức chỉ định thầu rút gọn theo ${point} ${QUY_CHE} và Điều 78 Nghị định số 214/2025/NĐ-CP ngày 04/8/2025.`
   return {
     kh_trong: !outside,
     kh_ps: outside,
@@ -344,7 +347,7 @@ export function duLieuChiDinh(goi: Goi, base: Base, { tc }: { tc: number }, hd: 
     so_bg: String(names.length || 3).padStart(2, '0'),
     bg_ds: names.map(tenGon).join(', ') || '…',
     muc_dich: trimmed(goi.muc_dich) || 'Phục vụ sản xuất',
-    Dt_chu: inWords(tc),
+    Dt_chu: tc ? inWords(tc) : SO_TRONG,
     ht_giai_trinh: trimmed(plan.giai_trinh) || why,
     kl_tom_tat: plan.tom_tat || goi.ten_goi || '',
     kl_ht: cell('ht', 'Chỉ định thầu rút gọn'),

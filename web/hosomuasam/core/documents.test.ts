@@ -98,6 +98,12 @@ test('printed values of direct appointments', () => {
   expect(data({ ps_lydo: 'máy hỏng;. ' }).ps_lydo).toBe('Máy hỏng.')
 })
 
+test('prices that are not known yet leave room to write: no contract is over 0 dong or a part of the goods', () => {
+  const data = duLieuVanBan(goi({ items: [line({ dg: 80, g: ['', '', ''] }), line({ g: ['', '', ''] })] }))
+  expect([data.hd_gia, data.dt_tc, data.Dt_chu, data.Hd_chu]).toEqual(['……', '……', '……', undefined])
+  expect(data.dot[0]!.cau).toContain('số tiền …… VNĐ (bằng chữ: ……)')
+})
+
 test('the payment request: advance, its deduction, and the short path', () => {
   const items = [line({ sl: 1000, dg: 100_000 })]
   const { tamUng, thanhToan } = dongGiayThanhToan(goi({ items }))

@@ -1,7 +1,7 @@
 // A new procurement package, what others may know of one, and the wordings that follow from it.
 import type { GoodsLine, Goi, IndexEntry, ProcurementSettings } from '#records/procurement'
 import { today } from '#utils/dates'
-import { CAU_HINH_MAC_DINH, HAI_DOT } from '#hosomuasam/constants'
+import { CAU_HINH_MAC_DINH, HAI_DOT, SO_TRONG } from '#hosomuasam/constants'
 import { docSo } from './names'
 import { dinhDangSo } from './numbers'
 import { tinhDuToan } from './prices'
@@ -133,6 +133,6 @@ export function cauTienDo(parts: { dk: string; tien: number }[]): string {
     only.dk.replace(/^\s*còn lại\s*/iu, '').trim() || 'sau khi bên B hoàn thành công việc, kèm theo chứng từ liên quan'
   return (
     `Bên A thanh toán cho bên B một (01) lần, bằng 100% giá trị hợp đồng ${condition}. ` +
-    `Tương ứng với số tiền: ${dinhDangSo(only.tien)} VNĐ, bằng chữ: ${docSo(only.tien)}.`
+    `Tương ứng với số tiền: ${only.tien ? `${dinhDangSo(only.tien)} VNĐ, bằng chữ: ${docSo(only.tien)}` : `${SO_TRONG} VNĐ, bằng chữ: ${SO_TRONG}`}.`
   )
 }

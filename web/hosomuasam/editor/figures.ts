@@ -51,7 +51,7 @@ const looks = { ok: 'k-st ok', chua_gia: 'k-st', loi: 'k-st bad', luuy: 'k-st wa
 
 export function veNhanQuyTrinh(goi: Goi) {
   const check = quyTrinhGoi(goi)
-  const instalments = soDot(goi.hd)
+  const instalments = goi.hinh_thuc === 'duoi_50' ? 1 : soDot(goi.hd) // the short path has no contract
   const other = check.muc === 'loi' && (check.goiY === 'nho_le' || check.goiY === 'chi_dinh') ? check.goiY : ''
   return html`<div id="nhanQT" class="k-bar align-items-center mt-1">
     <span
