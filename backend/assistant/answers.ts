@@ -3,7 +3,7 @@ import { AiError, askAi, scriptAnswers } from '#backend/outside/ai'
 import { FunctionError } from '#backend/functions/registry'
 import { newId } from '#backend/documents/admin'
 import { ASSISTANT_LOG, ASSISTANT_TERMS, type LoggedQuestion, type StoredTerm } from './records'
-import { factories } from '#records/factories'
+import { factories, isFactory } from '#records/factories'
 import { type Answer, block, type ListExport, type SentFile, type StreamRecord } from '#utils/assistant/protocol'
 import { isDay, thisMonth, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -93,8 +93,11 @@ const words: [RegExp, string][] = [
   [/san luong|\bmu\b|quy kho|san xuat|\bdoi\b/, 'san_luong'],
 ]
 
+/** Nobody's pay is looked up here: without its accents "lương" would pass for a yield or a count of people. */
+const PAY = /lương|thu nhập|phụ cấp/i
+
 scriptAnswers('hoiai', ({ system = '', text = '' }) => {
-  const question = fold(text)
+  const question = PAY.test(text.normalize('NFC')) ? '' : fold(text)
   const known = (name: string) => system.includes(`\n- ${name}: `)
   const congCu = words.find(([pattern, name]) => pattern.test(question) && known(name))?.[1]
   if (!congCu) return JSON.stringify({ can: 'Chưa có nguồn số liệu cho câu hỏi này' } satisfies Plan)
@@ -134,7 +137,7 @@ export function cleanParams(who: Asking, sent: Record<string, unknown> = {}): Pa
     ...(first && { tu: turned ? last : first }),
     ...(last && { den: turned ? first : last }),
     ...(team && { doi: team.name }),
-    ...(typeof nhaMay === 'string' && Object.hasOwn(factories, nhaMay) && { nhaMay }),
+    ...(typeof nhaMay === 'string' && isFactory(nhaMay) && { nhaMay }),
   }
 }
 

@@ -4,7 +4,7 @@ import { setImmediate as breathe } from 'node:timers/promises'
 import type { Backend } from '#backend/services'
 import { partsOf } from '#backend/jobs/yield'
 import { BLENDING, type BlendingTank } from '#records/blending'
-import { factories, factoriesOf, type FactoryCode } from '#records/factories'
+import { factories, factoriesOf, type FactoryCode, isFactory } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import { HANDOVERS, type Handover } from '#records/handovers'
@@ -244,7 +244,7 @@ async function scanHandovers(backend: Backend, last: string): Promise<Finding[]>
 
 // ---- the factories
 
-const factoryName = (code: string) => (Object.hasOwn(factories, code) ? factories[code as FactoryCode].name : undefined)
+const factoryName = (code: string) => (isFactory(code) ? factories[code].name : undefined)
 /** The lots of a series begin again each year: a lot so many days away is another one. */
 const SAME_LOT = 90
 

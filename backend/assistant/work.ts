@@ -3,9 +3,9 @@ import type { Backend } from '#backend/services'
 import { FunctionError } from '#backend/functions/registry'
 import type { Operation } from '#backend/documents/admin'
 import { ASSISTANT_WORK, type StoredWork } from './records'
+import { isFactory } from '#records/factories'
 import { kindOf, type WorkItem, type WorkList } from '#utils/assistant/protocol'
 import { daysBetween, today } from '#utils/dates'
-import { isFactory } from './factories'
 import type { Asking } from './access'
 
 /** What a scan says of one unit. */
@@ -27,7 +27,9 @@ export interface Finding {
 /** Detail lines that an item carries. */
 const LINES = 60
 
-const sees = (who: Asking, unit: string) => (isFactory(unit) ? who.seesFactory(unit) : who.seesTeam(unit))
+/** Leaders see the work of every unit, as far as they open its application; all others that of their own. */
+const sees = (who: Asking, unit: string) =>
+  isOwn(who, unit) || (who.level === 'congty' && who.groups.includes(isFactory(unit) ? 'nhamay' : 'vuon'))
 
 /** The unit's own people report an item as fixed; administrators for everybody. */
 const isOwn = ({ admin, teams, person, backend }: Asking, unit: string) => {

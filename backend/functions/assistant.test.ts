@@ -118,6 +118,40 @@ test('work items go to their unit, and open again when the data is still wrong',
   expect(backend.documents.list<StoredWork>('hoiAIViec')).toEqual([])
 })
 
+test('nobody hears of what his pages would refuse', async () => {
+  const item = (maDonVi: string) => ({
+    maDonVi,
+    donVi: maDonVi,
+    trangThai: 'mo',
+    moTu: '2026-11-01',
+    so: 1,
+    chiTiet: [],
+  })
+  const records = {
+    ...company,
+    'hoiAIViec/tsc_sai|V': item('V'),
+    'hoiAIViec/lo_chua_nhap|A3': item('A3'),
+    'appPermissions/sanxuat_department_access': { departments: ['nm'] },
+  }
+  const cases = [
+    ['an office', { ...leader, department: 'vp' }, []],
+    ['the board, not for the factories', { ...leader, position: 'gd', department: 'vp' }, ['V']],
+    ['an administrator', { uid: 'boss' }, ['V', 'A3']],
+  ] as const
+  for (const [who, as, units] of cases) {
+    await withBackend(records, { as })
+    const { ds } = await hoi<WorkList>({ viec: { lenh: 'ds' } })
+    expect([who, new Set(ds.map(({ donVi }) => donVi))]).toEqual([who, new Set(units)])
+    const list = { congCu: 'lo_thanh_pham', ten: '', thamSo: {}, bang: '' }
+    expect([who, await refused(hoi({ xuatDanhSach: list }))]).toEqual([
+      who,
+      as.uid === 'boss' ? 'done' : 'permission-denied',
+    ])
+    const { traLoi } = await hoi<Answer>({ cauHoi: 'Lương của nhân viên tháng này?', app: 'index' })
+    expect(traLoi).toContain('Tôi chưa trả lời được câu này')
+  }
+})
+
 test.each([
   ['hôm qua', '2027-01-01', '2027-01-01'],
   ['7 ngày qua', '2026-12-26', '2027-01-01'],

@@ -18,19 +18,19 @@ export const factories = {
 
 export type FactoryCode = keyof typeof factories
 
+export const isFactory = (code: string): code is FactoryCode => Object.hasOwn(factories, code)
+
 /** Older records of the laboratory name a site, with both of its factories; its daily reports are made by site. */
 const sites: Record<string, readonly FactoryCode[]> = { NM1: ['A1', 'A2'], NMVALT: ['A1', 'A2'], NMMO: ['A3', 'A4'] }
 const siteNames: Record<string, string> = { NM1: 'Veloa – Ly Tâm', NMVALT: 'Veloa – Ly Tâm', NMMO: 'Morith' }
 
 /** The factories that a stored code means: "A3" is one, "NMMO" two. Empty for a code that is none of ours. */
 export const factoriesOf = (code: string | undefined = ''): readonly FactoryCode[] =>
-  Object.hasOwn(factories, code) ? [code as FactoryCode] : (Object.hasOwn(sites, code) && sites[code]) || []
+  isFactory(code) ? [code] : (Object.hasOwn(sites, code) && sites[code]) || []
 
 /** The name of a factory or site; '' for a code that is none of ours. */
 export const placeName = (code: string) =>
-  Object.hasOwn(factories, code)
-    ? factories[code as FactoryCode].name
-    : (Object.hasOwn(siteNames, code) && siteNames[code]) || ''
+  isFactory(code) ? factories[code].name : (Object.hasOwn(siteNames, code) && siteNames[code]) || ''
 
 /** Do two stored codes mean a factory in common? */
 export const sameFactory = (one = '', other = '') =>

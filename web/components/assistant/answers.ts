@@ -37,7 +37,9 @@ function parsed(spec: string): unknown {
 // The markdown
 
 const PAGE = String.raw`(?:index|app-[a-z0-9-]+)(?:[?#][\w/:?=&.#%-]{0,80})?`
-/** Links lead to pages of the suite only: all others stay as they were written. */
+/** An address that leads to a page of the suite. */
+export const isPage = (address: string) => new RegExp(`^${PAGE}$`).test(address)
+/** All other links stay as they were written. */
 const marks = new RegExp(String.raw`\[([^\]]{1,80})\]\((${PAGE})\)|\*\*(.+?)\*\*|${'`([^`]+)`'}`)
 
 function inline(text: string): unknown {

@@ -1,7 +1,7 @@
 // The assistant's way to the server: one call, and one whose answer comes as a stream.
 import type { Answer, Question, StreamRecord } from '#utils/assistant/protocol'
 import { auth } from '#utils/backend'
-import { functionsAddress } from '#utils/functions'
+import { fetchFunction } from '#utils/functions'
 import { settings } from '#utils/settings'
 
 const SILENT = 'Trợ lý AI tạm thời không trả lời được — thử lại sau.'
@@ -24,15 +24,9 @@ function hasWords(error: unknown) {
 }
 
 async function post(name: string, data: unknown, signal?: AbortSignal, headers = {}) {
-  const { currentUser } = auth
-  if (!currentUser) throw new CallError('Chưa đăng nhập.', 'UNAUTHENTICATED')
-  const token = await currentUser.getIdToken()
-  return fetch(`${functionsAddress(settings.callableRegion)}/${name}`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}`, ...headers },
-    body: JSON.stringify({ data: data ?? {} }),
-    signal,
-  })
+  if (!auth.currentUser) throw new CallError('Chưa đăng nhập.', 'UNAUTHENTICATED')
+  const body = JSON.stringify({ data: data ?? {} })
+  return fetchFunction(name, { method: 'POST', headers, body, signal }, settings.callableRegion)
 }
 
 /** Calls one of the assistant's functions. What fails has words for the person. */

@@ -4,10 +4,11 @@ import { classMap } from 'lit-html/directives/class-map.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, askReason } from '#components/dialog'
 import type { Answer } from '#utils/assistant/protocol'
+import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { htmlNhatKy, htmlQuyen, taiNhatKy, taiQuyen } from './administration'
 import { moMauBaoCao } from './actions'
-import { md, tachGoiY } from './answers'
+import { isPage, md, tachGoiY } from './answers'
 import './assistant.css'
 import { attachButton, fileRow, pasted } from './attachments'
 import { datViTri, docViTri, keoTha } from './button'
@@ -155,20 +156,19 @@ function htmlEntry(entry: Entry, last: boolean) {
   return html`<div class=${classMap({ 'hoiai-tra': true, 'hoiai-loi': !!entry.loi })}>
       ${md(entry.noi)}
       <div class="hoiai-nutnho">
-        ${entry.lk?.map(
-          ({ url, ten }) =>
-            html`<a class="btn btn-sm btn-outline-secondary" href=${safePage(url)} title="Mở app để đối chiếu số liệu"
-              >↗ Mở ${ten}</a
-            >`,
-        )}
+        ${entry.lk
+          ?.filter(({ url }) => isPage(url))
+          .map(
+            ({ url, ten }) =>
+              html`<a class="btn btn-sm btn-outline-secondary" href=${url} title="Mở app để đối chiếu số liệu"
+                >↗ Mở ${ten}</a
+              >`,
+          )}
         ${entry.loi || entry.chao ? nothing : readButton(entry.noi)} ${rating(entry)}
       </div>
     </div>
     ${chips.map((text) => asks(text))}`
 }
-
-/** Links lead to pages of the suite only. */
-const safePage = (url: string) => (/^(index|app-[a-z0-9-]+)([?#][\w/:?=&.#%-]*)?$/.test(url) ? url : 'index')
 
 const views: Record<View, () => unknown> = {
   chat: () =>
@@ -295,6 +295,8 @@ function moKhung() {
   document.body.append(frame)
   veDs()
   void demViec()
+  // Reports under answers are offered in the person's own layout first.
+  if (!st.dsMau.length) void modules.HoiAI?._noi.lamMoiMau(ve).catch(() => {})
 }
 
 function dongKhung() {
