@@ -93,11 +93,11 @@ const words: [RegExp, string][] = [
   [/san luong|\bmu\b|quy kho|san xuat|\bdoi\b/, 'san_luong'],
 ]
 
-/** Nobody's pay is looked up here: without its accents "lương" would pass for a yield or a count of people. */
-const PAY = /lương|thu nhập|phụ cấp/i
+/** No tool knows pay, prices and partners, though other words of such a question may lead to one. */
+const UNKNOWN = /lương|thu nhập|phụ cấp|giá (mua|bán|mủ|thành)|đối tác|khách hàng|hợp đồng/i
 
 scriptAnswers('hoiai', ({ system = '', text = '' }) => {
-  const question = PAY.test(text.normalize('NFC')) ? '' : fold(text)
+  const question = UNKNOWN.test(text.normalize('NFC')) ? '' : fold(text)
   const known = (name: string) => system.includes(`\n- ${name}: `)
   const congCu = words.find(([pattern, name]) => pattern.test(question) && known(name))?.[1]
   if (!congCu) return JSON.stringify({ can: 'Chưa có nguồn số liệu cho câu hỏi này' } satisfies Plan)

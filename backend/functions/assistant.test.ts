@@ -147,8 +147,8 @@ test('nobody hears of what his pages would refuse', async () => {
       who,
       as.uid === 'boss' ? 'done' : 'permission-denied',
     ])
-    const { traLoi } = await hoi<Answer>({ cauHoi: 'Lương của nhân viên tháng này?', app: 'index' })
-    expect(traLoi).toContain('Tôi chưa trả lời được câu này')
+    for (const cauHoi of ['Lương của nhân viên tháng này?', 'Giá mua mủ của các đối tác?'])
+      expect((await hoi<Answer>({ cauHoi, app: 'index' })).traLoi).toContain('Tôi chưa trả lời được câu này')
   }
 })
 
