@@ -1,10 +1,12 @@
 // The e-office for the procurement page: letters by their subject, and the signed file of one.
 import { sendJson } from '#backend/http'
 import { EOfficeAway, letterFile, searchLetters } from '#backend/outside/eoffice'
-import { opens } from '#backend/rules/people'
+import { mayWrite, opens } from '#backend/rules/people'
 import { type Call, only, plain, text } from './registry'
 
 const buyers = only((ask) => opens(ask, 'hosomuasam'), 'Bạn chưa được dùng ứng dụng Hồ sơ mua sắm.')
+/** Files are fetched to become signed copies of a package. */
+const writers = only((ask) => opens(ask, 'hosomuasam') && mayWrite(ask), 'Bạn chỉ được xem hồ sơ mua sắm.')
 
 /** 503 with its reason while the e-office cannot be reached. */
 const reachable = (run: (call: Call) => Promise<unknown>) => async (call: Call) => {
@@ -24,7 +26,7 @@ plain(
 
 plain(
   'eofficeTep',
-  buyers,
+  writers,
   reachable(async ({ data, backend, response }) => {
     const file = await letterFile(backend, text(data.id, 200))
     if (!file) return sendJson(response, 404, { ok: false, loi: 'văn bản này chưa có file đã ký trên eOffice' })

@@ -118,7 +118,9 @@ export function hoanTacDaKy(goi: Goi, copy: SignedCopy): AppliedChange[] {
   const kept: AppliedChange[] = []
   for (const change of [...(copy.ap_dung?.ds ?? [])].reverse()) {
     const { path, gt, cu } = change
-    if (sorted(fieldAt(goi, path)) !== sorted(gt)) kept.push(change)
+    // In a list that stays as it is now, the lines may have other places than when they were corrected.
+    const within = kept.some((later) => path.startsWith(`${later.path}.`))
+    if (within || sorted(fieldAt(goi, path)) !== sorted(gt)) kept.push(change)
     else write(goi, path, cu === null ? undefined : banSao(cu))
   }
   if (copy.ap_dung) copy.ap_dung = { ...copy.ap_dung, hoan_tac: true }

@@ -208,11 +208,15 @@ describe('corrections', () => {
     ghiApDung(signed, apMucDaKy(goi, [difference('hd.tg', 20)]))
     ghiApDung(signed, apMucDaKy(goi, [difference('hd.tg', 25)]))
     expect(signed.ap_dung!.ds.map(({ path }) => path)).toEqual(['items.0.sl', 'ncc.ten', 'items', 'hd.tg'])
-    const later = structuredClone(goi)
+    const [later, typed] = [structuredClone(goi), structuredClone(goi)]
     expect(hoanTacDaKy(goi, signed)).toEqual([])
     expect(goi).toEqual(before)
     later.hd.tg = 30
     const again = { ...signed, ap_dung: { ds: signed.ap_dung!.ds } }
+    // Lines of a list that stays have other places now.
+    typed.items[1]!.sl = 99
+    expect(hoanTacDaKy(typed, structuredClone(again)).map(({ path }) => path)).toEqual(['items', 'items.0.sl'])
+    expect(typed.items[0]!.sl).toBe(7)
     expect(hoanTacDaKy(later, again).map(({ path }) => path)).toEqual(['hd.tg'])
     expect([later.hd.tg, later.items.length, later.items[0]!.sl]).toEqual([30, 4, 6])
   })

@@ -124,7 +124,7 @@ function endTyping(element: HTMLElement) {
   const { k, one, truoc } = typing
   typing = undefined
   const page = T.trang[k]
-  const text = element.innerText.replace(/\r/g, '').replace(/\n$/, '')
+  const text = element.innerText.normalize('NFC').replace(/\r/g, '').replace(/\n$/, '')
   const before = one.noi
   if (text.trim()) one.noi = text
   else if (page?.chu.includes(one)) {

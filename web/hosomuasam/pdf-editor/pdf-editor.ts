@@ -92,12 +92,12 @@ export async function dong() {
 async function luu(pages: readonly Trang[] = T.trang, ten = `${T.tenRa}-da-sua`) {
   if (!pages.length) return
   const whole = pages === T.trang
-  const state = T.lich.length
+  const state = T.lich.at(-1)
   ve('Đang tạo file PDF…')
   try {
     const saved = await taiVe(await taoPdf(pages), `${ten}.pdf`)
     // What was changed while the person chose the place is not in the file.
-    if (whole && saved && T.trang === pages && T.lich.length === state) T.chuaLuu = false
+    if (whole && saved && T.trang === pages && T.lich.at(-1) === state) T.chuaLuu = false
   } catch (error) {
     console.error(error)
     toast(`Không lưu được PDF: ${reasonOf(error)}`, 'loi')

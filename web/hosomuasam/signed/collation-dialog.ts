@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton, type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { type Difference, doiChieuDaKy } from '#hosomuasam/core/collation'
+import { type Difference, doiChieuDaKy, isProposed } from '#hosomuasam/core/collation'
 import { apCauChu, apMucDaKy, ghiApDung, hoanTacDaKy, oAoCuaGoi } from '#hosomuasam/core/corrections'
 import { ddmm } from '#hosomuasam/core/dates'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
@@ -53,8 +53,6 @@ class Ticks {
     />`
   }
 }
-/** A line with its prices is dropped only by somebody who says so. */
-const isProposed = ({ path }: Difference) => path !== 'items-'
 const isClear = ({ ly }: WordingPair) => !ly
 
 export function moDoiChieu(khuon: string) {

@@ -96,6 +96,15 @@ test('a signed copy is stored, read, compared, applied, replaced and removed', a
   expect(await phanTichDaKy(tm, [], true)).toBe(true)
   expect([S.goi!.ngay.tm, status()]).toEqual(['2026-10-07', 'hop_le'])
 
+  // What a later signed copy has corrected since stays.
+  const hd = '12-hop-dong'
+  const change = { path: 'tm.han', nhan: '', app: '', ky: '', gt: '2026-10-20', cu: null }
+  S.goi!.da_ky[hd] = { ...copyOf(), ap_dung: { ds: [change] } }
+  S.goi!.tm.han = '2026-10-20'
+  expect(await phanTichDaKy(tm, [], true)).toBe(true)
+  expect([S.goi!.tm.han, status()]).toEqual(['2026-10-20', 'hop_le'])
+  delete S.goi!.da_ky[hd]
+
   // The old file stays as long as the stored package names it.
   const { path } = copyOf().tep[0]!
   const replacing = taiBanKy(tm, [file('mới.pdf'), file('trang 2.jpg', 'image/jpeg')])

@@ -119,7 +119,7 @@ function rate(bk: Statement, line: StatementLine, at: number) {
   if (so(line.ty_gia) === suggested) return html`<div class="small text-success">✓ khớp VCB</div>`
   return html`<button
     type="button"
-    class="btn btn-link btn-sm p-0 d-block"
+    class="btn btn-link btn-sm p-0 m-0 d-block"
     data-bk-ap-tg=${at}
     title="Điền tỷ giá Vietcombank ngày ${ddmm(line.ngay_tt)}"
     ?disabled=${chiXem()}

@@ -1,5 +1,6 @@
 // The AI reads invoices and receipts into lines of the open statement; the files are kept with it.
 import { reasonOf } from '#components/dialog'
+import { so } from '#hosomuasam/core/numbers'
 import { toast } from '#hosomuasam/messages'
 import { laPdfHoacAnh, tenKho } from '#hosomuasam/quotations/files'
 import type { StatementLine, Voucher } from '#records/payment-statements'
@@ -7,7 +8,7 @@ import { askAi, fileForAi, jsonOf } from '#utils/ai-gateway'
 import { uploadFile } from '#utils/attachments'
 import { today } from '#utils/dates'
 import { getBytes, ref, storage } from '#utils/files'
-import { tienTe } from './core/statement'
+import { gonSo, tienTe, tyGiaGoiY } from './core/statement'
 import { dongTuChungTu, gopCapTach, LOI_DAN_CHUNG_TU } from './core/vouchers'
 import { traTyGiaBk } from './rates'
 import { B, suaBk } from './statements'
@@ -84,9 +85,20 @@ export async function docChungTuBk(chosen: readonly File[]) {
   const saving = suaBk(id, (now) => {
     const has = (field: 'so_hd' | 'so_bn', number: string) =>
       !!number.trim() && now.dong.some((line) => String(line[field] ?? '').trim() === number.trim())
-    kept = lines.filter((line) => !has('so_hd', line.so_hd) && !has('so_bn', line.so_bn))
+    // A receipt that names an invoice still without one brings its day and its card.
+    const completes = ({ so_hd, so_bn }: StatementLine) =>
+      !!so_bn.trim() && now.dong.some((line) => gonSo(line.so_hd) === gonSo(so_hd) && !String(line.so_bn ?? '').trim())
+    kept = lines.filter((line) => !has('so_bn', line.so_bn) && (!has('so_hd', line.so_hd) || completes(line)))
+    const ofBank = new Map(
+      now.dong.flatMap((line) => {
+        const rate = tyGiaGoiY(now, line)
+        return rate && rate === so(line.ty_gia) ? [[line.so_hd, line.ngay_tt]] : []
+      }),
+    )
     const merged = gopCapTach([...now.dong, ...kept])
     now.dong = merged.dong
+    // A receipt brings the day of payment: the bank's rate of the day before it is looked up anew.
+    for (const line of now.dong) if ((ofBank.get(line.so_hd) ?? line.ngay_tt) !== line.ngay_tt) line.ty_gia = ''
     pairs = merged.soCap
   })
   const stored = await luuTep(id, files)

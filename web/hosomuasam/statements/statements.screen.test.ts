@@ -87,6 +87,11 @@ test('vouchers become lines with the bank’s rate; a receipt joins its invoice,
   expect(stored.dong).toMatchObject([{ so_hd: 'INV-7', so_bn: '99', nguoi: 'Lê Thị An', ty_gia: expect.any(Number) }])
   expect(stored.tep.map(({ ten }) => ten)).toEqual(['receipt.pdf', 'receipt.pdf'])
   expect(text()).toContain('✓ khớp VCB')
+  // A receipt may name its invoice, which is there already.
+  const named = ['Invoice number: INV-8', 'Total: 500.000 VND']
+  await docChungTuBk([voucher('8.pdf', named)])
+  await docChungTuBk([voucher('9.pdf', [...named, 'Receipt number: 100', `Date paid: ${paid}`])])
+  expect(B.bk!.dong).toMatchObject([{ so_hd: 'INV-7' }, { so_hd: 'INV-8', so_bn: '100', ngay_tt: workday() }])
 })
 
 test('opened: repeated lines and files go, equal names with other content stay', async () => {

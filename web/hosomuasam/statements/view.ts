@@ -105,7 +105,8 @@ const dropVouchers = uploadZone({
   note: 'Kéo thả hoặc chọn nhiều PDF / ảnh, tối đa 18 MB mỗi file — AI đọc thành các dòng bên dưới',
   accept: '.pdf,application/pdf,image/*',
   multiple: true,
-  pick: (files) => docChungTuBk(files).catch(say),
+  pick: (files) =>
+    docChungTuBk(files).catch((error: unknown) => toast(`Không đọc được chứng từ: ${reasonOf(error)}`, 'loi')),
 })
 
 on('click', '#btnBkExcel', xuatExcelBk)

@@ -1,4 +1,6 @@
 // Shown in place of a page that cannot be loaded. It imports nothing: all of it must lie on the device.
+export {} // a module, or the type check would take its names for everybody's
+
 const STORE = 'tovu-api-v1.0.0' // kept by the site's worker
 const EVERY = 30_000
 
