@@ -16,13 +16,17 @@ scriptAnswers('kiemsoatvanban', ({ system, text = '', textShared = '' }) => {
   const lineWith = (number: string) => upload.split('\n').find((line) => line.includes(number))
   const items = [...text.matchAll(HEADINGS)].flatMap(([, title, number, mark = '']): Finding[] => {
     const law = { source: 'csdl' as const, regulation: `${title} (${number})` }
+    const found: Finding[] = []
     const quote = lineWith(number!)
-    if (quote) return [{ ...law, status: 'pass', detail: `Số hiệu đúng với CSDL: ${quote}`, quote }]
+    if (quote) found.push({ ...law, status: 'pass', detail: `Số hiệu đúng với CSDL: ${quote}`, quote })
     const old = /^THAY THẾ (\S+)/.exec(mark)?.[1]
     const outdated = old && lineWith(old)
-    if (!outdated) return []
-    const detail = `${old} đã được ${number} thay thế: ${outdated}`
-    return [{ ...law, status: 'fail', detail, suggestion: `Viện dẫn ${number} thay cho ${old}.`, quote: outdated }]
+    if (outdated) {
+      const detail = `${old} đã được ${number} thay thế: ${outdated}`
+      const suggestion = `Viện dẫn ${number} thay cho ${old}.`
+      found.push({ ...law, status: 'fail', detail, suggestion, quote: outdated })
+    }
+    return found
   })
   const passed = items.filter(({ status }) => status === 'pass').length
   const overallScore = items.length ? Math.round((100 * passed) / items.length) : 0

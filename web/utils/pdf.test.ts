@@ -60,6 +60,20 @@ test('Vietnamese is written, merged, stamped and read again', async () => {
   expect(second).toContain('Quyết định số 7')
 })
 
+test('letters that a file puts into the gaps of a line afterwards are read where they stand', async () => {
+  const pdf = await newPdf()
+  const line = 'Căn cứ Luật Đấu thầu số 22/2023/QH15'
+  const late = /[ứậấầố]/
+  const write = (wanted: (letter: string) => boolean) => {
+    for (const [at, letter] of line.split('').entries())
+      if (wanted(letter)) pdf.text(letter, 20 + pdf.getTextWidth(line.slice(0, at)), 20)
+  }
+  write((letter) => letter !== ' ' && !late.test(letter))
+  write((letter) => late.test(letter))
+  pdf.text('Điều 1', 20, 30)
+  expect((await pageTexts(pdf.output('arraybuffer')))[0]!.trim()).toBe(`${line}\nĐiều 1`)
+})
+
 test('a long sheet is cut after a row, never in the middle of one where that can be helped', () => {
   expect(cutPages(90, 100, [])).toEqual([[0, 90]])
   expect(cutPages(250, 100, [30, 60, 95, 130, 160, 250])).toEqual([

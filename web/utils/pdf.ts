@@ -4,6 +4,7 @@ import type { jsPDF, jsPDFOptions } from 'jspdf'
 import type { CellHookData, UserOptions } from 'jspdf-autotable'
 import type { PDFDocument, PDFFont, PDFPage } from 'pdf-lib'
 import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist'
+import { fillsGaps, wordsOf } from './pdf-letters'
 import { pdfItemsToText, type TextPiece } from './pdf-text'
 
 export type Bytes = Blob | ArrayBuffer | Uint8Array
@@ -253,10 +254,13 @@ class ReaderParts {
   }
 }
 
-export async function pageText(page: PDFPageProxy): Promise<string> {
-  const { items } = await page.getTextContent()
-  return pdfItemsToText(items as TextPiece[])
+/** The texts of a page with their places, in reading order. */
+export async function pagePieces(page: PDFPageProxy): Promise<TextPiece[]> {
+  const items = (await page.getTextContent()).items as TextPiece[]
+  return fillsGaps(items) ? wordsOf(page) : items
 }
+
+export const pageText = async (page: PDFPageProxy) => pdfItemsToText(await pagePieces(page))
 
 /** The text of each page; scanned pages have none. */
 export async function pageTexts(file: Bytes): Promise<string[]> {

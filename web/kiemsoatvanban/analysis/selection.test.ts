@@ -29,6 +29,8 @@ test('an expired law sends its replacement, or tells that this is missing', () =
   const replacement = law('214/2025/NĐ-CP')
   const sent = select(upload, [old, replacement]).allLegalDocs
   expect(sent).toMatchObject([{ number: '214/2025/NĐ-CP', isReplacementOf: '24/2024/NĐ-CP', priority: true }])
+  const both = select(`Theo 214/2025/NĐ-CP. ${upload}`, [old, replacement]).allLegalDocs
+  expect(both).toMatchObject([{ number: '214/2025/NĐ-CP', isReplacementOf: '24/2024/NĐ-CP' }])
 
   expect(select(upload, [old]).noContent[0]).toEqual({
     number: '214/2025/NĐ-CP',

@@ -7,9 +7,9 @@ import { page } from '#kiemsoatvanban/page'
 import { detectLegalReferences, updateRefStats } from '#kiemsoatvanban/references/detect'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { showToast } from '#kiemsoatvanban/ui'
-import { openPdf } from '#utils/pdf'
-import { pdfItemsToText, type TextPiece } from '#utils/pdf-text'
-import { pdf, pdfPagesContainer, renderPdfPages, switchViewerTab } from './pdf-view'
+import { openPdf, pagePieces } from '#utils/pdf'
+import { pdfItemsToText } from '#utils/pdf-text'
+import { forgetPages, pdf, renderPdfPages, switchViewerTab } from './pdf-view'
 import { intake } from './state'
 import { displayDocument, documentViewer } from './text-view'
 
@@ -39,11 +39,11 @@ function forgetText() {
   page.extractedText = ''
   page.detectedReferences = []
   page.pdfBlobUrl = ''
+  forgetPages()
   void pdf.pdfDocObj?.destroy()
   pdf.pdfDocObj = null
   pdf.pdfPageTexts = []
   documentViewer.replaceChildren()
-  pdfPagesContainer.replaceChildren()
   updateRefStats([])
 }
 
@@ -96,7 +96,7 @@ export async function extractPDF(file: File) {
   pdf.pdfDocObj = opened
   pdf.pdfPageTexts = []
   for (let pageNum = 1; pageNum <= opened.numPages; pageNum++) {
-    const items = (await (await opened.getPage(pageNum)).getTextContent()).items as TextPiece[]
+    const items = await pagePieces(await opened.getPage(pageNum))
     pdf.pdfPageTexts.push({ pageNum, text: pdfItemsToText(items), items })
   }
   return pdf.pdfPageTexts.map(({ text }) => text).join('\n')

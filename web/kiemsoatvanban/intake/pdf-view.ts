@@ -3,8 +3,7 @@ import type { PDFDocumentProxy } from 'pdfjs-dist'
 import { drawNow } from '#components/screens'
 import { page } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
-import { drawPage } from '#utils/pdf'
-import type { TextPiece } from '#utils/pdf-text'
+import { drawPage, pagePieces } from '#utils/pdf'
 import { findPieces, type PdfPage, placeOf } from './core/pdf-text'
 import { intake } from './state'
 
@@ -21,8 +20,44 @@ pdfPagesContainer.id = 'pdfPagesContainer'
 pdfPagesContainer.style.width = 'max-content'
 pdfPagesContainer.style.margin = '0 auto'
 
-export async function renderPdfPages(document: PDFDocumentProxy, drawn?: (pages: number) => void) {
+/** A drawn page takes some 5 MB of memory: those behind these are drawn when they come near, and forgotten again. */
+const KEPT_DRAWN = 40
+const draws = new WeakMap<Element, () => Promise<unknown>>()
+const near = new Set<Element>()
+const busy = new Set<Element>()
+let observer: IntersectionObserver | undefined
+
+async function refreshPage(block: Element) {
+  if (busy.has(block)) return
+  busy.add(block)
+  const canvas = block.querySelector('canvas')!
+  try {
+    if (near.has(block) && !canvas.width) await draws.get(block)!()
+    if (!near.has(block)) canvas.width = 0
+  } catch (error) {
+    console.warn('[intake]', error) // the file may have been closed meanwhile
+  } finally {
+    busy.delete(block)
+  }
+}
+
+function drawNearby(entries: IntersectionObserverEntry[]) {
+  for (const { target, isIntersecting } of entries) {
+    if (isIntersecting) near.add(target)
+    else near.delete(target)
+    void refreshPage(target)
+  }
+}
+
+export function forgetPages() {
+  observer?.disconnect()
+  near.clear()
   pdfPagesContainer.replaceChildren()
+}
+
+export async function renderPdfPages(document: PDFDocumentProxy, drawn?: (pages: number) => void) {
+  forgetPages()
+  observer = new IntersectionObserver(drawNearby, { root: pdfPagesContainer.parentElement, rootMargin: '1500px' })
   for (let number = 1; number <= document.numPages; number++) {
     pdfPagesContainer.append(await pageBlock(document, number))
     drawn?.(number)
@@ -32,31 +67,39 @@ export async function renderPdfPages(document: PDFDocumentProxy, drawn?: (pages:
 async function pageBlock(pdfDocument: PDFDocumentProxy, number: number) {
   const source = await pdfDocument.getPage(number)
   const viewport = source.getViewport({ scale: SCALE })
-  const canvas = await drawPage(source, SCALE)
-  canvas.style.display = 'block'
-  const items = (pdf.pdfPageTexts[number - 1]?.items ?? (await source.getTextContent()).items) as TextPiece[]
+  const canvas = document.createElement('canvas')
+  const [width, height] = [Math.floor(viewport.width), Math.floor(viewport.height)]
+  const size = `width:${width}px;height:${height}px`
+  canvas.style.cssText = `display:block;${size}`
+  const draw = () => drawPage(source, SCALE, canvas)
+  const items = pdf.pdfPageTexts[number - 1]?.items ?? (await pagePieces(source))
 
   const layer = document.createElement('div')
   layer.className = 'pdf-text-layer'
-  const size = `width:${canvas.width}px;height:${canvas.height}px`
   layer.style.cssText = `position:absolute;inset:0 auto auto 0;${size};overflow:hidden;opacity:.3;line-height:1`
   for (const item of items) {
-    const { left, top, size } = placeOf(viewport.transform, item, SCALE)
+    const { left, top, size: letters } = placeOf(viewport.transform, item, SCALE)
     const piece = document.createElement('span')
     piece.textContent = item.str ?? ''
     piece.dataset.page = String(number)
-    piece.style.cssText = `position:absolute;left:${left}px;top:${top}px;font-size:${size}px;white-space:pre;color:transparent;cursor:text`
+    piece.style.cssText = `position:absolute;left:${left}px;top:${top}px;font-size:${letters}px;white-space:pre;color:transparent;cursor:text`
     layer.append(piece)
   }
 
   const block = document.createElement('div')
   block.id = `pdfPage${number}`
   block.className = 'pdf-page-wrapper position-relative bg-white shadow-sm mb-3'
-  block.style.width = `${canvas.width}px`
+  block.style.width = `${width}px`
   const caption = document.createElement('div')
   caption.className = 'text-center text-secondary py-1'
   caption.textContent = `Trang ${number} / ${pdfDocument.numPages}`
   block.append(canvas, layer, caption)
+  if (number <= KEPT_DRAWN) await draw()
+  else {
+    canvas.width = 0
+    draws.set(block, draw)
+    observer?.observe(block)
+  }
   return block
 }
 

@@ -160,7 +160,12 @@ export function selectDocuments({ upload, references, register, internal, today 
     const named = findNumber(replacedBy, 'words') || replacedBy
     const replacement = find(named)
     if (replacement?.fullText) {
-      if (added.has(numberKey(named))) continue
+      if (added.has(numberKey(named))) {
+        // The document names both: the AI has to know that one of them is out of date.
+        const known = allLegalDocs.find((one) => numberKey(one.number) === numberKey(named))
+        if (known && isOver(law)) known.isReplacementOf ??= number
+        continue
+      }
       added.add(numberKey(named))
       use(replacement, 'replacement', number)
       send(replacement, { priority: true, isReplacementOf: number })

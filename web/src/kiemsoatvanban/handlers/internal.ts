@@ -1,7 +1,9 @@
+import { goTo } from '#components/frame'
 import { redraw } from '#components/screens'
 import { loadInternalDocs } from '#kiemsoatvanban/internal/documents'
 import { later, publish } from '#utils/modules'
 
+publish({ switchDbSubtab: (half: string) => goTo('database', half), updateSubtabCounts: redraw })
 // The list's table looks for what is typed by itself.
 publish({ loadInternalDocs, debounceInternalSearch: redraw })
 publish(later(() => import('#kiemsoatvanban/internal/list'), 'filterInternalDocs', 'seedInternalDocs'))

@@ -1,11 +1,10 @@
 // The register: laws here, the company's own documents there, and the types of both.
 import { html, nothing } from 'lit-html'
 import { tabBar } from '#components/frame'
-import { drawNow, openTab, redraw } from '#components/screens'
+import { drawNow, openTab } from '#components/screens'
 import { openDocTypeManager } from '#kiemsoatvanban/document-types/manager'
 import { page } from '#kiemsoatvanban/page'
 import { isBuilt, SCREENS } from '#src/kiemsoatvanban/tabs'
-import { publish } from '#utils/modules'
 
 const halves = [
   { key: 'external', name: 'Văn bản pháp luật', documents: () => page.legalDocsCache },
@@ -19,7 +18,7 @@ export function view() {
     return { key, label: count ? `${name} (${count.toLocaleString('vi-VN')})` : name }
   })
   return html`<div class="k-bar align-items-center">
-      ${bar.length ? tabBar(bar, current, (key) => void switchDbSubtab(key), 'Cơ sở dữ liệu') : nothing}
+      ${bar.length ? tabBar(bar, current, (key) => void open(key), 'Cơ sở dữ liệu') : nothing}
       <button type="button" class="btn btn-outline-secondary k-push" @click=${openDocTypeManager}>
         🏷️ Loại văn bản
       </button>
@@ -33,7 +32,3 @@ export async function open(half?: string, ...args: unknown[]) {
   drawNow()
   if (current) await openTab(SCREENS, current, `dbSub-${current}`, ...args)
 }
-
-export const switchDbSubtab = (half: string) => open(half)
-
-publish({ switchDbSubtab, updateSubtabCounts: redraw })
