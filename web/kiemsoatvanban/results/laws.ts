@@ -10,6 +10,7 @@ import { editLegalDoc } from '#kiemsoatvanban/register/editor'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { cut, timeLeft } from './core/words'
+import { printedAt } from './export'
 
 /** Somebody has found out that it is in force after all. */
 const isRestored = ({ number }: ExpiringLaw) => {
@@ -129,7 +130,7 @@ export function lawTree(used: readonly UsedLaw[], noContent: readonly LawWithout
 }
 
 export function lawsWithoutContent(laws: readonly LawWithoutContent[]) {
-  const section = missingVbSection()
+  const section = printedAt ? nothing : missingVbSection()
   if (!laws.length && section === nothing) return nothing
   const { markAsExpired } = modules
   const actions = (id: string) =>
