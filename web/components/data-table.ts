@@ -68,6 +68,8 @@ export interface TableConfig<Row = any> {
   emptyIcon?: string
   emptyText?: string
   rowClass?: (row: Row) => string | undefined
+  /** On a phone each row is a card: its first column, then the values with the heads of theirs. */
+  stack?: boolean
   onRowClick?: (row: Row) => unknown
   exportFileName?: string
   exportSheetName?: string
@@ -342,7 +344,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
         }
         ${state === 'loading' ? (rows ? html`<p class="m-0 px-3 py-1 text-secondary" role="status">Đang cập nhật…</p>` : skeleton()) : nothing}
         <div class="dt-table-wrap k-scroll" ?hidden=${!rows && state !== 'quiet'}>
-          <table class="dt-table table table-hover k-table">
+          <table class="dt-table table table-hover k-table ${config.stack ? 'k-stack' : ''}">
             <thead>
               <tr>
                 ${columns.map(heading)}
@@ -402,19 +404,24 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
 const isNumber = ({ type }: Column) => type === 'number' || type === 'percent'
 
 function cell<Row>(row: Row, column: Column<Row>) {
-  const { key, type, format, style = nothing, bold, truncate, decimals } = column
+  const { key, header, type, format, style = nothing, bold, truncate, decimals } = column
+  const label = typeof header === 'string' && header && !bold ? header : nothing
   const value = fieldAt(row, key)
   const shown = format && type !== 'badge' && type !== 'actions' ? format(value, row) : undefined
   if (type === 'actions') return html`<td class="text-end" style=${style}>${actions(row, column)}</td>`
-  if (type === 'badge') return html`<td style=${style}>${badge(value, row, column)}</td>`
+  if (type === 'badge') return html`<td data-label=${label} style=${style}>${badge(value, row, column)}</td>`
   if (type === 'number')
-    return html`<td class="dt-num k-num" style=${style}>${shown ?? showNumber(value, decimals)}</td>`
-  if (type === 'percent') return html`<td class="dt-num k-num" style=${style}>${shown ?? percent(value)}</td>`
-  if (type === 'date') return html`<td style=${style}>${shown ?? showDay(value as StoredDate)}</td>`
+    return html`<td class="dt-num k-num" data-label=${label} style=${style}>
+      ${shown ?? showNumber(value, decimals)}
+    </td>`
+  if (type === 'percent')
+    return html`<td class="dt-num k-num" data-label=${label} style=${style}>${shown ?? percent(value)}</td>`
+  if (type === 'date') return html`<td data-label=${label} style=${style}>${shown ?? showDay(value as StoredDate)}</td>`
   const content = format ? shown : typeof value === 'object' && type !== 'html' ? asText(value) : value
-  if (type === 'html') return html`<td style=${style}>${content}</td>`
+  if (type === 'html') return html`<td data-label=${label} style=${style}>${content}</td>`
   return html`<td
     class=${truncate ? 'dt-truncate' : ''}
+    data-label=${label}
     style=${style}
     title=${truncate ? String(value ?? '') : nothing}
   >

@@ -42,6 +42,7 @@ const mayDelete = (owner: string | undefined) => !readOnly() && (isAdmin() || (!
 const points = (score: number | undefined) => `${score ?? '--'}/100`
 
 const cases = dataTable<CaseRow>({
+  stack: true,
   emptyIcon: '🗂️',
   emptyText: 'Chưa có hồ sơ nào',
   onRowClick: ({ id }) => openCaseDetail(id),
@@ -70,6 +71,7 @@ const cases = dataTable<CaseRow>({
 })
 
 const analyses = dataTable<AnalysisRow>({
+  stack: true,
   emptyIcon: '📋',
   emptyText: 'Chưa có phân tích nào',
   onRowClick: ({ id }) => loadLegacyItem(id),

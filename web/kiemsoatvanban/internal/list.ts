@@ -16,6 +16,7 @@ export const open = () => void loadInternalDocs()
 const LOOKS: Record<string, string> = { active: 'k-st ok', expired: 'k-st bad' }
 
 const table = dataTable<InternalEntry>({
+  stack: true,
   columns: [
     { key: 'number', header: 'Số hiệu', sortable: true, searchable: true, bold: true },
     {

@@ -153,7 +153,7 @@ export function lawsWithoutContent(laws: readonly LawWithoutContent[]) {
     ${
       laws.length
         ? html`<div class="k-scroll">
-            <table class="table k-table">
+            <table class="table k-table k-stack">
               <thead>
                 <tr>
                   <th>Số hiệu</th>
@@ -168,7 +168,7 @@ export function lawsWithoutContent(laws: readonly LawWithoutContent[]) {
                     html`<tr>
                       <td>${number}</td>
                       <td class="k-wrap">${cut(title, 60)}</td>
-                      <td class="k-wrap">${referencedBy.join(', ')}</td>
+                      <td class="k-wrap" data-label="Được viện dẫn bởi">${referencedBy.join(', ')}</td>
                       <td class="no-print">${actions(id)}</td>
                     </tr>`,
                 )}
