@@ -18,7 +18,7 @@ import {
 import { instantOf } from '#utils/dates'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isOwn, mayWrite, staff } from './people'
-import { agreed } from './position-agreement'
+import { agreed, SKEW } from './position-agreement'
 
 /** Roles and positions as the page knows them; one entry for each position that a person holds. */
 export function kinds(ask: Asker) {
@@ -35,9 +35,6 @@ export function kinds(ask: Asker) {
 export const watches = (ask: Asker) => kinds(ask).some(leads)
 const isGuard = (ask: Asker) => kinds(ask).some(guards)
 
-/** The end of a shift reaches the server with the last place, and a telephone's clock may be some minutes wrong. */
-const LATE = 5 * 60_000
-
 /** A guard's own sign of life. A new place asks for his agreement, and after the end of the shift there is none. */
 export function mayReport(ask: Pick<Ask, 'caller' | 'get' | 'find'>, doc: LiveGuard | null, next: LiveGuard | null) {
   if (!isGuard(ask)) return false
@@ -53,7 +50,7 @@ function mayRecord(ask: Ask) {
   const { isSecurity, timestamp } = ask.next as unknown as GuardPoint
   const { trackingState, offDutyAt = 0 } = (ask.live(`${LIVE_GUARDS}/${ask.caller!.uid}`) ?? {}) as LiveGuard
   const at = instantOf(timestamp) // packages of the way carry none
-  if (at && trackingState === 'offduty' && +at > offDutyAt + LATE) return false
+  if (at && trackingState === 'offduty' && +at > offDutyAt + SKEW) return false
   return (!isSecurity || isGuard(ask)) && agreed(ask, timestamp)
 }
 

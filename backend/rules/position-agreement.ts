@@ -22,17 +22,25 @@ export const noticeOf = (get: (path: string) => Data | null) =>
 /** The person's choices; nobody changes them. */
 export const recordsOf = (uid: string) => `positionCommitments/${uid}/records`
 
-/** Also what was recorded while he agreed, and arrives after he took it back. */
+/** A telephone's clock may be some minutes wrong. */
+export const SKEW = 5 * 60_000
+
+/**
+ * Had the person agreed when it was recorded? What he walked before he took it back may arrive later; what was recorded
+ * against his will never does, also when he agrees again. Without a time it is about now.
+ */
 export function agreed({ caller, get, find }: Pick<Ask, 'caller' | 'get' | 'find'>, at?: unknown) {
   const records = find(recordsOf(caller!.uid), 'luc', '>=', '') as unknown as PositionRecord[]
-  const last = (until = '\uf8ff') =>
-    records.reduce<PositionRecord | undefined>(
+  const { phienBan } = noticeOf(get)
+  const agreedAt = (time: number) => {
+    const until = new Date(time).toISOString()
+    const last = records.reduce<PositionRecord | undefined>(
       (found, one) => (one.luc <= until && one.luc > (found?.luc ?? '') ? one : found),
       undefined,
     )
-  const now = last()
-  return (
-    (now?.luaChon === 'agree' && now.phienBan === noticeOf(get).phienBan) ||
-    (at instanceof Date && last(at.toISOString())?.luaChon === 'agree')
-  )
+    // A new notice asks anew; its version is its day.
+    return last?.luaChon === 'agree' && (last.phienBan === phienBan || time < Date.parse(phienBan))
+  }
+  const time = at instanceof Date ? +at : Date.now()
+  return agreedAt(time) || agreedAt(time + SKEW)
 }

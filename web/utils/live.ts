@@ -1,9 +1,11 @@
 // The real-time tree: its SDK functions, and the tree itself as `live`.
-import { connectDatabaseEmulator, getDatabase } from 'firebase/database'
+import { connectDatabaseEmulator, forceWebSockets, getDatabase } from 'firebase/database'
 import { app, auth, whenEmbedded } from './backend'
 
 export * from 'firebase/database'
 
+// After a lost signal the SDK would try another way first, which the back end does not have, and never come back.
+forceWebSockets()
 export const live = getDatabase(app)
 
 let base = app.options.databaseURL ?? ''

@@ -1,7 +1,7 @@
 // A guard's own choice about the recording of positions, as the shared notice keeps it.
 import { GpsCamKet } from '#profile/gps-cam-ket'
 import type { PositionChoice } from '#records/position-commitment'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 
 export type Choice = PositionChoice['luaChon'] | null
 
@@ -15,7 +15,11 @@ const remember = (uid: string, choice: Choice) => {
 
 export function napCamKet(uid: string) {
   const phienBanApp = document.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content ?? ''
-  GpsCamKet.cauHinh({ app: 'rerididuva-catruc', khoa: uid, phienBanApp })
+  const khiDoi = (choice: Choice) => {
+    remember(uid, choice)
+    void modules.initSecurityGuardGps?.() // sharing ends with the agreement, and begins with it
+  }
+  GpsCamKet.cauHinh({ app: 'rerididuva-catruc', khoa: uid, phienBanApp, khiDoi })
   return GpsCamKet
 }
 
@@ -26,6 +30,12 @@ export async function trangThaiViTri(uid: string): Promise<Choice> {
   const late = new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Máy chủ chưa trả lời')), PATIENCE))
   const stored = await Promise.race([notice.trangThai(), late]).catch(() => notice.boNho())
   return remember(uid, (stored?.hopLe && stored.luaChon) || null)
+}
+
+/** The choice as the server has it now: it may have been changed on another device. */
+export function lookAgain(uid: string) {
+  ttDem = undefined
+  return trangThaiViTri(uid)
 }
 
 /** Asks when there is no valid choice. */

@@ -45,6 +45,7 @@ export async function updateGpsStatusToActive() {
 
 /** Location is back. */
 export function clearDenial(message: string) {
+  gpsFailCount = 0
   if (!guard.securityGpsDenied) return false
   guard.securityGpsDenied = false
   hideGpsBlockOverlay()
@@ -118,14 +119,14 @@ export function checkGpsHealth(): Promise<void> {
   if (sharing.nativeGuardMode || !isSecurityGuard() || !navigator.geolocation) return Promise.resolve()
   return new Promise((done) => {
     const good = () => {
-      gpsFailCount = 0
       if (clearDenial('GPS da duoc bat lai!')) guard.restart()
       done()
     }
     const bad = ({ code }: GeolocationPositionError) => {
-      // Only a refusal is the guard's doing: under trees a fix may take longer.
-      if (code === DENIED && ++gpsFailCount >= GPS_FAIL_THRESHOLD && !guard.securityGpsDenied) {
-        markDenied()
+      if (++gpsFailCount === GPS_FAIL_THRESHOLD) {
+        // Only a refusal is the guard's doing: under trees there may be no fix for a while.
+        if (code === DENIED) markDenied()
+        guard.securityGpsDenied = true
         showGpsDenialPopup()
         void logGpsEvent('gps_off', 'GPS tat hoac bi tu choi')
       }

@@ -1,5 +1,6 @@
 // The log of what happens to a guard's location, kept on the device while there is no network.
-import { waiting } from '#diemdanh/offline/store'
+import { whenOnline } from '#diemdanh/network'
+import { waiting, whenStored } from '#diemdanh/offline/store'
 import { isSecurityGuard, me, showToast } from '#diemdanh/page'
 import { GUARD_EVENTS, type GuardEvent } from '#records/guards'
 import { dayOf } from '#utils/dates'
@@ -25,7 +26,8 @@ export async function logGpsEvent(eventType: string, description = '') {
   const place = doc(collection(db, GUARD_EVENTS))
   try {
     if (!navigator.onLine) throw new Error('Không có mạng')
-    if (!(await whenSaved(setDoc(place, { ...event, timestamp: serverTimestamp() })))) return // the SDK sends it later
+    const saved = await whenSaved(setDoc(place, { ...event, timestamp: serverTimestamp() }))
+    if (!saved) throw new Error('Máy chủ chưa trả lời') // it would get the time of the network's return
   } catch (error) {
     console.warn('[gps_events]', error)
     await queue.add({ ...event, documentId: place.id } as GuardEvent).catch(console.warn)
@@ -41,6 +43,8 @@ export async function syncGpsEventsQueue() {
   if (sent) showToast(`📝 Da dong bo ${sent} su kien GPS`, 'info')
 }
 
+whenOnline(25, syncGpsEventsQueue)
+whenStored(() => setTimeout(syncGpsEventsQueue, 7000))
 publish({ logGpsEvent, syncGpsEventsQueue })
 declare module '#utils/modules' {
   interface Modules {

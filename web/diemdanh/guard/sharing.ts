@@ -3,15 +3,15 @@
 import { html } from 'lit-html'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import { setPace, sharing, state, stopPace, updateLive, whenOnline } from '#diemdanh/network'
-import { offlineDB, waiting } from '#diemdanh/offline/store'
+import { offlineDB, waiting, whenStored } from '#diemdanh/offline/store'
 import { here, isSecurityGuard, me, type Place, showToast } from '#diemdanh/page'
 import { GUARD_POINTS, GUARD_STATUS, type GuardPoint, LIVE_GUARDS } from '#records/guards'
 import { newCode } from '#utils/codes'
-import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { db, deleteField, doc, serverTimestamp, setDoc } from '#utils/db'
 import { distance } from '#utils/geo'
 import { modules, publish } from '#utils/modules'
 import { enableNoSleep } from './awake'
-import { trangThaiViTri, xacNhanViTri } from './commitment'
+import { lookAgain, napCamKet, trangThaiViTri, xacNhanViTri } from './commitment'
 import { clearDenial, markDenied, startGpsEnforcement, stopGpsEnforcement } from './denial'
 import { guard, identity, liveIdentity, showShiftCard } from './state'
 
@@ -19,6 +19,8 @@ const DENIED = 1 // of a position error
 /** Metres that make a point without a network. */
 const OFFLINE_MOVE = 2
 const AGAIN_AFTER = 30_000
+/** What took longer to arrive, in ms, had no network: the server's time would be that of its return. */
+const PROMPT = 30_000
 
 export type WaitingPoint = Omit<GuardPoint, 'timestamp'> & { timestamp: string; syncedFromNativeService?: true }
 const queue = waiting<WaitingPoint>('gpsQueue')
@@ -65,11 +67,37 @@ export async function executeGpsWrite(point: WaitingPoint | undefined) {
   const id = await saveGpsToOfflineQueue(point, documentId)
   state.offlineGpsPointCount++
   // Nobody waits for the network: the next position may be there already.
-  if (navigator.onLine) sendNow(point, documentId, id ?? undefined).catch((error) => console.warn('[gps]', error))
+  if (navigator.onLine) sendNow(point, documentId, id ?? undefined).catch(failed)
 }
+
+/** A refusal may mean that the guard has taken his agreement back, on another device. */
+async function failed(error: unknown) {
+  console.warn('[gps]', error)
+  const { code = '' } = error as { code?: string }
+  if (!guard.webViTriDongY || !/permission.denied/i.test(code)) return
+  if ((await lookAgain(me()?.uid ?? '')) !== 'agree') await initSecurityGuardGps()
+}
+
+/** What was recorded on this device after the guard's refusal goes. */
+async function forgetRefused(uid: string) {
+  const refusal = napCamKet(uid).boNho()
+  if (refusal?.luaChon !== 'withdraw') return
+  for (const point of await queue.all())
+    if (point.employeeId === uid && point.timestamp > refusal.luc) await queue.remove(point)
+}
+
+/** Sends a point with the moment at which it was recorded. */
+const sendKept = ({ syncedFromNativeService: _native, ...point }: WaitingPoint, documentId: string) =>
+  setDoc(doc(db, GUARD_POINTS, documentId), {
+    ...point,
+    timestamp: new Date(point.timestamp),
+    syncedFromOffline: true,
+  })
 
 async function sendNow(point: WaitingPoint, documentId: string, id: number | undefined) {
   const now = Date.now()
+  const isLate = () => Date.now() - now > PROMPT
+  const sendLate = () => (id === undefined ? sendKept(point, documentId) : syncGpsQueue())
   const { latitude, longitude, accuracy } = point
   const live = {
     ...liveIdentity(),
@@ -85,10 +113,11 @@ async function sendNow(point: WaitingPoint, documentId: string, id: number | und
   }
   const tree = await import('#utils/live')
   await tree.set(tree.ref(tree.live, `${LIVE_GUARDS}/${point.employeeId}`), live)
-  const status = { ...live, updatedAt: serverTimestamp() }
+  if (isLate()) return sendLate()
+  const status = { ...live, ...noService(), updatedAt: serverTimestamp() }
   await Promise.all([
     setDoc(doc(db, GUARD_POINTS, documentId), { ...point, timestamp: serverTimestamp() }).then(() =>
-      id === undefined ? undefined : queue.remove({ id }),
+      isLate() ? sendLate() : id === undefined ? undefined : queue.remove({ id }),
     ),
     setDoc(doc(db, GUARD_STATUS, point.employeeId), status, { merge: true }),
   ])
@@ -110,15 +139,16 @@ export async function sendRtdbHeartbeat() {
   }).catch(() => {})
 }
 
+/** What the Android application's service left in the copy of the live record from an earlier shift. */
+const noService = () =>
+  Object.fromEntries(
+    ['source', 'trackingState', 'offDutyAt', 'lostReason', 'lastHeartbeatAt'].map((field) => [field, deleteField()]),
+  )
+
 export async function syncGpsQueue() {
   if (!offlineDB || !navigator.onLine) return
   const { sent } = await queue.send(
-    ({ id: _id, documentId, syncedFromNativeService: _native, ...point }) =>
-      setDoc(doc(db, GUARD_POINTS, documentId), {
-        ...point,
-        timestamp: new Date(point.timestamp),
-        syncedFromOffline: true,
-      }),
+    ({ id: _id, documentId, ...point }) => sendKept(point, documentId),
     { atOnce: 20, starts: (count) => showToast(`📍 Đang đồng bộ ${count} vị trí GPS...`, 'info') },
   )
   void modules.updateOfflineBadge?.()
@@ -229,6 +259,7 @@ export async function initSecurityGuardGps() {
     stopSecurityGpsSharing()
     stopGpsEnforcement()
     showShiftCard(undefined)
+    await forgetRefused(uid).catch((error) => console.warn('[gps]', error))
     return showToast(choice === 'withdraw' ? REFUSED : UNDECIDED, 'info')
   }
   if (!navigator.geolocation) return showToast('Thiết bị không hỗ trợ GPS', 'error')
@@ -240,6 +271,8 @@ export async function initSecurityGuardGps() {
 }
 
 whenOnline(20, syncGpsQueue)
+/** What an earlier page left behind: no network returns when the page opens with one. */
+whenStored(() => setTimeout(syncGpsQueue, 6000))
 publish({ initSecurityGuardGps, startSecurityGpsSharing, stopSecurityGpsSharing, getCurrentPositionAndShare })
 publish({ saveSecurityGpsLocation, executeGpsWrite, sendRtdbHeartbeat, saveGpsToOfflineQueue, syncGpsQueue })
 

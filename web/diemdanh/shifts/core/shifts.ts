@@ -4,8 +4,11 @@ import type { ShiftReport, ShiftRow } from '#records/guards'
 import { dayOf } from '#utils/dates'
 import { distance, type Point } from '#utils/geo'
 
+const HOUR = 3_600_000
 /** After so long without any sign another shift has begun, in ms: who rests sends nothing for a while. */
-const PAUSE = 4 * 3_600_000
+const PAUSE = 4 * HOUR
+/** Within so long after its beginning it is the same shift: an empty battery may take hours to be charged. */
+const SHIFT = 8.5 * HOUR
 
 export interface Sign {
   /** Milliseconds. */
@@ -22,9 +25,13 @@ export function shiftOf(day: string, signs: readonly Sign[]): Omit<ShiftRow, 'id
   let before: Sign | undefined
   let place: Point | undefined
   let counts = false
+  let began = 0
+  let isOff = false
   for (const sign of [...signs].sort((a, b) => a.time - b.time)) {
-    if (!before || sign.time - before.time > PAUSE || before.event === 'tracking_stopped') {
+    const isNext = before && sign.time - before.time > PAUSE && sign.time - began > SHIFT
+    if (!before || isNext || before.event === 'tracking_stopped') {
       counts = dayOf(sign.time) === day
+      began = sign.time
       place = undefined
     }
     before = sign
@@ -35,7 +42,10 @@ export function shiftOf(day: string, signs: readonly Sign[]): Omit<ShiftRow, 'id
       if (place) row.m += distance(place, sign.place)
       ;({ place } = sign)
     }
-    if (sign.event === 'denied' || sign.event === 'gps_off') {
+    // One refusal may be told twice, by the permission and by the test of location, until a place comes again.
+    if (sign.place || sign.event === 'enabled') isOff = false
+    if ((sign.event === 'denied' || sign.event === 'gps_off') && !isOff) {
+      isOff = true
       row.gpsOff++
       if (sign.why) row.lyDo.push(sign.why)
     }
