@@ -1,5 +1,5 @@
 // The sample guards' telephones report once a minute, as real ones do by themselves. Only where the sample company is.
-import { reportOf } from '#backend/outside/guards'
+import { reportOf, silenceOf } from '#backend/outside/guards'
 import { namesOf, sampleGuards, wayBetween } from '#backend/seed/guards'
 import type { Backend } from '#backend/services'
 import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
@@ -19,7 +19,8 @@ every('guards', 1, ({ documents, live }: Backend) => {
     if (!documents.get(`${GUARD_STATUS}/${uid}`)) continue
     live.set(`${LIVE_GUARDS}/${uid}`, { ...namesOf(guard), ...reportOf(number, way, now) })
     // Their telephones went on while this machine was off.
-    const walked = Object.entries(wayBetween(number, guard, Math.max(last, now - 3 * DAY), now))
+    const silent = silenceOf(number)
+    const walked = Object.entries(wayBetween(number, guard, Math.max(last, now - 3 * DAY) - silent, now - silent))
     const isNewHour = Math.floor(last / HOUR) < Math.floor(now / HOUR)
     const old = isNewHour
       ? documents.list(GUARD_POINTS, {

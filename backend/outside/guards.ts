@@ -61,6 +61,9 @@ export function shiftAt({ begins }: Round, now: number): number | null {
 
 const devices = ['SM-A057F', 'SM-A155F', 'CPH2591', 'Redmi 13C', 'V2247']
 
+/** How long the guard's telephone has been silent, in ms. */
+export const silenceOf = (number: number) => (number % 7 === 3 ? 37 * 60_000 : 0)
+
 /** What a telephone would have reported last. Every seventh has a trouble of its own. */
 export function reportOf(number: number, way: Round, now: number): LiveGuard {
   const trouble = number % 7
@@ -88,7 +91,7 @@ export function reportOf(number: number, way: Round, now: number): LiveGuard {
       accuracy: 9,
     }
   }
-  const silent = trouble === 3 ? Math.min(now - start, 37 * 60_000) : 0
+  const silent = Math.min(now - start, silenceOf(number))
   const at = now - silent
   const { lat, lng, moving, metres } = placeAt(way, at - start)
   const battery = Math.max(4, Math.round(96 - ((at - start) / HOUR) * (trouble === 3 ? 30 : 6)))

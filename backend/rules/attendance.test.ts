@@ -17,6 +17,7 @@ import {
   updateDoc,
   where,
 } from '#utils/db'
+import { dayOf } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { live, ref, set, update } from '#utils/live'
 
@@ -93,6 +94,15 @@ test('positions of guards: his own, with an agreement, and while he is on duty',
   await ways.point(ago(15))
   await expect(ways.point(ago(5))).rejects.toMatchObject(refused)
   await update(node, { gpsStatus: 'denied' })
+  // When he agrees again, what was recorded against his will stays out; a new notice asks anew.
+  backend.documents.set(`${records}/c`, choice('agree', ago(1)))
+  await ways.live()
+  await ways.point()
+  await expect(ways.point(ago(8))).rejects.toMatchObject(refused)
+  backend.documents.set('appConfig/thongBaoDinhVi', { phienBan: dayOf(new Date()), tieuDe: '', vanBan: '' })
+  await expect(ways.point()).rejects.toMatchObject(refused)
+  backend.documents.set(`${records}/d`, choice('agree', ago(3 * 1440)))
+  await ways.point(ago(2 * 1440))
 })
 
 test('faces are read by whose device keeps them: their unit, the person, and who keeps the attendance', async () => {

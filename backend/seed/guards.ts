@@ -1,5 +1,5 @@
 // Guards of the sample company with the ways of their last days. `jobs/guards` lets their telephones go on reporting.
-import { placeAt, reportOf, roundOf, shiftAt } from '#backend/outside/guards'
+import { placeAt, reportOf, roundOf, shiftAt, silenceOf } from '#backend/outside/guards'
 import { GUARD_EVENTS, GUARD_POINTS, GUARD_STATUS, type GuardEvent, type GuardPoint } from '#records/guards'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { teams } from '#records/teams'
@@ -121,7 +121,7 @@ export function sample(_backend: unknown, small: boolean): SampleRecords {
       createdAt: new Date(),
     } satisfies Personnel
     records[`${GUARD_STATUS}/${uid}`] = { ...namesOf(guard), ...reportOf(number, way, now), updatedAt: new Date(now) }
-    Object.assign(records, wayBetween(number, guard, now - (small ? 1 : 3) * 24 * 60 * MINUTE, now))
+    Object.assign(records, wayBetween(number, guard, now - (small ? 1 : 3) * 24 * 60 * MINUTE, now - silenceOf(number)))
   }
   return records
 }

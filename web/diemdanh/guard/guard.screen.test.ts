@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { sharing, stopPace } from '#diemdanh/network'
 import { GUARD_EVENTS, GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
 import { modules, publish } from '#utils/modules'
+import { checkGpsHealth } from './denial'
 import { startSecurityGpsSharing, stopSecurityGpsSharing } from './sharing'
 import { guard } from './state'
 
@@ -63,4 +64,18 @@ test('who agreed is recorded when he moves; a refusal is told once, and that it 
   fix(11.001)
   await vi.waitFor(() => expect(events()).toEqual(['denied', 'enabled']))
   expect(documents.get(`${GUARD_STATUS}/g`)).toMatchObject({ gpsStatus: 'active' })
+
+  // No fix for minutes: the guard is told, but he refused nothing.
+  const layer = () => document.getElementById('gpsDenialOverlay')?.style.display
+  navigator.geolocation.getCurrentPosition = (_good, bad) => bad?.({ code: 3 } as GeolocationPositionError)
+  await checkGpsHealth()
+  await checkGpsHealth()
+  expect(layer()).toBeUndefined()
+  await checkGpsHealth()
+  await checkGpsHealth()
+  await vi.waitFor(() => expect(events()).toEqual(['denied', 'enabled', 'gps_off']))
+  expect(layer()).toBe('grid')
+  fix(11.002)
+  expect(layer()).toBe('none')
+  await vi.waitFor(() => expect(events()).toEqual(['denied', 'enabled', 'enabled', 'gps_off']))
 })

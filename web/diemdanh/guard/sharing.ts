@@ -147,10 +147,10 @@ const noService = () =>
 
 export async function syncGpsQueue() {
   if (!offlineDB || !navigator.onLine) return
-  const { sent } = await queue.send(
-    ({ id: _id, documentId, ...point }) => sendKept(point, documentId),
-    { atOnce: 20, starts: (count) => showToast(`📍 Đang đồng bộ ${count} vị trí GPS...`, 'info') },
-  )
+  const { sent } = await queue.send(({ id: _id, documentId, ...point }) => sendKept(point, documentId), {
+    atOnce: 20,
+    starts: (count) => showToast(`📍 Đang đồng bộ ${count} vị trí GPS...`, 'info'),
+  })
   void modules.updateOfflineBadge?.()
   if (!sent) return
   showToast(`📍 Đã đồng bộ ${sent} vị trí GPS`, 'success')

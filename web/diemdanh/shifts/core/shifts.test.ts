@@ -34,6 +34,25 @@ test('a shift that was ended is not gone on with', () => {
   expect(shiftOf('2026-12-23', signs)!.first).toBe(signs[2]!.time)
 })
 
+test('an empty battery at night begins no new shift; one refusal that is told twice counts once', () => {
+  const signs = [
+    at('31T22:00', place(0)),
+    at('31T23:00', { event: 'denied', why: 'Tắt vị trí' }),
+    at('31T23:03', { event: 'gps_off', why: 'GPS tat hoac bi tu choi' }),
+    at('31T23:30', place(0)),
+    { time: Date.parse('2027-01-01T05:00:00+07:00'), event: 'service_restarted' },
+    { time: Date.parse('2027-01-01T06:00:00+07:00'), ...place(900) },
+  ]
+  expect(shiftOf('2026-12-31', signs)).toMatchObject({
+    last: signs[5]!.time,
+    m: 900,
+    gpsOff: 1,
+    lyDo: ['Tắt vị trí'],
+    restart: 1,
+  })
+  expect(shiftOf('2027-01-01', signs)).toBeNull()
+})
+
 const report: ShiftReport = {
   date: '2026-12-22',
   chuaApp: 2,
