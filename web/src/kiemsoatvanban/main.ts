@@ -3,7 +3,7 @@ import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
 import { html } from 'lit-html'
-import { goTo, startFrame } from '#components/frame'
+import { currentTab, goTo, startFrame } from '#components/frame'
 import { redraw } from '#components/screens'
 import { toastRules } from '#components/toast'
 import { loadAIConfig } from '#kiemsoatvanban/ai'
@@ -52,7 +52,8 @@ async function signedIn({ uid, email, displayName }: User) {
   void loadDocTypeSettings()
   void modules.loadLegalDocs?.() // citations are looked up in it as soon as a document is opened
   const link = new URLSearchParams(location.search)
-  if (!(await goTo(link.get('tab') ?? undefined))) await goTo()
+  // Somebody may have chosen a tab already.
+  if (!(await goTo(currentTab() ?? link.get('tab') ?? undefined))) await goTo()
 }
 
 whenSignedIn(signedIn)
