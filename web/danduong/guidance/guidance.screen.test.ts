@@ -50,3 +50,28 @@ test('a new route that comes after guidance has ended is dropped', async () => {
   await asked
   expect([page.isNavigating, page.currentRouteSteps, page.fullRouteCoords]).toEqual([false, [], []])
 })
+
+test('a new route leads to the near edge of the lot: one arrives there, not at the entrance of the first route', async () => {
+  const [west, east, south, north] = [106.77, 106.776, 11.2, 11.206]
+  const ring = [
+    [west, south],
+    [east, south],
+    [east, north],
+    [west, north],
+    [west, south],
+  ]
+  page.selectedLot = {
+    name: 'VA-2',
+    center: [11.203, 106.773],
+    _feature: { type: 'Feature', properties: {}, geometry: { type: 'Polygon', coordinates: [ring] } },
+    _smartDest: { coord: [west, south], type: 'entrance' },
+  }
+  const edge: LngLat = [east, north]
+  const routes = [_routeFromCoords([line[0]!, [east, 11.21], edge], 'osm')]
+  vi.stubGlobal('fetch', () => Promise.resolve(new Response(JSON.stringify({ routes }))))
+  await recalculateRoute()
+  fix([east, 11.209])
+  expect(page.isNavigating).toBe(true)
+  fix(edge)
+  expect(page.isNavigating).toBe(false)
+})

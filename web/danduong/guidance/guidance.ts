@@ -151,13 +151,15 @@ export async function recalculateRoute() {
   const [of, state] = [trip, off]
   if (!start || !lot) return void Object.assign(state, { enabled: true, isOff: false })
   try {
-    const target = lot._navTarget ?? nearestLotEdgeCoord(lot, start) ?? centreOf(lot)
+    const edge = lot._navTarget ? undefined : nearestLotEdgeCoord(lot, start)
+    const target = lot._navTarget ?? edge ?? centreOf(lot)
     let { routes } = await fetchMapboxDirections(String(start), String(target))
     if (of !== trip) return
     if (!routes.length) ({ routes } = await buildOfflineRoutes(start, target, []))
     const route = routes[0] && (await appendLotEdgeTail(routes[0], target))
     if (of !== trip) return
     if (route) {
+      if (edge) lot._smartDest = { coord: edge, type: 'lot_edge' } // one arrives where the new route ends
       follow(tripOf(route))
       showToast('✅ Đã cập nhật tuyến đường mới')
     }

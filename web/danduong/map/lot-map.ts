@@ -30,6 +30,7 @@ const withLots = (text: string | null | undefined) => {
 
 function take(map: GardenMap) {
   page.geoJsonData = map
+  page.farmFilter = '' // all lots are drawn
   populateFarmFilter()
   renderGeoJson()
   void _alertsInBackground()

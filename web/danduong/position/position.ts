@@ -1,16 +1,19 @@
 // Where the device is: watched from the start to the end of the page, with or without guidance.
 import { redraw } from '#components/screens'
 import { type DevicePosition, page } from '#danduong/page'
-import { calculateDistance } from '#danduong/routing/geometry'
+import { calculateBearing, calculateDistance } from '#danduong/routing/geometry'
 import { showToast } from '#danduong/toast'
 import { publish } from '#utils/modules'
 
 const SILENCE = 20_000
 const ROUND = 10_000
+/** Shorter ones say nothing about the direction, in metres. */
+const STEP = 5
 
 let watch: number | undefined
 let _gpsWatchdog: ReturnType<typeof setInterval> | undefined
 let _gpsLastFixAt = 0
+let watchedSince = 0
 let _gpsDenied = false
 
 /** Add here what runs at every fix; `page` has the new position already. */
@@ -20,12 +23,14 @@ export function takeFix({ coords, timestamp }: Pick<GeolocationPosition, 'coords
   const { latitude, longitude, accuracy, heading, speed } = coords
   const last = page.currentPosition
   const seconds = (timestamp - lastTime) / 1000
-  // Some devices never tell their speed.
-  const moved =
-    last && seconds > 0 ? calculateDistance(last.latitude, last.longitude, latitude, longitude) / seconds : 0
+  // Some devices never tell their speed and direction.
+  const way = last ? calculateDistance(last.latitude, last.longitude, latitude, longitude) : 0
+  const moved = seconds > 0 ? way / seconds : 0
+  const towards =
+    last && way >= STEP && accuracy <= 30 ? calculateBearing(last.latitude, last.longitude, latitude, longitude) : null
   lastTime = timestamp
   _gpsLastFixAt = Date.now()
-  const position = { latitude, longitude, accuracy, heading: Number.isFinite(heading) ? heading : null }
+  const position = { latitude, longitude, accuracy, heading: Number.isFinite(heading) ? heading : towards }
   page.currentPosition = position
   page.currentSpeed = Math.round((speed ?? (accuracy <= 30 && moved < 40 ? moved : 0)) * 3.6)
   for (const follow of fixes)
@@ -39,6 +44,7 @@ export function takeFix({ coords, timestamp }: Pick<GeolocationPosition, 'coords
 let lastTime = 0
 
 export function _startGpsWatch() {
+  watchedSince = Date.now()
   if (watch !== undefined) navigator.geolocation.clearWatch(watch)
   watch = navigator.geolocation.watchPosition(
     takeFix,
@@ -59,7 +65,9 @@ export function startGpsTracking() {
   document.addEventListener('visibilitychange', again)
   addEventListener('pageshow', ({ persisted }) => persisted && again())
   _gpsWatchdog ??= setInterval(() => {
-    if (document.visibilityState !== 'visible' || _gpsDenied || Date.now() - _gpsLastFixAt <= SILENCE) return
+    if (document.visibilityState !== 'visible' || _gpsDenied) return
+    // A receiver that starts cold needs its time: each watch gets it.
+    if (Date.now() - Math.max(_gpsLastFixAt, watchedSince) <= SILENCE) return
     console.warn('[Vị trí] không có tín hiệu, theo dõi lại')
     _startGpsWatch()
   }, ROUND)

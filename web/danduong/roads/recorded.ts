@@ -154,7 +154,10 @@ const towards = <Track extends { coordinates: LngLat[] }>(track: Track): Track =
 }
 
 export function useSavedRoute(savedRoute: SavedRoute, lot: Lot) {
-  followTrack(towards(savedRoute), lot, 'Đi theo đường đã lưu')
+  const track = towards(savedRoute)
+  const coord = track.coordinates.at(-1)
+  if (coord) lot._smartDest = { coord, type: 'entrance' } // one arrives where the track ends, not between all entrances
+  followTrack(track, lot, 'Đi theo đường đã lưu')
   showToast('🟢 Đang dẫn theo đường đã lưu')
 }
 export function useLearnedRoute(learnedRoute: LearnedRoute, lot: Lot) {

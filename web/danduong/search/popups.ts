@@ -22,6 +22,7 @@ import type { LngLat } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import type { GardenFeature } from '#records/garden-map'
 import { kindOf } from '#sanluong/alerts/core/alert-rules'
+import { _loKeyOf } from '#sanluong/core/lot-key'
 import { modules, publish } from '#utils/modules'
 import { _gocTuyen, diTuDay, flip, lotOf, putPin, putPoint, showNavigationPanel } from './destination'
 import { pointName } from './places'
@@ -54,7 +55,7 @@ export function showLotPopup(feature: GardenFeature) {
   const farm = getLotFarm(feature)
   const name = getLotName(feature)
   page.pendingLotData = lotOf(feature, centre, farm)
-  const types = (page.lotAlerts[getLotId(feature)] ?? page.lotAlerts[name])?.alertTypes ?? []
+  const types = (page.lotAlerts[getLotId(feature)] ?? page.lotAlerts[_loKeyOf(name)])?.alertTypes ?? []
   const hectares = getLotArea(feature)
   const facts: [icon: string, name: string, value: string][] = [
     ['👥', 'Điểm tiếp nhận:', pointName(getLotTeam(feature))],

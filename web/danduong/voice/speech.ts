@@ -7,6 +7,8 @@ import { pronounceLotName } from './spoken'
 
 const CLIPS = 'audio/danduong/'
 const LOOK = 'ddGiongNoi'
+/** A turn does not wait for the list of clips: a network that is there but gives nothing would silence the drive. */
+const CLIPS_PATIENCE = 400
 
 /** How it sounds, as the person set it. */
 export const look = { rate: 1, volume: 1, ...deviceValue<{ rate?: number; volume?: number }>(LOOK) }
@@ -40,7 +42,8 @@ export function speak(text: string) {
 
 async function say(sentence: string) {
   try {
-    const clip = (await (clips ??= loadClips()))[sentence]
+    const late = new Promise<Record<string, string>>((done) => setTimeout(done, CLIPS_PATIENCE, {}))
+    const clip = (await Promise.race([(clips ??= loadClips()), late]))[sentence]
     playing?.pause()
     globalThis.speechSynthesis?.cancel()
     if (clip) {
