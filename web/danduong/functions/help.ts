@@ -72,7 +72,8 @@ export function openSos() {
       const contact = deviceText(CONTACT) ?? ''
       return html`<div class="d-grid gap-2 mb-3">
           ${EMERGENCY.numbers.map(
-            ([number, who]) => html`<a class="btn btn-danger" href="tel:${number}">📞 ${number} · ${who}</a>`,
+            ([number, who], i) =>
+              html`<a class="btn btn-danger" href="tel:${number}" ?autofocus=${!i}>📞 ${number} · ${who}</a>`,
           )}
         </div>
         <p class="mb-1">Đọc cho người cứu hộ:</p>

@@ -149,9 +149,10 @@ export function openRoadReports() {
       return html`<p>Chỗ bạn đang đứng có gì?</p>
         <div class="dd-entries mt-0">
           ${(Object.keys(roadTroubles) as RoadTrouble[]).map(
-            (one) =>
+            (one, i) =>
               html`<button
                 type="button"
+                ?autofocus=${!i}
                 class=${one === kind ? 'dd-entry on' : 'dd-entry'}
                 aria-pressed=${one === kind}
                 @click=${() => {
