@@ -21,9 +21,6 @@ export interface Difference {
   gt?: unknown
 }
 
-/** A line with its prices is dropped only by somebody who says so. */
-export const isProposed = ({ path }: Difference) => path !== 'items-'
-
 const wordsOf = (name: string) => new Set(boDau(name).split(' ').filter(Boolean))
 
 type Line = Pick<GoodsLine, 'ten' | 'dvt' | 'sl'>

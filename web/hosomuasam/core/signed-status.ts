@@ -80,6 +80,13 @@ export function banSauDaDoi(goi: Goi, vb: PackageDocument, differences: Differen
   )
 }
 
+/**
+ * Is it taken over unless somebody says otherwise? Not what a later signed copy has changed since; nor is a line dropped
+ * with its prices.
+ */
+export const isProposed = (goi: Goi, vb: PackageDocument, difference: Difference) =>
+  difference.path !== 'items-' && !banSauDaDoi(goi, vb, [difference])
+
 const LEADERSHIP = 'lãnh đạo duyệt (TGĐ / Phó TGĐ) — hoặc xác nhận đã duyệt trên eOffice'
 
 /** `printed`: the package's document data, for callers that ask for many documents. */

@@ -2,13 +2,13 @@
 import { html, nothing } from 'lit-html'
 import { busyButton, type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { type Difference, doiChieuDaKy, isProposed } from '#hosomuasam/core/collation'
+import { type Difference, doiChieuDaKy } from '#hosomuasam/core/collation'
 import { apCauChu, apMucDaKy, ghiApDung, hoanTacDaKy, oAoCuaGoi } from '#hosomuasam/core/corrections'
 import { ddmm } from '#hosomuasam/core/dates'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { dauVanBan } from '#hosomuasam/core/fingerprint'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
-import { banKyCua, docDuKy, khopLoaiVb, trangThaiBanKy } from '#hosomuasam/core/signed-status'
+import { banKyCua, docDuKy, isProposed, khopLoaiVb, trangThaiBanKy } from '#hosomuasam/core/signed-status'
 import { oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, S } from '#hosomuasam/page'
@@ -102,7 +102,7 @@ export function moDoiChieu(khuon: string) {
                 @click=${() =>
                   apDungDaKy(
                     khuon,
-                    applicable(now).filter((one) => ticks.has(keyOf(one), isProposed(one))),
+                    applicable(now).filter((one) => ticks.has(keyOf(one), isProposed(now.goi, now.vb, one))),
                   )}
               >
                 Áp dụng mục đã tích
@@ -137,7 +137,7 @@ function veDoiChieu(now: Collation, ticks: Ticks, dialog: Dialog) {
       }
     </p>
     ${copy.ai ? facts(reading) : html`<p>Bản ký chưa được AI đọc — bấm “🔄 Cho AI đọc lại”.</p>`}
-    ${applicable(now).length ? veKhac(applicable(now), ticks) : nothing}
+    ${applicable(now).length ? veKhac(now, ticks) : nothing}
     ${
       notes.length
         ? html`<h3 class="h6 mt-3">Cần xem</h3>
@@ -169,7 +169,7 @@ function facts({ loai, so, ngay, nguoi_ky, tong_tien, ghi_chu, o_ky_trong }: Sig
   </dl>`
 }
 
-const veKhac = (differences: Difference[], ticks: Ticks) =>
+const veKhac = (now: Collation, ticks: Ticks) =>
   html`<h3 class="h6 mt-3">Khác với dữ liệu gói — tích mục muốn sửa theo bản ký</h3>
     <table class="table k-table k-stack mb-0">
       <thead>
@@ -181,10 +181,10 @@ const veKhac = (differences: Difference[], ticks: Ticks) =>
         </tr>
       </thead>
       <tbody>
-        ${differences.map(
+        ${applicable(now).map(
           (one) =>
             html`<tr>
-              ${chiXem() ? nothing : html`<td>${ticks.box(keyOf(one), isProposed(one), one.nhan)}</td>`}
+              ${chiXem() ? nothing : html`<td>${ticks.box(keyOf(one), isProposed(now.goi, now.vb, one), one.nhan)}</td>`}
               <td class="k-wrap"><span class="text-secondary">${one.nhom} · </span>${one.nhan}</td>
               <td class="k-wrap" data-label="App">${one.app}</td>
               <td class="k-wrap" data-label="Bản ký"><b>${one.ky}</b></td>

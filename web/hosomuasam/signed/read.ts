@@ -2,7 +2,7 @@
 import { ask, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { LOI_DAN_BAN_KY } from '#hosomuasam/core/ai-instructions'
-import { doiChieuDaKy, isProposed } from '#hosomuasam/core/collation'
+import { doiChieuDaKy } from '#hosomuasam/core/collation'
 import { apCauChu, apMucDaKy, ghiApDung, oAoCuaGoi } from '#hosomuasam/core/corrections'
 import { duLieuVanBan } from '#hosomuasam/core/document-data'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
@@ -10,7 +10,7 @@ import { banGhiKinhNghiem } from '#hosomuasam/core/lessons'
 import { banSao } from '#hosomuasam/core/package'
 import { TOI_DA_MOT_LUOT } from '#hosomuasam/core/quotation-reading'
 import { chuanHoaDaKy, thongTinDaKy } from '#hosomuasam/core/signed-reading'
-import { banKyCua, banSauDaDoi, khopLoaiVb, trangThaiBanKy } from '#hosomuasam/core/signed-status'
+import { banKyCua, isProposed, khopLoaiVb, trangThaiBanKy } from '#hosomuasam/core/signed-status'
 import { oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { layKhuon } from '#hosomuasam/documents/templates'
 import { toast } from '#hosomuasam/messages'
@@ -101,9 +101,7 @@ function take(goi: Goi, vb: PackageDocument, read: SignedReading, { printed, wor
     if (!goi.tap && S.goiId)
       void ghiKinhNghiem(banGhiKinhNghiem(goi, vb, read, differences, S.goiId, modules.currentUser?.uid))
     const corrected = auto ? goi : banSao(goi)
-    // What a later signed copy has changed since is no longer this one's to say.
-    const current = differences.filter((one) => isProposed(one) && !banSauDaDoi(goi, vb, [one]))
-    const applied = apMucDaKy(corrected, auto ? current : differences)
+    const applied = apMucDaKy(corrected, auto ? differences.filter((one) => isProposed(goi, vb, one)) : differences)
     if (read.sua_doi?.length && printed) {
       const oChu = oChuCuaGoi(corrected, oAoCuaGoi(corrected))
       const changes = xepSuaDoi(read.sua_doi, { chuTruoc: printed, chuSau: words(corrected), oChu })
