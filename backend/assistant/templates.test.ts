@@ -1,5 +1,7 @@
+import { unzipSync, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { unpacked } from '#backend/unpack'
 import {
   type FileResult,
   type PrintResult,
@@ -53,6 +55,17 @@ const company = {
 }
 const leader = { uid: 'leader', role: 'user' as const, hoTen: 'An', position: 'dt', department: 'doi-v' }
 const days = { tu: '2026-11-02', den: '2026-11-04', doi: 'Veloa' }
+
+test('a workbook that unpacks to more than it says does not fill the memory', async () => {
+  const name = 'xl/bomb.xml'
+  const parts = unzipSync(Buffer.from(await template(), 'base64'))
+  const file = Buffer.from(zipSync({ ...parts, [name]: new Uint8Array(5e6) }))
+  expect(() => unpacked(file, 4e6)).toThrow('too much')
+  const [local, central] = [file.indexOf(name), file.lastIndexOf(name)]
+  file.writeUInt32LE(1000, local - 8)
+  file.writeUInt32LE(1000, central - 22)
+  expect(unpacked(file, 4e6).length).toBeLessThan(1e5)
+})
 
 test('a workbook is read, kept and filled with the rows that there are', async () => {
   await withBackend(company, { as: leader })

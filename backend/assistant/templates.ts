@@ -1,8 +1,8 @@
 // Report templates: workbooks that a person, or his department or team, already uses, filled with the figures of a period.
-import { unzipSync } from 'fflate'
 import type { Worksheet } from 'exceljs'
 import { newId } from '#backend/documents/admin'
 import { FunctionError, text } from '#backend/functions/registry'
+import { unpacked } from '#backend/unpack'
 import type { Data } from '#backend/services'
 import {
   type FileResult,
@@ -30,17 +30,13 @@ import { readLayout, TEMPLATE_FIELDS } from './template-reading'
 const UNPACKED = 30 << 20
 const ROWS = 5000
 
-/** A small file may unpack to a huge one: that is looked at first. */
 async function openBook(base64: string) {
   const bytes = Buffer.from(base64, 'base64')
   if (!bytes.length || bytes.length > TEMPLATE_BYTES)
     throw new FunctionError('INVALID_ARGUMENT', 'Tệp mẫu trống hoặc lớn hơn 600 KB.')
   try {
-    let size = 0
-    unzipSync(bytes, { filter: ({ originalSize }) => ((size += originalSize), false) })
-    if (size > UNPACKED) throw new Error('too large')
     const book = await newWorkbook()
-    await book.xlsx.load(bytes as unknown as ArrayBuffer)
+    await book.xlsx.load(unpacked(bytes, UNPACKED) as unknown as ArrayBuffer)
     if (book.worksheets.length) return book
   } catch (error) {
     console.warn('[hoiai] mẫu báo cáo:', (error as Error).message)

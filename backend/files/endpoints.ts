@@ -130,11 +130,13 @@ export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOpt
     const caller = callerOf(request)
     const { about, content } = await openMultipart(request)
     const details = describe(about)
-    const rule = check('write', name, caller, { type: details.contentType ?? '' })
+    // Asked again when the bytes are here: meanwhile somebody may have stored a file that is never written over.
+    const mayWrite = () => check('write', name, caller, { type: details.contentType ?? '' })
+    const rule = mayWrite()
     const id = randomUUID()
     try {
       await store.receive(id, content, 0, rule.limit ?? LIMIT)
-      return await store.keep(id, name, details)
+      return await store.keep(id, name, details, mayWrite)
     } finally {
       await store.discard(id)
     }
@@ -170,12 +172,13 @@ export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOpt
       sendJson(response, 200, {})
       return
     }
+    const caller = callerOf(request)
+    const mayWrite = () => check('write', upload.name, caller, { type: upload.details.contentType ?? '' })
     let size = await store.received(id)
     if (commands.includes('upload')) {
       const offset = Number(request.headers['x-goog-upload-offset'] ?? 0)
       if (!(offset <= size)) throw new Refusal(400, `Only ${size} bytes have arrived.`)
-      const caller = callerOf(request)
-      const { limit = LIMIT } = check('write', upload.name, caller, { type: upload.details.contentType ?? '' })
+      const { limit = LIMIT } = mayWrite()
       const done = store.receive(id, request.iterator({ destroyOnReturn: false }), offset, limit)
       writing.set(id, { request, done })
       try {
@@ -191,7 +194,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOpt
       return
     }
     if (!size) await store.receive(id, [], 0, 0)
-    const row = await store.keep(id, upload.name, upload.details)
+    const row = await store.keep(id, upload.name, upload.details, mayWrite)
     store.forget(id)
     response.setHeader('x-goog-upload-status', 'final')
     sendJson(response, 200, resource(row, bucket))

@@ -173,6 +173,24 @@ test('refuses with the proper code, and nothing changes', async () => {
   await expect(read('partner', 'eudrTollDocs/p2/a.pdf')).rejects.toThrow('storage/unauthorized')
 })
 
+test('an upload that was begun earlier does not replace a proof that has been stored meanwhile', async () => {
+  people['appPermissions/diemdanh_department_access'] = { allowAll: true }
+  const name = 'checkin_evidence/a_1.jpg'
+  const headers = { authorization: 'Firebase lan', 'x-goog-upload-protocol': 'resumable' }
+  const base = `http://127.0.0.1:${port}/v0/b/suite/o?name=${encodeURIComponent(name)}`
+  const begin = async () => {
+    const started = await fetch(base, { method: 'POST', headers: { ...headers, 'x-goog-upload-command': 'start' } })
+    return started.headers.get('x-goog-upload-url')!
+  }
+  const go = (url: string, command: string, body?: string) =>
+    fetch(url, { method: 'POST', body, headers: { ...headers, 'x-goog-upload-command': command } })
+  const [first, second] = [await begin(), await begin()]
+  await go(second, 'upload', 'another face')
+  expect((await go(first, 'upload, finalize', 'the face')).status).toBe(200)
+  expect((await go(second, 'finalize')).status).toBe(403)
+  expect((await files.get(name))!.bytes.toString()).toBe('the face')
+})
+
 test('a stored page cannot act in the name of who opens it', async () => {
   await files.put('qlcl/page', '<script>alert(1)</script>', 'text/html')
   const { headers } = await fetch(`http://127.0.0.1:${port}${files.url('qlcl/page')}`)

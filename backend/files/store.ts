@@ -111,8 +111,8 @@ export function openFileStore(folder: string, file: string) {
 
   const discard = (id: string) => rm(join(parts, id), { force: true })
 
-  /** Makes a received file the one with this name. */
-  async function keep(id: string, name: string, details: Details) {
+  /** Makes a received file the one with this name. `check` is asked in that very moment, and fails if it may not be. */
+  async function keep(id: string, name: string, details: Details, check = () => {}) {
     const hash = createHash('md5')
     let size = 0
     for await (const chunk of createReadStream(join(parts, id)) as AsyncIterable<Buffer>) {
@@ -121,6 +121,12 @@ export function openFileStore(folder: string, file: string) {
     }
     await rename(join(parts, id), join(folder, id))
     if (lasting) await folderOnDisk(folder)
+    try {
+      check()
+    } catch (error) {
+      await rm(join(folder, id), { force: true })
+      throw error
+    }
     const before = find(name)
     const now = Date.now()
     const row = save({

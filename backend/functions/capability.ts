@@ -28,7 +28,9 @@ Chỉ dùng số liệu được cho. Viết tiếng Việt, Markdown ngắn: ##
 
 callable('analyzeCpkWithGemini', staffOnly, async (call) => {
   const { data, caller, signal } = call
-  const results = Array.isArray(data.results) ? data.results.slice(0, 20) : []
+  const results = (Array.isArray(data.results) ? data.results.slice(0, 20) : []).filter(
+    (one) => !!one && typeof one === 'object',
+  )
   if (!results.length) throw new FunctionError('INVALID_ARGUMENT', 'Không có chỉ tiêu nào để phân tích.')
   const place = `${today()} ${caller.uid}`
   for (const key of asked.keys()) if (!key.startsWith(today())) asked.delete(key)

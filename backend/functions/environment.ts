@@ -1,7 +1,15 @@
 // Waste-water stations for their page: readings on demand, the cameras' latest pictures and live links.
 import { setTimeout as pause } from 'node:timers/promises'
 import { checkStations, syncReadings } from '#backend/jobs/environment'
-import { film, FILM_LASTS, frame, liveLink, mayWatch, stationCameras } from '#backend/outside/station-cameras'
+import {
+  film,
+  FILM_LASTS,
+  frame,
+  FRAME_LASTS,
+  liveLink,
+  mayWatch,
+  stationCameras,
+} from '#backend/outside/station-cameras'
 import { mayReadEnvironment, mayWorkOnEnvironment } from '#backend/rules/environment'
 import { type LiveLink, SNAPSHOTS, type StationCamera } from '#records/environment'
 import { addDays, today } from '#utils/dates'
@@ -56,14 +64,13 @@ plain('envCamLive', everybody, async ({ url, response, signal }) => {
   const { until, isFilm } = ticket
   const type = isFilm ? 'video/webm; codecs="vp8"' : 'multipart/x-mixed-replace; boundary=frame'
   response.writeHead(200, { 'content-type': type, 'cache-control': 'no-store' })
-  for (let count = 0; !signal.aborted && Date.now() < until; count++) {
-    if (isFilm) response.write(film())
-    else {
-      const picture = frame(count)
-      response.write(`--frame\r\nContent-Type: image/png\r\nContent-Length: ${picture.length}\r\n\r\n`)
-      response.write(picture)
-      response.write('\r\n')
+  while (!signal.aborted && Date.now() < until) {
+    // Who does not take in what is sent gets nothing more until he does: it would fill the memory.
+    if (!response.writableNeedDrain) {
+      const picture = isFilm ? film() : frame()
+      const head = `--frame\r\nContent-Type: image/png\r\nContent-Length: ${picture.length}\r\n\r\n`
+      response.write(isFilm ? picture : Buffer.concat([Buffer.from(head), picture, Buffer.from('\r\n')]))
     }
-    await pause(isFilm ? FILM_LASTS : 400)
+    await pause(isFilm ? FILM_LASTS : FRAME_LASTS)
   }
 })

@@ -73,6 +73,15 @@ test('rights and role definitions as the pages read them', async () => {
   })
 })
 
+test('an account that anybody can make learns no roles, and an id that is none is a wrong input', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  await withBackend({ 'roleDefinitions/itam_keeper': { appId: 'itam' } }, { as: { uid: 'x', status: 'resigned' } })
+  expect(await post('getRoleDefinitionsHttp', {})).toMatchObject({ status: 403 })
+  await withBackend()
+  for (const email of ['..', '__proto__'])
+    await expect(callFunction('gnxXoaTaiXe', { email })).rejects.toMatchObject({ code: 'functions/invalid-argument' })
+})
+
 test('five wrong passwords lock an account, also side by side; names without an account look the same', async () => {
   const { identity } = await withBackend({}, { as: null })
   const email = 'minh@dorvan.example'
@@ -181,7 +190,8 @@ test('signing: the PDF goes up, is signed where the boxes stand, and comes back'
     uploadId: string
     requiredHeaders: Record<string, string>
   }
-  const pdf = Buffer.from(await empty.save())
+  // Longer than what strangers may send.
+  const pdf = Buffer.concat([Buffer.from(await empty.save()), Buffer.alloc(200_000, ' ')])
   expect((await fetch(uploadUrl, { method: 'PUT', headers: requiredHeaders, body: pdf })).ok).toBe(true)
   const box = { pageNumber: 1, x: 100, y: 50, widthPt: 150, heightPt: 50, imageBase64: dot }
   const request = { signMethod: 'external_auth', phoneNumber: '0900', email: 'a@b.test', signatureImages: [box] }
@@ -192,6 +202,7 @@ test('signing: the PDF goes up, is signed where the boxes stand, and comes back'
   const { signedPdfUrl } = (await status()) as { signedPdfUrl: string }
   const signed = await PDFDocument.load(await (await fetch(signedPdfUrl)).arrayBuffer())
   expect(signed.getPage(0).node.Resources()?.toString()).toContain('/Image')
+  expect((await fetch(uploadUrl.replace(/id=\w+/, 'id=__proto__'), { method: 'PUT', body: 'x' })).status).toBe(403)
   const forged = signedPdfUrl.replace(/until=\d/, 'until=9')
   expect((await fetch(forged)).status).toBe(403)
 

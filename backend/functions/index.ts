@@ -3,6 +3,7 @@ import { readdirSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pathToFileURL } from 'node:url'
 import { onDisk } from '#backend/disk'
+import { StoreError } from '#backend/documents/contract'
 import { readBody, sendJson, TooLarge } from '#backend/http'
 import { IdentityError } from '#backend/identity/contract'
 import type { Backend, Data, Service } from '#backend/services'
@@ -34,6 +35,10 @@ function refuse(response: ServerResponse, name: string, kind: Entry['kind'] | un
     error = new FunctionError('INVALID_ARGUMENT', 'Dữ liệu gửi lên quá lớn (tối đa 25 MB).')
   if (error instanceof IdentityError && error.code === 'TOO_MANY_ATTEMPTS_TRY_LATER')
     error = new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
+  if (error instanceof StoreError && error.status === 'INVALID_ARGUMENT') {
+    console.warn(`[functions] ${name}: ${error.message.slice(0, 200)}`)
+    error = new FunctionError('INVALID_ARGUMENT', 'Dữ liệu gửi lên không hợp lệ.') // no path or value of a document
+  }
   if (!(error instanceof FunctionError)) {
     console.error(`[functions] ${name}:`, error)
     error = new FunctionError('INTERNAL', 'Máy chủ gặp lỗi, vui lòng thử lại sau.')
@@ -57,13 +62,14 @@ export async function openFunctions(backend: Backend): Promise<Service> {
         if (!entry) throw new FunctionError('NOT_FOUND', `No function ${name} in ${region}`)
         const caller = backend.identity.verify(request.headers.authorization)
         // Before the body: nobody unknown fills the memory.
-        if (entry.owner !== everybody) {
+        if (typeof entry.owner === 'object') entry.owner.check({ backend, url })
+        else if (entry.owner !== everybody) {
           if (!caller) throw new FunctionError('UNAUTHENTICATED', 'Phiên đăng nhập hết hạn — đăng nhập lại.')
           entry.owner({ caller, backend, url })
         }
         const gone = new AbortController()
         response.once('close', () => gone.abort())
-        const body = await readBody(request, caller ? LARGEST : LARGEST_UNKNOWN)
+        const body = await readBody(request, caller || entry.owner !== everybody ? LARGEST : LARGEST_UNKNOWN)
         const answer = await entry.handler({
           data: parse(entry, request, body),
           caller,

@@ -1,6 +1,7 @@
 // Reads the form that lies in an annex of a controlled document, and proposes its online fields.
 import { askAi, scriptAnswers } from '#backend/outside/ai'
 import { mayWrite, opens } from '#backend/rules/people'
+import { unpacked } from '#backend/unpack'
 import { docxText } from '#iso/core/docx-text'
 import { _fieldKeyFromLabel, type FormProposal } from '#iso/records/core/field-keys'
 import { type FormSchemaField, ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
@@ -9,6 +10,9 @@ import { isDocumentId } from '#utils/text'
 import { callable, FunctionError, only } from './registry'
 
 const APP = 'iso-hoso'
+/** Bytes of an annex, and of what a workbook unpacks to. */
+const LARGEST = 20 << 20
+const UNPACKED = 50 << 20
 
 const PROMPT = `Đây là một biểu mẫu của hệ thống quản lý ISO. Liệt kê các ô mà người lập hồ sơ phải điền.
 Trả về JSON {"headerFields":[…],"tableColumns":[…],"signatures":[{"name","label"}],"title":"","notes":""}.
@@ -18,7 +22,7 @@ Mỗi trường: {"name": khóa không dấu bắt đầu bằng chữ, "label":
 /** One line for each paragraph or row; cells stand apart by tabs. */
 async function textOf(bytes: Buffer, kind: string) {
   if (kind === 'xlsx') {
-    const sheets = await readSheets(bytes)
+    const sheets = await readSheets(unpacked(bytes, UNPACKED))
     return sheets
       .flatMap(({ rows }) => rows.map((row) => row.map((cell) => String(cell ?? '').trim()).join('\t')))
       .join('\n')
@@ -34,9 +38,10 @@ callable('isoAnalyzeFormTemplate', usersOnly, async (call) => {
   const doc = id ? backend.documents.get<IsoDocument>(`${ISO_DOCUMENTS}/${id}`) : null
   const annex = doc?.attachments?.find((one) => one.id === attId)
   // The path comes from a record that people write: only annexes are read.
-  const stored = /^iso\/[^/]+\/attachments\//.test(annex?.filePath ?? '')
-    ? await backend.files.get(annex!.filePath!)
-    : null
+  const path = /^iso\/[^/]+\/attachments\//.test(annex?.filePath ?? '') ? annex!.filePath! : ''
+  if ((backend.files.find(path)?.size ?? 0) > LARGEST)
+    throw new FunctionError('INVALID_ARGUMENT', 'File của phụ lục lớn hơn 20 MB, không phân tích được')
+  const stored = await backend.files.get(path)
   if (!stored) throw new FunctionError('NOT_FOUND', 'Không tìm thấy file của phụ lục')
   const kind = annex!.fileType ?? ''
   const isOffice = kind === 'docx' || kind === 'xlsx'

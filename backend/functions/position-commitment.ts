@@ -1,6 +1,7 @@
 // People read the position notice and agree or not; each choice is a record of its own that stays as it is.
 import { createHash, randomInt } from 'node:crypto'
 import { noticeOf, recordsOf } from '#backend/rules/position-agreement'
+import { Pace } from '#backend/pace'
 import type { Backend } from '#backend/services'
 import type { PositionChoice, PositionNotice, PositionRecord } from '#records/position-commitment'
 import { today } from '#utils/dates'
@@ -21,6 +22,9 @@ const choice = (record: PositionRecord | undefined, notice: PositionNotice): Pos
         hash: record.hash,
       }
     : null
+
+/** Drivers are no staff, and anybody can make an account: so many records at once, then one in ten minutes. */
+const recorded = new Pace(20, 600_000)
 
 callable('camKetViTri', anyAccount, async ({ data, caller, backend }) => {
   const notice = noticeOf((path) => backend.documents.get(path))
@@ -46,6 +50,8 @@ callable('camKetViTri', anyAccount, async ({ data, caller, backend }) => {
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Nhập sai mật khẩu quá nhiều lần. Chờ 15 phút rồi thử lại.')
   if (!attempt.right) throw new FunctionError('PERMISSION_DENIED', 'Mật khẩu không đúng.')
 
+  if (!recorded.take(caller.uid))
+    throw new FunctionError('RESOURCE_EXHAUSTED', 'Đã xác nhận quá nhiều lần. Chờ ít phút rồi thử lại.')
   const device = (data.thietBi ?? {}) as Record<string, unknown>
   const [former] = recordsFor(backend, caller.uid)
   const record: Omit<PositionRecord, 'hash'> = {

@@ -28,10 +28,14 @@ export type OpenCall = Omit<Call, 'caller'> & { caller: Caller | null }
 export type Owner = (call: Pick<OpenCall, 'caller' | 'backend' | 'url'>) => void
 /** Also callers who are not signed in. */
 export const everybody = 'everybody'
+/** Whoever was given an address that holds: `check` refuses all others, before what they send is read. */
+export interface ByAddress {
+  check: (call: Pick<OpenCall, 'backend' | 'url'>) => void
+}
 
 export interface Entry {
   kind: 'callable' | 'plain'
-  owner: Owner | typeof everybody
+  owner: Owner | ByAddress | typeof everybody
   handler: (call: Call) => unknown
 }
 
@@ -45,7 +49,7 @@ const named =
 
 interface Register {
   (name: string, owner: Owner, handler: (call: Call) => unknown): void
-  (name: string, owner: typeof everybody, handler: (call: OpenCall) => unknown): void
+  (name: string, owner: typeof everybody | ByAddress, handler: (call: OpenCall) => unknown): void
 }
 
 /** For `callFunction`: what the handler returns is the result, a `FunctionError` reaches the page with its code. */

@@ -1,9 +1,10 @@
 // What the signed-in person may do, and what the roles of the applications mean.
+import { partnerOf, staff } from '#backend/rules/people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { RoleDefinition } from '#records/rights'
 import { isDay } from '#utils/dates'
 import { endExpired, grantRoles, revokeRoles } from './grants'
-import { adminsOnly, anyAccount, FunctionError, plain, text } from './registry'
+import { adminsOnly, anyAccount, FunctionError, only, plain, text } from './registry'
 
 plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents } }) => {
   endExpired(documents, caller.uid)
@@ -17,7 +18,8 @@ plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents } }) => {
   }
 })
 
-plain('getRoleDefinitionsHttp', anyAccount, ({ data, backend: { documents } }) => {
+const known = only((ask) => !!staff(ask) || !!partnerOf(ask), 'Tài khoản của bạn chưa được cấp quyền.')
+plain('getRoleDefinitionsHttp', known, ({ data, backend: { documents } }) => {
   const appId = text(data.appId)
   const found = documents.list<RoleDefinition>('roleDefinitions', appId ? { where: [['appId', '==', appId]] } : {})
   const roleDefinitions = found.map((role) => ({ ...role.data, id: role.id }))

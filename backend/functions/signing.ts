@@ -31,9 +31,9 @@ for (const [name, method] of Object.entries(signingOperations)) {
 }
 
 /** The files of the stand-in on this machine: whoever has a fresh address may reach them. */
-function linked({ url, backend: { documents } }: OpenCall, collection: string) {
+function linked({ url, backend: { documents } }: Pick<OpenCall, 'url' | 'backend'>, collection: string) {
   const { id = '', until = '', key } = Object.fromEntries(url.searchParams)
-  const secret = /^\w+$/.test(id) && documents.get<{ secret: string }>(`${collection}/${id}`)?.secret
+  const secret = /^[A-Za-z0-9]+$/.test(id) && documents.get<{ secret: string }>(`${collection}/${id}`)?.secret
   if (!secret || key !== linkKey(secret, until) || Number(until) < Date.now())
     throw new FunctionError('PERMISSION_DENIED', 'Địa chỉ tệp đã hết hạn.')
   return id
@@ -46,7 +46,7 @@ plain('signedPdf', everybody, async (call) => {
   call.response.end(file.bytes)
 })
 
-plain('uploadPdf', everybody, async (call) => {
+plain('uploadPdf', { check: (call) => void linked(call, 'signingUploads') }, async (call) => {
   const id = linked(call, 'signingUploads')
   if (call.body.length > 20 << 20) throw new FunctionError('INVALID_ARGUMENT', 'Tệp PDF lớn hơn 20 MB.')
   await call.backend.files.put(uploadedFile(id), call.body, 'application/pdf')

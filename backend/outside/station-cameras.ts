@@ -73,8 +73,9 @@ export function mayWatch(ticket: string) {
   return found && found.until > Date.now() ? { until: found.until, isFilm: found.cam === FILMED } : null
 }
 
+let water: Buffer | undefined
 /** A short film of moving water, which may follow itself without an end. */
-export const film = () => readFileSync(resolve(import.meta.dirname, 'sample-water.webm'))
+export const film = () => (water ??= readFileSync(resolve(import.meta.dirname, 'sample-water.webm')))
 /** Milliseconds that it lasts. */
 export const FILM_LASTS = 3900
 
@@ -100,8 +101,16 @@ const [WIDE, HIGH] = [320, 180]
 /** "MẪU", as dots. */
 const letters = ['0000000011000000000', '0000000110110000000', '0000001001001000000', '1000100011100100010', '1101100100010100010', '1010100111110100010', '1000100100010100010', '1000100100010011100'] // prettier-ignore
 
-/** Moving water, as a PNG. */
-export function frame(count: number) {
+export const FRAME_LASTS = 400
+let last = { count: 0, picture: Buffer.alloc(0) }
+/** Moving water, as a PNG: drawn once for all who watch. */
+export function frame() {
+  const count = Math.floor(Date.now() / FRAME_LASTS)
+  if (count !== last.count) last = { count, picture: draw(count) }
+  return last.picture
+}
+
+function draw(count: number) {
   const rows = Buffer.alloc(HIGH * (1 + WIDE * 3))
   for (let y = 0; y < HIGH; y++)
     for (let x = 0; x < WIDE; x++) {

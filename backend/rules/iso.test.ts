@@ -3,7 +3,20 @@ import { withBackend } from '#backend/testing'
 import { subscribeRecords } from '#iso/mirrors'
 import { allRecords } from '#iso/page'
 import type { IsoDocument } from '#records/iso-documents'
-import { collection, db, deleteDoc, doc, getDoc, getDocsFromServer, query, setDoc, updateDoc, where } from '#utils/db'
+import {
+  collection,
+  db,
+  deleteDoc,
+  deleteField,
+  doc,
+  getDoc,
+  getDocsFromServer,
+  query,
+  setDoc,
+  updateDoc,
+  where,
+  writeBatch,
+} from '#utils/db'
 import { deleteObject, getDownloadURL, listAll, ref, storage, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
 
@@ -202,6 +215,45 @@ test('each step with a document is taken by whose turn it is', async () => {
   await expect(setDoc(doc(db, 'isoDocReadAcks/active_chi_v00'), { ...ack, userId: 'chi' })).rejects.toMatchObject(
     refused,
   )
+})
+
+test('who withdraws a signature or brings in a revision changes nothing else on the way', async () => {
+  const base = {
+    docCode: 'TT-KT-01',
+    title: 'Bón phân',
+    createdBy: 'binh',
+    pdfUrl: '/signed.pdf',
+    currentVersion: '01',
+  }
+  const revision = { ...base, revisionOfDocId: 'p', status: 'approved', pendingFor: 'an' }
+  const backup = { parentDocId: 'a', isSignatureBackup: true, signRole: 'reviewer', pdfUrl: '/before.pdf' }
+  const { documents } = await withBackend(
+    {
+      'isoDocuments/a': { ...base, status: 'approved', reviewerUid: 'an', reviewerSignedBy: 'an', pendingFor: 'chi' },
+      'isoDocuments/p': { ...base, pdfUrl: '/old.pdf', currentVersion: '00', status: 'active', pendingFor: null },
+      'isoDocuments/r': revision,
+      'isoDocumentVersions/v': backup,
+    },
+    { as: low },
+  )
+  const place = (id: string) => doc(db, `isoDocuments/${id}`)
+  const back = { status: 'review', pendingFor: 'an', reviewerSignedBy: deleteField() }
+  for (const more of [{ approvedBy: 'chi' }, { digitalSignature: { signedBy: 'chi' } }, { pdfUrl: '/other.pdf' }])
+    await expect(updateDoc(place('a'), { ...back, ...more }), Object.keys(more)[0]).rejects.toMatchObject(refused)
+  await updateDoc(place('a'), { ...back, pdfUrl: '/before.pdf' })
+
+  const merge = (more: object, done: object | null) => {
+    const batch = writeBatch(db)
+    const { title, pdfUrl, currentVersion } = revision
+    const approval = { approvedBy: 'an', pendingFor: null }
+    batch.update(place('p'), { title, pdfUrl, currentVersion, ...approval, mergedFromRevision: 'r', ...more })
+    if (done) batch.update(place('r'), { ...approval, status: 'merged', mergedInto: 'p', ...done })
+    return batch.commit()
+  }
+  await expect(merge({ pdfUrl: '/other.pdf' }, {}), 'a file that nobody reviewed').rejects.toMatchObject(refused)
+  await expect(merge({}, null), 'a revision that he has not approved').rejects.toMatchObject(refused)
+  await merge({}, {})
+  expect(documents.get('isoDocuments/p')).toMatchObject({ pdfUrl: '/signed.pdf', currentVersion: '01' })
 })
 
 test('a department arranges its own documents in folders, and nothing else of them', async () => {

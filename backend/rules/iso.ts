@@ -1,5 +1,6 @@
 // The management system: everybody who works here reads its documents; each step with them is taken by the person whose
 // turn it is. A confidential record reaches only who made or filled it, and the administrators.
+import { isDeepStrictEqual } from 'node:util'
 import type { FileAsk, FileRule } from '#backend/files/contract'
 import { holdsIsoRole } from '#iso/core/roles'
 import {
@@ -65,6 +66,7 @@ const REVIEWED = ['reviewerSignedBy', 'reviewerSignedAt', 'digitalSignatureRevie
 const APPROVED = ['approvedBy', 'approvedAt', 'digitalSignature']
 /** Never the drafter's to write, but to take away. */
 const OTHERS = ['approverUid', ...REVIEWED, ...APPROVED]
+const SIGNED = ['drafterSignedBy', 'drafterSignedAt', 'digitalSignatureDrafter', ...OTHERS]
 const FIXED = ['createdAt', 'createdBy', 'drafterUid', 'revisionOfDocId', 'mergedInto', 'mergedFromRevision']
 
 const docAt = (ask: Asker, id: unknown) =>
@@ -99,17 +101,34 @@ function begins(ask: Ask, next: IsoDocument) {
   return own && !!next.docCode && !ask.find(ISO_DOCUMENTS, 'docCode', '==', next.docCode).length
 }
 
-/** The approved revision that this approver is bringing into its document. */
+/** The approved revision that this approver is bringing into its document, as it stands and as he approves it. */
 function isMerged(ask: Ask, doc: IsoDocument, next: IsoDocument) {
   const revision = docAt(ask, next.mergedFromRevision)
   const fields: string[] = [...REVISION_MERGE_FIELDS, ...SENT, 'mergedFromRevision']
+  const approved = ask.after(`${ISO_DOCUMENTS}/${next.mergedFromRevision}`)
   return (
     doc.status === 'active' &&
     next.status === 'active' &&
     next.mergedFromRevision !== doc.mergedFromRevision &&
     revision?.revisionOfDocId === ask.id &&
     mayTake('approve', revision, { uid: uidOf(ask) }) &&
+    approved?.status === 'merged' &&
+    REVISION_MERGE_FIELDS.every((name) => isDeepStrictEqual(next[name] ?? null, approved[name] ?? null)) &&
     changed(ask).every((name) => fields.includes(name))
+  )
+}
+
+/** What goes with a signature is taken away, nothing else is put there; the file from before a signature comes back. */
+function onlyTakesBack(ask: Ask, doc: IsoDocument) {
+  const names = changed(ask)
+  const { pdfPath, pdfUrl } = ask.next as unknown as IsoDocument
+  const isBack = () =>
+    [ask.id, doc.mergedFromRevision ?? '']
+      .flatMap((id) => (id ? ask.find(ISO_VERSIONS, 'parentDocId', '==', id) : []))
+      .some((one) => one.isSignatureBackup && one.pdfUrl === pdfUrl && (one.pdfPath ?? null) === (pdfPath ?? null))
+  return (
+    names.every((name) => [...SENT, ...PDF].includes(name) || (SIGNED.includes(name) && ask.next![name] == null)) &&
+    (!names.some((name) => PDF.includes(name)) || isBack())
   )
 }
 
@@ -160,13 +179,7 @@ function writesDocument(ask: Ask) {
   const only = (...fields: string[][]) => names.every((name) => fields.some((list) => list.includes(name)))
   if (names.some((name) => FIXED.includes(name) && name !== 'mergedInto')) return false
   if (arranges(ask, doc.department) && only(['folderId', ...TRACES])) return true
-  if (withdraws(actor.uid, doc, next))
-    return only(SENT, PDF, REVIEWED, APPROVED, [
-      'approverUid',
-      'drafterSignedBy',
-      'drafterSignedAt',
-      'digitalSignatureDrafter',
-    ])
+  if (withdraws(actor.uid, doc, next)) return onlyTakesBack(ask, doc)
   if (mayTake('submit', doc, actor)) {
     if (names.includes('docCode') && doc.revisionOfDocId) return false
     if (names.some((name) => OTHERS.includes(name) && ask.next![name] != null) || names.includes('mergedInto'))

@@ -41,9 +41,10 @@ export const rules: Rules = {
   [C_CM]: { read: usesPage, write: () => false },
   [C_KN]: {
     read: usesPage,
-    // The document's id begins with the package's.
+    // The document's id begins with the package's, and another package's may begin with that one's.
     write(ask) {
       const id = ask.next?.goi_id
+      if (ask.doc && ask.doc.goi_id !== id) return false
       return (
         typeof id === 'string' && /^[^/]+$/.test(id) && ask.id.startsWith(`${id}_`) && mayKeep(ask, `${C_GOI}/${id}`)
       )

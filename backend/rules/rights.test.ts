@@ -130,7 +130,7 @@ test.runIf(asked)(
     expect([...functions].filter(([, { owner }]) => !owner).map(([name]) => name)).toEqual([])
     for (const [name, { owner }] of [...functions].sort(([a], [b]) => (a < b ? -1 : 1))) {
       const may = (caller: Caller | null) =>
-        owner === everybody || (!!caller && allowed(() => owner({ caller, backend, url })))
+        typeof owner !== 'function' || (!!caller && allowed(() => owner({ caller, backend, url })))
       lines.push(`| ${name} | ${[null, ...callers].map((caller) => cell([may(caller) && 'X'])).join(' | ')} |`)
     }
     const table = `${lines.join('\n')}\n`

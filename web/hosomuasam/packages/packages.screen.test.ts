@@ -79,7 +79,8 @@ test('a copy keeps goods and terms, but neither days nor signatures', async () =
 })
 
 test('nobody writes in the packages of others, nor past the version', async () => {
-  await begin({ own: stored(), other: stored({ tao_boi: 'binh' }) })
+  const { documents } = await begin({ own: stored(), other: stored({ tao_boi: 'binh' }) })
+  documents.set('hsms_kinh_nghiem/own_2_x', { goi_id: 'own_2' })
   await taiDsGoi()
   expect(S.dsGoi.map(({ id }) => id)).toEqual(['own'])
   const refused = { code: 'permission-denied' }
@@ -95,6 +96,7 @@ test('nobody writes in the packages of others, nor past the version', async () =
     ['the index', () => setDoc(at('hsms_chi_muc/own'), { gia: 0 })],
     ['the settings', () => setDoc(at('hsms_cau_hinh/chung'), { cty_dc: 'x' })],
     ['lessons of another package', () => setDoc(at('hsms_kinh_nghiem/other_x'), { goi_id: 'own' })],
+    ['of one whose id begins alike', () => setDoc(at('hsms_kinh_nghiem/own_2_x'), { goi_id: 'own' })],
   ]
   for (const [what, attempt] of attempts) await expect(attempt(), what).rejects.toMatchObject(refused)
   await expect(file('hsms/other/1-a.pdf')).rejects.toMatchObject({ code: 'storage/unauthorized' })
