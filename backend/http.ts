@@ -16,6 +16,8 @@ export function senderOf({ socket, headers }: IncomingMessage): string {
 /** Milliseconds for a body, and for each of its bytes at most: a line of 10 kB/s is slow, what takes longer only waits. */
 const PATIENCE = 30_000
 const SLOWEST = 0.1
+/** Bytes above the limit that are taken in and forgotten. */
+const UNREAD = 64 << 20
 
 /** The whole body; fails with `TooLarge` above the limit (bytes). For files use the stream itself. */
 export async function readBody(request: IncomingMessage, limit = 1 << 20): Promise<Buffer> {
@@ -25,9 +27,12 @@ export async function readBody(request: IncomingMessage, limit = 1 << 20): Promi
   try {
     // The request stays open on a failure, so that it can still be answered.
     for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
-      if ((size += chunk.length) > limit) throw new TooLarge(`More than ${limit} bytes`)
-      chunks.push(chunk)
+      if ((size += chunk.length) <= limit) chunks.push(chunk)
+      // Who is answered while still sending may see a broken connection in place of the answer.
+      else if (size > limit + UNREAD) break
+      else chunks.length = 0
     }
+    if (size > limit) throw new TooLarge(`More than ${limit} bytes`)
     return Buffer.concat(chunks)
   } finally {
     clearTimeout(late)

@@ -44,7 +44,11 @@ test('the SDK calls a function and reads its refusals; only errors meant for peo
     'data: {"loai":"chu","chu":"Mủ\\n\\n"}\n\ndata: {"loai":"xong"}\n\n',
   )
 
-  await withBackend({}, { as: null })
+  const { url } = await withBackend({}, { as: null })
+  const large = { method: 'POST', body: new Uint8Array(1 << 20) }
+  for (let n = 0; n < 4; n++)
+    // each gets its answer, not a broken connection
+    expect((await fetch(`${url}/suite/asia-southeast1/itamReport`, large)).status).toBe(400)
   await expect(callFunction('tryCallable')).rejects.toMatchObject({ code: 'functions/unauthenticated' })
 })
 

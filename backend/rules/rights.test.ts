@@ -3,7 +3,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { afterAll, expect, test, vi } from 'vitest'
 import type { StoredDocument } from '#backend/documents/contract'
-import { everybody, functions } from '#backend/functions/registry'
+import { functions } from '#backend/functions/registry'
 import { seed } from '#backend/seed/index'
 import type { Caller } from '#backend/services'
 import { withBackend } from '#backend/testing'
