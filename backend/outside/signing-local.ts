@@ -69,7 +69,9 @@ async function drawSignatures(pdf: Buffer, boxes: Box[], jobId: string) {
       const { width: w, height: h } = image.scaleToFit(width, height)
       page.drawImage(image, { x: box.x + (width - w) / 2, y: box.y + (height - h) / 2, width: w, height: h })
     }
-    page.drawText(`${jobId.slice(0, 8)} ${today()} ${timeNow()}`, { x: box.x + 2, y: box.y + 2, size: 4, font })
+    // Below the picture, whose last line it would cover.
+    const below = Math.max(bottom + 1, box.y - 4.5)
+    page.drawText(`${jobId.slice(0, 8)} ${today()} ${timeNow()}`, { x: box.x + 2, y: below, size: 4, font })
   }
   return Buffer.from(await document.save())
 }

@@ -15,7 +15,7 @@ export const plain = (text: string) =>
     .replace(/\p{M}/gu, '')
     .replace(/đ/g, 'd')
     .replace(/Đ/g, 'D')
-    .replace(/[^\x20-\x7E]/g, '-')
+    .replace(/[^\x20-\x7E°]/g, '-')
 
 /** A page that says what the paper would. */
 export async function scan(lines: readonly string[]) {

@@ -393,6 +393,9 @@ function propertyOf(name: string) {
   return _t(name, [properties[base] ?? base, ...rest].join(' ('))
 }
 
+/** "≤ 0,03" is "≤ 0.03" in English. */
+const figures = (text: string) => _t(text, text.replace(/(\d),(?=\d)/g, '$1.'))
+
 function resultCard(one: TracedResult, open: boolean) {
   const [vi, en, look] = conclusions[one.status] ?? [one.statusText, one.statusText, 'k-st']
   return html`<details ?open=${open} class="border-top py-2">
@@ -418,8 +421,8 @@ function resultCard(one: TracedResult, open: boolean) {
               ({ name, display, limit, status, primary, method }) =>
                 html`<tr>
                   <td class=${primary ? '' : 'text-secondary ps-4'}>${propertyOf(name)}</td>
-                  <td class=${status === 'RH' ? 'k-num text-danger fw-bold' : 'k-num'}>${display}</td>
-                  <td class="k-num">${limit}</td>
+                  <td class=${status === 'RH' ? 'k-num text-danger fw-bold' : 'k-num'}>${figures(display)}</td>
+                  <td class="k-num">${figures(limit)}</td>
                   <td>${primary ? method : ''}</td>
                 </tr>`,
             )}

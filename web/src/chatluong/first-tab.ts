@@ -30,6 +30,7 @@ const settings = [
   'loadDecisionRules',
   'loadActiveStandard',
   'loadStandardSpecs',
+  'loadTestMethods',
   'loadBaleTypes',
   'loadWrapTypes',
   'loadPalletTypes',

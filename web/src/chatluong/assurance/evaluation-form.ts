@@ -311,7 +311,7 @@ async function store(change: Partial<Evaluation>) {
       throw new Error(
         isSigned
           ? 'Phiên này đã được ký trên máy khác. Đóng lại rồi mở để xem.'
-          : 'Phiên này vừa được sửa trên máy khác. Đóng lại rồi mở để xem trước khi ký.',
+          : 'Phiên này vừa được sửa trên máy khác. Bấm Lưu để giữ những gì bạn vừa nhập, rồi mở lại để xem trước khi ký.',
       )
     }
     const content = stored ? mergeContent(contentOf(opened!), typed, contentOf(stored)) : typed

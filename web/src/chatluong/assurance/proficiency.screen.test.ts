@@ -4,7 +4,7 @@ import { PT_ROUNDS, type PtRound } from '#records/laboratory-assurance'
 import { modules } from '#utils/modules'
 import { rounds } from './assurance-books'
 import { QlclAssurance } from './assurance-module'
-import { open } from './tabs/pt'
+import { open, register } from './tabs/pt'
 
 const before = modules.currentUser
 beforeAll(() => void (modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser))
@@ -51,4 +51,29 @@ test('files stay as they are stored when the round cannot be saved', async () =>
   await vi.waitUntil(() => document.body.textContent!.includes('hồ sơ chưa lưu được'))
   expect(pane.textContent).toContain('phieu.pdf')
   pane.remove()
+})
+
+test('a saved round stays open with what a colleague has entered meanwhile', async () => {
+  const row = (ma: string) => ({
+    ma,
+    nguoiThucHien: '',
+    kqPhong: null,
+    giaTriGan: null,
+    sd: null,
+    z: null,
+    kyHieu: null,
+  })
+  const { documents } = await withBackend({
+    [`${PT_ROUNDS}/r`]: { nam: 2026, dot: 1, nhom: 'SVR', chiTieu: [row('CB'), row('TRO')] },
+  })
+  await rounds.load()
+  QlclAssurance.openRound('r')
+  documents.update(`${PT_ROUNDS}/r`, { chiTieu: [{ ...row('CB'), kqPhong: 0.021 }, row('TRO')] })
+  const shown = () => register.row!.chiTieu.map(({ kqPhong }) => kqPhong)
+  register.row!.chiTieu[1]!.kqPhong = 0.4
+  await register.luu()
+  expect(shown()).toEqual([0.021, 0.4])
+  register.row!.chiTieu[1]!.kqPhong = 0.41
+  await register.luu()
+  expect(documents.get<PtRound>(`${PT_ROUNDS}/r`)!.chiTieu.map(({ kqPhong }) => kqPhong)).toEqual([0.021, 0.41])
 })

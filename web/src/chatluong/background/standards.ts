@@ -1,4 +1,5 @@
 // Standards, rules and verdicts: sheets, summaries and reports ask for them.
+import '#src/chatluong/catalogs/test-methods'
 import '#src/chatluong/verdicts/standards'
 import '#src/chatluong/verdicts/decision-rules'
 import '#src/chatluong/verdicts/verdict'

@@ -40,6 +40,8 @@ export interface RegisterOptions<Row extends RegisterRecord> {
   counts?: readonly (keyof Row & string)[]
   wholeNumbers?: readonly (keyof Row & string)[]
   flags?: readonly (keyof Row & string)[]
+  /** Yes, no, or null while nobody has decided. */
+  decisions?: readonly (keyof Row & string)[]
   /** What is wrong with the record, also when it is saved for a file; asked before anything is written. */
   check: (row: Row, silent: boolean) => string | false | undefined
   saved: (row: Row) => string
@@ -151,8 +153,16 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     const { entry, sent } = result
     if (row === current) {
       open = entry.id
+      before = { ...written, id: entry.id }
+      // With what others have made of it meanwhile; what was typed during the save stays.
+      for (const field of Object.keys(written) as (keyof Row)[])
+        if (content(current[field]) === content(written[field])) {
+          const stored = () => copyOf({ value: entry[field] }).value
+          current[field] = stored()
+          before[field] = stored()
+        }
       current.id = entry.id
-      unchanged = before = { ...written, id: entry.id }
+      unchanged = copyOf(before)
       created ||= adds
     }
     redraw()
@@ -219,7 +229,9 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       if (!row) return
       const is = (fields?: readonly string[]) => fields?.includes(field)
       let next = value
-      if (is(options.flags)) next = value === true || value === 'true'
+      const isYes = value === true || value === 'true'
+      if (is(options.flags)) next = isYes
+      else if (is(options.decisions)) next = value === '' || value == null ? null : isYes
       else if (is(options.numbers)) next = readNumber(value)
       else if (is(options.counts)) next = (readNumber(value) ?? -1) < 0 ? null : readNumber(value)
       else if (is(options.wholeNumbers)) {

@@ -8,8 +8,9 @@ import { sheetKeys } from '#components/entry-sheet'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
+import type { SvrIndicator } from '#records/laboratory-samples'
 import type { Reading, TestRow } from '#records/laboratory-sheets'
-import { readNumber } from '#utils/numbers'
+import { readNumber, round } from '#utils/numbers'
 import { SAMPLE_GRADE_OPTIONS } from '#src/chatluong/terms/core/constants'
 import {
   definitionOf,
@@ -29,6 +30,7 @@ import {
   type Specs,
 } from '#src/chatluong/sheets/core/typing'
 import { fmtHalfUp } from './round'
+import { decimals } from '#src/chatluong/verdicts/core/evaluate'
 import { getLatexSpecs } from '#src/chatluong/verdicts/standards'
 import type { SheetDay } from './sheet-day'
 
@@ -77,6 +79,12 @@ export function sheetGrid(options: GridOptions) {
   function judge(definition: IndicatorDefinition, row: TestRow, value: unknown, field: string) {
     const specs = row.grade ? options.specs(row.grade) : undefined
     return specs && passes(definition, specs, value, field)
+  }
+
+  /** Lots are judged by rounded results: one that fails by less than a digit still lets its lot pass. */
+  function isRoundedIn(indicator: string, definition: IndicatorDefinition, row: TestRow, field: string) {
+    const places = kind === 'SVR' ? decimals[field === 'Po' ? 'P0' : (indicator as SvrIndicator)] : undefined
+    return places !== undefined && judge(definition, row, round(Number(row[field]), places), field) === true
   }
 
   function textOf(indicator: string, column: SheetColumn, row: TestRow) {
@@ -182,7 +190,9 @@ export function sheetGrid(options: GridOptions) {
     const hint = wrong
       ? 'Không đọc được số này'
       : theirs === undefined
-        ? nothing
+        ? verdict === false && isRoundedIn(indicator, definition, row, name)
+          ? `Số chưa làm tròn ${comma(String(row[name]))} vượt giới hạn; xét lô theo số đã làm tròn thì vẫn đạt.`
+          : nothing
         : `Người khác đã nhập ${comma(String((theirs as Reading) ?? '(trống)'))}. Lưu lần nữa để thay bằng số của bạn.`
     return html`<td
       class=${typed.has(name) || wrong ? 'k-in k-new' : 'k-in'}

@@ -6,8 +6,11 @@ import { certificateRows } from '#src/chatluong/shipping/core/certificate'
 import type { SvrLot } from '#src/chatluong/verdicts/core/evaluate'
 import { numberOf } from '#src/chatluong/terms/core/lot-identity'
 import { department } from '#src/chatluong/frame/paper'
-import { getActiveSpecs, getLatexSpecs } from '#src/chatluong/verdicts/standards'
+import { methodOf } from '#src/chatluong/terms/core/methods'
+import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
+import { activeStandard, getActiveSpecs, getLatexSpecs } from '#src/chatluong/verdicts/standards'
 import { showDay } from '#utils/dates'
+import { round } from '#utils/numbers'
 import { newPdf, pdfTable } from '#utils/pdf'
 import { settings } from '#utils/settings'
 import { latexLotsOfOrder, lotsOfOrder, orderOf } from './shipping-summary'
@@ -35,12 +38,14 @@ async function page(order: ShippingOrder, row: SvrCertificate | LatexCertificate
   const product = (latex ? row.productType : row.svrType) || order.productType
   const contract = latex ? row.contractRef : order.contract
   const { lotNamePallet, lotNameLoose } = latex ? order : row
-  const names = [lotNamePallet, lotNameLoose].filter(Boolean).join('; ') || order.selectedLots.map(numberOf).join(', ')
+  const named = [lotNamePallet, lotNameLoose].filter(Boolean).join('; ') || order.selectedLots.map(numberOf).join(', ')
+  const names = named.replace(/(^|[,;]\s*)lô\s+/gi, '$1') // "Lots" stands in front of them, in both languages
   line(`Số / No: ${(latex ? row.certNo : order.certNo) || '…'}    Ngày / Date: ${showDay(row.certDate)}`, 46, 11)
+  const standard = latex ? 'TCCS 114' : standardLabels[activeStandard()]
   const facts = [
     `Khách hàng / Customer: ${row.customer}`,
     `Chỉ thị giao hàng / Delivery order: ${order.orderNo}${contract ? `    Hợp đồng / Contract: ${contract}` : ''}`,
-    `Sản phẩm / Product: ${product}    Số lượng / Quantity: ${row.quantity} MT`,
+    `Sản phẩm / Product: ${product}    Số lượng / Quantity: ${row.quantity} MT    Tiêu chuẩn / Standard: ${standard}`,
     `Lô hàng / Lots: ${names}${latex && row.lotNM ? `    Lô nhà máy / Factory lots: ${row.lotNM}` : ''}`,
   ].flatMap((text) => pdf.setFontSize(11).splitTextToSize(text, width - 2 * SIDE) as string[])
   for (const [at, text] of facts.entries()) line(text, 55 + at * 5.5, 11, 'normal', SIDE, 'left')
@@ -117,24 +122,26 @@ async function latex(order: ShippingOrder, row: LatexCertificate) {
   const { pdf, width, top } = await page(order, row)
   const specs = getLatexSpecs(order.grade)
   const limit = (text: string, value: number | null | undefined) => (value ? `${value} ${text}` : '')
+  const alkalinity = limit('min', specs.alkalinityMin) || limit('max', specs.alkalinityMax)
+  // With the decimals of each method.
   const lines = [
-    ['Total solids content (TSC), %', 'tsc', limit('min', specs.tscMin), 'TCVN 6315'],
-    ['Dry rubber content (DRC), %', 'drc', limit('min', specs.drcMin), 'TCVN 4858'],
-    ['Alkalinity (NH3), %', 'nh3', limit('min', specs.alkalinityMin) || limit('max', specs.alkalinityMax), 'TCVN 4857'],
-    ['Volatile fatty acid number', 'vfa', '', 'TCVN 6321'],
-    ['KOH number', 'koh', limit('max', specs.kohMax), 'TCVN 4856'],
-    ['Mechanical stability, s', 'mst', limit('min', specs.mstMin), 'TCVN 6316'],
-    ['Viscosity, cP', 'viscosity', '', 'TCVN 4859'],
+    ['Total solids content (TSC), %', 'tsc', 2, limit('min', specs.tscMin), 'TSC'],
+    ['Dry rubber content (DRC), %', 'drc', 2, limit('min', specs.drcMin), 'DRC'],
+    ['Alkalinity (NH3), %', 'nh3', 2, alkalinity, 'NH3'],
+    ['Volatile fatty acid number', 'vfa', 3, '', 'VFA'],
+    ['KOH number', 'koh', 2, limit('max', specs.kohMax), 'KOH'],
+    ['Mechanical stability, s', 'mst', 0, limit('min', specs.mstMin), 'MST'],
+    ['Viscosity, cP', 'viscosity', 0, '', 'Viscosity'],
   ] as const
   const end = await pdfTable(pdf, {
     startY: top,
     margin: { left: SIDE, right: SIDE },
     head: [['Chỉ tiêu / Properties', ...order.selectedLots, 'Giới hạn / Limits', 'Phương pháp / Test method']],
-    body: lines.map(([name, key, bound, method]) => [
+    body: lines.map(([name, key, decimals, bound, method]) => [
       name,
-      ...own.map((lot) => String(lot[key] ?? '-')),
+      ...own.map(({ [key]: value }) => (value === undefined ? '-' : round(value, decimals).toFixed(decimals))),
       bound,
-      method,
+      methodOf(method),
     ]),
     styles: { fontSize: 9, halign: 'center', valign: 'middle' },
     columnStyles: { 0: { halign: 'left' } },

@@ -127,7 +127,7 @@ function view() {
         : nothing
     }
     <div class="card k-scroll">
-      <table class="table table-hover k-table" id="svrSummaryTable">
+      <table class="table table-hover k-table k-tight" id="svrSummaryTable">
         <thead>
           <tr>
             <th rowspan="2">P.KN</th>

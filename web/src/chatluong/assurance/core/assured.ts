@@ -1,14 +1,23 @@
 // The indicators whose results the laboratory assures, as all records of that work name them.
+import { confirmedMethod } from '#src/chatluong/terms/core/methods'
+
 export interface AssuredIndicator {
   key: string
   label: string
   group: 'SVR' | 'Latex'
-  /** The standard of its method. */
-  method: string
+  /** The standard of its method: as the company has confirmed it, else as these records have always had it. */
+  readonly method: string
 }
 
 const rows = (group: AssuredIndicator['group'], all: readonly (readonly [string, string, string])[]) =>
-  all.map(([key, label, method]) => ({ key, label, group, method }))
+  all.map(([key, label, method]) => ({
+    key,
+    label,
+    group,
+    get method() {
+      return confirmedMethod(key === 'P30' ? 'PRI' : key) || method
+    },
+  }))
 
 export const INDICATORS: readonly AssuredIndicator[] = [
   ...rows('SVR', [

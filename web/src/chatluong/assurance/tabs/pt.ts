@@ -54,7 +54,7 @@ const documents = [
   ['tepKhac', 'Giấy tờ khác'],
 ] as const
 
-const register: Register<PtRound> = labRegister<PtRound>({
+export const register: Register<PtRound> = labRegister<PtRound>({
   book: rounds,
   pane: 'ptPane',
   rights: ['canInput', 'canApprove', 'canManageHR'],

@@ -3,7 +3,7 @@ import type { PDFDocument } from 'pdf-lib'
 import { reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
-import { joinCertificates, type ReadCertificate } from '#src/chatluong/equipment/core/scanned-certificates'
+import { codeForm, joinCertificates, type ReadCertificate } from '#src/chatluong/equipment/core/scanned-certificates'
 import { fileToBase64 } from '#utils/base64'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { callFunction } from '#utils/functions'
@@ -108,18 +108,36 @@ export interface Recorded {
 }
 const GROUP = 30
 
-/** Certificates that are recorded already, by their number. Throws when the server does not answer. */
+/**
+ * Certificates that are recorded already, by their number without accents and signs: readers lose some of them. Throws
+ * when the server does not answer.
+ */
 export async function recordedNumbers(certificates: readonly ReadCertificate[]) {
   const found = new Map<string, Recorded[]>()
-  const numbers = [...new Set(certificates.map(({ certNo = '' }) => certNo.trim()).filter(Boolean))]
-  for (let at = 0; at < numbers.length; at += GROUP) {
-    const group = numbers.slice(at, at + GROUP)
-    const { docs } = await getDocsFromServer(query(collection(db, EQUIPMENT_RECORDS), where('soGiay', 'in', group)))
-    for (const one of docs) {
-      const { soGiay = '', ngay = '', equipId = '' } = one.data() as Record<string, string | undefined>
-      const key = soGiay.trim()
-      found.set(key, [...(found.get(key) ?? []), { id: one.id, ngay, equipId }])
+  const seen = new Set<string>()
+  const wanted = new Set(certificates.map(({ certNo }) => codeForm(certNo)).filter(Boolean))
+  const look = async (field: 'soGiay' | 'ngay', values: readonly string[]) => {
+    const all = [...new Set(values.filter(Boolean))]
+    for (let at = 0; at < all.length; at += GROUP) {
+      const group = all.slice(at, at + GROUP)
+      const { docs } = await getDocsFromServer(query(collection(db, EQUIPMENT_RECORDS), where(field, 'in', group)))
+      for (const one of docs) {
+        const { soGiay = '', ngay = '', equipId = '' } = one.data() as Record<string, string | undefined>
+        const key = codeForm(soGiay)
+        if (!wanted.has(key) || seen.has(one.id)) continue
+        seen.add(one.id)
+        found.set(key, [...(found.get(key) ?? []), { id: one.id, ngay, equipId }])
+      }
     }
   }
+  await look(
+    'soGiay',
+    certificates.map(({ certNo = '' }) => certNo.trim()),
+  )
+  // A number that was read otherwise is found by the day of its certificate.
+  await look(
+    'ngay',
+    certificates.map(({ calibratedAt = '' }) => calibratedAt),
+  )
   return found
 }

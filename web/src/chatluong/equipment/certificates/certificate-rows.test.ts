@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { LabDevice } from '#records/laboratory-devices'
+import { codeForm } from '#src/chatluong/equipment/core/scanned-certificates'
 import { isReady, markRecorded, planAfter, recordOf, rowsOf } from './certificate-rows'
 
 const scale: LabDevice = { id: 's', code: 'CB-01', plan: { hieuchuan: { chuKy: 12, moc: '2025-03-01' } }, unit: 'mg' }
@@ -27,11 +28,11 @@ test('a batch that is read later brings its certificates, and leaves what was do
 })
 
 test('no certificate is stored twice', () => {
-  const rows = rowsOf([cert('A', 1), cert('B', 2), cert('A', 9), cert('', 10)], [scale])
+  const rows = rowsOf([cert('A', 1), cert('DLMD 26101', 2), cert('A', 9), cert('', 10)], [scale])
   expect(rows.map(isReady)).toEqual([true, true, false, false]) // scanned once more; without a number
   const known = new Map([
     [
-      'B',
+      codeForm('ĐLMĐ-26101'),
       [
         { id: 'other', ngay: '2020-01-01', equipId: 'x' },
         { id: 'own', ngay: '2026-03-01', equipId: 's' },

@@ -3,6 +3,7 @@ import type { DeviceRecord, LabDevice } from '#records/laboratory-devices'
 import { _tbKeHoach, mainOf, planFromRecords } from '#src/chatluong/equipment/core/control-plan'
 import { congThang } from '#src/chatluong/frame/core/month-rule'
 import {
+  codeForm,
   cycleBy,
   deviceOf,
   endOf,
@@ -71,13 +72,13 @@ export function rowsOf(
   })
 }
 
-/** Takes over what is recorded already, and answers how many rows did not know it: they are not ticked any more. */
+/** Takes over what is recorded already (`known` by the numbers' `codeForm`), and answers how many rows did not know it: they are not ticked any more. */
 export function markRecorded(rows: readonly ImportRow[], known: ReadonlyMap<string, readonly Recorded[]>) {
   let news = 0
   for (const row of rows) {
     const likeness = ({ ngay, equipId }: Recorded) => +(ngay === row.cert.calibratedAt) + +(equipId === row.equipId)
     // Two bodies may have given the same number.
-    const [found] = [...(known.get(numberOf(row)) ?? [])].sort((a, b) => likeness(b) - likeness(a))
+    const [found] = [...(known.get(codeForm(numberOf(row))) ?? [])].sort((a, b) => likeness(b) - likeness(a))
     if (found && !row.recorded) {
       row.chosen = false
       news++

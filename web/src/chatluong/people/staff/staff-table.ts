@@ -45,7 +45,7 @@ const row = (day: string) => (one: LabAssignment) =>
         </td>`,
     )}
     <td>${period(one)}</td>
-    ${mayChange() ? html`<td class=${buttonCell()}>${buttons(one)}</td>` : nothing}
+    ${mayChange() ? html`<td class="text-nowrap ${buttonCell()}">${buttons(one)}</td>` : nothing}
   </tr>`
 
 const heads = (columns: readonly (readonly [string, string, string?])[]) =>
@@ -53,7 +53,7 @@ const heads = (columns: readonly (readonly [string, string, string?])[]) =>
 
 const table = (list: readonly LabAssignment[]) =>
   html`<div class="k-scroll" style="max-height:70vh">
-    <table class="k-sheet">
+    <table class="k-sheet k-tight">
       <thead>
         <tr>
           <th rowspan="2" class="k-fix text-start">Họ tên</th>

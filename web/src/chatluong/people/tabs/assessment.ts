@@ -208,7 +208,10 @@ function openAssessment(userId: string, of: number | string) {
     const { entry } = await writeAt(assessments, id, (now): Partial<Assessment> => {
       if (now?.status === 'signed') throw outdated('Phiếu vừa được người khác ký.')
       // A signature stands under what the signer has seen.
-      if (now && !same(contentOf(now), before)) throw outdated('Phiếu vừa được người khác sửa. Mở lại phiếu rồi ký.')
+      if (now && !same(contentOf(now), before))
+        throw outdated(
+          'Phiếu vừa được người khác sửa. Bấm "Lưu nháp" để giữ những gì bạn vừa nhập. Mở lại phiếu rồi ký.',
+        )
       return {
         userId,
         nam,

@@ -11,13 +11,7 @@ import {
   workLacks,
 } from '#src/chatluong/registers/complaints/core/complaints-rules'
 import { personChoices } from '#src/chatluong/frame/organisation'
-import {
-  type Field,
-  type FieldOwner,
-  recordFiles,
-  recordHead,
-  registerFields,
-} from '#src/chatluong/register-frame/register-form'
+import { type Field, recordFiles, recordHead, registerFields } from '#src/chatluong/register-frame/register-form'
 import type { Register } from '#src/chatluong/register-frame/register-frame'
 import { actionOf } from './complaint-corrective'
 
@@ -39,20 +33,6 @@ const decision = (name: string, label: string, yes = 'Có', no = 'Không'): Fiel
     { value: 'false', label: no },
   ],
 })
-const decisions = ['thuocTrachNhiem', 'daPhatHanh', 'thuHoi', 'thongBaoKhachHang', 'canHDKP']
-
-/** Decisions are stored as true, false or null. */
-function owner(register: Register<any>): FieldOwner {
-  return {
-    get row() {
-      return register.row
-    },
-    may: register.may,
-    options: register.options,
-    dat: (field, value) =>
-      register.dat(field, decisions.includes(field) ? ({ true: true, false: false }[String(value)] ?? null) : value),
-  }
-}
 
 const missingBox = (missing: readonly string[]) =>
   missing.length ? html`<div class="alert alert-warning py-2">Còn thiếu: <b>${missing.join(', ')}</b>.</div>` : nothing
@@ -100,18 +80,17 @@ export function complaintForm(register: Register<Complaint>, one: Complaint, pri
     day('ngayThongBao', 'Ngày thông báo kết quả'),
     { name: 'hinhThucThongBao', label: 'Hình thức thông báo', hint: 'Số công văn, email …' },
   ]
-  const form = owner(register)
   return html`${recordHead(register, one.so, printButton(print))}
     ${warning ? html`<div class="alert alert-danger py-2"><b>Vi phạm §7.9.4</b> — ${warning}.</div>` : nothing}
     ${missingBox(complaintLacks(one))}
     <div class="card card-body">
-      ${registerFields(form, fields)}
+      ${registerFields(register, fields)}
       ${
         one.thuocTrachNhiem === false
           ? html`<h3 class="h6 mt-4">Thông báo</h3>
-              ${registerFields(form, notice)}`
+              ${registerFields(register, notice)}`
           : html`<h3 class="h6 mt-4">Điều tra và thông báo</h3>
-              ${registerFields(form, [...investigation, ...notice])} `
+              ${registerFields(register, [...investigation, ...notice])} `
       }
       ${recordFiles(register, {
         heading: 'Hồ sơ kèm theo',
@@ -129,10 +108,9 @@ const levels = [
 ]
 
 export function workForm(register: Register<NonconformingWork>, one: NonconformingWork, print: () => void) {
-  const form = owner(register)
   return html`${recordHead(register, one.so, printButton(print))} ${missingBox(workLacks(one))}
     <div class="card card-body">
-      ${registerFields(form, [
+      ${registerFields(register, [
         { name: 'so', label: 'Số phiếu', required: true },
         day('ngayPhatHien', 'Ngày phát hiện'),
         { name: 'trangThai', label: 'Trạng thái', options: options(KP_TT) },

@@ -93,6 +93,7 @@ export const complaintRegister: Register<Complaint> = labRegister<Complaint>({
     trangThai: 'moi',
     tep: [],
   }),
+  decisions: ['thuocTrachNhiem'],
   check(one) {
     if (!one.so.trim()) return 'Nhập số phiếu'
     if (!one.noiDung.trim()) return 'Nhập nội dung khiếu nại'
@@ -130,6 +131,7 @@ export const workRegister: Register<NonconformingWork> = labRegister<Nonconformi
     trangThai: 'moi',
     tep: [],
   }),
+  decisions: ['daPhatHanh', 'thuHoi', 'thongBaoKhachHang', 'canHDKP'],
   check(one) {
     if (!one.so.trim()) return 'Nhập số phiếu'
     if (!one.moTa.trim()) return 'Mô tả công việc không phù hợp'

@@ -1,7 +1,7 @@
 // What a quality certificate says of its lots: one row for each indicator, with the limit of the grade.
 import type { GradeSpec, Judged } from '#records/laboratory-standards'
 import { round, showNumber } from '#utils/numbers'
-import { SVR_INDICATORS } from '#src/chatluong/terms/core/indicators'
+import { methodOf } from '#src/chatluong/terms/core/methods'
 import { boundsOf, statistics, type Statistics, type SvrLot, valuesOf } from '#src/chatluong/verdicts/core/evaluate'
 
 interface Indicator {
@@ -9,7 +9,6 @@ interface Indicator {
   name: string
   second?: string
   unit: string
-  method: string
   specKey: keyof GradeSpec
   specType: 'max' | 'min' | 'range'
   /** Shown as its mean, with the smallest and largest below. */
@@ -17,16 +16,15 @@ interface Indicator {
 }
 
 export const CERTIFICATE_INDICATORS: readonly Indicator[] = [
-  { key: 'CB', name: 'Dirt content', unit: '% wt', method: 'TCVN 6089', specKey: 'dirtMax', specType: 'max' },
-  { key: 'TRO', name: 'Ash content', unit: '% wt', method: 'TCVN 6087', specKey: 'ashMax', specType: 'max' },
-  { key: 'NITO', name: 'Nitrogen content', unit: '% wt', method: 'TCVN 6091', specKey: 'nitrogenMax', specType: 'max' },
-  { key: 'BH', name: 'Volatile matter', unit: '% wt', method: 'TCVN 6088', specKey: 'volatileMax', specType: 'max' },
+  { key: 'CB', name: 'Dirt content', unit: '% wt', specKey: 'dirtMax', specType: 'max' },
+  { key: 'TRO', name: 'Ash content', unit: '% wt', specKey: 'ashMax', specType: 'max' },
+  { key: 'NITO', name: 'Nitrogen content', unit: '% wt', specKey: 'nitrogenMax', specType: 'max' },
+  { key: 'BH', name: 'Volatile matter', unit: '% wt', specKey: 'volatileMax', specType: 'max' },
   {
     key: 'Po',
     name: 'Initial plasticity',
     second: '(Po)',
     unit: '',
-    method: 'TCVN 8493',
     specKey: 'poMin',
     specType: 'min',
     hasSubRows: true,
@@ -36,18 +34,16 @@ export const CERTIFICATE_INDICATORS: readonly Indicator[] = [
     name: 'Plasticity retention',
     second: 'index (PRI)',
     unit: '',
-    method: 'TCVN 8494',
     specKey: 'priMin',
     specType: 'min',
     hasSubRows: true,
   },
-  { key: 'MAU', name: 'Lovibond colour', unit: 'index', method: 'TCVN 6093', specKey: 'lovibondMax', specType: 'max' },
+  { key: 'MAU', name: 'Lovibond colour', unit: 'index', specKey: 'lovibondMax', specType: 'max' },
   {
     key: 'ML',
     name: 'Mooney viscosity',
     second: 'ML(1+4) 100°C',
     unit: '',
-    method: SVR_INDICATORS.ML.testMethod,
     specKey: 'mooneyTarget',
     specType: 'range',
     hasSubRows: true,
@@ -94,7 +90,7 @@ export const certificateRows = (lots: readonly SvrLot[], specs: GradeSpec): Cert
       `${at + 1}. ${one.name}${one.hasSubRows ? `\n   ${one.second ?? ''}` : ''}`,
       ...lots.map((lot) => certificateValue(lot, one)),
       limitText(one, specs),
-      one.method,
+      methodOf(one.key),
     ],
     beside: one.hasSubRows ? ['Mean', 'Min-Max'] : one.unit ? [one.unit] : [],
   }))

@@ -3,6 +3,7 @@
 import type { LatexFlag, SvrFlag, SvrIndicator, SvrQuantity } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
 import { mean, round } from '#utils/numbers'
+import { methodsOf } from './methods'
 
 export type SheetKind = 'SVR' | 'LATEX'
 export type LatexIndicator = 'TSC' | 'DRC' | 'NH3_PH' | 'VFA' | 'KOH' | 'MST' | 'VISCOSITY'
@@ -26,7 +27,8 @@ export type LimitKind = 'max' | 'min' | 'range'
 
 export interface IndicatorDefinition {
   label: string
-  testMethod: string
+  /** By the laboratory's list of methods. */
+  readonly testMethod: string
   appendix: string
   columns: readonly SheetColumn[]
   /** The result, not rounded yet; null while readings are missing. */
@@ -105,7 +107,9 @@ export const namingFields: readonly string[] = ['lot', 'sampleNo', 'grade', 'not
 export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
   CB: {
     label: 'Tạp chất',
-    testMethod: 'TCVN 6089',
+    get testMethod() {
+      return methodsOf('CB')
+    },
     appendix: 'Phụ lục 3',
     columns: around(
       number('m0', 'm₀ mẫu (g)', 4),
@@ -119,7 +123,9 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
   },
   TRO: {
     label: 'Tro',
-    testMethod: 'TCVN 6087',
+    get testMethod() {
+      return methodsOf('TRO')
+    },
     appendix: 'Phụ lục 3',
     columns: around(
       { field: 'chenSo', label: 'Chén số', type: 'text' },
@@ -134,7 +140,9 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
   },
   NITO: {
     label: 'Nitơ',
-    testMethod: 'TCVN 6091',
+    get testMethod() {
+      return methodsOf('NITO')
+    },
     appendix: 'Phụ lục 3',
     columns: around(
       number('N', 'Nồng độ axit N (mol/l)', 4, { defaultVal: 0.01, webHide: true }),
@@ -151,7 +159,9 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
   },
   BH: {
     label: 'Bay hơi',
-    testMethod: 'TCVN 6088',
+    get testMethod() {
+      return methodsOf('BH')
+    },
     appendix: 'Phụ lục 3',
     columns: around(
       number('m7', 'm₇ trước cán (g)', 2),
@@ -166,7 +176,9 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
   },
   PRI: {
     label: 'Po & PRI',
-    testMethod: 'TCVN 8493, TCVN 8494',
+    get testMethod() {
+      return methodsOf('Po', 'PRI')
+    },
     appendix: 'Phụ lục 3',
     columns: around(
       number('Po1', 'P₀ 1', 1),
@@ -191,7 +203,9 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
   },
   MAU: {
     label: 'Màu Lovibond',
-    testMethod: 'TCVN 6093',
+    get testMethod() {
+      return methodsOf('MAU')
+    },
     appendix: 'Phụ lục 3',
     columns: around(
       number('Lov1', 'Lovibond 1', 1, { step: 0.5 }),
@@ -204,7 +218,9 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
   },
   ML: {
     label: 'Mooney',
-    testMethod: 'TCVN 6090-1',
+    get testMethod() {
+      return methodsOf('ML')
+    },
     appendix: 'Phụ lục 3',
     columns: around(typed("ML(1'+4') 100 °C", 1)),
     specField: 'mooneyTarget',
@@ -242,7 +258,9 @@ const DENSITY = 1.02
 export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition> = {
   TSC: {
     label: 'TSC',
-    testMethod: 'TCVN 6315',
+    get testMethod() {
+      return methodsOf('TSC')
+    },
     appendix: 'Phụ lục 7',
     columns: around(...portions, result('TSC (%)', 2)),
     calculate: driedPart,
@@ -251,7 +269,9 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
   },
   DRC: {
     label: 'DRC',
-    testMethod: 'TCVN 4858',
+    get testMethod() {
+      return methodsOf('DRC')
+    },
     appendix: 'Phụ lục 7',
     columns: around(...portions, result('DRC (%)', 2)),
     calculate: driedPart,
@@ -260,7 +280,9 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
   },
   NH3_PH: {
     label: 'NH₃ & pH',
-    testMethod: 'TCVN 4857',
+    get testMethod() {
+      return methodsOf('NH3', 'pH')
+    },
     appendix: 'Phụ lục 7',
     columns: around(normality('HCl', 0.1), portion, titrated('HCl'), result('NH₃ (%)', 2), number('pH', 'pH', 2)),
     // 17 g of ammonia for each mole of acid; ml and g, as percent.
@@ -273,7 +295,9 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
   },
   VFA: {
     label: 'VFA',
-    testMethod: 'TCVN 6321',
+    get testMethod() {
+      return methodsOf('VFA')
+    },
     appendix: 'Phụ lục 7',
     columns: around(normality('Ba(OH)₂', 0.01), portion, titrated('Ba(OH)₂'), solids, rubber, result('VFA', 3)),
     // Grams of KOH for 100 g of solids. 25 ml of the serum are acidified with 5 ml, and 10 ml of that are distilled; the
@@ -288,7 +312,9 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
   },
   KOH: {
     label: 'KOH',
-    testMethod: 'TCVN 4856',
+    get testMethod() {
+      return methodsOf('KOH')
+    },
     appendix: 'Phụ lục 7',
     columns: around(normality('KOH', 0.5), portion, titrated('KOH'), solids, result('KOH', 2)),
     // Grams of KOH for 100 g of solids.
@@ -301,7 +327,9 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
   },
   MST: {
     label: 'MST',
-    testMethod: 'TCVN 6316',
+    get testMethod() {
+      return methodsOf('MST')
+    },
     appendix: 'Phụ lục 7',
     columns: around(typed('MST (giây)', 0)),
     specField: 'mstMin',
@@ -309,7 +337,9 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
   },
   VISCOSITY: {
     label: 'Độ nhớt',
-    testMethod: 'TCVN 4859',
+    get testMethod() {
+      return methodsOf('Viscosity')
+    },
     appendix: 'Phụ lục 7',
     columns: around(typed('Độ nhớt (mPa·s)', 0)),
   },

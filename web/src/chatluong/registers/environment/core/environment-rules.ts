@@ -1,7 +1,7 @@
 // Temperature and humidity of the laboratory's rooms: what a reading says once it is corrected, and whether it lies
 // within the limits. These are the prescribed range, narrowed at both ends by the instrument's uncertainty.
 import type { EnvArea, EnvConditions, EnvReading, EnvSheet } from '#records/laboratory-registers'
-import { lastDay, showDay } from '#utils/dates'
+import { lastDay, showDay, today } from '#utils/dates'
 import { mean, readNumber, round, showNumber } from '#utils/numbers'
 import { inOrder } from '#src/chatluong/frame/core/readings'
 
@@ -183,6 +183,7 @@ export function refusalOf(
   const { hanHC } = sheet.ts
   if (nhietDoDo === null && doAmDo === null) return ['Nhập ít nhất nhiệt độ hoặc độ ẩm', 'warning']
   if (!ngay) return ['Chọn ngày', 'warning']
+  if (ngay > today()) return [`Ngày ${day} chưa tới — chỉ ghi số đã đọc`, 'warning']
   if (hanHC && ngay > hanHC)
     return [
       `Ngày ${day} đã quá hiệu lực hiệu chuẩn của nhiệt ẩm kế (${showDay(hanHC)}) — số liệu này không dùng để kết luận được`,

@@ -1,7 +1,7 @@
 // Is a device still right between two calibrations? Each reading of a control sample is judged by the sample's mean and
 // deviation, and the last five readings together.
 import type { ControlReading, ControlSample, ControlSheet, ControlSnapshot } from '#records/laboratory-registers'
-import { showDay } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
 import { inOrder } from '#src/chatluong/frame/core/readings'
 
@@ -156,6 +156,7 @@ export function controlRefusal(
   const day = showDay(ngay)
   if (!ngay) return ['Chọn ngày', 'warning']
   if (!isNumber(giaTri)) return ['Nhập số liệu đo được', 'warning']
+  if (ngay > today()) return [`Ngày ${day} chưa tới — chỉ ghi số đã đo`, 'warning']
   if (hanDung && ngay > hanDung)
     return [
       `Ngày ${day} đã quá hạn sử dụng của mẫu (${showDay(hanDung)}) — số liệu này không dùng để kết luận được`,
