@@ -5,12 +5,12 @@ import { deviceText } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 
 export function auditEntry(action: string, detail: object = {}): Omit<AuditEntry, 'at'> & { at: unknown } {
-  const { id = '', name, username, email } = modules.currentUser ?? {}
+  const { id = '', hoTen, name, username, email } = modules.currentUser ?? {}
   return {
     action,
     detail: detail as Record<string, unknown>,
     by: id,
-    byName: name || username || email || '',
+    byName: hoTen || name || username || email || '',
     at: serverTimestamp(),
   }
 }
