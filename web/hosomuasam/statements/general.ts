@@ -63,7 +63,7 @@ export function veChung(bk: Statement) {
       <div class="col-xl-7">
         <h3 class="h5">Chủ trương đã duyệt</h3>
         <div class="k-scroll">
-          <table class="table k-table k-edit">
+          <table class="table k-table k-edit k-stack">
             <thead>
               <tr>
                 <th>Nội dung chi</th>
@@ -79,14 +79,16 @@ export function veChung(bk: Statement) {
                 ({ id }) => id,
                 ({ ten }, at) =>
                   html`<tr>
-                    <td>
+                    <td data-label="Nội dung chi">
                       ${oBk(`chu_truong.${at}.ten`, 'text', { name: 'Nội dung chi', placeholder: 'phí dịch vụ AI' })}
                     </td>
-                    <td>
+                    <td data-label="Theo văn bản">
                       ${oBk(`chu_truong.${at}.can_cu`, 'text', { name: 'Theo văn bản', placeholder: 'Tờ trình số …' })}
                     </td>
-                    <td>${oBk(`chu_truong.${at}.ncc_khop`, 'text', { name: 'Nhà cung cấp có chữ' })}</td>
-                    <td>${oBk(`chu_truong.${at}.nguoi`, 'ds', { name: 'Người chi' })}</td>
+                    <td data-label="Nhà cung cấp có chữ">
+                      ${oBk(`chu_truong.${at}.ncc_khop`, 'text', { name: 'Nhà cung cấp có chữ' })}
+                    </td>
+                    <td data-label="Người chi">${oBk(`chu_truong.${at}.nguoi`, 'ds', { name: 'Người chi' })}</td>
                     ${removes('ct', at, ten || 'chủ trương')}
                   </tr>`,
               )}
@@ -98,7 +100,7 @@ export function veChung(bk: Statement) {
       <div class="col-xl-5">
         <h3 class="h5">Người chi hộ</h3>
         <div class="k-scroll">
-          <table class="table k-table k-edit">
+          <table class="table k-table k-edit k-stack">
             <thead>
               <tr>
                 <th>Họ tên</th>
@@ -114,12 +116,12 @@ export function veChung(bk: Statement) {
                 (payer) => payer,
                 ({ ten }, at) =>
                   html`<tr>
-                    <td style="min-width:11rem">
+                    <td data-label="Họ tên" style="min-width:11rem">
                       ${oBk(`nguoi.${at}.ten`, 'nguoi', { name: 'Họ tên', list: 'dsNhanSu' })}
                     </td>
-                    <td>${oBk(`nguoi.${at}.the4`, 'text', { name: '4 số cuối thẻ' })}</td>
-                    <td>${oBk(`nguoi.${at}.tk`, 'text', { name: 'Số tài khoản' })}</td>
-                    <td>${oBk(`nguoi.${at}.nh`, 'text', { name: 'Ngân hàng' })}</td>
+                    <td data-label="4 số cuối thẻ">${oBk(`nguoi.${at}.the4`, 'text', { name: '4 số cuối thẻ' })}</td>
+                    <td data-label="Số tài khoản">${oBk(`nguoi.${at}.tk`, 'text', { name: 'Số tài khoản' })}</td>
+                    <td data-label="Ngân hàng">${oBk(`nguoi.${at}.nh`, 'text', { name: 'Ngân hàng' })}</td>
                     ${removes('nguoi', at, ten || 'người chi hộ')}
                   </tr>`,
               )}

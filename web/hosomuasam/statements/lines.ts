@@ -18,7 +18,7 @@ export function veDong(bk: Statement) {
   const invented = Object.values(bk.vcb).some(({ mau }) => mau)
   return html`<datalist id="bkTienTe">${suggestions(TIEN_TE)}</datalist>
     <div class="k-scroll">
-      <table class="table k-table k-edit">
+      <table class="table k-table k-edit k-stack">
         <thead>
           <tr>
             <th>STT</th>
@@ -75,16 +75,26 @@ function row(bk: Statement, line: StatementLine, at: number) {
   const vnd = vndDong(line)
   return html`<tr class="align-top">
     <td>${at + 1}</td>
-    <td style="min-width:13rem">${o('ncc', 'Nhà cung cấp')}${o('mo_ta', 'Nội dung')}</td>
-    <td style="min-width:9rem">${o('so_hd', 'Số hoá đơn')}${o('so_bn', 'Số biên nhận')}</td>
-    <td style="min-width:7.5rem">${o('ngay_hd', 'Ngày hoá đơn', 'ngay')}${o('ngay_tt', 'Ngày thanh toán', 'ngay')}</td>
-    <td style="min-width:8rem">${o('ky_dv', 'Kỳ dịch vụ')}${o('the4', '4 số cuối thẻ')}</td>
-    <td style="min-width:7rem">${o('so_tien', 'Số tiền', 'so')}${o('tien_te', 'Tiền tệ', 'ma', 'bkTienTe')}</td>
-    <td style="min-width:8.5rem">
+    <td data-label="Nhà cung cấp, nội dung" style="min-width:13rem">
+      ${o('ncc', 'Nhà cung cấp')}${o('mo_ta', 'Nội dung')}
+    </td>
+    <td data-label="Số hoá đơn, số biên nhận" style="min-width:9rem">
+      ${o('so_hd', 'Số hoá đơn')}${o('so_bn', 'Số biên nhận')}
+    </td>
+    <td data-label="Ngày hoá đơn, ngày thanh toán" style="min-width:7.5rem">
+      ${o('ngay_hd', 'Ngày hoá đơn', 'ngay')}${o('ngay_tt', 'Ngày thanh toán', 'ngay')}
+    </td>
+    <td data-label="Kỳ dịch vụ, 4 số cuối thẻ" style="min-width:8rem">
+      ${o('ky_dv', 'Kỳ dịch vụ')}${o('the4', '4 số cuối thẻ')}
+    </td>
+    <td data-label="Số tiền, tiền tệ" style="min-width:7rem">
+      ${o('so_tien', 'Số tiền', 'so')}${o('tien_te', 'Tiền tệ', 'ma', 'bkTienTe')}
+    </td>
+    <td data-label="Tỷ giá, VNĐ trên sao kê" style="min-width:8.5rem">
       ${o('ty_gia', 'Tỷ giá', 'so')}${rate(bk, line, at)}${o('vnd_sao_ke', 'VNĐ trên sao kê', 'so')}
     </td>
-    <td class="k-num" id="bkVnd${at}">${vnd ? dinhDangSo(lamTron(vnd)) : '—'}</td>
-    <td style="min-width:12rem">
+    <td class="k-num" data-label="VNĐ" id="bkVnd${at}">${vnd ? dinhDangSo(lamTron(vnd)) : '—'}</td>
+    <td data-label="Người thanh toán, chủ trương" style="min-width:12rem">
       ${chonBk(
         `dong.${at}.nguoi`,
         [{ value: '', label: '(chưa chọn người)' }, ...[...names].map((value) => ({ value, label: value }))],

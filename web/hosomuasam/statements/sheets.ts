@@ -40,13 +40,13 @@ export function veGiayBk() {
                 html`<tr>
                   <td class="k-wrap">${dien_giai}</td>
                   <td class="k-num">${dinhDangSo(lamTron(tien))}</td>
-                  <td>${copy(dien_giai, 'Chép diễn giải')}</td>
+                  <td class="k-end">${copy(dien_giai, 'Chép diễn giải')}</td>
                 </tr>`,
             )}
             <tr class="fw-bold">
               <td>Cộng</td>
               <td class="k-num">${dinhDangSo(total)}</td>
-              <td>${copy(String(total), 'Chép số tiền')}</td>
+              <td class="k-end">${copy(String(total), 'Chép số tiền')}</td>
             </tr>
           </tbody>
         </table>
