@@ -33,20 +33,20 @@ export function veGiayBk() {
     const total = lamTron(group.tong)
     return html`<h3 class="h5">Giấy thanh toán — ${group.nguoi || '(chưa chọn người)'}</h3>
       <div class="k-scroll">
-        <table class="table k-table mb-1">
+        <table class="table k-table k-stack mb-1">
           <tbody>
             ${dienGiaiNguoi(group, bk).map(
               ({ dien_giai, tien }) =>
                 html`<tr>
                   <td class="k-wrap">${dien_giai}</td>
                   <td class="k-num">${dinhDangSo(lamTron(tien))}</td>
-                  <td class="k-end">${copy(dien_giai, 'Chép diễn giải')}</td>
+                  <td>${copy(dien_giai, 'Chép diễn giải')}</td>
                 </tr>`,
             )}
             <tr class="fw-bold">
               <td>Cộng</td>
               <td class="k-num">${dinhDangSo(total)}</td>
-              <td class="k-end">${copy(String(total), 'Chép số tiền')}</td>
+              <td>${copy(String(total), 'Chép số tiền')}</td>
             </tr>
           </tbody>
         </table>
