@@ -7,11 +7,12 @@ import { StoreError } from '#backend/documents/contract'
 import { readBody, sendJson, TooLarge } from '#backend/http'
 import { IdentityError } from '#backend/identity/contract'
 import type { Backend, Data, Service } from '#backend/services'
-import { type Call, type Entry, everybody, FunctionError, functions } from './registry'
+import { anyAccount, type Call, type Entry, everybody, FunctionError, functions } from './registry'
 
-/** Bytes of a request, and of one by somebody who is not signed in. */
+/** Bytes of a request, and of one to a function that strangers, or accounts that anybody can make, may call. */
 const LARGEST = 25 << 20
 const LARGEST_UNKNOWN = 1 << 16
+const open: Entry['owner'][] = [everybody, anyAccount]
 const address = /^(\/[\w-]+\/([a-z]+-[a-z]+\d))\/([\w-]+)$/
 
 function parse(entry: Entry, request: IncomingMessage, body: Buffer): Data {
@@ -69,7 +70,7 @@ export async function openFunctions(backend: Backend): Promise<Service> {
         }
         const gone = new AbortController()
         response.once('close', () => gone.abort())
-        const body = await readBody(request, caller || entry.owner !== everybody ? LARGEST : LARGEST_UNKNOWN)
+        const body = await readBody(request, open.includes(entry.owner) ? LARGEST_UNKNOWN : LARGEST)
         const answer = await entry.handler({
           data: parse(entry, request, body),
           caller,

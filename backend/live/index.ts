@@ -10,8 +10,10 @@ import { at, grow, hashOf, leaves, LiveError, put, split, toLive } from './tree'
 
 export type * from './contract'
 
-/** Largest message of a page (bytes). */
-const LARGEST = 10 << 20
+/** Largest message of a page (bytes): the values here are small, and whoever reaches the port may send one. */
+const LARGEST = 1 << 18
+/** Bytes that may wait for a page. */
+const MOST_UNSENT = 10 << 20
 const SILENCE = 150_000
 
 export function openLive({ file, verify, rules, get, find }: LiveOptions): LiveValues {
@@ -83,7 +85,7 @@ export function openLive({ file, verify, rules, get, find }: LiveOptions): LiveV
   function begin(socket: WebSocket, request: IncomingMessage) {
     const session = new LiveSession(live, (message) => {
       // Who does not take in what is sent comes back and asks for the present state.
-      if (socket.bufferedAmount > LARGEST) socket.terminate()
+      if (socket.bufferedAmount > MOST_UNSENT) socket.terminate()
       else socket.send(JSON.stringify(message))
     })
     sessions.add(session)

@@ -43,7 +43,7 @@ interface Body {
 /** Places that one page may follow, and wishes for its end. */
 const MOST = 1000
 /** Signs of one message in pieces. */
-const LONGEST = 10 << 20
+const LONGEST = 1 << 18
 
 const covers = (upper: string[], lower: string[]) =>
   upper.length <= lower.length && upper.every((part, n) => part === lower[n])
