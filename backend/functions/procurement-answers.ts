@@ -23,9 +23,12 @@ const NUMBER = '[\\d.]+(?:,\\d+)?'
 const ROW = new RegExp(`^\\d+ (.+) (\\S+) (${NUMBER}) (${NUMBER}) (${NUMBER})(?: (${NUMBER}) ?%)?$`)
 const TAX = new RegExp(`(${NUMBER}) ?%(?:.*tren (${NUMBER}))?.* (${NUMBER})$`)
 
+/** Signs of a line: in one without an end the search for details would take minutes. */
+const LONGEST = 2000
+
 /** Of one quotation; undefined where the text has no table of prices. */
 export function printedQuotation(text: string) {
-  const lines = text.split('\n').map((line) => line.replace(/\s+/g, ' ').trim())
+  const lines = text.split('\n').map((line) => line.slice(0, LONGEST).replace(/\s+/g, ' ').trim())
   const items: object[] = []
   const vat_nhom: object[] = []
   const found: Record<string, unknown> = { gia_gom_vat: /don gia (da )?gom (vat|thue)/.test(fold(text)) }
