@@ -23,7 +23,7 @@ export function readingScreens<Key extends string>(
           </details>`
         : above
     }
-    <div class="d-flex flex-wrap gap-2 mb-3">
+    <div class=${narrow.matches ? 'btn-group mb-2' : 'd-flex flex-wrap gap-2 mb-3'}>
       ${(Object.keys(screens) as Key[]).map(
         (key) =>
           html`<button

@@ -60,4 +60,9 @@ test('rows that two people edit: what each added, changed and removed', () => {
   expect(mergedRows(decision({}), decision({ trangThai: 'xong' }), decision({ ai: 'An' }))).toEqual(
     decision({ trangThai: 'xong', ai: 'An' }),
   )
+  const added = { noiDung: 'y', ai: 'Bình', trangThai: 'mo' }
+  expect(mergedRows(decision({}), decision({ trangThai: 'xong' }), [...decision({ ai: 'An' }), { ...added }])).toEqual([
+    ...decision({ trangThai: 'xong', ai: 'An' }),
+    added,
+  ])
 })
