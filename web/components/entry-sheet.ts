@@ -72,7 +72,9 @@ export function sheetKeys(event: KeyboardEvent) {
   if (event.isComposing || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return
   if (!field.matches?.('input, select, textarea')) return
   const way = wayOf(event, field)
-  const next = way && fieldBeside(field, way)
+  // In a table of one row Enter goes on in the row: nothing stands below.
+  const only = event.key === 'Enter' && !fieldBeside(field, 'down') && !fieldBeside(field, 'up')
+  const next = way && fieldBeside(field, only ? (way === 'up' ? 'left' : 'right') : way)
   // Enter never sends the form around the sheet.
   if (next || (event.key === 'Enter' && way)) event.preventDefault()
   if (next) goTo(next)

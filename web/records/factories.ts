@@ -55,6 +55,10 @@ export const products = {
 
 export type ProductCode = keyof typeof products
 
+/** As people write it: "SVR 3L"; a code that is none of ours as it stands. */
+export const productName = (code = ''): string =>
+  (Object.hasOwn(products, code) && products[code as ProductCode].name) || code
+
 /** The key under which grades compare: the laboratory writes "SVR 10", the factories "SVR10". */
 export const gradeKey = (grade: string | undefined) => (grade ?? '').replace(/\s/g, '').toUpperCase()
 

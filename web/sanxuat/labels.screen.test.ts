@@ -15,7 +15,8 @@ test('badges: age of a delivery, history, colour of a team', () => {
   const now = new Date('2026-03-10T08:12:00Z')
   const age = (productType: string) =>
     textOf(deliveryAge({ productType, tappingTime: new Date('2026-03-10T00:00:00Z') }, now))
-  expect([age('svr'), age('latex')]).toEqual(['⏰ 8.2h', '⚠️ 8.2h (Quá 8h)'])
+  expect([age('svr'), age('latex')]).toEqual(['⏰ 8,2h', '⚠️ 8,2h (Quá 8h)'])
+  expect(textOf(deliveryAge({ tappingTime: new Date('2026-03-10T08:24:00Z') }, now))).toBe('✓ 0,0h')
   expect([actionBadge('record_deleted'), actionBadge('saved_advanced'), actionBadge('x')]).toEqual([
     'deleted',
     'saved',

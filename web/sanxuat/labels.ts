@@ -6,7 +6,7 @@ import { teams } from '#records/teams'
 import type { StoredDate } from '#records/values'
 import { instantOf } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
 import { MauDoi } from '#utils/team-colours'
 import { limitText, type StageLimits } from './core/limits'
 import { parameterLabel } from './core/parameters'
@@ -38,9 +38,10 @@ const HOUR = 3_600_000
 export function deliveryAge(delivery: { tappingTime?: StoredDate; productType?: string }, now = new Date()) {
   const tapped = instantOf(delivery.tappingTime)
   if (!tapped) return html`<span class="badge fs-6 fw-semibold text-bg-light time-ok">--</span>`
-  const hours = (now.getTime() - tapped.getTime()) / HOUR
+  // Minutes are rounded where somebody notes the tapping: a load is never younger than nothing.
+  const hours = Math.max(0, (now.getTime() - tapped.getTime()) / HOUR)
   const limit = delivery.productType === 'svr' ? 10 : 8
-  const shown = `${hours.toFixed(1)}h`
+  const shown = `${showNumber(round(hours, 1), 1)}h`
   if (hours > limit)
     return html`<span class="badge fs-6 fw-semibold bg-danger-subtle text-danger-emphasis time-warning critical"
       >⚠️ ${shown} (Quá ${limit}h)</span
@@ -137,7 +138,7 @@ export function waitingTanks(
   if (!tanks.length) return ''
   return html`${tanks.map(({ id, batchCode, tankNo, product, totalWeight, avgDRC }) => {
     const details = [product, tankNo && `Hồ ${tankNo}`].filter(Boolean).join(' · ')
-    const drc = avgDRC ? ` · DRC ${avgDRC.toFixed(1)}%` : ''
+    const drc = avgDRC ? ` · DRC ${showNumber(avgDRC, 1)}%` : ''
     return html`<article class="card step-batch-card">
       <div class="card-body d-grid gap-2">
         <div class="k-bar align-items-center">

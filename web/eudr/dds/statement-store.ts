@@ -1,7 +1,7 @@
 // The due-diligence statements that the page shares, and what a delivery instruction would declare now.
 import { html } from 'lit-html'
 import { type Instruction } from '#records/orders'
-import { products } from '#records/factories'
+import { productName } from '#records/factories'
 import { riskLooks, type Statement, STATEMENTS } from '#records/statements'
 import type { TollPartner } from '#records/toll'
 import { book as containerBook } from '#eudr/containers/container-store'
@@ -49,8 +49,6 @@ export async function readGoods() {
   if (!read[0] || !read[1] || !known) throw new Error(unreachable)
 }
 
-const gradeName = (product = '') => (products as Record<string, { name: string }>)[product]?.name ?? product
-
 export interface Declaration extends Omit<Statement, 'id'> {
   /** Finished lots that say nothing about their gardens. */
   silentLots: string[]
@@ -69,7 +67,7 @@ export async function declare(instruction: Instruction): Promise<Declaration> {
   const { operatorName, eori, country, hsCode } = EudrSettings.get()
   const netMassKg = netMass(containers, lotById)
   const prodCountry = partner.country || country
-  const commodity = `Natural Rubber ${gradeName(instruction.product || order?.product)}`.trim()
+  const commodity = `Natural Rubber ${productName(instruction.product || order?.product)}`.trim()
   return {
     orderId: instruction.orderId ?? '',
     orderCode: order?.orderCode ?? instruction.orderCode ?? '',

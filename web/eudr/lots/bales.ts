@@ -1,6 +1,7 @@
 // Packages of a finished lot and their labels. They are made when labels are printed, not when a lot is saved.
 import { html } from 'lit-html'
 import { openPrintSheet } from '#components/print-sheet'
+import { productName } from '#records/factories'
 import { type FinishedLot } from '#records/finished-lots'
 import { type Package, PACKAGES, type TrolleyShare } from '#records/packages'
 import { collection, db, deleteField, getDocs, query, serverTimestamp, where } from '#utils/db'
@@ -125,7 +126,7 @@ async function printForLot(lotId: string, { lot, crateAllocations }: PackageOpti
   const sheets = labels.map(
     ({ letter, bales, weight, qr }) =>
       html`<section class="k-paper text-center" style="width:105mm;min-height:148mm;padding:6mm">
-        <div class="fs-5 fw-semibold">${lot.product}</div>
+        <div class="fs-5 fw-semibold">${productName(lot.product)}</div>
         <div class="fs-1 fw-bold lh-1">${lot.code} · ${letter}</div>
         <img src=${qr} alt="Mã QR kiện ${letter}" style="width:62mm;height:62mm" />
         <dl class="k-facts text-start mx-auto" style="max-width:80mm">

@@ -239,7 +239,8 @@ function extraLines(card: Card) {
             : nothing
         }
         ${select('Loại bành (KL)', catalogOptions(baleTypes, '-- loại --', baleTypeId), save('baleTypeId'), closed)}
-        ${countField({ value: count, label: 'Số bành cấp hạng khác', disabled: closed, save: save('count') })} bành
+        ${countField({ value: count, label: 'Số bành cấp hạng khác', disabled: closed, save: async (typed) => (await save('count')(typed)) || (key ? false : null) })}
+        bành
         ${
           closed
             ? nothing

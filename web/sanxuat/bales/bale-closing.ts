@@ -317,7 +317,7 @@ function strip() {
         >ca hết giờ và mọi hồ/ngăn có thùng ra lò trong ca đã ghi số bành ⇒ tự tính là ĐỦ; kho thành phẩm lập phiếu nhập
         cho ngày đủ hết các ca</small
       >
-      <span class=${complete ? 'k-st ok' : 'k-st warn'}>${title}</span>
+      <span class=${complete ? 'fw-semibold text-success' : 'k-st warn'}>${title}</span>
     </div>
     ${
       hanging

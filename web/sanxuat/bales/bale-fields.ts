@@ -22,6 +22,7 @@ interface Count {
   label: string
   title?: string
   disabled?: boolean
+  /** False: not saved, and the field says so. Null: it shows the stored count again. */
   save: (typed: string) => unknown
 }
 export const countField = ({ value, label, title, disabled, save }: Count) =>
@@ -40,7 +41,9 @@ export const countField = ({ value, label, title, disabled, save }: Count) =>
     @keydown=${onward}
     @change=${async ({ target }: Event) => {
       const field = target as HTMLInputElement
-      field.classList.toggle('is-invalid', (await save(field.value)) === false)
+      const saved = await save(field.value)
+      field.classList.toggle('is-invalid', saved === false)
+      if (saved === null) field.value = String(value ?? '')
     }}
   />`
 

@@ -4,7 +4,6 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dataset } from '#components/dataset'
-import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { products, type ProcessingLine } from '#records/factories'
 import type { LineRecord } from '#records/line-records'
@@ -20,6 +19,7 @@ import { loadFinishedLots } from '#sanxuat/lots/factory-lots'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing'
 import { mayAt } from '#sanxuat/processing/card-items'
+import { saveBar } from '#sanxuat/processing/save-bar'
 import { minutesOf, showDay, showShortDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -492,30 +492,24 @@ function trolleyCard(line: ProcessingLine, rows: readonly Row[]) {
 
 // ---- the sheet
 
-function saveBar(rows: readonly Row[]) {
+function barBelow(rows: readonly Row[]) {
   const { count, wrong } = typed()
   const { removed, rowsRemoved, owners } = draft()
   const reckoned = rows.filter(
     (row) => !row.blank && isChanged(row) && typed().value(row.place, 'in', null) === null,
   ).length
   const changes = count + removed.size + rowsRemoved.size + owners.size + reckoned
-  return html`<div class="k-save card flex-row">
-    ${
-      troubles().length
-        ? html`<ul class="alert alert-danger w-100 m-0 ps-4 py-2" role="alert">
-            ${troubles().map((what) => html`<li>${what}</li>`)}
-          </ul>`
-        : nothing
-    }
-    <small class="text-secondary" style="flex:1 1 24rem"
-      >Lò luôn đầy: thùng mới vào đẩy thùng đầu ra. Ngày sản xuất là ngày ca kết thúc.</small
-    >
-    ${changes ? html`<span class="k-st info">${changes} thay đổi chưa lưu</span>` : nothing}
-    ${wrong ? html`<span class="k-st bad">${wrong} ô chưa đọc được</span>` : nothing}
-    <span data-write data-action="saveMuTapGiaCongSay"
-      >${busyButton('💾 Lưu Gia Công & Sấy', saveCampaigns, { disabled: !sheetsRead() })}</span
-    >
-  </div>`
+  return saveBar({
+    hint: 'Lò luôn đầy: thùng mới vào đẩy thùng đầu ra. Ngày sản xuất là ngày ca kết thúc.',
+    troubles: troubles(),
+    changes,
+    unit: 'thay đổi',
+    wrong,
+    ready: sheetsRead(),
+    label: '💾 Lưu Gia Công & Sấy',
+    action: 'saveMuTapGiaCongSay',
+    save: saveCampaigns,
+  })
 }
 
 let plansUnread = false
@@ -538,7 +532,7 @@ function lineView(line: ProcessingLine) {
     ${
       mains.length || rows.length
         ? html`${mains.length ? ovenCard(line) : nothing} ${trolleyCard(line, rows)}
-          ${mayWrite() ? saveBar(rows) : nothing}`
+          ${mayWrite() ? barBelow(rows) : nothing}`
         : empty(
             'Chưa có ngăn nào đang sản xuất.',
             mayWrite() ? 'Bấm "+ Đợt mới" để đưa một ngăn lưu trữ vào sản xuất.' : nothing,

@@ -1,7 +1,6 @@
 // The crumbing table: for each line the troughs that were rolled on the day in view, and how many trolleys each one filled.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { MOST_FROM_TROUGH } from '#sanxuat/crumbing/core/crumbing-plan'
 import { olderBatch, tankName } from '#sanxuat/processing/batch-marks'
@@ -12,6 +11,7 @@ import { coagulationDay, loadPlans, rollingLines } from '#sanxuat/processing/shi
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing'
 import { mayAt } from '#sanxuat/processing/card-items'
+import { saveBar } from '#sanxuat/processing/save-bar'
 import { showDay } from '#utils/dates'
 import { rowChip } from './crumbing-chip'
 import { countProblem, crumbFields, crumbingRows, crumbParameters, type Row, typed } from './crumbing-rows'
@@ -106,28 +106,20 @@ function lineBlock({ id, name = id }: { id: string; name?: string }, rows: reado
 const layouts = () =>
   layoutSwitch('Cách nhập', { trough: 'Theo mương', trolley: 'Từng thùng' }, layout, (next) => (layout = next))
 
-function saveBar() {
+function barBelow() {
   const { count, wrong } = typed()
   const changes = count + trolleyChanges()
-  return html`<div class="k-save card flex-row">
-    ${
-      troubles().length
-        ? html`<ul class="alert alert-danger w-100 m-0 ps-4 py-2" role="alert">
-            ${troubles().map((what) => html`<li>${what}</li>`)}
-          </ul>`
-        : nothing
-    }
-    <small class="text-secondary" style="flex:1 1 24rem"
-      >Nhập số thùng của từng mương đã cán. Khi lưu, mỗi thùng được cấp một số và giữ số đó qua sấy, ép và đóng
-      gói.</small
-    >
-    ${changes ? html`<span class="k-st info">${changes} ô chưa lưu</span>` : nothing}
-    ${wrong ? html`<span class="k-st bad">${wrong} ô chưa đọc được</span>` : nothing}
-    ${sheetsRead() || sheetsProblem() ? nothing : html`<span class="text-secondary">Đang đọc phiếu cán…</span>`}
-    <span data-write data-action="saveTaohatInlineAll"
-      >${busyButton('💾 Lưu Băm tinh', saveCrumbing, { disabled: !sheetsRead() })}</span
-    >
-  </div>`
+  return saveBar({
+    hint: 'Nhập số thùng của từng mương đã cán. Khi lưu, mỗi thùng được cấp một số và giữ số đó qua sấy, ép và đóng gói.',
+    troubles: troubles(),
+    changes,
+    wrong,
+    reading: sheetsRead() || sheetsProblem() ? '' : 'Đang đọc phiếu cán…',
+    ready: sheetsRead(),
+    label: '💾 Lưu Băm tinh',
+    action: 'saveTaohatInlineAll',
+    save: saveCrumbing,
+  })
 }
 
 export function view() {
@@ -159,7 +151,7 @@ export function view() {
             <div class="row g-3">
               ${blocks.map(({ line, rows }) => html`<div class="col-12 col-xl">${lineBlock(line, rows)}</div>`)}
             </div>
-            ${mayWrite() ? saveBar() : nothing}`
+            ${mayWrite() ? barBelow() : nothing}`
         : sheetsRead()
           ? empty(`Chưa có mương nào được cán ngày ${showDay(mes.date)}.`, 'Nhập giờ cán ở bước Cán trước.')
           : skeleton()

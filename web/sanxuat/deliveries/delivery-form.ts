@@ -1,5 +1,6 @@
 // The form of a delivery note: dry weight and quality while somebody types, and the plots that the load comes from.
 import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, type Choice, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
@@ -32,7 +33,7 @@ import { collection, db, getDocs, limit, query, where } from '#utils/db'
 import { dayOf, instantOf, timeNow, timeOf, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { compareText } from '#utils/text'
+import { compareText, matches } from '#utils/text'
 import { deliveries, type Note, saveDelivery } from './deliveries'
 
 /** Whole kilograms, unless the stored note has parts of one. */
@@ -51,6 +52,9 @@ type Values = Record<string, string>
 let stored: Note | undefined
 let values: Values = {}
 const selected = new Set<string>()
+/** A team has more than a hundred plots. */
+let plotSearch = ''
+const MANY_PLOTS = 12
 let dialog: Dialog | undefined
 
 // ---- plots
@@ -225,6 +229,7 @@ function plotPicker() {
   const plots = plotsHere()
   const chosen = plots.filter(({ id }) => selected.has(id))
   const elsewhere = values.place ? mapPlots.filter((plot) => selected.has(plot.id) && !plots.includes(plot)) : []
+  const shown = plots.filter(({ id, name, code, team }) => selected.has(id) || matches(plotSearch, name, code, team))
   const none = values.place ? 'Không có lô nào trong vườn này' : 'Chọn Đội SX để hiển thị danh sách lô'
   return html`<div class="d-flex align-items-baseline gap-3 mt-4 mb-2">
       <h3 class="h6 m-0">Lô thu hoạch</h3>
@@ -232,6 +237,23 @@ function plotPicker() {
         <strong id="selectedPlotsCount">${selected.size}</strong> lô ·
         <span id="selectedPlotsArea">${showNumber(hectaresOf(chosen), 2)}</span> ha
       </span>
+      ${
+        plots.length > MANY_PLOTS
+          ? html`<input
+              class="form-control form-control-sm w-auto ms-auto"
+              type="search"
+              id="deliveryPlotSearch"
+              placeholder="Tìm lô…"
+              aria-label="Tìm lô thu hoạch"
+              autocomplete="off"
+              .value=${unlessTyped(plotSearch)}
+              @input=${({ target }: Event) => {
+                plotSearch = (target as HTMLInputElement).value
+                redraw()
+              }}
+            />`
+          : nothing
+      }
     </div>
     ${
       elsewhere.length
@@ -262,7 +284,8 @@ function plotPicker() {
       style="max-height:13rem"
       id="deliveryPlotsContainer"
     >
-      ${plots.length ? plots.map(plotBox) : none}
+      ${plots.length ? repeat(shown, ({ id }) => id, plotBox) : none}
+      ${plots.length && !shown.length ? html`<span class="text-secondary">Không có lô nào khớp</span>` : nothing}
     </div>`
 }
 
@@ -411,6 +434,7 @@ export function openDelivery(id?: string) {
   if (id && !stored) return
   if (!SxPerm.guard('giaonhan', id ? 'edit' : 'create')) return
   values = valuesOf(stored)
+  plotSearch = ''
   selected.clear()
   const { plotIds, plotNames = [] } = stored ?? {}
   // Older notes have the names alone.

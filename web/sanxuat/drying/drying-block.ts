@@ -188,6 +188,8 @@ export interface Block {
   /** As the cells show it while nothing is typed. */
   shown: Oven
   oven: Oven
+  /** The shutdown that is shown was entered by nobody: it is the last exit of all lines. */
+  follows: boolean
   /** When the oven was said to go off: no exit is reckoned after it. */
   closes: string
 }
@@ -219,6 +221,7 @@ export function dryingBlocks(): Block[] {
       rows,
       shown,
       oven,
+      follows: follows && oven.ovenShutdownTime === last.time,
       closes: said ? oven.ovenShutdownTime : '',
     }
   })

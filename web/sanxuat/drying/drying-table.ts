@@ -2,7 +2,6 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dataset } from '#components/dataset'
-import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { dryingDay, enteredBefore } from '#sanxuat/drying/core/drying-days'
 import { showTroughs } from '#sanxuat/crumbing/core/filled-trolleys'
@@ -13,6 +12,7 @@ import { coagulationDay, loadPlans, loadWindows, planUnread, rollingLines } from
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing'
 import { mayAt } from '#sanxuat/processing/card-items'
+import { saveBar } from '#sanxuat/processing/save-bar'
 import { fromAbsoluteMinutes, showDay, showShortDay } from '#utils/dates'
 import {
   anchor,
@@ -45,7 +45,9 @@ const mayWrite = () => mayAt('say')('edit')
 
 // ---- the oven
 
-function ovenTable({ line: { id: line }, shown }: Block) {
+const FOLLOWS = 'Chưa nhập: lấy giờ ra của thùng cuối cùng trong các lò'
+
+function ovenTable({ line: { id: line }, shown, follows }: Block) {
   const place = ovenPlace(line)
   const readonly = !mayWrite()
   const part = (column: 'minutes' | 'seconds', field: string, label: string) =>
@@ -62,7 +64,13 @@ function ovenTable({ line: { id: line }, shown }: Block) {
     rows: html`<tr>
       <th scope="row" class="k-fix">🔥</th>
       ${ovenTimes.map(([field, id, label]) =>
-        typed().cell(place, field, shown[field], { kind: 'time', label, id: `${id}_${line}`, readonly }),
+        typed().cell(place, field, shown[field], {
+          kind: 'time',
+          label,
+          id: `${id}_${line}`,
+          readonly,
+          ...(follows && field === 'ovenShutdownTime' && { mark: 'other', hint: FOLLOWS }),
+        }),
       )}
       ${part('minutes', 'syInt', 'phút')} ${part('seconds', 'syIntSec', 'giây')}
     </tr>`,
@@ -154,12 +162,12 @@ function trolleyRow(line: string, row: Row, at: number) {
     })}
   >
     <th scope="row" class="k-fix text-start">
-      ${trolleyNo}
+      ${trolleyNo} <small class="d-md-none fw-normal text-secondary">${showTroughs(load.troughs)}</small>
       ${carried ? html`<span class=${OLDER} title="Vào lò từ ngày ${showDay(own)}">${showShortDay(own)}</span>` : nothing}
       ${from ? html`<span title="Mương cán ở ${lineName(from.line)}">⇄</span>` : nothing}
     </th>
-    <td>${showTroughs(load.troughs)}</td>
-    <td class="text-center text-secondary">${load.filledAt || '—'}</td>
+    <td class="d-none d-md-table-cell">${showTroughs(load.troughs)}</td>
+    <td class="d-none d-md-table-cell text-center text-secondary">${load.filledAt || '—'}</td>
     ${time('in', row.lockIn, carried ? `Vào lò ngày ${showShortDay(stored?.dateIn ?? own)}: sửa ở bảng ngày đó` : '')}
     <td class="text-center">${timeChip({ id: id('syCaIn'), line, anchor: anchor(row), time: timeIn, kind: 'vào' })}</td>
     ${time('out', row.lockOut, elsewhere ? `Ra lò ngày ${showShortDay(exitDay)}: sửa ở bảng ngày đó` : '')}
@@ -265,6 +273,7 @@ function lineBlock(block: Block) {
               ({ place }) => place,
               (row, at) => (left.includes(row) && !unfolded.has(id) ? nothing : trolleyRow(id, row, at)),
             )}`,
+            deskOnly: [1, 2],
             body: `sybody_${id}`,
           })
         : html`<p class="m-3 text-secondary">
@@ -274,28 +283,22 @@ function lineBlock(block: Block) {
   </section>`
 }
 
-function saveBar() {
+function barBelow() {
   const { count, wrong } = typed()
   const { cross, removed, logRemoved } = draft()
   const changes = count + cross.length + removed.size + logRemoved.size
-  return html`<div class="k-save card flex-row">
-    ${
-      troubles().length
-        ? html`<ul class="alert alert-danger w-100 m-0 ps-4 py-2" role="alert">
-            ${troubles().map((what) => html`<li>${what}</li>`)}
-          </ul>`
-        : nothing
-    }
-    <small class="text-secondary" style="flex:1 1 24rem"
-      >Thùng còn trong lò từ các ngày trước có chip ngày màu vàng. Ngày và ca của bành theo ca lúc thùng ra lò.</small
-    >
-    ${changes ? html`<span class="k-st info">${changes} thay đổi chưa lưu</span>` : nothing}
-    ${wrong ? html`<span class="k-st bad">${wrong} ô chưa đọc được</span>` : nothing}
-    ${sheetsRead() || sheetsProblem() ? nothing : html`<span class="text-secondary">Đang đọc phiếu…</span>`}
-    <span data-write data-action="saveSayInlineAll"
-      >${busyButton('💾 Lưu Sấy', saveDrying, { disabled: !sheetsRead() })}</span
-    >
-  </div>`
+  return saveBar({
+    hint: 'Thùng còn trong lò từ các ngày trước có chip ngày màu vàng. Ngày và ca của bành theo ca lúc thùng ra lò.',
+    troubles: troubles(),
+    changes,
+    unit: 'thay đổi',
+    wrong,
+    reading: sheetsRead() || sheetsProblem() ? '' : 'Đang đọc phiếu…',
+    ready: sheetsRead(),
+    label: '💾 Lưu Sấy',
+    action: 'saveSayInlineAll',
+    save: saveDrying,
+  })
 }
 
 export function view() {
@@ -328,7 +331,7 @@ export function view() {
         ? html`<div class="row g-3">
               ${blocks.map((block) => html`<div class="col-12 col-xl-6">${lineBlock(block)}</div>`)}
             </div>
-            ${mayWrite() ? saveBar() : nothing}`
+            ${mayWrite() ? barBelow() : nothing}`
         : empty(`Chưa có thùng nào vào lò ngày ${showDay(mes.date)}.`, 'Nhập số thùng ở bước Băm tinh trước.')
     }
   </div>`

@@ -5,7 +5,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { type Garden, gardens, saveGarden, statusChoices } from './supplier-gardens'
 
 let form: Form | undefined
-const degrees = { type: 'number', hint: 'Độ thập phân, ví dụ 11,512345' } as const
+const degrees = { type: 'number', hint: 'Độ thập phân, ví dụ 11,512345. Cần đủ vĩ độ và kinh độ.' } as const
 
 const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
   titleConfig: { create: 'Thêm Vườn Cây Mới', edit: 'Chỉnh Sửa Vườn Cây' },

@@ -2,7 +2,7 @@
 import { redraw } from '#components/screens'
 import { unitsByHand, unitsInContainers } from '#eudr/containers/core/shipped'
 import { XuatKho } from '#eudr/containers/xuat-kho'
-import { products } from '#records/factories'
+import { productName as productLabel, products } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import { PRODUCTS } from '#records/laboratory'
 import { capacityOf, factoriesOfStore, fillOf, lotBales } from '#sanxuat/lots/core/finished-lots'
@@ -15,7 +15,7 @@ import { QCache } from '#utils/qcache'
 export const PRODUCT_LABELS: Readonly<Record<string, string>> = Object.fromEntries(
   Object.entries(products).map(([code, { name }]) => [code, name]),
 )
-export const productLabel = (code = '') => PRODUCT_LABELS[code] || code
+export { productLabel }
 
 export const book = {
   /** The table shows the bin. */

@@ -238,16 +238,19 @@ function bar(all: readonly FinishedLot[]) {
       <strong>🗑️ Thùng rác</strong>
       <span class="k-push">${button('← Sổ lô thành phẩm', TabFinishedLots.renderLots)}</span>
     </div>`
+  // On phones each group is one row that slides: the lots begin on the first screen.
   return html`<div class="k-bar">
-    ${filter('flFilterGrade', 'grade', 'Cấp hạng', gradeChoices(all), 'Tất cả cấp hạng')}
-    ${filter('flFilterSource', 'source', 'Nguồn nguyên liệu', sourceChoices(all), 'Tất cả nguồn NL')}
-    ${filter(
-      'flFilterFill',
-      'fill',
-      'Tình trạng',
-      Object.entries(fills).map(([value, [label]]) => ({ value, label })),
-      'Mọi tình trạng',
-    )}
+    <div class="d-flex gap-2 overflow-x-auto" style="min-width:min(100%,24rem)">
+      ${filter('flFilterGrade', 'grade', 'Cấp hạng', gradeChoices(all), 'Tất cả cấp hạng')}
+      ${filter('flFilterSource', 'source', 'Nguồn nguyên liệu', sourceChoices(all), 'Tất cả nguồn NL')}
+      ${filter(
+        'flFilterFill',
+        'fill',
+        'Tình trạng',
+        Object.entries(fills).map(([value, [label]]) => ({ value, label })),
+        'Mọi tình trạng',
+      )}
+    </div>
     <input
       class="form-control w-auto"
       type="search"
@@ -256,7 +259,7 @@ function bar(all: readonly FinishedLot[]) {
       aria-label="Tìm mã lô, vị trí"
       @input=${redraw}
     />
-    <span class="k-push d-flex flex-wrap gap-2">
+    <span class="k-push d-flex gap-2 overflow-x-auto text-nowrap mw-100">
       ${button(`🗑️ Thùng rác${bin ? ` (${bin})` : ''}`, TabFinishedLots.renderTrash)}
       ${button('🧩 Lô dở', TabFinishedLots.openIncompleteLotsModal)}
       ${
@@ -269,7 +272,12 @@ function bar(all: readonly FinishedLot[]) {
               >
                 📥 Nhập lô ngoài
               </button>
-              <button type="button" class="btn btn-primary" data-write @click=${() => TabFinishedLots.openLotModal()}>
+              <button
+                type="button"
+                class="btn btn-primary order-first order-md-last"
+                data-write
+                @click=${() => TabFinishedLots.openLotModal()}
+              >
                 + Tạo lô
               </button>`
           : nothing

@@ -20,6 +20,7 @@ import { changePack, pack as packCompartment, trolleysOf } from '#sanxuat/compar
 import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#utils/qcache'
+import { takenBy } from './core/top-up'
 import { TabFinishedLots as book } from './lot-book-module'
 
 const before = {
@@ -344,6 +345,14 @@ test('what stands in a container stays; trolleys that were packed again do not c
   expect(documents.get(`${FINISHED_LOTS}/old`)).not.toHaveProperty('deletedAt')
   await agreed(book.restoreLot('second'))
   expect(toasts.at(-1)).toMatch(/xếp vào lô 5K\./)
+})
+
+test('a lot that cannot come back names those that took its bales, not all that share its tank', () => {
+  const lot = (batchNM: string, bales: number, day: string, more: object = {}) =>
+    ({ id: batchNM, batchNM, grade: 'SVR3L', hoBanh: { ho: bales }, createdAt: new Date(day), ...more }) as FinishedLot
+  const gone = lot('1', 40, '2026-03-01', { deletedAt: new Date('2026-03-05') })
+  const live = [lot('2', 40, '2026-03-02'), lot('3', 40, '2026-03-06')]
+  expect(takenBy(gone, live, { ho: 100 }).map(({ id }) => id)).toEqual(['3'])
 })
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement

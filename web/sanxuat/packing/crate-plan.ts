@@ -23,7 +23,7 @@ import { textInput } from '#sanxuat/processing/form-fields'
 import { type Entry, plugRows, sheet } from '#sanxuat/processing/form-rows'
 import { _recordMaterialSource, _recordPredictedGrade } from '#sanxuat/processing/stage-parameters'
 import { follow, form, number, put, putList, settle, text, type } from '#sanxuat/processing/form-state'
-import { mes } from '#sanxuat/processing/processing-state'
+import { lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { showShortDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
@@ -53,7 +53,9 @@ const ticked = () => trolleys.filter(({ trolleyNo }) => tickedKeys().includes(tr
 export async function _crateCarryTrolleys(record: LineRecord): Promise<PackTrolley[]> {
   const { factory, productionLine = '', date = '' } = record
   const day = mes.date || date
-  return carriedTrolleys(await recordsBefore(factory, productionLine, day), record.id, day, trolleyDryWeights)
+  const earlier = await recordsBefore(factory, productionLine, day)
+  const ofDay = lineRecords.filter((one) => one.productionLine === productionLine)
+  return carriedTrolleys(earlier, record.id, day, trolleyDryWeights, ofDay)
 }
 
 async function readCatalogs() {
@@ -205,7 +207,7 @@ function trolleyBox(trolley: PackTrolley) {
     />
     ${
       carried
-        ? `⏭ Thùng ${carried.trolleyNo} (vào lò ${entered}${carried.packed ? ' — ĐÃ đóng kiện ở phiếu đó' : ''})`
+        ? `⏭ Thùng ${carried.trolleyNo} (vào lò ${entered}${carried.packed ? ' — ĐÃ đóng kiện ở phiếu đó' : carried.packedToday ? ' — ĐÃ đóng kiện ở phiếu khác cùng ngày' : ''})`
         : `🔥 Thùng ${trolleyNo}`
     }
     <small class="text-secondary">(${weightLabel(trolley)})</small>

@@ -49,16 +49,21 @@ export interface EntryTable {
   /** Heads of the columns; the first one stays in sight. */
   columns: readonly unknown[]
   rows: unknown
+  /** Places of the columns that phones leave out; their cells have the class `d-none d-md-table-cell`. */
+  deskOnly?: readonly number[]
   /** Element id of its rows, where other modules look for them. */
   body?: string
 }
 
-export const entryTable = ({ label, columns, rows, body }: EntryTable) =>
+export const entryTable = ({ label, columns, rows, deskOnly, body }: EntryTable) =>
   html`<div class="k-scroll">
     <table class="k-sheet w-100" aria-label=${label} @keydown=${sheetKeys}>
       <thead>
         <tr>
-          ${columns.map((column, at) => html`<th scope="col" class=${at ? nothing : 'k-fix'}>${column}</th>`)}
+          ${columns.map((column, at) => {
+            const look = deskOnly?.includes(at) ? 'd-none d-md-table-cell' : at ? nothing : 'k-fix'
+            return html`<th scope="col" class=${look}>${column}</th>`
+          })}
         </tr>
       </thead>
       <tbody id=${body ?? nothing}>

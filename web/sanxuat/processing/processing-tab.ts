@@ -168,7 +168,7 @@ function row(batch: ProductionBatch) {
     <td class="k-wrap">${getTCCSSummary(batch)}</td>
     <td class="k-num">${showNumber(batch.inputWeight)}</td>
     <td class="k-num">${showNumber(batch.outputWeight)}</td>
-    <td class="k-num">${efficiency(batch)}%</td>
+    <td class="k-num">${efficiency(batch).replace('.', ',')}%</td>
     <td><span class=${batch.status === 'completed' ? 'k-st ok' : 'k-st info'}>${statusText(batch)}</span></td>
     <td class="text-nowrap">
       ${may('edit') && modules.editBatch ? button('✏️', 'Sửa', () => modules.editBatch!(batch.id)) : nothing}
@@ -206,7 +206,7 @@ function batchList() {
       </select>
       ${filterDay('batchDateFrom', 'Từ ngày')} ${filterDay('batchDateTo', 'Đến ngày')}
       ${
-        mes.tankNo === undefined
+        mes.tankNo === undefined || mes.tankId
           ? nothing
           : html`<button
               type="button"
@@ -232,7 +232,7 @@ function batchList() {
       }
       ${busyButton('📊 Xuất Excel', TabMES.exportBatches, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
     </div>
-    <div class="k-scroll">
+    <div class="k-scroll" style="max-height:80vh">
       <table class="table table-hover k-table mb-0">
         <thead>
           <tr>

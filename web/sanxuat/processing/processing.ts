@@ -149,7 +149,8 @@ export function filteredBatches(): ProductionBatch[] {
     productionLineId: mes.line,
     keyword: typed('batchSearch'),
     status: typed('batchStatusFilter'),
-    tankNo: mes.tankNo,
+    // A press on a tank's card opens its batch: the list stays whole.
+    tankNo: mes.tankId ? undefined : mes.tankNo,
   })
   const [from, to] = [typed('batchDateFrom'), typed('batchDateTo')]
   if (!from && !to) return found

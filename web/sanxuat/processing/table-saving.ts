@@ -24,7 +24,8 @@ export function saveReport(typed: () => EntrySheet) {
     troubles,
     leave: (what: readonly string[]) => void left.set(typed(), what),
     say: (message: string, type: MessageType) => {
-      notify([message, ...troubles()].filter(Boolean).join('\n'), troubles().length ? 'error' : type)
+      const partly = message ? 'warning' : 'error' // saving again would only repeat what is done
+      notify([message, ...troubles()].filter(Boolean).join('\n'), troubles().length ? partly : type)
       redraw()
     },
   }

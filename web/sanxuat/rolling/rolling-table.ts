@@ -2,13 +2,13 @@
 // shift plan tells the rest.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { LOOK_BACK_DAYS } from '#sanxuat/rolling/core/rolling-windows'
 import { otherDayText } from './trough-choices'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists, TabMES } from '#sanxuat/processing/processing'
 import { mayAt } from '#sanxuat/processing/card-items'
+import { saveBar } from '#sanxuat/processing/save-bar'
 import { showShortDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { OLDER, olderBatch, tankName } from '#sanxuat/processing/batch-marks'
@@ -88,30 +88,23 @@ function lineBlock({ id, name }: { id: string; name?: string }, rows: readonly R
   </section>`
 }
 
-function saveBar() {
+function barBelow() {
   const { count, wrong } = typed()
-  return html`<div class="k-save card flex-row">
-    ${
-      troubles().length
-        ? html`<ul class="alert alert-danger w-100 m-0 ps-4 py-2" role="alert">
-            ${troubles().map((what) => html`<li>${what}</li>`)}
-          </ul>`
-        : nothing
-    }
-    <small class="text-secondary" style="flex:1 1 24rem">
-      Bảng gồm mương của mẻ <b>${short(coagulationDay())}</b> + mương <b>mẻ cũ chưa cán</b> (lùi ${LOOK_BACK_DAYS} ngày,
-      chip <span class=${OLDER}>⚠ ngày mẻ</span>). Nhập giờ bắt đầu cán từng mương; app tự suy CA + <b>Ngày cán</b> theo
-      lịch <b>ngày ${short(mes.date)}</b> rồi tách phiếu riêng cho mỗi (ngày, ca). Mương ĐỂ LẠI cán ngày sau → cứ để
-      trống, mai mở ô Ngày hôm sau sẽ thấy nó ở đây; hoặc đổi ô <b>Ngày cán</b> (ô cam) nếu muốn ghi trước. Thông số áp
-      cho CẢ 2 DC.
-    </small>
-    ${count ? html`<span class="k-st info">${count} ô chưa lưu</span>` : nothing}
-    ${wrong ? html`<span class="k-st bad">${wrong} ô chưa đọc được</span>` : nothing}
-    ${sheetsRead() || sheetsProblem() ? nothing : html`<span class="text-secondary">Đang đọc phiếu cán…</span>`}
-    <span data-write data-action="saveCanmuInlineAll"
-      >${busyButton('💾 Lưu & tách phiếu theo ca', saveRolling, { disabled: !sheetsRead() })}</span
-    >
-  </div>`
+  return saveBar({
+    hint: html`Bảng gồm mương của mẻ <b>${short(coagulationDay())}</b> + mương <b>mẻ cũ chưa cán</b> (lùi
+      ${LOOK_BACK_DAYS} ngày, chip <span class=${OLDER}>⚠ ngày mẻ</span>). Nhập giờ bắt đầu cán từng mương; app tự suy
+      CA + <b>Ngày cán</b> theo lịch <b>ngày ${short(mes.date)}</b> rồi tách phiếu riêng cho mỗi (ngày, ca). Mương ĐỂ
+      LẠI cán ngày sau → cứ để trống, mai mở ô Ngày hôm sau sẽ thấy nó ở đây; hoặc đổi ô <b>Ngày cán</b> (ô cam) nếu
+      muốn ghi trước. Thông số áp cho CẢ 2 DC.`,
+    troubles: troubles(),
+    changes: count,
+    wrong,
+    reading: sheetsRead() || sheetsProblem() ? '' : 'Đang đọc phiếu cán…',
+    ready: sheetsRead(),
+    label: '💾 Lưu & tách phiếu theo ca',
+    action: 'saveCanmuInlineAll',
+    save: saveRolling,
+  })
 }
 
 const unread = () =>
@@ -177,7 +170,7 @@ export function view() {
                   ${lines.map((line) => html`<div class="col-12 col-xl">${lineBlock(line, rows.get(line.id) ?? [])}</div>`)}
                 </div>`
           }
-          ${mayWrite() ? saveBar() : nothing}`
+          ${mayWrite() ? barBelow() : nothing}`
         : empty(
             `Chưa có mương nào chờ cán ngày ${short(mes.date)}.`,
             html`<span>Mương của mẻ ${short(coagulationDay())} hiện ở đây sau khi hoàn tất bước Tạo Đông.</span>`,

@@ -4,7 +4,7 @@ import { dataTable } from '#components/data-table'
 import { busyButton } from '#components/dialog'
 import { failure, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
-import type { ProductStock } from '#sanxuat/warehouse/core/stock'
+import type { ProductStock, Stock } from '#sanxuat/warehouse/core/stock'
 import { SanxuatFactories } from '#sanxuat/page'
 import { SxPerm } from '#sanxuat/perm'
 import { productLabel, sourceName } from '#sanxuat/lots/factory-lots'
@@ -12,7 +12,7 @@ import { closeWarehouseModal, openWarehouseModal, saveWarehouse } from './vouche
 import { deleteWarehouse, exportInventory, loadWarehouse, type Voucher, warehouse } from './warehouse-stock'
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
+import { round, showNumber, sum } from '#utils/numbers'
 
 const may = (action: string) => SxPerm.can('kho', action)
 
@@ -141,6 +141,16 @@ const productCard = ({ product, in: into, out, stock, low, sources }: ProductSto
     </section>
   </div>`
 
+/** The total also has what was bought in and the factory does not make. */
+function others({ all, products }: Stock) {
+  const rest = round(all.stock - sum(products.map(({ stock }) => stock)), 3)
+  return rest
+    ? html`<p class="m-0 text-secondary" id="otherStock">
+        Sản phẩm ngoài danh mục của nhà máy: <b>${amount(rest)} kg</b>, có trong tổng tồn kho.
+      </p>`
+    : nothing
+}
+
 export function view() {
   const { stock, failed } = warehouse
   const tonnes = (weight: number | undefined) => (weight === undefined ? undefined : weight / 1000)
@@ -167,7 +177,8 @@ export function view() {
                 >${busyButton('📥 Xuất tồn kho', exportInventory, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}</span
               >
             </div>
-            <div class="row row-cols-1 row-cols-md-2 row-cols-lg-3 g-2">${stock.products.map(productCard)}</div>`
+            <div class="row row-cols-1 row-cols-md-2 row-cols-lg-3 g-2">${stock.products.map(productCard)}</div>
+            ${others(stock)}`
         : nothing
     }
     <h2 class="h6 m-0">Phiếu kho</h2>

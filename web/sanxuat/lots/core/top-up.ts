@@ -129,10 +129,14 @@ export function recounted(hoBanh: Readonly<Record<string, number>>, difference: 
 
 const trolleyKey = ({ recId, trolleyNo, date = '' }: PackedTrolley) => [recId, trolleyNo, date].join('|')
 
+const isNewer = ({ createdAt }: FinishedLot, since: number) => (instantOf(createdAt)?.getTime() ?? 0) > since
+const hasGrown = (lot: FinishedLot, since: number) =>
+  isNewer(lot, since) || !!lot.topUps?.some(({ at }) => Date.parse(at ?? '') > since)
+
 /** The trolleys that a lot has taken since then. */
 function trolleysSince(lot: FinishedLot, since: number): PackedTrolley[] {
   const all = lot.packedTrolleys ?? []
-  if ((instantOf(lot.createdAt)?.getTime() ?? 0) > since) return all
+  if (isNewer(lot, since)) return all
   const first = lot.topUps?.find(({ at }) => Date.parse(at ?? '') > since)
   return first ? all.slice(first.prev?.packedTrolleys?.length ?? 0) : []
 }
@@ -165,7 +169,10 @@ export function takenBy(
   for (const [tank, mine] of Object.entries(lot.hoBanh ?? {})) {
     const others = live.filter((one) => one.hoBanh?.[tank] && gradeKey(lotGrade(one)) === gradeKey(lotGrade(lot)))
     const packed = others.reduce((sum, { hoBanh }) => sum + hoBanh![tank]!, 0)
-    if (packed + mine > (balesOfTank[tank] ?? Infinity)) found.push(...others)
+    if (packed + mine <= (balesOfTank[tank] ?? Infinity)) continue
+    // Those that have grown since then took its bales; lots from before there were such notes are all named.
+    const grown = others.filter((one) => hasGrown(one, since))
+    found.push(...(grown.length ? grown : others))
   }
   return together(found)
 }

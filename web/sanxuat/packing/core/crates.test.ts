@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DryingTrolley, LineRecord } from '#records/line-records'
-import { carriedTrolleys, expectedBales } from './crates'
+import { carriedTrolleys, expectedBales, proposedTrolleys } from './crates'
 
 const record = (id: string, date: string, trolleyDrying: DryingTrolley[], packed: string[] = []): LineRecord => ({
   id,
@@ -37,6 +37,10 @@ test('trolleys of earlier days are packed on the day on which they leave the ove
       ['74~0213', false, 0, []],
     ],
   )
+  // The first sheet of the day has taken one: the second does not propose it again.
+  const first = record('first', '2026-02-14', [], ['1', '73~0213'])
+  const second = carriedTrolleys(earlier, 'today', '2026-02-14', () => [], [first])
+  expect(proposedTrolleys(second)).toEqual(['74~0213'])
 })
 
 test('expected bales are whole for each trolley', () => {

@@ -15,6 +15,8 @@ export interface PackTrolley {
     record: string
     /** That record has packed it already. */
     packed: boolean
+    /** Another record of the day of packing has. */
+    packedToday?: boolean
   }
   /** 0 when it is not known. */
   dryKg: number
@@ -24,27 +26,39 @@ export interface PackTrolley {
 export const ownTrolleys = (weights: readonly TrolleyWeight[]): PackTrolley[] =>
   weights.map(({ trolleyNo, dryKg, muongNos }) => ({ trolleyNo, dryKg, muongNos }))
 
+const packedBy = ({ stageData }: LineRecord) => (stageData?.baogoi?.cratePack?.trolleys ?? []).map(String)
+
+/** `ofDay`: the line's records of the day of packing, which may have packed some of them. */
 export function carriedTrolleys(
   earlier: readonly LineRecord[],
   packing: string,
   day: string,
   weigh: (record: LineRecord) => readonly TrolleyWeight[],
+  ofDay: readonly LineRecord[] = [],
 ): PackTrolley[] {
+  const packedToday = new Set(ofDay.filter(({ id }) => id !== packing).flatMap(packedBy))
   const before = earlier.filter(({ id, date }) => id !== packing && !!date && date < day)
   const lastDay = before.reduce((last, { date }) => (date! > last ? date! : last), '')
   const found = before.flatMap((record) => {
     const weights = weigh(record)
-    const packed = new Set((record.stageData?.baogoi?.cratePack?.trolleys ?? []).map(String))
+    const packed = new Set(packedBy(record))
     return dryingTrolleys(record).flatMap((trolley): PackTrolley[] => {
       const number = `${trolley.trolleyNo ?? ''}`
       if (!number || !trolley.timeIn) return []
       const exit = packingExitDay(trolley, record)
       if (exit ? exit !== day : record.date !== lastDay) return []
       const weight = weights.find(({ trolleyNo }) => trolleyNo === number)
+      const trolleyNo = `${number}~${record.date!.slice(5).replace('-', '')}`
       return [
         {
-          trolleyNo: `${number}~${record.date!.slice(5).replace('-', '')}`,
-          carried: { trolleyNo: number, day: record.date!, record: record.id, packed: packed.has(number) },
+          trolleyNo,
+          carried: {
+            trolleyNo: number,
+            day: record.date!,
+            record: record.id,
+            packed: packed.has(number),
+            ...(packedToday.has(trolleyNo) && { packedToday: true }),
+          },
           dryKg: weight?.dryKg ?? 0,
           muongNos: weight?.muongNos ?? trolley.muongNos ?? [],
         },
@@ -60,7 +74,7 @@ export function carriedTrolleys(
 
 /** What is proposed: all but those that are packed already. */
 export const proposedTrolleys = (trolleys: readonly PackTrolley[]) =>
-  trolleys.filter(({ carried }) => !carried?.packed).map(({ trolleyNo }) => trolleyNo)
+  trolleys.filter(({ carried }) => !carried?.packed && !carried?.packedToday).map(({ trolleyNo }) => trolleyNo)
 
 /** Whole bales of each trolley, added up. */
 export const expectedBales = (trolleys: readonly PackTrolley[], baleWeight: number) =>

@@ -250,6 +250,7 @@ const select = (id: string, label: string, what: 'grade' | 'factory' | 'source',
       @change=${({ target }: Event) => {
         lot[what] = (target as HTMLSelectElement).value
         lot.phase = null
+        if (what === 'grade') lot.values = {} // of other indicators and limits
         redraw()
       }}
     >

@@ -18,6 +18,7 @@ import {
   kinds,
   loadTrash,
   MOST,
+  nameInTrash,
   purgeExpiredTrash,
   restoreChosen,
   restoreOne,
@@ -76,7 +77,7 @@ const buttons = () => {
 }
 
 function row(entry: TrashEntry) {
-  const { id, originalCollection, originalId, label, deletedByName, deletedAt, expiresAt } = entry
+  const { id, originalCollection, deletedByName, deletedAt, expiresAt } = entry
   const over = isExpired(entry)
   return html`<tr class=${over ? 'opacity-50' : ''}>
     ${
@@ -85,7 +86,7 @@ function row(entry: TrashEntry) {
             <input
               type="checkbox"
               class="form-check-input"
-              aria-label="Chọn ${label || originalId}"
+              aria-label="Chọn ${nameInTrash(entry)}"
               .checked=${live(trash.chosen.has(id))}
               @change=${() => {
                 if (!trash.chosen.delete(id)) trash.chosen.add(id)
@@ -96,7 +97,7 @@ function row(entry: TrashEntry) {
         : nothing
     }
     <td><span class="badge text-bg-light border" style="font-size:.875rem">${trashLabel(originalCollection)}</span></td>
-    <td class="k-wrap">${label || originalId}</td>
+    <td class="k-wrap">${nameInTrash(entry)}</td>
     <td>${deletedByName}</td>
     <td>${showDayTime(deletedAt)}</td>
     <td class=${over ? 'text-danger fw-bold' : ''}>${showDay(expiresAt)}${over ? ' (đã hết hạn)' : ''}</td>

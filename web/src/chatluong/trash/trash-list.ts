@@ -54,11 +54,20 @@ export const kinds = () =>
     .sort(compareText)
     .map((value) => ({ value, label: trashLabel(value) }))
 
+/** Records that went together have one label: the numbers of the lot tell them apart. */
+export function nameInTrash({ label, originalId, originalData }: TrashEntry): string {
+  const { batchPKN, batchNM, grade } = originalData as Record<string, unknown>
+  const marks = [batchPKN && `P.KN ${batchPKN}`, batchNM && `lô ${batchNM}`, grade].filter(
+    (mark) => mark && !label.includes(String(mark)),
+  )
+  return [label || originalId, ...marks].join(' · ')
+}
+
 export function shownTrash() {
   const words = trash.words.toLowerCase()
-  return trash.items.filter(({ label, originalCollection, deletedByName }) =>
-    [label, originalCollection, trashLabel(originalCollection), deletedByName].some((text) =>
-      (text ?? '').toLowerCase().includes(words),
+  return trash.items.filter((entry) =>
+    [nameInTrash(entry), entry.originalCollection, trashLabel(entry.originalCollection), entry.deletedByName].some(
+      (text) => (text ?? '').toLowerCase().includes(words),
     ),
   )
 }
