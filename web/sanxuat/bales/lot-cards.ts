@@ -16,6 +16,7 @@ import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import {
   groupsHere,
+  gradeEdge,
   groupTitle,
   isCarried,
   isTaken,
@@ -217,7 +218,7 @@ function cardView(group: PackingGroup) {
   const { key, hos, remain, banh } = group
   const isDone = (tank: PackedTank) => !tank.remain && tank.date < coagulationDay()
   const done = hos.filter(isDone)
-  return html`<section class="card" data-group=${key}>
+  return html`<section class="card" style=${gradeEdge(group)} data-group=${key}>
     <div class="card-header k-bar align-items-center py-2">
       ${groupTitle(group)}
       <span class="k-push">còn <b>${showNumber(remain)}</b> / ${showNumber(banh)} bành chưa xếp</span>

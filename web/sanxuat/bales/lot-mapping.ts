@@ -23,6 +23,7 @@ import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import {
   groupsHere,
+  gradeEdge,
   groupTitle,
   isCarried,
   isTaken,
@@ -236,7 +237,7 @@ function block(group: PackingGroup) {
   const rows = _lmRows_(key)
   const left = remain - rows.reduce((sum, { banh }) => sum + wholeNumber(banh), 0)
   const colour = left > 0 ? 'text-success' : left < 0 ? 'text-danger' : 'text-secondary'
-  return html`<section class="card" data-group=${key}>
+  return html`<section class="card" style=${gradeEdge(group)} data-group=${key}>
     <div class="card-header k-bar align-items-center py-2">
       ${groupTitle(group)}
       ${

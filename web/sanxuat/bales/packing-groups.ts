@@ -19,7 +19,7 @@ import { type CreateOptions, createAutoLots } from '#sanxuat/lots/lots'
 import { SxPerm } from '#sanxuat/perm'
 import { lineName } from '#sanxuat/drying/drying-cross'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
-import { getSrcById, productLabel } from '#sanxuat/lots/factory-lots'
+import { getSrcById, PRODUCT_LABELS, productLabel } from '#sanxuat/lots/factory-lots'
 import { mes } from '#sanxuat/processing/processing-state'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -58,9 +58,16 @@ export function isTaken({ grade, source }: Pick<PackingGroup, 'grade' | 'source'
   )
 }
 
+const colours = ['--k-c1', '--k-c2', '--k-c3', '--k-c4', '--k-c5', '--k-c6']
+/** The cards of a day look alike but for their grade. */
+export const gradeEdge = ({ grade }: PackingGroup) => {
+  const place = Object.keys(PRODUCT_LABELS).indexOf(grade)
+  return `border-left:.4rem solid var(${colours[Math.max(0, place) % colours.length]})`
+}
+
 export function groupTitle({ grade, source, baleTypeId, line }: PackingGroup) {
   const type = baleTypeOf(baleTypeId)
-  return html`<b>${productLabel(grade)}</b>
+  return html`<b class="fs-5">${productLabel(grade)}</b>
     <span class="text-secondary"
       >${sourceOf(source)?.name || getSrcById(source)?.name || source || '—'} ·
       ${type ? type.name || type.code || 'Bành' : '—'}

@@ -188,7 +188,7 @@ export interface Block {
   /** As the cells show it while nothing is typed. */
   shown: Oven
   oven: Oven
-  /** The shutdown that is shown was entered by nobody: it is the last exit of all lines. */
+  /** The shutdown that is shown was entered by nobody: it is the last exit of another line. */
   follows: boolean
   /** When the oven was said to go off: no exit is reckoned after it. */
   closes: string
@@ -221,7 +221,7 @@ export function dryingBlocks(): Block[] {
       rows,
       shown,
       oven,
-      follows: follows && oven.ovenShutdownTime === last.time,
+      follows: follows && oven.ovenShutdownTime === last.time && !rows.some(({ timeOut }) => timeOut === last.time),
       closes: said ? oven.ovenShutdownTime : '',
     }
   })

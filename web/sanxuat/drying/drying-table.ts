@@ -45,7 +45,7 @@ const mayWrite = () => mayAt('say')('edit')
 
 // ---- the oven
 
-const FOLLOWS = 'Chưa nhập: lấy giờ ra của thùng cuối cùng trong các lò'
+const FOLLOWS = 'Chưa nhập: lấy giờ ra của thùng cuối cùng ở dây chuyền khác'
 
 function ovenTable({ line: { id: line }, shown, follows }: Block) {
   const place = ovenPlace(line)

@@ -141,22 +141,29 @@ async function write(data: Record<string, any>) {
   const count = lot ? 0 : 1
   const source = lot ? {} : await sourceOf(now)
 
-  const refused = await takeNumbers(series, { count, start: lotNumber(now) }, async (transaction) => {
+  // Thrown, so that a refused lot takes no number.
+  let refused = ''
+  const refuse = (why: string): never => {
+    refused = why
+    throw new Error(why)
+  }
+  await takeNumbers(series, { count, start: lotNumber(now) }, async (transaction) => {
     if (renamed && (await doubleOf({ id: place.id, code, year, factory, product })))
-      return `Lô "${code}" đã tồn tại trong năm ${year}`
+      refuse(`Lô "${code}" đã tồn tại trong năm ${year}`)
     const stamps = { updatedAt: serverTimestamp(), updatedBy: by() }
     if (!lot) {
       transaction.set(place, { ...now, ...source, createdAt: serverTimestamp(), createdBy: by(), ...stamps })
-      return ''
+      return
     }
     const current = (await transaction.get(place)).data() as FinishedLot | undefined
-    if (!current || current.deletedAt) return 'Lô này vừa bị xóa.'
+    if (!current || current.deletedAt) return refuse('Lô này vừa bị xóa.')
     if ('totalBales' in data_ && lotBales(current) !== lotBales(lot))
-      return `Lô vừa được máy khác sửa: nay có ${lotBales(current) ?? 0} bành. Đóng rồi mở lại để sửa tiếp.`
+      refuse(`Lô vừa được máy khác sửa: nay có ${lotBales(current) ?? 0} bành. Đóng rồi mở lại để sửa tiếp.`)
     const counted = 'totalBales' in data_ && current.hoBanh
     const hoBanh = counted && (await tanksAfter(transaction, current, typed.bales ?? 0))
     transaction.update(place, { ...data_, ...(hoBanh && { hoBanh }), ...stamps })
-    return ''
+  }).catch((error: unknown) => {
+    if (!refused) throw error
   })
   if (refused) {
     notify(refused, 'error')

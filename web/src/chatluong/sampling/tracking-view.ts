@@ -282,7 +282,7 @@ export function trackingPanel() {
           ${busyButton('🔄 Tải lại', loadSampTracking, { look: 'btn btn-outline-secondary', busy: 'Đang tải…' })}
         </span>
       </div>
-      <div class="k-scroll">
+      <div class="k-scroll" style="max-height:80vh">
         <table class="table table-hover k-table">
           <thead>
             <tr>
