@@ -1,7 +1,7 @@
 // The server's own access to the documents, in plain values and without access rules: for server functions, jobs and
 // the sample company. Everything is synchronous: what one function reads and writes without `await` is one transaction.
 import { randomBytes } from 'node:crypto'
-import type { Data } from '#backend/services'
+import type { Data } from '#backend/contract'
 import type { Commit, Query, Store, StoredDocument, Write } from './contract'
 import { fromFields, Reference, setting, toValue, updating } from './plain'
 import { invalid, timeText } from './values'
@@ -25,9 +25,11 @@ export type Operation =
 
 export type Operator = '==' | '!=' | '<' | '<=' | '>' | '>=' | 'in' | 'not-in' | 'array-contains' | 'array-contains-any'
 
+export type Condition = [field: string, operator: Operator, value: unknown]
+
 export interface ListOptions {
   /** `[['station', '==', 'T1'], ['at', '>=', day]]`; fields inside maps by their path, the document's id as `__name__`. */
-  where?: [field: string, operator: Operator, value: unknown][]
+  where?: Condition[]
   /** `'at'`, `['at', 'desc']` or a list of such pairs. */
   orderBy?: string | [field: string, direction: 'asc' | 'desc'] | [field: string, direction: 'asc' | 'desc'][]
   limit?: number

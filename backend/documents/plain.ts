@@ -1,5 +1,5 @@
 // Plain JavaScript values and the protocol's values. The server's own code reads and writes documents in the first.
-import type { Data } from '#backend/services'
+import type { Data } from '#backend/contract'
 import type { Fields, Value, Write } from './contract'
 import { invalid, joinPath, parsePath } from './values'
 

@@ -1,5 +1,5 @@
 // Stored files as the server's own code sees them.
-import type { Caller, Data, Service } from '#backend/services'
+import type { Caller, Data, Service } from '#backend/contract'
 
 export interface StoredFile {
   name: string

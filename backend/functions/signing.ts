@@ -1,7 +1,8 @@
 // The signing relay: pages reach the signing service only through here, where its credentials are added.
 import { createHash } from 'node:crypto'
 import { sendJson } from '#backend/http'
-import { type SigningOperation, signingOperations, signingService } from '#backend/outside/signing'
+import { signingService } from '#backend/outside/signing'
+import { type SigningOperation, signingOperations } from '#backend/outside/signing-contract'
 import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-local'
 import type { Data } from '#backend/services'
 import { everybody, FunctionError, type OpenCall, plain, staffOnly } from './registry'

@@ -1,5 +1,5 @@
 // Accounts as the server's own code sees them.
-import type { Caller, Service } from '#backend/services'
+import type { Caller, Service } from '#backend/contract'
 
 export interface Account {
   uid: string

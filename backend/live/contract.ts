@@ -1,32 +1,34 @@
 // The real-time tree as the server's own code sees it.
-import type { Ask } from '#backend/rules/index'
-import type { Caller, Service } from '#backend/services'
+import type { Caller, Data, Service } from '#backend/contract'
+import type { Condition } from '#backend/documents/admin'
 
 /** JSON without empty objects and null. */
 export type Live = string | number | boolean | { [key: string]: Live }
 
+/** What rules see of the documents. */
+interface Documents {
+  /** A document of the store, by its path. */
+  get: (path: string) => Data | null
+  /** The documents of a collection that hold this. */
+  find: (collection: string, ...where: Condition) => Data[]
+}
+
 /** What a rule decides on. `rest` are the parts of the path below the rule's branch. */
-export interface LiveAsk {
+export interface LiveAsk extends Documents {
   caller: Caller | null
   rest: string[]
   /** What stands below the branch under `rest[0]`, and what a write makes of it; reads have no `next`. */
   doc: Live | null
   next: Live | null
-  /** A document of the store, by its path, and those of a collection that hold this. */
-  get: Ask['get']
-  find: Ask['find']
 }
 
 /** By the first part of the path; a branch without an entry is closed. */
 export type LiveRules = Record<string, { read: (ask: LiveAsk) => boolean; write: (ask: LiveAsk) => boolean }>
 
-export interface LiveOptions {
+export interface LiveOptions extends Documents {
   file: string
   verify: (token: string | null | undefined) => Caller | null
   rules: LiveRules
-  /** Documents for the rules. */
-  get: Ask['get']
-  find: Ask['find']
 }
 
 export interface LiveValues extends Service {

@@ -5,7 +5,7 @@ import { PDFDocument, rgb, StandardFonts } from 'pdf-lib'
 import { newId } from '#backend/documents/admin'
 import type { Backend, Data } from '#backend/services'
 import { today, timeNow } from '#utils/dates'
-import type { SigningAnswer, SigningOperation } from './signing'
+import type { SigningAnswer, SigningOperation } from './signing-contract'
 
 /** `appConfig/kySoThu`, for demonstrations and tests; it also decides on jobs that are under way. */
 export interface SigningScript {

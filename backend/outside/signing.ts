@@ -1,22 +1,8 @@
 // The group's signing service: the hosted one, or a stand-in on this machine.
 import type { Backend, Data } from '#backend/services'
 import { currentEndpoint, SIGNING_SETTINGS, type SigningSettings } from '#records/signing'
+import { type SigningAnswer, type SigningOperation, signingOperations } from './signing-contract'
 import { localSigning } from './signing-local'
-
-export const signingOperations = {
-  openApiSign: 'POST',
-  openApiSignStatus: 'GET',
-  openApiSignedFile: 'GET',
-  openApiUploadInit: 'POST',
-  openApiSignCancel: 'POST',
-} as const
-export type SigningOperation = keyof typeof signingOperations
-
-export interface SigningAnswer {
-  /** HTTP status. */
-  status: number
-  answer: Data
-}
 
 type Credentials = Pick<SigningSettings, 'apiKey' | 'clientPassword'>
 /** No access rule names it: no page reaches it. */

@@ -2,15 +2,13 @@
 // they are gathered at the start. What no rule names is closed.
 import { readdirSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
-import { Admin, type Operator } from '#backend/documents/admin'
+import { Admin, type Condition } from '#backend/documents/admin'
 import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
 import { StoreError } from '#backend/documents/contract'
 import { fromFields, Reference } from '#backend/documents/plain'
 import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
-import type { Caller, Data } from '#backend/services'
-
-type Where = [field: string, operator: Operator, value: unknown]
+import type { Caller, Data } from '#backend/contract'
 
 /** What a rule decides on. Predicates that several rules need stand in `./people`. */
 export interface Ask {
@@ -27,7 +25,7 @@ export interface Ask {
   /** The same as it will be after the whole commit. */
   after: (path: string) => Data | null
   /** The documents of a collection that hold this, as before the commit: what refers to a record. */
-  find: (collection: string, ...where: Where) => Data[]
+  find: (collection: string, ...where: Condition) => Data[]
   /** The stored file behind a download address that a page wrote into the record; null for any other address. */
   file: Files['findByUrl']
   /** A value of the real-time tree, by its path. */
@@ -163,7 +161,7 @@ export class Judge {
     return document === undefined ? this.get(path) : document && fromFields(document.fields)
   }
 
-  private readonly search = (collection: string, ...where: Where): Data[] =>
+  private readonly search = (collection: string, ...where: Condition): Data[] =>
     new Admin(this.store).list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
 
   private ask(way: 'read' | 'write', path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {

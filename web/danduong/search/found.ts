@@ -1,6 +1,6 @@
 // The list below the search field, and the field's text.
 import { redraw } from '#components/screens'
-import type { SearchResult } from './lot-search'
+import type { SearchResult } from './results'
 
 interface Found {
   head?: unknown

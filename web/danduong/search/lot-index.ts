@@ -16,8 +16,9 @@ import type { Lot as LotRecord } from '#records/lots'
 import type { GardenFeature, GardenMap } from '#records/garden-map'
 import { _loKeyOf as _maKey } from '#sanluong/core/lot-key'
 import { publish } from '#utils/modules'
-import { findLots, type LotEntry, lotEntry, type SearchResult } from './lot-search'
+import { findLots, type LotEntry, lotEntry } from './lot-search'
 import { isInCountry } from './places'
+import type { SearchResult } from './results'
 import { _sNorm } from './words'
 
 let _lotIdx: LotEntry[] | undefined

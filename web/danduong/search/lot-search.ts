@@ -1,12 +1,9 @@
 // Finds lots by number, team, code, variety or reception point: entries in, results out.
 import { DOI_TEN } from '#danduong/map/lots'
-import { calculateDistance } from '#danduong/routing/geometry'
 import type { Lot } from '#danduong/routing/route'
-import { formatDistance } from '#danduong/turns/words'
 import type { GardenFeature } from '#records/garden-map'
-import type { Site } from '#utils/known-sites'
+import { _fmtKm, kmBetween, type SearchResult } from './results'
 import { _parseLotQuery, _sNorm, wordsOf } from './words'
-import type { PlaceEntry } from './places'
 
 export interface LotEntry {
   /** The lot of the map; null: only the catalog knows it. */
@@ -52,31 +49,6 @@ export function lotEntry(known: Known): LotEntry {
   }
 }
 
-/** What a search answers: a lot, or with `kind` a reception point (`dg`) or a company site (`ts`). */
-export interface SearchResult {
-  name: string
-  label: string
-  info: string
-  farm?: string
-  center: Lot['center'] | null
-  /** Kilometres from the position. */
-  d: number | null
-  score?: number
-  /** Offered because it is near, not because it was named. */
-  near?: true
-  so?: string
-  doi?: string
-  malo?: string
-  f?: GardenFeature | null
-  cat?: boolean
-  kind?: 'diemgiao' | 'truso'
-  dg?: PlaceEntry
-  ts?: Site
-}
-
-export const _fmtKm = (km: number | null) => (km === null ? '' : formatDistance(km * 1000))
-export const kmBetween = (from: Lot['center'] | undefined, to: Lot['center'] | null) =>
-  from && to ? calculateDistance(...from, ...to) / 1000 : null
 export const _lotLabel = ({ so, tenDoi }: Pick<LotEntry, 'so' | 'tenDoi'>) => `Lô ${so}${tenDoi ? ` · ${tenDoi}` : ''}`
 
 const hectares = new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 2 })

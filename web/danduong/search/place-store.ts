@@ -7,17 +7,8 @@ import { listMay, type Site } from '#utils/known-sites'
 import { publish } from '#utils/modules'
 import { DOI_TEN } from '#danduong/map/lots'
 import { origin, searchLots } from './lot-index'
-import type { SearchResult } from './lot-search'
-import {
-  _doiMaCua,
-  entriesOf,
-  findPoints,
-  findSites,
-  laCauDiemGiao,
-  laCauTruSo,
-  namesPoint,
-  type PlaceEntry,
-} from './places'
+import type { PlaceEntry, SearchResult } from './results'
+import { _doiMaCua, entriesOf, findPoints, findSites, laCauDiemGiao, laCauTruSo, namesPoint } from './places'
 
 const _DG_KEY = 'ddDiemGiao'
 export const places = { _diemGiao: [] as PlaceEntry[], _truSo: [] as Site[] }

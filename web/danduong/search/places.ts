@@ -5,22 +5,8 @@ import type { OldReceptionPlace, ReceptionPlace } from '#records/reception-place
 import { labelOfPoint, placesOf } from '#sanluong/reception-places/core/place-rules'
 import { KIEU, type Site } from '#utils/known-sites'
 import { tenDiemTN } from '#utils/reception-points'
-import { _fmtKm, kmBetween, type SearchResult } from './lot-search'
+import { _fmtKm, kmBetween, type PlaceEntry, type SearchResult } from './results'
 import { _sNorm, wordsOf } from './words'
-
-/** One place of a reception point, which may have several. */
-export interface PlaceEntry {
-  /** The reception point's document, "#", and the place's position there. */
-  id: string
-  idbophan: string
-  /** Letters of its team; empty: not known. */
-  doi: string
-  tenTo: string
-  ten: string
-  lat: number
-  lng: number
-  nhieu: boolean
-}
 
 /** Strictly inside Vietnam's south and its neighbours: others are typing errors. */
 export const isInCountry = (lat: number, lng: number) => lat > 8 && lat < 24 && lng > 102 && lng < 110

@@ -99,7 +99,7 @@ const edit = (desk: Desk, id: string) => editOrderAsApprover(id, () => void desk
 
 export function ordersTable(desk: Desk, rows: readonly SupplyOrder[], look: Look) {
   if (!rows.length) return html`<div class="card">${empty(look.none)}</div>`
-  if (narrow.matches) return swipeCards(desk, rows)
+  if (narrow.matches) return swipeCards(desk.key, rows, () => void desk.list.load())
   const { ticked } = desk
   const all = rows.every(({ id }) => ticked.has(id))
   const tick = (ids: string[], on: boolean) => {

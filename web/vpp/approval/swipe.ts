@@ -5,14 +5,13 @@ import { askReason } from '#components/dialog'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { levels, type LevelKey } from '#vpp/core/approval-levels'
 import { countOf } from '#vpp/core/lines'
 import { viewOrder } from '#vpp/orders/order-view'
 import { shortId } from '#vpp/orders/steps'
 import { mayWrite } from '#vpp/page'
 import { compareWithPrevious } from './compare'
 import { approval, decideTogether, entry, refusal, tell } from './decide'
-import type { Desk } from './desk'
-import { levels, type LevelKey } from '#vpp/core/approval-levels'
 
 /** Pixels. */
 export const swipeState = { startX: 0, currentX: 0, isDragging: false, threshold: 100 }
@@ -187,12 +186,12 @@ export function renderSwipeApprovalCard(order: SupplyOrder, role: LevelKey, relo
   </div>`
 }
 
-export const swipeCards = ({ key, list }: Desk, orders: readonly SupplyOrder[]) =>
+export const swipeCards = (key: LevelKey, orders: readonly SupplyOrder[], reload: () => void) =>
   html`${mayWrite() ? html`<p class="text-secondary">Kéo sang phải để duyệt, sang trái để từ chối.</p>` : nothing}
   ${repeat(
     orders,
     ({ id }) => id,
-    (order) => renderSwipeApprovalCard(order, key, () => void list.load()),
+    (order) => renderSwipeApprovalCard(order, key, reload),
   )}`
 
 publish({ swipeApproveOrder, swipeRejectOrder })
