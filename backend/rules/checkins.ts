@@ -24,7 +24,7 @@ const either = (...tests: (() => boolean)[]) =>
     }
   })
 
-/** Sees the tab for review. */
+/** Sees the tabs for review and report. */
 const decides = (ask: Asker) => kinds(ask).some(reviews)
 
 /** Of a photo that the page stored for this very record. Addresses of our own carry no server's name, or a test's. */
@@ -61,11 +61,11 @@ function isNewCheckin(ask: Ask) {
 }
 
 const decision = new Set(['adminVerifiedStatus', 'verifiedBy', 'verifiedAt', 'verifyNote'])
-/** Once, in one's own name. */
+/** Once, in one's own name, by those to whom the page shows the queue. */
 function isDecision(ask: Ask) {
   const { adminVerifiedStatus, verifiedBy } = ask.next as Checkin
   const open = ask.doc?.adminVerifiedStatus === 'PENDING' && /^(APPROVED|REJECTED)$/.test(adminVerifiedStatus ?? '')
-  return open && verifiedBy === ask.caller?.uid && changed(ask).every((field) => decision.has(field)) && decides(ask)
+  return open && verifiedBy === ask.caller?.uid && changed(ask).every((field) => decision.has(field)) && watches(ask)
 }
 
 const ofRoll = new Set('employeeId employeeName date time status method checkedBy createdAt updatedAt'.split(' '))
@@ -152,7 +152,8 @@ const enrolment: Rule = {
     if (kinds(ask).some(administersAttendance)) return true
     const { status, enrolledBy } = ask.next as FaceEnrolment
     if (status !== 'active' || enrolledBy !== ask.caller?.uid || !isAgreed(ask)) return false
-    return isOwn(ask) || (!kinds(ask).some(guards) && isOfCaller(ask, () => unitOfFace(ask)))
+    const enrolsOthers = decides(ask) || !kinds(ask).some(guards)
+    return isOwn(ask) || (enrolsOthers && isOfCaller(ask, () => unitOfFace(ask)))
   },
 }
 

@@ -107,3 +107,27 @@ test('a face is enrolled in one’s own name, with a consent and photos of this 
   await expect(enrol('low')).rejects.toMatchObject(refused) // for oneself one answers oneself
   await enrol('low', { khuonMatDongY: { hinhThuc: 'tu_ghi', version: '2', at: serverTimestamp() } })
 })
+
+test('heads of units decide and enrol, also those of the guards; the head of a gang sees no queue and decides nothing', async () => {
+  const stored = {
+    [`${CHECKINS}/waits`]: { adminVerifiedStatus: 'PENDING', teamLeaderId: 'somebody' },
+    [`${COL.workers}/CN1`]: { idphongban: 'A' },
+    [`${COL.workers}/LOW1`]: { idphongban: 'A' },
+  }
+  const may = async (positionName: string) => {
+    const assignments = [{ isPrimary: true, departmentId: '', departmentName: '', positionId: '', positionName }]
+    await withBackend(stored, { as: { uid: 'low', role: 'user', employeeCode: 'LOW1', assignments } })
+    const url = await upload(`face_enrollments/enroll_nv_CN1_front_${Date.now()}.jpg`, photo)
+    const khuonMatDongY = { hinhThuc: 'truc_tiep', version: '2', ghiNhanBoi: 'low', at: serverTimestamp() }
+    const face = { status: 'active', enrolledBy: 'low', khuonMatDongY, faceImages: [{ angle: 'front', url }] }
+    const ended = await Promise.allSettled([
+      updateDoc(doc(db, CHECKINS, 'waits'), { adminVerifiedStatus: 'APPROVED', verifiedBy: 'low' }),
+      setDoc(doc(db, FACES, 'nv_CN1'), face),
+    ])
+    return ended.map(({ status }) => status === 'fulfilled')
+  }
+  expect(await may('Đội trưởng')).toEqual([true, true])
+  expect(await may('Đội trưởng bảo vệ')).toEqual([true, true])
+  expect(await may('Tổ trưởng')).toEqual([false, true])
+  expect(await may('Bảo vệ')).toEqual([false, false])
+})

@@ -33,6 +33,7 @@ const reasons: Record<string, string> = {
 }
 
 const form = { open: false, hint: '', reason: '', problem: '' }
+const PHOTO = 'Chọn tên người lao động và lý do. Ảnh trong camera được lưu làm bằng chứng.'
 
 // ---- people
 
@@ -142,14 +143,17 @@ export function showManualOverride() {
   document.getElementById('manualOverrideSection')?.scrollIntoView({ block: 'start', behavior: 'smooth' })
 }
 
+function withoutFace() {
+  const after = isManager()
+    ? 'Bạn là người quản lý — xác nhận của bạn được ghi nhận ngay.'
+    : 'Bản ghi sẽ chờ quản lý trực tiếp duyệt.'
+  return `Dành cho người không đồng ý dùng khuôn mặt: chọn tên người lao động. Không chụp ảnh, không nhận diện. ${after}`
+}
 /** For somebody who does not agree to the use of his face: nothing is photographed. */
 export function moDiemDanhKhongKhuonMat() {
   form.open = true
   form.reason = NO_FACE_REASON
-  const after = isManager()
-    ? 'Bạn là người quản lý — xác nhận của bạn được ghi nhận ngay.'
-    : 'Bản ghi sẽ chờ quản lý trực tiếp duyệt.'
-  form.hint = `Dành cho người không đồng ý dùng khuôn mặt: chọn tên người lao động. Không chụp ảnh, không nhận diện. ${after}`
+  form.hint = withoutFace()
   drawNow()
   document.getElementById('manualOverrideSection')?.scrollIntoView({ block: 'start', behavior: 'smooth' })
   document.getElementById('searchEmployee')?.focus({ preventScroll: true })
@@ -221,6 +225,7 @@ const section = () =>
         .value=${form.reason}
         @change=${(event: Event) => {
           form.reason = (event.target as HTMLSelectElement).value
+          form.hint = form.reason === NO_FACE_REASON ? withoutFace() : PHOTO // what it says of photos is true
           redraw()
         }}
       >

@@ -75,7 +75,7 @@ async function pick({ worker, state }: Row) {
 // ---- the screen
 
 const states: Record<RosterState, [look: string, text: string]> = {
-  yes: ['k-st ok', '✓ Đã đăng ký'],
+  yes: ['k-st ok', 'Đã đăng ký'],
   part: ['k-st warn', 'Cần chụp lại'],
   no: ['k-st', 'Chưa đăng ký'],
 }

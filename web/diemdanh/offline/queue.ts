@@ -99,6 +99,7 @@ export async function syncOfflineQueue() {
   if (!items.length) return
   if (items.some(({ record }) => !record)) await faceModelsReady() // a photo that nobody looked at is not "unknown"
   await queue.send(async ({ documentId, imageData, record, location, timestamp, userId, userName }) => {
+    if (userId !== me()?.uid) throw new Error(`waits for ${userName}`) // nobody sends in another's name
     const picture = imageData ? pictureOf(imageData) : undefined
     const at = new Date(timestamp)
     if (!record && picture) {
@@ -129,24 +130,28 @@ whenStored(() => setTimeout(syncOfflineQueue, 5000))
 interface Shown {
   kind: string
   timestamp?: string
+  /** Account of who made it; nobody else can send it. */
+  owner?: string
   userName?: string
   employeeName?: string
   /** Of a patrol. */
   patrolTime?: string
   patrolByName?: string
 }
+type Stored = Omit<Shown, 'kind' | 'owner'> & { userId?: string; patrolBy?: string; employeeId?: string }
 let dialog: Dialog | undefined
 
 async function everything(): Promise<Shown[]> {
   const kinds = { queue: 'Điểm danh', gpsQueue: 'GPS', patrolQueue: 'Tuần tra' }
   const lists = await Promise.all(
     Object.entries(kinds).map(async ([store, kind]) => {
-      const items = await waiting<Omit<Shown, 'kind'>>(store)
+      const items = await waiting<Stored>(store)
         .all()
         .catch(() => [])
-      return items.map(({ patrolTime, patrolByName, ...item }) => ({
+      return items.map(({ patrolTime, patrolByName, userId, patrolBy, employeeId, ...item }) => ({
         timestamp: patrolTime,
         userName: patrolByName,
+        owner: userId || patrolBy || employeeId,
         ...item,
         kind,
       }))
@@ -201,8 +206,14 @@ export async function forceOfflineSync() {
     await modules.syncGpsEventsQueue?.()
     await modules.syncOfflinePatrols?.()
     await updateOfflineBadge()
-    showToast('Đồng bộ hoàn tất', 'success')
+    const left = await everything()
     closeOfflineQueueModal()
+    if (!left.length) return showToast('Đồng bộ hoàn tất', 'success')
+    const others = left.filter(({ owner }) => owner !== me()?.uid)
+    const names = [...new Set(others.map(({ userName, employeeName }) => userName || employeeName))].join(', ')
+    const whose = names && ` Mục của ${names} chỉ gửi được khi người đó đăng nhập trên máy này.`
+    showToast(`Còn ${left.length} mục chưa gửi được, vẫn được giữ trên máy.${whose}`, 'warning')
+    showOfflineQueueModal()
   } catch (error) {
     showToast(`Lỗi đồng bộ: ${reasonOf(error)}`, 'error')
   } finally {

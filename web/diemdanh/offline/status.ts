@@ -63,14 +63,14 @@ export function showOfflineStatus() {
     leaveOutside: true,
     body: () =>
       html`<dl class="k-facts">
-          ${row('Kết nối mạng', onLine ? html`<span class="k-st ok">✅ Online</span>` : html`<span class="k-st bad">❌ Offline</span>`)}
+          ${row('Kết nối mạng', onLine ? html`<span class="text-success">✅ Online</span>` : html`<span class="text-danger">❌ Offline</span>`)}
           ${row('App files cached', `${appFilesCached} files`)}
           ${row('Face models cached', html`<span class=${modelsReady ? 'k-st ok' : 'k-st warn'}>${models()}</span>`)}
           ${row(
             'Offline Face Recognition',
             offlineReady
-              ? html`<span class="k-st ok">✅ Sẵn sàng</span>`
-              : html`<span class="k-st warn">⚠️ Chưa sẵn sàng</span>`,
+              ? html`<span class="text-success">✅ Sẵn sàng</span>`
+              : html`<span class="text-warning-emphasis">⚠️ Chưa sẵn sàng</span>`,
           )}
         </dl>
         ${
@@ -146,6 +146,7 @@ export async function startOfflineWorker() {
   const container = workers()
   if (!container) return
   container.addEventListener('message', hear)
+  for (const change of ['online', 'offline']) addEventListener(change, () => void checkOfflineCacheStatus())
   try {
     await container.register('/sw-diemdanh.js', { scope: '/app-diemdanh' })
     await checkOfflineCacheStatus()

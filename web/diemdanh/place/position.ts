@@ -10,6 +10,13 @@ import { gardenLots } from './lots'
 
 const signal = { icon: '📍', status: 'Đang lấy vị trí...', coords: '--' }
 
+/** Browsers say it in English. */
+const reasons: Record<number, string> = {
+  1: 'chưa cho phép dùng vị trí',
+  2: 'không tìm được vị trí',
+  3: 'chờ tín hiệu quá lâu',
+}
+
 /** Without the map of the lots a check-in has coordinates alone. */
 async function fetchMap() {
   if (gardenLots().length) return
@@ -30,7 +37,8 @@ export function initGPS() {
       updateGPSDisplay()
     },
     (error) => {
-      Object.assign(signal, { status: `Lỗi GPS: ${error.message}`, icon: '⚠️' })
+      console.warn('[gps]', error.message)
+      Object.assign(signal, { status: `Lỗi GPS: ${reasons[error.code] ?? error.message}`, icon: '⚠️' })
       redraw()
     },
     { enableHighAccuracy: true, timeout: 10_000, maximumAge: 0 },

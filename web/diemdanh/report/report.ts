@@ -61,6 +61,8 @@ const state = {
   figures: undefined as Figures | undefined,
   problem: '',
   recent: [] as Row[],
+  /** Why the latest check-ins are not here, or may be old ones. */
+  recentProblem: '',
   /** Of today and the days before, oldest first. */
   week: undefined as [day: string, count: number][] | undefined,
   todayCount: undefined as number | undefined,
@@ -104,17 +106,26 @@ export async function loadDashboardData() {
   }
 }
 
-/** Today's count, the latest check-ins, and a week of days. */
-export async function loadReportData() {
-  const day = today()
+async function loadRecent() {
   try {
     if (xemTatCaDD()) state.recent = await read(orderBy('createdAt', 'desc'), limit(10))
     else {
       const time = ({ createdAt }: Row) => instantOf(createdAt)?.getTime() ?? 0
-      state.recent = (await _ckCuaToi()).sort((a, b) => time(b) - time(a)).slice(0, 10)
+      state.recent = [...(await _ckCuaToi())].sort((a, b) => time(b) - time(a)).slice(0, 10)
     }
+    state.recentProblem = navigator.onLine ? '' : 'mất mạng, danh sách có thể đã cũ'
+  } catch (error) {
+    state.recentProblem = reasonOf(error)
+  }
+  redraw()
+}
+
+/** Today's count, the latest check-ins, and a week of days. */
+export async function loadReportData() {
+  await loadRecent()
+  try {
     await loadChartData()
-    state.todayCount = state.week?.find(([one]) => one === day)?.[1]
+    state.todayCount = state.week?.at(-1)?.[1]
   } catch (error) {
     console.warn('[report]', error)
   }
@@ -249,8 +260,9 @@ const methodNames: Record<string, string> = {
 }
 const looks: Record<string, string> = { APPROVED: 'k-st ok', PENDING: 'k-st warn' }
 
-const recent = () =>
-  state.recent.length
+const recent = () => {
+  const { recentProblem: problem } = state
+  const list = state.recent.length
     ? html`<ul class="list-group">
         ${state.recent.map(
           ({ employeeName = '', checkinMethod = '', confidence, checkinTime, adminVerifiedStatus = '' }) => {
@@ -268,6 +280,10 @@ const recent = () =>
         )}
       </ul>`
     : 'Chưa có điểm danh'
+  if (!problem) return list
+  return html`${failure('Chưa tải được điểm danh gần đây.', problem, () => void loadRecent())}
+  ${state.recent.length ? list : nothing}`
+}
 
 const card = (title: string, body: unknown) =>
   html`<section class="mt-3">
@@ -337,5 +353,6 @@ function view() {
 
 addCard('report', 10, 'reportCards', view)
 whenOpened(['report'], loadDashboardData)
+whenOpened(['report'], () => state.recentProblem && loadRecent())
 publish({ loadDashboardData, loadReportData, loadChartData, setTimeRange, onStatsTeamFilterChange, _ckCuaToi })
 publish({ getEmployeeIdsByTeam })
