@@ -95,7 +95,7 @@ test('a link opens the company report on its days; a sheet that was imported is 
   }
   await choose()
   await page.getByText('✅ Đã nhập 1 dòng nghiệm thu').waitFor()
-  await page.getByRole('button', { name: 'Đóng' }).click()
+  await page.getByRole('button', { name: 'Đóng', exact: true }).click()
   await choose()
   await page.getByText('File này đã được nhập cho ngày 05/01/2026.').waitFor()
   await page.getByRole('button', { name: 'Không nhập' }).click()

@@ -234,3 +234,13 @@ export const TEN_EOFFICE: Record<string, RegExp> = {
   nt: /nghiem thu/,
   tu: /tam ung/,
 }
+
+/** The way of a package. */
+export const TEN_BUOC = [
+  'Đề nghị & mời báo giá',
+  'Nhận báo giá, lập dự toán',
+  'Duyệt dự toán',
+  'Chọn nhà thầu, ký hợp đồng',
+  'Nghiệm thu',
+  'Thanh toán',
+]

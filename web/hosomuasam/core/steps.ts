@@ -1,18 +1,11 @@
 // The steps of a package and what is to be done in each: which tasks are done, and where the others are done.
 import type { Contractor, GoodsLine, Goi } from '#records/procurement'
+import { TEN_BUOC } from '#hosomuasam/constants'
 import { boVanBan, buocCuaVanBan, type PackageDocument, vanBanCuaGoi } from './document-sets'
 import { so } from './numbers'
 import { type ProcedureCheck, quyTrinhGoi } from './procedure'
 import { dsSuDung } from './signers'
 
-export const TEN_BUOC = [
-  'Đề nghị & mời báo giá',
-  'Nhận báo giá, lập dự toán',
-  'Duyệt dự toán',
-  'Chọn nhà thầu, ký hợp đồng',
-  'Nghiệm thu',
-  'Thanh toán',
-]
 /** Of a purchase under 50 million. */
 export const TEN_BUOC_DUOI_50 = ['Đề nghị & lãnh đạo duyệt', 'Báo giá & hoá đơn', 'Thanh toán']
 

@@ -1,6 +1,6 @@
 // What somebody without packages sees: the way of a package in six steps.
 import { html, nothing } from 'lit-html'
-import { TEN_BUOC } from '#hosomuasam/core/steps'
+import { TEN_BUOC } from '#hosomuasam/constants'
 import { chiXem } from '#hosomuasam/page'
 
 const lines = [
