@@ -94,13 +94,20 @@ const isReloaded = (ask: Ask, shipment: unknown) =>
 const isShipped = (ask: Ask, receipt: unknown) =>
   ask.find(TOLL_SHIPMENTS, 'receiptRefs', 'array-contains', receipt).some(({ id }) => isReloaded(ask, id))
 
+/** A tank or compartment stays while there are lots that were made from it. */
+const keepsLotsSource = (ask: Ask) =>
+  !!ask.next || !ask.find(FINISHED_LOTS, 'blendingRefs', 'array-contains', ask.id).some((lot) => !lot.deletedAt)
+
 /** Also for their running numbers. */
 export const worksWithLots = (ask: Ask) => mayTrace(ask, 'lots', 'donggoi', 'mes', 'candoi', 'kho', 'lytam')
 
 const ofServer = (id: string) => id === GARDEN_SCREENING || id.startsWith(PARTNER_SCREENING)
 
 export const rules: Rules = {
-  [BLENDING]: shared((ask) => mayTrace(ask, 'blending', 'mes', 'donggoi', 'candoi', 'lytam')),
+  [BLENDING]: shared(
+    (ask) => mayTrace(ask, 'blending', 'mes', 'donggoi', 'candoi', 'lytam') && keepsLotsSource(ask),
+    keepsLotsSource,
+  ),
   // Finished lots go into the bin; a purge from there is an administrator's. Latex tanks have no bin.
   [FINISHED_LOTS]: shared(
     (ask) => worksWithLots(ask) && (!!ask.next || !!ask.doc?.latexStorage || isFactoryAdmin(ask)),

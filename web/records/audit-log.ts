@@ -12,7 +12,7 @@ export interface AuditEntry<Detail = Record<string, unknown>> {
   at: StoredTime
 }
 
-/** "pc_import": tapping panels from a workbook. An import has two entries: at its beginning and, with the outcome, at its end. */
+/** "pc_import": tapping panels from a workbook, written when it has ended. At its beginning it leaves a "pc_import_begun". */
 export interface PanelImport {
   importId: string
   /** ISO text, also `updatedAt` of every record that the import wrote. */

@@ -2,6 +2,7 @@
 import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { BLENDING } from '#records/blending'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
@@ -15,8 +16,9 @@ import { store, tanks } from './tank-store'
 
 /** Those that are not in the trash; undefined when they cannot be read. */
 async function pointing(collection: string, field: string, id: string): Promise<Doc[] | undefined> {
+  const is = collection === FINISHED_LOTS ? 'array-contains' : '=='
   try {
-    const found = await FirestoreService.getDocs(collection, { where: [[field, '==', id]], source: 'server' })
+    const found = await FirestoreService.getDocs(collection, { where: [[field, is, id]], source: 'server' })
     return found.filter(({ deletedAt }) => !deletedAt)
   } catch (error) {
     console.warn('[Blending] xóa:', collection, (error as Error).message)
@@ -53,6 +55,15 @@ export async function remove(id: string) {
       )
     }
     if (!records) notify('Chưa kiểm tra được phiếu dây chuyền gắn ngăn này — cân nhắc kỹ trước khi xóa.', 'warning')
+  }
+
+  const made = await pointing(FINISHED_LOTS, 'blendingRefs', id)
+  if (made?.length) {
+    const list = firstThree(made.map(({ code, id }) => String(code || id)))
+    return notify(
+      `Không xóa được: ${made.length} lô thành phẩm làm từ mục này (${list}) sẽ mất nguồn gốc. Hãy SỬA thay vì xóa.`,
+      'error',
+    )
   }
 
   const text = tank && tankLabel(tank)

@@ -15,7 +15,7 @@ import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { compareText, fold } from '#utils/text'
-import { lotCompliance } from './container-compliance'
+import { lotCompliance, readSources } from './container-compliance'
 import { book, containers, containerStore, shippedStock } from './container-store'
 import { type Job, writeContainers } from './container-write'
 
@@ -91,6 +91,7 @@ const unitsSaved = (container: Container | undefined) =>
   new Map(container ? linesOf(container, lotById).map(({ lotId, bales }) => [lotId, Math.round(bales)]) : [])
 
 function draftOf(seq: number, saved?: Container): Draft {
+  const typed = [...(form?.drafts.values() ?? [])].find(({ bill }) => bill)?.bill
   const sibling = containers.find(({ diId, billNo }) => form?.diId && diId === form.diId && billNo)
   return {
     seq,
@@ -98,7 +99,7 @@ function draftOf(seq: number, saved?: Container): Draft {
     code: saved?.containerCode ?? newCode(),
     seal: saved?.sealCode ?? '',
     contNo: saved?.containerNo ?? '',
-    bill: saved?.billNo ?? (saved ? '' : (sibling?.billNo ?? '')),
+    bill: saved?.billNo ?? (saved ? '' : (typed ?? sibling?.billNo ?? '')),
     dest: saved?.destination ?? '',
     status: saved?.status ?? 'packing',
     entries: unitsSaved(saved),
@@ -306,6 +307,11 @@ export const packing = {
     if (drafts.some(({ code }) => !code.trim())) return 'Chưa nhập mã container.'
     if (modules.EudrAccess?.guard(drafts.some(({ id }) => !id) ? 'containers:create' : 'containers:edit') === false)
       return 'Bạn không có quyền lưu container.'
+    try {
+      await readSources(drafts.flatMap(({ entries }) => [...entries.keys()].flatMap((id) => lotById(id) ?? [])))
+    } catch (error) {
+      return (error as Error).message
+    }
     const jobs = drafts.map((draft) => jobOf(draft, instruction))
     if (EudrChannels.profile(_containerChannel()).blockNonCompliant) {
       const refused = jobs.filter(({ bad }) => bad.length)

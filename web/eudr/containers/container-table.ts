@@ -11,12 +11,12 @@ import { EudrChannels } from '#eudr/channels'
 import { suggestions } from '#eudr/containers/core/container-suggestions'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { EudrToll } from '#eudr/toll/toll'
-import { lotById } from '#eudr/lots/lot-store'
+import { lotById, lots } from '#eudr/lots/lot-store'
 import { inScope } from '#eudr/scope'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { forgetCompliance } from './container-compliance'
+import { forgetCompliance, readSources } from './container-compliance'
 import { channelOfContainer, factoryNow, unit } from './container-form'
 import { book, containers, containerStore, shippedStock } from './container-store'
 import { deleteContainer } from './container-write'
@@ -34,13 +34,14 @@ export async function initContainers() {
     modules.EudrLots?.ensureLoaded(),
     modules.EudrLatexStorage?.ensureLoaded(),
     modules.EudrPlots?.ensureLoaded(),
-  ]).then(
-    () => {
+  ])
+    .then(() => {
       forgetCompliance()
       redraw()
-    },
-    (error: Error) => console.warn('[EUDR] containers nạp nền:', error.message),
-  )
+      return readSources(lots)
+    })
+    .then(redraw)
+    .catch((error: Error) => console.warn('[EUDR] containers nạp nền:', error.message))
 }
 
 const may = (action: string) => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt(`containers:${action}`) ?? true)

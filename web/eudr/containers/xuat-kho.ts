@@ -2,10 +2,11 @@
 // after half a minute.
 import { type Container, CONTAINERS } from '#records/containers'
 import { collection, db } from '#utils/db'
+import { FirestoreService } from '#utils/firestore-service'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { readMany } from '#utils/whole-collection'
-import { type ShippedLot, shippedOf } from './core/shipped'
+import { type ShippedLot, shippedOf, unitsOf } from './core/shipped'
 
 const FRESH = 30_000
 let containers: readonly Container[] = []
@@ -51,6 +52,15 @@ export const XuatKho = {
     loadedAt = Date.now()
     known = true
   },
+}
+
+/** Why a lot cannot have this few bales: more of them have left. Fails when the server does not answer. */
+export async function fewerThanShipped(lot: ShippedLot, bales: number): Promise<string> {
+  if (bales >= unitsOf(lot)) return ''
+  const where = [['lotIds', 'array-contains', lot.id]] as const
+  const holding = await FirestoreService.getDocs<Container>(CONTAINERS, { where, source: 'server' })
+  const gone = XuatKho.banh(lot, holding)
+  return gone > bales ? `Lô đã xuất ${gone} bành, không sửa xuống ${bales} được.` : ''
 }
 
 publish({ XuatKho })

@@ -9,7 +9,7 @@ import { showNumber } from '#utils/numbers'
 import { EudrChannels } from '#eudr/channels'
 import { EudrCompliance } from '#eudr/compliance'
 import { EudrContainers } from '#eudr/containers/containers'
-import { forgetCompliance, lotCompliance } from '#eudr/containers/container-compliance'
+import { forgetCompliance, lotCompliance, readSources } from '#eudr/containers/container-compliance'
 import { containersByLot, replacing, type StatementRow } from './core/pipeline'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { _bangCont, _bangDDS, _bangLo } from './dashboard-lists'
@@ -40,6 +40,8 @@ async function init() {
   }
   forgetCompliance()
   redraw()
+  if (state === 'ready')
+    readSources(EudrLots.getLots()).then(redraw, (error: Error) => console.warn('[EUDR] lô vườn nguồn:', error.message))
 }
 
 // ---- the pipeline

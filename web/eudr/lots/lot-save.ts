@@ -5,6 +5,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type {} from '#eudr/audit'
+import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import type { LotPlan } from '#eudr/lots/core/lot-plan'
 import { capacityOf } from '#sanxuat/lots/core/finished-lots'
 import { filledUp } from '#sanxuat/lots/core/top-up'
@@ -179,6 +180,8 @@ async function edit(form: LotForm) {
   const { factory, year, product, materialSource } = common
   const moved = ['batchNM', 'factory', 'product', 'materialSuffix', 'year'].some((name) => name in data)
   return takeNumbers({ factory, year, product, materialSource }, { count: 0 }, async (transaction) => {
+    const refused = await fewerThanShipped(lot, form.bales!)
+    if (refused) throw new Error(refused)
     if (moved) await refuseDouble(lot.id, number, common)
     return write(transaction)
   })

@@ -17,6 +17,7 @@ import { modules, publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText, fold } from '#utils/text'
 import { _pcCnScoped, workerPicker } from './worker-picker'
+import { refreshAssignNote } from './panel-ledger'
 
 interface Form extends PanelEntry {
   /** The panel that is changed, and its code. */
@@ -280,6 +281,7 @@ async function save(form: Form, dialog: Dialog) {
     showToast(`Đã tạo phần cạo ${made.join(', ')}.`)
   }
   await loadPc()
+  void refreshAssignNote()
 }
 
 publish({ openPcForm })

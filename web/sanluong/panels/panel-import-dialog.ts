@@ -29,6 +29,7 @@ import { showDay, today } from '#utils/dates'
 import { readSheets, saveSheet } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
+import { refreshAssignNote } from './panel-ledger'
 
 const ALL = '*ALL*'
 
@@ -467,6 +468,7 @@ export async function commitPcImport(dialog: Dialog) {
     }
     progress.say('Đang tải lại danh mục…')
     await loadPc()
+    void refreshAssignNote()
     const done = prepared.steps.filter(({ ma }) => !passed.includes(ma)).flatMap((step) => step.changes)
     const of = (test: (panel: Panel) => unknown) => done.filter(({ after }) => after && test(after)).length
     const { importId } = prepared.detail

@@ -8,6 +8,7 @@ import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { some } from './panel-import-dialog'
+import { refreshAssignNote } from './panel-ledger'
 
 const refused = () => !_isSlAdmin() || !mayWrite()
 
@@ -80,6 +81,7 @@ export async function undoPcImport(detail: PanelImport) {
       )
       progress.say('Đang tải lại danh mục…')
       await loadPc()
+      void refreshAssignNote()
       return result
     })
     const { removed, reopened } = done.ledger

@@ -99,7 +99,7 @@ export function prepareImport({ plan, catalog, fileName, toNames }: ImportOf) {
  * can be undone.
  */
 export async function runImport({ steps, detail }: ReturnType<typeof prepareImport>, progress?: Progress) {
-  const begun = auditEntry('pc_import', { ...detail, loi: 'chưa ghi xong' })
+  const begun = auditEntry('pc_import_begun', { ...detail, loi: 'chưa ghi xong' })
   await runTransaction(db, async (transaction) => void transaction.set(doc(collection(db, AUDIT_LOG)), begun))
   let loi: string | undefined
   try {
@@ -123,13 +123,14 @@ export async function pastImports(): Promise<PastImport[]> {
     const found = docs.map((entry) => entry.data() as AuditEntry<Detail>)
     return found.sort((one, other) => +one.at.toDate() - +other.at.toDate()).map(({ detail }) => detail)
   }
-  const [imports, undos] = await Promise.all([
+  const [begun, ended, undos] = await Promise.all([
+    entries<PanelImport>('pc_import_begun'),
     entries<PanelImport>('pc_import'),
     entries<PanelImportUndo>('pc_import_undo'),
   ])
   const undone = new Set(undos.map(({ importId }) => importId))
-  // The later entry of an import tells how it ended.
-  return [...new Map(imports.map((detail) => [detail.importId, detail])).values()]
+  // How an import ended is told by its second entry.
+  return [...new Map([...begun, ...ended].map((detail) => [detail.importId, detail])).values()]
     .sort((one, other) => ((one.importAt ?? '') < (other.importAt ?? '') ? 1 : -1))
     .slice(0, 15)
     .map((detail) => ({ ...detail, undone: undone.has(detail.importId) }))

@@ -19,6 +19,7 @@ import { _canEditPc, _isMasterAdmin } from '#sanluong/rights'
 import type { Panel } from '#records/panels'
 import { showDay } from '#utils/dates'
 import { list } from './panel-list'
+import { refreshAssignNote } from './panel-ledger'
 
 /** Writes, reads the catalog again and says so; a failure leaves everything as it was. */
 export async function carryOut(write: () => Promise<unknown>, failed: string, done?: string) {
@@ -30,6 +31,7 @@ export async function carryOut(write: () => Promise<unknown>, failed: string, do
     return false
   }
   await loadPc()
+  void refreshAssignNote()
   if (done) showToast(done)
   return true
 }

@@ -18,6 +18,7 @@ import { modules, publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
 import { _pcCurrentByMa } from './vacant-panels'
+import { refreshAssignNote } from './panel-ledger'
 
 type CurrentPanel = ReturnType<typeof _pcCurrentByMa>[number]
 
@@ -222,6 +223,7 @@ async function saveXfer(move: Transfer, dialog: Dialog) {
     refill(WORKERS, WORKERS)
     dialog.close()
     await loadPc()
+    void refreshAssignNote()
     showToast(
       `Đã chuyển điểm tiếp nhận. Giải phóng ${freed} phần cạo, nhận ${acquired}, đóng ${closedCount} phân công cũ.`,
     )

@@ -115,17 +115,22 @@ export async function saveHsDrc() {
   const question = `Lưu ${changes.length} thay đổi DRC, hiệu lực từ ${day}.
 Hệ số cũ (đội-riêng) sẽ đóng đến ${closing} để giữ lịch sử.
 Tiếp tục?`
-  if (!(await showConfirm(question))) return
+  // Somebody else, or a station, may have written factors since they were read, also while the question stood.
+  const plan = async () => {
+    const planned = planFactors(await readFactors(), changes, from)
+    if (!planned.late.length) return planned
+    const lines = planned.late.map(
+      ({ team, kind, since }) =>
+        `${doiName(team) || team}, ${latexNames[kind].toLowerCase()}: đã có từ ${showDay(since)}`,
+    )
+    notify(`Chưa lưu: có hệ số bắt đầu sau ngày ${day}. Chọn ngày muộn hơn.\n${lines.join('\n')}`, 'warning')
+    return undefined
+  }
   try {
-    // Somebody else, or a station, may have written factors since they were read.
-    const { edits, closes, adds, late } = planFactors(await readFactors(), changes, from)
-    if (late.length) {
-      const lines = late.map(
-        ({ team, kind, since }) =>
-          `${doiName(team) || team}, ${latexNames[kind].toLowerCase()}: đã có từ ${showDay(since)}`,
-      )
-      return notify(`Chưa lưu: có hệ số bắt đầu sau ngày ${day}. Chọn ngày muộn hơn.\n${lines.join('\n')}`, 'warning')
-    }
+    if (!(await plan()) || !(await showConfirm(question))) return
+    const planned = await plan()
+    if (!planned) return
+    const { edits, closes, adds } = planned
     const { updatedAt, updatedBy } = stamps()
     const current = { ngay_hethieuluc: null, active: true, updatedAt, updatedBy, source: 'app-sanluong' }
     const factors = collection(db, COL.heso)

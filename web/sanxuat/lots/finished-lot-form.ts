@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
+import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import {
@@ -155,6 +156,8 @@ async function write(data: Record<string, any>) {
       transaction.set(place, { ...now, ...source, createdAt: serverTimestamp(), createdBy: by(), ...stamps })
       return
     }
+    const refused = await fewerThanShipped(lot, typed.bales ?? 0)
+    if (refused) return refused
     const current = (await transaction.get(place)).data() as FinishedLot | undefined
     if (!current || current.deletedAt) return refuse('Lô này vừa bị xóa.')
     if ('totalBales' in data_ && lotBales(current) !== lotBales(lot))
