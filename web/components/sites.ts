@@ -68,6 +68,7 @@ function ganLeaflet(options: SiteLayerOptions): SiteLayer {
   let sites: Site[] = []
   let L: typeof Leaflet | undefined
   let layer: Leaflet.LayerGroup | undefined
+  let markers: Leaflet.Marker[] = []
   let wired: HTMLElement | null = null
 
   function drawButton() {
@@ -81,6 +82,23 @@ function ganLeaflet(options: SiteLayerOptions): SiteLayer {
     else button.style.opacity = shown ? '' : '0.55'
   }
 
+  /** A name that would lie on another site waits until the map comes closer. */
+  function thinOut() {
+    const signs = markers.map((marker) => marker.getElement()?.querySelector('.k-site-sign')?.getBoundingClientRect())
+    const taken: (DOMRect | undefined)[] = []
+    for (const [at, marker] of markers.entries()) {
+      const name = marker.getElement()?.querySelector('.k-site-name')
+      const box = name?.getBoundingClientRect()
+      if (!box) continue
+      const covered = [...signs.filter((_, other) => other !== at), ...taken].some(
+        (other) =>
+          other && box.left < other.right && box.right > other.left && box.top < other.bottom && box.bottom > other.top,
+      )
+      name!.classList.toggle('k-away', covered)
+      if (!covered) taken.push(box)
+    }
+  }
+
   function ve() {
     drawButton()
     layer?.remove()
@@ -88,13 +106,15 @@ function ganLeaflet(options: SiteLayerOptions): SiteLayer {
     const map = getMap() as Leaflet.Map | null | undefined
     if (!L || !map || !shown || !sites.length) return
     layer = L.layerGroup()
+    markers = []
     for (const site of sites) {
-      const icon = L.divIcon({ html: sign(site), className: 'k-site', iconSize: [140, 50], iconAnchor: [70, 50] })
-      L.marker([site.lat, site.lng], { icon, title: site.ten, zIndexOffset: 400 })
-        .bindPopup(() => popup(site), { offset: [0, -40] })
-        .addTo(layer)
+      const icon = L.divIcon({ html: sign(site), className: 'k-site', iconSize: [180, 50], iconAnchor: [90, 50] })
+      const marker = L.marker([site.lat, site.lng], { icon, title: site.ten, zIndexOffset: 400 })
+      markers.push(marker.bindPopup(() => popup(site), { offset: [0, -40] }).addTo(layer))
     }
     layer.addTo(map)
+    map.off('zoomend resize', thinOut).on('zoomend resize', thinOut)
+    thinOut()
   }
 
   async function nap() {

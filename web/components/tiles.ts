@@ -24,8 +24,9 @@ export interface Tile {
   onClick?: () => void
 }
 
-export const tiles = (all: readonly Tile[], label = 'Số liệu') =>
-  html`<section class="k-kpis" aria-label=${label}>
+/** `line`: on phones one line that scrolls, where people come for what stands below. */
+export const tiles = (all: readonly Tile[], label = 'Số liệu', { line = false } = {}) =>
+  html`<section class=${line ? 'k-kpis k-line' : 'k-kpis'} aria-label=${label}>
     ${all.map((tile) => {
       const edge = tile.colour ? `border-left-color:${tile.colour}` : nothing
       return tile.onClick

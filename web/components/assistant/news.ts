@@ -168,11 +168,14 @@ export function nhac() {
     seconds: 15,
     leaveLabel: 'Đóng nhắc',
     leave: () => keepOnDevice(KHOA_NHAC, '1'),
-    content: html`<b>Mới: Trợ lý AI Dorvan (đang hoàn thiện)</b>
+    // On a phone it would cover what people have come for: there a press on the heading shows the rest.
+    content: html`<details ?open=${!matchMedia('(max-width: 767.98px)').matches}>
+      <summary><b>Mới: Trợ lý AI Dorvan (đang hoàn thiện)</b></summary>
       <p>
         Hỏi số liệu công ty bằng lời hoặc giọng nói — vd "Tình hình sản xuất hôm qua có gì đáng chú ý?".
         ${recogniser() ? 'Bấm nút mic trong khung để nói. ' : nothing}Mỗi câu hỏi của anh/chị giúp trợ lý chính xác hơn.
-      </p>`,
+      </p>
+    </details>`,
   })
 }
 

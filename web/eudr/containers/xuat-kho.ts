@@ -58,8 +58,8 @@ export const XuatKho = {
 export async function fewerThanShipped(lot: ShippedLot, bales: number): Promise<string> {
   if (bales >= unitsOf(lot)) return ''
   const where = [['lotIds', 'array-contains', lot.id]] as const
-  const holding = await FirestoreService.getDocs<Container>(CONTAINERS, { where, source: 'server' })
-  const gone = XuatKho.banh(lot, holding)
+  const holding = await FirestoreService.getDocs(CONTAINERS, { where, source: 'server' })
+  const gone = XuatKho.banh(lot, holding as unknown as Container[])
   return gone > bales ? `Lô đã xuất ${gone} bành, không sửa xuống ${bales} được.` : ''
 }
 

@@ -79,40 +79,40 @@ function pipeline(): Record<string, Group> {
   const statements = EudrDDS.getItems().filter(inScope) as readonly StatementRow[]
   const open = statements.filter((one) => !replacing(one, statements).length)
   return {
-    tonkho: { title: 'Lô còn trong kho', label: 'lô còn trong kho', lots: left },
+    tonkho: { title: 'Lô còn trong kho', label: 'Lô còn trong kho', lots: left },
     sanSang: {
       title: 'Lô trong kho đủ điều kiện EUDR',
-      label: 'lô đủ điều kiện EUDR',
+      label: 'Lô đủ điều kiện EUDR',
       color: 'var(--k-ok)',
       lots: left.filter((lot) => lotCompliance(lot).ok),
     },
     chuaDu: {
       title: 'Lô trong kho chưa đủ điều kiện EUDR',
-      label: 'lô chưa đủ điều kiện',
+      label: 'Lô chưa đủ điều kiện',
       color: 'var(--k-warn)',
       lots: left.filter((lot) => !lotCompliance(lot).ok),
     },
     dangDong: {
       title: 'Container đang đóng',
-      label: 'container đang đóng',
+      label: 'Container đang đóng',
       containers: containers.filter(({ status = 'packing' }) => status === 'packing'),
     },
     chuaGan: {
       title: 'Container chưa gắn chỉ thị',
-      label: 'container chưa gắn chỉ thị',
+      label: 'Container chưa gắn chỉ thị',
       color: 'var(--k-bad)',
       containers: containers.filter(({ diId }) => !diId),
     },
     contLoi: {
       title: 'Container kênh EUDR có lô chưa đủ điều kiện',
-      label: 'container có lô chưa đủ ĐK',
+      label: 'Container có lô chưa đủ ĐK',
       color: 'var(--k-bad)',
       containers: containers.filter(isBad),
     },
-    dds: { title: 'Tờ khai DDS', label: 'tờ khai DDS', statements: [...statements] },
+    dds: { title: 'Tờ khai DDS', label: 'Tờ khai DDS', statements: [...statements] },
     ddsChua: {
       title: 'Tờ khai chưa có mã tham chiếu EU',
-      label: 'tờ khai chưa có mã EU',
+      label: 'Tờ khai chưa có mã EU',
       color: 'var(--k-warn)',
       statements: open.filter(({ euReferenceNumber }) => !euReferenceNumber),
     },
@@ -245,7 +245,7 @@ export function dashboardView() {
   return html`${gardenFigures()}
     <section class="card card-body">
       <h2 class="h6">🚢 Từ kho tới tờ khai</h2>
-      <div class="k-kpis">${Object.entries(pipeline()).map(([key, group]) => card(key, group))}</div>
+      <div class="k-kpis k-four">${Object.entries(pipeline()).map(([key, group]) => card(key, group))}</div>
       ${channels()}
     </section>`
 }

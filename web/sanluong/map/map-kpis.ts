@@ -67,6 +67,7 @@ function view() {
       { label: 'Tổng phần cạo', value: PCS.length },
     ],
     'Vườn cây',
+    { line: true },
   )
 }
 show('mapKpis', view)

@@ -157,7 +157,14 @@ mapParts.search = () =>
       @blur=${close}
       @keydown=${slSearchKey}
     />
-    <button type="button" class="btn btn-link" id="slSearchClear" title="Xoá tìm kiếm" @click=${slSearchClear}>
+    <button
+      type="button"
+      class="btn btn-link"
+      id="slSearchClear"
+      title="Xoá tìm kiếm"
+      ?hidden=${!typed(BOX)}
+      @click=${slSearchClear}
+    >
       ✕
     </button>
     <div id="slSearchList" role="listbox" aria-label="Lô tìm thấy" class="dropdown-menu show" ?hidden=${!open}>

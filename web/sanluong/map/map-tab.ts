@@ -50,16 +50,19 @@ mapParts.base = () =>
 mapParts.teams = () =>
   barButton({ id: 'mlDoiOutline', label: '▢ Viền đội', on: teamsOutlined(), press: toggleDoiOutline })
 mapParts.sites = () =>
-  html`<button type="button" class="btn btn-outline-secondary" id="mlTruSo"></button>
+  html`<div class="btn-group">
+    <button type="button" class="btn btn-outline-secondary" id="mlTruSo"></button>
     <button
       type="button"
       class="btn btn-outline-secondary"
       id="mlTruSoSua"
+      title="Nhập toạ độ trụ sở"
       hidden
       @click=${() => modules.__slTruSo?.moBang()}
     >
       ✏ Trụ sở
-    </button>`
+    </button>
+  </div>`
 
 const onMap = (id: string, icon: string, name: string, press: () => unknown, on = false) =>
   html`<button

@@ -27,7 +27,8 @@ export const SanluongDiemTN = {
 }
 
 mapParts.points = () =>
-  html`<button
+  html`<div class="btn-group">
+    <button
       type="button"
       id="mlDiemTN"
       class=${isShown() ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
@@ -48,7 +49,8 @@ mapParts.points = () =>
             ✏ Toạ độ
           </button>`
         : nothing
-    }`
+    }
+  </div>`
 
 publish({ SanluongDiemTN })
 declare module '#utils/modules' {

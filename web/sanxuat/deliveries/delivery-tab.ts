@@ -123,12 +123,16 @@ function stats() {
   const day = dayFigures(deliveries, today())
   const kg = (value: number) => showNumber(value, 0)
   const part = (label: string, id: string, value: string) => html`${label} <strong id=${id}>${value}</strong>`
-  return html`${tiles([
-      { label: '📋 Phiếu hôm nay', value: day.count, id: 'todayDeliveries' },
-      { label: '💧 Mủ nước', value: kg(day.latex), unit: 'kg', id: 'totalLatexDelivered' },
-      { label: '🧱 Mủ đông', value: kg(day.coagulum), unit: 'kg', id: 'totalCoagDelivered' },
-      { label: '⚖️ Quy khô', value: kg(day.dry), unit: 'kg', id: 'totalDryDelivered' },
-    ])}
+  return html`${tiles(
+      [
+        { label: '📋 Phiếu hôm nay', value: day.count, id: 'todayDeliveries' },
+        { label: '💧 Mủ nước', value: kg(day.latex), unit: 'kg', id: 'totalLatexDelivered' },
+        { label: '🧱 Mủ đông', value: kg(day.coagulum), unit: 'kg', id: 'totalCoagDelivered' },
+        { label: '⚖️ Quy khô', value: kg(day.dry), unit: 'kg', id: 'totalDryDelivered' },
+      ],
+      'Hôm nay',
+      { line: true },
+    )}
     <div class="d-flex flex-wrap column-gap-5 row-gap-1">
       <span>
         💧 ${part('DRC TB', 'avgLatexDRC', `${day.latexDrc === null ? 0 : showNumber(day.latexDrc, 1)}%`)} ·

@@ -14,11 +14,13 @@ import { EudrToll } from '#eudr/toll/toll'
 import '#eudr/toll/toll-delivery'
 import { accountChip, UserProfile } from '#profile/user-profile'
 import { factories, type FactoryCode } from '#records/factories'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth } from '#utils/backend'
 import { setCurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
 import { deviceText } from '#utils/device-store'
+import { FirestoreService } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
@@ -157,6 +159,18 @@ function toolBar() {
   </div>`
 }
 
+const chosenFactory = () => sessionStorage.getItem(FACTORY) || deviceText(FACTORY)
+
+/** A partner knows its rubber, not the company's factories: the page opens at the one that works it. */
+async function goWhereGoodsAre() {
+  try {
+    const [lot] = await FirestoreService.getDocs(FINISHED_LOTS, { limit: 1 })
+    if (lot?.factory) publish({ currentEudrFactory: String(lot.factory) })
+  } catch (error) {
+    console.warn('[EUDR] nhà máy:', (error as Error).message)
+  }
+}
+
 async function signedIn(account: User) {
   const { uid, email } = account
   const { claims } = await account.getIdTokenResult()
@@ -171,6 +185,7 @@ async function signedIn(account: User) {
     (snapshot) => snapshot.data() as Personnel | undefined,
     () => undefined,
   )
+  if (eudrIsPartner && !chosenFactory()) await goWhereGoodsAre()
   const user = setCurrentUser(uid, record ?? { name: email ?? '' })
   Permissions.initFromUserData(user)
   // A partner's account reads no settings of the company: the built-in ones hold for it.
@@ -200,7 +215,7 @@ async function signedIn(account: User) {
 
 publish({
   __isEudrApp: true,
-  currentEudrFactory: sessionStorage.getItem(FACTORY) || deviceText(FACTORY) || 'A1',
+  currentEudrFactory: chosenFactory() || 'A1',
   getEudrFactory: () => modules.currentEudrFactory,
   getEudrMode: () => mode,
   getTollPartner: () => partner,

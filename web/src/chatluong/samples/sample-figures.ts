@@ -64,6 +64,7 @@ export const figuresView = () => {
         <span id="${id}Latex">${figure(latex) ?? '–'}</span>`,
     })),
     'Số lô theo trạng thái',
+    { line: true },
   )
 }
 
