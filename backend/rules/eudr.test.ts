@@ -132,3 +132,15 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     expect([at, await outcome(attempt())]).toEqual([at, allowed ? 'ok' : 'permission-denied'])
   expect(backend.documents.get('eudrTollShipments/s')).toMatchObject({ plotCodes: ['x'] })
 })
+
+test('a tank stays while lots that were made from it are there', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const { documents } = await withBackend({
+    'eudrBlending/t': { tankNo: 1 },
+    'eudrFinishedLots/l': { code: '7', blendingRefs: ['t'] },
+  })
+  const remove = () => outcome(deleteDoc(doc(db, 'eudrBlending/t')))
+  expect(await remove()).toBe('permission-denied')
+  documents.update('eudrFinishedLots/l', { deletedAt: new Date() })
+  expect(await remove()).toBe('ok')
+})

@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { suggestions } from './core/container-suggestions'
+import { fewerThanShipped } from './xuat-kho'
 import { deleteContainer, type Job, NotPacked, writeContainers, writeShipments } from './container-write'
 
 const lot = { code: '7', totalBales: 144, baleWeight: 35, shipments: [{ bales: 4, weight: 140 }], factory: 'A1' }
@@ -27,6 +28,12 @@ test('twenty people who pack the same lot at once ship no bale twice', async () 
   await writeShipments(['l'])
   const stored = () => backend.documents.get(`${FINISHED_LOTS}/l`) as FinishedLot
   expect(stored()).toMatchObject({ shippedBales: 144, eudrShippedBales: 140 })
+
+  const whole = { ...stored(), id: 'l' }
+  expect(await Promise.all([143, 144].map((bales) => fewerThanShipped(whole, bales)))).toEqual([
+    'Lô đã xuất 144 bành, không sửa xuống 143 được.',
+    '',
+  ])
 
   const [first] = packed()
   await deleteContainer({ ...first!.data, id: first!.id })
