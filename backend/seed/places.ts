@@ -6,7 +6,9 @@ import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places'
 import type { ReceptionPoint } from '#records/units'
+import { teams, type TeamPrefix } from '#records/teams'
 import { round } from '#utils/numbers'
+import { unitId } from './garden'
 import type { SampleRecords } from './index'
 
 const by = { updatedBy: 'admin', updatedByName: 'Lê Minh Quản' }
@@ -40,7 +42,10 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
   }
 
   for (const [order, { serial, ten, kenh }] of sampleDevices.slice(0, 5).entries()) {
-    const index = Math.floor((lots.length * (order + 0.3)) / 5)
+    // In the garden that its name tells.
+    const team = (Object.keys(teams) as TeamPrefix[]).find((prefix) => ten.includes(teams[prefix])) ?? 'VA'
+    const own = lots.flatMap(({ idphongban }, at) => (idphongban === unitId(team) ? [at] : []))
+    const index = own[Math.floor(own.length * 0.3)] ?? order
     const lot = lots[index]
     if (!lot) break
     const road = between(lots, index)

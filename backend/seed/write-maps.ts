@@ -33,24 +33,29 @@ write('dorvan_lots.geojson', makeGardens(wholeCompany, drawn).map)
 write('roads-graph.json', roads)
 write('version.json', { updatedAt: drawn, lots: lots.length, roads: roads.edges.length })
 
-const confidence = ['cao', 'cao', 'kha', 'kiem']
+/** How well a border fits its lots, by how far the areas are apart. */
+const confidence = (percent: number) => (Math.abs(percent) < 15 ? 'cao' : Math.abs(percent) < 35 ? 'kha' : 'kiem')
+const centre = ({ outline }: Ground) => outline.coordinates[0]![0]!
 const projects = (Object.keys(teams) as TeamPrefix[]).flatMap((team, order) => {
   const own = lots.filter((lot) => lot.team === team)
   return [0, 1].map((part) => {
     const first = 20 + part * 70 + order * 3
-    const together = own.slice(first, first + 9)
+    const [x, y] = centre(own[first]!)
+    const away = (lot: Ground) => Math.hypot(centre(lot)[0]! - x!, centre(lot)[1]! - y!)
+    const together = [...own].sort((one, other) => away(one) - away(other)).slice(0, 9)
     const border = hull(together)
     const planned = together.reduce((total, lot) => total + lot.hectares, 0)
+    const apart = round(((hectares(border) - planned) / planned) * 100, 1)
     return {
       type: 'Feature',
       geometry: border,
       properties: {
-        tinCay: confidence[(order + part) % 4],
+        tinCay: confidence(apart),
         duAn: `Dự án tái canh ${teams[team]} ${part + 1}`,
         doi: teams[team],
         namBanGiao: 2027 + part * 2,
-        diemKhop: round(0.99 - 0.04 * ((order + part) % 4), 3),
-        lechDT: round(((hectares(border) - planned) / planned) * 100, 1),
+        diemKhop: round(Math.max(0.3, 1 - Math.abs(apart) / 100), 3),
+        lechDT: apart,
         haCAD: round(hectares(border), 2),
         haLoTrinh: round(planned, 2),
         soLoCAD: together.length,

@@ -12,6 +12,9 @@ import { whenSaved } from './when-saved'
 /** On the device: whose account was disabled here while it was in use. The portal tells them why they stand there. */
 export const CLOSED_ACCOUNT = 'closedAccount'
 
+/** On the device: the account whose documents the portal takes away (`utils/left-documents`). */
+export const LEFT_DOCUMENTS = 'leftDocuments'
+
 async function tryTo(work: () => unknown) {
   try {
     await work()
@@ -34,6 +37,7 @@ export async function signOutHere() {
   if (uid && deviceText(PUSH_TOKEN)) await tryTo(() => whenSaved(forgetPush(uid), 3000))
   leaveForGood()
   await auth.signOut()
+  keepOnDevice(LEFT_DOCUMENTS, uid)
   forgetIdentity()
   for (const list of [DELIVERY_NOTES, SUPPLIER_GARDENS]) keepOnDevice(list, undefined) // names and telephones
   await tryTo(async () => (await import('./catalog-store')).forgetCopies())

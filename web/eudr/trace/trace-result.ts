@@ -265,7 +265,8 @@ function tripsCard(trips: readonly TracedTrip[]) {
   )
 }
 
-const ROWS = 25
+/** On phones the map stands below the plots. */
+const rowsShown = () => (matchMedia('(max-width: 767.98px)').matches ? 8 : 25)
 let allPlots = false
 
 function plotsCard(plots: readonly TracedPlot[]) {
@@ -281,7 +282,7 @@ function plotsCard(plots: readonly TracedPlot[]) {
     _t('Chứng chỉ', 'Certificate'),
     _t('Trạng thái', 'Status'),
   ]
-  const shown = allPlots ? plots : plots.slice(0, ROWS)
+  const shown = allPlots ? plots : plots.slice(0, rowsShown())
   return box(
     `🌳 ${_t('Lô vườn nguồn', 'Source plots')} (${plots.length})`,
     html`<p class="mb-2">
@@ -294,7 +295,7 @@ function plotsCard(plots: readonly TracedPlot[]) {
         <table class="table k-table mb-0">
           <thead>
             <tr>
-              ${heads.map((head, at) => html`<th class=${at === 2 || at === 3 ? 'k-num' : ''}>${head}</th>`)}
+              ${heads.map((head, at) => html`<th class=${['', '', 'k-num', 'k-num', '', 'k-end'][at]!}>${head}</th>`)}
             </tr>
           </thead>
           <tbody>
@@ -305,7 +306,7 @@ function plotsCard(plots: readonly TracedPlot[]) {
                     <td colspan="4">
                       ⚠ ${_t('Không có trong bản đồ vườn (thiếu tọa độ)', 'Not in garden map (no coordinates)')}
                     </td>
-                    <td>${_pill('pending')}</td>
+                    <td class="k-end">${_pill('pending')}</td>
                   </tr>`
                 : html`<tr>
                     <td>${plot.code}</td>
@@ -313,7 +314,7 @@ function plotsCard(plots: readonly TracedPlot[]) {
                     <td class="k-num">${plot.area ? showNumber(plot.area, 2) : '—'}</td>
                     <td class="k-num">${plot.year || '?'}</td>
                     <td>${plot.certificate || '—'}</td>
-                    <td>${_pill(plot.status)}</td>
+                    <td class="k-end">${_pill(plot.status)}</td>
                   </tr>`,
             )}
           </tbody>

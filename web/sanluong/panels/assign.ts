@@ -127,13 +127,13 @@ function free(to: WriteBatch, panel: string, freedAt: string, freedReason?: stri
   to.update(panelRef(panel), { ...nobody, freedAt, updatedAt: now(), ...(freedReason && { freedReason }) })
 }
 
-/** Who had a panel since before the ledger began, and loses it now: without this line nothing would tell of it. True: it was needed. */
+/** Who had a panel since before the ledger began, and loses it now: without this line nothing would tell of it. */
 function remember(to: WriteBatch, panel: Panel, known: Line[], denNgay: string, lyDo: string) {
   const { idvc_phancao: phanCaoId, idnhanvien, ngay_hieuluc } = panel
   const phien = panel.idphiencao?.toUpperCase() ?? ''
   const tuNgay = dayOf(ngay_hieuluc)
-  if (!phanCaoId || !idnhanvien || !tuNgay || tuNgay > denNgay) return false
-  if (known.some((line) => line.phanCaoId === phanCaoId && line.idnhanvien === idnhanvien)) return false
+  if (!phanCaoId || !idnhanvien || !tuNgay || tuNgay > denNgay) return
+  if (known.some((line) => line.phanCaoId === phanCaoId && line.idnhanvien === idnhanvien)) return
   to.set(lineRef(idOf(phanCaoId, phien, idnhanvien, tuNgay)), {
     phanCaoId,
     phien,
@@ -150,7 +150,6 @@ function remember(to: WriteBatch, panel: Panel, known: Line[], denNgay: string, 
     createdAt: now(),
     createdBy: '',
   } satisfies AssignmentLine)
-  return true
 }
 
 const log = (to: WriteBatch, record: Omit<TransferRecord, 'createdAt'>) =>
@@ -237,7 +236,7 @@ export const SanluongAssign = {
     const batch = writeBatch(store)
     const [end, reason] = [addDays(ngayHieuLuc, -1), loai === 'doi' ? 'luanchuyen_doi' : 'luanchuyen_to']
     close(batch, lines, end, reason)
-    const closedCount = lines.length + panels.filter((panel) => remember(batch, panel, lines, end, reason)).length
+    for (const panel of panels) remember(batch, panel, lines, end, reason)
     const place = { ...(denDoi != null && { idphongban: denDoi }), ...(denTo != null && { idbophan: denTo }) }
     const worker = doc(store, COL.workers, move.workerDocId || idnhanvien)
     batch.set(worker, { ...place, updatedAt: now() }, { merge: true })
@@ -253,11 +252,11 @@ export const SanluongAssign = {
       capThucHien: move.capThucHien ?? '',
       nguoiThucHien: move.by ?? '',
       ghiChu: move.ghiChu ?? '',
-      soPhanCaoDong: closedCount,
+      soPhanCaoDong: lines.length,
     })
     for (const { id } of panels) free(batch, id, ngayHieuLuc)
     await batch.commit()
-    return { closedCount, freedPhanCao: panels.length }
+    return { closedCount: lines.length, freedPhanCao: panels.length }
   },
 
   /** To another reception point of the same team, with vacant panels there for those given up. */
@@ -265,7 +264,7 @@ export const SanluongAssign = {
     const { idnhanvien, tenNhanVien = '', doiId, denTo = '', ngayHieuLuc = today(), by = '', srcs } = move
     const pairs = move.pairs.flatMap((pair) => (pair.destDocId ? { ...pair, docId: pair.destDocId } : []))
     const lines = await openLinesOf('idnhanvien', idnhanvien)
-    const done = await runTransaction(store, async (transaction) => {
+    const freed = await runTransaction(store, async (transaction) => {
       // Somebody else may have given these panels away since the dialog was opened.
       const panelNow = async ({ docId }: { docId: string }) =>
         (await transaction.get(panelRef(docId))).data() as Panel | undefined
@@ -278,10 +277,7 @@ export const SanluongAssign = {
       const change = transaction as unknown as WriteBatch // the same writes
       const end = addDays(ngayHieuLuc, -1)
       close(change, lines, end, 'luanchuyen_to')
-      const forgotten = given!.filter(
-        (panel) => panel && !isOthers(panel) && remember(change, panel, lines, end, 'luanchuyen_to'),
-      )
-      const closedCount = lines.length + forgotten.length
+      for (const panel of given!) if (panel && !isOthers(panel)) remember(change, panel, lines, end, 'luanchuyen_to')
       for (const { docId } of own) free(change, docId, ngayHieuLuc)
       for (const { docId, destPhanCaoId, destPhien = '', destLoId = '', srcPhanCaoId } of pairs) {
         change.update(panelRef(docId), {
@@ -319,14 +315,14 @@ export const SanluongAssign = {
         ngayHieuLuc,
         capThucHien: 'doi',
         nguoiThucHien: by,
-        soPhanCaoDong: closedCount,
+        soPhanCaoDong: lines.length,
         soGiaiPhong: own.length,
         soNhan: pairs.length,
         pairs: pairs.map(({ srcPhanCaoId, destPhanCaoId }) => ({ tu: srcPhanCaoId, den: destPhanCaoId })),
       })
-      return { freed: own.length, closedCount }
+      return own.length
     })
-    return { ...done, acquired: pairs.length }
+    return { freed, acquired: pairs.length, closedCount: lines.length }
   },
 
   /** The leaving day is the last day of the worker's lines. */
@@ -339,12 +335,12 @@ export const SanluongAssign = {
     ])
     const batch = writeBatch(store)
     close(batch, lines, day, 'nghi_viec')
-    const closedCount = lines.length + panels.filter((panel) => remember(batch, panel, lines, day, 'nghi_viec')).length
+    for (const panel of panels) remember(batch, panel, lines, day, 'nghi_viec')
     const left = { ngay_nghi_viec: day, updatedAt: now(), updatedBy: by }
     batch.set(doc(store, COL.workers, worker?.id ?? idnhanvien), left, { merge: true })
     for (const { id } of panels) free(batch, id, day, 'nghi_viec')
     await batch.commit()
-    return { closedCount, freedPhanCao: panels.length }
+    return { closedCount: lines.length, freedPhanCao: panels.length }
   },
 
   /** Begins the ledger from the panel catalog. What the ledger already knows about a panel stays as it is. */

@@ -13,6 +13,7 @@ import type {} from '#eudr/page'
 import { EudrToll } from '#eudr/toll/toll'
 import '#eudr/toll/toll-delivery'
 import { accountChip, UserProfile } from '#profile/user-profile'
+import { BLENDING } from '#records/blending'
 import { factories, type FactoryCode } from '#records/factories'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -164,8 +165,11 @@ const chosenFactory = () => sessionStorage.getItem(FACTORY) || deviceText(FACTOR
 /** A partner knows its rubber, not the company's factories: the page opens at the one that works it. */
 async function goWhereGoodsAre() {
   try {
-    const [lot] = await FirestoreService.getDocs(FINISHED_LOTS, { limit: 1 })
-    if (lot?.factory) publish({ currentEudrFactory: String(lot.factory) })
+    const found = await Promise.all(
+      [FINISHED_LOTS, BLENDING].map((name) => FirestoreService.getDocs(name, { limit: 1 })),
+    )
+    const factory = found.flat().find((one) => one.factory)?.factory
+    if (factory) publish({ currentEudrFactory: String(factory) })
   } catch (error) {
     console.warn('[EUDR] nhà máy:', (error as Error).message)
   }

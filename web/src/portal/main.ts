@@ -9,7 +9,7 @@ import { deviceUser } from '#utils/identity'
 import { modules, type Modules } from '#utils/modules'
 import type {} from '#utils/neighbours'
 import { settings } from '#utils/settings'
-import { CLOSED_ACCOUNT, signOutHere } from '#utils/sign-out'
+import { CLOSED_ACCOUNT, LEFT_DOCUMENTS, signOutHere } from '#utils/sign-out'
 import { pageBehind } from '#utils/signed-in'
 import { startAppUpdater } from '#components/app-updater'
 import { applications } from '#utils/applications'
@@ -271,6 +271,10 @@ onAuthStateChanged(auth, (account) => {
     return
   }
   redraw()
+  if (!account && deviceText(LEFT_DOCUMENTS))
+    import('#utils/left-documents')
+      .then(({ forgetLeftDocuments }) => forgetLeftDocuments())
+      .catch((error: unknown) => console.warn('[portal]', error))
   if (!account || goOn()) return
   void loadMenu()
   import('#profile/account-recovery')
