@@ -78,11 +78,12 @@ export function weather() {
     </p>`
   if (!last.days || last.key !== key) return nothing
   const codes = new Set(sprays.map(codeOf))
+  const sprayings = rows().filter(({ task }) => codes.has(task.ma))
   const open = new Set(
-    rows()
-      .filter(({ task, status }) => codes.has(task.ma) && ['denhan', 'quahan', 'chuaden'].includes(status))
-      .map(({ plan }) => plan.loKey),
+    sprayings.filter(({ status }) => ['denhan', 'quahan', 'chuaden'].includes(status)).map(({ plan }) => plan.loKey),
   ).size
+  // Before the year's plan is made, or where it could not be read, nobody knows that.
+  const done = sprayings.length && !held.problem ? ' Các lô đã phun xong.' : nothing
   if (!last.days.length)
     return html`<p class="text-secondary">
       ⚡ 3 ngày tới chưa có buổi sáng nào thuận lợi cho bệnh phấn trắng (quy tắc app Thời
@@ -101,7 +102,7 @@ export function weather() {
       open
         ? html` <b>${open} lô</b>${shown.doi && ` của ${teamName(shown.doi)}`} còn việc phun phấn trắng chưa xong — bấm
             để xem.`
-        : ' Các lô đã phun xong.'
+        : done
     }
   </button>`
 }

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
-import { empty, redraw, skeleton } from '#components/screens'
+import { empty, failure, redraw, skeleton } from '#components/screens'
 import { guardEdit, mayWrite } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -15,6 +15,8 @@ import { goiYLo, openTitleForm, pick, pickAllFiltered } from './title-form'
 import { readWithAi } from './title-reading'
 
 const chosen = { search: '', kind: '' }
+/** Why the list is missing after a change. */
+let problem = ''
 
 function listed() {
   const wanted = chosen.search.trim().toLowerCase()
@@ -28,10 +30,12 @@ function listed() {
 /** After a change: the list as the server has it, and the map's parcels drawn anew. */
 async function again() {
   modules.SanluongMap?.resetThuaOutlines()
+  problem = ''
+  redraw()
   try {
     await SanluongSoDat.load(true)
   } catch (error) {
-    await showAlert(`Không tải lại được danh sách sổ đất: ${reasonOf(error)}`)
+    problem = reasonOf(error)
   }
   redraw()
 }
@@ -42,6 +46,7 @@ export const SanluongSoDatTab = {
     return SanluongSoDatTab
   },
   async open() {
+    problem = ''
     await SanluongSoDat.load()
     redraw()
   },
@@ -135,9 +140,13 @@ function row(title: StoredTitle, day: string) {
     </td>
     <td><b>${named}</b></td>
     <td style="color:${COLOURS[kind.k] ?? 'inherit'}">${kind.i} ${kind.n}</td>
-    <td>${showDay(ngayCap)}</td>
-    <td>${isExpired(title, day) ? html`<b class="text-danger">${showDay(thoiHan)} ⛔</b>` : showDay(thoiHan)}</td>
-    <td class="k-num">${dienTich === null ? '' : showNumber(dienTich, 2)}</td>
+    <td data-label=${ngayCap ? 'Ngày cấp' : nothing}>${showDay(ngayCap)}</td>
+    <td data-label=${thoiHan ? 'Thời hạn' : nothing}>
+      ${isExpired(title, day) ? html`<b class="text-danger">${showDay(thoiHan)} ⛔</b>` : showDay(thoiHan)}
+    </td>
+    <td class="k-num" data-label=${dienTich === null ? nothing : 'Diện tích (ha)'}>
+      ${dienTich === null ? '' : showNumber(dienTich, 2)}
+    </td>
     <td class="k-wrap">
       <b>${loCodes.length} lô</b> ${loCodes.slice(0, FIRST).join(', ')}${loCodes.length > FIRST ? '…' : ''}
       ${files.length ? html`<span title="Bản scan">📎${files.length}</span>` : nothing}
@@ -146,7 +155,10 @@ function row(title: StoredTitle, day: string) {
 }
 
 export function view() {
-  if (!SanluongSoDat.isLoaded()) return html`<div class="card">${skeleton()}</div>`
+  if (!SanluongSoDat.isLoaded())
+    return problem
+      ? failure('Không tải lại được danh sách sổ đất.', problem, () => void again())
+      : html`<div class="card">${skeleton()}</div>`
   const rows = listed()
   const day = today()
   const covered = new Set(rows.flatMap(({ loKeys }) => loKeys)).size
@@ -196,7 +208,7 @@ export function view() {
     </div>
     <div class="card">
       <div class="k-scroll">
-        <table class="table table-hover k-table">
+        <table class="table table-hover k-table k-stack">
           <thead>
             <tr>
               <th></th>
