@@ -5,7 +5,7 @@ import { readRows } from '#legacy/data/read'
 import { UI } from '#legacy/kit/ui'
 import { Auth } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
-import { Validation } from '#legacy/utilities/validation'
+import { asTyped, Validation } from '#legacy/utilities/validation'
 import { CHECKINS, type RollEntry, type RollStatus } from '#records/checkins'
 import { FACES } from '#records/faces'
 import { Toast } from '#components/toast-queue'
@@ -295,11 +295,11 @@ async function exportReport() {
   const rows = employees.map((employee) => {
     const checkin = checkinOf(employee)
     return {
-      'Họ tên': employee.name ?? '',
-      'Phòng ban': employee.department ?? '',
+      'Họ tên': asTyped(employee.name),
+      'Phòng ban': asTyped(employee.department),
       'Trạng thái': look(checkin?.status).label,
       'Giờ vào': timeText(checkin?.time),
-      'Ghi chú': checkin?.note ?? '',
+      'Ghi chú': asTyped(checkin?.note),
     }
   })
   try {

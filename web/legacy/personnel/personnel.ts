@@ -5,7 +5,7 @@ import { readRows } from '#legacy/data/read'
 import { UI } from '#legacy/kit/ui'
 import { Auth } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
-import { type FormRule, Validation } from '#legacy/utilities/validation'
+import { asTyped, type FormRule, Validation } from '#legacy/utilities/validation'
 import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
 import { PERSONNEL } from '#records/personnel'
 import { Toast } from '#components/toast-queue'
@@ -47,7 +47,7 @@ const valueOf = (id: string) => field(id)?.value ?? ''
 function setValue(id: string, value: unknown) {
   const element = field(id)
   if (!element) return
-  const text = String(value ?? '')
+  const text = asTyped(value)
   // Something that the catalogs do not know any more, or a role that is no choice, stays with its person.
   if (element instanceof HTMLSelectElement && text && ![...element.options].some((one) => one.value === text))
     element.add(new Option(text, text))
@@ -209,7 +209,7 @@ function filter() {
   const search = valueOf('personnelSearch').toLowerCase()
   const [department, role, status] = ['Dept', 'Role', 'Status'].map((name) => valueOf(`personnel${name}Filter`))
   filtered = list.filter((person) => {
-    const text = [person.hoTen, person.username, person.phone].filter(Boolean).join(' ').toLowerCase()
+    const text = asTyped([person.hoTen, person.username, person.phone].filter(Boolean).join(' ')).toLowerCase()
     return (
       text.includes(search) &&
       (!department || person.department === department) &&
@@ -392,11 +392,11 @@ async function exportExcel() {
   if (!filtered.length) return void Toast.warning('Không có dữ liệu để xuất')
   const rows = filtered.map((person, at) => ({
     STT: at + 1,
-    'Họ tên': person.hoTen ?? '',
+    'Họ tên': asTyped(person.hoTen),
     Username: person.username ?? '',
     'Số điện thoại': person.phone ?? '',
-    'Phòng ban': nameOf(departments, person.department),
-    'Chức vụ': nameOf(positions, person.position),
+    'Phòng ban': asTyped(nameOf(departments, person.department)),
+    'Chức vụ': asTyped(nameOf(positions, person.position)),
     'Vai trò': roleLabel(person.role),
     'Trạng thái': person.disabled ? 'Vô hiệu' : 'Hoạt động',
   }))

@@ -1,5 +1,6 @@
 // `App`: runs the page: sign-in form, menu of applications, one panel for each. Nothing starts this page any more but its address.
 import { Attendance } from '#legacy/attendance/attendance'
+import { seesEverybody } from '#diemdanh/core/roles'
 import { API } from '#legacy/data/api'
 import { backEnd, loadBackEnd } from '#legacy/data/back-end'
 import { ErrorHandler } from '#legacy/data/error-handler'
@@ -7,6 +8,7 @@ import { UI } from '#legacy/kit/ui'
 import { Personnel } from '#legacy/personnel/personnel'
 import { Auth, type Profile } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
+import { asTyped } from '#legacy/utilities/validation'
 import { VISITS } from '#records/sessions'
 import { Toast } from '#components/toast-queue'
 
@@ -17,6 +19,16 @@ interface Application {
   name: string
   init?: () => Promise<unknown>
   refresh?: () => unknown
+  /** False: the server shows this person nothing of it, so no tile leads there. */
+  serves?: (person: Profile) => boolean
+}
+
+/** The whole company's faces are for directors and those who keep the attendance; a position without its name may be theirs. */
+function seesRoll({ role, position, assignments = [], appRolesCache }: Profile) {
+  const names = assignments.map(({ positionName }) => positionName)
+  if (position && !names.some(Boolean)) return true
+  const known = { admin: role === 'admin' || role === 'auditor', roles: appRolesCache?.diemdanh?.roles }
+  return ['', ...names].some((positionName) => seesEverybody({ ...known, positionName }))
 }
 
 const personnel = { element: 'personnelPanel', init: () => Personnel.init(), refresh: Personnel.loadList }
@@ -30,6 +42,7 @@ export const APPS: Record<string, Application> = {
     name: 'Điểm danh',
     init: () => Attendance.init(),
     refresh: () => Attendance.setCurrentDate(Attendance.currentDate),
+    serves: seesRoll,
   },
 }
 
@@ -66,7 +79,9 @@ function closeApp() {
 
 /** One tile for each panel that the person may open. */
 function offered() {
-  const open = Object.entries(APPS).filter(([id]) => canAccessApp(id))
+  const open = Object.entries(APPS).filter(
+    ([id, { serves }]) => canAccessApp(id) && serves?.(Auth.userProfile!) !== false,
+  )
   return open.filter(([, { element }], at) => open.findIndex(([, one]) => one.element === element) === at)
 }
 
@@ -96,7 +111,7 @@ function updateUserInfo(profile: Profile | null | undefined) {
   const { hoTen, username, role = '' } = profile
   const say = (id: string, text: string | undefined) => {
     const element = byId(id)
-    if (element) element.textContent = text ?? ''
+    if (element) element.textContent = asTyped(text)
   }
   say('loggedInName', hoTen || username)
   say('userDisplayName', hoTen || username)

@@ -61,6 +61,10 @@ const entities: Record<string, string> = { '<': '&lt;', '"': '&quot;' }
  */
 const sanitizeHTML = (text: unknown) => String(text ?? '').replace(/[<"]/g, (sign) => entities[sign]!)
 
+/** Stored text as it was typed, for fields, sheets and whatever else takes no markup. */
+export const asTyped = (text: unknown) =>
+  String(text ?? '').replace(/&(?:lt|quot);/g, (entity) => (entity === '&lt;' ? '<' : '"'))
+
 /** Blanks are single ones, lines stay. */
 const normalizeWhitespace = (text: string) =>
   text
