@@ -47,5 +47,6 @@ export async function initApp(subjects: Promise<unknown>) {
   }
 }
 
-publish({ showToast, _choSWNamTrang })
+publish({ showToast }, 'instead')
+publish({ _choSWNamTrang })
 startFrame()

@@ -152,5 +152,6 @@ export async function createImageFromBlob(picture: Blob): Promise<HTMLImageEleme
 export const formatDistance = (metres: number) =>
   metres < 1000 ? `${Math.round(metres)} m` : `${(metres / 1000).toFixed(1).replace('.', ',')} km`
 
-publish({ showToast, showLoading, hideLoading, createImageFromBlob, GPS_SETTINGS })
+publish({ showToast }, 'instead')
+publish({ showLoading, hideLoading, createImageFromBlob, GPS_SETTINGS })
 publish({ isDiemdanhAdmin, isDiemdanhManager, isSecurityGuard, isManager, xemTatCaDD, _laAdminToanCuc, _laGiamSat })

@@ -96,8 +96,11 @@ const types: unknown[] = ['success', 'error', 'warning', 'info'] satisfies Messa
 export const showToast = (type: MessageType, message: string) => show(message, type)
 
 publish({ userPermissions, allSessions, allProducts, cart, allPersonnel, allDepartments, allPositions })
-publish({
-  // Shared widgets call it by the suite's order, with the message first.
-  showToast: (one: string, other: string = 'success') =>
-    types.includes(one) && !types.includes(other) ? show(other, one as MessageType) : show(one, other as MessageType),
-})
+publish(
+  {
+    // Shared widgets call it by the suite's order, with the message first.
+    showToast: (one: string, other: string = 'success') =>
+      types.includes(one) && !types.includes(other) ? show(other, one as MessageType) : show(one, other as MessageType),
+  },
+  'instead',
+)

@@ -21,6 +21,7 @@ import { goBackToResults, hideBackToResultsBtn, showBackToResultsBtn } from '#ki
 import { copyText, hideLoading, showCustomConfirm, showLoading, showToast } from '#kiemsoatvanban/ui'
 import { publish } from '#utils/modules'
 
+publish({ showToast }, 'instead')
 publish({
   _renderKsvbUser: redraw,
   _renderApSteps: redraw,
@@ -30,7 +31,6 @@ publish({
   hideBackToResultsBtn,
   goBackToResults,
   showCustomConfirm,
-  showToast,
   showLoading,
   hideLoading,
   showAnalysisProgress,
