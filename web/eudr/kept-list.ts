@@ -29,7 +29,7 @@ export interface KeptListOptions<Item> {
 export function keptList<Item extends { id: string }>(path: string, options: KeptListOptions<Item>) {
   const { name, orderBy, sort, renewed } = options
   /** Refilled, never replaced. */
-  const items: Item[] = []
+  const rows: Item[] = []
   const state = { loadedAt: 0, startedAt: 0, problem: '', version: 0 }
   let loading: Promise<Item[]> | undefined
   let fromServer: Promise<Item[] | null> | undefined
@@ -56,13 +56,13 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
   }
 
   function hold(found: Item[]) {
-    items.splice(0, items.length, ...found)
-    if (sort) items.sort(sort)
+    rows.splice(0, rows.length, ...found)
+    if (sort) rows.sort(sort)
     state.loadedAt = Date.now()
     state.problem = ''
     state.version++
     renewed?.()
-    return items
+    return rows
   }
 
   /** When the browser has nothing else to do. */
@@ -76,16 +76,18 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
   }
 
   const list = {
-    items,
+    rows,
     /** What went wrong with the last load; '' when it went well. */
-    problem: () => state.problem,
+    get problem() {
+      return state.problem
+    },
     /** Time of the last load; 0 before the first. */
     loadedAt: () => state.loadedAt,
     /** Goes up whenever the list is replaced: what was reckoned from it before is old. */
     version: () => state.version,
     /** When the last read from the server began; 0 before any. */
     refreshBegan: () => state.startedAt,
-    byId: (id: string | undefined) => items.find((one) => one.id === id),
+    byId: (id: string | undefined) => rows.find((one) => one.id === id),
 
     /** Fails when neither device nor server answer; what was loaded before stays. */
     load: async (): Promise<Item[]> => {
@@ -94,7 +96,7 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
       if (kept.length) {
         hold(kept)
         void refreshLater()
-        return items
+        return rows
       }
       const quick = await readQuickly()
       if (quick.length) {
@@ -115,7 +117,7 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
     /** Once for all who ask at the same time. */
     ensureLoaded: (): Promise<Item[]> => {
       if (loading) return loading
-      if (state.loadedAt && Date.now() - state.loadedAt < REUSE) return Promise.resolve(items)
+      if (state.loadedAt && Date.now() - state.loadedAt < REUSE) return Promise.resolve(rows)
       loading = list.load().finally(() => (loading = undefined))
       return loading
     },
@@ -133,7 +135,7 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
             keepOnDevice(stampKey(), String(Date.now()))
             hold(found)
             redraw()
-            return items
+            return rows
           },
           (error: Error) => {
             console.warn(`[EUDR] ${name} làm mới nền:`, error.message)

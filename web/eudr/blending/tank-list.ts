@@ -18,7 +18,7 @@ const REUSE = 60_000
 const PATIENCE = 1000
 
 export const list = keptList<Tank>(BLENDING, { name: 'eudrBlending', orderBy: 'date' })
-export const tanks = list.items
+export const tanks = list.rows
 
 export const factoryNow = () => modules.getEudrFactory?.() || modules.currentFactory || ''
 
@@ -67,7 +67,7 @@ function compartments(): Part {
 }
 
 /** What went wrong with the last read; '' when it went well. */
-export const loadProblem = () => problem || list.problem()
+export const loadProblem = () => problem || list.problem
 /** Changes when tanks were read. */
 export const readAt = () => Math.max(list.loadedAt(), partsReadAt)
 /** Whether the board has what it shows. An empty day stands for all days. */

@@ -18,7 +18,7 @@ import { writeShipments } from './container-write'
 
 const newest = (one: Container, other: Container) => ((one.date ?? '') < (other.date ?? '') ? 1 : -1)
 export const book = keptList<Container>(CONTAINERS, { name: 'containers', sort: newest })
-export const containers = book.items
+export const containers = book.rows
 
 let index: { key: string; units: Map<string, number> } | undefined
 function unitsIn(except: string) {

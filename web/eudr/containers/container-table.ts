@@ -177,7 +177,7 @@ const row = (container: Container) => {
 const heads = ['Container', 'Chỉ thị · hợp đồng', 'Lô', 'Số lượng', 'Nơi đến', 'Ngày', 'Trạng thái', '']
 
 function table() {
-  if (book.problem() && !containers.length)
+  if (book.problem && !containers.length)
     return failure('Không tải được sổ container.', 'Kiểm tra mạng rồi thử lại.', () => void initContainers())
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
   const factory = factoryNow()

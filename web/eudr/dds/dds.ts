@@ -8,7 +8,7 @@ import { book, loadStatements } from './statement-store'
 export const EudrDDS = {
   load: loadStatements,
   ensureLoaded: book.ensureLoaded,
-  getItems: (): readonly Statement[] => book.items,
+  getItems: (): readonly Statement[] => book.rows,
   getById: (id: string | undefined) => book.byId(id),
   /** Have they been loaded? */
   daNap: () => !!book.loadedAt(),

@@ -52,7 +52,7 @@ const article9: Record<keyof Article9, string> = {
 
 const locked = () => !!form?.stored && statusOf(form.stored) !== 'draft'
 const madeFor = (instruction: string) =>
-  book.items.filter(({ id, diId }) => !!instruction && diId === instruction && id !== form?.stored?.id)
+  book.rows.filter(({ id, diId }) => !!instruction && diId === instruction && id !== form?.stored?.id)
 
 /** Of the regulated channel, with their contract; those that have a statement are marked. */
 function instructions() {

@@ -25,7 +25,7 @@ export const book = keptList<Statement>(STATEMENTS, {
 export async function loadStatements(): Promise<readonly Statement[]> {
   if (!book.loadedAt()) await book.load().catch(() => {})
   await book.refresh()
-  return book.items
+  return book.rows
 }
 
 export const statusOf = ({ status = 'draft' }: Pick<Statement, 'status'>) => status
@@ -36,7 +36,7 @@ export const riskBadge = (level: Statement['riskLevel'] = 'medium') =>
 
 /** The statement's containers, as far as they are there and have a code. */
 export const containersNow = ({ diId, orderId }: Pick<Statement, 'diId' | 'orderId'>) =>
-  containersOf({ diId, orderId }, containerBook.items, modules.EudrOrders?.getById(orderId)?.containerIds).filter(
+  containersOf({ diId, orderId }, containerBook.rows, modules.EudrOrders?.getById(orderId)?.containerIds).filter(
     ({ containerCode }) => containerCode,
   )
 

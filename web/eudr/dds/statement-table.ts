@@ -92,10 +92,10 @@ function row(statement: Statement) {
 const heads = ['Mã DDS', 'Hợp đồng', 'Chỉ thị', 'Lô nguồn', 'Rủi ro', 'Trạng thái', 'Ngày lập', 'Thao tác']
 
 function table() {
-  if (book.problem() && !book.items.length)
+  if (book.problem && !book.rows.length)
     return failure('Không tải được DDS.', 'Kiểm tra mạng rồi thử lại.', () => void initStatements())
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
-  if (!book.items.length) return html`<div class="card">${empty('Chưa có DDS. Bấm "+ Lập DDS".')}</div>`
+  if (!book.rows.length) return html`<div class="card">${empty('Chưa có DDS. Bấm "+ Lập DDS".')}</div>`
   return html`<div class="card k-scroll">
     <table class="table table-hover k-table">
       <thead>
@@ -104,7 +104,7 @@ function table() {
         </tr>
       </thead>
       <tbody id="ddsBody">
-        ${repeat(book.items, ({ id }) => id, row)}
+        ${repeat(book.rows, ({ id }) => id, row)}
       </tbody>
     </table>
   </div>`

@@ -9,7 +9,7 @@ import { initDelivery, removeDelivery } from './instruction-table'
 export const EudrDelivery = {
   load: book.load,
   ensureLoaded: book.ensureLoaded,
-  getItems: (): readonly Instruction[] => book.items,
+  getItems: (): readonly Instruction[] => book.rows,
   getById: (id: string | undefined) => book.byId(id),
   init: initDelivery,
   render: redraw,

@@ -83,10 +83,10 @@ const row = (one: Instruction) => {
 }
 
 function table() {
-  if (book.problem() && !book.items.length)
+  if (book.problem && !book.rows.length)
     return failure('Không tải được chỉ thị giao hàng.', 'Kiểm tra mạng rồi thử lại.', () => void initDelivery())
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
-  const found = book.items.filter(
+  const found = book.rows.filter(
     (one) =>
       inScope(one) &&
       (!factory || factoryOf(one) === factory) &&

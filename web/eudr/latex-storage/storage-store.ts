@@ -6,7 +6,7 @@ import { book } from '#eudr/lots/lot-store'
 import { modules } from '#utils/modules'
 
 export const factoryNow = () => modules.getEudrFactory?.() ?? ''
-export const storageTanks = () => book.items.filter((lot) => lot.latexStorage && lot.factory === factoryNow())
+export const storageTanks = () => book.rows.filter((lot) => lot.latexStorage && lot.factory === factoryNow())
 /** Ready, or drawn from before; one that is being filled or used up is not offered. */
 export const feeders = () =>
   ((modules.EudrBlending?.getItems() ?? []) as Tank[]).filter(

@@ -85,7 +85,7 @@ const row = (tank: FinishedLot) => {
 }
 
 function table() {
-  if (book.problem() && !book.items.length)
+  if (book.problem && !book.rows.length)
     return failure('Không tải được bồn tồn trữ.', 'Kiểm tra mạng rồi thử lại.', () => void tankList.init())
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
   const found = storageTanks()

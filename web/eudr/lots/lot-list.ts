@@ -326,7 +326,7 @@ const heads = [
 ]
 
 function table() {
-  if (book.problem() && !lots.length)
+  if (book.problem && !lots.length)
     return failure('Không tải được danh sách lô.', 'Kiểm tra mạng rồi thử lại.', () => void lotBook.init())
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
   _shipReset()

@@ -12,7 +12,7 @@ import { byText } from '#utils/text'
 
 /** Latex storage tanks are among them: containers and instructions find them here. */
 export const book = keptList<FinishedLot>(FINISHED_LOTS, { name: 'lots' })
-export const lots = book.items
+export const lots = book.rows
 export const lotById = (id: string | undefined) => book.byId(id)
 
 let known: readonly MaterialSource[] = deviceValue<MaterialSource[]>(MATERIAL_SOURCES) ?? []

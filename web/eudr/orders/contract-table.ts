@@ -110,10 +110,10 @@ const row = (order: Order) => {
 }
 
 function table() {
-  if (book.problem() && !book.items.length)
+  if (book.problem && !book.rows.length)
     return failure('Không tải được hợp đồng.', 'Kiểm tra mạng rồi thử lại.', () => void initOrders())
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
-  const found = book.items.filter(
+  const found = book.rows.filter(
     (order) => (!month || order.contractDate?.startsWith(month)) && EudrChannels.match(order),
   )
   const channel = EudrChannels.get()

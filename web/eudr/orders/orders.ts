@@ -11,7 +11,7 @@ import { initOrders, removeOrder } from './contract-table'
 export const EudrOrders = {
   load: book.load,
   ensureLoaded: book.ensureLoaded,
-  getItems: (): readonly Order[] => book.items,
+  getItems: (): readonly Order[] => book.rows,
   getById: (id: string | undefined) => book.byId(id),
   init: initOrders,
   render: redraw,

@@ -1,5 +1,6 @@
 // The minutes as a form: where they are about, how they stand, and their blocks on a sheet that can be printed.
 import './minutes.css'
+import { selectField } from '#components/select-field'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField, showDate } from '#components/date-field'
@@ -40,14 +41,6 @@ export function bbFillTo() {
   redraw()
 }
 
-const select = (id: string, label: string, options: unknown, choose: (value: string) => unknown) =>
-  html`<div>
-    <label class="form-label" for=${id}>${label}</label>
-    <select class="form-select" id=${id} @change=${({ target }: Event) => choose((target as HTMLSelectElement).value)}>
-      ${options}
-    </select>
-  </div>`
-
 function placeBar() {
   const offered = pointChoices(form.team)
   const first = !form.team
@@ -70,7 +63,7 @@ function placeBar() {
         },
       })}
     </div>
-    ${select(
+    ${selectField(
       'bbToGS',
       'Tổ giám sát',
       choices(
@@ -80,7 +73,7 @@ function placeBar() {
       ),
       (group) => choosePlace({ group }),
     )}
-    ${select(
+    ${selectField(
       'bbDoi',
       'Đội sản xuất',
       choices(
@@ -90,7 +83,7 @@ function placeBar() {
       ),
       (team) => choosePlace({ team, point: '' }),
     )}
-    ${select('bbDiem', 'Điểm tiếp nhận', choices(form.team ? offered : [], form.point, first), (point) =>
+    ${selectField('bbDiem', 'Điểm tiếp nhận', choices(form.team ? offered : [], form.point, first), (point) =>
       choosePlace({ point }),
     )}
     ${

@@ -1,4 +1,5 @@
 // The tab "dc": expected against returned dry rubber of a team over some weeks, read when somebody asks for it.
+import { selectField } from '#components/select-field'
 import { html, nothing } from 'lit-html'
 import { capped } from '#components/data-table'
 import { dateRange, presets } from '#components/date-range'
@@ -208,14 +209,6 @@ function body() {
   return figures(result)
 }
 
-const select = (id: string, label: string, options: unknown, change: (value: string) => void) =>
-  html`<div>
-    <label class="form-label" for=${id}>${label}</label>
-    <select class="form-select" id=${id} @change=${({ target }: Event) => change((target as HTMLSelectElement).value)}>
-      ${options}
-    </select>
-  </div>`
-
 export function reconciliation() {
   const { result } = state
   const drawn = result?.days.length ? result : undefined
@@ -233,11 +226,11 @@ export function reconciliation() {
           redraw()
         },
       })}
-      ${select('dcDoi', 'Đội', choices(teams, ask.team, '— Chọn đội —'), (team) => {
+      ${selectField('dcDoi', 'Đội', choices(teams, ask.team, '— Chọn đội —'), (team) => {
         ask.team = team
         dcFillTo()
       })}
-      ${select(
+      ${selectField(
         'dcTo2',
         'Điểm tiếp nhận',
         choices(pointOptions(ask.team), ask.point, 'Tất cả điểm tiếp nhận của đội'),

@@ -1,4 +1,5 @@
 // The alerts tab: what the readings say of the last days, and the register of the alerts.
+import { selectField } from '#components/select-field'
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
@@ -8,21 +9,6 @@ import { renderAlerts } from './register'
 import { exWindow, renderExceedSummary, view as summary, WINDOWS } from './summary'
 
 export const open = () => renderExceedSummary()
-
-const select = (id: string, label: string, options: unknown, change: (value: string) => unknown) =>
-  html`<div>
-    <label class="form-label" for=${id}>${label}</label>
-    <select
-      class="form-select"
-      id=${id}
-      @change=${({ target }: Event) => {
-        change((target as HTMLSelectElement).value)
-        redraw()
-      }}
-    >
-      ${options}
-    </select>
-  </div>`
 
 const kinds = [
   { value: 'all', label: 'Tất cả loại' },
@@ -39,8 +25,8 @@ const windows = WINDOWS.map((days) => ({ value: String(days), label: days === 1 
 export const view = () =>
   html`<div class="k-bar">
       ${stationSelect('alerts', redraw)}
-      ${select('alKind', 'Loại', choices(kinds, filter.kind), (value) => (filter.kind = value as KindFilter))}
-      ${select('exWindow', 'Tổng hợp', choices(windows, String(exWindow.days)), (value) => {
+      ${selectField('alKind', 'Loại', choices(kinds, filter.kind), (value) => (filter.kind = value as KindFilter))}
+      ${selectField('exWindow', 'Tổng hợp', choices(windows, String(exWindow.days)), (value) => {
         exWindow.days = Number(value)
         void renderExceedSummary()
       })}
@@ -49,7 +35,7 @@ export const view = () =>
     ${summary()}
     <div class="k-bar align-items-center mt-3">
       <h2 class="h5 m-0">Sổ cảnh báo</h2>
-      ${select('alHandled', 'Trạng thái', choices(handled, filter.handled), (value) => {
+      ${selectField('alHandled', 'Trạng thái', choices(handled, filter.handled), (value) => {
         filter.handled = value as typeof filter.handled
       })}
     </div>

@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { ask, busyButton } from '#components/dialog'
 import { choices } from '#components/choices'
 import { numberField, readTyped } from '#components/number-field'
-import { drawNow, empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { reading } from '#components/reading'
+import { drawNow, empty, redraw, typed } from '#components/screens'
 import { tabBar } from '#components/frame'
 import { FUEL_LEDGER, hanMucVi, type LedgerEntry } from '#records/fuel'
 import { addDays, today } from '#utils/dates'
@@ -33,9 +34,11 @@ const kinds: { key: Kind; label: string }[] = [
 let kind: Kind = 'cap'
 let nguoi: Colleague | undefined
 let loaiId = ''
-let recent: Entry[] | undefined
-let problem = ''
-let run = 0
+const recent = reading('Không tải được phiếu gần đây.', async () => {
+  const days = query(collection(db, FUEL_LEDGER), where('ngay', '>=', addDays(today(), -29)))
+  const found = answered(await getDocs(days)).docs.map((one): Entry => ({ ...(one.data() as LedgerEntry), id: one.id }))
+  return newestFirst(found.filter(({ kieu }) => ['cap', 'dieuChinh', 'huyCap'].includes(kieu)))
+})
 
 const walletOf = (id: string | undefined) => page.dsVi.find((one) => one.id === id)
 const litres = () => readTyped(typed('capLit'), AMOUNT) ?? NaN
@@ -140,23 +143,7 @@ async function guiCap() {
     toast(`Không lập được phiếu: ${(error as Error).message}`, true)
   }
   // Also after a failure: where only the answer was lost, the list shows the entry.
-  await Promise.all([lamMoiVi(), veCapGanDay()])
-}
-
-async function veCapGanDay() {
-  const mine = ++run
-  problem = ''
-  try {
-    const days = query(collection(db, FUEL_LEDGER), where('ngay', '>=', addDays(today(), -29)))
-    const found = answered(await getDocs(days)).docs.map((one) => ({ ...(one.data() as LedgerEntry), id: one.id }))
-    if (mine !== run) return
-    recent = newestFirst(found.filter(({ kieu }) => ['cap', 'dieuChinh', 'huyCap'].includes(kieu)))
-  } catch (error) {
-    if (mine !== run) return
-    console.error('phiếu gần đây', error)
-    problem = (error as Error).message
-  }
-  redraw()
+  await Promise.all([lamMoiVi(), recent.load()])
 }
 
 /** `person`: the recipient who was chosen elsewhere. */
@@ -167,17 +154,15 @@ export async function open(person?: Colleague) {
     choosePerson(person, document.getElementById('capNguoi') as HTMLInputElement)
     redraw()
   }
-  await veCapGanDay()
+  await recent.load()
 }
 
-const recentList = () => {
-  if (problem)
-    return html`<div class="card-body">${failure('Không tải được:', problem, () => void veCapGanDay())}</div>`
-  if (!recent) return skeleton()
-  return recent.length
-    ? bangButToan(recent, { gon: true, huy: veCapGanDay, gioiHan: 200 })
-    : empty('Chưa có phiếu cấp nào trong 30 ngày.', 'Phiếu lập bên trái sẽ hiện ở đây.', '🧾')
-}
+const recentList = () =>
+  recent.view((entries) =>
+    entries.length
+      ? bangButToan(entries, { gon: true, huy: recent.load, gioiHan: 200 })
+      : empty('Chưa có phiếu cấp nào trong 30 ngày.', 'Phiếu lập bên trái sẽ hiện ở đây.', '🧾'),
+  )
 
 export function view() {
   const types = dsLoaiChon()

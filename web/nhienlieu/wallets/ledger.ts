@@ -1,6 +1,7 @@
 // The ledger: all movements of the period, and whether they agree with what the pumps gave.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
+import { reading } from '#components/reading'
 import { empty, failure, redraw, typed } from '#components/screens'
 import { type Tile, tiles } from '#components/tiles'
 import { FUEL_LEDGER, FUEL_PENDING, type FuelDay, type LedgerEntry, type PendingFill } from '#records/fuel'
@@ -20,38 +21,25 @@ interface Read extends Period {
   days: FuelDay[] | null
 }
 
-let so: Read | undefined
-let problem = ''
-let run = 0
 let kieu = ''
 
 /** Entries, waiting fills and the station's days are of one moment: older ones would seem to disagree. */
-export async function open() {
-  const mine = ++run
+const ledger = reading('Không tải được sổ:', async (): Promise<Read> => {
   const { tu, den } = page.khoang
   const inPeriod = (name: string) =>
     getDocs(query(collection(db, name), where('ngay', '>=', tu), where('ngay', '<=', den))).then(answered)
-  problem = ''
-  redraw()
-  try {
-    const [found, waiting, days] = await Promise.all([
-      inPeriod(FUEL_LEDGER),
-      inPeriod(FUEL_PENDING),
-      napChiTiet(tu, den).catch((error) => {
-        console.error('đối chiếu', error)
-        return null
-      }),
-    ])
-    if (mine !== run) return
-    const entries = newestFirst(found.docs.map((one) => ({ ...(one.data() as LedgerEntry), id: one.id })))
-    so = { tu, den, entries, pending: waiting.docs.map((one) => one.data() as PendingFill), days }
-  } catch (error) {
-    if (mine !== run) return
-    console.error('sổ cái', error)
-    problem = (error as Error).message
-  }
-  redraw()
-}
+  const [found, waiting, days] = await Promise.all([
+    inPeriod(FUEL_LEDGER),
+    inPeriod(FUEL_PENDING),
+    napChiTiet(tu, den).catch((error) => {
+      console.error('đối chiếu', error)
+      return null
+    }),
+  ])
+  const entries = newestFirst(found.docs.map((one) => ({ ...(one.data() as LedgerEntry), id: one.id })))
+  return { tu, den, entries, pending: waiting.docs.map((one) => one.data() as PendingFill), days }
+})
+export const open = ledger.load
 
 const HINT =
   'Lượt đổ ở trạm (từ ngày bắt đầu trừ ví) phải bằng phần đã trừ vào ví cộng phần đang chờ gán. Lệch thường do đồng bộ chưa chạy (mỗi giờ 5–22h) — xem lại sau giờ kế tiếp.'
@@ -124,6 +112,7 @@ function veBangSC({ entries }: Read) {
 }
 
 export function view() {
+  const { problem, data: so } = ledger
   if (problem) return failure('Không tải được sổ:', problem, () => void open())
   const { tu, den } = page.khoang
   const read = so?.tu === tu && so.den === den ? so : undefined

@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { openDialog } from '#components/dialog'
 import { goTo } from '#components/frame'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { reading } from '#components/reading'
+import { empty, redraw } from '#components/screens'
 import { type Tile, tiles } from '#components/tiles'
 import { FUEL_LEDGER, hanMucVi, type LedgerEntry } from '#records/fuel'
 import { showDayTime, showMonth, thisMonth } from '#utils/dates'
@@ -19,32 +20,18 @@ const nameOf = (loaiId: string) => tenLoaiTheoId(loaiId) || `NL ${loaiId}`
 /** The months of one wallet; each place that shows a wallet has its own. */
 export function saoKe(uid: string) {
   let thang = thisMonth()
-  let entries: Entry[] | undefined
-  let problem = ''
-  let run = 0
-
-  async function read() {
-    const mine = ++run
-    problem = ''
-    try {
-      const month = query(collection(db, FUEL_LEDGER), where('uid', '==', uid), where('thang', '==', thang))
-      const found = answered(await getDocs(month))
-      if (mine !== run) return
-      entries = newestFirst(found.docs.map((one) => ({ ...(one.data() as LedgerEntry), id: one.id })))
-    } catch (error) {
-      if (mine !== run) return
-      console.error('sao kê', error)
-      problem = (error as Error).message
-    }
-    redraw()
-  }
+  const entries = reading('Không tải được sao kê:', async () => {
+    const month = query(collection(db, FUEL_LEDGER), where('uid', '==', uid), where('thang', '==', thang))
+    const found = answered(await getDocs(month))
+    return newestFirst(found.docs.map((one): Entry => ({ ...(one.data() as LedgerEntry), id: one.id })))
+  })
 
   function choose(month: string) {
     if (!month || month === thang) return
     thang = month
-    entries = undefined
+    entries.data = undefined
     redraw()
-    void read()
+    void entries.load()
   }
 
   function summary(wallet: Wallet) {
@@ -81,10 +68,8 @@ export function saoKe(uid: string) {
     </div>`
   }
 
-  function movements() {
-    if (problem) return failure('Không tải được sao kê:', problem, () => void read())
-    if (!entries) return skeleton()
-    if (!entries.length) return empty(`Không có giao dịch nào trong ${showMonth(thang).toLowerCase()}.`, nothing, '📒')
+  function movements(list: readonly Entry[]) {
+    if (!list.length) return empty(`Không có giao dịch nào trong ${showMonth(thang).toLowerCase()}.`, nothing, '📒')
     return html`<div class="k-scroll">
       <table class="table table-hover k-table k-stack m-0">
         <thead>
@@ -96,7 +81,7 @@ export function saoKe(uid: string) {
           </tr>
         </thead>
         <tbody>
-          ${entries.map(
+          ${list.map(
             (one) =>
               html`<tr class=${one.daHoan ? 'text-decoration-line-through text-secondary' : ''}>
                 <td>${showDayTime(one.luc)}</td>
@@ -116,7 +101,7 @@ export function saoKe(uid: string) {
   }
 
   return {
-    read,
+    read: entries.load,
     veSaoKe: (wallet: Wallet) =>
       html`<section class="card">
         <div class="card-header k-bar align-items-center">
@@ -125,7 +110,7 @@ export function saoKe(uid: string) {
             >${dateField({ month: true, value: thang, max: thisMonth(), change: choose, label: 'Tháng của sao kê' })}</span
           >
         </div>
-        ${summary(wallet)} ${movements()}
+        ${summary(wallet)} ${entries.view(movements)}
       </section>`,
   }
 }

@@ -4,29 +4,16 @@ import { live } from 'lit-html/directives/live.js'
 import { choices, suggestions } from '#components/choices'
 import { type NumberForm, settleNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { selectField as labelledSelect } from '#components/select-field'
 
 const LOOK = 'col-12 col-sm-6 col-lg-4'
 
-export function selectField(
+export const selectField = (
   id: string,
   label: string,
   options: Parameters<typeof choices>,
   change: (value: string) => unknown,
-) {
-  return html`<div class=${LOOK}>
-    <label class="form-label" for=${id}>${label}</label>
-    <select
-      class="form-select"
-      id=${id}
-      @change=${({ target }: Event) => {
-        change((target as HTMLSelectElement).value)
-        redraw()
-      }}
-    >
-      ${choices(...options)}
-    </select>
-  </div>`
-}
+) => labelledSelect(id, label, choices(...options), change, { look: LOOK })
 
 export interface TextField {
   id: string

@@ -1,8 +1,9 @@
 // The screen of "Tiền lương": prices and list of the pay, prices and rows of the funds.
+import { table } from '#components/plain-table'
+import { selectField } from '#components/select-field'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton } from '#components/dialog'
 import { numberField } from '#components/number-field'
@@ -98,34 +99,11 @@ const priceCard = (title: string, body: unknown) =>
     </div>
   </section>`
 
-const select = (id: string, label: string, options: unknown, change: (value: string) => void) =>
-  html`<div>
-    <label class="form-label" for=${id}>${label}</label>
-    <select
-      class="form-select"
-      id=${id}
-      @change=${({ target }: Event) => {
-        change((target as HTMLSelectElement).value)
-        redraw()
-      }}
-    >
-      ${options}
-    </select>
-  </div>`
-
-const table = (heads: [string, boolean?][], rows: unknown) =>
-  html`<div class="k-scroll">
-    <table class="table table-hover k-table m-0">
-      <thead>
-        <tr>
-          ${heads.map(([head, isNumber]) => html`<th class=${isNumber ? 'k-num' : ''}>${head}</th>`)}
-        </tr>
-      </thead>
-      <tbody>
-        ${rows}
-      </tbody>
-    </table>
-  </div>`
+const kinds = LOAI.map((kind) => ({
+  label: latexNames[kind],
+  number: true,
+  show: ({ byLoai }: { byLoai: Record<typeof kind, number> }) => whole(byLoai[kind]),
+}))
 
 // ---- the pay list
 
@@ -152,7 +130,7 @@ function payView() {
         },
       })}
       ${busyButton('🧮 Tính lương', calcLuong, { busy: 'Đang tính…', id: 'lgCalc' })}
-      ${select('lgDoi', 'Đội', choices(teamChoices(), tab.team, 'Mọi đội'), (team) => (tab.team = team))}
+      ${selectField('lgDoi', 'Đội', choices(teamChoices(), tab.team, 'Mọi đội'), (team) => (tab.team = team))}
       <div>
         <label class="form-label" for="lgSearch">Tìm</label>
         <input
@@ -195,37 +173,26 @@ function payView() {
       ${
         tab.working && !tab.list
           ? skeleton('Đang tính (qui trả nghiệm thu về công nhân)…')
-          : rows.length
-            ? table(
-                [
-                  ['Mã NV'],
-                  ['Họ tên'],
-                  ['Đội'],
-                  ['Điểm tiếp nhận'],
-                  ...LOAI.map((kind): [string, boolean] => [latexNames[kind], true]),
-                  ['Tổng QK (kg)', true],
-                  ['Tráng thùng', true],
-                  ['Lương (đồng)', true],
-                ],
-                capped(
-                  rows,
-                  MOST,
-                  11,
-                  (row) =>
-                    html`<tr>
-                      <td><b>${row.idnhanvien}</b></td>
-                      <td>${row.ten}</td>
-                      <td>${doiName(row.idphongban) || row.idphongban}</td>
-                      <td>${toName(row.idbophan) || row.idbophan}</td>
-                      ${LOAI.map((kind) => html`<td class="k-num">${whole(row.byLoai[kind])}</td>`)}
-                      <td class="k-num">${whole(row.qk)}</td>
-                      <td class="k-num">${row._qkTT ? whole(row._qkTT) : nothing}</td>
-                      <td class="k-num"><b>${tab.prices ? whole(row._luong) : '–'}</b></td>
-                    </tr>`,
-                  (rest) => `… và ${rest} nữa — lọc để xem hết.`,
-                ),
-              )
-            : empty(tab.list ? 'Không có CN khớp lọc.' : 'Bấm “🧮 Tính lương”.', nothing, tab.list ? '📭' : '🧮')
+          : table({
+              columns: [
+                { label: 'Mã NV', show: (row) => html`<b>${row.idnhanvien}</b>` },
+                { label: 'Họ tên', show: (row) => row.ten },
+                { label: 'Đội', show: (row) => doiName(row.idphongban) || row.idphongban },
+                { label: 'Điểm tiếp nhận', show: (row) => toName(row.idbophan) || row.idbophan },
+                ...kinds,
+                { label: 'Tổng QK (kg)', number: true, show: (row) => whole(row.qk) },
+                { label: 'Tráng thùng', number: true, show: (row) => (row._qkTT ? whole(row._qkTT) : nothing) },
+                {
+                  label: 'Lương (đồng)',
+                  number: true,
+                  show: (row) => html`<b>${tab.prices ? whole(row._luong) : '–'}</b>`,
+                },
+              ],
+              rows,
+              most: MOST,
+              rest: (rest) => `… và ${rest} nữa — lọc để xem hết.`,
+              none: empty(tab.list ? 'Không có CN khớp lọc.' : 'Bấm “🧮 Tính lương”.', nothing, tab.list ? '📭' : '🧮'),
+            })
       }
     </section>`
 }
@@ -240,8 +207,8 @@ function fundsView() {
   return html`${priceCard(
       'Đơn giá quỹ theo nguồn mủ và đội (đồng/kg quy khô)',
       html`<div class="k-bar">
-          ${select('dgnNguon', 'Nguồn', choices(sources, tab.source), (source) => (tab.source = source))}
-          ${select('dgnDoi', 'Áp dụng cho', choices(whose, tab.fundTeam), (team) => (tab.fundTeam = team))}
+          ${selectField('dgnNguon', 'Nguồn', choices(sources, tab.source), (source) => (tab.source = source))}
+          ${selectField('dgnDoi', 'Áp dụng cho', choices(whose, tab.fundTeam), (team) => (tab.fundTeam = team))}
           ${priceFields(`${tab.source}~${tab.fundTeam}`, shownFundPrices(), _isSlAdmin() && mayWrite(), saveDgNguon)}
         </div>
         ${
@@ -264,7 +231,7 @@ function fundsView() {
         },
       })}
       ${busyButton('🧮 Tính quỹ', calcQuy, { busy: 'Đang tính…', id: 'quyCalc' })}
-      ${select('quyDoi', 'Đội', choices(teamChoices(), tab.fundFilter, 'Mọi đội'), (team) => (tab.fundFilter = team))}
+      ${selectField('quyDoi', 'Đội', choices(teamChoices(), tab.fundFilter, 'Mọi đội'), (team) => (tab.fundFilter = team))}
       <div class="k-push">
         ${busyButton('⬇ Xuất Excel', exportQuy, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
       </div>
@@ -284,35 +251,28 @@ function fundsView() {
           ? failure(tab.fundProblem, '', () => void calcQuy())
           : tab.fundWorking && !tab.fundRows
             ? skeleton('Đang tính…')
-            : rows.length
-              ? table(
-                  [
-                    ['Nguồn'],
-                    ['Quỹ'],
-                    ['Đội'],
-                    ...LOAI.map((kind): [string, boolean] => [latexNames[kind], true]),
-                    ['Tổng QK (kg)', true],
-                    ['Thành tiền (đồng)', true],
-                  ],
-                  rows.map(
-                    (row) =>
-                      html`<tr>
-                        <td>${row.label}</td>
-                        <td><b>${row.fund}</b></td>
-                        <td>${row.teamName}</td>
-                        ${LOAI.map((kind) => html`<td class="k-num">${showNumber(round(row.byLoai[kind], 2))}</td>`)}
-                        <td class="k-num">${whole(row.qk)}</td>
-                        <td class="k-num"><b>${whole(row.amount)}</b></td>
-                      </tr>`,
-                  ),
-                )
-              : empty(
+            : table({
+                columns: [
+                  { label: 'Nguồn', show: (row) => row.label },
+                  { label: 'Quỹ', show: (row) => html`<b>${row.fund}</b>` },
+                  { label: 'Đội', show: (row) => row.teamName },
+                  ...LOAI.map((kind) => ({
+                    label: latexNames[kind],
+                    number: true,
+                    show: (row: (typeof rows)[number]) => showNumber(round(row.byLoai[kind], 2)),
+                  })),
+                  { label: 'Tổng QK (kg)', number: true, show: (row) => whole(row.qk) },
+                  { label: 'Thành tiền (đồng)', number: true, show: (row) => html`<b>${whole(row.amount)}</b>` },
+                ],
+                rows,
+                none: empty(
                   tab.fundRows
                     ? 'Không có mủ nguồn khác "Thường" trong kỳ (phiếu cân chưa gắn nguồn ở zid Oze).'
                     : 'Bấm “🧮 Tính quỹ”.',
                   nothing,
                   tab.fundRows ? '📭' : '🧮',
-                )
+                ),
+              })
       }
     </section>`
 }

@@ -1,4 +1,5 @@
 // "Danh sách công nhân" of the workforce mode: the tree of units, and the workers of the chosen one.
+import { selectField } from '#components/select-field'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
@@ -91,14 +92,6 @@ function treePane() {
 
 // ---- the filters
 
-const select = (id: string, label: string, options: unknown, change: (value: string) => void) =>
-  html`<div>
-    <label class="form-label" for=${id}>${label}</label>
-    <select class="form-select" id=${id} @change=${({ target }: Event) => change((target as HTMLSelectElement).value)}>
-      ${options}
-    </select>
-  </div>`
-
 const option = (label: string, key: 'hideNghi' | 'trash', id: string) =>
   html`<label class="form-check pb-2">
     <input
@@ -134,7 +127,7 @@ function filters() {
         }}
       />
     </div>
-    ${select(
+    ${selectField(
       'wkFilterDoi',
       'Đơn vị',
       html`<option value="" .selected=${live(!filter.doi)}>Mọi đơn vị</option>
@@ -142,13 +135,18 @@ function filters() {
         <option value=${NONE} .selected=${live(filter.doi === NONE)}>${NO_UNIT}</option>`,
       (doi) => filterPlace(doi, ''),
     )}
-    ${select('wkFilterTo', 'Điểm tiếp nhận', choices(points, filter.to, 'Mọi điểm tiếp nhận'), (to) =>
+    ${selectField('wkFilterTo', 'Điểm tiếp nhận', choices(points, filter.to, 'Mọi điểm tiếp nhận'), (to) =>
       filterPlace(filter.doi, to),
     )}
-    ${select('wkFilterPrefix', 'Đầu mã', choices(heads.choices, filter.head, `Mọi đầu mã (${heads.all})`), (head) => {
-      filter.head = head
-      redraw()
-    })}
+    ${selectField(
+      'wkFilterPrefix',
+      'Đầu mã',
+      choices(heads.choices, filter.head, `Mọi đầu mã (${heads.all})`),
+      (head) => {
+        filter.head = head
+        redraw()
+      },
+    )}
     ${option('Ẩn người đã nghỉ việc', 'hideNghi', 'wkHideNghi')} ${option('🗄 Thùng rác', 'trash', 'wkTrash')}
     ${buttons()}
   </div>`

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { openDialog, reasonOf } from '#components/dialog'
-import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { BatchProcessor } from '#sanxuat/batches/batch-processor'
@@ -55,27 +55,14 @@ export async function openNewCampaign(line: string): Promise<void> {
     return notify('Chưa có ngăn "Đã đầy/Đang CB" — tạo/đóng ngăn ở bước Ngăn lưu trữ trước.', 'warning')
 
   const chosen = { bin: compartments[0]!.id, product: suggested(compartments[0]!.id) }
-  const select = (id: string, name: unknown, options: unknown, choose: (value: string) => void) =>
-    html`<div class="mb-3">
-      <label class="form-label k-req" for=${id}>${name}</label>
-      <select
-        class="form-select"
-        id=${id}
-        @change=${({ target }: Event) => {
-          choose((target as HTMLSelectElement).value)
-          redraw()
-        }}
-      >
-        ${options}
-      </select>
-    </div>`
+  const look = { look: 'mb-3', required: true }
   openDialog({
     id: 'mtNewDot',
     title: '+ Đợt mới — chọn ngăn lưu trữ',
     leaveOutside: true,
     guard: false,
     body: () =>
-      html`${select(
+      html`${selectField(
           'mtNewDotBin',
           'Ngăn lưu trữ',
           choices(
@@ -83,8 +70,9 @@ export async function openNewCampaign(line: string): Promise<void> {
             chosen.bin,
           ),
           (bin) => Object.assign(chosen, { bin, product: suggested(bin) || chosen.product }),
+          look,
         )}
-        ${select(
+        ${selectField(
           'mtNewDotProduct',
           html`Sản phẩm <span class="badge text-bg-secondary">TCCS 102</span>`,
           choices(
@@ -93,6 +81,7 @@ export async function openNewCampaign(line: string): Promise<void> {
             '-- Chọn --',
           ),
           (product) => (chosen.product = product),
+          look,
         )}
         <p class="form-text m-0">Dây chuyền + Ca tự gán (A4 chỉ 1 dây chuyền; ca theo lịch phân ca ngày ${day}).</p>`,
     save: { label: 'Tạo đợt', busy: 'Đang tạo…', run: () => createCampaign(line, day, chosen) },

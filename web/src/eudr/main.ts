@@ -1,6 +1,7 @@
 // The traceability page: who is here, whose gardens the page shows, for which factory and sales channel.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
+import { filterSelect } from '#components/select-field'
 import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
@@ -70,16 +71,6 @@ export async function _populatePartnerSelect() {
   redraw()
 }
 
-const select = (id: string, label: string, options: unknown, change: (value: string) => void) =>
-  html`<select
-    class="form-select w-auto"
-    id=${id}
-    aria-label=${label}
-    @change=${({ target }: Event) => change((target as HTMLSelectElement).value)}
-  >
-    ${options}
-  </select>`
-
 const channelButton = (key: string, label: string) =>
   html`<button
     type="button"
@@ -95,7 +86,7 @@ function toolBar() {
   const allowed = EudrAccess.allowedFactories()
   const codes = (Object.keys(factories) as FactoryCode[]).filter((code) => !allowed || allowed.includes(code))
   return html`<div class="k-bar px-3 pt-2">
-    ${select(
+    ${filterSelect(
       'eudrFactorySelect',
       'Nhà máy',
       choices(
@@ -107,7 +98,7 @@ function toolBar() {
     ${
       modules.eudrIsPartner || !partners().length
         ? nothing
-        : html`${select(
+        : html`${filterSelect(
             'eudrModeSelect',
             'Nguồn mủ',
             choices(
@@ -121,7 +112,7 @@ function toolBar() {
           )}
           ${
             mode === 'toll'
-              ? html`${select(
+              ? html`${filterSelect(
                   'eudrPartnerSelect',
                   'Đối tác',
                   choices(

@@ -14,7 +14,7 @@ import { viewOrder } from '#vpp/orders/order-view'
 import { newestFirst, pieces, readOrders, shortId } from '#vpp/orders/steps'
 import { mayWrite, showToast } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
-import { type Reading, reading } from '#vpp/reading'
+import { type Reading, reading } from '#components/reading'
 import { type Level, type LevelKey, levels } from '#vpp/core/approval-levels'
 import { swipeCards } from './swipe'
 

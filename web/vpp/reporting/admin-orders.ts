@@ -15,7 +15,7 @@ import { statusBadge } from '#vpp/orders/my-orders'
 import { viewOrder } from '#vpp/orders/order-view'
 import { newestFirst, readOrders } from '#vpp/orders/steps'
 import { allSessions, mayWrite, showToast } from '#vpp/page'
-import { reading } from '#vpp/reading'
+import { reading } from '#components/reading'
 import { recentSessions, sessionChoices } from '#vpp/sessions/sessions'
 
 let chosen = ''

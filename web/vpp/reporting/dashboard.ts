@@ -22,7 +22,7 @@ import {
 import { readOrders } from '#vpp/orders/steps'
 import { me } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
-import { reading } from '#vpp/reading'
+import { reading } from '#components/reading'
 import { recentSessions } from '#vpp/sessions/sessions'
 
 const all = collection(db, SUPPLY_ORDERS)

@@ -9,7 +9,7 @@ import { publish } from '#utils/modules'
 import { type Forecast, forecastOf } from '#vpp/core/forecast'
 import { readOrders } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
-import { reading } from '#vpp/reading'
+import { reading } from '#components/reading'
 import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
 import { recentSessions } from '#vpp/sessions/sessions'
 

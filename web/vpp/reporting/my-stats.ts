@@ -10,7 +10,7 @@ import { executiveFigures, type ProductCount } from '#vpp/core/executive-figures
 import { statusBadge } from '#vpp/orders/my-orders'
 import { newestFirst, readOrders } from '#vpp/orders/steps'
 import { me } from '#vpp/page'
-import { reading } from '#vpp/reading'
+import { reading } from '#components/reading'
 
 const stats = reading('Lỗi tải thống kê', async () => {
   const orders = await readOrders(query(collection(db, SUPPLY_ORDERS), where('requesterId', '==', me().id)))

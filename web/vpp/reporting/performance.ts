@@ -7,7 +7,7 @@ import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { handlingTimes, type HandlingTimes } from '#vpp/core/forecast'
 import { readOrders } from '#vpp/orders/steps'
-import { reading } from '#vpp/reading'
+import { reading } from '#components/reading'
 
 const times = reading('Lỗi tải hiệu suất', async () => handlingTimes(await readOrders(collection(db, SUPPLY_ORDERS))))
 export const loadPerformance = times.load

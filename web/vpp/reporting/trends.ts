@@ -6,7 +6,7 @@ import { collection, db, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { type Change, trendsOf } from '#vpp/core/forecast'
 import { readOrders } from '#vpp/orders/steps'
-import { reading } from '#vpp/reading'
+import { reading } from '#components/reading'
 import { recentSessions } from '#vpp/sessions/sessions'
 
 const trends = reading('Lỗi tải xu hướng', async () => {

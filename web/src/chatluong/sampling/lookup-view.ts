@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import type { InspectionMode } from '#records/laboratory-plan'
 import {
   AQL_LEVELS,
@@ -14,6 +15,7 @@ import {
 } from '#src/chatluong/sampling/core/acceptability'
 
 const asked = { size: '', level: 'II' as InspectionLevel, aql: '1.00' }
+const QUARTER = { look: 'col-6 col-md-3' }
 const modes: readonly (readonly [InspectionMode, string])[] = [
   ['normal', 'Thường'],
   ['tight', 'Ngặt'],
@@ -64,27 +66,6 @@ function result() {
   </div>`
 }
 
-const select = (
-  id: string,
-  label: string,
-  list: Parameters<typeof choices>[0],
-  value: string,
-  set: (value: string) => void,
-) =>
-  html`<div class="col-6 col-md-3">
-    <label class="form-label" for=${id}>${label}</label>
-    <select
-      class="form-select"
-      id=${id}
-      @change=${({ target }: Event) => {
-        set((target as HTMLSelectElement).value)
-        redraw()
-      }}
-    >
-      ${choices(list, value)}
-    </select>
-  </div>`
-
 export const lookupPanel = () =>
   html`<section class="card card-body">
     <div class="row g-2 mb-3">
@@ -102,13 +83,16 @@ export const lookupPanel = () =>
           }}
         />
       </div>
-      ${select('sampInspLevel', 'Bậc kiểm tra', INSPECTION_LEVELS, asked.level, (value) => (asked.level = value as InspectionLevel))}
-      ${select(
+      ${selectField('sampInspLevel', 'Bậc kiểm tra', choices(INSPECTION_LEVELS, asked.level), (value) => (asked.level = value as InspectionLevel), QUARTER)}
+      ${selectField(
         'sampAQL',
         'AQL (%)',
-        AQL_LEVELS.map((aql) => ({ value: aql, label: aql.replace('.', ',') })),
-        asked.aql,
+        choices(
+          AQL_LEVELS.map((aql) => ({ value: aql, label: aql.replace('.', ',') })),
+          asked.aql,
+        ),
         (value) => (asked.aql = value),
+        QUARTER,
       )}
     </div>
     ${result()}

@@ -5,6 +5,7 @@ import { choices, type Choice } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { ask, busyButton, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import type { SvrFlag } from '#records/laboratory-samples'
@@ -126,35 +127,15 @@ function table() {
   </div>`
 }
 
-const select = (
-  id: string,
-  label: string,
-  list: readonly (string | Choice)[],
-  value: string,
-  set: (value: string) => void,
-) =>
-  html`<div>
-    <label class="form-label" for=${id}>${label}</label>
-    <select
-      class="form-select"
-      id=${id}
-      @change=${({ target }: Event) => {
-        set((target as HTMLSelectElement).value)
-        redraw()
-      }}
-    >
-      ${choices(list, value)}
-    </select>
-  </div>`
 const ALL = '*'
 const withAll = (list: readonly (string | Choice)[]) => [{ value: ALL, label: 'Tất cả' }, ...list]
 const chosen = (value: string) => (value === ALL ? '' : value)
 
 const body = () =>
   html`<div class="k-bar align-items-end mb-2">
-      ${select('qtyRuleFactory', 'Nhà máy', withAll(factoryChoices()), filter.factory || ALL, (value) => (filter.factory = chosen(value)))}
-      ${select('qtyRuleGrade', 'Hạng', withAll(SAMPLE_GRADE_OPTIONS), filter.grade || ALL, (value) => (filter.grade = chosen(value)))}
-      ${select('qtyRuleSource', 'Nguồn NL', withAll(sourcesInUse()), filter.source ?? ALL, (value) => (filter.source = value === ALL ? undefined : value))}
+      ${selectField('qtyRuleFactory', 'Nhà máy', choices(withAll(factoryChoices()), filter.factory || ALL), (value) => (filter.factory = chosen(value)))}
+      ${selectField('qtyRuleGrade', 'Hạng', choices(withAll(SAMPLE_GRADE_OPTIONS), filter.grade || ALL), (value) => (filter.grade = chosen(value)))}
+      ${selectField('qtyRuleSource', 'Nguồn NL', choices(withAll(sourcesInUse()), filter.source ?? ALL), (value) => (filter.source = value === ALL ? undefined : value))}
       <label class="form-check mb-2">
         <input
           class="form-check-input"

@@ -1,8 +1,8 @@
 // What a screen reads from the server and shows: `const trends = reading('Lỗi tải xu hướng', read)`, `trends.view(draw)`.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
-import { failure, redraw, skeleton } from '#components/screens'
-import { showToast } from './page'
+import { reasonOf } from './dialog'
+import { failure, redraw, skeleton } from './screens'
+import { showToast } from './toast'
 
 export interface Reading<Found> {
   /** What was found last; a failed read leaves it. */
@@ -22,15 +22,19 @@ export function reading<Found>(failed: string, read: () => Promise<Found>, alarm
     problem: '',
     async load() {
       const mine = ++latest
+      if (state.problem) {
+        state.problem = ''
+        redraw()
+      }
       try {
         const found = await read()
         if (mine !== latest) return
         Object.assign(state, { data: found, problem: '' })
       } catch (error) {
         if (mine !== latest) return
-        console.error('[VPP]', error)
+        console.error(failed, error)
         state.problem = reasonOf(error)
-        if (alarm) showToast('error', failed)
+        if (alarm) showToast(failed, 'error')
       }
       redraw()
     },
