@@ -1,8 +1,9 @@
 // Files of one worker share modules and their state: each starts without what an earlier one replaced or read.
 import { afterAll, vi } from 'vitest'
-import { modules } from '#utils/modules'
+import { modules, taken } from '#utils/modules'
 import { QCache } from '#utils/qcache'
 
 QCache.drop()
+taken.clear() // its page was another one
 modules._invalidateSchedDoc?.()
 afterAll(() => void vi.unstubAllGlobals()) // later it would put a closed window's own into the next one

@@ -7,7 +7,7 @@ export interface Modules {}
 export const modules = globalThis as unknown as Partial<Modules>
 
 /** The functions that stand under page-wide names. State is not among them: its owner publishes it again and again. */
-const taken = new Map<string, unknown>()
+export const taken = new Map<string, unknown>()
 /** Functions that only wait for their file, which takes the name over when it comes. */
 const waiting = new WeakSet<object>()
 /** A test puts stand-ins where a module's function is. */
