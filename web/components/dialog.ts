@@ -85,6 +85,10 @@ function begin(closed?: () => void): Open {
 
 const sizes = { md: 'modal-dialog', lg: 'modal-dialog modal-lg', xl: 'modal-dialog modal-xl' }
 
+/** A refusal of our own (a code that is taken, a missing lot) is no fault of the page. */
+const logged = (error: unknown) =>
+  (error as Error | undefined)?.constructor === Error ? console.warn((error as Error).message) : console.error(error)
+
 export function openDialog(options: DialogOptions): Dialog {
   const { save, size = 'md', guard = true } = options
   const dialog = begin(options.closed)
@@ -101,7 +105,7 @@ export function openDialog(options: DialogOptions): Dialog {
     try {
       if ((await save.run(dialog)) !== false) dialog.close()
     } catch (error) {
-      console.error(error)
+      logged(error)
       dialog.problem = `✕ ${reasonOf(error)}`
     } finally {
       dialog.saving = false
@@ -346,7 +350,7 @@ class BusyButton extends AsyncDirective {
     try {
       await this.last[1]()
     } catch (error) {
-      console.error(error)
+      logged(error)
       showToast(reasonOf(error), 'error')
     } finally {
       this.turn(false)

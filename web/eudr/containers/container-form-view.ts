@@ -179,7 +179,7 @@ const row = (lot: FinishedLot, free: number) => {
           aria-label="Lấy hết lô ${lot.code}"
           @click=${() => act.setUnits(lot, String(free))}
         >
-          Hết
+          Lấy hết
         </button>
         <input
           class="form-control form-control-sm text-end"

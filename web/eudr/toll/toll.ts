@@ -150,6 +150,16 @@ export const EudrToll = {
 
   /** The laboratory's material sources; without network those that this device knows. */
   async _loadMatSources(): Promise<readonly MaterialSource[]> {
+    if (modules.eudrIsPartner) {
+      // The company's list is closed to it, and its own record names its source.
+      await EudrToll.ensureLoaded()
+      return EudrToll.getPartners().map(({ id, name, materialSourceId, materialSourceName, materialSuffix = '' }) => ({
+        id: materialSourceId || id,
+        name: materialSourceName || name,
+        suffix: materialSuffix,
+        partnerId: id,
+      }))
+    }
     sources = deviceValue<MaterialSource[]>(MATERIAL_SOURCES) ?? sources
     try {
       const stored = (await getDoc(doc(db, MATERIAL_SOURCES, 'default'))).data() as { sources?: MaterialSource[] }

@@ -149,11 +149,14 @@ const columns: [string, (lot: FinishedLot, names: ExportNames) => unknown][] = [
   ['Ghi chú', ({ notes }) => notes],
 ]
 
+/** Numbers as a Vietnamese spreadsheet reads them. */
+const written = (value: unknown) => (typeof value === 'number' ? String(value).replace('.', ',') : value)
+
 /** Spreadsheets take a field that begins like a formula for one. */
 export const lotsAsCsv = (lots: readonly FinishedLot[], names: ExportNames) =>
   `\uFEFF${[
     columns.map(([head]) => csvCell(head)),
-    ...lots.map((lot) => columns.map(([, value]) => csvCell(value(lot, names)))),
+    ...lots.map((lot) => columns.map(([, value]) => csvCell(written(value(lot, names))))),
   ]
     .map((row) => row.join(';'))
     .join('\r\n')}`
