@@ -1,7 +1,8 @@
-// Notes every change of a catalog that pages keep on the device, so that they read again only what changed.
+// Notes every change of a catalog that pages keep on the device, and of a large collection that they follow, so that they
+// read again only what changed.
 import { newId, type Operation } from '#backend/documents/admin'
 import type { Backend } from '#backend/services'
-import { type CatalogChange, catalogNames, changeLogPath, versionsPath } from '#records/catalogs'
+import { type CatalogChange, catalogNames, changeLogPath, followedNames, versionsPath } from '#records/catalogs'
 import { onWrite } from './index'
 
 interface Changed {
@@ -36,4 +37,4 @@ function stamp({ documents }: Backend, changes: Changed[]) {
   documents.commit([...entries, { set: versionsPath, data: stamps, merge: true }])
 }
 
-for (const name of catalogNames) onWrite(name, ({ backend, id }) => note(backend, { name, id }))
+for (const name of [...catalogNames, ...followedNames]) onWrite(name, ({ backend, id }) => note(backend, { name, id }))

@@ -5,7 +5,7 @@ import { DEPARTMENTS } from '#records/departments'
 import { EXTERNAL_STANDARDS, type ExternalStandard } from '#records/external-standards'
 import { ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { ISO_DOCUMENTS, ISO_FOLDERS, ISO_READ_ACKS, ISO_VERSIONS } from '#records/iso-documents'
-import { ISO_RECORD_TEMPLATES, ISO_RECORDS, type IsoRecord } from '#records/iso-records'
+import { ISO_RECORD_TEMPLATES, ISO_RECORDS } from '#records/iso-records'
 import { PERSONNEL } from '#records/personnel'
 import { ISO_NCRS } from '#records/shared-register'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -13,6 +13,7 @@ import { collection, db, query, where, type FirestoreError, type Query } from '#
 import { liveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
+import { wholeList } from '#utils/whole-list'
 import { personLabel } from './names'
 import {
   allAuditPlans,
@@ -34,6 +35,7 @@ import {
 } from './page'
 
 type Name = typeof loaded extends Set<infer One> ? One : never
+type Parts = Parameters<typeof wholeList>[1]['parts']
 const stops = new Map<Name, () => void>()
 
 const changed = (name: Name, fromCache: boolean) => {
@@ -42,7 +44,7 @@ const changed = (name: Name, fromCache: boolean) => {
   redraw()
 }
 
-/** A whole list; called again it starts anew. */
+/** A whole list; called again it starts anew. Answers when the first rows are there. */
 function follow<Row extends { id: string }>(
   name: Name,
   source: Query,
@@ -62,26 +64,60 @@ function follow<Row extends { id: string }>(
     },
   })
   stops.set(name, list.stop)
+  return list.ready
 }
 
-export const subscribeDocs = () =>
-  follow('docs', collection(db, ISO_DOCUMENTS), allDocs, (error) => {
+/** The same for what grows by thousands. `refused`: the person may not read all of it. */
+function followWhole<Row extends { id: string }>(
+  name: Name,
+  path: Parameters<typeof wholeList>[0],
+  rows: Row[],
+  newest: string,
+  parts: Parts = [[]],
+  refused?: () => void,
+) {
+  stops.get(name)?.()
+  lost.delete(name)
+  const stop = wholeList<Row>(path, {
+    rows,
+    parts,
+    newest,
+    changed(complete) {
+      if (complete) lost.delete(name)
+      changed(name, !complete)
+    },
+    failed(error, isRefused) {
+      if (isRefused && refused) return refused()
+      console.error(`[${name}]`, error)
+      lost.add(name)
+      redraw()
+    },
+  })
+  stops.set(name, stop)
+}
+
+let docsShown = Promise.resolve()
+/** The first documents are there: what follows does not hold them up. */
+export const whenDocsShown = () => docsShown
+export const subscribeDocs = () => {
+  docsShown = follow('docs', collection(db, ISO_DOCUMENTS), allDocs, (error) => {
     console.error('[docs]', error)
     showToast(`Lỗi tải tài liệu: ${error.message}`, 'error')
   })
-export const subscribeVersions = () => follow('versions', collection(db, ISO_VERSIONS), allVersions)
-export const subscribeFolders = () => follow('folders', collection(db, ISO_FOLDERS), allFolders)
-export const subscribeTemplates = () => follow('templates', collection(db, ISO_RECORD_TEMPLATES), allTemplates)
+}
+export const subscribeVersions = () => followWhole('versions', ISO_VERSIONS, allVersions, 'createdAt')
+export const subscribeFolders = () => void follow('folders', collection(db, ISO_FOLDERS), allFolders)
+export const subscribeTemplates = () => void follow('templates', collection(db, ISO_RECORD_TEMPLATES), allTemplates)
 
 export const subscribeNCRs = () =>
-  follow('ncrs', collection(db, ISO_NCRS), allNCRs, (error) => console.error('isoNCRs error:', error))
+  void follow('ncrs', collection(db, ISO_NCRS), allNCRs, (error) => console.error('isoNCRs error:', error))
 export const subscribeAuditPlans = () =>
-  follow('plans', collection(db, ISO_AUDIT_PLANS), allAuditPlans, (error) =>
+  void follow('plans', collection(db, ISO_AUDIT_PLANS), allAuditPlans, (error) =>
     console.error('isoAuditPlans error:', error),
   )
 
 export const subscribeExternalStandards = () =>
-  follow(
+  void follow(
     'standards',
     collection(db, EXTERNAL_STANDARDS),
     allExternalStandards,
@@ -92,58 +128,19 @@ export const subscribeExternalStandards = () =>
 /** Everybody's for the administration and the secretary, who count the readers; else the person's own. */
 export function subscribeReadAcks() {
   readAcks.full = !!modules.isAdmin || hasIsoRole('iso_owner')
-  const all = collection(db, ISO_READ_ACKS)
-  follow('acks', readAcks.full ? all : query(all, where('userId', '==', me())), allReadAcks)
+  if (readAcks.full) followWhole('acks', ISO_READ_ACKS, allReadAcks, 'readAt')
+  else void follow('acks', query(collection(db, ISO_READ_ACKS), where('userId', '==', me())), allReadAcks)
 }
-
-/** Whatever the device has kept of earlier people, too. */
-const mayRead = ({ isConfidential, createdBy, filledBy }: IsoRecord) =>
-  !!modules.isAdmin || !isConfidential || createdBy === me() || filledBy === me()
 
 /**
  * All records, or, where the server refuses them as a whole because some are confidential, the others and the person's
- * own: three queries, whose results come together.
+ * own.
  */
 export function subscribeRecords() {
-  stops.get('records')?.()
-  lost.delete('records')
-  const all = collection(db, ISO_RECORDS)
-  const parts: { rows: IsoRecord[]; stop: () => void }[] = []
-  const answered = new Set<unknown>()
-  const stop = () => parts.splice(0).forEach((part) => part.stop())
-  const fill = () => {
-    const records = new Map(parts.flatMap(({ rows }) => rows.filter(mayRead).map((row) => [row.id, row])))
-    allRecords.length = 0
-    for (const record of records.values()) allRecords.push(record)
-    changed('records', answered.size < parts.length)
-  }
-  const fail = (error: FirestoreError) => {
-    console.error('[records]', error)
-    lost.add('records')
-    redraw()
-  }
-  const add = (source: Query, failed = fail) => {
-    const part = { rows: [] as IsoRecord[], stop: () => {} }
-    parts.push(part)
-    const list = liveList<IsoRecord>(source, {
-      rows: part.rows,
-      changed: () => {
-        if (!parts.includes(part)) return
-        if (list && !list.fromCache) answered.add(part)
-        fill()
-      },
-      failed,
-    })
-    part.stop = list.stop
-  }
-  add(all, (error) => {
-    if (error.code !== 'permission-denied') return fail(error)
-    stop()
-    add(query(all, where('isConfidential', '==', false)))
-    add(query(all, where('createdBy', '==', me())))
-    add(query(all, where('filledBy', '==', me())))
-  })
-  stops.set('records', stop)
+  const open: Parts = [[['isConfidential', '==', false]], [['createdBy', '==', me()]], [['filledBy', '==', me()]]]
+  const follows = (parts?: Parts, refused?: () => void) =>
+    followWhole('records', ISO_RECORDS, allRecords, 'createdAt', parts, refused)
+  follows(undefined, () => follows(open))
 }
 
 /** People and departments, once; a failure leaves what there was. */

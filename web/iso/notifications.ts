@@ -38,6 +38,7 @@ export function _gatherNotifications(): Notification[] {
     text: name(doc),
     run: open(doc.id),
   }))
+  const uid = me()
   const records = allRecords.flatMap((record): Notification[] => {
     const { status, filledBy, createdBy, expiryDate, recordCode = '', title = '' } = record
     const run = () => modules.switchTab?.('records')
@@ -46,8 +47,9 @@ export function _gatherNotifications(): Notification[] {
       return modules.isAdmin
         ? [{ icon: '📋', title: 'Đề xuất thanh lý chờ duyệt', text: `${recordCode} — ${title}`, run }]
         : []
+    if (filledBy !== uid && createdBy !== uid) return []
     const days = expiryDate && dayOf(expiryDate) ? daysBetween(today(), expiryDate) : undefined
-    if ((filledBy !== me() && createdBy !== me()) || days === undefined || days > BEFORE || days < -AFTER) return []
+    if (days === undefined || days > BEFORE || days < -AFTER) return []
     const text = `${recordCode} — ${title} (${showDay(expiryDate)})`
     return [{ icon: '🗂️', title: days < 0 ? 'Hồ sơ đã hết hạn lưu' : 'Hồ sơ sắp hết hạn lưu', text, run }]
   })

@@ -12,7 +12,11 @@ function label(table: HTMLTableElement) {
     }
   }
 }
-export const labelTables = () => document.querySelectorAll<HTMLTableElement>('table.tbl').forEach(label)
+/** Those that can be seen: a hidden tab gets its labels when it is shown again. */
+export const labelTables = () =>
+  document.querySelectorAll<HTMLTableElement>('table.tbl').forEach((table) => {
+    if (!table.closest('[hidden]')) label(table)
+  })
 
 /** Once per frame, however much changes. */
 export function watchTables() {

@@ -24,6 +24,9 @@ export const catalogNames = [
 
 export type CatalogName = (typeof catalogNames)[number]
 
+/** Large collections that pages follow as a whole (`utils/whole-list`): the server notes their changes, too. */
+export const followedNames = ['isoRecords', 'isoDocReadAcks', 'isoDocumentVersions'] as const
+
 /** One field per catalog: the time of its last change, as ISO text. Written by the server. */
 export const versionsPath = 'catalogs/_versions'
 

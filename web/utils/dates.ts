@@ -68,10 +68,16 @@ function readInstant(value: StoredDate): Date | undefined {
   return new Date(Date.parse(day) + hours * HOUR + minutes * 60_000 + (seconds || 0) * 1000 - VIETNAM)
 }
 
+/** Days that were read before: screens ask for the same ones thousands of times. */
+const knownDays = new Set<unknown>()
+
 /** The calendar day of a stored or typed date, `YYYY-MM-DD`; '' for what is none. */
 export function dayOf(value: StoredDate): string {
+  if (knownDays.has(value)) return value as string
   const instant = instantOf(value)
-  return instant ? dayText(local(instant)) : ''
+  const day = instant ? dayText(local(instant)) : ''
+  if (day === value && day && knownDays.size < 20_000) knownDays.add(day)
+  return day
 }
 
 /** The time of day `HH:MM` of a stored time; '' for what is none. */

@@ -50,7 +50,7 @@ const fieldsOf = (store: Firestore, fields: Record<string, Fields> = {}): Fields
 export type Where = readonly (readonly [
   field: string,
   operator: '==' | '>=' | '<=' | '>',
-  value: string | number | Date,
+  value: string | number | boolean | Date,
 ])[]
 const operators = { '==': 'EQUAL', '>=': 'GREATER_THAN_OR_EQUAL', '<=': 'LESS_THAN_OR_EQUAL', '>': 'GREATER_THAN' }
 const filterOf = (conditions: Where) => ({
@@ -63,13 +63,23 @@ const filterOf = (conditions: Where) => ({
         value:
           typeof value === 'number'
             ? { doubleValue: value }
-            : value instanceof Date
-              ? { timestampValue: value.toISOString() }
-              : { stringValue: value },
+            : typeof value === 'boolean'
+              ? { booleanValue: value }
+              : value instanceof Date
+                ? { timestampValue: value.toISOString() }
+                : { stringValue: value },
       },
     })),
   },
 })
+
+class ServerRefusal extends Error {
+  constructor(readonly status: number) {
+    super(`HTTP ${status}`)
+  }
+}
+/** The person may not read some of what was asked for. */
+export const isRefused = (error: unknown) => error instanceof ServerRefusal && error.status === 403
 
 /** One call of the documents' plain interface. */
 async function call<Answer>(method: string, body: object, below = ''): Promise<Answer[]> {
@@ -84,7 +94,7 @@ async function call<Answer>(method: string, body: object, below = ''): Promise<A
       headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
       body: JSON.stringify(body),
     })
-    if (!response.ok) throw new Error(`HTTP ${response.status}`)
+    if (!response.ok) throw new ServerRefusal(response.status)
     return (await response.json()) as Answer[]
   } finally {
     clearTimeout(late)
@@ -119,6 +129,26 @@ export async function readDocuments<Data>(refs: readonly DocumentReference[]) {
 
 /** Fails without a network, and knows nothing of writes that wait on the device. */
 export const readWhole = reading('readWhole', ask)
+
+/** The same piece by piece, so that the page answers between them: the page's own hand is never held up for long. */
+export async function readInPieces(
+  all: CollectionReference,
+  conditions: Where,
+  size: number,
+  take: (piece: Awaited<ReturnType<typeof ask>>) => unknown,
+) {
+  const root = `projects/${app.options.projectId}/databases/(default)/documents/${all.path}`
+  for (let last = ''; ;) {
+    const piece = await readWhole(all, conditions, {
+      orderBy: [{ field: { fieldPath: '__name__' } }],
+      limit: size,
+      ...(last && { startAt: { values: [{ referenceValue: `${root}/${last}` }], before: false } }),
+    })
+    await take(piece)
+    if (piece.length < size) return
+    last = piece.at(-1)!.id
+  }
+}
 
 /** The documents with the largest values of a field, and of each only what is asked for: the rest stays at the server. */
 export const readNewest = async <Data>(all: CollectionReference, field: string, most: number, others: string[] = []) =>

@@ -72,9 +72,16 @@ const bulkBar = () =>
       </div>`
     : nothing
 
+const times = new WeakMap<IsoRecord, number>()
 /** Newest first; one that the server has not dated goes last. */
-const madeAt = ({ createdAt }: IsoRecord) =>
-  typeof createdAt === 'string' ? 0 : (instantOf(createdAt)?.getTime() ?? 0)
+function madeAt(record: IsoRecord) {
+  let time = times.get(record)
+  if (time === undefined) {
+    const { createdAt } = record
+    times.set(record, (time = typeof createdAt === 'string' ? 0 : (instantOf(createdAt)?.getTime() ?? 0)))
+  }
+  return time
+}
 
 /** The list stays as it was, or unknown. */
 const lost = () =>

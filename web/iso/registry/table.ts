@@ -1,6 +1,6 @@
 // The documents in force as a table, grouped by folder or by the first letters of their codes.
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
+import { unroll } from '#components/unroll'
 import { renderLevelBadge, statusBadge } from '#iso/badges'
 import { TYPE_LABELS } from '#iso/constants'
 import { openEditDoc } from '#iso/editor/editor'
@@ -13,8 +13,7 @@ import { byText } from '#utils/text'
 import { codePrefix, prefixName } from './core/folders'
 import { folderOf, pathOf } from './folders'
 
-/** Rows and headings that are drawn at once; the search finds the others. */
-const MOST = 800
+const more = unroll()
 
 export function _docGroupLabel({ folderId, docCode }: IsoDocument) {
   const folder = folderOf(folderId)
@@ -105,7 +104,7 @@ export function tableView(docs: readonly IsoDocument[], showLevel: boolean) {
         </tr>
       </thead>
       <tbody>
-        ${capped(lines, MOST, heads.length, line, (rest) => `… và ${rest} dòng nữa — hãy tìm hoặc lọc`)}
+        ${more(lines, heads.length, line)}
       </tbody>
     </table>
   </div>`

@@ -17,6 +17,7 @@ import {
   subscribeRecords,
   subscribeTemplates,
   subscribeVersions,
+  whenDocsShown,
 } from '#iso/mirrors'
 import { allDocs, docOf, hasIsoRole, loaded } from '#iso/page'
 import { bell } from '#iso/notifications'
@@ -76,18 +77,21 @@ async function signedIn({ uid, email }: User) {
   publish({ isAdmin: hasIsoRole('iso_admin') })
   startFrame({ title: '📚 Hồ sơ ISO', groups: offered, files: SCREENS, user: () => html`${bell()}${accountChip()}` })
   UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
+  // In this order they arrive: what waits for the person comes first.
   subscribeDocs()
-  subscribeFolders()
   subscribeReadAcks()
-  subscribeVersions()
-  subscribeRecords()
-  subscribeTemplates()
   subscribeNCRs()
   subscribeAuditPlans()
+  subscribeFolders()
+  subscribeTemplates()
   subscribeExternalStandards()
   subscribeUserSignature()
   subscribeApiConfig()
   void loadPersonnel()
+  void whenDocsShown().then(() => {
+    subscribeRecords()
+    subscribeVersions()
+  })
   const link = new URLSearchParams(location.search)
   const linked = link.get('docId')
   if (linked) openLinked(linked)

@@ -44,6 +44,11 @@ export function filterRecords(
 ): IsoRecord[] {
   const byId = new Map(docs.map((doc) => [doc.id, doc]))
   const search = fold(choice.search)
+  const parents = new Map<string, string>()
+  const parentHay = ({ id, docCode, title }: IsoDocument) => {
+    if (!parents.has(id)) parents.set(id, fold(`${docCode} ${title}`))
+    return parents.get(id)!
+  }
   const { from, to } = choice
   return records.filter((record) => {
     const mine = ownsRecord(record, who.uid)
@@ -63,6 +68,6 @@ export function filterRecords(
       const day = dayOf(record.createdAt)
       if (!day || (from && day < from) || (to && day > to)) return false
     }
-    return !search || `${hayOf(record)} ${parent ? fold(`${parent.docCode} ${parent.title}`) : ''}`.includes(search)
+    return !search || `${hayOf(record)} ${parent ? parentHay(parent) : ''}`.includes(search)
   })
 }

@@ -5,7 +5,7 @@ import { dateField, showDate } from '#components/date-field'
 import { redraw, typed } from '#components/screens'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
-import { allDocs, allRecords, docOf, me } from '#iso/page'
+import { allDocs, allRecords, me } from '#iso/page'
 import { fillerOf, filterRecords, type RecordChoice } from '#iso/records/core/filter'
 import type { IsoRecord } from '#records/iso-records'
 import { modules, publish } from '#utils/modules'
@@ -17,11 +17,13 @@ const MORE = [...SELECTS, ...DATES]
 
 const distinct = (values: (string | undefined)[]) => [...new Set(values)].filter((value) => !!value) as string[]
 
-const documentChoices = (): Choice[] =>
-  distinct(allRecords.map(({ documentId }) => documentId)).flatMap((value) => {
-    const doc = docOf(value)
+function documentChoices(): Choice[] {
+  const docs = new Map(allDocs.map((doc) => [doc.id, doc]))
+  return distinct(allRecords.map(({ documentId }) => documentId)).flatMap((value) => {
+    const doc = docs.get(value)
     return doc ? [{ value, label: `${doc.docCode} — ${doc.title}` }] : []
   })
+}
 const creatorChoices = (): Choice[] =>
   distinct(allRecords.map(fillerOf)).map((value) => ({ value, label: getPersonName(value) }))
 /** Those of the chosen document. */
@@ -41,7 +43,15 @@ const valid = (id: string, offered: Choice[]) => {
   return value && offered.some((one) => one.value === value) ? value : ''
 }
 
+type Filters = ReturnType<typeof readFilters>
+let drawn: Filters | undefined
+/** Bar and list of one drawing read them once. */
 function read() {
+  if (!drawn) queueMicrotask(() => (drawn = undefined))
+  return (drawn ??= readFilters())
+}
+
+function readFilters() {
   const documents = documentChoices()
   const documentId = valid('recordsFilterDoc', documents)
   const annexes = annexChoices(documentId)

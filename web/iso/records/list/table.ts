@@ -1,8 +1,8 @@
 // Records as a table: one can be opened, several selected.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { capped } from '#components/data-table'
 import { narrow } from '#components/narrow'
+import { unroll } from '#components/unroll'
 import { getPersonName } from '#iso/names'
 import { docOf } from '#iso/page'
 import { _statusBadge } from '#iso/records/badge'
@@ -12,8 +12,7 @@ import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { selectedRecordIds, toggleAllRecords, toggleRecordSelection } from './selection'
 
-/** Rows that are drawn at once; the filters find the others. */
-const MOST = 500
+const more = unroll()
 
 const checked = (event: Event) => (event.target as HTMLInputElement).checked
 
@@ -109,7 +108,7 @@ export function _renderRecordsTable(records: readonly IsoRecord[]) {
         </tr>
       </thead>
       <tbody>
-        ${capped(records, MOST, 7, row, (rest) => `… và ${rest} hồ sơ nữa — hãy tìm hoặc lọc`)}
+        ${more(records, 7, row, 'hồ sơ')}
       </tbody>
     </table>
   </div>`

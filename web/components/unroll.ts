@@ -1,0 +1,61 @@
+// The rows of a long list as far as somebody has scrolled: the next ones are drawn shortly before they come into view.
+import { html, nothing } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { redraw } from './screens'
+
+/** Rows that are drawn at once. */
+const STEP = 60
+/** How far below the screen the next ones begin. */
+const AHEAD = '800px'
+
+/** `const more = unroll()` beside the list's state; in its table body `${more(lots, 8, lotRow, 'lô')}`. */
+export function unroll(step = STEP) {
+  let most = step
+  const grow = () => {
+    most += step
+    redraw()
+  }
+  let watched: Element | undefined
+  const observer =
+    typeof IntersectionObserver === 'function'
+      ? new IntersectionObserver(
+          (entries) => {
+            const end = entries.at(-1)!
+            if (!end.isIntersecting) return
+            grow()
+            // It says nothing more of an end that is still near.
+            observer!.unobserve(end.target)
+            requestAnimationFrame(() => watched && observer!.observe(watched))
+          },
+          { rootMargin: AHEAD },
+        )
+      : undefined
+  const watch = (end: Element | undefined) => {
+    if (watched) observer?.unobserve(watched)
+    watched = end
+    if (end) observer?.observe(end)
+  }
+  const end = ref(watch)
+
+  return <Row>(
+    rows: readonly Row[],
+    columns: number,
+    row: (row: Row, place: number) => unknown,
+    unit: string | ((rest: number) => string) = 'dòng',
+  ) => {
+    const rest = rows.length - most
+    return html`${repeat(rows.slice(0, most), (one) => one, row)}
+    ${
+      rest > 0
+        ? html`<tr ${end}>
+            <td colspan=${columns} data-label="">
+              <button type="button" class="btn btn-link text-secondary" @click=${grow}>
+                ${typeof unit === 'string' ? `… và ${rest} ${unit} nữa` : unit(rest)}
+              </button>
+            </td>
+          </tr>`
+        : nothing
+    }`
+  }
+}

@@ -1,0 +1,74 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { collection, db, deleteDoc, doc, setDoc, updateDoc } from './db'
+import { wholeList } from './whole-list'
+
+interface Row {
+  id: string
+  title: string
+}
+let stop = () => {}
+afterEach(() => stop())
+
+const record = (title: string, more = {}) => ({ title, isConfidential: false, createdAt: new Date(), ...more })
+
+test('a large collection follows the store: own writes, those of others, and more than are looked up one by one', async () => {
+  const many = Object.fromEntries(Array.from({ length: 2300 }, (_, at) => [`isoRecords/r${at}`, record(`Hồ sơ ${at}`)]))
+  const { documents } = await withBackend({ ...many, 'isoRecords/old': { title: 'không có ngày' } })
+  const rows: Row[] = []
+  const seen: [number, boolean][] = []
+  const failed = vi.fn()
+  const changed = (complete: boolean) => seen.push([rows.length, complete])
+  stop = wholeList<Row>('isoRecords', { rows, parts: [[]], newest: 'createdAt', changed, failed })
+  await vi.waitFor(() => expect(seen.at(-1)).toEqual([2301, true]), 10_000)
+  expect(seen[0]).toEqual([200, false])
+  const titles = () => rows.map(({ title }) => title)
+
+  documents.commit([{ update: 'isoRecords/r7', data: { title: 'sửa nơi khác' } }, { delete: 'isoRecords/r8' }])
+  await vi.waitFor(() => expect(titles()).toContain('sửa nơi khác'))
+  expect(titles()).not.toContain('Hồ sơ 8')
+
+  const all = collection(db, 'isoRecords')
+  const saved = setDoc(doc(all, 'moi'), record('vừa lập'))
+  await vi.waitFor(() => expect(titles()).toContain('vừa lập'))
+  await saved
+  await updateDoc(doc(all, 'r9'), { title: 'sửa ở đây' })
+  await deleteDoc(doc(all, 'r10'))
+  await vi.waitFor(() => expect(titles()).toContain('sửa ở đây'))
+  await vi.waitFor(() => expect(titles()).not.toContain('Hồ sơ 10'))
+
+  documents.commit(Array.from({ length: 300 }, (_, at) => ({ delete: `isoRecords/r${1000 + at}` })))
+  await vi.waitFor(() => expect(rows).toHaveLength(2000), 10_000)
+  expect(failed).not.toHaveBeenCalled()
+})
+
+test('who may not see all of them follows what is open, and nothing of it that is closed later', async () => {
+  const { documents } = await withBackend(
+    {
+      'isoRecords/mo': record('mở'),
+      'isoRecords/mat': record('mật', { isConfidential: true, createdBy: 'khac' }),
+      'isoRecords/cua-toi': record('mật của tôi', { isConfidential: true, createdBy: 'an' }),
+    },
+    { as: { uid: 'an', role: 'user' } },
+  )
+  const rows: Row[] = []
+  const open = [[['isConfidential', '==', false]], [['createdBy', '==', 'an']]] as const
+  const refused = await new Promise<boolean>((done) => {
+    const failed = (_: unknown, isRefused: boolean) => done(isRefused)
+    stop = wholeList<Row>('isoRecords', { rows, parts: [[]], newest: 'createdAt', changed: () => {}, failed })
+  })
+  expect(refused).toBe(true)
+  stop()
+  const changed = vi.fn()
+  const failed = vi.fn()
+  stop = wholeList<Row>('isoRecords', { rows, parts: open, newest: 'createdAt', changed, failed })
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledWith(true))
+  expect(rows.map(({ id }) => id).sort()).toEqual(['cua-toi', 'mo'])
+  documents.commit([
+    { update: 'isoRecords/mo', data: { isConfidential: true, createdBy: 'khac' } },
+    { set: 'isoRecords/mat-2', data: record('mật khác', { isConfidential: true, createdBy: 'khac' }) },
+    { set: 'isoRecords/them', data: record('thêm') },
+  ])
+  await vi.waitFor(() => expect(rows.map(({ id }) => id).sort()).toEqual(['cua-toi', 'them']))
+  expect(failed).not.toHaveBeenCalled()
+})

@@ -1,0 +1,161 @@
+// A large collection as a list that follows the store. The SDK would store each document on the device first, a
+// millisecond apiece and more on phones; this reads them straight from the server, the newest first, and then only what
+// the server notes as changed. The collection stands in `followedNames`.
+import { changeLogPath, type followedNames } from '#records/catalogs'
+import {
+  collection,
+  db,
+  doc,
+  type FirestoreError,
+  hook,
+  limit,
+  onSnapshot,
+  orderBy,
+  query,
+  type QuerySnapshot,
+} from './db'
+import { whenIdle } from './idle'
+import { isRefused, readDocuments, readInPieces, readWhole } from './whole-collection'
+
+/** Documents in one answer: a phone takes a few of them in a tenth of a second. */
+const PIECE = 1000
+const FIRST = 200
+/** More changes at once, and the whole is read again. */
+const MOST_CHANGES = 100
+/** Documents written here that are followed one by one, so that they are seen at once. */
+const MOST_OWN = 50
+
+interface Options<Row> {
+  /** The page's list. It is refilled, so that everybody who holds it sees the new rows. */
+  rows: Row[]
+  /** What is read, together, each by fields that have a value; the same document may come several times. */
+  parts: readonly (readonly (readonly [field: string, operator: '==', value: string | boolean])[])[]
+  /** Begins with the largest values of this field. */
+  newest: string
+  /** `complete`: the server has answered all of it. */
+  changed: (complete: boolean) => void
+  failed: (error: unknown, isRefused: boolean) => void
+}
+
+/** Answers the way to stop it. */
+export function wholeList<Row extends { id: string }>(
+  name: (typeof followedNames)[number],
+  { rows, parts, newest, changed, failed }: Options<Row>,
+) {
+  const all = collection(db, name)
+  let stored = new Map<string, Row>()
+  let complete = false
+  let stopped = false
+  /** Of the read under way: an older one gives up. */
+  let run = 0
+  /** Known from after the read under way began: what it brings of them may be older. */
+  const fresh = new Set<string>()
+  const own = new Map<string, () => void>()
+
+  const tell = () => {
+    if (stopped) return
+    rows.length = 0
+    for (const row of stored.values()) rows.push(row)
+    changed(complete)
+  }
+  /** Whoever may see only some of them hears of the others' changes, too. */
+  const fits = (data: object) =>
+    parts.some((part) => part.every(([field, , value]) => (data as Record<string, unknown>)[field] === value))
+  const put = (id: string, data: object | undefined) => {
+    fresh.add(id)
+    if (data && fits(data)) stored.set(id, { ...data, id } as Row)
+    else stored.delete(id)
+  }
+
+  async function readAll() {
+    const mine = ++run
+    fresh.clear()
+    const found = new Map<string, Row>()
+    const take = (into: Map<string, Row>) => (piece: { id: string; data: object }[]) => {
+      if (mine !== run) throw new Error('Another read has begun.')
+      for (const { id, data } of piece) if (!fresh.has(id)) into.set(id, { ...data, id } as Row)
+    }
+    try {
+      if (!complete) {
+        const order = { orderBy: [{ field: { fieldPath: newest }, direction: 'DESCENDING' }], limit: FIRST }
+        for (const piece of await Promise.all(parts.map((part) => readWhole(all, part, order)))) take(stored)(piece)
+        tell()
+        await whenIdle(1000)
+      }
+      for (const part of parts)
+        await readInPieces(all, part, PIECE, async (piece) => {
+          take(found)(piece)
+          await whenIdle(500)
+        })
+      if (mine !== run) return
+      for (const id of fresh) if (stored.has(id)) found.set(id, stored.get(id)!)
+      stored = found
+      complete = true
+      tell()
+    } catch (error) {
+      if (mine === run && !stopped) failed(error, isRefused(error))
+    }
+  }
+
+  /** One that may not be read any more leaves the list like one that was deleted. */
+  async function readAgain(ids: string[]) {
+    const refs = ids.map((id) => doc(all, id))
+    const one = (ref: (typeof refs)[number]) =>
+      readDocuments<object>([ref]).catch((error) => {
+        if (isRefused(error)) return [undefined]
+        throw error
+      })
+    try {
+      const found = await readDocuments<object>(refs).catch(async () => (await Promise.all(refs.map(one))).flat())
+      for (const [at, id] of ids.entries()) if (!own.has(id)) put(id, found[at])
+      tell()
+    } catch {
+      void readAll() // the network was away for a moment
+    }
+  }
+
+  // The first answer only says where the log stands.
+  let known: Set<string> | undefined
+  const log = query(collection(db, changeLogPath(name)), orderBy('at', 'desc'), limit(MOST_CHANGES))
+  const noted = ({ docs, metadata }: QuerySnapshot) => {
+    if (metadata.fromCache) return
+    const before = known
+    known = new Set(docs.map(({ id }) => id))
+    if (!before) return void readAll()
+    const news = docs.filter(({ id }) => !before.has(id)).map((one) => String(one.get('id')))
+    if (news.length === MOST_CHANGES) void readAll()
+    else if (news.length) void readAgain([...new Set(news)].filter((id) => !own.has(id)))
+  }
+  const stopLog = onSnapshot(log, { includeMetadataChanges: true }, noted, (error: FirestoreError) =>
+    failed(error, false),
+  )
+
+  const removeHook = hook({
+    write({ ref }) {
+      if (ref.parent.path !== all.path || own.has(ref.id) || own.size >= MOST_OWN) return
+      own.set(ref.id, () => {})
+      const stop = onSnapshot(
+        doc(all, ref.id),
+        (found) => {
+          const { fromCache, hasPendingWrites } = found.metadata
+          if (!found.exists() && fromCache && !hasPendingWrites) return // the device does not know it
+          put(ref.id, found.data({ serverTimestamps: 'estimate' }))
+          tell()
+        },
+        () => {
+          put(ref.id, undefined)
+          tell()
+        },
+      )
+      own.set(ref.id, stop)
+    },
+  })
+
+  return () => {
+    stopped = true
+    run++
+    stopLog()
+    removeHook()
+    for (const stop of own.values()) stop()
+  }
+}
