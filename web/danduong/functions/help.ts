@@ -5,10 +5,9 @@ import { redraw } from '#components/screens'
 import { EMERGENCY } from '#danduong/constants'
 import { toggle3D } from '#danduong/guidance/guidance'
 import { page } from '#danduong/page'
-import { here } from '#danduong/position/marker'
+import { centerOnMyLocation, here } from '#danduong/position/marker'
 import { showToast } from '#danduong/toast'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { modules } from '#utils/modules'
 import { coordinates, messageLink, nearLot, whereText } from './where'
 
 const CONTACT = 'ddNguoiThan'
@@ -29,7 +28,7 @@ async function copy(text: string) {
 }
 
 export async function shareLocation() {
-  if (!here()) modules.centerOnMyLocation?.()
+  if (!here()) centerOnMyLocation()
   const text = () => whereText('Vị trí của tôi')
   openDialog({
     title: '📤 Chia sẻ vị trí',
@@ -62,7 +61,7 @@ export async function shareLocation() {
 }
 
 export function openSos() {
-  if (!here()) modules.centerOnMyLocation?.()
+  if (!here()) centerOnMyLocation()
   openDialog({
     id: 'sosDialog',
     title: '🆘 SOS Khẩn cấp',

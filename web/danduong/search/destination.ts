@@ -1,4 +1,5 @@
 // The chosen destination with its pin and its sheet, and a start point other than the position.
+import { cancelNavigation } from '#danduong/guidance/guidance'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { startNavigation } from '#danduong/guide'
@@ -11,7 +12,7 @@ import { showToast } from '#danduong/toast'
 import { formatDistance, formatTime } from '#danduong/turns/words'
 import type { GardenFeature } from '#records/garden-map'
 import { contains } from '#utils/geo'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 
 export const flip = ([a, b]: readonly [number, number]): LngLat => [b, a]
 
@@ -112,7 +113,7 @@ export function navPanelView() {
       <div>Thời gian<b id="navTime">${time}</b></div>
     </div>
     <div class="d-flex gap-2">
-      <button type="button" class="btn btn-outline-secondary" @click=${() => modules.cancelNavigation?.()}>Hủy</button>
+      <button type="button" class="btn btn-outline-secondary" @click=${() => cancelNavigation()}>Hủy</button>
       <button type="button" class="btn btn-primary flex-fill" @click=${() => void startNavigation()}>
         🚗 Dẫn đường
       </button>

@@ -1,4 +1,5 @@
 // What a tap on the map opens: a lot with its facts and alerts, or a free point, each as destination or start.
+import { centerOnMyLocation } from '#danduong/position/marker'
 import type { PopupOptions } from 'maplibre-gl'
 import { html, nothing, render } from 'lit-html'
 import { startNavigation } from '#danduong/guide'
@@ -112,7 +113,7 @@ export function startDirectNavigation() {
   putPin(flip(lot.center))
   if (page.currentPosition) return void startNavigation()
   showToast('Đang xác định vị trí của bạn...')
-  modules.centerOnMyLocation?.()
+  centerOnMyLocation()
   const until = Date.now() + PATIENCE
   const timer = setInterval(() => {
     if (page.currentPosition || Date.now() >= until || page.selectedLot !== lot) clearInterval(timer)

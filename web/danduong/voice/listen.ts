@@ -1,4 +1,6 @@
 // Searching by voice: the button beside the field, the overlay while it listens, and what a sentence does.
+import { toggleQuickMute, cancelNavigation } from '#danduong/guidance/guidance'
+import { centerOnMyLocation } from '#danduong/position/marker'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { page } from '#danduong/page'
@@ -11,7 +13,7 @@ import { _tachTuDen } from '#danduong/search/words'
 import { showToast } from '#danduong/toast'
 import { type Recogniser, recogniser } from '#utils/speech-recognition'
 import { fold } from '#utils/text'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { noteHeard } from './heard'
 import { speak } from './speech'
 import { convertVoiceToLotName, pronounceLotName, voiceToLotQuery } from './spoken'
@@ -67,10 +69,10 @@ function stopListening() {
 }
 
 const commands: [RegExp, string, () => unknown][] = [
-  [/^(dung|ket thuc|huy|tat) (dan duong|chi duong)/, 'dừng dẫn đường', () => modules.cancelNavigation?.()],
-  [/^(vi tri cua toi|toi dang o dau)/, 'vị trí của tôi', () => modules.centerOnMyLocation?.()],
-  [/^(tat|im) (tieng|giong|lang)/, 'tắt tiếng', () => page.voiceEnabled && modules.toggleQuickMute?.()],
-  [/^(bat|mo) (tieng|giong)/, 'bật tiếng', () => page.voiceEnabled || modules.toggleQuickMute?.()],
+  [/^(dung|ket thuc|huy|tat) (dan duong|chi duong)/, 'dừng dẫn đường', () => cancelNavigation()],
+  [/^(vi tri cua toi|toi dang o dau)/, 'vị trí của tôi', () => centerOnMyLocation()],
+  [/^(tat|im) (tieng|giong|lang)/, 'tắt tiếng', () => page.voiceEnabled && toggleQuickMute()],
+  [/^(bat|mo) (tieng|giong)/, 'bật tiếng', () => page.voiceEnabled || toggleQuickMute()],
 ]
 
 /** Does what a sentence asks. */

@@ -1,4 +1,5 @@
 // The state of the management system at a glance, and its reports.
+import { openLabStatus } from '#iso/laboratory/status-dialog'
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { drawNow, empty, redraw, skeleton } from '#components/screens'
@@ -223,7 +224,7 @@ export function view() {
         report('📥 Xuất mức phủ', exportCoverageMatrix),
         isOwner() ? report('📥 Tỷ lệ đã đọc', exportComplianceReport) : nothing,
         isOwner()
-          ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => modules.openLabStatus?.()}>
+          ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => openLabStatus()}>
               🔬 Phòng thí nghiệm 17025
             </button>`
           : nothing,

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { citedIn, type Cited } from '#iso/core/standards'
-import { allDocs, docOf, isOwner } from '#iso/page'
+import { allExternalStandards, allDocs, docOf, isOwner } from '#iso/page'
 import { modules } from '#utils/modules'
 import { pageTexts } from '#utils/pdf'
 
@@ -23,7 +23,7 @@ export interface Citing {
 export async function readCited(pdf: Blob, own: string, { relatedDocs, clauses }: Citing): Promise<Cited> {
   const others = allDocs.filter(({ id, status }) => id !== own && status === 'active')
   const found = citedIn((await pageTexts(pdf)).join('\n'), others)
-  const known = new Set((modules.allExternalStandards ?? []).map(({ code }) => code))
+  const known = new Set(allExternalStandards.map(({ code }) => code))
   return {
     documents: found.documents.filter((id) => !relatedDocs.includes(id)),
     clauses: found.clauses.filter((clause) => !clauses.includes(clause)),

@@ -3,7 +3,7 @@
 import { redraw } from '#components/screens'
 import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { thisYear } from '#sanluong/tracking/tracking'
+import { SanluongTheoDoi, thisYear } from '#sanluong/tracking/tracking'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readNumber } from '#utils/numbers'
@@ -20,16 +20,15 @@ export const shown = { view: 'dubao' as ForecastView, heSo: 1 }
 
 export const links = () => modules.SanluongQuyHoach?.getLinks() ?? []
 /** The present year decides the level, whatever year the tracking tab shows. */
-const table = () => yieldTable(modules.SanluongTheoDoi?.curve(thisYear()) ?? [])
+const table = () => yieldTable(SanluongTheoDoi.curve(thisYear()))
 
 function anchor() {
-  const tracking = modules.SanluongTheoDoi
   const year = thisYear()
   return anchorOf({
-    actuals: tracking?.thuc(year),
-    estimate: tracking?.uocNam('Cty', year),
-    plan: tracking?.khApp('Cty', year),
-    shares: tracking?.muaChuan(year),
+    actuals: SanluongTheoDoi.thuc(year),
+    estimate: SanluongTheoDoi.uocNam('Cty', year),
+    plan: SanluongTheoDoi.khApp('Cty', year),
+    shares: SanluongTheoDoi.muaChuan(year),
   })
 }
 

@@ -9,7 +9,7 @@ import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources
 import { COMPARTMENT_LOSS, type CrewList, CREWS, FACTORY_SETTINGS, TSC_FACTORS } from '#records/shift-schedules'
 import { _audit } from '#sanxuat/audit'
 import { type TscFactors, USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
-import { HIGHEST_LOSS } from '#sanxuat/compartments/compartment-balance'
+import { _invalidateNganBal, HIGHEST_LOSS } from '#sanxuat/compartments/compartment-balance'
 import { takeCrews } from '#sanxuat/shifts/shift-plans'
 import { db, doc, getDoc, runTransaction, serverTimestamp, setDoc } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -108,7 +108,7 @@ export async function saveNganCfg() {
   QCache.drop('sx:nganBalance')
   settings!.loss = haoHutMax
   void _audit('update', FACTORY_SETTINGS, COMPARTMENT_LOSS, null, { haoHutMax })
-  modules._invalidateNganBal?.()
+  _invalidateNganBal()
   void modules.onEudrBinsRendered?.()
   redraw()
 }

@@ -1,5 +1,6 @@
 // The tanks whose bales are packed together, and what both ways of packing them share.
 import { reasonOf } from '#components/dialog'
+import { _invalidateNganBal } from '#sanxuat/compartments/compartment-balance'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -139,7 +140,7 @@ export async function makeLots(options: CreateOptions, told: string[] = []): Pro
     await loadLots().catch((reason: unknown) => console.warn('[lots]', reason)) // somebody else may have packed
     return undefined
   } finally {
-    modules._invalidateNganBal?.()
+    _invalidateNganBal()
     redraw()
   }
 }

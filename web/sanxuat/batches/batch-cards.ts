@@ -63,15 +63,13 @@ function buttons(batch: ProductionBatch, stage: BatchStage) {
   const more = [
     open &&
       placeOf(stage) > 0 &&
-      may('edit') &&
-      !!modules.revertBatch && {
+      may('edit') && {
         label: '↩ Quay lại bước trước',
         run: () => revertBatch(id),
       },
     here &&
       batch.status === 'taodong_done' &&
-      may('edit') &&
-      !!modules.revertTaodongDone && {
+      may('edit') && {
         label: '↩ Mở lại để xử lý tiếp',
         run: () => revertTaodongDone(id),
       },

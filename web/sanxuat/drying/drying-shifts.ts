@@ -4,6 +4,7 @@ import type { TrolleyShift } from '#records/line-records'
 import type { ShiftName } from '#records/production-stages'
 import { type LineSchedules, type ShiftEntry, shiftScheduleId } from '#records/shift-schedules'
 import { stageShifts } from '#sanxuat/drying/core/oven-run'
+import { _populateLineRecordShifts } from '#sanxuat/lines/line-shifts'
 import { usableShifts } from '#sanxuat/shifts/core/shift-plan'
 import { isPlanned, scheduleEnd, shiftAt } from '#sanxuat/shifts/core/shifts'
 import { SxPerm } from '#sanxuat/perm'
@@ -67,7 +68,7 @@ export async function _ensureScheduleThenResolveTrolleys() {
 export async function onLineRecordDateChange() {
   await Promise.all([
     modules._applyMuTapDateUI?.(),
-    modules._populateLineRecordShifts?.(null),
+    _populateLineRecordShifts(null),
     _ensureScheduleThenResolveTrolleys(),
   ])
 }

@@ -8,6 +8,7 @@ import { BALE_TYPES } from '#records/packaging'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { usualBaleType } from '#sanxuat/bales/core/bales'
 import {
+  _invalidateNganBal,
   _computeNganBalMap,
   _loadNganBalanceData,
   HIGHEST_LOSS,
@@ -197,7 +198,7 @@ export async function _cdForceRefresh() {
     return renderCanDoi(true)
   }
   cache.delete(keyOf(factory, from, to))
-  modules._invalidateNganBal?.()
+  _invalidateNganBal()
   await renderCanDoi()
 }
 

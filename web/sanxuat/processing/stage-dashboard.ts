@@ -17,7 +17,7 @@ import { _recordPredictedGrade } from './stage-parameters'
 import { daySheets, openSheets } from './day-sheets'
 import { rollingLines } from './shift-windows'
 import { lineRecords, mes, workspace, workspacesHere } from './processing-state'
-import { panes, switchStepSubtab } from './processing-panes'
+import { filterDCSubtab, panes, switchStepSubtab } from './processing-panes'
 import { getFilteredBatchesForStep, lists, TabMES } from './processing'
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -172,7 +172,7 @@ function recordDashboard(stage: LineStage) {
       type="button"
       class=${chosen === id ? 'btn btn-sm btn-outline-secondary active' : 'btn btn-sm btn-outline-secondary'}
       aria-pressed=${chosen === id}
-      @click=${({ currentTarget }: Event) => modules.filterDCSubtab?.(currentTarget as HTMLElement, id)}
+      @click=${({ currentTarget }: Event) => filterDCSubtab(currentTarget as HTMLElement, id)}
     >
       ${label}
     </button>`

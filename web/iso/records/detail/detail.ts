@@ -1,4 +1,6 @@
 // A record as every list opens it: what it holds, where it stands, and all that can be done with it.
+import { signRecordOnline } from '#iso/records/confirm/confirm'
+import { trackRecordDownload } from '#iso/records/trail/download'
 import { html, nothing } from 'lit-html'
 import { type Dialog, busyButton, openDialog } from '#components/dialog'
 import { openMenu } from '#components/menu'
@@ -103,7 +105,7 @@ export function _rdRenderFooter(record: IsoRecord, leave: () => void) {
       modules.openDispositionModal?.(id, 'request'),
     )}
     ${button(hasFile && may, '📝 Cập nhật tệp', () => modules.openUpdateRecordFileModal?.(id))}
-    ${button(hasFile, '📥 Tải tệp', () => modules.trackRecordDownload?.(id, fileUrl))}
+    ${button(hasFile, '📥 Tải tệp', () => trackRecordDownload(id, fileUrl))}
     ${
       filled
         ? busyButton('🖨️ In / lưu PDF', () => modules.printRecord?.(id), {
@@ -112,7 +114,7 @@ export function _rdRenderFooter(record: IsoRecord, leave: () => void) {
           })
         : nothing
     }
-    ${button(filled && !readOnly(), '🖊️ Ký xác nhận', () => modules.signRecordOnline?.(id), 'btn btn-primary')}
+    ${button(filled && !readOnly(), '🖊️ Ký xác nhận', () => signRecordOnline(id), 'btn btn-primary')}
     ${button(true, 'Đóng', leave)}`
 }
 

@@ -12,7 +12,7 @@ import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#src/
 import { lotKey } from '#src/chatluong/terms/core/lot-identity'
 import { bookOrder, liquidationOf, passes, statusTexts } from '#src/chatluong/samples/core/sample-book'
 import { _getFactoryFullName } from '#src/chatluong/frame/organisation'
-import { lots, sampleList, samples } from './samples'
+import { loadSamples, lots, sampleList, samples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
@@ -213,7 +213,7 @@ export function bookView() {
     <div class="k-bar">
       ${filters()}<span class="k-push d-flex gap-2 flex-wrap">${bookButtons.map((button) => button())}</span>
     </div>
-    ${sampleList.problem && failure('Không đọc được sổ soạn mẫu.', 'Số liệu dưới đây là bản trên máy.', () => void modules.loadSamples?.())}
+    ${sampleList.problem && failure('Không đọc được sổ soạn mẫu.', 'Số liệu dưới đây là bản trên máy.', () => void loadSamples())}
     <div class="card">
       ${
         samples.length || sampleList.fresh || sampleList.problem

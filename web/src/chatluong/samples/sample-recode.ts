@@ -25,7 +25,7 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import { db, doc, increment, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
-import { _getFilteredSamples } from './sample-list'
+import { _applyAllSampleFilters, _getFilteredSamples } from './sample-list'
 import { mayRearrange } from './sample-removal'
 
 const said = (changes: readonly NewNumber[]) =>
@@ -87,7 +87,7 @@ async function store(shown: Renumbering, again: () => Renumbering) {
     [...shown.lots, ...shown.later].flatMap(({ sample }) => [sample.prepDate, sample.sampleDate]),
   ))
     if (day) modules._invalidateSVRCache?.(day)
-  modules._applyAllSampleFilters?.()
+  _applyAllSampleFilters()
 }
 
 const line = ({ sample, from, to }: NewNumber, nth: number, isLater = false) => {

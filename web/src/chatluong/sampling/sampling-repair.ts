@@ -17,7 +17,7 @@ import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
 import { planLoaded } from './sampling-loaded'
-import { sampTrackingData } from './sampling-plan'
+import { _invalidateQualifiesLiveCache, sampTrackingData } from './sampling-plan'
 import { requiredQty } from './sampling-quantities'
 
 type Changes = Partial<Record<SvrFlag | `qty${SvrIndicator}`, number | boolean>>
@@ -54,7 +54,7 @@ async function writeSamples(changes: ReadonlyMap<SvrSample, Changes>) {
   }
   if (count) {
     sampleList.keep()
-    modules._invalidateQualifiesLiveCache?.()
+    _invalidateQualifiesLiveCache()
     redraw()
   }
   return count

@@ -7,6 +7,7 @@ import {
   type ShippingOrder,
   type ShippingStatus,
 } from '#records/quality-shipping'
+import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { bookLine, type Issue } from '#src/chatluong/shipping/core/certificate-book'
 import { labList } from '#src/chatluong/frame/lists'
 import { softDelete, softDeleteBatch } from '#src/chatluong/trash/trash'
@@ -21,7 +22,6 @@ import {
   serverTimestamp,
   where,
 } from '#utils/db'
-import { modules } from '#utils/modules'
 
 export const orders = labList<ShippingOrder>(SHIPPING_ORDERS, { order: 'orderDate' })
 
@@ -82,7 +82,7 @@ export async function issue(id: string, typed: Issue) {
 /** Into the trash, with the certificates; answers how many. The administrators' right once one is issued. */
 export async function removeOrder({ id, orderNo }: ShippingOrder) {
   const stored = (await getDocFromServer(doc(db, SHIPPING_ORDERS, id))).data() as ShippingOrder | undefined
-  if (stored && statusOf(stored) !== 'pending' && !modules._isAdminUser?.()) throw moved()
+  if (stored && statusOf(stored) !== 'pending' && !_isAdminUser()) throw moved()
   let count = 0
   for (const name of [CERTIFICATES_SVR, CERTIFICATES_LATEX]) {
     const found = await getDocsFromServer(query(collection(db, name), where('shippingOrderId', '==', id)))

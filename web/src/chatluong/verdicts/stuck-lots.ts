@@ -1,5 +1,6 @@
 // Lots that wait for results nobody will produce: their samples still ask for the number from before the quantity table was
 // lowered. People take over the table's number; results stay as they are.
+import { _invalidateQualifiesLiveCache } from '#src/chatluong/sampling/sampling-plan'
 import { html, nothing } from 'lit-html'
 import { ask, openDialog } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
@@ -161,7 +162,7 @@ export async function _slrApply(chosen: readonly StuckLot[], typed: string) {
   sampleList.keep()
   const failed = chosen.length - done
   showToast(`Đã áp số mẫu cho ${done} lô${failed ? ` · lỗi ${failed} lô` : ''}`, failed ? 'error' : 'success')
-  modules._invalidateQualifiesLiveCache?.()
+  _invalidateQualifiesLiveCache()
   modules.updateSVRStats?.()
   redraw()
   return true
