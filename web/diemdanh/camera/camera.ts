@@ -121,11 +121,22 @@ export function zoomControl(id: CameraId) {
 
 // ---- the picture
 
+/** With `autoplay` it would stand still while it is scrolled away, and the next photo show whoever was there before. */
+const play = ({ target }: Event) => void (target as HTMLVideoElement).play().catch(console.warn)
+
 /** The video with a button over it while it is off. `over` lies on the picture. */
 export function cameraView(id: CameraId, over: unknown = nothing) {
   const { stream, zoom, supportsHardware } = cameras[id]
   const enlarged = zoom > 1 && !supportsHardware ? `transform:scale(${zoom})` : ''
-  return html`<video id=${id} autoplay muted playsinline style=${enlarged} .srcObject=${stream ?? null}></video> ${over}
+  return html`<video
+      id=${id}
+      muted
+      playsinline
+      style=${enlarged}
+      .srcObject=${stream ?? null}
+      @loadedmetadata=${play}
+    ></video>
+    ${over}
     ${
       stream
         ? nothing
