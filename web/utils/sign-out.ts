@@ -12,6 +12,9 @@ import { whenSaved } from './when-saved'
 /** On the device: whose account was disabled here while it was in use. The portal tells them why they stand there. */
 export const CLOSED_ACCOUNT = 'closedAccount'
 
+/** On the device: the portal's menu of the last visit. */
+export const PORTAL_MENU = 'portalMenu'
+
 /** On the device: the account whose documents the portal takes away (`utils/left-documents`). */
 export const LEFT_DOCUMENTS = 'leftDocuments'
 
@@ -35,10 +38,11 @@ export async function signOutHere() {
   await tryTo(() => modules.NativeGpsStorage?.stopTracking({ reason: 'Đăng xuất khỏi app' }))
   // While the account may still write.
   if (uid && deviceText(PUSH_TOKEN)) await tryTo(() => whenSaved(forgetPush(uid), 3000))
+  const copies = await import('./catalog-store').catch(() => undefined) // at hand: the sign-in opens while they go
   leaveForGood()
   await auth.signOut()
   keepOnDevice(LEFT_DOCUMENTS, uid)
   forgetIdentity()
-  for (const list of [DELIVERY_NOTES, SUPPLIER_GARDENS]) keepOnDevice(list, undefined) // names and telephones
-  await tryTo(async () => (await import('./catalog-store')).forgetCopies())
+  for (const key of [PORTAL_MENU, DELIVERY_NOTES, SUPPLIER_GARDENS]) keepOnDevice(key, undefined) // names and telephones
+  await tryTo(() => copies?.forgetCopies())
 }

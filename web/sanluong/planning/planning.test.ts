@@ -68,6 +68,7 @@ test('the workbook: pieces add up, the newest areas count, and nothing is droppe
     ['VA1', 'A', 9, '12,5'],
   ]
   expect(readPlanning([{ name: 'x', rows: two }], _loKeyOf, new Set()).links[0]!.dienTich).toBe(12.5)
+  expect(read(links)).toEqual({ ...read(), issues: { ...issues, gop: [] } }) // the form with what is stored
   const alike = ['một', 'hai'].map((end) => row('VA1', `${'Khu dự trữ đô thị '.repeat(5)}${end}`, '', 1))
   expect(read(alike).links).toHaveLength(2)
   expect(() => read([row('', 'KCN Nam', '', 1)])).toThrow('Dòng 4: thiếu mã lô')

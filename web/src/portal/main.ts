@@ -9,7 +9,7 @@ import { deviceUser } from '#utils/identity'
 import { modules, type Modules } from '#utils/modules'
 import type {} from '#utils/neighbours'
 import { settings } from '#utils/settings'
-import { CLOSED_ACCOUNT, LEFT_DOCUMENTS, signOutHere } from '#utils/sign-out'
+import { CLOSED_ACCOUNT, LEFT_DOCUMENTS, PORTAL_MENU, signOutHere } from '#utils/sign-out'
 import { pageBehind } from '#utils/signed-in'
 import { startAppUpdater } from '#components/app-updater'
 import { applications } from '#utils/applications'
@@ -133,14 +133,13 @@ const loginPane = () =>
 interface Kept extends Menu {
   uid: string
 }
-const KEPT = 'portalMenu'
 let menu: Menu | undefined
 let unread = false
 
 async function loadMenu() {
   const account = user
   if (!account) return
-  const kept = deviceValue<Kept>(KEPT)
+  const kept = deviceValue<Kept>(PORTAL_MENU)
   if (kept?.uid === account.uid) menu ??= kept
   unread = false
   redraw()
@@ -149,7 +148,7 @@ async function loadMenu() {
     const read = await readMenu(account)
     if (account !== user) return
     menu = read
-    keepOnDevice(KEPT, { ...read, uid: account.uid } satisfies Kept)
+    keepOnDevice(PORTAL_MENU, { ...read, uid: account.uid } satisfies Kept)
   } catch (error) {
     console.warn('[portal]', error)
     unread = true
@@ -182,7 +181,6 @@ async function leave() {
   leaving = true
   try {
     await signOutHere()
-    keepOnDevice(KEPT, undefined)
   } catch (error) {
     console.warn('[portal]', error)
     alert('Chưa đăng xuất được. Thử lại.')

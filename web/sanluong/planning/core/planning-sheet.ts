@@ -54,6 +54,7 @@ export const HEADINGS = {
   duAn: ['Dự án', 'Tên dự án'],
   banGiao: ['Năm bàn giao', 'Bàn giao'],
   dienTich: ['DT 2026', 'DT 2024', 'Diện tích'],
+  soManh: ['Số mảnh'],
   namTrong: ['Năm trồng'],
   giong: ['Giống'],
   hangDat: ['Hạng đất'],
@@ -111,10 +112,11 @@ export function readPlanning(
     const loKey = keyOf(maLo)
     const place = `${loKey}|${project.id}`
     const dienTich = areaOf(row.dienTich) ?? 0
+    const soManh = Math.max(readNumber(row.soManh) ?? 1, 1) // a row of the filled-in form holds all pieces of the lot
     const link = links.get(place)
     if (link) {
       link.dienTich = round(link.dienTich + dienTich, 4)
-      link.soManh = (link.soManh ?? 1) + 1
+      link.soManh = (link.soManh ?? 1) + soManh
       if (namBanGiao && namBanGiao > (link.namBanGiao ?? 0))
         Object.assign(link, { namBanGiao, namBanGiaoRaw: textOf(row.banGiao) })
       cut.add(link.maLo)
@@ -131,7 +133,7 @@ export function readPlanning(
       namBanGiao,
       namBanGiaoRaw: textOf(row.banGiao),
       dienTich: round(dienTich, 4),
-      soManh: 1,
+      soManh,
       laConLai: kept,
       namTrong: typeof row.namTrong === 'number' ? row.namTrong : textOf(row.namTrong),
       giong: textOf(row.giong),
@@ -196,6 +198,7 @@ export const sheetRows = (links: readonly PlanningLink[]) => [
     'Dự án',
     'Năm bàn giao',
     'DT 2026',
+    'Số mảnh',
     'Năm trồng',
     'Giống',
     'Hạng đất',
@@ -210,6 +213,7 @@ export const sheetRows = (links: readonly PlanningLink[]) => [
     link.duAn,
     link.namBanGiaoRaw,
     link.dienTich,
+    link.soManh,
     link.namTrong,
     link.giong,
     link.hangDat,
