@@ -1,9 +1,7 @@
 // The month's attendance sheet: a row for each worker, a mark for each day.
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
-import { busyButton } from '#components/dialog'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
@@ -11,7 +9,7 @@ import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { attending, firstLoads, found, reloads, rowsOf, tab } from './attendance'
 import { daysOf, liveMonth, MANY, type MonthWorker } from './core/month'
-import { inPaperOrder, MAX_ROWS, moreRows, pointName, sheetFilters } from './sheet-parts'
+import { inPaperOrder, peopleTable, pointName, sheetFilters, sheetPage } from './sheet-parts'
 
 export interface MonthSheet {
   thang: string
@@ -55,31 +53,19 @@ firstLoads.month = reloads.month = loadCcMonth
 /** "12/2026" */
 export const shownMonth = (thang: string) => `${Number(thang.slice(5))}/${thang.slice(0, 4)}`
 
-export function monthView() {
-  const { data, loading, problem } = month
-  return html`<div class="k-bar align-items-end" role="search">
-      <div>
-        <label class="form-label" for="ccMonth">Tháng</label>
-        ${dateField({ id: 'ccMonth', month: true, value: tab.month, change: (chosen) => (tab.month = chosen) })}
-      </div>
-      <button type="button" class="btn btn-primary" @click=${loadCcMonth}>🔄 Tải</button>
-      ${filters.view()}
-      ${busyButton('📥 Xuất Excel', async () => (await import('./sheet-export')).ccExportMonth(), {
-        look: 'btn btn-outline-secondary',
-        busy: 'Đang xuất…',
-      })}
-    </div>
-    ${problem ? failure(problem, '', () => void loadCcMonth()) : nothing}
-    ${
-      loading
-        ? html`<section class="card">${skeleton()}</section>`
-        : data
-          ? sheet(data)
-          : problem
-            ? nothing
-            : html`<section class="card">${empty('Chọn tháng rồi bấm 🔄 Tải.', nothing, '📅')}</section>`
-    }`
-}
+export const monthView = () =>
+  sheetPage({
+    period: html`<div>
+      <label class="form-label" for="ccMonth">Tháng</label>
+      ${dateField({ id: 'ccMonth', month: true, value: tab.month, change: (chosen) => (tab.month = chosen) })}
+    </div>`,
+    filters,
+    found: month,
+    load: loadCcMonth,
+    save: async () => (await import('./sheet-export')).ccExportMonth(),
+    sheet,
+    hint: 'Chọn tháng rồi bấm 🔄 Tải.',
+  })
 
 const sum = (rows: readonly MonthWorker[], name: 'cong' | 'nghi') => rows.reduce((total, row) => total + row[name], 0)
 
@@ -102,23 +88,14 @@ function sheet({ thang, dim, live, computedAt }: MonthSheet) {
       </div>
       ${
         rows.length
-          ? html`<div class="k-scroll" style="max-height:75vh">
-              <table class="table k-table">
-                <thead>
-                  <tr>
-                    <th>Mã NV</th>
-                    <th class="k-name">Họ tên</th>
-                    <th>Điểm tiếp nhận</th>
-                    <th class="k-num">Công</th>
-                    <th class="k-num">Nghỉ</th>
-                    ${days.map((day) => html`<th class="text-center px-1">${day}</th>`)}
-                  </tr>
-                </thead>
-                <tbody>
-                  ${capped(rows, MAX_ROWS, dim + 5, (row) => line(row, days), moreRows)}
-                </tbody>
-              </table>
-            </div>`
+          ? peopleTable(
+              rows,
+              dim + 2,
+              html`<th class="k-num">Công</th>
+                <th class="k-num">Nghỉ</th>
+                ${days.map((day) => html`<th class="text-center px-1">${day}</th>`)}`,
+              (row) => line(row, days),
+            )
           : empty('Không có dữ liệu khớp lọc.')
       }
     </section>`

@@ -1,13 +1,15 @@
-// What the sheets of months and years have in common: filters, order, how many rows are drawn.
-import { html } from 'lit-html'
+// What the sheets of months and years have in common: the bar above, filters, order, the table of people.
+import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { redraw } from '#components/screens'
+import { capped } from '#components/data-table'
+import { busyButton } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
 import { toName } from '#sanluong/core/names'
 import { unitFilters } from '#sanluong/unit-filters'
 import { byText, compareText, fold } from '#utils/text'
 
-export const MAX_ROWS = 300
-export const moreRows = (rest: number) => `… và ${rest} CN nữa — lọc đội/điểm tiếp nhận để xem.`
+const MAX_ROWS = 300
+const moreRows = (rest: number) => `… và ${rest} CN nữa — lọc đội/điểm tiếp nhận để xem.`
 
 export const pointName = (code: string) => toName(code) || code
 interface Listed {
@@ -63,3 +65,58 @@ export const inPaperOrder = <Row extends Listed>(rows: readonly Row[]) =>
   [...rows].sort(
     (one, other) => compareText(pointName(one.to), pointName(other.to)) || byText(({ id }: Row) => id)(one, other),
   )
+
+interface SheetPage<Sheet> {
+  /** The field that chooses the month or year. */
+  period: unknown
+  filters: ReturnType<typeof sheetFilters>
+  found: { data: Sheet | undefined; loading: boolean; problem: string }
+  load: () => unknown
+  save: () => Promise<unknown>
+  sheet: (found: Sheet) => unknown
+  /** What to do first. */
+  hint: string
+}
+
+export const sheetPage = <Sheet>({ period, filters, found, load, save, sheet, hint }: SheetPage<Sheet>) => {
+  const { data, loading, problem } = found
+  return html`<div class="k-bar align-items-end" role="search">
+      ${period}
+      <button type="button" class="btn btn-primary" @click=${load}>🔄 Tải</button>
+      ${filters.view()} ${busyButton('📥 Xuất Excel', save, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
+    </div>
+    ${problem ? failure(problem, '', () => void load()) : nothing}
+    ${
+      loading
+        ? html`<section class="card">${skeleton()}</section>`
+        : data
+          ? sheet(data)
+          : problem
+            ? nothing
+            : html`<section class="card">${empty(hint, nothing, '📅')}</section>`
+    }`
+}
+
+/** `heads` and `line` give what comes after code, name and point: so many cells as `columns` says. */
+export const peopleTable = <Row extends Listed>(
+  rows: readonly Row[],
+  columns: number,
+  heads: unknown,
+  line: (row: Row) => unknown,
+  look = '',
+) =>
+  html`<div class="k-scroll" style="max-height:75vh">
+    <table class="table k-table ${look}">
+      <thead>
+        <tr>
+          <th>Mã NV</th>
+          <th class="k-name">Họ tên</th>
+          <th>Điểm tiếp nhận</th>
+          ${heads}
+        </tr>
+      </thead>
+      <tbody>
+        ${capped(rows, MAX_ROWS, columns + 3, line, moreRows)}
+      </tbody>
+    </table>
+  </div>`

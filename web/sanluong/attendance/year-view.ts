@@ -1,15 +1,13 @@
 // The year's attendance: the days at work of each worker in each month.
-import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
-import { busyButton } from '#components/dialog'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { html } from 'lit-html'
+import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { unlessTyped } from '#components/unless-typed'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { publish } from '#utils/modules'
 import { attending, firstLoads, found, reloads, rowsOf, tab } from './attendance'
 import { yearSheet, yearSum, type YearWorker } from './core/year'
-import { inPaperOrder, MAX_ROWS, moreRows, pointName, sheetFilters } from './sheet-parts'
+import { inPaperOrder, peopleTable, pointName, sheetFilters, sheetPage } from './sheet-parts'
 
 export const year = found<{ nam: number; workers: YearWorker[] }>()
 const filters = sheetFilters('ccYear')
@@ -28,40 +26,28 @@ firstLoads.year = reloads.year = loadCcYear
 
 export const MONTHS = Array.from({ length: 12 }, (_, at) => at + 1)
 
-export function yearView() {
-  const { data, loading, problem } = year
-  return html`<div class="k-bar align-items-end" role="search">
-      <div>
-        <label class="form-label" for="ccYear">Năm</label>
-        <input
-          class="form-control"
-          type="number"
-          id="ccYear"
-          min="2000"
-          max="2100"
-          style="width:7rem"
-          .value=${unlessTyped(String(tab.year || ''))}
-          @input=${({ target }: Event) => (tab.year = Number((target as HTMLInputElement).value))}
-        />
-      </div>
-      <button type="button" class="btn btn-primary" @click=${loadCcYear}>🔄 Tải</button>
-      ${filters.view()}
-      ${busyButton('📥 Xuất Excel', async () => (await import('./sheet-export')).ccExportYear(), {
-        look: 'btn btn-outline-secondary',
-        busy: 'Đang xuất…',
-      })}
-    </div>
-    ${problem ? failure(problem, '', () => void loadCcYear()) : nothing}
-    ${
-      loading
-        ? html`<section class="card">${skeleton()}</section>`
-        : data
-          ? sheet(data)
-          : problem
-            ? nothing
-            : html`<section class="card">${empty('Chọn năm rồi bấm 🔄 Tải.', nothing, '📅')}</section>`
-    }`
-}
+export const yearView = () =>
+  sheetPage({
+    period: html`<div>
+      <label class="form-label" for="ccYear">Năm</label>
+      <input
+        class="form-control"
+        type="number"
+        id="ccYear"
+        min="2000"
+        max="2100"
+        style="width:7rem"
+        .value=${unlessTyped(String(tab.year || ''))}
+        @input=${({ target }: Event) => (tab.year = Number((target as HTMLInputElement).value))}
+      />
+    </div>`,
+    filters,
+    found: year,
+    load: loadCcYear,
+    save: async () => (await import('./sheet-export')).ccExportYear(),
+    sheet,
+    hint: 'Chọn năm rồi bấm 🔄 Tải.',
+  })
 
 function sheet({ nam, workers }: { nam: number; workers: readonly YearWorker[] }) {
   const rows = _ccYearFiltered()
@@ -75,23 +61,15 @@ function sheet({ nam, workers }: { nam: number; workers: readonly YearWorker[] }
       <div class="card-header" role="status">${rows.length} CN · năm ${nam}</div>
       ${
         rows.length
-          ? html`<div class="k-scroll" style="max-height:75vh">
-              <table class="table table-hover k-table">
-                <thead>
-                  <tr>
-                    <th>Mã NV</th>
-                    <th class="k-name">Họ tên</th>
-                    <th>Điểm tiếp nhận</th>
-                    ${MONTHS.map((month) => html`<th class="k-num">T${month}</th>`)}
-                    <th class="k-num">Cả năm</th>
-                    <th class="k-num">Nghỉ</th>
-                  </tr>
-                </thead>
-                <tbody>
-                  ${capped(rows, MAX_ROWS, 17, line, moreRows)}
-                </tbody>
-              </table>
-            </div>`
+          ? peopleTable(
+              rows,
+              14,
+              html`${MONTHS.map((month) => html`<th class="k-num">T${month}</th>`)}
+                <th class="k-num">Cả năm</th>
+                <th class="k-num">Nghỉ</th>`,
+              line,
+              'table-hover',
+            )
           : empty(workers.length ? 'Không khớp lọc.' : 'Chưa có dữ liệu năm này — admin bấm ♻️ Tính sẵn.')
       }
     </section>`

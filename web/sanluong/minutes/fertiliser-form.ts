@@ -1,25 +1,20 @@
 // The form of fertiliser minutes: what the party counted on a lot, beside what the team wrote of the same application.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
 import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { readTyped, typedNumber } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { FertiliserMinutes } from '#records/field-minutes'
-import { VISITS } from '#records/lot-visits'
 import { evidenceForm } from '#sanluong/evidence-form'
 import { _arr4, dtBon, lanOf } from '#sanluong/fertiliser/calculations'
 import { TEN } from '#sanluong/fertiliser/constants'
-import { RESULTS } from '#sanluong/visits/core/results'
 import { showDay, today } from '#utils/dates'
-import { collection, doc, setDoc } from '#utils/db'
 import { showNumber } from '#utils/numbers'
 import { byText, compareText } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
 import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
 import { filter, held, reconciled } from './fertiliser-state'
-import { selectField, textField } from './form-parts'
-import { authored, correct, host, mayChange, pointName, teamName } from './host'
+import { closingFields, dayField, selectField, textField } from './form-parts'
+import { host, mayChange, pointName, store, teamName } from './host'
 
 const blank = () => ({
   /** As the form first showed them; none: new minutes. */
@@ -191,18 +186,10 @@ export async function gui(): Promise<void> {
   redraw()
   try {
     const record = { ...entries, ...(await proof.taken()) }
-    if (mine.first) {
-      const stored = await correct<FertiliserMinutes>(mine.first, record, (merged) => ({
-        noiDung: summary(merged.lan, merged.bao, merged.ghiChu),
-        ...(!held.noDiary && { doiChieu: reconciled(merged).kq }),
-      }))
-      held.minutes = held.minutes.map((one) => (one.id === stored.id ? stored : one))
-    } else {
-      const place = doc(collection(host.db, VISITS))
-      const created = { ...record, ...authored(updatedAt) }
-      sent = await whenSaved(setDoc(place, created))
-      held.minutes.push({ ...created, id: place.id })
-    }
+    sent = await store<FertiliserMinutes>(held, mine.first, record, (merged) => ({
+      noiDung: summary(merged.lan, merged.bao, merged.ghiChu),
+      ...(!held.noDiary && { doiChieu: reconciled(merged).kq }),
+    }))
   } catch (error) {
     console.error(error)
     return showAlert(`Lỗi gửi: ${reasonOf(error)}`)
@@ -283,18 +270,7 @@ export function formCard() {
       <div class="row g-2 mb-3">
         ${first}
         ${selectField('bpgsLan', 'Lần bón', [applications, form.lan, '--Chọn lần--'], (lan) => (form.lan = lan as typeof form.lan))}
-        <div class="col-12 col-sm-6 col-lg-4">
-          <label class="form-label" for="bpgsNgay">Ngày bón</label>
-          ${dateField({
-            id: 'bpgsNgay',
-            value: form.ngay,
-            max: today(),
-            change(day) {
-              form.ngay = day
-              redraw()
-            },
-          })}
-        </div>
+        ${dayField('bpgsNgay', 'Ngày bón', form)}
         ${textField({
           id: 'bpgsDt',
           label: 'DT thấy đã bón (ha)',
@@ -315,28 +291,7 @@ export function formCard() {
         )}
       </div>
       <div id="bpgsKiem" class="mb-3">${comparison()}</div>
-      <div class="row g-2 mb-3">
-        ${selectField(
-          'bpgsKl',
-          'Kết luận',
-          [Object.entries(RESULTS).map(([value, { n }]) => ({ value, label: n })), form.ketLuan],
-          (ketLuan) => (form.ketLuan = ketLuan),
-        )}
-        ${textField({
-          id: 'bpgsTv',
-          label: 'Thành viên tổ giám sát',
-          value: form.thanhVien,
-          change: (names) => (form.thanhVien = names),
-        })}
-        ${textField({
-          id: 'bpgsGc',
-          label: 'Nhận xét',
-          value: form.ghiChu,
-          change: (remarks) => (form.ghiChu = remarks),
-          look: 'col-12 col-lg-4',
-        })}
-      </div>
-      ${proof.view()}
+      ${closingFields('bpgs', form, 'Nhận xét')} ${proof.view()}
       <div class="k-bar mt-3">
         ${busyButton(form.first ? 'Lưu sửa' : 'Gửi', gui, { id: 'bpgsGui', busy: 'Đang gửi…' })}
         <button type="button" class="btn btn-outline-secondary" @click=${() => xoaForm()}>Xoá trắng</button>

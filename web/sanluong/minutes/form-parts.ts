@@ -2,9 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices, suggestions } from '#components/choices'
+import { dateField } from '#components/date-field'
 import { type NumberForm, settleNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { selectField as labelledSelect } from '#components/select-field'
+import { RESULTS } from '#sanluong/visits/core/results'
+import { today } from '#utils/dates'
 
 const LOOK = 'col-12 col-sm-6 col-lg-4'
 
@@ -54,3 +57,44 @@ export const textField = (field: TextField) => {
     ${suggested ? html`<datalist id="${id}List">${suggestions(suggested)}</datalist>` : nothing}
   </div>`
 }
+
+interface Closing {
+  ketLuan: string
+  thanhVien: string
+  ghiChu: string
+}
+const results = Object.entries(RESULTS).map(([value, { n }]) => ({ value, label: n }))
+
+/** What the party concludes, who was there, and its remarks; `prefix` begins the ids of the fields. */
+export const closingFields = (prefix: string, form: Closing, remarks: string) =>
+  html`<div class="row g-2 mb-3">
+    ${selectField(`${prefix}Kl`, 'Kết luận', [results, form.ketLuan], (result) => (form.ketLuan = result))}
+    ${textField({
+      id: `${prefix}Tv`,
+      label: 'Thành viên tổ giám sát',
+      value: form.thanhVien,
+      change: (names) => (form.thanhVien = names),
+    })}
+    ${textField({
+      id: `${prefix}Gc`,
+      label: remarks,
+      value: form.ghiChu,
+      change: (text) => (form.ghiChu = text),
+      look: 'col-12 col-lg-4',
+    })}
+  </div>`
+
+/** The day of the work; `look`: how wide. */
+export const dayField = (id: string, label: string, form: { ngay: string }, look = LOOK) =>
+  html`<div class=${look}>
+    <label class="form-label" for=${id}>${label}</label>
+    ${dateField({
+      id,
+      value: form.ngay,
+      max: today(),
+      change(day) {
+        form.ngay = day
+        redraw()
+      },
+    })}
+  </div>`

@@ -2,11 +2,12 @@
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { VISITS } from '#records/lot-visits'
 import { type CurrentUser, userName } from '#utils/current-user'
-import { db, doc, type Firestore, runTransaction } from '#utils/db'
+import { collection, db, doc, type Firestore, runTransaction, setDoc } from '#utils/db'
 import type { FirebaseStorage } from '#utils/files'
 import { mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
+import { whenSaved } from '#utils/when-saved'
 
 export interface MinutesHost {
   /** Id of the element to draw into. */
@@ -42,7 +43,7 @@ export const mayChange = ({ createdBy }: { createdBy?: string }) =>
   host.isAdmin() || (!!createdBy && createdBy === host.getCurrentUser()?.id)
 export const mayWrite = () => !modules.__RO_ACTIVE__
 
-export const authored = (createdAt: string) => {
+const authored = (createdAt: string) => {
   const user = host.getCurrentUser()
   return { createdAt, createdBy: user?.id ?? '', createdByName: userName(user) }
 }
@@ -68,4 +69,23 @@ export async function correct<Kind extends AnyMinutes>(
     transaction.set(place, record)
     return { ...record, id } as unknown as Kind
   })
+}
+
+/** Stores minutes in the page's list too, new or corrected. Answers whether the server has them. */
+export async function store<Kind extends AnyMinutes>(
+  held: { minutes: Kind[] },
+  first: Kind | undefined,
+  record: Omit<Kind, 'id' | keyof ReturnType<typeof authored>>,
+  derive: Parameters<typeof correct<Kind>>[2],
+): Promise<boolean> {
+  if (first) {
+    const stored = await correct<Kind>(first, record as Partial<Kind>, derive)
+    held.minutes = held.minutes.map((one) => (one.id === stored.id ? stored : one))
+    return true
+  }
+  const place = doc(collection(host.db, VISITS))
+  const created = { ...record, ...authored(record.updatedAt) }
+  const sent = await whenSaved(setDoc(place, created))
+  held.minutes.push({ ...created, id: place.id } as unknown as Kind)
+  return sent
 }

@@ -1,6 +1,5 @@
 // The form of farm-work minutes: a lot, the amounts of one kind of work, what the party concludes.
 import { html, nothing } from 'lit-html'
-import { dateField } from '#components/date-field'
 import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { typedNumber } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'
@@ -8,16 +7,15 @@ import { showToast } from '#components/toast'
 import type { WorkKind, WorkMinutes, WorkValues } from '#records/field-minutes'
 import { VISITS } from '#records/lot-visits'
 import { evidenceForm } from '#sanluong/evidence-form'
-import { RESULTS } from '#sanluong/visits/core/results'
 import { isDay, showDay, today } from '#utils/dates'
-import { collection, deleteDoc, doc, setDoc } from '#utils/db'
+import { deleteDoc, doc } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
 import { readNumber, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
 import { _loai, kiem, moTa, tinh } from './core/work-kinds'
-import { selectField, textField } from './form-parts'
-import { authored, correct, host, mayChange, pointName, teamName } from './host'
+import { closingFields, dayField, selectField, textField } from './form-parts'
+import { host, mayChange, pointName, store, teamName } from './host'
 import { filter, held, type WorkLot } from './work-state'
 
 const blank = () => ({
@@ -141,18 +139,10 @@ export async function gui(): Promise<void> {
   try {
     const record = { ...entries, ...(await proof.taken()) }
     const { first } = mine
-    if (first) {
-      const now = await correct<WorkMinutes>(first, record, (merged, stored) => {
-        const values = mergedMembers(first.so, so, stored.so)
-        return { so: values, noiDung: withRemarks(kind, values, merged.ghiChu) }
-      })
-      held.minutes = held.minutes.map((one) => (one.id === now.id ? now : one))
-    } else {
-      const place = doc(collection(host.db, VISITS))
-      const created = { ...record, ...authored(updatedAt) }
-      sent = await whenSaved(setDoc(place, created))
-      held.minutes.push({ ...created, id: place.id })
-    }
+    sent = await store<WorkMinutes>(held, first, record, (merged, stored) => {
+      const values = mergedMembers(first!.so, so, stored.so)
+      return { so: values, noiDung: withRemarks(kind, values, merged.ghiChu) }
+    })
   } catch (error) {
     console.error(error)
     return showAlert(`Lỗi lưu: ${reasonOf(error)}`)
@@ -303,44 +293,9 @@ export function formCard() {
         )}
       </div>
       <p id="nvgsLoInfo" class="mb-2">${lot ? lotFacts(lot) : nothing}</p>
-      <div class="row g-2 mb-2">
-        <div class="col-12 col-sm-6 col-lg-3">
-          <label class="form-label" for="nvgsNgay">Ngày</label>
-          ${dateField({
-            id: 'nvgsNgay',
-            value: form.ngay,
-            max: today(),
-            change(day) {
-              form.ngay = day
-              redraw()
-            },
-          })}
-        </div>
-        ${kindFields()}
-      </div>
+      <div class="row g-2 mb-2">${dayField('nvgsNgay', 'Ngày', form, 'col-12 col-sm-6 col-lg-3')} ${kindFields()}</div>
       <div id="nvgsKiem" class="mb-2" role="status">${check(lot)}</div>
-      <div class="row g-2 mb-3">
-        ${selectField(
-          'nvgsKl',
-          'Kết luận',
-          [Object.entries(RESULTS).map(([value, { n }]) => ({ value, label: n })), form.ketLuan],
-          (ketLuan) => (form.ketLuan = ketLuan),
-        )}
-        ${textField({
-          id: 'nvgsTv',
-          label: 'Thành viên tổ giám sát',
-          value: form.thanhVien,
-          change: (names) => (form.thanhVien = names),
-        })}
-        ${textField({
-          id: 'nvgsGc',
-          label: 'Nhận xét, kiến nghị',
-          value: form.ghiChu,
-          change: (remarks) => (form.ghiChu = remarks),
-          look: 'col-12 col-lg-4',
-        })}
-      </div>
-      ${proof.view()}
+      ${closingFields('nvgs', form, 'Nhận xét, kiến nghị')} ${proof.view()}
       <div class="k-bar mt-3">
         ${busyButton(form.first ? 'Lưu sửa' : 'Lưu biên bản', gui, { id: 'nvgsGui', busy: 'Đang lưu…' })}
         <button type="button" class="btn btn-outline-secondary" @click=${() => xoaForm()}>Xoá trắng</button>

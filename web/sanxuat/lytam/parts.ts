@@ -29,6 +29,28 @@ export const whenKnown =
   (...args: Args) =>
     TabLyTam._docOk ? print(...args) : refuse('Đang tải số liệu — thử lại sau giây lát')
 
+/** The name of a column, its second line where the column is narrow, and `k-num` over numbers. */
+export type Head = readonly [name: string, more?: string, look?: string]
+
+/** The rows of a book, each with its buttons at the end, and their sums below. */
+export const bookTable = (heads: readonly Head[], lines: unknown, sums: unknown) =>
+  html`<div class="card k-scroll">
+    <table class="table table-hover k-table">
+      <thead>
+        <tr>
+          ${heads.map(([name, more, look = '']) => html`<th class=${look}>${name}${more && html`<br />${more}`}</th>`)}
+          <th class="k-end k-acts"></th>
+        </tr>
+      </thead>
+      <tbody>
+        ${lines}
+      </tbody>
+      <tfoot>
+        ${sums}
+      </tfoot>
+    </table>
+  </div>`
+
 // ---- readings
 
 const sampled = ['drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh'] as const

@@ -4,13 +4,12 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { failure, redraw, skeleton } from '#components/screens'
 import type { ScrapCompartment } from '#records/scrap-storage'
-import { SxPerm } from '#sanxuat/perm'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { scrapCompartments } from './constants'
-import { kindOf, targetLabel } from './core/scrap-storage'
+import { latexCells, latexHeads, may, percent } from './scrap-cells'
 import { showCompartmentDetail } from './scrap-detail'
 import { openMiscStorageModal } from './scrap-entry-form'
 import {
@@ -26,10 +25,7 @@ import {
   storage,
 } from './scrap-storage'
 
-const may = (action: string) => SxPerm.can('tiepnhan', action)
 const kg = (value: number) => showNumber(value, 0)
-const percent = (value: number | undefined) => (value ? `${showNumber(value, 1)}%` : '-')
-const plates = ({ vehicleNo, sourceReceipt }: Entry) => vehicleNo || sourceReceipt || '-'
 
 // ---- cards
 
@@ -109,12 +105,7 @@ const row = (entry: Entry) =>
   html`<tr>
     <td><strong>${entry.compartment}</strong></td>
     <td>${showDay(entry.date)}</td>
-    <td class="k-wrap">${plates(entry)}</td>
-    <td>${kindOf(entry.miscType).label}</td>
-    <td class="k-num">${showNumber(entry.weight, 1)}</td>
-    <td class="k-num">${percent(entry.drcPercent)}</td>
-    <td class="k-num"><strong>${showNumber(entry.dryWeight, 1)}</strong></td>
-    <td>${targetLabel(entry.targetProduct)}</td>
+    ${latexCells(entry)}
     <td class="text-end">
       ${
         may('delete')
@@ -144,11 +135,7 @@ function table() {
             <th>Ngày</th>
             <th>Xe</th>
             <th>Loại mủ</th>
-            <th class="k-num">Tươi (kg)</th>
-            <th class="k-num">DRC</th>
-            <th class="k-num">Khô (kg)</th>
-            <th>Sản phẩm</th>
-            <th></th>
+            ${latexHeads}
           </tr>
         </thead>
         <tbody id="miscStorageBody">

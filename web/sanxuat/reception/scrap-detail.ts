@@ -12,11 +12,9 @@ import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber, sum } from '#utils/numbers'
-import { dryOf, kindOf, kinds, targetLabel } from './core/scrap-storage'
+import { dryOf, kinds } from './core/scrap-storage'
+import { latexCells, latexHeads, may } from './scrap-cells'
 import { correctEntry, type Correction, deleteMiscLog, type Entry, miscStorageLogs } from './scrap-storage'
-
-const may = (action: string) => SxPerm.can('tiepnhan', action)
-const percent = (value: number | undefined) => (value ? `${showNumber(value, 1)}%` : '-')
 
 let shown = ''
 let detail: Dialog | undefined
@@ -123,12 +121,7 @@ const detailRow = (entry: Entry) =>
     ? editRow(entry)
     : html`<tr>
         <td>${showDay(entry.date)}</td>
-        <td class="k-wrap">${entry.vehicleNo || entry.sourceReceipt || '-'}</td>
-        <td>${kindOf(entry.miscType).label}</td>
-        <td class="k-num">${showNumber(entry.weight, 1)}</td>
-        <td class="k-num">${percent(entry.drcPercent)}</td>
-        <td class="k-num"><strong>${showNumber(entry.dryWeight, 1)}</strong></td>
-        <td>${targetLabel(entry.targetProduct)}</td>
+        ${latexCells(entry)}
         <td class="text-end text-nowrap">
           ${
             may('edit')
@@ -170,11 +163,7 @@ function detailBody() {
           <th>Ngày</th>
           <th>Xe</th>
           <th>Loại</th>
-          <th class="k-num">Tươi (kg)</th>
-          <th class="k-num">DRC</th>
-          <th class="k-num">Khô (kg)</th>
-          <th>Sản phẩm</th>
-          <th></th>
+          ${latexHeads}
         </tr>
       </thead>
       <tbody id="compDetailBody">

@@ -38,7 +38,7 @@ import {
   toast,
 } from '#sanxuat/lytam/cells'
 import { _taoLo, changeDay, lotIn, mirror, storeLot } from '#sanxuat/lytam/fills'
-import { removing } from '#sanxuat/lytam/parts'
+import { bookTable, type Head, removing } from '#sanxuat/lytam/parts'
 import {
   KINDS,
   N_BON,
@@ -102,7 +102,7 @@ const line = (row: Row<'tc'>, at: number) =>
     <td class="k-end k-acts">${_nutDong('TC', row.id)}</td>
   </tr>`
 
-const heads = [
+const heads: readonly Head[] = [
   ['Thứ tự', 'T.Chuyển', 'k-num'],
   ['Bồn TC'],
   ['Loại', 'Latex'],
@@ -127,31 +127,20 @@ function table(rows: Row<'tc'>[]) {
       ${cot(total('nh3BoSung'), 1)} kg · Laurat 10% ${cot(total('laurat'), 1)} lít · TMTD-ZnO 25%
       ${cot(total('tmtd'), 2)} kg
     </p>
-    <div class="card k-scroll">
-      <table class="table table-hover k-table">
-        <thead>
-          <tr>
-            ${heads.map(([head, more, look = '']) => html`<th class=${look}>${head}${more && html`<br />${more}`}</th>`)}
-            <th class="k-end k-acts"></th>
-          </tr>
-        </thead>
-        <tbody>
-          ${rows.map(line)}
-        </tbody>
-        <tfoot>
-          <tr>
-            <td colspan="4">Cộng</td>
-            <td class="k-num">${cot(total('lit'))}</td>
-            <td class="k-num">${cot(kg)}</td>
-            <td colspan="2"></td>
-            <td class="k-num">${cot(total('nh3BoSung'), 1)}</td>
-            <td class="k-num">${cot(total('laurat'), 1)}</td>
-            <td class="k-num">${cot(total('tmtd'), 2)}</td>
-            <td colspan="4"></td>
-          </tr>
-        </tfoot>
-      </table>
-    </div>`
+    ${bookTable(
+      heads,
+      rows.map(line),
+      html`<tr>
+        <td colspan="4">Cộng</td>
+        <td class="k-num">${cot(total('lit'))}</td>
+        <td class="k-num">${cot(kg)}</td>
+        <td colspan="2"></td>
+        <td class="k-num">${cot(total('nh3BoSung'), 1)}</td>
+        <td class="k-num">${cot(total('laurat'), 1)}</td>
+        <td class="k-num">${cot(total('tmtd'), 2)}</td>
+        <td colspan="4"></td>
+      </tr>`,
+    )}`
 }
 
 export function view() {

@@ -21,7 +21,7 @@ import {
   refuse,
   type CellOptions,
 } from '#sanxuat/lytam/cells'
-import { computed, removing, told } from '#sanxuat/lytam/parts'
+import { bookTable, computed, type Head, removing, told } from '#sanxuat/lytam/parts'
 import { N_HO } from '#sanxuat/lytam/specification'
 import {
   _ghiDong,
@@ -87,8 +87,8 @@ const line = (row: Row<'xe'>, at: number) => {
   </tr>`
 }
 
-/** Two lines where the column is narrow. */
-const heads = [
+const heads: readonly Head[] = [
+  ['STT', '', 'k-num'],
   ['Đội S.xuất'],
   ['Điểm tiếp nhận'],
   ['Xe số', '', 'k-name'],
@@ -97,7 +97,7 @@ const heads = [
   ['Cân', 'lần 1', 'k-num'],
   ['Cân', 'lần 2', 'k-num'],
   ['Nhà máy', 'nhận', 'k-num'],
-  ...['TSC', 'DRC', 'NH₃', 'VFA', 'pH', 'KOH*', 'Mg*'].map((name) => [name, '', 'k-num']),
+  ...['TSC', 'DRC', 'NH₃', 'VFA', 'pH', 'KOH*', 'Mg*'].map((name): Head => [name, '', 'k-num']),
   ['Hồ'],
   ['Quy khô', '', 'k-num'],
   ['Lô vườn', '(EUDR)'],
@@ -115,34 +115,22 @@ function table(rows: Row<'xe'>[]) {
       <b>${rows.length}</b> xe · Nhà máy nhận <b>${cot(kg)}</b> kg · Quy khô <b>${cot(dry)}</b> kg · DRC bình quân
       <b>${cot(drc, 2) || '–'}</b>%
     </p>
-    <div class="card k-scroll">
-      <table class="table table-hover k-table">
-        <thead>
-          <tr>
-            <th class="k-num">STT</th>
-            ${heads.map(([head, more, look = '']) => html`<th class=${look}>${head}${more && html`<br />${more}`}</th>`)}
-            <th class="k-end k-acts"></th>
-          </tr>
-        </thead>
-        <tbody>
-          ${rows.map(line)}
-        </tbody>
-        <tfoot>
-          <tr>
-            <td colspan="4">Cộng</td>
-            <td class="k-num">${total(rows, 'lit')}</td>
-            <td class="k-num">${total(rows, 'kgGiao')}</td>
-            <td colspan="2"></td>
-            <td class="k-num">${cot(kg)}</td>
-            <td></td>
-            <td class="k-num">${cot(drc, 2)}</td>
-            <td colspan="6"></td>
-            <td class="k-num">${cot(dry)}</td>
-            <td colspan="3"></td>
-          </tr>
-        </tfoot>
-      </table>
-    </div>`
+    ${bookTable(
+      heads,
+      rows.map(line),
+      html`<tr>
+        <td colspan="4">Cộng</td>
+        <td class="k-num">${total(rows, 'lit')}</td>
+        <td class="k-num">${total(rows, 'kgGiao')}</td>
+        <td colspan="2"></td>
+        <td class="k-num">${cot(kg)}</td>
+        <td></td>
+        <td class="k-num">${cot(drc, 2)}</td>
+        <td colspan="6"></td>
+        <td class="k-num">${cot(dry)}</td>
+        <td colspan="3"></td>
+      </tr>`,
+    )}`
 }
 
 export function view() {
