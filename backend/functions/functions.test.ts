@@ -19,6 +19,9 @@ plain('tryEvents', staffOnly, async (call) => {
   send({ loai: 'xong' })
 })
 
+let done = 0
+callable('tryCounting', staffOnly, () => ({ done: ++done }))
+
 const post = async (name: string, body: object): Promise<Record<string, unknown>> => {
   const response = await fetchFunction(name, { method: 'POST', body: JSON.stringify(body) })
   return { status: response.status, ...((await response.json()) as Record<string, unknown>) }
@@ -50,6 +53,24 @@ test('the SDK calls a function and reads its refusals; only errors meant for peo
     // each gets its answer, not a broken connection
     expect((await fetch(`${url}/suite/asia-southeast1/itamReport`, large)).status).toBe(400)
   await expect(callFunction('tryCallable')).rejects.toMatchObject({ code: 'functions/unauthenticated' })
+})
+
+test('a call whose answer got lost is done once, also when somebody presses again', async () => {
+  await withBackend()
+  const { fetch } = globalThis
+  const lose = (answer: () => Promise<Response>) =>
+    vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
+      await fetch(...args)
+      return answer()
+    })
+  const noAnswer = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
+  lose(() => Promise.reject(new TypeError('Failed to fetch')))
+  await expect(callFunction('tryCounting', { n: 1 })).rejects.toThrow(noAnswer)
+  lose(() => Promise.resolve(new Response('<h1>502 Bad Gateway</h1>', { status: 502 })))
+  await expect(callFunction('tryCounting', { n: 1 })).rejects.toThrow(noAnswer)
+  vi.unstubAllGlobals()
+  const answers = [{ n: 1 }, { n: 1 }, { n: 2 }].map((data) => () => callFunction('tryCounting', data))
+  for (const [at, call] of answers.entries()) expect(await call()).toEqual({ done: at + 1 })
 })
 
 test('rights and role definitions as the pages read them', async () => {

@@ -2,6 +2,7 @@
 import { readdirSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pathToFileURL } from 'node:url'
+import { once } from '#backend/calls'
 import { onDisk } from '#backend/disk'
 import { StoreError } from '#backend/documents/contract'
 import { readBody, sendJson, TooLarge } from '#backend/http'
@@ -71,7 +72,7 @@ export async function openFunctions(backend: Backend): Promise<Service> {
         const gone = new AbortController()
         response.once('close', () => gone.abort())
         const body = await readBody(request, open.includes(entry.owner) ? LARGEST_UNKNOWN : LARGEST)
-        const answer = await entry.handler({
+        const call = {
           data: parse(entry, request, body),
           caller,
           backend,
@@ -81,7 +82,10 @@ export async function openFunctions(backend: Backend): Promise<Service> {
           response,
           body,
           signal: gone.signal,
-        } as Call)
+        } as Call
+        const id = entry.kind === 'callable' && caller && url.searchParams.get('call')?.slice(0, 40)
+        const run = async () => entry.handler(call)
+        const answer = await (id ? once(`${caller.uid} ${name} ${id}`, run) : run())
         await onDisk()
         if (response.headersSent) response.end() // a stream of the function's own
         else sendJson(response, 200, entry.kind === 'callable' ? { result: answer ?? null } : (answer ?? {}))

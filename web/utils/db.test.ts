@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import {
   addDoc,
@@ -60,4 +60,29 @@ test('every write passes the hooks, also chained, repeated and by field paths', 
     ['writeBatch', 3],
     ['runTransaction', 2],
   ])
+})
+
+test.each([
+  ['no answer', () => Promise.reject(new TypeError('Failed to fetch'))],
+  ['the page of a proxy', () => Promise.resolve(new Response('<h1>502 Bad Gateway</h1>', { status: 502 }))],
+  ['the sign-in of a guest network', () => Promise.resolve(new Response('<h1>Welcome</h1>'))],
+])('a transaction that was stored is not done again: %s', async (_, answer) => {
+  const { documents } = await withBackend({ 'appConfig/a': { n: 1 } })
+  const { fetch } = globalThis
+  let lost = 0
+  vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
+    const response = await fetch(...args)
+    return String(args[0]).includes(':commit') && !lost++ ? answer() : response
+  })
+  const result = await runTransaction(db, async (change) => {
+    const { n } = (await change.get(doc(db, 'appConfig/a'))).data() as { n: number }
+    change.update(doc(db, 'appConfig/a'), { n: n + 1 }).set(doc(collection(db, 'appConfig')), { slip: n })
+    return n
+  })
+  expect(lost).toBe(2)
+  expect([result, documents.list('appConfig').map(({ data }) => data.slip ?? data.n)]).toEqual([
+    1,
+    expect.arrayContaining([2, 1]),
+  ])
+  expect(documents.count('appConfig')).toBe(2)
 })

@@ -2,7 +2,9 @@
 import { FirebaseError } from 'firebase/app'
 import { onAuthStateChanged, type User } from 'firebase/auth'
 import * as sdk from 'firebase/firestore'
+import { SAVED_MARKS } from '#records/saved-marks'
 import { app, auth, onPage, whenEmbedded } from './backend'
+import './foreign-answers'
 
 export * from 'firebase/firestore'
 
@@ -228,12 +230,41 @@ export const writeBatch = (store: sdk.Firestore) => {
   return collecting(batch as unknown as Target, writes, { commit }) as unknown as sdk.WriteBatch
 }
 
-export const runTransaction = ((store, work, options) => {
+let marking = false
+whenEmbedded(() => (marking = true))
+
+const unanswered = (error: unknown) =>
+  ['unavailable', 'deadline-exceeded', 'unknown'].includes((error as sdk.FirestoreError | null)?.code ?? '')
+/** How often the SDK tries anew, five times each, to learn what became of a commit without an answer: half a minute. */
+const ROUNDS = 5
+
+/** Stored once, also where the answer gets lost: the SDK would do the same work again, on what the first try has stored. */
+export const runTransaction = (async (store, work, options) => {
   const writes: Write[] = []
-  const attempt = (transaction: sdk.Transaction) => {
+  /** What the last try sent. */
+  let sent: { mark: Ref; result: unknown } | undefined
+  async function attempt(transaction: sdk.Transaction) {
+    if (sent && (await transaction.get(sent.mark)).exists()) return sent.result
+    sent = undefined
     writes.length = 0 // an earlier attempt was not kept
     const get = (ref: Ref) => transaction.get(ref)
-    return work(collecting(transaction as unknown as Target, writes, { get }) as unknown as sdk.Transaction)
+    const result = await work(
+      collecting(transaction as unknown as Target, writes, { get }) as unknown as sdk.Transaction,
+    )
+    const by = auth.currentUser?.uid
+    if (marking && by && writes.length) {
+      const mark = sdk.doc(sdk.collection(store, SAVED_MARKS))
+      transaction.set(mark, { by, at: sdk.serverTimestamp() })
+      sent = { mark, result }
+    }
+    return result
   }
-  return run({ kind: 'save', name: 'runTransaction', writes }, () => sdk.runTransaction(store, attempt, options))
+  return run({ kind: 'save', name: 'runTransaction', writes }, async () => {
+    for (let round = 1; ; round++)
+      try {
+        return await sdk.runTransaction(store, attempt, options)
+      } catch (error) {
+        if (!sent || !unanswered(error) || round === ROUNDS) throw error
+      }
+  })
 }) as typeof sdk.runTransaction

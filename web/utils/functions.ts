@@ -1,6 +1,7 @@
 // Server functions, callable and plain. Their addresses follow from the back end.
 import type { Functions } from 'firebase/functions'
 import { app, auth, whenEmbedded } from './backend'
+import { newCode } from './codes'
 import { settings } from './settings'
 
 const { plainRegion, callableRegion } = settings
@@ -28,6 +29,20 @@ async function callables(region: string) {
 /** Long imports go on at the server: a page that gave up earlier would call them failed. */
 const LONGEST = 540_000
 
+/**
+ * Calls that got no answer, by what they said, with the id that they went under. Whoever presses again means the same
+ * thing: the server has a call of one id done once.
+ */
+const unanswered = new Map<string, string>()
+let knowsCalls = false
+whenEmbedded(() => (knowsCalls = true))
+
+/** Nothing for calls with whole files: those only read them. */
+function textOf(name: string, data: unknown) {
+  const text = JSON.stringify([auth.currentUser?.uid, name, data])
+  return text.length < 100_000 ? text : ''
+}
+
 /** Calls a callable function and gives its answer; a refusal is an error with its `code` and `details`. */
 export async function callFunction<Answer>(
   name: string,
@@ -36,17 +51,31 @@ export async function callFunction<Answer>(
   timeout = LONGEST,
 ) {
   const { service, httpsCallable } = await callables(region)
+  const id = (unanswered.size && unanswered.get(textOf(name, data))) || newCode()
+  const address = knowsCalls ? `${name}?call=${id}` : name
+  let answered = true
   try {
-    return (await httpsCallable<unknown, Answer>(service, name, { timeout })(data)).data
+    return (await httpsCallable<unknown, Answer>(service, address, { timeout })(data)).data
   } catch (error) {
+    answered = !isUnanswered(error as Error)
     throw inWords(error as Error)
+  } finally {
+    if (!answered) unanswered.set(textOf(name, data), id)
+    else if (unanswered.size) unanswered.delete(textOf(name, data))
   }
 }
 
-/** The SDK puts the HTTP status behind the server's own words; 0 means that no answer came. */
+/** The SDK puts the HTTP status behind the server's own words; 0 means that no answer came, a mere code that a proxy gave it. */
+const parts = ({ message }: Error) => /^(.*) \[(\d+)\]$/s.exec(message) ?? []
+const isUnanswered = (error: Error) => {
+  const [, said, status] = parts(error)
+  return status === '0' || /^(unavailable|internal|deadline-exceeded|unknown)$/.test(said ?? error.message)
+}
+
 function inWords(error: Error) {
-  const [, said = '', status] = /^(.*) \[(\d+)\]$/s.exec(error.message) ?? []
-  if (status) error.message = status === '0' ? 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.' : said
+  const [, said] = parts(error)
+  if (isUnanswered(error)) error.message = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
+  else if (said !== undefined) error.message = said
   return error
 }
 

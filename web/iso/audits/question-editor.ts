@@ -57,7 +57,7 @@ export async function openAuditChecklistEditor() {
   try {
     stored = await loadAuditChecklistConfig()
   } catch (error) {
-    return showToast((error as Error).message, 'error')
+    return showToast(reasonOf(error), 'error')
   }
   const shown = allQuestions(stored)
   const lists = Object.fromEntries(Object.entries(shown).map(([standard, rows]) => [standard, rowsOf(rows)]))

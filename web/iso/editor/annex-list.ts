@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { ask, showAlert } from '#components/dialog'
+import { ask, showAlert, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { ATTACHMENT_TYPES } from '#iso/constants'
@@ -86,7 +86,7 @@ async function propose(form: DocForm, annex: WorkingAnnex) {
     showToast(`AI đề xuất ${fields.length} mục — kiểm lại rồi bấm Lưu mẫu`, 'success')
     if (schema?.notes) await showAlert(schema.notes, 'AI lưu ý:')
   } catch (error) {
-    showToast(`AI lỗi: ${(error as Error).message}`, 'error')
+    showToast(`AI lỗi: ${reasonOf(error)}`, 'error')
   } finally {
     reading.delete(annex.id)
     redraw()

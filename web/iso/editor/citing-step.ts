@@ -1,6 +1,6 @@
 // Third step of the document editor: what the document cites, also as its PDF says.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { parseIsoClauses } from '#iso/core/standards'
@@ -48,6 +48,6 @@ export async function analysePdf(form: DocForm, silent: boolean) {
     })
   } catch (error) {
     console.error('[pdf]', error)
-    if (!silent) showToast(`Không đọc được PDF: ${(error as Error).message}`, 'error')
+    if (!silent) showToast(`Không đọc được PDF: ${reasonOf(error)}`, 'error')
   }
 }

@@ -1,4 +1,5 @@
 // The state of the laboratory's system, read from its registers when it is asked for and kept for some minutes.
+import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { me } from '#iso/page'
 import { AUDIT_ROUNDS, EVALUATIONS, PT_ROUNDS } from '#records/laboratory-assurance'
@@ -61,7 +62,7 @@ async function load(): Promise<LabStatus | undefined> {
         const { docs } = await getDocsFromServer(query(collection(db, name), ...narrowed))
         found[key] = docs.map((one) => ({ ...one.data(), id: one.id }))
       } catch (error) {
-        errors.push(`${source}: ${(error as Error).message}`)
+        errors.push(`${source}: ${reasonOf(error)}`)
       }
     }),
   )

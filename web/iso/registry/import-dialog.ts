@@ -123,7 +123,7 @@ export function openImportExcelModal() {
     } catch (error) {
       console.error(error)
       if (isPartMissing(error)) showToast(notLoaded, 'warning')
-      else showToast(`Lỗi parse Excel: ${(error as Error).message}`, 'error')
+      else showToast(`Lỗi parse Excel: ${reasonOf(error)}`, 'error')
     }
     redraw()
   }

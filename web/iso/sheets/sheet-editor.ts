@@ -3,7 +3,7 @@ import type { Cell, Workbook } from 'exceljs'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
-import { type Dialog, openDialog, showAlert } from '#components/dialog'
+import { type Dialog, openDialog, showAlert, reasonOf } from '#components/dialog'
 import { tabBar } from '#components/frame'
 import { drawNow, empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -235,8 +235,8 @@ export async function openSheetEditor(context: SheetContext) {
     book = read
   } catch (error) {
     console.error('[sheet]', error)
-    problem = `❌ Lỗi: ${(error as Error).message}`
-    showToast(`Lỗi tải file: ${(error as Error).message}`, 'error')
+    problem = `❌ Lỗi: ${reasonOf(error)}`
+    showToast(`Lỗi tải file: ${reasonOf(error)}`, 'error')
   }
   redraw()
 }

@@ -1,4 +1,5 @@
 // The pages of the PDF that is being signed, and the boxes on them: placed by a double click, moved and resized by hand.
+import { reasonOf } from '#components/dialog'
 import { html, render } from 'lit-html'
 import { showToast } from '#components/toast'
 import { modules, publish } from '#utils/modules'
@@ -38,7 +39,7 @@ export async function renderSignPage(number: number) {
   } catch (error) {
     if (modules.signCtx !== context) return // the dialog was closed meanwhile
     console.error('[sign]', error)
-    showToast(`Lỗi tải PDF: ${(error as Error).message}`, 'error')
+    showToast(`Lỗi tải PDF: ${reasonOf(error)}`, 'error')
   }
 }
 

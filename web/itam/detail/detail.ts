@@ -1,6 +1,6 @@
 // One computer with everything that its agent found, in six tabs.
 import { html, nothing } from 'lit-html'
-import { openDialog } from '#components/dialog'
+import { openDialog, reasonOf } from '#components/dialog'
 import { tabBar } from '#components/frame'
 import { failure, redraw } from '#components/screens'
 import { _userApps, isSysApp } from '#itam/core/software'
@@ -174,7 +174,7 @@ async function fill(id: string, box: 'changes' | 'history', read: () => Promise<
   try {
     mine[box] = await read()
   } catch (error) {
-    mine[box] = html`<span class="text-danger">${trouble}${(error as Error).message}</span>`
+    mine[box] = html`<span class="text-danger">${trouble}${reasonOf(error)}</span>`
   }
   redraw()
 }

@@ -1,6 +1,6 @@
 // All programs of the company's computers, with the computers that carry each.
 import { html, nothing } from 'lit-html'
-import { openDialog } from '#components/dialog'
+import { openDialog, reasonOf } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
 import { ItamAccess } from '#itam/access'
 import { aggregate, type SoftwareEntry, softwareRows } from '#itam/core/fleet'
@@ -45,7 +45,7 @@ async function load() {
       })),
     )
   } catch (error) {
-    state.problem = (error as Error).message
+    state.problem = reasonOf(error)
   }
   redraw()
 }

@@ -1,4 +1,5 @@
 // Checks the open document against the laws and the company's own rules.
+import { reasonOf } from '#components/dialog'
 import { html, nothing } from 'lit-html'
 import { goTo } from '#components/frame'
 import { withProgress } from '#components/progress'
@@ -95,7 +96,7 @@ export async function runAIAnalysis() {
     await goTo('results')
   } catch (error) {
     console.error('[phan-tich]', error)
-    showToast(`Phân tích không thành công: ${(error as Error).message}`, 'error')
+    showToast(`Phân tích không thành công: ${reasonOf(error)}`, 'error')
   } finally {
     running = false
     hideAnalysisProgress()
@@ -131,7 +132,7 @@ export async function runOCRAndAnalysis() {
     await goTo('results')
   } catch (error) {
     console.error('[phan-tich]', error)
-    showToast(`Lỗi: ${(error as Error).message}`, 'error')
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   } finally {
     running = false
     redraw()

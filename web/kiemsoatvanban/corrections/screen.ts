@@ -1,6 +1,6 @@
 // The dialog of the corrections: the AI composes them, a person chooses, and the Word file is made.
 import { html, nothing } from 'lit-html'
-import { type Dialog, openDialog } from '#components/dialog'
+import { type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { callAI } from '#kiemsoatvanban/ai'
 import { page, readOnly } from '#kiemsoatvanban/page'
@@ -93,7 +93,7 @@ export async function _tcChay(diem: NumberedFinding[]) {
     choose(state, chon)
   } catch (error) {
     console.error('[tu-chinh]', error)
-    state.loiChay = (error as Error).message || 'không rõ lý do'
+    state.loiChay = reasonOf(error) || 'không rõ lý do'
   } finally {
     clearInterval(clock)
     state.dangChay = 0
@@ -154,7 +154,7 @@ export async function xuatWordTuChinh(danhDau: boolean) {
     void luuBanSuaTuChinh(true)
   } catch (error) {
     console.error('[word]', error)
-    showToast(`Lỗi xuất Word: ${(error as Error).message}`, 'error', 9000)
+    showToast(`Lỗi xuất Word: ${reasonOf(error)}`, 'error', 9000)
   } finally {
     state.dangXuat = false
     redraw()

@@ -1,4 +1,5 @@
 // Takes the file that somebody opens: its text, its citations, and its views.
+import { reasonOf } from '#components/dialog'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { extensionOf, fileText } from '#kiemsoatvanban/file-text'
@@ -83,7 +84,7 @@ export async function extractText(file: File, ext: string) {
   } catch (error) {
     console.error('[intake]', error)
     forgetText()
-    showToast(`Lỗi trích xuất: ${(error as Error).message}`, 'error')
+    showToast(`Lỗi trích xuất: ${reasonOf(error)}`, 'error')
   }
   redraw()
 }

@@ -1,4 +1,5 @@
 // Stores a corrected version: its edits and choices first, then the full texts and the uploaded file.
+import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { apDungSua } from '#kiemsoatvanban/corrections/core/apply'
 import { vanBanSauSua } from '#kiemsoatvanban/corrections/core/segments'
@@ -52,7 +53,7 @@ export async function luuBanSuaTuChinh(auto = false) {
     showToast(auto ? 'Đã tự lưu bản chỉnh sửa vào tab Lịch sử' : 'Đã lưu toàn văn sau sửa vào tab Lịch sử', 'success')
   } catch (error) {
     console.error('[ban-sua]', error)
-    showToast(`Chưa lưu được vào Lịch sử: ${(error as Error).message}`, 'error', 9000)
+    showToast(`Chưa lưu được vào Lịch sử: ${reasonOf(error)}`, 'error', 9000)
   } finally {
     state.dangLuu = false
     redraw()

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton, reasonOf } from '#components/dialog'
 import { empty, redraw, typed } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { type FuelWallet, hanMucVi } from '#records/fuel'
@@ -36,7 +36,7 @@ async function xuatExcelVi() {
     await (await import('./export')).xuatExcelVi()
   } catch (error) {
     console.error('xuất ví', error)
-    toast(`Lỗi xuất Excel: ${(error as Error).message}`, true)
+    toast(`Lỗi xuất Excel: ${reasonOf(error)}`, true)
   }
 }
 

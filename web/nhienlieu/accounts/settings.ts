@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
-import { ask, busyButton } from '#components/dialog'
+import { ask, busyButton, reasonOf } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
@@ -89,7 +89,7 @@ export async function luuThietLap() {
     begin(saved)
     toast('Đã lưu thiết lập ví.')
   } catch (error) {
-    toast(`Không lưu được: ${(error as Error).message}`, true)
+    toast(`Không lưu được: ${reasonOf(error)}`, true)
   }
   redraw()
 }

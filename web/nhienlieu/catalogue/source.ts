@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { ask, busyButton, showAlert } from '#components/dialog'
+import { ask, busyButton, showAlert, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { FUEL_CATALOGS, type SourceSettings } from '#records/fuel'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp, setDoc } from '#utils/db'
@@ -12,7 +12,7 @@ import { page, tenLoaiTheoId } from '#nhienlieu/page'
 import { napIPS } from './load'
 
 const place = () => doc(db, FUEL_CATALOGS, 'ips')
-const reason = (error: unknown) => (error as Error).message
+const reason = (error: unknown) => reasonOf(error)
 
 /** The choices of the nozzle table that differ from what is stored. */
 const chosen = new Map<string, string>()

@@ -1,6 +1,6 @@
 // Litres for a wallet: the form that allocates or adjusts, and what was done in the last thirty days.
 import { html, nothing } from 'lit-html'
-import { ask, busyButton } from '#components/dialog'
+import { ask, busyButton, reasonOf } from '#components/dialog'
 import { choices } from '#components/choices'
 import { numberField, readTyped } from '#components/number-field'
 import { reading } from '#components/reading'
@@ -140,7 +140,7 @@ async function guiCap() {
     toast(`Đã ${act} ${showNumber(lit, 1)} L cho ${hoTen} · số dư ${fmtL(soDuSau)} L`)
     for (const id of ['capLit', 'capCanCu', 'capGhiChu']) (document.getElementById(id) as HTMLInputElement).value = ''
   } catch (error) {
-    toast(`Không lập được phiếu: ${(error as Error).message}`, true)
+    toast(`Không lập được phiếu: ${reasonOf(error)}`, true)
   }
   // Also after a failure: where only the answer was lost, the list shows the entry.
   await Promise.all([lamMoiVi(), recent.load()])

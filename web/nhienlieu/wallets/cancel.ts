@@ -1,6 +1,6 @@
 // The cancellation of an allocation: it stays in the ledger, an opposite entry takes its litres back.
 import { html } from 'lit-html'
-import { openDialog } from '#components/dialog'
+import { openDialog, reasonOf } from '#components/dialog'
 import { typed } from '#components/screens'
 import { goiCF, toast } from '#nhienlieu/page'
 import { lamMoiVi } from './load'
@@ -32,7 +32,7 @@ async function xacNhanHuyCap(refId: string, then: () => unknown) {
   try {
     await goiCF('nhienLieuViCap', { kieu: 'huyCap', refId, ghiChu })
   } catch (error) {
-    toast(`Không huỷ được: ${(error as Error).message}`, true)
+    toast(`Không huỷ được: ${reasonOf(error)}`, true)
     return false
   }
   toast('Đã huỷ phiếu cấp.')

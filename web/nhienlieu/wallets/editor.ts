@@ -1,7 +1,7 @@
 // The wallet editor: its holder, the cards whose fills it pays, limit, lock and note.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { type Dialog, openDialog } from '#components/dialog'
+import { type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { misread, numberField, readTyped } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
 import { CARD_CODE, hanMucVi, NO_CARD, type WalletCall } from '#records/fuel'
@@ -89,7 +89,7 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
       const charged = daTruChoGan > 0 ? ` Đã trừ ${daTruChoGan} lượt đổ chờ gán của thẻ mới.` : ''
       toast(`Đã lưu ví.${charged}`)
     } catch (error) {
-      toast(`Không lưu được: ${(error as Error).message}`, true)
+      toast(`Không lưu được: ${reasonOf(error)}`, true)
       return false
     }
     await lamMoiVi()

@@ -1,0 +1,11 @@
+// The marks of stored transactions: everybody's own, never changed. Auditors keep their agreements in transactions, too.
+import { SAVED_MARKS } from '#records/saved-marks'
+import type { Rules } from './index'
+
+export const rules: Rules = {
+  [SAVED_MARKS]: {
+    read: ({ caller, doc }) => !!caller && (!doc || doc.by === caller.uid),
+    write: ({ caller, doc, next }) => !!caller && !doc && next?.by === caller.uid && Object.keys(next).length === 2,
+    auditorsToo: true,
+  },
+}

@@ -1,0 +1,8 @@
+// Each transaction of a page leaves a mark, by which the page finds out that it was stored although the answer got lost.
+export const SAVED_MARKS = 'savedMarks'
+
+export interface SavedMark {
+  /** The account. */
+  by: string
+  at: Date
+}
