@@ -25,7 +25,7 @@ test('a disabled account reaches nothing but what is kept about the person', asy
       if (ways.some((may) => may())) open.add(name)
     }
   const about = ['categoryPersonnel', 'users', 'user_sessions', 'user_fcm_tokens', 'fcm_tokens', 'isoSignerIdentity']
-  expect([...open].sort()).toEqual([...about, 'pdpConsents', 'pdpConsents/{uid}/history'].sort())
+  expect([...open].sort()).toEqual([...about, 'pdpConsents', 'pdpConsents/{uid}/history', 'savedMarks'].sort())
 })
 
 test('an administrator of the factories keeps their people, but gives nobody more rights', () => {

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
+import { askBeforeLeaving } from '#utils/leaving'
 import { publish } from '#utils/modules'
 import { placeBeside } from './mount'
 import { drawNow, forget, redraw, show } from './screens'
@@ -38,8 +39,11 @@ export interface DialogOptions {
   id?: string
   /** A press beside the dialog leaves it, as Esc does. */
   leaveOutside?: boolean
-  /** False: what was typed may be lost without a question (a search, a choice). */
-  guard?: boolean
+  /**
+   * False: what was typed may be lost without a question (a search, a choice). A function says whether anything would be:
+   * for dialogs with several parts that are saved one by one.
+   */
+  guard?: boolean | (() => boolean)
   closed?: () => void
 }
 
@@ -60,6 +64,8 @@ export interface Dialog {
 
 interface Open extends Dialog {
   saving: boolean
+  /** Something is typed that closing would lose. */
+  holds: () => boolean
   opener: Element | null
   level: number
 }
@@ -75,6 +81,7 @@ function begin(closed?: () => void): Open {
     level: stack.length,
     changed: false,
     saving: false,
+    holds: () => false,
     problem: '',
     close: () => close(dialog, closed),
     leave: async () => dialog.close(),
@@ -93,21 +100,29 @@ export function openDialog(options: DialogOptions): Dialog {
   const { save, size = 'md', guard = true } = options
   const dialog = begin(options.closed)
   const { id: name } = dialog.element
+  dialog.holds = () => dialog.changed && (typeof guard === 'function' ? guard() : guard)
   dialog.leave = async () => {
     if (dialog.saving || options.firm) return
-    if (!guard || !dialog.changed || (await askToDrop())) dialog.close()
+    if (!dialog.holds() || (await askToDrop())) dialog.close()
   }
   dialog.save = async () => {
     if (!save || dialog.saving || save.disabled?.()) return
     dialog.saving = true
     dialog.problem = ''
     redraw()
+    const waiting = setTimeout(() => {
+      if (dialog.problem || save.busy || !dialog.saving) return
+      dialog.problem = WAITING
+      redraw()
+    }, LONG)
     try {
       if ((await save.run(dialog)) !== false) dialog.close()
     } catch (error) {
       logged(error)
       dialog.problem = `✕ ${reasonOf(error)}`
     } finally {
+      clearTimeout(waiting)
+      if (dialog.problem === WAITING) dialog.problem = ''
       dialog.saving = false
       redraw()
     }
@@ -297,6 +312,10 @@ export const askToDrop = () =>
     danger: true,
   })
 
+/** Milliseconds after which somebody wonders whether it still works. */
+const LONG = 8000
+const WAITING = 'Mạng yếu hoặc đã mất. Vẫn đang chờ để lưu, đừng đóng trang này.'
+
 const working = (text = 'Đang lưu…') =>
   html`<span class="spinner-border spinner-border-sm" aria-hidden="true"></span> ${text}`
 
@@ -347,12 +366,14 @@ class BusyButton extends AsyncDirective {
   private press = async () => {
     if (this.saving) return
     this.turn(true)
+    const waiting = setTimeout(() => navigator.onLine || showToast(WAITING, 'warning', LONG), LONG)
     try {
       await this.last[1]()
     } catch (error) {
       logged(error)
       showToast(reasonOf(error), 'error')
     } finally {
+      clearTimeout(waiting)
       this.turn(false)
     }
   }
@@ -370,6 +391,8 @@ class BusyButton extends AsyncDirective {
 export const busyButton = directive(BusyButton)
 
 // ---- the stack of open dialogs
+
+askBeforeLeaving(() => stack.some((dialog) => dialog.element.isConnected && dialog.holds()))
 
 const look = ({ level }: Open) => (level ? 'modal d-block k-2' : 'modal d-block')
 

@@ -38,6 +38,8 @@ test('a record opens, is checked, survives a failed save and is handed over whol
   form.open(record)
   expect(document.querySelector('.modal-title')!.textContent).toBe('Sửa phiếu x')
   expect([input('day').value, input('kg').value]).toEqual(['2026-01-05', '1.234,6'])
+  const mayReload = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(mayReload()).toBe(true)
 
   type('code', '')
   await save()
@@ -61,9 +63,9 @@ test('a record opens, is checked, survives a failed save and is handed over whol
   type('count', '12')
   await save()
   expect(toasts).toEqual(['Lỗi lưu dữ liệu: offline'])
-  expect(input('code').value).toBe('P2')
+  expect([input('code').value, mayReload()]).toEqual(['P2', false])
   await save()
   const data = { code: 'P2', day: '2026-01-05', kg: 1234.567, count: 12, start: '06:05', ok: false, owner: 'u1' }
   expect(onSave).toHaveBeenLastCalledWith(data, 'x', record)
-  expect(input('code')).toBeNull()
+  expect([input('code'), mayReload()]).toEqual([null, true])
 })

@@ -1,6 +1,7 @@
 // A record that one person edits as a whole and that saves itself some time after the last change. Only one save runs at
 // a time, and none writes over what somebody else has saved meanwhile (`NewerVersion`).
 import { db, doc } from './db'
+import { askBeforeLeaving } from './leaving'
 import { saveVersion } from './versioned-save'
 
 /** `conflict` and `failed`: the changes are still here, and nowhere else. */
@@ -105,7 +106,5 @@ export function saveBeforeLeaving(...drafts: VersionedDraft<any>[]) {
   addEventListener('online', () => {
     for (const draft of drafts) if (draft.state === 'failed') void draft.save()
   })
-  addEventListener('beforeunload', (event) => {
-    if (drafts.some((draft) => draft.unsaved)) event.preventDefault()
-  })
+  askBeforeLeaving(() => drafts.some((draft) => draft.unsaved))
 }

@@ -5,6 +5,7 @@ import type { View } from '#components/screens'
 import { showToast as show } from '#components/toast'
 import { auth } from '#utils/backend'
 import { type CurrentUser, userName } from '#utils/current-user'
+import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
 import type { SupplyRights } from './core/rights'
@@ -66,6 +67,7 @@ export const allSessions: SupplySession[] = []
 /** The active products by name: `loadProducts` of `vpp/products`. */
 export const allProducts: SupplyProduct[] = []
 export const cart: (OrderLine & { category?: string })[] = []
+askBeforeLeaving(() => cart.length > 0)
 
 /** Somebody who works here, with names beside the ids. */
 export interface Colleague {

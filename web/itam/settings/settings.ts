@@ -309,11 +309,16 @@ function body() {
   </div>`
 }
 
+const holdsTyped = () =>
+  (typing !== undefined && typing !== (config.main.watchlist ?? []).join('\n')) ||
+  !!typed('vwEmail') ||
+  !!typed('cfgKey')
+
 export async function openSettings() {
   if (!itamGuard('settings:manage')) return
   typing = undefined
   await loadCfgState()
-  openDialog({ id: 'ovSettings', size: 'lg', title: '⚙️ Cấu hình', body, guard: false })
+  openDialog({ id: 'ovSettings', size: 'lg', title: '⚙️ Cấu hình', body, guard: holdsTyped })
 }
 
 publish({

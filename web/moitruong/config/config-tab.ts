@@ -7,6 +7,7 @@ import { typedNumber } from '#components/number-field'
 import { failure, redraw, skeleton } from '#components/screens'
 import type { AuditEntry, Limit, ParamKey, Recipients, StationSettings, StoredThresholds } from '#records/environment'
 import { showDayTime } from '#utils/dates'
+import { askBeforeLeaving } from '#utils/leaving'
 import { readNumber, showNumber } from '#utils/numbers'
 import { stations } from '#moitruong/constants'
 import { judgeBy, KQKF_PARAMS, LIMITED, PARAMS, type Standard, standardOf, unitOf } from '#moitruong/core/limits'
@@ -64,6 +65,7 @@ function mailForm() {
 }
 
 const forms = { limits: limitsForm(), stations: stationsForm(), mail: mailForm() }
+askBeforeLeaving(() => Object.values(forms).some(isTouched))
 const audit = { entries: null as AuditEntry[] | null, failed: false }
 
 /** Fills the fields anew, but none in which something is typed. */

@@ -6,6 +6,7 @@ import { ask, busyButton, reasonOf } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
+import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
@@ -41,6 +42,13 @@ function begin(settings: WalletSettings) {
   lists = { quanLy: [...before.quanLy], xem: [...before.xem] }
   shown++
 }
+
+askBeforeLeaving(() => {
+  if (!before || !document.getElementById('tlHanMuc')) return false
+  const { quanLy, xem, ngayBatDau, hanMuc } = before
+  const now = [lists, typed('tlNgayBatDau'), readAmount(typed('tlHanMuc')) ?? 0]
+  return JSON.stringify(now) !== JSON.stringify([{ quanLy, xem }, ngayBatDau, hanMuc ?? 0])
+})
 
 export async function open() {
   before = undefined

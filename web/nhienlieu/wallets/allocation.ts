@@ -9,6 +9,7 @@ import { tabBar } from '#components/frame'
 import { FUEL_LEDGER, hanMucVi, type LedgerEntry } from '#records/fuel'
 import { addDays, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
+import { askBeforeLeaving } from '#utils/leaving'
 import { round, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { fmtL } from '#nhienlieu/core/format'
@@ -39,6 +40,8 @@ const recent = reading('Không tải được phiếu gần đây.', async () =>
   const found = answered(await getDocs(days)).docs.map((one): Entry => ({ ...(one.data() as LedgerEntry), id: one.id }))
   return newestFirst(found.filter(({ kieu }) => ['cap', 'dieuChinh', 'huyCap'].includes(kieu)))
 })
+
+askBeforeLeaving(() => ['capLit', 'capCanCu', 'capGhiChu'].some(typed))
 
 const walletOf = (id: string | undefined) => page.dsVi.find((one) => one.id === id)
 const litres = () => readTyped(typed('capLit'), AMOUNT) ?? NaN

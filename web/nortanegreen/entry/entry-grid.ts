@@ -6,6 +6,7 @@ import { showToast } from '#components/toast'
 import type { TemplatePresence } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import type { ListedLine, TemplateSummary } from '#nortanegreen/api/contract'
+import { askBeforeLeaving } from '#utils/leaving'
 import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
 import type { NguCanh } from '#nortanegreen/ui/screen'
@@ -14,6 +15,8 @@ import { daDoi, dan, dongBo, go, laySoCuaHo, type LuoiNhap, moLuoi, thayDoi } fr
 
 /** Grids that were closed with entries in them, by template: nothing that somebody typed is lost. */
 const boDo = new Map<number, LuoiNhap>()
+let dangNhap: LuoiNhap | undefined
+askBeforeLeaving(() => !!(boDo.size || (dangNhap && thayDoi(dangNhap).length)))
 
 /** Changes of a hundred lines come one by one. */
 const TOGETHER = 150
@@ -219,6 +222,7 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
   }
 
   let stopPresence = () => {}
+  dangNhap = luoi
   BM.mo({
     tieuDe: template.ten,
     phu: template.ma,
@@ -253,6 +257,7 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
     },
     khiDong() {
       clearTimeout(planned)
+      dangNhap = undefined
       ctx.dangSua = null
       stopPresence()
       if (thayDoi(luoi).length) boDo.set(id, luoi)

@@ -1,11 +1,12 @@
 // `BM`: the one dialog of the footprint's screens, its confirmations, and forms from field descriptions.
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
-import { reasonOf } from '#components/dialog'
+import { askToDrop, reasonOf } from '#components/dialog'
 import { placeBeside } from '#components/mount'
 import { readTyped, settleNumber, typedNumber } from '#components/number-field'
 import { drawNow, forget, show } from '#components/screens'
 import { FieldConflict } from '#nortanegreen/store/field-conflict'
+import { askBeforeLeaving } from '#utils/leaving'
 import { publish } from '#utils/modules'
 import { TI } from './tools'
 
@@ -25,6 +26,8 @@ export interface HopThoai {
   chan?: () => unknown
   rong?: boolean
   sauKhiMo?: (dialog: HTMLElement) => void
+  /** Asks before it drops what was typed in it. */
+  giuNhap?: boolean
   /** After it was closed: frees what the dialog holds (a file's address, a timer, a listener). */
   khiDong?: () => void
 }
@@ -74,6 +77,20 @@ export interface BieuMau extends Omit<HopThoai, 'nut'> {
 let dangMo: HopThoai | null = null
 let message = { text: '', wrong: false }
 let opener: Element | null = null
+let typed = false
+
+const holdsTyped = () => !!dangMo?.giuNhap && typed
+askBeforeLeaving(holdsTyped)
+
+/** By the person: false when it stays. */
+async function leave() {
+  if (holdsTyped() && !(await askToDrop())) {
+    holdPage(!!dangMo)
+    return false
+  }
+  BM.dong()
+  return true
+}
 
 const looks = { chinh: 'btn btn-primary', 'nguy-hiem': 'btn btn-danger', '': 'btn btn-outline-secondary' }
 
@@ -85,12 +102,13 @@ function bocLopPhu() {
   overlay.className = 'd-none'
   overlay.style.background = 'rgba(0, 0, 0, .5)'
   overlay.addEventListener('mousedown', ({ target }) => {
-    if (target === overlay) BM.dong()
+    if (target === overlay) void leave()
   })
+  overlay.addEventListener('input', () => (typed = true))
   document.addEventListener('keydown', (event) => {
     // A dialog of the suite may stand above.
     if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing || !dangMo) return
-    if (!document.querySelector('#dialogs .modal')) BM.dong()
+    if (!document.querySelector('#dialogs .modal')) void leave()
   })
   placeBeside('dialogs').before(overlay)
   return overlay
@@ -257,6 +275,7 @@ export const BM = {
     const overlay = bocLopPhu()
     if (!dangMo) opener = document.activeElement
     dangMo = dialog
+    typed = false
     message = { text: '', wrong: false }
     overlay.className = 'modal d-block hien'
     const buttons = dialog.nut ?? [{ nhan: 'Đóng', id: 'ht-dong' }]
@@ -264,7 +283,7 @@ export const BM = {
     drawNow() // also what other views draw into it
     holdPage(true)
     const element = overlay.querySelector<HTMLElement>('[role="dialog"]')!
-    for (const id of ['ht-x', 'ht-dong']) element.querySelector(`#${id}`)?.addEventListener('click', () => BM.dong())
+    for (const id of ['ht-x', 'ht-dong']) element.querySelector(`#${id}`)?.addEventListener('click', () => void leave())
     setTimeout(() => {
       if (dangMo !== dialog) return
       const first = element.querySelector<HTMLElement>('input, select, textarea')
@@ -396,15 +415,15 @@ export const BM = {
 
       BM.mo({
         ...rest,
+        giuNhap: true,
         than: () => html`${part(than)}${body}${part(duoiForm)}`,
         nut: [
           { nhan: 'Hủy', id: 'bm-huy' },
           { nhan: nhanLuu, kieu: 'chinh', id: 'bm-luu' },
         ],
         sauKhiMo(dialog) {
-          dialog.querySelector('#bm-huy')!.addEventListener('click', () => {
-            BM.dong()
-            answer(false)
+          dialog.querySelector('#bm-huy')!.addEventListener('click', async () => {
+            if (await leave()) answer(false)
           })
           sauKhiMo?.(dialog)
           const button = dialog.querySelector<HTMLButtonElement>('#bm-luu')!

@@ -35,6 +35,7 @@ import { printDayButtons, printSheetButton } from '#src/chatluong/sheets/print-b
 import { refusedNotice } from '#src/chatluong/sheets/sheet-refused'
 import { indicatorTabs, sheetDay, unreadBook } from '#src/chatluong/sheets/sheet-choice'
 import { loadTestsLatex, sheetLists } from '#src/chatluong/sheets/sheets'
+import { askBeforeLeaving } from '#utils/leaving'
 import { today } from '#utils/dates'
 
 const figures = () =>
@@ -191,6 +192,4 @@ export async function open() {
   redraw()
 }
 
-addEventListener('beforeunload', (event) => {
-  if (day.anyUnsaved()) event.preventDefault()
-})
+askBeforeLeaving(() => day.anyUnsaved())

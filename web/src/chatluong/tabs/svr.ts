@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import type { SvrIndicator } from '#records/laboratory-samples'
+import { askBeforeLeaving } from '#utils/leaving'
 import { later, publish } from '#utils/modules'
 import { SVR_INDICATORS, svrIndicators } from '#src/chatluong/terms/core/indicators'
 import { equipmentLabel, openEquipment } from '#src/chatluong/sheets/sheet-equipment'
@@ -217,7 +218,5 @@ sheetButtons.push(() => {
   </button>`
 })
 
-addEventListener('beforeunload', (event) => {
-  if (day.anyUnsaved()) event.preventDefault()
-})
+askBeforeLeaving(() => day.anyUnsaved())
 publish(later(() => import('#src/chatluong/sheets/sheet-rounding'), 'previewRoundingChanges'))

@@ -44,7 +44,7 @@ test('many go 250 at a time; those that are gone already do not count', async ()
   const backend = await withBackend(Object.fromEntries(ids.map((id) => [`${SAMPLES}/${id}`, { batchPKN: id }])))
   const sizes: number[] = []
   const stop = backend.store.onCommit(({ changes }) => {
-    if (changes.some(({ path }) => path.startsWith(TRASH_COLLECTION))) sizes.push(changes.length / 2)
+    if (changes.some(({ path }) => path.startsWith(TRASH_COLLECTION))) sizes.push(Math.floor(changes.length / 2))
   })
   expect(await trash.softDeleteBatch(SAMPLES, [...ids, 'gone', 's0'], { label: 'Mẫu soạn (1/2)' })).toEqual({
     success: true,

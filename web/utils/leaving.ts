@@ -1,0 +1,12 @@
+// Reloading, closing the tab and Back drop what is typed and not saved: the browser asks first, where a screen says so.
+const unsaved = new Set<() => boolean>()
+
+const ask = (event: Event) => {
+  if ([...unsaved].some((holds) => holds())) event.preventDefault()
+}
+
+/** `holds`: whether something would be lost now. */
+export function askBeforeLeaving(holds: () => boolean) {
+  unsaved.add(holds)
+  globalThis.addEventListener?.('beforeunload', ask)
+}
