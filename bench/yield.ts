@@ -35,6 +35,8 @@ async function measure<Result>(what: string, work: () => Promise<Result> | Resul
   console.log(`${what.padEnd(50)}${took.toFixed(0).padStart(8)} ms, others wait ${longest.toFixed(0)} ms at most`)
   return result
 }
+// What follows the writes above is not what is measured.
+await new Promise((done) => setTimeout(done, 3000))
 const { lots, teams } = lotsAndTeams(backend)
 const engine = yieldEngine(backend)
 const result = await measure(`yield of ${Object.keys(lots).length} lots over ${size.days} days`, () =>

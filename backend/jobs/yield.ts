@@ -24,9 +24,9 @@ import { daily } from './index'
 /** Days that are read in one go: between them the server answers others. */
 const PART = 7
 
-export function* partsOf(from: string, to: string) {
-  for (let first = from; first <= to; first = addDays(first, PART)) {
-    const last = addDays(first, PART - 1)
+export function* partsOf(from: string, to: string, days = PART) {
+  for (let first = from; first <= to; first = addDays(first, days)) {
+    const last = addDays(first, days - 1)
     yield [first, last < to ? last : to] as const
   }
 }
@@ -36,7 +36,7 @@ const sourceOf = ({ documents }: Backend): YieldSource => ({
     const [[field, , from] = [], [, , to] = []] = where
     if (!field || !from || !to || where.length !== 2) return documents.list<T>(name, { where })
     const found: { id: string; data: T }[] = []
-    for (const [first, last] of partsOf(from, to)) {
+    for (const [first, last] of partsOf(from, to, 1)) {
       const part: Condition[] = [
         [field, '>=', first],
         [field, '<=', last],
@@ -47,6 +47,7 @@ const sourceOf = ({ documents }: Backend): YieldSource => ({
     return found
   },
   get: async <T>(path: string) => documents.get<T>(path) ?? undefined,
+  rest: () => breathe(),
 })
 
 /** A new engine reads everything anew; keep it for one piece of work only. */
