@@ -4,6 +4,7 @@ import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { failure, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
+import { viewSwitch } from '#components/view-switch'
 import type { PartnerPlot } from '#records/plots'
 import { type Phase, PHASES, TOLL_POINTS, type TollPoint } from '#records/toll'
 import { EudrToll } from './toll'
@@ -130,22 +131,15 @@ export function openPointForm(id?: string) {
         </label>
         <div class="col-12">
           <div class="form-label">Lô cạo của từng phiên</div>
-          <div class="btn-group mb-2" role="group" aria-label="Phiên cạo">
-            ${PHASES.map(
-              (phase) =>
-                html`<button
-                  type="button"
-                  class=${phase === active ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-                  aria-pressed=${phase === active}
-                  @click=${() => {
-                    active = phase
-                    redraw()
-                  }}
-                >
-                  Phiên ${phase} (${phases[phase].length})
-                </button>`,
-            )}
-          </div>
+          ${viewSwitch(
+            'Phiên cạo',
+            PHASES.map((phase) => [phase, `Phiên ${phase} (${phases[phase].length})`] as const),
+            active,
+            (phase) => {
+              active = phase
+              redraw()
+            },
+          )}
           ${grid(dialog)}
         </div>
       </div>`,

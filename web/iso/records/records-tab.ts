@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openMenu } from '#components/menu'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { viewSwitch } from '#components/view-switch'
 import { subscribeRecords } from '#iso/mirrors'
 import { allRecords, failed, loaded, readOnly } from '#iso/page'
 import type { IsoRecord } from '#records/iso-records'
@@ -23,29 +24,17 @@ function setRecordsViewMode(mode: string) {
 const button = (label: unknown, run: () => unknown, look = 'btn btn-outline-secondary') =>
   html`<button type="button" class=${look} @click=${run}>${label}</button>`
 
-const views = [
-  { key: 'table', label: '☰ Bảng' },
-  { key: 'tree', label: '🌳 Cây' },
+const views: readonly (readonly [string, string])[] = [
+  ['table', '☰ Bảng'],
+  ['tree', '🌳 Cây'],
 ]
-const viewSwitch = () =>
-  html`<div class="btn-group" role="group" aria-label="Cách xem">
-      ${views.map(
-        ({ key, label }) =>
-          html`<button
-            type="button"
-            class=${key === currentRecordsViewMode ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-            aria-pressed=${key === currentRecordsViewMode}
-            @click=${() => setRecordsViewMode(key)}
-          >
-            ${label}
-          </button>`,
-      )}
-    </div>
-    ${
-      currentRecordsViewMode === 'tree'
-        ? [button('Mở tất cả', recordsTreeExpandAll), button('Thu gọn', recordsTreeCollapseAll)]
-        : nothing
-    }`
+const howShown = () =>
+  html`${viewSwitch('Cách xem', views, currentRecordsViewMode, setRecordsViewMode)}
+  ${
+    currentRecordsViewMode === 'tree'
+      ? [button('Mở tất cả', recordsTreeExpandAll), button('Thu gọn', recordsTreeCollapseAll)]
+      : nothing
+  }`
 
 const more = (event: Event) =>
   openMenu(event, [
@@ -55,7 +44,7 @@ const more = (event: Event) =>
 
 const bar = () =>
   html`<div class="k-bar align-items-center" role="search">
-      ${mainFilters()} ${viewSwitch()}
+      ${mainFilters()} ${howShown()}
       <div class="k-push d-flex gap-2">
         <button type="button" class="btn btn-outline-secondary" aria-haspopup="menu" @click=${more}>Việc khác ▾</button>
         ${readOnly() ? nothing : button('+ Tạo hồ sơ mới', () => modules.openRecordModal?.(), 'btn btn-primary')}

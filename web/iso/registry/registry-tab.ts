@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { openMenu } from '#components/menu'
 import { empty, redraw } from '#components/screens'
+import { viewSwitch } from '#components/view-switch'
 import { unknownDocs } from '#iso/unknown'
 import { LEVEL_LABELS, STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { openCreateDocModal, openEditDoc } from '#iso/editor/editor'
@@ -34,9 +35,9 @@ const files = (event: Event) =>
     modules.isAdmin && { label: '📄 Tải file mẫu để nhập', run: downloadImportTemplate },
   ])
 
-const views = [
-  { key: 'table', label: '☰ Bảng' },
-  { key: 'tree', label: '🌳 Cây thư mục' },
+const views: readonly (readonly [string, string])[] = [
+  ['table', '☰ Bảng'],
+  ['tree', '🌳 Cây thư mục'],
 ]
 const select = (id: string, label: string, options: unknown) =>
   html`<select class="form-select w-auto" id=${id} aria-label=${label} @change=${redraw}>
@@ -83,19 +84,7 @@ const bar = () =>
         'Mọi cấp',
       ),
     )}
-    <div class="btn-group" role="group" aria-label="Cách xem">
-      ${views.map(
-        ({ key, label }) =>
-          html`<button
-            type="button"
-            class=${key === currentViewMode ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-            aria-pressed=${key === currentViewMode}
-            @click=${() => turnTo(key)}
-          >
-            ${label}
-          </button>`,
-      )}
-    </div>
+    ${viewSwitch('Cách xem', views, currentViewMode, turnTo)}
     ${
       currentViewMode === 'tree'
         ? html`<button type="button" class="btn btn-outline-secondary" @click=${expandAllTree}>Mở tất cả</button>`

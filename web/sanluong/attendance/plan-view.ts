@@ -5,13 +5,13 @@ import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { searchField } from '#components/search-field'
 import { tiles } from '#components/tiles'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { notesOf, type PlanCheck, type PlanRow, type Status, STATUSES, statusName } from './core/plan-check'
 import { check, chosen, loadCcKh, mayAll, pointName, shownRows, textsOf, units } from './plan-state'
-import { searchField } from './sheet-parts'
 
 const MOST = 400
 const outline = 'btn btn-outline-secondary'
@@ -57,7 +57,7 @@ export function planView() {
           )}
         </select>
       </div>
-      ${searchField('ccKhSearch', 'Tên, mã, phần cạo…', chosen.search, (text) => (chosen.search = text))}
+      ${searchField('ccKhSearch', '🔍 Tên, mã, phần cạo…', chosen.search, (text) => (chosen.search = text), 'Tìm kiếm')}
       <button type="button" class=${outline} @click=${loadCcKh}>🔄 Tải</button>
       ${busyButton('📥 Xuất Excel', async () => (await import('./plan-export')).ccExportKh(), {
         look: outline,

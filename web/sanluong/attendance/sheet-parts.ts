@@ -1,9 +1,9 @@
 // What the sheets of months and years have in common: the bar above, filters, order, the table of people.
 import { html, nothing } from 'lit-html'
-import { live } from 'lit-html/directives/live.js'
 import { capped } from '#components/data-table'
 import { busyButton } from '#components/dialog'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { empty, failure, skeleton } from '#components/screens'
+import { searchField } from '#components/search-field'
 import { toName } from '#sanluong/core/names'
 import { unitFilters } from '#sanluong/unit-filters'
 import { byText, compareText, fold } from '#utils/text'
@@ -19,23 +19,6 @@ interface Listed {
   to: string
 }
 
-/** A search that stays while another view is shown. */
-export const searchField = (id: string, hint: string, wanted: string, change: (text: string) => void) =>
-  html`<div>
-    <label class="form-label" for=${id}>Tìm kiếm</label>
-    <input
-      class="form-control"
-      type="search"
-      id=${id}
-      placeholder="🔍 ${hint}"
-      .value=${live(wanted)}
-      @input=${({ target }: Event) => {
-        change((target as HTMLInputElement).value)
-        redraw()
-      }}
-    />
-  </div>`
-
 /** The filters of a sheet; `id` begins the ids of their fields. */
 export function sheetFilters(id: 'ccMonth' | 'ccYear') {
   const units = unitFilters()
@@ -43,7 +26,7 @@ export function sheetFilters(id: 'ccMonth' | 'ccYear') {
   return {
     view: () =>
       html`${units.select('team', { id: `${id}Doi` })} ${units.select('point', { id: `${id}To` })}
-      ${searchField(`${id}Search`, 'Tên, mã NV…', wanted, (text) => (wanted = text))}`,
+      ${searchField(`${id}Search`, '🔍 Tên, mã NV…', wanted, (text) => (wanted = text), 'Tìm kiếm')}`,
     /** By reception point and name. */
     chosen<Row extends Listed>(rows: readonly Row[]): Row[] {
       const { team, point } = units

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { skeleton } from '#components/screens'
+import { viewSwitch } from '#components/view-switch'
 import { byText } from '#utils/text'
 import { held, host, mayManage, page, pointName, SanluongNongVu, shown, thisYear, type ViewKey } from './calendar'
 import { PROPOSED } from './constants'
@@ -58,19 +59,12 @@ function bar() {
 function body() {
   if (!page || (!held.loaded && held.loading)) return skeleton(`Đang tải lịch nông vụ ${held.nam}…`)
   return html`${bar()}
-    <div class="btn-group flex-wrap mb-3" role="group" aria-label="Phần của lịch nông vụ">
-      ${Object.entries(VIEWS).map(
-        ([key, [title]]) =>
-          html`<button
-            type="button"
-            class=${key === shown.view ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-            aria-pressed=${key === shown.view}
-            @click=${() => SanluongNongVu.xem(key as ViewKey)}
-          >
-            ${title}
-          </button>`,
-      )}
-    </div>
+    ${viewSwitch(
+      'Phần của lịch nông vụ',
+      Object.entries(VIEWS).map(([key, [title]]) => [key as ViewKey, title] as const),
+      shown.view,
+      (key) => SanluongNongVu.xem(key),
+    )}
     ${
       held.problem
         ? html`<div class="alert alert-danger" role="alert">

@@ -8,6 +8,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
+import { viewSwitch } from '#components/view-switch'
 import { today } from '#utils/dates'
 import { load, SanluongBonPhan, shown, teamCodes, teamName, type ViewKey, year } from './programme'
 import { page } from './programme'
@@ -127,19 +128,7 @@ function filterBar(file: ViewFile | undefined) {
 }
 
 const strip = () =>
-  html`<div class="btn-group flex-wrap" role="group" aria-label="Phần của chương trình bón phân">
-    ${offered().map(
-      ([key, title]) =>
-        html`<button
-          type="button"
-          class=${key === shown.view ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-          aria-pressed=${key === shown.view}
-          @click=${() => SanluongBonPhan.setView(key)}
-        >
-          ${title}
-        </button>`,
-    )}
-  </div>`
+  viewSwitch('Phần của chương trình bón phân', offered(), shown.view, (key) => SanluongBonPhan.setView(key))
 
 let told: unknown
 /** Told of each opening and each reading once. */

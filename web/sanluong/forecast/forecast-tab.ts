@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { empty, skeleton } from '#components/screens'
+import { viewSwitch } from '#components/view-switch'
 import { NAM_CUOI, NAM_DAU } from '#sanluong/tracking/constants'
 import { isComing, thisYear } from '#sanluong/tracking/tracking'
 import { modules } from '#utils/modules'
@@ -181,19 +182,7 @@ function body() {
 
 export const view = () =>
   html`<div class="k-bar mb-2">
-      <div class="btn-group flex-wrap" role="group" aria-label="Phần dự báo">
-        ${VIEWS.map(
-          ([key, title]) =>
-            html`<button
-              type="button"
-              class=${key === shown.view ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-              aria-pressed=${key === shown.view}
-              @click=${() => SanluongDuBao.setView(key)}
-            >
-              ${title}
-            </button>`,
-        )}
-      </div>
+      ${viewSwitch('Phần dự báo', VIEWS, shown.view, (key) => SanluongDuBao.setView(key))}
       <span class="k-push"
         >${busyButton('📊 Xuất Excel', () => SanluongDuBao.exportXlsx(), { look: 'btn btn-outline-secondary' })}</span
       >

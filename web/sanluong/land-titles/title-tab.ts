@@ -11,7 +11,8 @@ import { showNumber } from '#utils/numbers'
 import { isExpired } from './core/title-rules'
 import { SanluongSoDat, type StoredTitle } from './land-titles'
 import { draft, page } from './title-draft'
-import { goiYLo, openTitleForm, pick, pickAllFiltered } from './title-form'
+import { openTitleForm } from './title-form'
+import { goiYLo, pick, pickAllFiltered } from './title-lots'
 import { readWithAi } from './title-reading'
 
 const chosen = { search: '', kind: '' }

@@ -1,8 +1,8 @@
 // The screen of "Tiền lương": prices and list of the pay, prices and rows of the funds.
 import { table } from '#components/plain-table'
 import { selectField } from '#components/select-field'
+import { searchField } from '#components/search-field'
 import { html, nothing } from 'lit-html'
-import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton } from '#components/dialog'
@@ -131,20 +131,7 @@ function payView() {
       })}
       ${busyButton('🧮 Tính lương', calcLuong, { busy: 'Đang tính…', id: 'lgCalc' })}
       ${selectField('lgDoi', 'Đội', choices(teamChoices(), tab.team, 'Mọi đội'), (team) => (tab.team = team))}
-      <div>
-        <label class="form-label" for="lgSearch">Tìm</label>
-        <input
-          class="form-control"
-          type="search"
-          id="lgSearch"
-          placeholder="🔍 Tên hoặc mã NV"
-          .value=${live(tab.search)}
-          @input=${({ target }: Event) => {
-            tab.search = (target as HTMLInputElement).value
-            redraw()
-          }}
-        />
-      </div>
+      ${searchField('lgSearch', '🔍 Tên hoặc mã NV', tab.search, (text) => (tab.search = text))}
       ${
         tab.list
           ? html`<div class="k-push">

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { viewSwitch } from '#components/view-switch'
 import type { PlanningLink } from '#records/planning'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { onQhImportFile } from '#sanluong/tracking-workbooks'
@@ -119,19 +120,7 @@ function body(rows: readonly PlanningLink[]) {
 export function view() {
   const rows = filtered(roadmap.links, shown.filter)
   return html`<div class="k-bar mb-2">
-      <div class="btn-group flex-wrap" role="group" aria-label="Cách xem lộ trình">
-        ${VIEWS.map(
-          ([key, title]) =>
-            html`<button
-              type="button"
-              class=${key === shown.view ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-              aria-pressed=${key === shown.view}
-              @click=${() => SanluongQuyHoach.setView(key)}
-            >
-              ${title}
-            </button>`,
-        )}
-      </div>
+      ${viewSwitch('Cách xem lộ trình', VIEWS, shown.view, (key) => SanluongQuyHoach.setView(key))}
       <span class="k-push d-flex flex-wrap gap-2">
         ${
           roadmap.links.length

@@ -1,5 +1,6 @@
 // "Danh sách công nhân" of the workforce mode: the tree of units, and the workers of the chosen one.
 import { selectField } from '#components/select-field'
+import { searchField } from '#components/search-field'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
@@ -113,20 +114,7 @@ function filters() {
   const heads = headChoices()
   const points = [...pointChoices(filter.doi === NONE ? '' : filter.doi), { value: NONE, label: NO_POINT }]
   return html`<div class="k-bar">
-    <div>
-      <label class="form-label" for="wkSearch">Tìm</label>
-      <input
-        class="form-control"
-        type="search"
-        id="wkSearch"
-        placeholder="🔍 Tên hoặc mã công nhân"
-        .value=${live(filter.search)}
-        @input=${({ target }: Event) => {
-          filter.search = (target as HTMLInputElement).value
-          redraw()
-        }}
-      />
-    </div>
+    ${searchField('wkSearch', '🔍 Tên hoặc mã công nhân', filter.search, (text) => (filter.search = text))}
     ${selectField(
       'wkFilterDoi',
       'Đơn vị',

@@ -6,6 +6,7 @@ import { dateField } from '#components/date-field'
 import { dayPicker } from '#components/day-picker'
 import { type MenuItem, openMenu } from '#components/menu'
 import { failure, redraw, skeleton, type View } from '#components/screens'
+import { searchField } from '#components/search-field'
 import type { SvrSample } from '#records/laboratory-samples'
 import { SVR10_ML_FIXED_QTY, SVR10_ML_FROM_DATE } from '#src/chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#src/chatluong/terms/core/indicators'
@@ -181,17 +182,7 @@ const filters = () =>
         )}
       </select>
     </div>
-    <div>
-      <label class="form-label" for="sampleSearch">Tìm</label>
-      <input
-        class="form-control"
-        type="search"
-        id="sampleSearch"
-        placeholder="Số lô, P.KN, nhà máy, người soạn"
-        .value=${filter.search}
-        @input=${({ target }: Event) => change('search')((target as HTMLInputElement).value)}
-      />
-    </div>
+    ${searchField('sampleSearch', 'Số lô, P.KN, nhà máy, người soạn', filter.search, change('search'))}
     <label class="form-check mb-2">
       <input
         class="form-check-input"

@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { searchField } from '#components/search-field'
 import type { TrashEntry } from '#records/lab-trash'
 import { showDay, showDayTime } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -43,21 +44,10 @@ const filters = () =>
         ${choices(kinds(), trash.kind, 'Tất cả loại dữ liệu')}
       </select>
     </div>
-    <div>
-      <label class="form-label" for="trashSearch">Tìm</label>
-      <input
-        class="form-control"
-        type="search"
-        id="trashSearch"
-        placeholder="Bản ghi, người xóa…"
-        .value=${live(trash.words)}
-        @input=${(event: Event) => {
-          trash.words = (event.target as HTMLInputElement).value
-          trash.chosen.clear()
-          redraw()
-        }}
-      />
-    </div>`
+    ${searchField('trashSearch', 'Bản ghi, người xóa…', trash.words, (words) => {
+      trash.words = words
+      trash.chosen.clear()
+    })}`
 
 const buttons = () => {
   const other = { look: 'btn btn-outline-secondary' }
