@@ -14,6 +14,7 @@ import { departmentItems, personItemsOf } from '#iso/pickers/people'
 import { type AuditPlan, ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { collection, db, deleteDoc, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { today } from '#utils/dates'
+import { tellOfOthers } from '#utils/met-fields'
 import { modules, publish } from '#utils/modules'
 import { questionsOf } from './core/question-sets'
 import { loadAuditChecklistConfig } from './question-editor'
@@ -44,14 +45,8 @@ export async function storePlan(id: string, typed: PlanValues, shown?: PlanValue
     const now = (await transaction.get(place)).data() as AuditPlan | undefined
     if (shown) {
       if (!now) throw new Error('Kế hoạch này vừa bị xoá ở nơi khác.')
-      const stored = valuesOf(now)
       const changed = names.filter((name) => values[name] !== shown[name])
-      const clashes = changed.filter((name) => stored[name] !== shown[name] && stored[name] !== values[name])
-      for (const name of clashes) shown[name] = stored[name]
-      if (clashes.length)
-        throw new Error(
-          `Người khác vừa sửa: ${clashes.map((name) => FIELD_NAMES[name]).join(', ')}. Lưu lần nữa để thay bằng nội dung của bạn.`,
-        )
+      tellOfOthers(shown, values, valuesOf(now), ([name]) => FIELD_NAMES[name as keyof PlanValues])
       return void transaction.update(place, {
         ...Object.fromEntries(changed.map((name) => [name, values[name]])),
         ...traces,

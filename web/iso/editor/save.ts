@@ -123,10 +123,12 @@ export async function saveDocument(form: DocForm): Promise<string> {
   const problem = annexProblem(annexes)
   if (problem) throw new Error(problem)
   const all = collection(db, ISO_DOCUMENTS)
-  if (typed.docCode !== shown?.docCode) {
+  async function checkCode() {
+    if (typed.docCode === shown?.docCode) return
     const { docs } = await getDocsFromServer(query(all, where('docCode', '==', typed.docCode)))
     if (docs.some((one) => one.id !== id)) throw new Error(`Mã tài liệu "${typed.docCode}" đã có trong hệ thống`)
   }
+  await checkCode()
   const [files, stored] = await Promise.all([storeFiles(form), Promise.all(annexes.map((one) => storeAnnex(one, id)))])
 
   const place = doc(all, id)
@@ -176,6 +178,10 @@ export async function saveDocument(form: DocForm): Promise<string> {
       note(mode === 'direct' && !isIssued(form) ? 'create_active' : 'update')
     }
     if (sent) note('submit_review', reviewer)
+  }).catch(async (error: unknown) => {
+    // The server refuses a code that somebody has taken in this moment.
+    if ((error as { code?: string } | null)?.code === 'permission-denied') await checkCode()
+    throw error
   })
   if (sent) {
     rememberPerson('reviewer', form.department, reviewer)

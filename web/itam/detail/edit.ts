@@ -12,12 +12,15 @@ import { deptName, type Device, deviceById, deviceName, facName, page } from '#i
 import { IT_DEVICES, IT_INVENTORY, type OfficeData } from '#records/it-assets'
 import { inTransactions } from '#utils/batches'
 import { db, doc, runTransaction } from '#utils/db'
+import { tellOfOthers } from '#utils/met-fields'
 import { publish } from '#utils/modules'
 
 // ---- editing
 
 /** As the form showed it first: only what differs from it is written. */
 let editing: Device | undefined
+/** What the form began with. */
+let shown: Record<string, string> = {}
 
 const fields: Record<keyof OfficeData, string> = {
   displayName: 'eName',
@@ -26,6 +29,15 @@ const fields: Record<keyof OfficeData, string> = {
   location: 'eLoc',
   machineType: 'eType',
   ownership: 'eOwn',
+}
+
+const names: Record<keyof OfficeData, string> = {
+  displayName: 'Tên máy',
+  department: 'Đơn vị (ghi theo máy)',
+  departmentId: 'Đơn vị (cơ cấu tổ chức)',
+  location: 'Vị trí',
+  machineType: 'Loại máy',
+  ownership: 'Sở hữu',
 }
 
 /** The groups of the department choice. One that the catalog has lost stays on offer, or saving would take it away. */
@@ -50,14 +62,15 @@ export function openEdit(id: string) {
   const device = deviceById(id)
   if (!device) return
   editing = device
-  const text = (key: keyof OfficeData, label: string) =>
+  shown = Object.fromEntries((Object.keys(fields) as (keyof OfficeData)[]).map((key) => [key, device[key] ?? '']))
+  const text = (key: keyof OfficeData) =>
     html`<div>
-      <label class="form-label" for=${fields[key]}>${label}</label>
+      <label class="form-label" for=${fields[key]}>${names[key]}</label>
       <input class="form-control" id=${fields[key]} .value=${unlessTyped(device[key])} />
     </div>`
-  const select = (key: keyof OfficeData, label: string, options: unknown) =>
+  const select = (key: keyof OfficeData, options: unknown) =>
     html`<div>
-      <label class="form-label" for=${fields[key]}>${label}</label>
+      <label class="form-label" for=${fields[key]}>${names[key]}</label>
       <select class="form-select" id=${fields[key]} .value=${unlessTyped(device[key])}>
         ${options}
       </select>
@@ -67,10 +80,9 @@ export function openEdit(id: string) {
     title: `Sửa máy ${deviceName(device) || id}`,
     body: () =>
       html`<div class="d-grid gap-3">
-        ${text('displayName', 'Tên máy')} ${select('departmentId', 'Đơn vị (cơ cấu tổ chức)', fillEditDeptOptions())}
-        ${text('department', 'Đơn vị (ghi theo máy)')} ${text('location', 'Vị trí')}
-        ${select('machineType', 'Loại máy', choices(types, undefined, 'Chưa rõ'))}
-        ${select('ownership', 'Sở hữu', choices(owners, undefined, 'Chưa rõ'))}
+        ${text('displayName')} ${select('departmentId', fillEditDeptOptions())} ${text('department')}
+        ${text('location')} ${select('machineType', choices(types, undefined, 'Chưa rõ'))}
+        ${select('ownership', choices(owners, undefined, 'Chưa rõ'))}
       </div>`,
     save: { label: '💾 Lưu máy', run: saveEdit },
     closed: () => (editing = undefined),
@@ -86,7 +98,12 @@ export async function saveEdit() {
   if (!now.length) return true
   try {
     await runTransaction(db, async (transaction) => {
-      transaction.update(doc(db, IT_DEVICES, before.id), Object.fromEntries(now))
+      const place = doc(db, IT_DEVICES, before.id)
+      const stored = (await transaction.get(place)).data()
+      if (!stored) throw new Error('Máy này vừa bị xóa khỏi hệ thống.')
+      const changes = Object.fromEntries(now)
+      tellOfOthers(shown, changes, stored, ([key]) => names[key as keyof OfficeData])
+      transaction.update(place, changes)
     })
   } catch (error) {
     showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')

@@ -23,7 +23,11 @@ interface Form<Shown> {
   shown: Shown
 }
 
-const asForm = <Shown>(shown: Shown, typed: Typed): Form<Shown> => ({ shown, typed, first: JSON.stringify(typed) })
+const asForm = <Shown>(shown: Shown, typed: Typed): Form<Shown> => ({
+  shown: JSON.parse(JSON.stringify(shown)) as Shown,
+  typed,
+  first: JSON.stringify(typed),
+})
 const isTouched = ({ typed, first }: Form<unknown>) => JSON.stringify(typed) !== first
 
 const percent = (fraction: number | null | undefined) => (fraction ? String(Math.round(fraction * 100)) : '')

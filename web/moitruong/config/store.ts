@@ -4,14 +4,16 @@ import {
   AUDIT_KEPT,
   type AuditEntry,
   ENV_CONFIG,
+  type ParamKey,
   type Recipients,
   type StationSettings,
   type StoredThresholds,
 } from '#records/environment'
 import { type DocumentData, db, doc, getDoc, runTransaction } from '#utils/db'
-import { judgeBy, standardOf } from '#moitruong/core/limits'
+import { tellOfOthers } from '#utils/met-fields'
+import { judgeBy, PARAMS, standardOf } from '#moitruong/core/limits'
 import { merged } from '#moitruong/core/merge'
-import { page } from '#moitruong/page'
+import { page, stName } from '#moitruong/page'
 
 const place = (name: string) => doc(db, ENV_CONFIG, name)
 
@@ -45,10 +47,32 @@ export async function loadConfigData() {
   redraw()
 }
 
+/** Lists of addresses are merged: nobody's are written over. */
+const typedOf = (sent: object): object =>
+  Object.fromEntries(Object.entries(sent).filter(([name]) => name !== 'emails' && name !== 'byStation'))
+const words: Record<string, string> = {
+  min: 'thấp nhất',
+  max: 'cao nhất',
+  pre: 'cảnh báo sớm',
+  preAlarmPct: 'Cảnh báo sớm',
+  enabled: 'Gửi email',
+}
+const nameOf = (path: string[]) =>
+  path
+    .filter((key) => !['coef', 'names', 'coords'].includes(key))
+    .map(
+      (key) =>
+        words[key] ??
+        PARAMS[key as ParamKey]?.label ??
+        (page.STATIONS.some(({ tag }) => tag === key) ? stName(key) : key),
+    )
+    .join(' ')
+
 /** Stores what `sent` changed against `shown`, on top of what others have stored since; gives the result. */
 export const save = <Stored extends DocumentData>(name: string, shown: Stored, sent: Stored) =>
   runTransaction(db, async (transaction) => {
     const now = (await transaction.get(place(name))).data()
+    if (now) tellOfOthers(shown, typedOf(sent), now, nameOf)
     const next = merged(shown, sent, now) as Stored
     transaction.set(place(name), next)
     return next

@@ -7,6 +7,7 @@ import { numberField } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
 import { askBeforeLeaving } from '#utils/leaving'
+import { tellOfOthers } from '#utils/met-fields'
 import { modules } from '#utils/modules'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
@@ -26,6 +27,7 @@ interface Form {
   ngayBatDau: string
   hanMuc: number | undefined
 }
+const names: Record<string, string> = { ngayBatDau: 'Ngày bắt đầu trừ ví', hanMuc: 'Hạn mức ứng trước' }
 const formOf = ({ quanLy = [], xem = [], ngayBatDau, hanMucUngMacDinh }: WalletSettings): Form => {
   return { quanLy: [...quanLy], xem: [...xem], ngayBatDau: ngayBatDau ?? '', hanMuc: hanMucUngMacDinh }
 }
@@ -75,6 +77,7 @@ async function startAgreed(start: string, stored: string) {
 export async function luuThietLap() {
   if (!before) return
   const was = before
+  was.hanMuc ??= 0
   const [start, limit] = [typed('tlNgayBatDau'), typed('tlHanMuc')]
   const litres = limit ? readAmount(limit) : 0
   if (litres === null || litres < 0) return toast('Hạn mức ứng trước phải ≥ 0.', true)
@@ -84,6 +87,8 @@ export async function luuThietLap() {
   try {
     const saved = await runTransaction(db, async (transaction) => {
       const stored = ((await transaction.get(place())).data() as WalletSettings | undefined) ?? {}
+      const now = { ngayBatDau: stored.ngayBatDau ?? '', hanMuc: stored.hanMucUngMacDinh ?? 0 }
+      tellOfOthers(was, { ngayBatDau: start, hanMuc }, now, ([name]) => names[name!]!)
       const next = {
         ngayBatDau: start === was.ngayBatDau ? (stored.ngayBatDau ?? null) : start || null,
         hanMucUngMacDinh: hanMuc === was.hanMuc ? (stored.hanMucUngMacDinh ?? 0) : hanMuc,
