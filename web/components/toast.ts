@@ -26,7 +26,7 @@ const looks = {
 const rules = {
   single: false,
   id: '',
-  ms: { success: 4000, info: 4000, warning: 8000, error: 12_000 } as Record<MessageType, number>,
+  ms: { success: 4000, info: 4000, warning: 0, error: 0 } as Record<MessageType, number>,
 }
 let toasts: Toast[] = []
 let shownIn: Element | undefined
