@@ -1,13 +1,23 @@
 // What runs on the portal and on every application page stands in none of them: it is put in here.
 import type { Plugin } from 'vite'
 
+/** Until its scripts have come, over a weak network, a page says which one it is, and leads back. */
+const opening = (title: string) =>
+  `<header class="k-top"><a class="btn btn-sm" href="/" aria-label="Trang chủ">←</a><h1 class="k-title">${title}</h1></header><p class="k-state">Đang mở…</p>`
+
 export const everyPage = (): Plugin => ({
   name: 'every-page',
   transformIndexHtml: {
     order: 'pre', // the build follows the script as if the page named it
-    handler: (_, { path }) =>
+    handler: (page, { path }) =>
       /^\/(index|app-[\w-]+)\.html$/.test(path)
-        ? [{ tag: 'script', attrs: { type: 'module', src: '/components/every-page.ts' }, injectTo: 'head' }]
-        : [],
+        ? {
+            html: page.replace(
+              /(<div id="page"[^>]*>)(?=<\/div>)/,
+              (box) => box + opening(/<title>(.*)<\/title>/.exec(page)?.[1] ?? ''),
+            ),
+            tags: [{ tag: 'script', attrs: { type: 'module', src: '/components/every-page.ts' }, injectTo: 'head' }],
+          }
+        : page,
   },
 })

@@ -1,6 +1,7 @@
 // A chart over the whole screen of a phone: drawn again at a large size, in steps, by pinching, and lying.
 import type { Chart } from 'chart.js'
 import { html, render } from 'lit-html'
+import { onBack } from './back-button'
 import { drawChart, type ChartConfig } from './chart'
 import { placeBeside } from './mount'
 
@@ -64,6 +65,7 @@ export function openChartZoom({ title, config, prefix = 'bdf', opened, closed }:
     zoom((state.from * now) / state.apart)
   }
   const close = () => {
+    release()
     closeLast = undefined
     chart?.destroy()
     document.removeEventListener('keydown', keys, true)
@@ -83,6 +85,7 @@ export function openChartZoom({ title, config, prefix = 'bdf', opened, closed }:
     html`<button type="button" class="btn btn-outline-secondary" title=${name} aria-label=${name} @click=${run}>
       ${text}
     </button>`
+  const release = onBack(close)
   placeBeside('dialogs').append(holder)
   render(
     html`<div class="k-zoom" id="${prefix}Wrap" role="dialog" aria-modal="true" aria-label=${title} @click=${beside}>

@@ -4,6 +4,7 @@ import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
 import { askBeforeLeaving } from '#utils/leaving'
 import { publish } from '#utils/modules'
+import { onBack } from './back-button'
 import { placeBeside } from './mount'
 import { drawNow, forget, redraw, show } from './screens'
 import { isPartMissing, PART_MISSING, showToast } from './toast'
@@ -68,6 +69,8 @@ interface Open extends Dialog {
   holds: () => boolean
   opener: Element | null
   level: number
+  /** Back closes it no more. */
+  release?: () => void
 }
 const stack: Open[] = []
 let count = 0
@@ -406,10 +409,14 @@ function open(dialog: Open, view: () => unknown) {
   document.addEventListener('keydown', escape)
   document.addEventListener('focusin', hold)
   // The page under them was replaced: nobody can close those any more.
-  for (const gone of stack.filter(({ element }) => !element.isConnected)) stack.splice(stack.indexOf(gone), 1)
+  for (const gone of stack.filter(({ element }) => !element.isConnected)) {
+    stack.splice(stack.indexOf(gone), 1)
+    gone.release?.()
+  }
   dialog.level = stack.length
   placeBeside('dialogs').append(dialog.element)
   stack.push(dialog)
+  dialog.release = onBack(() => dialog.leave())
   show(dialog.element.id, view)
   drawNow() // also what other views draw into it
   settle()
@@ -420,6 +427,7 @@ function close(dialog: Open, closed?: () => void) {
   const place = stack.indexOf(dialog)
   if (place < 0) return
   stack.splice(place, 1)
+  dialog.release?.()
   forget(dialog.element.id)
   dialog.element.remove()
   settle()

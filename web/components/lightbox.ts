@@ -1,6 +1,7 @@
 // One photo over the whole page; a press on it comes closer, at the point that was pressed.
 import { html, nothing, render } from 'lit-html'
 import { publish } from '#utils/modules'
+import { onBack } from './back-button'
 import { placeBeside } from './mount'
 
 /** Shows the photo; an empty address does nothing. `words` stand below it. */
@@ -14,6 +15,7 @@ export function lbOpen(url?: string | null, words?: unknown) {
   holder.setAttribute('aria-modal', 'true')
   holder.setAttribute('aria-label', 'Ảnh')
   const close = () => {
+    release()
     document.removeEventListener('keydown', escape, true)
     holder.classList.remove('show')
     holder.hidden = true
@@ -25,6 +27,7 @@ export function lbOpen(url?: string | null, words?: unknown) {
     event.stopPropagation()
     close()
   }
+  const release = onBack(close)
   holder.hidden = false
   holder.onclick = close
   render(

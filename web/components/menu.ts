@@ -1,5 +1,6 @@
 // A menu at the button that opened it: `@click=${(event) => openMenu(event, [{ label: '🗑️ Xóa phiếu', run }])}`
 import { html, nothing, render } from 'lit-html'
+import { onBack } from './back-button'
 
 export interface MenuItem {
   label: unknown
@@ -35,6 +36,7 @@ export function openMenu(
   if (again) return
   const holder = document.createElement('div')
   const shut = () => {
+    release()
     document.removeEventListener('pointerdown', beside, true)
     removeEventListener('resize', shut)
     removeEventListener('scroll', shut, true)
@@ -63,6 +65,7 @@ export function openMenu(
     pressed.preventDefault()
     pressed.stopPropagation()
   }
+  const release = onBack(shut)
   // Inside a dialog it belongs to the dialog: everything else is out of reach there.
   ;(button.closest('.modal') ?? document.body).append(holder)
   render(

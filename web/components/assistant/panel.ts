@@ -2,6 +2,7 @@
 import { html, nothing, render } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { onBack } from '#components/back-button'
 import { ask, askReason } from '#components/dialog'
 import type { Answer } from '#utils/assistant/protocol'
 import { modules } from '#utils/modules'
@@ -23,6 +24,7 @@ import { dungGoi, goiDuoc, hasRecognition, henGoi, micButton, wakeSwitch } from 
 
 let button: HTMLButtonElement | undefined
 let frame: HTMLElement | undefined
+let release: (() => void) | undefined
 const part = <Type extends Element = HTMLElement>(name: string) => frame?.querySelector<Type>(`.hoiai-${name}`)
 const inputBox = () => part<HTMLTextAreaElement>('o')
 
@@ -293,6 +295,7 @@ function moKhung() {
   // Keys pressed here are not for the page.
   for (const type of ['keydown', 'keyup', 'keypress']) frame.addEventListener(type, (event) => event.stopPropagation())
   document.body.append(frame)
+  release = onBack(dongKhung)
   veDs()
   void demViec()
   // Reports under answers are offered in the person's own layout first.
@@ -301,6 +304,7 @@ function moKhung() {
 
 function dongKhung() {
   st.mo = false
+  release?.()
   frame?.remove()
   frame = undefined
   drawnView = undefined

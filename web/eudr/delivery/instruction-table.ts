@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { rowButton } from '#eudr/row-button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
 import { showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -145,13 +146,7 @@ export const deliveryView = () =>
           '— Tất cả NM —',
         )}
       </select>
-      <input
-        class="form-control w-auto"
-        type="month"
-        aria-label="Tháng giao hàng"
-        .value=${month}
-        @change=${(event: Event) => choose({ month: (event.target as HTMLInputElement).value })}
-      />
+      ${dateField({ month: true, label: 'Tháng giao hàng', value: month, change: (value) => choose({ month: value }) })}
       <button type="button" class="btn btn-outline-secondary" @click=${() => choose({ factory: '', month: '' })}>
         Tất cả
       </button>

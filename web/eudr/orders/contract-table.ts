@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { rowButton } from '#eudr/row-button'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { dateField } from '#components/date-field'
 import { showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -164,13 +165,7 @@ export function ordersView() {
       </div>
       ${
         panel === 'orders'
-          ? html`<input
-                class="form-control w-auto"
-                type="month"
-                aria-label="Tháng hợp đồng"
-                .value=${month}
-                @change=${(event: Event) => setMonth((event.target as HTMLInputElement).value)}
-              />
+          ? html`${dateField({ month: true, label: 'Tháng hợp đồng', value: month, change: setMonth })}
               <button type="button" class="btn btn-outline-secondary" @click=${() => setMonth(thisMonth())}>
                 Tháng này
               </button>

@@ -12,18 +12,18 @@ const state = { loading: false, error: '', cum: undefined as Cum | undefined, pl
 
 /** With `silent` nothing is drawn: the plans alone, in kg by team code, `Cty` for the company. */
 export async function loadPlan(silent = false): Promise<Plans> {
-  const plans = await loadPlans()
-  if (silent) return plans
-  Object.assign(state, { loading: true, error: '', plans })
+  if (silent) return loadPlans()
+  Object.assign(state, { loading: true, error: '' })
   redraw()
   try {
+    state.plans = await loadPlans()
     state.cum = await loadCum()
   } catch (error) {
     state.error = reasonOf(error)
   }
   state.loading = false
   redraw()
-  return plans
+  return state.plans
 }
 
 export const khPlanByIdphongban = (team: string, plans: Plans = state.plans) => plans[team] ?? 0

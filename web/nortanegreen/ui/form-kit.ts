@@ -1,6 +1,7 @@
 // `BM`: the one dialog of the footprint's screens, its confirmations, and forms from field descriptions.
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
+import { onBack } from '#components/back-button'
 import { askToDrop, reasonOf } from '#components/dialog'
 import { placeBeside } from '#components/mount'
 import { readTyped, settleNumber, typedNumber } from '#components/number-field'
@@ -78,6 +79,7 @@ let dangMo: HopThoai | null = null
 let message = { text: '', wrong: false }
 let opener: Element | null = null
 let typed = false
+let release: (() => void) | undefined
 
 const holdsTyped = () => !!dangMo?.giuNhap && typed
 askBeforeLeaving(holdsTyped)
@@ -273,7 +275,10 @@ export const BM = {
   /** In place of the open one, whose `khiDong` does not run: `dong` first where it holds something. */
   mo(dialog: HopThoai) {
     const overlay = bocLopPhu()
-    if (!dangMo) opener = document.activeElement
+    if (!dangMo) {
+      opener = document.activeElement
+      release = onBack(leave)
+    }
     dangMo = dialog
     typed = false
     message = { text: '', wrong: false }
@@ -296,6 +301,7 @@ export const BM = {
   dong() {
     const closed = dangMo
     dangMo = null
+    release?.()
     const overlay = document.getElementById('lop-phu')
     if (closed && overlay) {
       show('lop-phu', () => nothing)

@@ -3,6 +3,7 @@ import './drawer.css'
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { onBack } from '#components/back-button'
 import { reasonOf } from '#components/dialog'
 import { inSight } from '#components/frame'
 import { placeBeside } from '#components/mount'
@@ -17,6 +18,7 @@ import { askAgain, drawer, type DossierTab, visibleTabs } from './state'
 type Perform = (action: string, argument: string) => unknown
 
 let opener: Element | null = null
+let release: (() => void) | undefined
 
 /** Brings the drawer before the page; `perform` is told what was pressed. */
 export function showDrawer(perform: Perform, close: () => void) {
@@ -38,7 +40,10 @@ export function showDrawer(perform: Perform, close: () => void) {
     placeBeside('dialogs').prepend(box)
   }
   const first = box.hidden || !box.childElementCount
-  if (first) opener = document.activeElement
+  if (first) {
+    opener = document.activeElement
+    release = onBack(close)
+  }
   box.hidden = false
   document.documentElement.style.overflow = 'hidden'
   show('sldOv', view)
@@ -47,6 +52,7 @@ export function showDrawer(perform: Perform, close: () => void) {
 }
 
 export function hideDrawer() {
+  release?.()
   forget('sldOv')
   const box = document.getElementById('sldOv')
   if (box) box.hidden = true

@@ -74,9 +74,8 @@ startFrame({
   tabClass: 'gtab',
   paneClass: 'tab-pane',
   user: () => html`${reloadButton()} ${accountChip()}`,
-  under: () =>
-    html`<div id="bbNhacKy" hidden></div>
-      ${catalogs()}`,
+  under: () => html`<div id="bbNhacKy" hidden></div>`,
+  between: catalogs,
 })
 
 async function signedIn({ uid, email }: User) {

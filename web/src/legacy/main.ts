@@ -14,7 +14,9 @@ import { publish } from '#utils/modules'
 
 publish({ API, App, Attendance, Auth, ErrorHandler, Helpers, Personnel, UI, Validation, logout: App.logout })
 ErrorHandler.setupGlobalHandlers()
-render(page(), document.getElementById('page')!)
+const box = document.getElementById('page')!
+box.replaceChildren() // what stood there while the page opened
+render(page(), box)
 import('#legacy/shell/tools')
   .then(({ offerTools }) => offerTools())
   .catch((error: unknown) => ErrorHandler.logError(error, 'tools'))
