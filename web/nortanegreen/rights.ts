@@ -48,6 +48,13 @@ export const REFUSALS: Record<CarbonRight, string> = {
   xuat: 'Tài khoản không có quyền xuất hồ sơ',
 }
 
+/** The rights as screens name them. */
+export const NHAN_QUYEN: Record<CarbonRight, string> = {
+  quan_tri: 'Quản trị',
+  sua_du_lieu: 'Sửa số liệu',
+  xuat: 'Xuất hồ sơ',
+}
+
 /** The roles as screens name them. */
 export const NHAN_VAI_TRO: Record<CarbonRole, string> = {
   QUAN_TRI: 'Quản trị',

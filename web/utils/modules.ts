@@ -32,14 +32,28 @@ export function publish(names: Record<string, unknown>, instead?: 'instead') {
   }
 }
 
-/** A function whose file is loaded by its first call: `publish(later(() => import('./form'), 'openForm'))`. */
+/**
+ * A function whose file is loaded by its first call: `publish(later(() => import('./form'), 'openForm'))`. Who presses
+ * again while the file is still on its way gets one form, not two.
+ */
 export function later<File extends object, Name extends keyof File & string>(
   load: () => Promise<File>,
   ...names: Name[]
 ) {
+  const coming: { name: Name; args: unknown[]; answer: Promise<unknown> }[] = []
+  const call = (name: Name, args: unknown[]) => {
+    const same = coming.find((one) => one.name === name && one.args.every((arg, at) => arg === args[at]))
+    if (same?.args.length === args.length) return same.answer
+    const file = load()
+    const one = { name, args, answer: file.then((it) => (it[name] as (...args: unknown[]) => unknown)(...args)) }
+    coming.push(one)
+    const here = () => void coming.splice(coming.indexOf(one), 1)
+    file.then(here, here)
+    return one.answer
+  }
   return Object.fromEntries(
     names.map((name) => {
-      const first = async (...args: unknown[]) => ((await load())[name] as (...args: unknown[]) => unknown)(...args)
+      const first = (...args: unknown[]) => call(name, args)
       waiting.add(first)
       return [name, first]
     }),

@@ -246,11 +246,7 @@ function bar() {
     <span class="k-push k-bar">
       ${busyButton('↓ Xuất CSV', () => lotBook.exportCsv(), { look: 'btn btn-outline-secondary' })}
       ${
-        mayWrite('create')
-          ? html`<button type="button" class="btn btn-primary" @click=${() => modules.EudrLots?.openModal()}>
-              + Tạo lô
-            </button>`
-          : nothing
+        mayWrite('create') ? busyButton('+ Tạo lô', () => modules.EudrLots?.openModal(), { busy: 'Đang mở…' }) : nothing
       }
     </span>
   </div>`

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { rowButton } from '#eudr/row-button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
-import { showConfirm } from '#components/dialog'
+import { busyButton, showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type Order, ORDERS, orderStatus } from '#records/orders'
@@ -175,9 +175,7 @@ export function ordersView() {
       <span class="k-push">
         ${
           panel === 'orders' && may('create')
-            ? html`<button type="button" class="btn btn-primary" @click=${() => modules.EudrOrders?.openModal()}>
-                + Thêm hợp đồng
-              </button>`
+            ? busyButton('+ Thêm hợp đồng', () => modules.EudrOrders?.openModal(), { busy: 'Đang mở…' })
             : panel === 'buyers' && mayKeepBuyers()
               ? html`<button type="button" class="btn btn-primary" @click=${() => modules.EudrOrders?.openBuyerModal()}>
                   + Thêm khách hàng

@@ -5,7 +5,7 @@ import { reasonOf } from '#components/dialog'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import { api } from '#nortanegreen/api/api'
 import type { CarbonAccount, SignInState } from '#nortanegreen/api/contract'
-import { type CarbonRole, NHAN_VAI_TRO, RIGHTS_OF } from '#nortanegreen/rights'
+import { type CarbonRole, NHAN_QUYEN, NHAN_VAI_TRO, RIGHTS_OF } from '#nortanegreen/rights'
 import { BM, type Truong } from '#nortanegreen/ui/form-kit'
 import { type Loai, TP } from '#nortanegreen/ui/parts'
 import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
@@ -150,7 +150,7 @@ export function thongTinToi({ nguoi_dung: me, quyen }: SignInState, ctx: NguCanh
       <dt>Vai trò</dt>
       <dd>${nhanVaiTro(me.vai_tro)}</dd>
       <dt>Quyền</dt>
-      <dd>${quyen.map((right) => html`${TP.nhan(right, 'mo')} `)}</dd>
+      <dd>${quyen.map((right) => html`${TP.nhan(NHAN_QUYEN[right], 'mo')} `)}</dd>
       <dt>Đăng nhập cuối</dt>
       <dd>${TI.ngay(me.dang_nhap_cuoi) || '—'}</dd>
     </dl>

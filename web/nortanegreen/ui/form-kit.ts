@@ -136,9 +136,7 @@ const frame = (dialog: HopThoai, buttons: Nut[]) =>
         <h2 class="modal-title h5" id="ht-tieu-de">
           ${dialog.tieuDe} ${dialog.phu ? html`<small class="text-secondary fw-normal">${dialog.phu}</small>` : nothing}
         </h2>
-        <button type="button" class="btn btn-link ms-auto fs-4 lh-1 p-1" id="ht-x" title="Đóng" aria-label="Đóng">
-          ×
-        </button>
+        <button type="button" class="btn-close" id="ht-x" title="Đóng" aria-label="Đóng"></button>
       </div>
       <div class="modal-body">
         ${typeof dialog.than === 'function' ? (dialog.than as () => unknown)() : dialog.than}

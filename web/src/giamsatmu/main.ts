@@ -69,12 +69,12 @@ const catalogs = () =>
 
 startFrame({
   title: '📝 Giám sát thu hoạch mủ',
-  groups: offered,
+  groups: () => (ready ? offered() : []), // without the catalogs they would show codes for names
   files,
   tabClass: 'gtab',
   paneClass: 'tab-pane',
   user: () => html`${reloadButton()} ${accountChip()}`,
-  under: () => html`<div id="bbNhacKy" hidden></div>`,
+  under: () => html`<div ?hidden=${!ready}><div id="bbNhacKy" hidden></div></div>`,
   between: catalogs,
 })
 

@@ -29,7 +29,7 @@ function veKhuNguoiDung() {
 
 const dungMenu = () =>
   html`<nav
-    class=${khung.menuMo ? 'card nav nav-pills flex-column p-2' : 'card nav nav-pills flex-column p-2 d-none d-lg-flex'}
+    class="card nav nav-pills flex-column p-2"
     id="menu"
     aria-label="Các màn hình"
     ?inert=${khung.khoa}
@@ -117,7 +117,9 @@ export const frame = () =>
     <div class="k-main">
       ${thanhKy()}
       <div class="row g-3">
-        <div class="col-12 col-lg-auto" style="min-width:15.5rem">${dungMenu()}</div>
+        <div class=${khung.menuMo ? 'col-12 col-lg-auto' : 'col-lg-auto d-none d-lg-block'} style="min-width:15.5rem">
+          ${dungMenu()}
+        </div>
         <main class="col-12 col-lg" style="min-width:0" id="noi-dung" aria-busy=${khung.dangNap > 0}></main>
       </div>
     </div>

@@ -146,7 +146,9 @@ export function _scrollActiveIntoView(strip: HTMLElement | null, marked: string)
 // ---- screens
 
 function view() {
-  if (!modules.currentFactory) return topBar({ title: '🏭 Nhà máy' })
+  if (!modules.currentFactory)
+    return html`${topBar({ title: '🏭 Nhà máy' })}
+      <p class="k-state" role="status">Đang mở…</p>`
   const name = modules.getFactoryName?.()
   const { type = '', chain = '' } = modules.getFactoryProcess?.() ?? {}
   return html`${topBar({

@@ -76,10 +76,20 @@ export function openEquipment({ kind, indicator, state, lots: more, date, readOn
       html`<fieldset id="equipAssignModalBody" class="d-grid gap-3" ?disabled=${readOnly}>
         ${lots.length ? nothing : html`<p class="m-0">Chưa có lô nào. Vui lòng nhập liệu trước.</p>`}
         ${
-          lots.length &&
-          runs.map((run, at) =>
-            runView({ run, at, lots, method, indicator, day: date, change: (work) => change(dialog, work), remove }),
-          )
+          lots.length
+            ? runs.map((run, at) =>
+                runView({
+                  run,
+                  at,
+                  lots,
+                  method,
+                  indicator,
+                  day: date,
+                  change: (work) => change(dialog, work),
+                  remove,
+                }),
+              )
+            : nothing
         }
         ${
           lots.length && !readOnly

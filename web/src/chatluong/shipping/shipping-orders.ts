@@ -86,7 +86,9 @@ export function ordersView() {
             shown.length
               ? shown.map((one, at) => row(one, at, may))
               : html`<tr>
-                  <td colspan="10" class="text-center text-secondary">Chưa có chỉ thị giao hàng</td>
+                  <td colspan="10" class="text-center text-secondary">
+                    ${orders.fresh ? 'Chưa có chỉ thị giao hàng' : orders.problem ? 'Chưa đọc được' : 'Đang tải…'}
+                  </td>
                 </tr>`
           }
         </tbody>

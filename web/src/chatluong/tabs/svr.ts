@@ -126,6 +126,7 @@ function equipment(key: SvrIndicator) {
     class="btn btn-outline-secondary text-truncate"
     style="max-width:24rem"
     id="svrEquipAssignLabel"
+    ?disabled=${day.loading}
     @click=${open}
   >
     ⚙️ ${equipmentLabel(state.equipAssignments)}
