@@ -24,10 +24,14 @@ export interface Tile {
   onClick?: () => void
 }
 
-/** `line`: on phones one line that scrolls, where people come for what stands below. */
-export const tiles = (all: readonly Tile[], label = 'Số liệu', { line = false } = {}) =>
+/**
+ * `line`: on phones one line that scrolls, where people come for what stands below. `read` is false until the records
+ * behind the figures have come: nobody may take that for 0.
+ */
+export const tiles = (all: readonly Tile[], label = 'Số liệu', { line = false, read = true } = {}) =>
   html`<section class=${line ? 'k-kpis k-line' : 'k-kpis'} aria-label=${label}>
-    ${all.map((tile) => {
+    ${all.map((one) => {
+      const tile = read ? one : { ...one, value: null, note: undefined }
       const edge = tile.colour ? `border-left-color:${tile.colour}` : nothing
       return tile.onClick
         ? html`<button

@@ -123,16 +123,20 @@ export const filterBar = () => {
 
 export const stat = (shown: readonly Device[]) => {
   const count = (test: (device: Device) => boolean) => shown.filter(test).length
-  return tiles([
-    {
-      label: 'Máy trong danh sách',
-      value: shown.length,
-      note: shown.length < page.devices.length ? `trên ${page.devices.length} máy` : '',
-    },
-    { label: 'Đang online', value: count(isOnline) },
-    { label: 'Cần chú ý', value: count((device) => hasIssue(device, page.volume)) },
-    { label: 'Chưa gán đơn vị', value: count(({ departmentId }) => !departmentId) },
-  ])
+  return tiles(
+    [
+      {
+        label: 'Máy trong danh sách',
+        value: shown.length,
+        note: shown.length < page.devices.length ? `trên ${page.devices.length} máy` : '',
+      },
+      { label: 'Đang online', value: count(isOnline) },
+      { label: 'Cần chú ý', value: count((device) => hasIssue(device, page.volume)) },
+      { label: 'Chưa gán đơn vị', value: count(({ departmentId }) => !departmentId) },
+    ],
+    'Số liệu',
+    { read: page.state !== 'loading' || page.devices.length > 0 },
+  )
 }
 
 const heads = ['Máy', 'Đơn vị', 'Trạng thái', 'Cấu hình', 'Windows', 'Bản quyền', 'Chống virus', 'Đĩa', 'Phần mềm', '']

@@ -1,7 +1,7 @@
 // Delivery notes of the field: what is on its way to the factory, and the day's figures.
 import { html, nothing } from 'lit-html'
 import { dataTable } from '#components/data-table'
-import { failure, redraw } from '#components/screens'
+import { failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { deliveryStatuses } from '#records/delivery-notes'
 import { dayFigures } from '#sanxuat/deliveries/core/delivery-notes'
@@ -131,9 +131,9 @@ function stats() {
         { label: '⚖️ Quy khô', value: kg(day.dry), unit: 'kg', id: 'totalDryDelivered' },
       ],
       'Hôm nay',
-      { line: true },
+      { line: true, read: notes.done },
     )}
-    <div class="d-flex flex-wrap column-gap-5 row-gap-1">
+    <div ?hidden=${!notes.done} class="d-flex flex-wrap column-gap-5 row-gap-1">
       <span>
         💧 ${part('DRC TB', 'avgLatexDRC', `${day.latexDrc === null ? 0 : showNumber(day.latexDrc, 1)}%`)} ·
         ${part('Loại 1', 'latexGrade1', kg(day.grade1))} kg · ${part('Loại 2', 'latexGrade2', kg(day.grade2))} kg ·
@@ -173,7 +173,7 @@ function timeline() {
 export const view = () =>
   html`${stats()} ${timeline()}
   ${notes.failed ? failure('Không tải được phiếu giao nhận.', notes.done ? 'Đang hiện bản lưu trên máy.' : 'Kiểm tra mạng rồi thử lại.', load) : nothing}
-  ${table.view()}`
+  ${notes.done || notes.failed ? table.view() : html`<div class="card">${skeleton()}</div>`}`
 
 async function load() {
   if (deliveries.length) renderDeliveries()

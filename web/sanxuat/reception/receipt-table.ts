@@ -93,7 +93,7 @@ function stats() {
       note: typed ? `chưa gồm ${kg(typed)} kg của phiếu tay` : undefined,
     },
   ]
-  return tiles(all, 'Trong ngày')
+  return tiles(all, 'Trong ngày', { read: !reception.loading })
 }
 
 /** Outside the table: the day's field latex against the standard. */

@@ -152,8 +152,8 @@ function view() {
   const name = modules.getFactoryName?.()
   const { type = '', chain = '' } = modules.getFactoryProcess?.() ?? {}
   return html`${topBar({
-      title: '🏭 Nhà máy',
-      subtitle: html`<span title=${chain}>${name}${type && ` • ${type}`}</span>`,
+      title: html`<span class=${offered.length > 1 ? 'd-none d-md-inline' : ''}>🏭 Nhà máy</span>`, // phones: the choice says it
+      subtitle: html`<span class="d-none d-md-inline" title=${chain}>${name}${type && ` • ${type}`}</span>`,
       user: html`${selector()}${accountChip()}`,
     })}
     <nav class="k-tabs nav nav-pills position-relative" id="sxTabs" aria-label="Mục">${tabs.map(tabButton)}</nav>

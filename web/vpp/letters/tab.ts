@@ -128,5 +128,5 @@ export const view = () =>
             </div>`
         : nothing
     }
-    <h2 class="h5">⏳ Đơn chờ văn bản ký (${waiting.length})</h2>
+    <h2 class="h5">⏳ Đơn chờ văn bản ký${intake.waitingRead ? ` (${waiting.length})` : ''}</h2>
     <div class="card mb-5">${veDonCho()}</div>`

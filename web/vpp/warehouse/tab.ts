@@ -201,7 +201,7 @@ export function renderIssuedOrdersTable() {
 export function view() {
   const picked = shownWaiting().filter(({ id }) => ticked.has(id))
   return html`<section aria-label="Đơn chờ xuất kho" class="mb-4">
-      <h2 class="h5">📦 Chờ xuất kho (${waiting.orders.length})</h2>
+      <h2 class="h5">📦 Chờ xuất kho${waiting.read ? ` (${waiting.orders.length})` : ''}</h2>
       <div class="k-bar mb-2">
         ${filter(
           'warehouseSessionFilter',

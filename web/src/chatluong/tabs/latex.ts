@@ -85,7 +85,7 @@ function equipment(key: LatexIndicator) {
     class="btn btn-outline-secondary text-truncate"
     style="max-width:24rem"
     id="latexEquipAssignLabel"
-    ?disabled=${day.loading}
+    ?disabled=${day.loading || (!state.rows.length && !latexSampleList.fresh)}
     @click=${open}
   >
     ⚙️ ${equipmentLabel(state.equipAssignments)}

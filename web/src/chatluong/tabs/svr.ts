@@ -126,7 +126,7 @@ function equipment(key: SvrIndicator) {
     class="btn btn-outline-secondary text-truncate"
     style="max-width:24rem"
     id="svrEquipAssignLabel"
-    ?disabled=${day.loading}
+    ?disabled=${day.loading || (!state.rows.length && !sampleList.fresh)}
     @click=${open}
   >
     ⚙️ ${equipmentLabel(state.equipAssignments)}
