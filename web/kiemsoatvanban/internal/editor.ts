@@ -6,6 +6,7 @@ import { redraw } from '#components/screens'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { fileText } from '#kiemsoatvanban/file-text'
 import { day, field, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
+import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { me, page, readOnly } from '#kiemsoatvanban/page'
 import { mergeRelated } from '#kiemsoatvanban/register/core/edit'
 import { showToast } from '#kiemsoatvanban/ui'
@@ -115,34 +116,14 @@ const form = () =>
     ${fullTextPart()} ${lawsPart()} ${relatedPart()}`
 
 const fullTextPart = () =>
-  html`<h3 class="h6 mt-4">Nội dung toàn văn</h3>
-    ${
-      textUnread
-        ? html`<div class="alert alert-warning" role="alert">
-            ⚠️ Không tải được nội dung đang lưu. Nếu để trống ô dưới đây, nội dung đó được giữ nguyên.
-          </div>`
-        : nothing
-    }
-    <input
-      class="form-control mb-2"
-      type="file"
-      id="intFileUpload"
-      aria-label="Lấy nội dung từ tệp"
-      accept=".txt,.doc,.docx,.pdf"
-      @change=${({ target }: Event) => extractInternalFileText(target as HTMLInputElement)}
-    />
-    <div class="form-text mb-2" id="intFileStatus" role="status">${fileStatus}</div>
-    <textarea
-      class="form-control"
-      id="intFullText"
-      rows="8"
-      aria-label="Nội dung toàn văn"
-      .defaultValue=${shown.fullText ?? ''}
-      @input=${updateIntCharCount}
-    ></textarea>
-    <div class="form-text text-end" id="intCharCount">
-      ${(field('intFullText')?.value ?? shown.fullText ?? '').length.toLocaleString('vi-VN')} ký tự
-    </div>`
+  fullTextField({
+    prefix: 'int',
+    stored: shown.fullText,
+    unread: textUnread,
+    status: fileStatus,
+    take: extractInternalFileText,
+    count: updateIntCharCount,
+  })
 
 /** Named documents, each with a button that takes it out. */
 const chips = (documents: readonly NamedDocument[], look: string, none: string, remove: (at: number) => void) =>

@@ -1,5 +1,5 @@
 // The form of a law: what it is, its dates, its related documents, and its full text from a file or the clipboard.
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { goTo } from '#components/frame'
@@ -8,6 +8,7 @@ import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { day, field, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
+import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { extensionOf, fileText } from '#kiemsoatvanban/file-text'
 import { openTVPL } from '#kiemsoatvanban/library'
 import { me, page, readOnly } from '#kiemsoatvanban/page'
@@ -134,40 +135,17 @@ const form = () =>
     ${fullTextPart()} ${relatedPart()}`
 
 const fullTextPart = () =>
-  html`<h3 class="h6 mt-4">Nội dung toàn văn</h3>
-    ${
-      textUnread
-        ? html`<div class="alert alert-warning" role="alert">
-            ⚠️ Không tải được nội dung đang lưu. Nếu để trống ô dưới đây, nội dung đó được giữ nguyên.
-          </div>`
-        : nothing
-    }
-    <div class="k-bar align-items-center mb-2">
-      <input
-        class="form-control"
-        style="flex:1 1 14rem;width:auto"
-        type="file"
-        id="ldFileUpload"
-        aria-label="Lấy nội dung từ tệp"
-        accept=".txt,.doc,.docx,.pdf"
-        @change=${({ target }: Event) => extractLegalFileText(target as HTMLInputElement)}
-      />
-      <button type="button" class="btn btn-outline-secondary" @click=${() => pasteFromClipboard('ldFullText')}>
-        Dán từ clipboard
-      </button>
-    </div>
-    <div class="form-text mb-2" id="ldFileStatus" role="status">${fileStatus}</div>
-    <textarea
-      class="form-control"
-      id="ldFullText"
-      rows="8"
-      aria-label="Nội dung toàn văn"
-      .defaultValue=${shown.fullText ?? ''}
-      @input=${updateCharCount}
-    ></textarea>
-    <div class="form-text text-end" id="ldCharCount">
-      ${(field('ldFullText')?.value ?? shown.fullText ?? '').length.toLocaleString('vi-VN')} ký tự
-    </div>`
+  fullTextField({
+    prefix: 'ld',
+    stored: shown.fullText,
+    unread: textUnread,
+    status: fileStatus,
+    take: extractLegalFileText,
+    count: updateCharCount,
+    more: html`<button type="button" class="btn btn-outline-secondary" @click=${() => pasteFromClipboard('ldFullText')}>
+      Dán từ clipboard
+    </button>`,
+  })
 
 const relatedPart = () =>
   html`<h3 class="h6 mt-3">Văn bản liên quan</h3>

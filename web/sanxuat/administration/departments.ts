@@ -1,26 +1,23 @@
 // The departments of the chosen factory, its shifts among them.
 import { html } from 'lit-html'
-import { showConfirm } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { type Department, DEPARTMENTS } from '#records/departments'
 import type { DepartmentRow } from '#sanxuat/core/organisation'
 import * as organisation from '#sanxuat/organisation'
 import { SanxuatFactories } from '#sanxuat/page'
-import { addDoc, collection, db, deleteDoc, doc, serverTimestamp, updateDoc } from '#utils/db'
-import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { QCache } from '#utils/qcache'
 import {
   _guardAdmin,
   addButton,
+  discard,
+  keep,
   deleteButton,
   editButton,
-  failed,
   list,
   type Reading,
   rowActions,
-  saved,
   wrong,
 } from './shared'
 
@@ -97,34 +94,13 @@ async function store(typed: Record<string, any>, department?: DepartmentRow) {
     parentId: organisation.scope.parent?.id ?? null,
   }
   if (!fields.name) return wrong(form!, 'name', 'Vui lòng nhập tên bộ phận')
-  const updatedAt = serverTimestamp()
-  try {
-    if (department)
-      await saved(
-        updateDoc(doc(db, DEPARTMENTS, department.id), { ...changes(fields, department), updatedAt }),
-        'Cập nhật bộ phận thành công',
-      )
-    else
-      await saved(
-        addDoc(collection(db, DEPARTMENTS), { ...fields, createdAt: updatedAt, updatedAt }),
-        'Thêm bộ phận thành công',
-      )
-  } catch (error) {
-    return failed('Lỗi lưu bộ phận: ', error)
-  }
+  if (!(await keep(DEPARTMENTS, fields, department, 'bộ phận'))) return false
   void changed()
   return true
 }
 
 export async function deleteDepartment(id: string) {
-  if (!_guardAdmin('Chỉ admin được xóa bộ phận')) return
-  if (!(await showConfirm('Bạn có chắc muốn xóa bộ phận này?'))) return
-  try {
-    await saved(deleteDoc(doc(db, DEPARTMENTS, id)), 'Đã xóa bộ phận')
-  } catch (error) {
-    return void failed('Lỗi xóa: ', error)
-  }
-  await changed()
+  if (await discard(DEPARTMENTS, id, 'bộ phận')) await changed()
 }
 
 export const departmentsView = () =>

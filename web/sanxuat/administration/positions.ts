@@ -1,22 +1,20 @@
 // The company's positions.
 import { html } from 'lit-html'
-import { showConfirm } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { type Position, POSITIONS } from '#records/departments'
 import { CatalogCache } from '#utils/catalog-cache'
-import { addDoc, collection, db, deleteDoc, doc, serverTimestamp, updateDoc } from '#utils/db'
-import { changes } from '#utils/merged-members'
+import { db } from '#utils/db'
 import {
   _guardAdmin,
   addButton,
+  discard,
+  keep,
   deleteButton,
   editButton,
-  failed,
   list,
   type Reading,
   rowActions,
-  saved,
   wrong,
 } from './shared'
 
@@ -72,34 +70,13 @@ async function store(typed: Record<string, any>, position?: PositionRow) {
     description: String(typed.description).trim(),
   }
   if (!fields.name) return wrong(form!, 'name', 'Vui lòng nhập tên chức vụ')
-  const updatedAt = serverTimestamp()
-  try {
-    if (position)
-      await saved(
-        updateDoc(doc(db, POSITIONS, position.id), { ...changes(fields, position), updatedAt }),
-        'Cập nhật chức vụ thành công',
-      )
-    else
-      await saved(
-        addDoc(collection(db, POSITIONS), { ...fields, createdAt: updatedAt, updatedAt }),
-        'Thêm chức vụ thành công',
-      )
-  } catch (error) {
-    return failed('Lỗi lưu chức vụ: ', error)
-  }
+  if (!(await keep(POSITIONS, fields, position, 'chức vụ'))) return false
   void loadPositions()
   return true
 }
 
 export async function deletePosition(id: string) {
-  if (!_guardAdmin('Chỉ admin được xóa chức vụ')) return
-  if (!(await showConfirm('Bạn có chắc muốn xóa chức vụ này?'))) return
-  try {
-    await saved(deleteDoc(doc(db, POSITIONS, id)), 'Đã xóa chức vụ')
-  } catch (error) {
-    return void failed('Lỗi xóa: ', error)
-  }
-  await loadPositions()
+  if (await discard(POSITIONS, id, 'chức vụ')) await loadPositions()
 }
 
 export const positionsView = () =>

@@ -1,10 +1,12 @@
 // What the parts of the administration tab share: who may write, the lists, and what is said after a save.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { reasonOf } from '#components/dialog'
+import { reasonOf, showConfirm } from '#components/dialog'
 import type { Form } from '#components/modal-form'
 import { failure, skeleton } from '#components/screens'
 import { SxPerm } from '#sanxuat/perm'
+import { addDoc, collection, db, deleteDoc, doc, serverTimestamp, updateDoc } from '#utils/db'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
@@ -40,6 +42,38 @@ export function wrong(form: Form, key: string, message: string): false {
   form.setFieldError(key, message)
   notify(message, 'error')
   return false
+}
+
+/** Stores what the form holds, of a known record only what was changed. `noun` ends the messages: "chức vụ". */
+export async function keep(name: string, fields: object, before: { id: string } | undefined, noun: string) {
+  const updatedAt = serverTimestamp()
+  try {
+    if (before)
+      await saved(
+        updateDoc(doc(db, name, before.id), { ...changes(fields, before), updatedAt }),
+        `Cập nhật ${noun} thành công`,
+      )
+    else
+      await saved(
+        addDoc(collection(db, name), { ...fields, createdAt: updatedAt, updatedAt }),
+        `Thêm ${noun} thành công`,
+      )
+  } catch (error) {
+    return failed(`Lỗi lưu ${noun}: `, error)
+  }
+  return true
+}
+
+/** Asks first. False when it is still there. */
+export async function discard(name: string, id: string, noun: string) {
+  if (!_guardAdmin(`Chỉ admin được xóa ${noun}`)) return false
+  if (!(await showConfirm(`Bạn có chắc muốn xóa ${noun} này?`))) return false
+  try {
+    await saved(deleteDoc(doc(db, name, id)), `Đã xóa ${noun}`)
+  } catch (error) {
+    return failed('Lỗi xóa: ', error)
+  }
+  return true
 }
 
 // ---- lists
