@@ -6,6 +6,7 @@ import type { Admin, Operation } from '#backend/documents/admin'
 import { newId } from '#backend/documents/admin'
 import { senderOf } from '#backend/http'
 import { Pace } from '#backend/pace'
+import { viewsComputers } from '#backend/rules/it-assets'
 import type { Data } from '#backend/services'
 import { _threatHandled, judgedFields } from '#itam/core/inventory'
 import { isSysApp } from '#itam/core/software'
@@ -17,12 +18,13 @@ import {
   type Inventory,
   type InventoryGroups,
   type ItDevice,
+  type ItReach,
   type ItSettings,
   type Program,
   type ReportedState,
   type SoftwareChange,
 } from '#records/it-assets'
-import { everybody, FunctionError, plain, text } from './registry'
+import { asker, everybody, FunctionError, plain, staffOnly, text } from './registry'
 
 /** Bytes of an unpacked report: a document holds no more. */
 const LARGEST = 900_000
@@ -104,7 +106,7 @@ export function receiveReport(documents: Admin, report: Report, at = new Date())
   documents.commit(writes)
 }
 
-// ---- the call
+// ---- the calls
 
 export const digestOf = (key: string) => createHash('sha256').update(key).digest('hex')
 
@@ -188,4 +190,11 @@ plain('itamReport', everybody, ({ data, request, body, backend: { documents } })
   if (!isKey(shown, settings?.enrollKeyHash)) throw new FunctionError('PERMISSION_DENIED', 'Unknown enrolment key')
   receiveReport(documents, readReport(/gzip/.test(request.headers['content-type'] ?? '') ? unpacked(body) : data))
   return { ok: true, watchlist: settings?.watchlist ?? [] }
+})
+
+/** The settings hold the agents' key and are read by few. */
+plain('itamReach', staffOnly, (call): ItReach => {
+  const views = viewsComputers(asker(call))
+  const settings = call.backend.documents.get<ItSettings>(`${IT_CONFIG}/main`)
+  return { views, hasVolumeLicensing: views && settings?.hasVolumeLicensing === true }
 })

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { digestOf } from '#backend/functions/it-assets'
 import { type Person, withBackend } from '#backend/testing'
 import { collection, db, deleteDoc, doc, getDoc, getDocs, query, setDoc, updateDoc, where } from '#utils/db'
+import { postFunction } from '#utils/functions'
 
 const refused = (work: Promise<unknown>) => expect(work).rejects.toThrow(/permission/i)
 const devices = collection(db, 'itamDevices')
@@ -48,12 +49,15 @@ test('an IT officer of one department reaches its computers alone, by any way', 
 })
 
 test('while roles do not decide, viewers see everything and change nothing; others see nothing', async () => {
-  await withBackend(company(false), { as: officer })
+  const { documents } = await withBackend(company(false), { as: officer })
+  documents.update('itamConfig/main', { hasVolumeLicensing: true })
+  expect(await postFunction('itamReach')).toEqual({ views: true, hasVolumeLicensing: true })
   expect((await getDocs(devices)).size).toBe(3)
   await refused(updateDoc(device('own'), { location: 'Tầng 2' }))
   await withBackend(company(true), { as: { ...officer, uid: 'stranger' } })
   await refused(getDocs(query(devices, where('departmentId', '==', 'lab'))))
   await refused(getDoc(device('own')))
+  expect(await postFunction('itamReach')).toEqual({ views: false, hasVolumeLicensing: false })
 })
 
 test('agents report with the key alone; what the staff wrote stays, changed software is noted', async () => {

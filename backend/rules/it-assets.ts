@@ -4,12 +4,15 @@ import { IT_CONFIG, IT_DEVICES, IT_INVENTORY, type ItAccess, type ItDevice, type
 import { APP, departmentLimit } from '#itam/core/rights'
 import { allowedIn } from './app-rights'
 import type { Ask, Rules } from './index'
-import { changed, isAdmin, mayWrite, staff } from './people'
+import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 
-const rolesDecide = ({ get }: Ask) => (get(`${IT_CONFIG}/access`) as ItAccess | null)?.enabled === true
-const seesAll = (ask: Ask) => isAdmin(ask) || staff(ask)?.role === 'auditor'
-const isViewer = (ask: Ask) =>
+const rolesDecide = ({ get }: Asker) => (get(`${IT_CONFIG}/access`) as ItAccess | null)?.enabled === true
+const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
+const isViewer = (ask: Asker) =>
   !!staff(ask) && !!(ask.get(`${IT_CONFIG}/main`) as ItSettings | null)?.viewerUids?.includes(ask.caller!.uid)
+
+/** Does the console show computers to the caller? */
+export const viewsComputers = (ask: Asker) => seesAll(ask) || isViewer(ask)
 
 /** `department` is asked for only where there is a limit: a query may not say it. */
 function inReach(ask: Ask, department: () => unknown) {

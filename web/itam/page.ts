@@ -1,10 +1,11 @@
 // What all parts of the IT console share: the devices, the company's departments, and the volume-licence agreement.
 // Whoever changes a value says `redraw()`.
 import { type Department, DEPARTMENTS, FACTORIES, type FactoryRecord } from '#records/departments'
-import { IT_DEVICES, type ItDevice } from '#records/it-assets'
+import { IT_DEVICES, type ItDevice, type ItReach } from '#records/it-assets'
 import { redraw } from '#components/screens'
 import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db, onSnapshot, query, where } from '#utils/db'
+import { postFunction } from '#utils/functions'
 import { publish } from '#utils/modules'
 import { ItamAccess } from './access'
 import { departmentName } from './core/departments'
@@ -56,6 +57,16 @@ export async function loadOrg() {
     redraw()
   } catch (error) {
     console.error('loadOrg', error)
+  }
+}
+
+/** For people who do not read the settings. */
+export async function loadVolume() {
+  try {
+    page.volume = (await postFunction<ItReach>('itamReach')).hasVolumeLicensing
+    redraw()
+  } catch (error) {
+    console.error('[ITAM]', error)
   }
 }
 

@@ -174,6 +174,14 @@ export interface ItSettings {
   updatedBy?: string
 }
 
+/** What everybody may know of the settings about himself. */
+export interface ItReach {
+  /** Reads the computers, all or those of some departments. */
+  views: boolean
+  /** Without it a licensed computer would look cracked. */
+  hasVolumeLicensing: boolean
+}
+
 /** `itamConfig/access`: whether roles and departments decide over the console. */
 export interface ItAccess {
   enabled?: boolean

@@ -122,7 +122,7 @@ export function zoomControl(id: CameraId) {
 // ---- the picture
 
 /** With `autoplay` it would stand still while it is scrolled away, and the next photo show whoever was there before. */
-const play = ({ target }: Event) => void (target as HTMLVideoElement).play().catch(console.warn)
+export const play = ({ target }: Event) => void (target as HTMLVideoElement).play().catch(console.warn)
 
 /** The video with a button over it while it is off. `over` lies on the picture. */
 export function cameraView(id: CameraId, over: unknown = nothing) {

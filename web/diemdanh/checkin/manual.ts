@@ -18,19 +18,13 @@ import { publish } from '#utils/modules'
 import { readWhole } from '#utils/whole-collection'
 import { attempts, keptText } from './capture'
 import { findPeople, type Listed, peopleOf } from './core/people'
+import { REASONS } from './core/record'
 import { byHand, saveCheckin } from './record'
 import { showResult } from './result'
 import { updateCameraHint } from './screen'
 import { addWatermark } from './watermark'
 
-const reasons: Record<string, string> = {
-  '': '-- Chọn lý do --',
-  [NO_FACE_REASON]: 'Không đồng ý dùng khuôn mặt (quản lý xác nhận, không chụp ảnh)',
-  accident: 'Tai nạn/Băng bó khuôn mặt',
-  ai_fail: 'AI không nhận diện được',
-  camera_broken: 'Camera thiết bị hỏng/mờ',
-  other: 'Lý do khác',
-}
+const reasons = { '': '-- Chọn lý do --', ...REASONS }
 
 const form = { open: false, hint: '', reason: '', problem: '' }
 const PHOTO = 'Chọn tên người lao động và lý do. Ảnh trong camera được lưu làm bằng chứng.'

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
+import { play } from '#diemdanh/camera/camera'
 import { atRest, checkBlinkChallenge, checkSmileChallenge, checkTurnLeftChallenge } from './core/liveness'
 import { type Face, faceEngine } from './engine'
 import { faceModelsReady } from './models'
@@ -39,7 +40,7 @@ const view = (check: Check) =>
     <div class="display-5" id="livenessIcon" aria-hidden="true">${check.icon}</div>
     <p id="livenessInstruction" class="h5" role="status">${check.instruction}</p>
     <div class="k-cam">
-      <video id="livenessVideo" autoplay muted playsinline style="transform:scaleX(-1)"></video>
+      <video id="livenessVideo" muted playsinline style="transform:scaleX(-1)" @loadedmetadata=${play}></video>
       <canvas
         id="livenessCanvas"
         style="position:absolute;inset:0;width:100%;height:100%;object-fit:cover;transform:scaleX(-1);pointer-events:none"
@@ -79,7 +80,11 @@ export async function startLivenessCheck(callback: (passed: boolean) => unknown)
   check.dialog = openDialog({
     id: 'livenessModal',
     title: 'Xác thực khuôn mặt thật',
-    cancel: '❌ Hủy bỏ',
+    cancel: '',
+    buttons: () =>
+      html`<button type="button" class="btn btn-outline-secondary" id="livenessCancelBtn" @click=${cancelLivenessCheck}>
+        ❌ Hủy bỏ
+      </button>`,
     guard: false,
     body: () => view(check),
     closed: () => left() || cancelLivenessCheck(),

@@ -60,6 +60,8 @@ const state = {
   team: '',
   teams: [] as { id: string; name?: string }[],
   figures: undefined as Figures | undefined,
+  /** Check-ins of known people that do not count: they have no account, or no team. */
+  apart: 0,
   problem: '',
   recent: [] as Row[],
   /** Why the latest check-ins are not here, or may be old ones. */
@@ -99,7 +101,9 @@ export async function loadDashboardData() {
       records,
       new Set(xemTatCaDD() ? people : records.map(({ employeeId = '' }) => employeeId)),
     )
-    Object.assign(state, { problem: '', week: undefined, todayCount: undefined })
+    const known = records.filter(({ employeeId }) => employeeId).length
+    const apart = xemTatCaDD() && !state.team ? known - state.figures.total : 0
+    Object.assign(state, { apart, problem: '', week: undefined, todayCount: undefined })
   } catch (error) {
     state.problem = reasonOf(error)
   } finally {
@@ -293,7 +297,7 @@ const card = (title: string, body: unknown) =>
   </section>`
 
 function view() {
-  const { range, team, teams, figures, problem, todayCount } = state
+  const { range, team, teams, figures, apart, problem, todayCount } = state
   const percent = (value: number) => `${showNumber(value, 1)}%`
   return html`${card(
       '📅 Khoảng thời gian',
@@ -340,6 +344,13 @@ function view() {
             },
             { id: 'liveDetectionCount', label: 'Live Detection', value: figures.methods.FACE_ID_LIVE },
           ])}
+          ${
+            apart && todayCount === undefined
+              ? html`<p class="text-secondary" id="notCounted">
+                  Chưa tính ${apart} lượt của người chưa có tài khoản hoặc chưa xếp tổ.
+                </p>`
+              : nothing
+          }
           ${card('📈 Xu hướng điểm danh', chart(trend(), { id: 'checkinTrendChart', label: 'Xu hướng điểm danh' }))}
           ${card(
             '🎯 Phương thức nhận diện',

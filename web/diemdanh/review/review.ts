@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { ask, askReason, reasonOf } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
+import { REASONS } from '#diemdanh/checkin/core/record'
 import { addCard, hideLoading, me, showLoading, showToast, whenOpened, xemTatCaDD } from '#diemdanh/page'
 import { type Checkin, CHECKINS, type CheckinState } from '#records/checkins'
 import { PERSONNEL, type Personnel } from '#records/personnel'
@@ -88,6 +89,8 @@ const noPhoto = html`<div class="border rounded p-4 text-center text-secondary">
 
 const entry = (row: Waiting) => {
   const { id, employeeName, employeeCode, checkinTime, exceptionReason, offlineSyncNote, evidencePhotoUrl } = row
+  const stored = exceptionReason || offlineSyncNote || ''
+  const reason = Object.hasOwn(REASONS, stored) ? REASONS[stored] : stored
   return html`<li class="card mb-2">
     <div class="card-body">
       <div class="d-flex gap-2">
@@ -97,7 +100,7 @@ const entry = (row: Waiting) => {
         </span>
         <span class="k-st warn align-self-start">Chờ duyệt</span>
       </div>
-      <p class="my-2">Lý do: ${exceptionReason || offlineSyncNote || 'Không có'}</p>
+      <p class="my-2">Lý do: ${reason || 'Không có'}</p>
       ${
         evidencePhotoUrl
           ? html`<figure class="m-0">

@@ -242,7 +242,7 @@ async function openFaceIdCamera() {
     id: 'faceIdModal',
     title: 'Điểm danh Face ID',
     size: 'md',
-    content: `<div class="text-center"><video id="faceIdVideo" autoplay playsinline muted style="width:100%;max-width:400px"></video>
+    content: `<div class="text-center"><video id="faceIdVideo" playsinline muted style="width:100%;max-width:400px"></video>
       <p id="faceIdStatus" class="mt-2 mb-0" role="status">Đang khởi tạo camera...</p></div>`,
     onClose: close,
   })
@@ -253,7 +253,9 @@ async function openFaceIdCamera() {
     stopCamera()
     stream = started
     if (!open) return stopCamera()
-    modal.querySelector<HTMLVideoElement>('#faceIdVideo')!.srcObject = started
+    const picture = modal.querySelector<HTMLVideoElement>('#faceIdVideo')!
+    picture.srcObject = started
+    picture.play().catch(console.warn) // with `autoplay` it would stand still while it is scrolled away
     status.textContent = 'Đưa khuôn mặt vào khung hình để điểm danh'
     setTimeout(() => {
       status.textContent = '✅ Đã nhận diện khuôn mặt'

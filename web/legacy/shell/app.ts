@@ -123,13 +123,15 @@ function updateUserInfo(profile: Profile | null | undefined) {
 let owner = ''
 
 function onUserLoggedIn({ profile }: { profile: Profile | null }) {
-  const uid = Auth.currentUser?.uid
-  owner ||= uid ?? ''
-  if (uid)
-    import('#utils/leavers').then(
-      ({ watchLeaving }) => watchLeaving(uid, Auth.logout),
-      (error: unknown) => console.warn('[App]', error),
-    )
+  const account = Auth.currentUser
+  owner ||= account?.uid ?? ''
+  if (account)
+    Promise.all([import('#utils/leavers'), import('#utils/partners')])
+      .then(([{ watchLeaving }, { keepPartnersOut }]) => {
+        watchLeaving(account.uid, Auth.logout)
+        return keepPartnersOut(account)
+      })
+      .catch((error: unknown) => console.warn('[App]', error))
   updateUserInfo(profile)
   closeApp()
   showAppSelector()

@@ -6,11 +6,12 @@ import { misread, numberField, readTyped } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
 import { CARD_CODE, hanMucVi, NO_CARD, type WalletCall } from '#records/fuel'
 import { showDayTime } from '#utils/dates'
+import { sum } from '#utils/numbers'
 import { fmtL } from '#nhienlieu/core/format'
 import { goiCF, page, toast } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
 import { chonNguoi } from '#nhienlieu/person-finder'
-import { lamMoiVi } from './load'
+import { lamMoiVi, MOST_PENDING, walletTrouble } from './load'
 
 const AMOUNT = { amount: true }
 const dots = (...texts: (string | undefined)[]) => texts.filter(Boolean).join(' · ')
@@ -95,6 +96,20 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
     await lamMoiVi()
   }
 
+  /** The save charges at once what newly attached cards have drawn. */
+  function seTru() {
+    const added = the.filter((code) => !truoc.the.includes(code))
+    if (!added.length) return nothing
+    const fills = page.choGan.filter((fill) => added.includes(fill.the))
+    if (!fills.length) return walletTrouble('choGan')
+    const least = page.choGan.length < MOST_PENDING ? '' : 'ít nhất '
+    return html`<div class="alert alert-warning p-2 mt-2 mb-0" id="suaSeTru" role="status">
+        Khi lưu, ví bị trừ ngay ${least}<b>${fmtL(sum(fills.map(({ lit }) => lit)))} L</b> của ${fills.length} lượt đổ
+        chờ gán.
+      </div>
+      ${walletTrouble('choGan')}`
+  }
+
   const cardField = (dialog: Dialog) =>
     html`<label class="form-label" for="suaThe">Thẻ đổ nhiên liệu</label>
       <div class="d-grid gap-1 mb-2" id="suaDsThe">
@@ -136,7 +151,8 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
       </div>
       <datalist id="goiYThe">
         ${goiYThe().map(([code, label]) => html`<option value=${code}>${label}</option>`)}
-      </datalist>`
+      </datalist>
+      ${seTru()}`
 
   const history = () => {
     const last = (wallet?.lichSu ?? []).slice(-8).reverse()

@@ -7,7 +7,7 @@ import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 import { page } from '#nhienlieu/page'
 
-const MOST_PENDING = 1000
+export const MOST_PENDING = 1000
 
 /** What could not be read: lists without an answer are not empty ones. */
 export const hong = { dsVi: false, viToi: false, choGan: false }

@@ -8,7 +8,7 @@ import { empty, show } from '#components/screens'
 import { applyItamPerms, itamCan } from '#itam/access'
 import { APP } from '#itam/core/rights'
 import { deviceTable, fillDeptFilter } from '#itam/devices/list'
-import { loadOrg, page, subscribeDevices } from '#itam/page'
+import { loadOrg, loadVolume, page, subscribeDevices } from '#itam/page'
 import { accountChip, logout, mountProfile } from '#profile/account'
 import { IT_CONFIG, type ItAccess } from '#records/it-assets'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -102,7 +102,7 @@ async function signedIn({ uid, email }: User) {
   await Promise.all([refreshRights(user).then(loadPermissions), readSwitch()])
   applyItamPerms()
   subscribeDevices(fillDeptFilter)
-  await Promise.all([loadOrg(), itamCan('settings:manage') && modules.loadCfgState?.()])
+  await Promise.all([loadOrg(), itamCan('settings:manage') ? modules.loadCfgState?.() : loadVolume()])
 }
 
 publish({ logout })

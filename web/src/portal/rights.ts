@@ -1,8 +1,10 @@
 // Who the signed-in person is, and which applications the menu holds. Loaded after the sign-in, with the documents.
 import type { User } from 'firebase/auth'
+import type { ItReach } from '#records/it-assets'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
 import { collection, db, doc, getDocFromServer, getDocsFromServer } from '#utils/db'
+import { postFunction } from '#utils/functions'
 import { Permissions } from '#utils/permissions'
 import { applications, mayOpen, type Person } from '#utils/applications'
 
@@ -13,6 +15,16 @@ export interface Menu {
   pages: string[]
   /** Undefined for people without a record. */
   name?: string
+}
+
+/** The IT console keeps a list of viewers of its own, beside the roles. */
+async function isItViewer() {
+  try {
+    return (await postFunction<ItReach>('itamReach')).views
+  } catch (error) {
+    console.warn('[portal]', error)
+    return false // one application less, but a menu
+  }
 }
 
 /** Throws when the server cannot be asked. */
@@ -27,8 +39,9 @@ export async function readMenu(user: User): Promise<Menu> {
   if (!record || !isEmployed(record)) return { pages: [], name }
 
   const { appRolesCache } = Permissions.initFromUserData({ ...record, uid: user.uid })
-  const [{ docs }] = await Promise.all([
+  const [{ docs }, viewsComputers] = await Promise.all([
     getDocsFromServer(collection(db, 'appPermissions')),
+    isItViewer(),
     Permissions.loadPositionBasedRoles(db),
   ])
   Permissions.mergePositionRolesIntoCache()
@@ -40,6 +53,7 @@ export async function readMenu(user: User): Promise<Menu> {
   const granted = Object.entries(appRolesCache).flatMap(([id, { roles, customPermissions }]) =>
     roles?.length || customPermissions?.granted?.length ? id : [],
   )
+  if (viewsComputers) granted.push('itam')
   const seesAll = Permissions.isGlobalAdmin() || record.isAdmin === true
   return { pages: pages({ seesAll, department: record.department, granted }, access), name }
 }

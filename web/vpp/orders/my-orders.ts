@@ -117,8 +117,11 @@ const badges: Record<string, string> = { warn: 'k-st warn', ok: 'k-st ok', bad: 
 export const statusBadge = (status?: string) =>
   html`<span class=${badges[statusLook(status)] ?? 'k-st'}>${status || 'N/A'}</span>`
 
+/** Such an order is not changed any more: a corrected copy takes its place. */
+const SENT_BACK = 'cần chỉnh sửa'
+
 function orderCard(order: SupplyOrder) {
-  const { id, maDK, sessionName, createdAt, status, items, itemCount } = order
+  const { id, maDK, sessionName, createdAt, status, items, itemCount, rejectionReason } = order
   const changeable = mayWrite() && CHANGEABLE.includes(status)
   const button = (label: string, press: () => unknown) =>
     html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${press}>${label}</button>`
@@ -129,6 +132,14 @@ function orderCard(order: SupplyOrder) {
     </div>
     <div>${sessionName || '-'} · ${items.length} mặt hàng · ${itemCount || countOf(items)} SP</div>
     ${getApprovalProgressHtml(order)}
+    ${
+      status?.toLowerCase() === SENT_BACK
+        ? html`<div class="alert alert-warning p-2 m-0">
+            <strong>Cần chỉnh sửa${rejectionReason ? `: ${rejectionReason}` : ''}</strong>
+            ${mayWrite() ? html`<div>Bấm “📋 Sao chép” để đưa vào giỏ hàng, sửa rồi gửi đơn mới.</div>` : nothing}
+          </div>`
+        : nothing
+    }
     <div class="d-flex flex-wrap gap-1 mt-auto">
       ${button('👁 Chi tiết', () => viewOrder(id))} ${button('🕘 Tiến trình', () => showOrderTimeline(id))}
       ${status === TT_CHO_KY ? button('🖨 Giấy đề nghị', () => inGiayDeNghiTheoId(id)) : nothing}

@@ -10,6 +10,14 @@ export interface Person {
   employeeCode?: string
   assignedLot?: string
 }
+/** Why somebody is checked in by hand, by what the record holds; other reasons stand there in words. */
+export const REASONS: Record<string, string> = {
+  [NO_FACE_REASON]: 'Không đồng ý dùng khuôn mặt (quản lý xác nhận, không chụp ảnh)',
+  accident: 'Tai nạn/Băng bó khuôn mặt',
+  ai_fail: 'AI không nhận diện được',
+  camera_broken: 'Camera thiết bị hỏng/mờ',
+  other: 'Lý do khác',
+}
 /** Metres to a lot that is still the place of the check-in. */
 const NEAR = 2000
 
