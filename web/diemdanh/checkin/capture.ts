@@ -8,7 +8,6 @@ import { incrementTodayRecognitionsCount, showSuccessAnimation } from '#diemdanh
 import { saveToOfflineQueue } from '#diemdanh/offline/queue'
 import { hideLoading, showLoading, showToast } from '#diemdanh/page'
 import { modules, publish } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
 import { isGuardBlocked } from './gates'
 import { blockIfNoOwnFace } from './own-face'
 import { type Person, saveCheckin } from './record'
@@ -73,7 +72,7 @@ async function capture() {
     attempts.failed = 0
     showSuccessAnimation(employee.name, confidence, 'FACE_ID_OFFLINE')
     incrementTodayRecognitionsCount()
-    modules.sendLocalNotification?.('✅ Điểm danh thành công', `${employee.name} - ${showNumber(confidence, 1)}%`, '🔒')
+    modules.sendLocalNotification?.('✅ Điểm danh thành công', `${employee.name} - ${confidence.toFixed(1)}%`, '🔒')
     if (end === 'kept') showResult('pending', undefined, keptText(employee), false)
     else showResult('success', employee)
   } catch (error) {

@@ -16,7 +16,6 @@ import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { incrementTodayRecognitionsCount, showSuccessAnimation } from '#diemdanh/faces/success'
 import { showToast } from '#diemdanh/page'
 import { modules, publish } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
 import { clearFaceOverlay, drawDetectionBox, drawFaceBoxWithLabel } from './boxes'
 import { isGuardBlocked } from './gates'
 import { blockIfNoOwnFace } from './own-face'
@@ -74,7 +73,7 @@ async function record(
     const end = await saveCheckin(person, method, await addWatermark(await jpegOf(frame)), confidence)
     const [label, icon] = method === 'FACE_ID_LIVE' ? ['Live Detection', '🎯'] : ['Multiple Faces', '👥']
     incrementTodayRecognitionsCount()
-    const text = `${person.name} - ${showNumber(confidence, 1)}% (${label})`
+    const text = `${person.name} - ${confidence.toFixed(1)}% (${label})`
     modules.sendLocalNotification?.('✅ Điểm danh thành công', text, icon)
     showCameraFlash()
     if (end === 'kept') showToast(`${person.name}: đã lưu offline, sẽ gửi khi có mạng`, 'info')
@@ -143,7 +142,7 @@ export async function performLiveDetection() {
 async function performAutoCheckin(employee: Person, confidence: number, frame: HTMLCanvasElement) {
   if (!(await record(employee, confidence, 'FACE_ID_LIVE', frame))) return
   showSuccessAnimation(employee.name, confidence, 'FACE_ID_LIVE')
-  updateCameraHint(`✅ ${employee.name} - ${showNumber(confidence, 1)}%`)
+  updateCameraHint(`✅ ${employee.name} - ${confidence.toFixed(1)}%`)
   setTimeout(() => live.on && updateCameraHint(SCANNING), 3000)
 }
 

@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import { redraw, show } from '#components/screens'
 import type { CheckinMethod } from '#records/checkins'
 import { publish } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
 
 export const today = { recognised: 0 }
 export function incrementTodayRecognitionsCount() {
@@ -23,7 +22,7 @@ const view = () => {
   >
     <div class="display-3" aria-hidden="true">✅</div>
     <b class="h4">${name}</b>
-    <div>Độ chính xác: ${showNumber(confidence, 1)}%</div>
+    <div>Độ chính xác: ${confidence.toFixed(1)}%</div>
     <div>${method === 'FACE_ID_OFFLINE' ? '🔒 Nhận diện Offline' : '🌐 Nhận diện Online'}</div>
   </div>`
 }

@@ -10,7 +10,6 @@ import { models } from '#diemdanh/faces/models'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { addCard, hideLoading, showLoading, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
 import { showPatrolAlert, showPatrolNoDataAlert } from './alarm'
 import { savePatrolLog } from './log'
 
@@ -22,7 +21,7 @@ interface Identified extends Person {
 export function showPatrolResult(person: Identified, confidence = 0) {
   const { name, employeeCode, code: short = '', department, assignedLot } = person
   const code = employeeCode || short
-  const sure = html`<b class="text-success">${showNumber(confidence, 1)}%</b>`
+  const sure = html`<b class="text-success">${confidence.toFixed(1)}%</b>`
   openResult({
     title: 'Kết quả kiểm tra',
     words: ['✅', 'Đã xác minh!', `${name} - ${code}`],

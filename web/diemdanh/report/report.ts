@@ -23,7 +23,6 @@ import {
   where,
 } from '#utils/db'
 import { publish } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { daysOf, type Figures, figuresOf, getHeatmapColor, type Method, offlineRate, type Range } from './core/figures'
 
@@ -276,7 +275,7 @@ const recent = () => {
               <span class="k-avatar" aria-hidden="true">${(employeeName[0] ?? '?').toUpperCase()}</span>
               <span class="flex-fill">
                 <b>${employeeName || 'Chưa rõ người'}</b><br />
-                ${methodNames[checkinMethod] ?? '✋ Thủ công'}${confidence ? ` (${showNumber(confidence, 1)}%)` : ''} •
+                ${methodNames[checkinMethod] ?? '✋ Thủ công'}${confidence ? ` (${confidence.toFixed(1)}%)` : ''} •
                 ${time ? `${time.slice(0, 5)} • ${time.slice(11)}` : '--'}
               </span>
               <span class=${looks[adminVerifiedStatus] ?? 'k-st'}>${adminVerifiedStatus}</span>
@@ -298,7 +297,7 @@ const card = (title: string, body: unknown) =>
 
 function view() {
   const { range, team, teams, figures, apart, problem, todayCount } = state
-  const percent = (value: number) => `${showNumber(value, 1)}%`
+  const percent = (value: number) => `${value.toFixed(1)}%`
   return html`${card(
       '📅 Khoảng thời gian',
       html`<div class="d-flex flex-wrap gap-2">
