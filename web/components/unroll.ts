@@ -4,12 +4,19 @@ import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from './screens'
 
+export type Unrolled = ReturnType<typeof unroll>
+
 /** Rows that are drawn at once. */
 const STEP = 60
 /** How far below the screen the next ones begin. */
 const AHEAD = '800px'
 
-/** `const more = unroll()` beside the list's state; in its table body `${more(lots, 8, lotRow, 'lô')}`. */
+const keyOf = (one: unknown) => (one as { id?: unknown } | null)?.id ?? one
+
+/**
+ * `const more = unroll()` beside the list's state; in its table body `${more(lots, 8, lotRow, 'lô')}`, with the number of
+ * columns: 0 for cards in a grid.
+ */
 export function unroll(step = STEP) {
   let most = step
   const grow = () => {
@@ -45,17 +52,19 @@ export function unroll(step = STEP) {
     unit: string | ((rest: number) => string) = 'dòng',
   ) => {
     const rest = rows.length - most
-    return html`${repeat(rows.slice(0, most), (one) => one, row)}
+    const further = () =>
+      html`<button type="button" class="btn btn-link text-secondary" @click=${grow}>
+        ${typeof unit === 'string' ? `… và ${rest} ${unit} nữa` : unit(rest)}
+      </button>`
+    return html`${repeat(rows.slice(0, most), keyOf, row)}
     ${
-      rest > 0
-        ? html`<tr ${end}>
-            <td colspan=${columns} data-label="">
-              <button type="button" class="btn btn-link text-secondary" @click=${grow}>
-                ${typeof unit === 'string' ? `… và ${rest} ${unit} nữa` : unit(rest)}
-              </button>
-            </td>
-          </tr>`
-        : nothing
+      rest <= 0
+        ? nothing
+        : columns
+          ? html`<tr ${end}>
+              <td colspan=${columns} data-label="">${further()}</td>
+            </tr>`
+          : html`<div ${end} style="grid-column:1/-1">${further()}</div>`
     }`
   }
 }

@@ -13,6 +13,7 @@ import {
   type StationSettings,
 } from '#records/environment'
 import type { CurrentUser } from '#utils/current-user'
+import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { fetchFunction } from '#utils/functions'
 import { readMany } from '#utils/whole-collection'
@@ -93,13 +94,34 @@ export const stationSelect = (key: Chooser, changed?: () => unknown) =>
 
 // ---- readings
 
+/** Days that were read a moment ago, all stations: four tabs ask for the same week, and a day is thousands of values. */
+const kept = new Map<string, { at: number; days: ReadingDay[] }>()
+const KEPT = 10 * 60_000
+/** Days in one answer: a phone takes them in while it answers its owner. */
+const PIECE = 4
+
 /** The readings of these days, of one station or of all. Fails rather than give none for some. */
 export async function loadReadings(from: string, to: string, tag = 'all'): Promise<ReadingDay[]> {
-  const found = await readMany<ReadingDay>(collection(db, READINGS), [
-    ['date', '>=', from],
-    ['date', '<=', to],
-  ])
-  return found.map(({ data }) => data).filter((one) => one.tag && (tag === 'all' || one.tag === tag))
+  const yesterday = addDays(today(), -1) // it may still be filling up
+  const found: ReadingDay[] = []
+  for (let day = from; day <= to;) {
+    const known = kept.get(day)
+    if (known && Date.now() - known.at < KEPT) {
+      found.push(...known.days)
+      day = addDays(day, 1)
+      continue
+    }
+    const last = [addDays(day, PIECE - 1), to].sort()[0]!
+    const piece = await readMany<ReadingDay>(collection(db, READINGS), [
+      ['date', '>=', day],
+      ['date', '<=', last],
+    ])
+    const days = piece.map(({ data }) => data)
+    found.push(...days)
+    for (; day <= last; day = addDays(day, 1))
+      if (day < yesterday) kept.set(day, { at: Date.now(), days: days.filter(({ date }) => date === day) })
+  }
+  return found.filter((one) => one.tag && (tag === 'all' || one.tag === tag))
 }
 
 interface Refreshed {
@@ -113,5 +135,6 @@ export async function callRefresh(days = 0): Promise<Refreshed> {
   const response = await fetchFunction(`envMonitoringRefresh?days=${days}`)
   const answer = (await response.json().catch(() => ({}))) as Refreshed
   if (answer.success !== true) throw new Error(answer.error || 'Lỗi máy chủ')
+  kept.clear()
   return answer
 }

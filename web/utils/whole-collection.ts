@@ -131,11 +131,11 @@ export async function readDocuments<Data>(refs: readonly DocumentReference[]) {
 export const readWhole = reading('readWhole', ask)
 
 /** The same piece by piece, so that the page answers between them: the page's own hand is never held up for long. */
-export async function readInPieces(
+export async function readInPieces<Data = Fields>(
   all: CollectionReference,
   conditions: Where,
   size: number,
-  take: (piece: Awaited<ReturnType<typeof ask>>) => unknown,
+  take: (piece: { id: string; data: Data }[]) => unknown,
 ) {
   const root = `projects/${app.options.projectId}/databases/(default)/documents/${all.path}`
   for (let last = ''; ;) {
@@ -144,7 +144,7 @@ export async function readInPieces(
       limit: size,
       ...(last && { startAt: { values: [{ referenceValue: `${root}/${last}` }], before: false } }),
     })
-    await take(piece)
+    await take(piece as { id: string; data: Data }[])
     if (piece.length < size) return
     last = piece.at(-1)!.id
   }

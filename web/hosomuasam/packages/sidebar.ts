@@ -1,7 +1,7 @@
 // The person's packages beside the open one.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from '#components/screens'
+import { unroll } from '#components/unroll'
 import { vietHoaDau } from '#hosomuasam/core/names'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { duGiaNhaThau, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
@@ -16,6 +16,7 @@ import { tienDo } from './progress'
 export const giaGoi = (goi: Goi) =>
   duGiaNhaThau(goi) ? tinhHopDong(goi.items, goi.vat_pct).gia : tinhDuToan(goi.items ?? [], goi.vat_pct).tc
 
+const more = unroll(30)
 const lower = (text: string) => text.toLocaleLowerCase('vi')
 
 export function veBen() {
@@ -50,7 +51,7 @@ export function veBen() {
     />
     ${
       found.length
-        ? html`<div class="list-group">${repeat(found, ({ id }) => id, card)}</div>`
+        ? html`<div class="list-group">${more(found, 0, card, 'gói')}</div>`
         : html`<p class="text-secondary">
             ${
               all.length

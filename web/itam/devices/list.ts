@@ -1,11 +1,11 @@
 // The list of computers with its search, its filters and the menu of a row.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { type MenuItem, openMenu } from '#components/menu'
 import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
+import { unroll } from '#components/unroll'
 import { itamCan, itamGuard } from '#itam/access'
 import { configInfo, osNameOf } from '#itam/core/hardware'
 import { deptOptions, type Filters, NO_FILTERS, shownDevices, statuses } from '#itam/core/filters'
@@ -35,6 +35,7 @@ import {
 } from './cells'
 
 export const list = { filters: NO_FILTERS }
+const more = unroll()
 
 export const render = redraw
 export const rows = () => shownDevices(page.devices, list.filters, { volume: page.volume, label: devDeptLabel })
@@ -212,7 +213,7 @@ function body(shown: readonly Device[]) {
     )
   if (page.state === 'loading' && !page.devices.length) return whole('Đang tải danh sách máy…')
   if (!shown.length) return whole(page.devices.length ? 'Không có máy nào khớp bộ lọc.' : 'Chưa có máy nào báo cáo về.')
-  return repeat(shown, ({ id }) => id, line)
+  return more(shown, heads.length, line, 'máy')
 }
 
 export function deviceTable() {

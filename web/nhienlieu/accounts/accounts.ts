@@ -1,10 +1,10 @@
 // All wallets as a list: balances, limits and states; each leads to its statement and its editor.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf } from '#components/dialog'
 import { empty, redraw, typed } from '#components/screens'
 import { tiles } from '#components/tiles'
+import { unroll } from '#components/unroll'
 import { type FuelWallet, hanMucVi } from '#records/fuel'
 import { showNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
@@ -22,6 +22,7 @@ const filters: Record<string, [label: string, test: (wallet: FuelWallet) => bool
   khoa: ['Đang khoá', ({ khoa }) => !!khoa],
 }
 let filter = ''
+const more = unroll()
 
 /** `wanted`: a filter that the overview names. */
 export function open(wanted?: string) {
@@ -130,7 +131,7 @@ function veBangTK() {
           </tr>
         </thead>
         <tbody>
-          ${repeat(rows, ({ id }) => id, row)}
+          ${more(rows, types.length + 6, row, 'ví')}
         </tbody>
       </table>
     </div>

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty, redraw, skeleton, typed } from '#components/screens'
+import { unroll } from '#components/unroll'
 import { NO_CARD } from '#records/fuel'
 import { showNumber, sum } from '#utils/numbers'
 import { fold } from '#utils/text'
@@ -21,6 +22,7 @@ import { page } from '#nhienlieu/page'
 import { detail } from '#nhienlieu/station/load'
 
 let nhom = ''
+const more = unroll()
 
 const figure = (value: number, decimals = 0) => (value ? showNumber(value, decimals) : '–')
 const bar = (lit: number, most: number) =>
@@ -143,7 +145,7 @@ function cardTable(all: readonly CardRow[], group: string) {
           </tr>
         </thead>
         <tbody>
-          ${xepThe(rows, !!group).map((row) => ('rfid' in row ? cardRow(row, most) : teamRow(row)))}
+          ${more(xepThe(rows, !!group), 8, (row) => ('rfid' in row ? cardRow(row, most) : teamRow(row)), 'thẻ')}
         </tbody>
       </table>
     </div>

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { empty, redraw, skeleton, typed } from '#components/screens'
+import { unroll } from '#components/unroll'
 import { type FuelDay } from '#records/fuel'
 import { showNumber, sum } from '#utils/numbers'
 import { compareText, fold } from '#utils/text'
@@ -13,6 +14,7 @@ import { loaiTheoCot, trongKy } from '#nhienlieu/station/charts'
 import { detail } from '#nhienlieu/station/load'
 
 const MOST = 500
+const more = unroll()
 
 /** The fills as they were put together last: thousands of them, and each key that is typed draws the page. */
 let made: { of: unknown[]; rows: (FillRow & { words: string })[]; columns: Map<string, string> } | undefined
@@ -135,7 +137,7 @@ export function view() {
                     </tr>
                   </thead>
                   <tbody>
-                    ${shown.slice(0, MOST).map(line)}
+                    ${more(shown.slice(0, MOST), 10, line, 'lượt')}
                   </tbody>
                 </table>
               </div>

@@ -6,9 +6,9 @@ import { numberField, readTyped } from '#components/number-field'
 import { reading } from '#components/reading'
 import { drawNow, empty, redraw, typed } from '#components/screens'
 import { tabBar } from '#components/frame'
-import { FUEL_LEDGER, hanMucVi, type LedgerEntry } from '#records/fuel'
+import { type EntryKind, FUEL_LEDGER, hanMucVi, type LedgerEntry } from '#records/fuel'
 import { addDays, today } from '#utils/dates'
-import { answered, collection, db, getDocs, query, where } from '#utils/db'
+import { answered, collection, db, getDocs, query, type QueryConstraint, where } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { round, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
@@ -35,10 +35,15 @@ const kinds: { key: Kind; label: string }[] = [
 let kind: Kind = 'cap'
 let nguoi: Colleague | undefined
 let loaiId = ''
+const SLIPS: readonly EntryKind[] = ['cap', 'dieuChinh', 'huyCap']
 const recent = reading('Không tải được phiếu gần đây.', async () => {
-  const days = query(collection(db, FUEL_LEDGER), where('ngay', '>=', addDays(today(), -29)))
-  const found = answered(await getDocs(days)).docs.map((one): Entry => ({ ...(one.data() as LedgerEntry), id: one.id }))
-  return newestFirst(found.filter(({ kieu }) => ['cap', 'dieuChinh', 'huyCap'].includes(kieu)))
+  const from = where('ngay', '>=', addDays(today(), -29))
+  const read = async (...more: QueryConstraint[]) =>
+    answered(await getDocs(query(collection(db, FUEL_LEDGER), from, ...more)))
+  // Fills are a hundred times as many. The hosted store refuses it without its index.
+  const { docs } = await read(where('kieu', 'in', SLIPS)).catch(() => read())
+  const found = docs.map((one): Entry => ({ ...(one.data() as LedgerEntry), id: one.id }))
+  return newestFirst(found.filter(({ kieu }) => SLIPS.includes(kieu)))
 })
 
 askBeforeLeaving(() => ['capLit', 'capCanCu', 'capGhiChu'].some(typed))

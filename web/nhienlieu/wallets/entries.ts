@@ -1,6 +1,7 @@
 // The ledger's entries as tables: the full one of the ledger, the compact one beside the allocation form.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { unroll } from '#components/unroll'
 import type { LedgerEntry } from '#records/fuel'
 import { showDayTime } from '#utils/dates'
 import { gioPhutNgay } from '#nhienlieu/core/format'
@@ -12,6 +13,8 @@ export type Entry = LedgerEntry & { id: string }
 
 export const tenKieu = ({ kieu }: LedgerEntry) => TEN_KIEU[kieu] ?? kieu
 export const tenLoai = ({ loaiTen, loaiId }: LedgerEntry) => loaiTen || tenLoaiTheoId(loaiId)
+const more = unroll()
+
 const dots = (...texts: unknown[]) => texts.filter(Boolean).join(' · ')
 const crossed = ({ daHoan }: LedgerEntry) => (daHoan ? 'text-decoration-line-through text-secondary' : '')
 /** Escapes the line through its row. */
@@ -66,9 +69,9 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
           </tr>
         </thead>
         <tbody>
-          ${repeat(
+          ${more(
             shown,
-            ({ id }) => id,
+            9,
             (one) =>
               html`<tr class=${crossed(one)}>
                 <td>${gioPhutNgay(one.luc)}</td>

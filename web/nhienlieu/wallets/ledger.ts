@@ -5,9 +5,10 @@ import { reading } from '#components/reading'
 import { empty, failure, redraw, typed } from '#components/screens'
 import { type Tile, tiles } from '#components/tiles'
 import { FUEL_LEDGER, FUEL_PENDING, type FuelDay, type LedgerEntry, type PendingFill } from '#records/fuel'
-import { answered, collection, db, getDocs, query, where } from '#utils/db'
+import { collection, db } from '#utils/db'
 import { showNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
+import { readMany } from '#utils/whole-collection'
 import { coDau, ddmmyy } from '#nhienlieu/core/format'
 import { doiChieu, newestFirst, TEN_KIEU, tongSoCai } from '#nhienlieu/core/wallets'
 import { page, type Period } from '#nhienlieu/page'
@@ -26,18 +27,21 @@ let kieu = ''
 /** Entries, waiting fills and the station's days are of one moment: older ones would seem to disagree. */
 const ledger = reading('Không tải được sổ:', async (): Promise<Read> => {
   const { tu, den } = page.khoang
-  const inPeriod = (name: string) =>
-    getDocs(query(collection(db, name), where('ngay', '>=', tu), where('ngay', '<=', den))).then(answered)
+  const inPeriod = <Row>(name: string) =>
+    readMany<Row>(collection(db, name), [
+      ['ngay', '>=', tu],
+      ['ngay', '<=', den],
+    ])
   const [found, waiting, days] = await Promise.all([
-    inPeriod(FUEL_LEDGER),
-    inPeriod(FUEL_PENDING),
+    inPeriod<LedgerEntry>(FUEL_LEDGER),
+    inPeriod<PendingFill>(FUEL_PENDING),
     napChiTiet(tu, den).catch((error) => {
       console.error('đối chiếu', error)
       return null
     }),
   ])
-  const entries = newestFirst(found.docs.map((one) => ({ ...(one.data() as LedgerEntry), id: one.id })))
-  return { tu, den, entries, pending: waiting.docs.map((one) => one.data() as PendingFill), days }
+  const entries = newestFirst(found.map(({ id, data }) => ({ ...data, id })))
+  return { tu, den, entries, pending: waiting.map(({ data }) => data), days }
 })
 export const open = ledger.load
 

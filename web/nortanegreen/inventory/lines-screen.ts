@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw, typed } from '#components/screens'
+import { unroll } from '#components/unroll'
 import type { ListedLine } from '#nortanegreen/api/contract'
 import type { TrailEntry } from '#nortanegreen/engine/footprint'
 import { chuanHoaTrangThai, duocTinh } from '#nortanegreen/engine/line-states'
@@ -15,6 +16,7 @@ import { napDanhMuc, xoaBanGhi } from './records'
 
 /** More rows make old computers slow. */
 const MOST = 3000
+const dan = unroll()
 
 export async function xoaDong(ctx: NguCanh, id: number) {
   const line = ctx.lciDS.find((one) => one.id === id)
@@ -171,6 +173,7 @@ export const duLieuLCI: ManHinh = {
         <div id="bang-lci">
           ${TP.bang(columns(ctx, fate), found.slice(0, MOST), {
             thap: true,
+            dan,
             trongText: lines.length ? 'Không có dòng nào khớp bộ lọc.' : 'Kỳ báo cáo chưa có dòng nào.',
           })}
         </div>`,

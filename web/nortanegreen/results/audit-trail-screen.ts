@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw, typed } from '#components/screens'
+import { unroll } from '#components/unroll'
 import type { TrailEntry } from '#nortanegreen/engine/footprint'
 import { type Cot, TP } from '#nortanegreen/ui/parts'
 import type { ManHinh } from '#nortanegreen/ui/screen'
@@ -10,6 +11,7 @@ import { nhanLyDo } from './exclusion-labels'
 
 /** More rows make old computers slow. */
 const MOST = 3000
+const dan = unroll()
 
 const columns: Cot<TrailEntry>[] = [
   { nhan: 'Mã', ma: true, nho: true, lay: (one) => one.audit_id },
@@ -96,7 +98,7 @@ export const vetKiemToan: ManHinh = {
         </button>
       </div>
       <div class="card" id="bang-vet">
-        ${TP.bang(columns, found.slice(0, MOST), { thap: true, trongText: 'Không có dòng nào khớp bộ lọc.' })}
+        ${TP.bang(columns, found.slice(0, MOST), { thap: true, dan, trongText: 'Không có dòng nào khớp bộ lọc.' })}
       </div>`
   },
 }

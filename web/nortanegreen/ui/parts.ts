@@ -1,6 +1,7 @@
 // `TP`: the cards, tables, figure tiles, badges, notes and bars of the footprint's screens.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
+import type { Unrolled } from '#components/unroll'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
@@ -45,6 +46,12 @@ export interface Cot<Row> {
   cuoi?: boolean
   lay: (row: Row, at: number) => unknown
 }
+interface How {
+  cuon?: boolean
+  thap?: boolean
+  trongText?: string
+  dan?: Unrolled
+}
 export interface Thanh {
   ten: unknown
   gia_tri: number
@@ -74,13 +81,17 @@ export const TP = {
       ${how.khit ? body : html`<div class="card-body">${body}</div>`}
     </section>`,
 
-  /** `cuon`: scrolls by itself under its heads. */
+  /** `cuon`: scrolls by itself under its heads. `dan`: a long one is drawn as far as somebody scrolls. */
   bang<Row>(
     columns: readonly Cot<Row>[],
     rows: readonly Row[] | null | undefined,
-    { cuon = true, thap = false, trongText = 'Chưa có dữ liệu.' } = {},
+    { cuon = true, thap = false, trongText = 'Chưa có dữ liệu.', dan }: How = {},
   ) {
     const looks = columns.map((column) => cell(column as Cot<never>))
+    const line = (row: Row, at: number) =>
+      html`<tr>
+        ${columns.map(({ lay }, place) => html`<td class=${looks[place]!}>${lay(row, at)}</td>`)}
+      </tr>`
     return html`<div class="k-scroll" style=${cuon ? 'max-height:70vh' : nothing}>
       <table class=${thap ? 'table table-hover table-sm k-table' : 'table table-hover k-table'}>
         <thead>
@@ -91,12 +102,9 @@ export const TP = {
         <tbody>
           ${
             rows?.length
-              ? rows.map(
-                  (row, at) =>
-                    html`<tr>
-                      ${columns.map(({ lay }, place) => html`<td class=${looks[place]!}>${lay(row, at)}</td>`)}
-                    </tr>`,
-                )
+              ? dan
+                ? dan(rows, columns.length, line)
+                : rows.map(line)
               : html`<tr>
                   <td class="text-center text-secondary py-4" colspan=${columns.length}>${trongText}</td>
                 </tr>`

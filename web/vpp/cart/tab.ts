@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { lbOpen } from '#components/lightbox'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { unroll } from '#components/unroll'
 import type { SupplyProduct } from '#records/supplies'
 import { safeUrl } from '#utils/html'
 import { NHOM_SP } from '#vpp/constants'
@@ -18,6 +19,7 @@ import { loadAIRecommendations, renderAIRecommendations } from './recommendation
 import { ordering, submitOrder } from './submit'
 import { loadUserTemplates, renderTemplates, saveCurrentAsTemplate } from './templates'
 
+const more = unroll()
 let started = false
 export function open() {
   if (started) return
@@ -79,7 +81,7 @@ export function renderProductGrid() {
   const found = allProducts.filter(({ name }) => name.toLowerCase().includes(term))
   if (!found.length) return empty('Không tìm thấy sản phẩm', nothing, '🔍')
   return html`<div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(9rem,1fr))">
-    ${repeat(found, ({ id }) => id, card)}
+    ${more(found, 0, card, 'sản phẩm')}
   </div>`
 }
 

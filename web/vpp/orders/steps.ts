@@ -3,6 +3,7 @@ import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { instantOf } from '#utils/dates'
 import {
   answered,
+  collection,
   db,
   doc,
   type DocumentSnapshot,
@@ -11,6 +12,7 @@ import {
   runTransaction,
   serverTimestamp,
 } from '#utils/db'
+import { readInPieces } from '#utils/whole-collection'
 
 /** A stored order; some older ones have no list of lines. Nothing when there is none. */
 export const orderIn = (found: DocumentSnapshot): SupplyOrder | undefined =>
@@ -69,6 +71,16 @@ export const newestFirst = (a: SupplyOrder, b: SupplyOrder) => time(b) - time(a)
 export async function readOrders(from: Query) {
   const { docs } = answered(await getDocs(from))
   return docs.flatMap((one) => orderIn(one) ?? [])
+}
+
+/** Of a session, or all of them, from the server: the device knows only some, and figures would be too small. */
+export async function allOrders(sessionId = '') {
+  const orders = collection(db, SUPPLY_ORDERS)
+  const found: SupplyOrder[] = []
+  await readInPieces<SupplyOrder>(orders, sessionId ? [['sessionId', '==', sessionId]] : [], 1000, (piece) => {
+    for (const { id, data } of piece) found.push({ ...data, items: data.items ?? [], id })
+  })
+  return found
 }
 
 /** What lists show instead of the code. */

@@ -1,8 +1,8 @@
 // The tab of the catalogue, for who keeps it.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { lbOpen } from '#components/lightbox'
 import { empty, failure, skeleton } from '#components/screens'
+import { unroll } from '#components/unroll'
 import type { SupplyProduct } from '#records/supplies'
 import { safeUrl } from '#utils/html'
 import { mayWrite } from '#vpp/page'
@@ -12,6 +12,7 @@ import { adminProducts, adminRead, deleteProduct, loadAdminProducts } from './pr
 
 export const open = () => loadAdminProducts(adminRead.term)
 
+const more = unroll()
 let waiting: ReturnType<typeof setTimeout> | undefined
 function search({ target }: Event) {
   clearTimeout(waiting)
@@ -85,7 +86,7 @@ const list = () => {
         </tr>
       </thead>
       <tbody>
-        ${repeat(adminProducts, ({ id }) => id, row)}
+        ${more(adminProducts, 6, row, 'sản phẩm')}
       </tbody>
     </table>
   </div>`

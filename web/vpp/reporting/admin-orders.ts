@@ -1,10 +1,10 @@
 // All orders, for the suite's administrators: to look up, and to delete for good.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
+import { unroll } from '#components/unroll'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, where, writeBatch } from '#utils/db'
@@ -13,19 +13,20 @@ import { Permissions } from '#utils/permissions'
 import { _nutTaiDon } from '#vpp/orders/download'
 import { statusBadge } from '#vpp/orders/my-orders'
 import { viewOrder } from '#vpp/orders/order-view'
-import { newestFirst, readOrders } from '#vpp/orders/steps'
+import { allOrders, newestFirst } from '#vpp/orders/steps'
 import { allSessions, mayWrite, showToast } from '#vpp/page'
 import { reading } from '#components/reading'
 import { recentSessions, sessionChoices } from '#vpp/sessions/sessions'
 
 let chosen = ''
+const more = unroll()
 const ticked = new Set<string>()
 const all = collection(db, SUPPLY_ORDERS)
 const chosenOrders = () => (chosen ? query(all, where('sessionId', '==', chosen)) : all)
 
 const list = reading('Lỗi tải dữ liệu', async () => {
   await recentSessions()
-  const orders = (await readOrders(chosenOrders())).sort(newestFirst)
+  const orders = (await allOrders(chosen)).sort(newestFirst)
   ticked.clear()
   return orders
 })
@@ -232,7 +233,7 @@ export function view() {
                       </tr>
                     </thead>
                     <tbody id="adminOrdersTable">
-                      ${repeat(orders, ({ id }) => id, row)}
+                      ${more(orders, 8, row, 'đơn')}
                     </tbody>
                   </table>
                 </div>`

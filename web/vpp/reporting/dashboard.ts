@@ -19,7 +19,7 @@ import {
   WAITING_LEVELS,
   withRatios,
 } from '#vpp/core/executive-figures'
-import { readOrders } from '#vpp/orders/steps'
+import { allOrders, readOrders } from '#vpp/orders/steps'
 import { me } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { reading } from '#components/reading'
@@ -33,10 +33,7 @@ const dashboard = reading(
   'Lỗi tải Dashboard',
   async () => {
     if (!sessions.length) sessions = await recentSessions(10)
-    const [orders, known] = await Promise.all([
-      readOrders(chosen ? query(all, where('sessionId', '==', chosen)) : all),
-      loadPersonnelData(),
-    ])
+    const [orders, known] = await Promise.all([allOrders(chosen), loadPersonnelData()])
     // Without the departments' names a scope would leave out orders of its own.
     if (!known) throw new Error('Không đọc được danh mục đơn vị.')
     const scope = getLDKhoiDepartments()

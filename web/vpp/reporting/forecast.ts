@@ -2,12 +2,10 @@
 import { html } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { empty } from '#components/screens'
-import { SUPPLY_ORDERS } from '#records/supplies'
-import { collection, db, query, where } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { publish } from '#utils/modules'
 import { type Forecast, forecastOf } from '#vpp/core/forecast'
-import { readOrders } from '#vpp/orders/steps'
+import { allOrders } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 import { reading } from '#components/reading'
 import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
@@ -17,12 +15,9 @@ const COUNTED = ['Chờ Xuất Kho', 'Đã Xuất Kho', 'Đã Nhận', 'Đã Ph�
 
 const forecast = reading('Lỗi tải dữ liệu', async () => {
   const sessions = await recentSessions(3)
-  const counted = where('status', 'in', COUNTED)
-  return forecastOf(
-    await Promise.all(
-      sessions.map(({ id }) => readOrders(query(collection(db, SUPPLY_ORDERS), where('sessionId', '==', id), counted))),
-    ),
-  )
+  const ordersOf = async ({ id }: { id: string }) =>
+    (await allOrders(id)).filter(({ status }) => COUNTED.includes(status))
+  return forecastOf(await Promise.all(sessions.map(ordersOf)))
 })
 export const loadForecast = forecast.load
 export const open = loadForecast

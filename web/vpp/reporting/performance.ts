@@ -2,14 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { chart } from '#components/chart'
 import { empty } from '#components/screens'
-import { SUPPLY_ORDERS } from '#records/supplies'
-import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { handlingTimes, type HandlingTimes } from '#vpp/core/forecast'
-import { readOrders } from '#vpp/orders/steps'
 import { reading } from '#components/reading'
+import { allOrders } from '#vpp/orders/steps'
 
-const times = reading('Lỗi tải hiệu suất', async () => handlingTimes(await readOrders(collection(db, SUPPLY_ORDERS))))
+const times = reading('Lỗi tải hiệu suất', async () => handlingTimes(await allOrders()))
 export const loadPerformance = times.load
 export const open = loadPerformance
 

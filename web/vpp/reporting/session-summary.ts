@@ -2,20 +2,19 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { empty, redraw } from '#components/screens'
-import { SUPPLY_ORDERS } from '#records/supplies'
-import { collection, db, query, where } from '#utils/db'
+import { unroll } from '#components/unroll'
 import { publish } from '#utils/modules'
-import { readOrders } from '#vpp/orders/steps'
 import { reading } from '#components/reading'
+import { allOrders } from '#vpp/orders/steps'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { byDepartment, byProduct, byStatus, type ProductFigures } from './figures'
 import { departmentTable, statusTiles } from './summary'
 
 let chosen = ''
+const more = unroll()
 
 const summary = reading('Lỗi tải tổng hợp', async () => {
-  const all = collection(db, SUPPLY_ORDERS)
-  const orders = await readOrders(chosen ? query(all, where('sessionId', '==', chosen)) : all)
+  const orders = await allOrders(chosen)
   return { counts: byStatus(orders), products: byProduct(orders), departments: byDepartment(orders) }
 })
 
@@ -51,7 +50,7 @@ const productTable = (products: readonly ProductFigures[]) =>
             </tr>
           </thead>
           <tbody>
-            ${products.map(productRow)}
+            ${more(products, 6, productRow, 'sản phẩm')}
           </tbody>
         </table>
       </div>`

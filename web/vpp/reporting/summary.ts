@@ -3,24 +3,22 @@ import { html, nothing } from 'lit-html'
 import { busyButton, reasonOf } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
-import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
-import { collection, db } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { publish } from '#utils/modules'
 import { APPROVED, ISSUED } from '#vpp/constants'
-import { pieces, readOrders } from '#vpp/orders/steps'
+import { pieces, allOrders } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
 import { byDepartment, byStatus, type DepartmentFigures } from './figures'
 
-const all = collection(db, SUPPLY_ORDERS)
 let shown: { counts: ReturnType<typeof byStatus>; departments: ReturnType<typeof byDepartment> } | undefined
 let problem = ''
 
 export async function loadReports() {
   try {
-    const orders = await readOrders(all)
+    const orders = await allOrders()
     shown = { counts: byStatus(orders), departments: byDepartment(orders) }
     problem = ''
   } catch (error) {
@@ -63,7 +61,7 @@ export function reportSheets(every: readonly SupplyOrder[]) {
 export async function exportReport() {
   showToast('info', 'Đang xuất báo cáo...')
   try {
-    const trang = reportSheets(await readOrders(all))
+    const trang = reportSheets(await allOrders())
     if (!trang.length) return showToast('warning', 'Không có đơn đã duyệt để xuất')
     const done = await BaoCaoExcel.xuatNhieu({ tenTep: _vppTep(`BaoCao_VPP_${_vnDate()}.xlsx`), trang })
     if (done) showToast('success', 'Đã xuất báo cáo thành công!')

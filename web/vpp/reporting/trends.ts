@@ -1,12 +1,10 @@
 // How much was asked for in each of the last six sessions, and which products rose and fell.
 import { html } from 'lit-html'
 import { chart } from '#components/chart'
-import { SUPPLY_ORDERS } from '#records/supplies'
-import { collection, db, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { type Change, trendsOf } from '#vpp/core/forecast'
-import { readOrders } from '#vpp/orders/steps'
 import { reading } from '#components/reading'
+import { allOrders } from '#vpp/orders/steps'
 import { recentSessions } from '#vpp/sessions/sessions'
 
 const trends = reading('Lỗi tải xu hướng', async () => {
@@ -15,7 +13,7 @@ const trends = reading('Lỗi tải xu hướng', async () => {
     await Promise.all(
       sessions.map(async ({ id, name }) => ({
         name: name || id,
-        orders: await readOrders(query(collection(db, SUPPLY_ORDERS), where('sessionId', '==', id))),
+        orders: await allOrders(id),
       })),
     ),
   )
