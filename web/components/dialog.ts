@@ -333,6 +333,8 @@ export function reasonOf(error: unknown) {
     /client is offline|Failed to fetch|NetworkError|Load failed|signal is aborted/.test(message)
   )
     return 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
+  if (/^No document to update|update a document that doesn't exist/.test(message))
+    return 'Bản ghi này vừa bị xóa ở nơi khác. Nội dung bạn nhập vẫn còn đây.'
   if (/cannot be written because its size/.test(message)) return 'Nội dung quá dài để lưu (tối đa 1 MB).'
   return message || String(error)
 }

@@ -167,7 +167,8 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       check()
     })
 
-  const missing = (table: string, id: number | string) => new Error(`Không tìm thấy bản ghi ${table} id=${id}`)
+  const missing = (table: string, id: number | string) =>
+    new Error(`Bản ghi này không còn: có thể vừa bị xóa ở nơi khác (${table} ${id}).`)
 
   /** A new record under an id that nobody has; it does not wait for the log. */
   async function create(table: string, record: object) {
