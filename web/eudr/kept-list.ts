@@ -1,6 +1,6 @@
 // A collection that the whole page shares: read once, first from the device's copy, then renewed from the server when the
 // browser has nothing else to do. Other modules take its list instead of reading the collection themselves.
-import { redraw } from '#components/screens'
+import { serverList } from '#components/server-list'
 import { onPage } from '#utils/backend'
 import { collection, db } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
@@ -28,9 +28,7 @@ export interface KeptListOptions<Item> {
 
 export function keptList<Item extends { id: string }>(path: string, options: KeptListOptions<Item>) {
   const { name, orderBy, sort, renewed } = options
-  /** Refilled, never replaced. */
-  const rows: Item[] = []
-  const state = { loadedAt: 0, startedAt: 0, problem: '', version: 0 }
+  const state = { loadedAt: 0, startedAt: 0, version: 0 }
   let loading: Promise<Item[]> | undefined
   let fromServer: Promise<Item[] | null> | undefined
   let planned = false
@@ -55,13 +53,24 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
     return found.flatMap(({ id, data }) => (data.deletedAt ? [] : ({ ...data, id } as unknown as Item)))
   }
 
+  const body = serverList<Item>(path, {
+    async read() {
+      const found = await read()
+      keepOnDevice(stampKey(), String(Date.now()))
+      return found
+    },
+    order: sort,
+    renewed() {
+      state.loadedAt = Date.now()
+      state.version++
+      renewed?.()
+    },
+  })
+  const { rows } = body
+
   function hold(found: Item[]) {
-    rows.splice(0, rows.length, ...found)
-    if (sort) rows.sort(sort)
-    state.loadedAt = Date.now()
-    state.problem = ''
-    state.version++
-    renewed?.()
+    body.fill(found)
+    body.problem = ''
     return rows
   }
 
@@ -79,7 +88,7 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
     rows,
     /** What went wrong with the last load; '' when it went well. */
     get problem() {
-      return state.problem
+      return body.problem
     },
     /** Time of the last load; 0 before the first. */
     loadedAt: () => state.loadedAt,
@@ -87,7 +96,7 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
     version: () => state.version,
     /** When the last read from the server began; 0 before any. */
     refreshBegan: () => state.startedAt,
-    byId: (id: string | undefined) => rows.find((one) => one.id === id),
+    byId: body.byId,
 
     /** Fails when neither device nor server answer; what was loaded before stays. */
     load: async (): Promise<Item[]> => {
@@ -103,15 +112,8 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
         void refreshLater(SETTLED)
         return hold(quick)
       }
-      try {
-        const found = await read()
-        keepOnDevice(stampKey(), String(Date.now()))
-        return hold(found)
-      } catch (error) {
-        state.problem = (error as Error).message
-        console.warn(`[EUDR] ${name} load:`, state.problem)
-        throw error
-      }
+      await body.renew()
+      return rows
     },
 
     /** Once for all who ask at the same time. */
@@ -133,9 +135,7 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
         .then(
           (found) => {
             keepOnDevice(stampKey(), String(Date.now()))
-            hold(found)
-            redraw()
-            return rows
+            return hold(found)
           },
           (error: Error) => {
             console.warn(`[EUDR] ${name} làm mới nền:`, error.message)

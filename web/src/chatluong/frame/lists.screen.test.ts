@@ -2,12 +2,14 @@ import { expect, test, vi } from 'vitest'
 import { cutNetwork, withBackend } from '#backend/testing'
 import { PRODUCTS } from '#records/laboratory'
 import '#utils/change-stamps'
+import { serverTimestamp, Timestamp } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { labList, syncLocalToFirestore } from './lists'
 
 interface Product {
   id: string
   code: string
+  checkedAt?: unknown
   group?: string
 }
 const codes = (rows: Product[]) => rows.map(({ code }) => code)
@@ -57,4 +59,17 @@ test('a refusal keeps nothing, and a record that another tab has sent is changed
   // A late try of the test above may still bring its record.
   const stored = backend.documents.list(PRODUCTS).filter(({ data }) => data.group === 'SVR')
   expect(stored.map(({ data }) => data.code)).toEqual(['SVR 20'])
+})
+
+test('a saved change shows its time at once, and the device keeps it for the next opening', async () => {
+  await withBackend({ [`${PRODUCTS}/a`]: { code: 'SVR5', group: 'SVR' } })
+  const list = labList<Product>(PRODUCTS, { order: 'group' })
+  await list.load()
+  await list.save({ code: 'SVR 5', checkedAt: serverTimestamp() }, 'a')
+  expect(list.byId('a')?.checkedAt).toBeInstanceOf(Timestamp)
+  await vi.waitFor(() => {
+    const next = labList<Product>(PRODUCTS)
+    next.showCopy()
+    expect(codes(next.rows)).toContain('SVR 5')
+  })
 })

@@ -5,6 +5,7 @@
 //   await products.load()                                  // `products.rows` is filled; a failure stands in `problem`
 //   await products.save(record, id, 'Đã thêm biểu mẫu!')   // throws when refused: the form keeps its input
 import { redraw } from '#components/screens'
+import { type ServerList, serverList, type ServerListOptions } from '#components/server-list'
 import { showToast } from '#components/toast'
 import {
   LAB_ASSIGNMENTS,
@@ -42,44 +43,22 @@ export interface LabRow {
   id: string
 }
 
-export interface LabListOptions<Row> {
-  /** The page's list, where others hold it already. */
-  rows?: Row[]
+export interface LabListOptions<Row> extends Pick<ServerListOptions<Row>, 'rows' | 'renewed' | 'only'> {
   /** The field to sort by, `createdAt` unless given: records without it are left out. Or how two records compare. */
   order?: string | ((a: any, b: any) => number)
   /** Lowest value of the field first; else the newest or highest. */
   ascending?: boolean
-  /** The rows are others now: what was made of them is old. */
-  renewed?: () => void
-  /** Leaves out the others. */
-  only?: (row: Row) => boolean
   /** Milliseconds after a change until the device's copy follows: writing a very large one stops the typing. */
   pause?: number
 }
 
-export interface LabList<Row extends LabRow> {
-  name: string
-  /** Refilled, never replaced. */
-  rows: Row[]
-  /** The server has answered on this page. */
-  fresh: boolean
-  /** Why the last reading failed; '' when it went well. */
-  problem: string
-  byId: (id: string | undefined) => Row | undefined
-  /** Shows the device's copy, at once; `load` does it too. */
-  showCopy: () => void
-  /** False when the server did not answer: the rows from before stay. */
-  load: () => Promise<boolean>
+export interface LabList<Row extends LabRow> extends ServerList<Row> {
   /** Answers the record's id. `said` is the short message after it; without a network people read "Đã lưu offline!". */
   save: (record: object, id?: string, said?: string) => Promise<string>
   /** Saves new records that belong together: all are stored, or all wait. At most 500. */
   add: (records: readonly object[], said?: string) => Promise<string[]>
   /** Into the trash. */
   remove: (id: string, label?: string, said?: string) => Promise<void>
-  /** Shows what was written outside `save`, by a transaction. */
-  put: (id: string, record: object) => void
-  /** The same for a record that was deleted. */
-  drop: (id: string) => void
   /** Keeps the rows on the device, after a change of them outside `save`. */
   keep: () => void
 }
@@ -114,26 +93,40 @@ function settled(record: object) {
 }
 
 export function labList<Row extends LabRow>(name: string, options: LabListOptions<Row> = {}): LabList<Row> {
-  const { rows = [], order = 'createdAt', ascending = false, renewed, only = () => true, pause = 200 } = options
-  let copied = false
+  const { rows, order = 'createdAt', ascending = false, renewed, only, pause = 200 } = options
   let keeping: ReturnType<typeof setTimeout> | undefined
   let loading: Promise<boolean> | undefined
 
-  function show(next: Row[]) {
-    rows.length = 0
-    for (const row of next) if (only(row)) rows.push(row)
-    changed()
-  }
-  function changed() {
-    renewed?.()
-    redraw()
-  }
   /** Newest first, in front of what the server has. */
   const unsent = () =>
     keptList<Row & { unsent?: unknown }>(name, waiting)
       .map((row) => ({ ...row, unsent: undefined }) as Row)
       .reverse()
-  const kept = () => rows.filter(({ id }) => !isLocal(id))
+  const stored = (all: readonly Row[]) => all.filter(({ id }) => !isLocal(id))
+
+  async function read() {
+    const { arr } = await _taiBangLon<Row>(name, typeof order === 'string' ? order : '')
+    if (typeof order === 'function') arr.sort(order)
+    else if (ascending) arr.reverse()
+    const here = new Set(arr.map(({ id }) => id))
+    return [...unsent().filter(({ id }) => !here.has(id.slice('local_'.length))), ...arr]
+  }
+
+  const body = serverList<Row>(name, {
+    rows,
+    read,
+    copy: () => [...unsent(), ...keptRows<Row>(name)],
+    arrived: (found) => void _lsSet(name, stored(found)),
+    only,
+    renewed,
+  })
+  const bare = { ...body }
+
+  async function loadAndSend() {
+    const read = await bare.load()
+    if (read && body.rows.some(({ id }) => isLocal(id))) void send(name)
+    return read
+  }
 
   function known(id: string) {
     const now = idNow(name, id, waiting)
@@ -143,76 +136,36 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
 
   const sent = (from: string, to: string) => renamed(list, from, to)
 
-  function put(id: string, record: object) {
-    const row = list.byId(id)
-    if (row) Object.assign(row, settled(record))
-    else rows.unshift({ ...settled(record), id } as unknown as Row)
-    const at = rows.findIndex((one) => one.id === id && !only(one))
-    if (at >= 0) rows.splice(at, 1)
-    list.keep()
-    changed()
-  }
-
-  async function read() {
-    try {
-      const { arr } = await _taiBangLon<Row>(name, typeof order === 'string' ? order : '')
-      if (typeof order === 'function') arr.sort(order)
-      else if (ascending) arr.reverse()
-      const here = new Set(arr.map(({ id }) => id))
-      show([...unsent().filter(({ id }) => !here.has(id.slice('local_'.length))), ...arr])
-      _lsSet(name, arr)
-      list.fresh = true
-      list.problem = ''
-    } catch (error) {
-      list.problem = (error as Error).message
-      console.warn(`Load ${name}:`, list.problem)
-      redraw()
-      return false
-    }
-    if (rows.some(({ id }) => isLocal(id))) void send(name)
-    return true
-  }
-
-  const list: LabList<Row> = {
-    name,
-    rows,
-    fresh: false,
-    problem: '',
-    byId: (id) => rows.find((row) => row.id === id),
-    showCopy() {
-      if (copied) return
-      copied = true
-      show([...unsent(), ...keptRows<Row>(name)])
-    },
-    load() {
-      list.showCopy()
-      return (loading ??= read().finally(() => (loading = undefined)))
-    },
-    async save(record, given, said) {
+  const list: LabList<Row> = Object.assign(body, {
+    load: () => (loading ??= loadAndSend().finally(() => (loading = undefined))),
+    async save(record: object, given?: string, said?: string) {
       const id = given && known(given)
       let saved = id ?? ''
       let offline = false
       if (id && !isLocal(id)) {
         offline = !(await whenSaved(updateDoc(doc(db, name, id), { ...record, updatedAt: serverTimestamp() })))
-        put(id, record)
+        list.put(id, record)
       } else {
         const whole = settled(id ? record : { createdAt: serverTimestamp(), ...record })
         saved = (await saveWaiting(name, [{ ...whole, ...(id && { id }) }], sent, waiting))[0]!
         offline = isLocal(saved)
-        put(saved, whole)
+        list.put(saved, whole)
       }
       tell(offline, said)
       return saved
     },
-    async add(records, said) {
+    async add(records: readonly object[], said?: string) {
       const whole = records.map((record) => settled({ createdAt: serverTimestamp(), ...record }))
       const ids = await saveWaiting(name, whole, sent, waiting)
-      ids.forEach((id, at) => put(id, whole[at]!))
+      ids.forEach((id, at) => list.put(id, whole[at]!))
       tell(ids.some(isLocal), said)
       return ids
     },
-    put,
-    async remove(given, label, said = 'Đã xóa! Có thể khôi phục trong Thùng rác.') {
+    put(id: string, record: object) {
+      bare.put(id, settled(record))
+      list.keep()
+    },
+    async remove(given: string, label?: string, said = 'Đã xóa! Có thể khôi phục trong Thùng rác.') {
       const id = known(given)
       if (isLocal(id))
         waiting.write(
@@ -223,17 +176,17 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
       list.drop(id)
       showToast(said, 'info')
     },
-    drop(id) {
-      show(rows.filter((row) => row.id !== id))
-      _lsSet(name, kept(), true)
+    drop(id: string) {
+      bare.drop(id)
+      _lsSet(name, stored(list.rows), true)
     },
     keep() {
       keeping ??= setTimeout(() => {
         keeping = undefined
-        _lsSet(name, kept())
+        _lsSet(name, stored(list.rows))
       }, pause)
     },
-  }
+  })
   lists.set(name, list)
   return list
 }

@@ -1,5 +1,5 @@
 // The records behind a register: few enough to be read whole, with a copy on the device for days without a network.
-import { redraw } from '#components/screens'
+import { type ServerList, serverList } from '#components/server-list'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { _lsSet, keptRows } from '#src/chatluong/frame/device'
 import { _taiBangLon } from '#src/chatluong/frame/whole-lists'
@@ -20,14 +20,7 @@ import { whenSaved } from '#utils/when-saved'
 
 export type Stored<Row> = Row & { id: string }
 
-export interface RecordBook<Row extends RegisterRecord> {
-  name: string
-  /** Refilled, never replaced. */
-  rows: Stored<Row>[]
-  /** Why the last reading failed; '' when it went well. */
-  problem: string
-  byId: (id: string | null | undefined) => Stored<Row> | undefined
-  load: () => Promise<boolean>
+export interface RecordBook<Row extends RegisterRecord> extends ServerList<Stored<Row>> {
   /**
    * Stores a record, new or as it was `before`: of a known one only what is different is written, so that what others
    * changed meanwhile stays. Answers whether the server has it; without a network the database client sends it later.
@@ -69,33 +62,14 @@ export interface BookOptions<Row> {
 
 export function recordBook<Row extends RegisterRecord>(name: string, options: BookOptions<Row> = {}): RecordBook<Row> {
   const { order, serverTimes, newId, merge = {} } = options
-  const rows: Stored<Row>[] = []
-  const fill = (next: Stored<Row>[]) => {
-    rows.length = 0
-    rows.push(...next)
-    redraw()
-  }
-  const book: RecordBook<Row> = {
-    name,
-    rows,
-    problem: '',
-    byId: (id) => (id ? rows.find((row) => row.id === id) : undefined),
-    async load() {
-      if (!rows.length) fill(keptRows<Stored<Row>>(name))
-      try {
-        const { arr } = await _taiBangLon<Stored<Row>>(name, '')
-        book.problem = ''
-        fill(order ? arr.sort(order) : arr)
-        book.keep()
-        return true
-      } catch (error) {
-        book.problem = (error as Error).message
-        console.warn(`Load ${name}: ${book.problem}`)
-        redraw()
-        return false
-      }
-    },
-    async save(row, before) {
+  const body = serverList<Stored<Row>>(name, {
+    read: async () => (await _taiBangLon<Stored<Row>>(name, '')).arr,
+    copy: () => keptRows<Stored<Row>>(name),
+    arrived: () => book.keep(),
+    order,
+  })
+  const book: RecordBook<Row> = Object.assign(body, {
+    async save(row: Row, before?: Row) {
       const { id: known, buocTiep: _ticks, ...data } = copyOf(row)
       const shown = serverTimes ? Timestamp.now() : new Date().toISOString()
       const now = serverTimes ? serverTimestamp() : shown
@@ -104,7 +78,7 @@ export function recordBook<Row extends RegisterRecord>(name: string, options: Bo
         const whole = { ...data, createdAt: now, updatedAt: now }
         const sent = await whenSaved(setDoc(place, whole))
         const entry = { ...whole, createdAt: shown, updatedAt: shown, id: place.id } as unknown as Stored<Row>
-        rows.unshift(entry)
+        book.rows.unshift(entry)
         book.keep()
         return { entry, sent }
       }
@@ -128,12 +102,12 @@ export function recordBook<Row extends RegisterRecord>(name: string, options: Bo
       book.keep()
       return { entry, sent }
     },
-    async remove(id) {
+    async remove(id: string) {
       await whenSaved(deleteDoc(doc(db, name, id)))
-      fill(rows.filter((row) => row.id !== id))
+      book.drop(id)
       book.keep()
     },
-    keep: () => void _lsSet(name, rows, true),
-  }
+    keep: () => void _lsSet(name, book.rows, true),
+  })
   return book
 }

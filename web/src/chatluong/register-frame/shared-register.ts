@@ -1,6 +1,7 @@
 // The laboratory's records in the register that it shares with the management system, as a `recordBook`. What still lies in
 // an older register of the laboratory moves over, once and under the same id.
 import { redraw } from '#components/screens'
+import { serverList } from '#components/server-list'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { ISO_NCRS, type Moved, type SharedFields } from '#records/shared-register'
 import { _lsSet, keptRows } from '#src/chatluong/frame/device'
@@ -78,18 +79,11 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
     order,
     serverTimes,
   } = options
-  const rows: Stored<Row>[] = []
   const userId = () => modules.currentUser?.id ?? null
 
   const common = (row: Row) => ({ domain: 'lab17025', labKind, standard: '17025', ...shared(row) })
   const time = () => (serverTimes ? Timestamp.now() : new Date().toISOString())
   const noted = () => ({ migratedToIsoNCRs: true, migratedAt: new Date().toISOString() })
-
-  function fill(next: Stored<Row>[]) {
-    rows.length = 0
-    rows.push(...(order ? next.sort(order) : next))
-    redraw()
-  }
 
   /** Moves what the older register still holds, and answers it; what could not be moved is marked. */
   async function moveOlder(known: ReadonlySet<string>) {
@@ -120,33 +114,25 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
     return moved
   }
 
-  const book: SharedRecords<Row> = {
-    name: ISO_NCRS,
-    rows,
-    problem: '',
-    byId: (id) => (id ? rows.find((row) => row.id === id) : undefined),
-    async load() {
-      if (!rows.length) fill(keptRows<Stored<Row>>(older))
-      try {
-        const own = [where('domain', '==', 'lab17025'), where('labKind', '==', labKind)]
-        const { docs } = await getDocsFromServer(query(collection(db, ISO_NCRS), ...own))
-        const found = docs.map((one) => fromShared({ ...one.data(), id: one.id } as Stored<Row>))
-        const moved = await moveOlder(new Set(found.map(({ id }) => id))).catch((error: Error) => {
-          console.warn(`[${older}]`, error.message)
-          return []
-        })
-        book.problem = ''
-        fill([...found, ...moved])
-        book.keep()
-        return true
-      } catch (error) {
-        book.problem = (error as Error).message
-        console.warn(`Load ${ISO_NCRS} (${labKind}): ${book.problem}`)
-        redraw()
-        return false
-      }
-    },
-    async save(row, before, also) {
+  async function read() {
+    const own = [where('domain', '==', 'lab17025'), where('labKind', '==', labKind)]
+    const { docs } = await getDocsFromServer(query(collection(db, ISO_NCRS), ...own))
+    const found = docs.map((one) => fromShared({ ...one.data(), id: one.id } as Stored<Row>))
+    const moved = await moveOlder(new Set(found.map(({ id }) => id))).catch((error: Error) => {
+      console.warn(`[${older}]`, error.message)
+      return []
+    })
+    return [...found, ...moved]
+  }
+
+  const body = serverList<Stored<Row>>(ISO_NCRS, {
+    read,
+    copy: () => keptRows<Stored<Row>>(older),
+    arrived: () => book.keep(),
+    order,
+  })
+  const book: SharedRecords<Row> = Object.assign(body, {
+    async save(row: Row, before?: Row, also?: (batch: Batch, id: string) => void) {
       const { id: known, buocTiep: _ticks, _legacy: _mark, ...data } = copyOf(row) as Row & Legacy
       const all = collection(db, ISO_NCRS)
       const cause = known ? undefined : options.idOf?.(row)
@@ -210,24 +196,24 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
       const stored = entry ?? ({ id: place.id, createdAt: time() } as unknown as Stored<Row>)
       Object.assign(stored, merged, { id: place.id, createdAt: stored.createdAt ?? time(), updatedAt: time() })
       delete (stored as Legacy)._legacy
-      if (!entry) rows.unshift(stored)
+      if (!entry) book.rows.unshift(stored)
       for (const one of [row, before]) if (one) forgetAction(shared(one).ncrCode)
       book.keep()
       redraw()
       return { entry: stored, sent }
     },
     /** With the note on the older record, in one write: it must not come back. */
-    async remove(id) {
+    async remove(id: string) {
       const batch = writeBatch(db)
       batch.delete(doc(db, ISO_NCRS, id))
       const entry = book.byId(id) as (Legacy & { migratedFrom?: string }) | undefined
       if (entry?._legacy || entry?.migratedFrom)
         batch.set(doc(db, older, id), { ...noted(), deletedFromIsoNCRs: true }, { merge: true })
       await whenSaved(batch.commit())
-      fill(rows.filter((row) => row.id !== id))
+      book.drop(id)
       book.keep()
     },
-    keep: () => void _lsSet(older, rows, true),
-  }
+    keep: () => void _lsSet(older, book.rows, true),
+  })
   return book
 }

@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest'
+import { serverList } from './server-list'
+
+interface Crate {
+  id: string
+  weight: number
+  gone?: boolean
+}
+
+test('a list shows the device’s copy, then the server’s records, and keeps them when a later reading fails', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  let answer: () => Promise<Crate[]> = () => Promise.reject(new Error('no network'))
+  const kept = vi.fn()
+  const list = serverList<Crate>('crates', {
+    read: () => answer(),
+    copy: () => [{ id: 'old', weight: 1 }],
+    arrived: kept,
+    order: (one, other) => one.weight - other.weight,
+    only: ({ gone }) => !gone,
+  })
+  const { rows } = list
+  const shown = () => rows.map(({ id }) => id).join()
+
+  expect([await list.load(), shown(), list.problem, list.fresh]).toEqual([false, 'old', 'no network', false])
+  expect(kept).not.toHaveBeenCalled()
+
+  answer = async () => [
+    { id: 'b', weight: 2 },
+    { id: 'a', weight: 1 },
+    { id: 'c', weight: 3, gone: true },
+  ]
+  expect([await list.load(), shown(), list.problem, list.fresh]).toEqual([true, 'a,b', '', true])
+
+  answer = () => Promise.reject(new Error('refused'))
+  await expect(list.renew()).rejects.toThrow('refused')
+  expect([shown(), list.problem]).toEqual(['a,b', 'refused'])
+
+  list.put('new', { weight: 9 })
+  list.put('b', { gone: true })
+  expect([shown(), list.byId('new'), list.byId(undefined)]).toEqual(['new,a', { id: 'new', weight: 9 }, undefined])
+  list.drop('a')
+  expect(shown()).toBe('new')
+})

@@ -1,0 +1,107 @@
+// A list of records from the server, as a page holds it: what the device knew is shown at once, then what the server has;
+// a failed reading leaves the rows and says why. A field adds how its records are saved:
+//
+//   const body = serverList<Plan>(PLANS, { read: readPlans })
+//   export const plans = Object.assign(body, { save })
+//   await plans.load()   // `plans.rows` is filled; a failure stands in `plans.problem`
+import { redraw } from './screens'
+
+export interface ServerList<Row extends { id: string }> {
+  name: string
+  /** Refilled, never replaced. */
+  rows: Row[]
+  /** The server has answered on this page. */
+  fresh: boolean
+  /** Why the last reading failed; '' when it went well. */
+  problem: string
+  byId: (id: string | null | undefined) => Row | undefined
+  /** Shows the device's copy, once; `load` does it too. */
+  showCopy: () => void
+  /** False when the server did not answer: the rows from before stay. */
+  load: () => Promise<boolean>
+  /** `load` without the device's copy; fails with the reason. */
+  renew: () => Promise<void>
+  /** Shows these rows in place of all others. */
+  fill: (next: readonly Row[]) => void
+  /** Shows what was written: over the row that is there, or as a new one in front. */
+  put: (id: string, record: object) => void
+  /** Takes a deleted record out. */
+  drop: (id: string) => void
+}
+
+export interface ServerListOptions<Row> {
+  /** The page's list, where others hold it already. */
+  rows?: Row[]
+  /** All records as the server has them now; fails when it does not answer. */
+  read: () => Promise<Row[]>
+  /** What the device has kept of them. */
+  copy?: () => Row[]
+  /** After a reading, when its rows are shown: for the device's copy. */
+  arrived?: (found: Row[]) => void
+  order?: (one: Row, other: Row) => number
+  /** Leaves out the others. */
+  only?: (row: Row) => boolean
+  /** The rows are others now: what was made of them is old. */
+  renewed?: () => void
+}
+
+export function serverList<Row extends { id: string }>(
+  name: string,
+  { rows = [], read, copy, arrived, order, only = () => true, renewed }: ServerListOptions<Row>,
+): ServerList<Row> {
+  let copied = false
+  function changed() {
+    renewed?.()
+    redraw()
+  }
+  const list: ServerList<Row> = {
+    name,
+    rows,
+    fresh: false,
+    problem: '',
+    byId: (id) => (id ? rows.find((row) => row.id === id) : undefined),
+    showCopy() {
+      if (copied) return
+      copied = true
+      if (copy) list.fill(copy())
+    },
+    load() {
+      list.showCopy()
+      return list.renew().then(
+        () => true,
+        () => false,
+      )
+    },
+    async renew() {
+      try {
+        const found = await read()
+        list.fill(found)
+        arrived?.(found)
+        list.fresh = true
+        list.problem = ''
+      } catch (error) {
+        list.problem = (error as Error).message
+        console.warn(`Load ${name}:`, list.problem)
+        redraw()
+        throw error
+      }
+    },
+    fill(next) {
+      const shown = next.filter(only)
+      if (order) shown.sort(order)
+      rows.length = 0
+      for (const row of shown) rows.push(row) // a call with thousands of arguments may fail
+      changed()
+    },
+    put(id, record) {
+      const row = list.byId(id)
+      if (row) Object.assign(row, record)
+      else rows.unshift({ ...record, id } as Row)
+      const at = rows.findIndex((one) => one.id === id && !only(one))
+      if (at >= 0) rows.splice(at, 1)
+      changed()
+    },
+    drop: (id) => list.fill(rows.filter((row) => row.id !== id)),
+  }
+  return list
+}
