@@ -124,6 +124,13 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
       return loading
     },
 
+    /** What the device holds at once, then what the server has: others write, too. A failed read keeps the list. */
+    latest: async (): Promise<Item[]> => {
+      if (!state.loadedAt) await list.load().catch(() => {})
+      await list.refresh()
+      return rows
+    },
+
     /**
      * The list as the server has it now; null when it does not answer. Also after a transaction: the device's copy
      * learns of its writes only by reading them.

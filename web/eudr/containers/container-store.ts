@@ -28,12 +28,7 @@ function unitsIn(except: string) {
 }
 
 export const containerStore = {
-  /** What the device holds at once, then what the server has. A failed read keeps the list. */
-  async load(): Promise<Container[]> {
-    if (!book.loadedAt()) await book.load().catch(() => {})
-    await book.refresh()
-    return containers
-  },
+  load: book.latest,
   /** Before lots may be picked: what somebody else has just packed must not be offered. False: no answer. */
   lamTuoi: async () => !!(await book.refresh()),
   ensureLoaded: book.ensureLoaded,

@@ -3,10 +3,10 @@ import { redraw } from '#components/screens'
 import type { Statement } from '#records/statements'
 import { publish } from '#utils/modules'
 import { removeStatement, setStatus } from './statement-changes'
-import { book, loadStatements } from './statement-store'
+import { book } from './statement-store'
 
 export const EudrDDS = {
-  load: loadStatements,
+  load: book.latest,
   ensureLoaded: book.ensureLoaded,
   getItems: (): readonly Statement[] => book.rows,
   getById: (id: string | undefined) => book.byId(id),

@@ -21,13 +21,6 @@ export const book = keptList<Statement>(STATEMENTS, {
   sort: (one, other) => madeAt(other) - madeAt(one),
 })
 
-/** What the device holds at once, then what the server has: others file and approve, too. */
-export async function loadStatements(): Promise<readonly Statement[]> {
-  if (!book.loadedAt()) await book.load().catch(() => {})
-  await book.refresh()
-  return book.rows
-}
-
 export const statusOf = ({ status = 'draft' }: Pick<Statement, 'status'>) => status
 
 /** Older statements without a level count as medium. */

@@ -9,12 +9,12 @@ import { EudrToll } from '#eudr/toll/toll'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { modules } from '#utils/modules'
-import { book, loadStatements, riskBadge, statusOf } from './statement-store'
+import { book, riskBadge, statusOf } from './statement-store'
 
 export async function initStatements() {
   const before = ['EudrDelivery', 'EudrOrders', 'EudrContainers', 'EudrLots'] as const
   await Promise.all([
-    loadStatements(),
+    book.latest(),
     EudrToll.ensureLoaded().catch(console.warn),
     ...before.map((name) => modules[name]?.ensureLoaded().catch(console.warn)),
   ])
