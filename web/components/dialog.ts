@@ -69,6 +69,8 @@ interface Open extends Dialog {
   holds: () => boolean
   opener: Element | null
   level: number
+  /** What the dialog is, until somebody has pressed something in it. */
+  twin?: string
   /** Back closes it no more. */
   release?: () => void
 }
@@ -101,7 +103,14 @@ const logged = (error: unknown) =>
 
 export function openDialog(options: DialogOptions): Dialog {
   const { save, size = 'md', guard = true } = options
+  // Over a weak network a form comes late, and its button was pressed again: the second one takes the place of the first.
+  const twin = options.id ?? (typeof options.title === 'string' ? options.title : undefined)
+  const first = stack.at(-1)
+  if (twin && first?.twin === twin) close(first)
   const dialog = begin(options.closed)
+  dialog.twin = twin
+  for (const type of ['pointerdown', 'keydown', 'click', 'input'])
+    dialog.element.addEventListener(type, () => (dialog.twin = undefined), { capture: true, once: true })
   const { id: name } = dialog.element
   dialog.holds = () => dialog.changed && (typeof guard === 'function' ? guard() : guard)
   dialog.leave = async () => {

@@ -103,3 +103,17 @@ test('a question is answered with yes only by its button', async () => {
   field('.btn-outline-secondary').click()
   expect(await Promise.all(answers)).toEqual([true, false])
 })
+
+test('a form that came late and was asked for twice stands once; one that is in use stays below the next', () => {
+  const form = () => openDialog({ title: 'Thêm phiếu', body: () => html`<input />` })
+  const open = () => document.querySelectorAll('.modal').length
+  form()
+  const second = form()
+  expect(open()).toBe(1)
+  second.element.querySelector('input')!.click()
+  const third = form()
+  expect(open()).toBe(2)
+  third.close()
+  second.close()
+  expect(open()).toBe(0)
+})
