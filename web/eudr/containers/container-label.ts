@@ -33,5 +33,5 @@ export async function printQR(id: string) {
     <p>${summary(container)}</p>
     <small class="text-secondary">Quét QR để truy xuất nguồn gốc EUDR · NORTANE Dorvan</small>
   </section>`
-  openPrintSheet({ sheets: [sheet], label: '🖨 In tem', size: '105mm 148mm' })
+  openPrintSheet({ sheets: [sheet], label: 'In tem', size: '105mm 148mm' })
 }

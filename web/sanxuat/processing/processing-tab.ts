@@ -259,21 +259,21 @@ function batchList() {
           }
         </tbody>
       </table>
+      ${
+        found.length > more
+          ? html`<button
+              type="button"
+              class="btn btn-link"
+              @click=${() => {
+                more += FIRST_BATCHES * 2
+                redraw()
+              }}
+            >
+              … và ${found.length - more} lô nữa
+            </button>`
+          : nothing
+      }
     </div>
-    ${
-      found.length > more
-        ? html`<button
-            type="button"
-            class="btn btn-link"
-            @click=${() => {
-              more += FIRST_BATCHES * 2
-              redraw()
-            }}
-          >
-            … và ${found.length - more} lô nữa
-          </button>`
-        : nothing
-    }
   </details>`
 }
 
