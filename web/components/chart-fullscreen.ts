@@ -18,7 +18,10 @@ function mark(canvas: EventTarget | null) {
   if (getComputedStyle(box).position === 'static') box.style.position = 'relative'
   const badge = document.createElement('span')
   badge.className = 'k-full'
-  badge.textContent = '⛶'
+  // Where the sign stood before its font came, some browsers keep showing an empty box.
+  const sign = () => void (badge.textContent = '⛶')
+  if (document.fonts) document.fonts.load('1em Signs', '⛶').then(sign, sign)
+  else sign()
   badge.ariaHidden = 'true'
   box.append(badge)
 }

@@ -68,14 +68,21 @@ export const tabFiles = (screens: TabFiles): TabFiles =>
 interface Opened {
   file?: TabFile
   state: 'quiet' | 'loading' | 'missing' | 'failed' | 'ready'
+  again?: () => void
 }
 const opened = new Map<string, Opened>()
+
+// What the network kept from opening, and is in front, opens by itself when the network is back.
+globalThis.addEventListener?.('online', () => {
+  for (const [box, { state, again }] of opened)
+    if ((state === 'missing' || state === 'failed') && !document.getElementById(box)?.closest('[hidden]')) again?.()
+})
 
 /** Opens the tab `key` in the element `box`: loads its file the first time, and offers a retry when that fails. */
 export async function openTab(files: TabFiles, key: string, box: string, ...args: unknown[]) {
   const tab = opened.get(box) ?? { state: 'quiet' }
   const again = () => void openTab(files, key, box, ...args)
-  opened.set(box, tab)
+  opened.set(box, Object.assign(tab, { again }))
   show(box, () => [trouble(tab, again), tab.file?.view()])
   if (!tab.file) {
     tab.state = 'quiet'

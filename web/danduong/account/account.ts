@@ -19,13 +19,20 @@ function setUser(user: SignedInUser | null) {
   page.currentUser = user
   publish({ currentUser: user })
   updateUserUI()
-  if (user?.id && navigator.onLine) void followAccount(user.id)
+  if (user?.id && navigator.onLine) void followAccount(user.id, user)
 }
 
 /** Whose account is disabled meanwhile goes on as a stranger. */
-async function followAccount(uid: string) {
+async function followAccount(uid: string, user: SignedInUser) {
   try {
     await import('#danduong/documents')
+    // Who signed in on the portal is known by the account alone.
+    if (!user.hoTen && !user.name) {
+      const record = await recordOf({ uid, email: user.email ?? null })
+      if (page.currentUser !== user) return
+      keepDeviceUser(Object.assign(user, record, { id: uid, uid }))
+      updateUserUI()
+    }
     const { watchLeaving } = await import('#utils/leavers')
     watchLeaving(uid, async () => {
       await handleLogout()
@@ -138,7 +145,7 @@ export async function handleLogin() {
 }
 
 /** The person's older record of this page, else that of the personnel department: it has name and picture too. */
-async function recordOf({ uid, email }: User): Promise<Partial<SignedInUser>> {
+async function recordOf({ uid, email }: Pick<User, 'uid' | 'email'>): Promise<Partial<SignedInUser>> {
   const { db, doc, getDoc } = await import('#danduong/documents')
   for (const collection of ['users', PERSONNEL]) {
     const found = (await getDoc(doc(db, collection, uid))).data() as Partial<SignedInUser> | undefined
