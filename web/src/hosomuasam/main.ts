@@ -7,7 +7,6 @@ import { reasonOf } from '#components/dialog'
 import { topBar } from '#components/frame'
 import { narrow } from '#components/narrow'
 import { failure, redraw, show, skeleton } from '#components/screens'
-import { taiNhaThau } from '#hosomuasam/contractors/book'
 import { toast } from '#hosomuasam/messages'
 import { taiCauHinh, taiChiMuc, taiDsGoi } from '#hosomuasam/packages/lists'
 import { dongGoi, moGoi, roiGoi } from '#hosomuasam/packages/open-package'
@@ -87,7 +86,8 @@ const frame = (content: unknown) =>
   })}${content}`
 
 async function load() {
-  await Promise.all([taiCauHinh(), taiNhaThau(), taiDsGoi(), taiChiMuc()])
+  const contractors = import('#hosomuasam/contractors/book').then(({ taiNhaThau }) => taiNhaThau())
+  await Promise.all([taiCauHinh(), contractors, taiDsGoi(), taiChiMuc()])
   const linked = new URLSearchParams(location.search).get('goi')
   if (linked && S.dsGoi.some(({ id }) => id === linked)) await moGoi(linked)
 }
