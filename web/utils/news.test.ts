@@ -20,6 +20,6 @@ test('news reach every listener at once, also past one that fails', async () => 
   stop()
   changed('tried', 'two')
   expect(heard).toEqual(['one'])
-  await Promise.resolve()
+  await new Promise((soon) => setTimeout(soon))
   expect(logged).toHaveBeenCalledTimes(4)
 })

@@ -25,7 +25,7 @@ export function changed<Topic extends keyof News>(
   ...detail: News[Topic] extends void ? [] : [News[Topic]]
 ) {
   const told = (problem: unknown) => console.error(`${String(topic)}:`, problem)
-  for (const listener of [...(listeners.get(topic) ?? [])]) {
+  for (const listener of listeners.get(topic) ?? []) {
     try {
       const answer: unknown = listener(...(detail as [never]))
       if (answer instanceof Promise) answer.catch(told)
