@@ -11,11 +11,9 @@ import { whenIdle } from '#utils/idle'
 import { modules } from '#utils/modules'
 import { store } from './tank-store'
 import { ensureAllDays, ensureDay, factoryNow } from './tank-list'
+import { setWorkDate, workDate } from './work-day'
 
 export { factoryNow }
-
-/** Empty: all days. */
-let workDate = ''
 
 export const containers = () => containersOf(factoryNow())
 
@@ -57,7 +55,7 @@ export const renewTanks = () =>
 
 export const frame = {
   async init() {
-    workDate ||= today()
+    if (!workDate) setWorkDate(today())
     const sources = modules.eudrIsPartner ? undefined : modules.EudrToll?._loadMatSources()
     await readTanks().catch(() => {}) // the board says so, with a retry
     redraw()
@@ -69,19 +67,19 @@ export const frame = {
 
   /** The factory's processing works on the same day. */
   onWorkDateChange() {
-    workDate = typed('blendingWorkDate').slice(0, 10)
+    setWorkDate(typed('blendingWorkDate').slice(0, 10))
     show()
     void readAhead()
     if (workDate) void modules.TabMES?.syncMesDate(workDate)
   },
   setWorkDate(date: string) {
-    workDate = String(date ?? '').slice(0, 10)
+    setWorkDate(String(date ?? '').slice(0, 10))
     show()
     void readAhead()
   },
   getWorkDate: () => workDate,
   clearWorkDate() {
-    workDate = ''
+    setWorkDate('')
     show()
   },
 

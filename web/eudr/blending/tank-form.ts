@@ -366,7 +366,10 @@ async function save(): Promise<boolean> {
       status,
     },
   })
-  if (loaded && stored.grade !== loaded.grade) void passGradeOn(stored.id)
+  if (loaded && stored.grade !== loaded.grade)
+    passGradeOn(stored.id).catch((error: Error) =>
+      notify(`Chưa đổi được hạng của các lô làm từ hồ này: ${error.message}`, 'warning'),
+    )
   const known = tanks.findIndex((tank) => tank.id === id)
   if (known < 0) tanks.unshift(stored)
   else tanks[known] = stored
@@ -504,8 +507,8 @@ export async function heldKg(truck: Truck) {
 
 /** Lots that were made of the tank take its new grade. */
 async function passGradeOn(id: string) {
-  const { EudrLots } = await import('#eudr/lots/lots')
-  const { updated, skipped } = await EudrLots.cascadeGradeFromBlend(id)
+  const { gradeCascade } = await import('#eudr/lots/grade-cascade')
+  const { updated, skipped } = await gradeCascade.cascadeGradeFromBlend(id)
   if (updated || skipped)
     notify(
       `Đã đổi hạng ${updated} lô thành phẩm theo hồ${skipped ? `; ${skipped} lô đã vào container giữ nguyên` : ''}`,

@@ -1,6 +1,6 @@
 // May a lot go under the deforestation regulation? All its garden plots must be located and compliant.
 import type { FinishedLot } from '#records/finished-lots'
-import type {} from '#eudr/plots/plots'
+import { EudrPlots } from '#eudr/plots/plots'
 import { type SourcePlot, sourcePlots } from '#eudr/plots/source-plots'
 import { modules } from '#utils/modules'
 
@@ -25,7 +25,7 @@ const isShown = (lot: FinishedLot) =>
   partnerOf(lot) === (modules.getEudrMode?.() === 'toll' ? (modules.getTollPartner?.() ?? '') : '')
 
 function plotOf(lot: FinishedLot, code: string) {
-  const plot = modules.EudrPlots?.findPlot(code)
+  const plot = EudrPlots.findPlot(code)
   const here = plot?.geometry && plot
   const other = elsewhere.get(partnerOf(lot))?.(code)
   const there = other?.outlines.length ? other : undefined

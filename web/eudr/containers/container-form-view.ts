@@ -10,9 +10,12 @@ import { type ContainerStatus, containerStatus } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
 import { slotQuota } from '#eudr/containers/core/container-plan'
 import { linesOf, unitsOf } from '#eudr/containers/core/shipped'
-import { lotById, sources } from '#eudr/lots/lot-store'
+import { book as lotBook, lotById, sources } from '#eudr/lots/lot-store'
+import { EudrAccess } from '#eudr/access'
+import { book as instructionBook } from '#eudr/delivery/instruction-store'
+import { book as orderBook } from '#eudr/orders/contract-store'
+import { EudrPlots } from '#eudr/plots/plots'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { lotCompliance } from './container-compliance'
@@ -119,7 +122,7 @@ function whoBadge(lot: FinishedLot) {
   })
   const [first] = holding
   if (!first) return nothing
-  const instructionOf = (id?: string) => modules.EudrDelivery?.getById(id)?.diCode
+  const instructionOf = (id?: string) => instructionBook.byId(id)?.diCode
   const code = instructionOf(first.one.diId)
   const title = [
     'Lô này đã vào:',
@@ -383,15 +386,14 @@ const title = ({ seq, id }: Draft) =>
   `${id ? 'Sửa Container' : 'Thêm Container'} — CONT ${seq}/${state?.plan?.soCont || 1}`
 
 export async function openModal(id?: string) {
-  if (modules.EudrAccess?.guard(id ? 'containers:edit' : 'containers:create') === false) return
+  if (!EudrAccess.guard(id ? 'containers:edit' : 'containers:create')) return
   // What somebody else has just packed must not be offered.
   const [fresh] = await Promise.all([
     containerStore.lamTuoi(),
-    modules.EudrDelivery?.ensureLoaded(),
-    modules.EudrOrders?.ensureLoaded().catch(console.warn),
-    modules.EudrLots?.ensureLoaded(),
-    modules.EudrLatexStorage?.ensureLoaded().catch(console.warn),
-    modules.EudrPlots?.ensureLoaded().catch(console.warn),
+    instructionBook.ensureLoaded(),
+    orderBook.ensureLoaded().catch(console.warn),
+    lotBook.ensureLoaded(),
+    EudrPlots.ensureLoaded().catch(console.warn),
   ])
   if (!fresh) return showToast('Chưa đọc được sổ container mới nhất. Kiểm tra mạng rồi thử lại.', 'error')
   const saved = id ? containerStore.getById(id) : undefined

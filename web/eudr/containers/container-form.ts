@@ -11,6 +11,10 @@ import { linesOf, unitsByHand, unitsOf } from '#eudr/containers/core/shipped'
 import { packable } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { lotById, lots } from '#eudr/lots/lot-store'
+import { EudrAccess } from '#eudr/access'
+import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
+import { storageTanks } from '#eudr/latex-storage/storage-store'
+import { syncOrderContainers } from '#eudr/orders/contract-store'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
@@ -52,34 +56,31 @@ export const factoryNow = () => modules.getEudrFactory?.() ?? ''
 export const isLatex = () => EudrFactories.isLatexLine(factoryNow())
 export const unit = () => (isLatex() ? 'kg' : 'bành')
 
-export const instructionNow = (): Instruction | undefined => modules.EudrDelivery?.getById(form?.diId)
+export const instructionNow = (): Instruction | undefined => instructionBook.byId(form?.diId)
 
 /** Of the open slot. */
 export const savedNow = () => book.byId(form?.open.id || undefined)
 
 export function channelOfContainer(container: Pick<Container, 'diId' | 'channel'>) {
-  const instruction = modules.EudrDelivery?.getById(container.diId)
-  return instruction && modules.EudrDelivery
-    ? modules.EudrDelivery.channelOf(instruction)
-    : EudrChannels.channelOf(container)
+  const instruction = instructionBook.byId(container.diId)
+  return instruction ? channelOf(instruction) : EudrChannels.channelOf(container)
 }
 export function _containerChannel() {
   const instruction = instructionNow()
-  if (instruction && modules.EudrDelivery) return modules.EudrDelivery.channelOf(instruction)
+  if (instruction) return channelOf(instruction)
   const saved = savedNow()
   return saved ? channelOfContainer(saved) : EudrChannels.defaultForNew()
 }
 
 /** Instructions of the chosen factory and channel; the container's own is always among them. */
 export function offeredInstructions(): Instruction[] {
-  const { EudrDelivery } = modules
-  return (EudrDelivery?.getItems() ?? []).filter((one) => {
+  return instructionBook.rows.filter((one) => {
     if (one.id === form?.diId) return true
-    const factory = EudrDelivery!.factoryOf(one)
+    const factory = factoryOf(one)
     return (
       (!factoryNow() || !factory || factory === factoryNow()) &&
       one.status !== 'cancelled' &&
-      EudrChannels.match({ channel: EudrDelivery!.channelOf(one) })
+      EudrChannels.match({ channel: channelOf(one) })
     )
   })
 }
@@ -137,8 +138,7 @@ export const freeUnits = (lot: FinishedLot, held: ReadonlyMap<string, number>) =
       (held.get(lot.id) ?? 0),
   )
 
-export const _allLots = () =>
-  packable(lots, modules.EudrLatexStorage?.getItems() ?? [], { factory: factoryNow(), latex: isLatex() })
+export const _allLots = () => packable(lots, storageTanks(), { factory: factoryNow(), latex: isLatex() })
 
 const weightOf = (lot: FinishedLot) => (lot.latexStorage ? 1 : Number(lot.baleWeight) || 0)
 
@@ -305,7 +305,7 @@ export const packing = {
     const drafts = [...form!.drafts.values()].filter(changed)
     if (!drafts.length) return 'Chưa chọn lô nào cho container.'
     if (drafts.some(({ code }) => !code.trim())) return 'Chưa nhập mã container.'
-    if (modules.EudrAccess?.guard(drafts.some(({ id }) => !id) ? 'containers:create' : 'containers:edit') === false)
+    if (!EudrAccess.guard(drafts.some(({ id }) => !id) ? 'containers:create' : 'containers:edit'))
       return 'Bạn không có quyền lưu container.'
     try {
       await readSources(drafts.flatMap(({ entries }) => [...entries.keys()].flatMap((id) => lotById(id) ?? [])))
@@ -328,8 +328,7 @@ export const packing = {
     await shippedStock
       .syncWarehouse(jobs.flatMap((job) => job.lots))
       .catch((error: Error) => console.warn('[EUDR] syncWarehouse:', error.message))
-    for (const order of new Set([instruction.orderId ?? '', ...before]))
-      if (order) await modules.EudrOrders?.syncOrderContainers(order)
+    for (const order of new Set([instruction.orderId ?? '', ...before])) if (order) await syncOrderContainers(order)
     redraw()
     return undefined
   },

@@ -1,4 +1,5 @@
 // The container book, a tab of the traceability page.
+// offered by name beside this tab
 import '#eudr/latex-storage/latex-storage'
 import '#eudr/delivery/delivery'
 import '#eudr/lots/lots'

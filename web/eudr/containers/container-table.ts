@@ -11,8 +11,12 @@ import { EudrChannels } from '#eudr/channels'
 import { suggestions } from '#eudr/containers/core/container-suggestions'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { EudrToll } from '#eudr/toll/toll'
-import { lotById, lots } from '#eudr/lots/lot-store'
+import { book as lotBook, lotById, lots } from '#eudr/lots/lot-store'
 import { inScope } from '#eudr/scope'
+import { EudrAccess } from '#eudr/access'
+import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
+import { book as orderBook, syncOrderContainers } from '#eudr/orders/contract-store'
+import { EudrPlots } from '#eudr/plots/plots'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -26,15 +30,11 @@ const looks = { packing: 'k-st', sealed: 'k-st info', shipped: 'k-st warn', deli
 export async function initContainers() {
   await Promise.all([
     containerStore.load().catch(console.warn),
-    modules.EudrDelivery?.ensureLoaded().catch(console.warn),
-    modules.EudrOrders?.ensureLoaded().catch(console.warn),
+    instructionBook.ensureLoaded().catch(console.warn),
+    orderBook.ensureLoaded().catch(console.warn),
   ])
   redraw()
-  void Promise.all([
-    modules.EudrLots?.ensureLoaded(),
-    modules.EudrLatexStorage?.ensureLoaded(),
-    modules.EudrPlots?.ensureLoaded(),
-  ])
+  void Promise.all([lotBook.ensureLoaded(), EudrPlots.ensureLoaded()])
     .then(() => {
       forgetCompliance()
       redraw()
@@ -44,30 +44,31 @@ export async function initContainers() {
     .catch((error: Error) => console.warn('[EUDR] containers nạp nền:', error.message))
 }
 
-const may = (action: string) => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt(`containers:${action}`) ?? true)
+const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`containers:${action}`)
 
 function _goiYDi(container: Container) {
-  const { EudrDelivery } = modules
-  if (!EudrDelivery) return []
   return suggestions(
     container,
-    EudrDelivery.getItems().filter((one) => inScope(one) && one.status !== 'cancelled'),
+    instructionBook.rows.filter((one) => inScope(one) && one.status !== 'cancelled'),
     containers,
     {
       factory: factoryNow(),
-      factoryOf: EudrDelivery.factoryOf,
+      factoryOf,
       channel: channelOfContainer(container),
-      channelOf: EudrDelivery.channelOf,
+      channelOf,
       grades: linesOf(container, lotById).flatMap(({ lotId }) => lotById(lotId)?.product ?? []),
       unit: unit(),
     },
   )
 }
 
+const openModal = async (id?: string) => (await import('./container-form-view')).openModal(id)
+const printQR = async (id: string) => (await import('./container-label')).printQR(id)
+
 /** Opens the form with the instruction chosen; nothing is written before somebody saves. */
 async function ganDi(id: string, instruction: string) {
   const { packing, offeredInstructions, form } = await import('./container-form')
-  await modules.EudrContainers?.openModal(id)
+  await openModal(id)
   const now = form ?? (await import('./container-form')).form
   if (!now) return
   if (!offeredInstructions().some((one) => one.id === instruction))
@@ -78,7 +79,7 @@ async function ganDi(id: string, instruction: string) {
 
 async function remove(id: string) {
   const container = book.byId(id)
-  if (!container || modules.EudrAccess?.guard('containers:delete') === false) return
+  if (!container || !EudrAccess.guard('containers:delete')) return
   if (!(await showConfirm('Xóa container này?'))) return
   const lots = linesOf(container, lotById).map(({ lotId }) => lotId)
   try {
@@ -93,10 +94,10 @@ async function remove(id: string) {
   })
   redraw()
   showToast(`Đã xóa!${count ? ` Đã trả ${count} lô về tồn kho.` : ''}`, 'success')
-  if (container.orderId) await modules.EudrOrders?.syncOrderContainers(container.orderId)
+  if (container.orderId) await syncOrderContainers(container.orderId)
 }
 
-export const containerList = { init: initContainers, render: redraw, ganDi, remove, _goiYDi }
+export const containerList = { init: initContainers, render: redraw, openModal, printQR, ganDi, remove, _goiYDi }
 
 function suggested(container: Container) {
   const found = may('edit') ? _goiYDi(container) : []
@@ -121,7 +122,7 @@ const ofInstruction = (container: Container, instruction: Instruction) =>
 
 const row = (container: Container) => {
   const { id, containerCode, status = 'packing', compliance, totalBales = 0, totalWeight = 0 } = container
-  const instruction = modules.EudrDelivery?.getById(container.diId)
+  const instruction = instructionBook.byId(container.diId)
   const lots = linesOf(container, lotById)
   const codes = lots.flatMap(({ lotId }) => lotById(lotId)?.code ?? [])
   return html`<tr>
@@ -159,14 +160,12 @@ const row = (container: Container) => {
       }
     </td>
     <td>
-      ${
-        may('edit') ? rowButton('✏️', 'Sửa', containerCode, () => modules.EudrContainers?.openModal(id)) : nothing
-      }<button
+      ${may('edit') ? rowButton('✏️', 'Sửa', containerCode, () => openModal(id)) : nothing}<button
         type="button"
         class="btn btn-link"
         title="In tem QR"
         aria-label="In tem QR ${containerCode}"
-        @click=${() => modules.EudrContainers?.printQR(id)}
+        @click=${() => printQR(id)}
       >
         🏷</button
       >${may('delete') ? rowButton('🗑', 'Xóa', containerCode, () => remove(id)) : nothing}
@@ -182,8 +181,8 @@ function table() {
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
   const factory = factoryNow()
   const found = containers.filter((one) => {
-    const instruction = modules.EudrDelivery?.getById(one.diId)
-    const home = instruction ? modules.EudrDelivery!.factoryOf(instruction) : ''
+    const instruction = instructionBook.byId(one.diId)
+    const home = instruction ? factoryOf(instruction) : ''
     return EudrChannels.match({ channel: channelOfContainer(one) }) && (!factory || !home || home === factory)
   })
   const channel = EudrChannels.get()
@@ -218,11 +217,7 @@ export const containersView = () =>
               })
             : nothing
         }
-        ${
-          may('create')
-            ? busyButton('+ Thêm container', () => modules.EudrContainers?.openModal(), { busy: 'Đang mở…' })
-            : nothing
-        }
+        ${may('create') ? busyButton('+ Thêm container', () => openModal(), { busy: 'Đang mở…' }) : nothing}
       </span>
     </div>
     ${table()}`

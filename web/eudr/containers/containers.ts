@@ -13,14 +13,12 @@ export const EudrContainers = {
   ...containerList,
   /** Whether the garden plots of a lot are all located and compliant. */
   lotCompliance,
-  openModal: async (id?: string) => (await form()).openModal(id),
   closeModal: async () => (await form()).closeModal(),
   huyModal: async () => (await form()).huyModal(),
   _goLot: async (id: string) => (await form())._goLot(id),
   onDiChange: (id: string) => packing.onDiChange(id),
   filterLots: () => packing.set({}),
   save: () => document.querySelector<HTMLFormElement>('#containerModal form')?.requestSubmit(),
-  printQR: async (id: string) => (await import('./container-label')).printQR(id),
 }
 
 publish({ EudrContainers })

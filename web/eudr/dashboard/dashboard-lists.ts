@@ -6,8 +6,8 @@ import { _lyDoLo, groupsOfLots, replacing, type StatementRow } from '#eudr/dashb
 import { linesOf } from '#eudr/containers/core/shipped'
 import { lotCompliance } from '#eudr/containers/container-compliance'
 import { lotById } from '#eudr/lots/lot-store'
+import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { showDay, type StoredDate } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 const MOST = 400
@@ -85,7 +85,7 @@ export const _bangCont = (containers: readonly Container[], go: Go) =>
     ? table(
         ['Container', 'Ngày', 'Chỉ thị / Hợp đồng', 'Trạng thái', 'Số lô', 'Lô chưa đủ ĐK'],
         containers.map((one) => {
-          const instruction = modules.EudrDelivery?.getById(one.diId)
+          const instruction = instructionBook.byId(one.diId)
           const order = one.orderCode || instruction?.orderCode
           const lots = linesOf(one, lotById).flatMap(({ lotId }) => lotById(lotId) ?? [])
           const bad = lots.filter((lot) => !lotCompliance(lot).ok)

@@ -3,6 +3,7 @@ import { showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { type Statement, STATEMENTS, statementStatus, type StatementStatus } from '#records/statements'
 import { filingProblems } from '#eudr/dds/core/statement'
+import { EudrAccess } from '#eudr/access'
 import { serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
@@ -17,7 +18,7 @@ export function signerName() {
 const steps: Partial<Record<StatementStatus, string>> = { submitted: 'nộp', approved: 'ký & duyệt' }
 
 export async function setStatus(id: string, status: StatementStatus) {
-  if (modules.EudrAccess?.guard(status === 'approved' ? 'dds:approve' : 'dds:create') === false) return
+  if (!EudrAccess.guard(status === 'approved' ? 'dds:approve' : 'dds:create')) return
   const problems = status === 'submitted' ? filingProblems(book.byId(id)) : []
   const warning = `⚠ CỔNG TUÂN THỦ EUDR — Điều 9
 
@@ -50,7 +51,7 @@ Nộp DDS thiếu/không tuân thủ có RỦI RO PHÁP LÝ nghiêm trọng. V�
 }
 
 export async function removeStatement(id: string) {
-  if (modules.EudrAccess?.guard('dds:approve') === false || !(await showConfirm('Xóa DDS này?'))) return
+  if (!EudrAccess.guard('dds:approve') || !(await showConfirm('Xóa DDS này?'))) return
   try {
     await FirestoreService.deleteDoc(STATEMENTS, id)
     showToast('Đã xóa!', 'success')

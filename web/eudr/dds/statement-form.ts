@@ -9,6 +9,10 @@ import { type Article9, type Statement, STATEMENTS, statementStatus } from '#rec
 import { EudrChannels } from '#eudr/channels'
 import { EudrDocuments } from '#eudr/documents'
 import { inScope } from '#eudr/scope'
+import { EudrAccess } from '#eudr/access'
+import { book as instructionBook } from '#eudr/delivery/instruction-store'
+import { lotById } from '#eudr/lots/lot-store'
+import { book as orderBook } from '#eudr/orders/contract-store'
 import { showDay } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
@@ -56,10 +60,9 @@ const madeFor = (instruction: string) =>
 
 /** Of the regulated channel, with their contract; those that have a statement are marked. */
 function instructions() {
-  const { EudrDelivery, EudrOrders } = modules
   const own = form?.stored?.diId
-  return (EudrDelivery?.getItems() ?? []).flatMap((one) => {
-    const order = EudrOrders?.getById(one.orderId)
+  return instructionBook.rows.flatMap((one) => {
+    const order = orderBook.byId(one.orderId)
     if (!order || (one.id !== own && !(inScope(order) && EudrChannels.isEudr(EudrChannels.channelOf(order))))) return []
     const label = [
       one.diCode || one.id,
@@ -81,7 +84,7 @@ async function examine() {
   mine.found = undefined
   mine.problem = ''
   mine.known = madeFor(instruction).map(({ id }) => id)
-  const chosen = modules.EudrDelivery?.getById(instruction)
+  const chosen = instructionBook.byId(instruction)
   redraw()
   if (!chosen) return
   try {
@@ -131,8 +134,7 @@ function assessment({ found, problem, instruction }: StatementForm) {
     ${
       silentLots.length
         ? html`<p class="text-danger mt-2 mb-0">
-            ⚠ Lô thành phẩm chưa khai lô vườn nguồn:
-            ${some(silentLots.map((id) => modules.EudrLots?.getById(id)?.code || id))}
+            ⚠ Lô thành phẩm chưa khai lô vườn nguồn: ${some(silentLots.map((id) => lotById(id)?.code || id))}
           </p>`
         : nothing
     }
@@ -230,7 +232,7 @@ const newCode = () => EudrChannels.genCode('eudr').replace(/^.*(?=-\d{6}-)/, 'DD
 async function save(dialog: Dialog) {
   const mine = form!
   const { stored, found } = mine
-  if (modules.EudrAccess?.guard('dds:create') === false) return false
+  if (!EudrAccess.guard('dds:create')) return false
   const stop = (problem: string) => {
     dialog.problem = `✕ ${problem}`
     return false
@@ -263,7 +265,7 @@ async function save(dialog: Dialog) {
 }
 
 export async function openModal(id?: string) {
-  if (!id && modules.EudrAccess?.guard('dds:create') === false) return
+  if (!id && !EudrAccess.guard('dds:create')) return
   const stored = book.byId(id)
   if (id && !stored) return
   form = {

@@ -7,6 +7,9 @@ import { containerAddress } from '#eudr/containers/container-label'
 import { EudrSettings } from '#eudr/settings'
 import { EudrSign } from '#eudr/sign'
 import { sourcePlots } from '#eudr/plots/source-plots'
+import { EudrAccess } from '#eudr/access'
+import { book as containerBook } from '#eudr/containers/container-store'
+import { book as orderBook } from '#eudr/orders/contract-store'
 import { pathPart, uploadFile } from '#utils/attachments'
 import { db, doc, getDoc, serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
@@ -52,9 +55,9 @@ async function containerCodes(statement: Statement): Promise<ContainerQr[]> {
 }
 
 async function paperOf(statement: Statement, assets: SignAssets) {
-  await Promise.all([modules.EudrContainers?.ensureLoaded(), modules.EudrOrders?.ensureLoaded()])
+  await Promise.all([containerBook.ensureLoaded(), orderBook.ensureLoaded()])
   const [find, codes] = await Promise.all([sourcePlots(statement), containerCodes(statement)])
-  return buildPdf({ statement, order: modules.EudrOrders?.getById(statement.orderId), find, codes, assets })
+  return buildPdf({ statement, order: orderBook.byId(statement.orderId), find, codes, assets })
 }
 
 export async function exportPDF(id: string) {
@@ -83,7 +86,7 @@ async function keepSigned({ id, code }: Statement, address: string): Promise<str
 }
 
 export async function signDDS(id: string) {
-  if (!book.byId(id) || modules.EudrAccess?.guard('dds:approve') === false) return
+  if (!book.byId(id) || !EudrAccess.guard('dds:approve')) return
   try {
     // What is signed is what is stored, not what this page read some time ago.
     const statement = (await FirestoreService.getDoc(STATEMENTS, id)) as Statement | null

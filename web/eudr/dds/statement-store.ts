@@ -12,6 +12,7 @@ import { book as lotBook, lotById } from '#eudr/lots/lot-store'
 import { EudrSettings } from '#eudr/settings'
 import { sourcePlots } from '#eudr/plots/source-plots'
 import { EudrToll } from '#eudr/toll/toll'
+import { book as orderBook } from '#eudr/orders/contract-store'
 import { instantOf } from '#utils/dates'
 import { modules } from '#utils/modules'
 
@@ -29,7 +30,7 @@ export const riskBadge = (level: Statement['riskLevel'] = 'medium') =>
 
 /** The statement's containers, as far as they are there and have a code. */
 export const containersNow = ({ diId, orderId }: Pick<Statement, 'diId' | 'orderId'>) =>
-  containersOf({ diId, orderId }, containerBook.rows, modules.EudrOrders?.getById(orderId)?.containerIds).filter(
+  containersOf({ diId, orderId }, containerBook.rows, orderBook.byId(orderId)?.containerIds).filter(
     ({ containerCode }) => containerCode,
   )
 
@@ -49,7 +50,7 @@ export interface Declaration extends Omit<Statement, 'id'> {
 
 /** What a statement about this instruction says, by today's containers, lots and plots. */
 export async function declare(instruction: Instruction): Promise<Declaration> {
-  const order = modules.EudrOrders?.getById(instruction.orderId)
+  const order = orderBook.byId(instruction.orderId)
   const containers = containersNow({ diId: instruction.id })
   const { plotCodes, silent } = declaredPlots(containers, lotById)
   const tollPartnerId = order?.tollPartnerId ?? instruction.tollPartnerId ?? ''

@@ -1,4 +1,5 @@
 // Due-diligence statements, a tab of the traceability page.
+// offered by name beside this tab
 import '#eudr/containers/containers'
 import '#eudr/delivery/delivery'
 import '#eudr/lots/lots'

@@ -6,26 +6,31 @@ import { empty, failure, redraw, skeleton } from '#components/screens'
 import { type Statement, statementStatus } from '#records/statements'
 import { originBadge } from '#eudr/orders/contract-table'
 import { EudrToll } from '#eudr/toll/toll'
+import { EudrAccess } from '#eudr/access'
+import { book as containerBook } from '#eudr/containers/container-store'
+import { book as instructionBook } from '#eudr/delivery/instruction-store'
+import { book as lotBook } from '#eudr/lots/lot-store'
+import { book as orderBook } from '#eudr/orders/contract-store'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { modules } from '#utils/modules'
 import { book, riskBadge, statusOf } from './statement-store'
+import { EudrDDS } from './dds'
 
 export async function initStatements() {
-  const before = ['EudrDelivery', 'EudrOrders', 'EudrContainers', 'EudrLots'] as const
+  const before = [instructionBook, orderBook, containerBook, lotBook]
   await Promise.all([
     book.latest(),
     EudrToll.ensureLoaded().catch(console.warn),
-    ...before.map((name) => modules[name]?.ensureLoaded().catch(console.warn)),
+    ...before.map((one) => one.ensureLoaded().catch(console.warn)),
   ])
   redraw()
 }
 
-const may = (action: string) => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt(`dds:${action}`) ?? true)
+const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`dds:${action}`)
 
 function row(statement: Statement) {
   const { id, code = '', diId, diCode, deliveryDate, containerCount, riskLevel, euReferenceNumber } = statement
-  const { EudrDDS } = modules
   const status = statusOf(statement)
   const { label, look } = statementStatus[status] ?? { label: status, look: 'k-st' }
   const action = (icon: string, title: string, run: () => unknown) =>
@@ -34,7 +39,7 @@ function row(statement: Statement) {
     >`
   return html`<tr>
     <td class="k-wrap">
-      <button type="button" class="btn btn-link p-0 fw-bold" @click=${() => EudrDDS?.openModal(id)}>
+      <button type="button" class="btn btn-link p-0 fw-bold" @click=${() => EudrDDS.openModal(id)}>
         ${code || id}
       </button>
       ${originBadge(statement)}
@@ -62,13 +67,13 @@ function row(statement: Statement) {
     <td><span class=${look}>${label}</span></td>
     <td>${typeof statement.createdAt === 'object' ? showDay(statement.createdAt) : ''}</td>
     <td>
-      ${action('📄', 'Xuất PDF', () => EudrDDS?.exportPDF(id))}
-      ${action('🗺️', 'Xuất GeoJSON', () => EudrDDS?.exportGeoJSON(id))}
-      ${status === 'draft' && may('create') ? action('📤', 'Nộp', () => EudrDDS?.setStatus(id, 'submitted')) : nothing}
+      ${action('📄', 'Xuất PDF', () => EudrDDS.exportPDF(id))}
+      ${action('🗺️', 'Xuất GeoJSON', () => EudrDDS.exportGeoJSON(id))}
+      ${status === 'draft' && may('create') ? action('📤', 'Nộp', () => EudrDDS.setStatus(id, 'submitted')) : nothing}
       ${
         // The signing service is open to the company's people alone. A signed file that was not kept is signed again.
         (status !== 'approved' || statement.signedPdfTam) && may('approve') && !modules.eudrIsPartner
-          ? action('✍️', 'Ký số', () => EudrDDS?.signDDS(id))
+          ? action('✍️', 'Ký số', () => EudrDDS.signDDS(id))
           : nothing
       }
       ${
@@ -84,7 +89,7 @@ function row(statement: Statement) {
             >`
           : nothing
       }
-      ${may('approve') ? action('🗑️', 'Xóa', () => EudrDDS?.remove(id)) : nothing}
+      ${may('approve') ? action('🗑️', 'Xóa', () => EudrDDS.remove(id)) : nothing}
     </td>
   </tr>`
 }
@@ -116,9 +121,7 @@ export const statementsView = () =>
       <span class="k-push">
         ${
           may('create')
-            ? html`<button type="button" class="btn btn-primary" @click=${() => modules.EudrDDS?.openModal()}>
-                + Lập DDS
-              </button>`
+            ? html`<button type="button" class="btn btn-primary" @click=${() => EudrDDS.openModal()}>+ Lập DDS</button>`
             : nothing
         }
       </span>

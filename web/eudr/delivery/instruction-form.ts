@@ -19,6 +19,8 @@ import { balesPerContainer, containerCount } from '#eudr/containers/core/contain
 import { type GradeStock, noStock } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
+import { EudrAccess } from '#eudr/access'
+import { book as orderBook } from '#eudr/orders/contract-store'
 import { today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
@@ -42,7 +44,7 @@ function newCode(channel: string) {
 }
 const isAutomatic = (code = '') => /^CTT?\d{4}-/.test(code)
 
-const orderNow = () => modules.EudrOrders?.getById(form?.orderId)
+const orderNow = () => orderBook.byId(form?.orderId)
 const latex = () => EudrFactories.isLatexLine(form?.factory ?? '')
 const stockNow = () => stock.get(form?.product ?? '') ?? noStock()
 const tons = (kg: number) => `${showNumber(round(kg / 1000, 3))} tấn`
@@ -146,7 +148,7 @@ const readonly = (id: string, label: unknown, value: string, width?: string) =>
 function body() {
   if (!form) return nothing
   const mine = form
-  const orders = (modules.EudrOrders?.getItems() ?? []).filter(
+  const orders = orderBook.rows.filter(
     (order) => order.id === mine.stored?.orderId || (inScope(order) && EudrChannels.match(order)),
   )
   const { baleWeight } = stockNow()
@@ -259,7 +261,7 @@ async function save(dialog: Dialog) {
   if (!diCode) return stop('Nhập số chỉ thị')
   if (!mine.orderId) return stop('Chọn hợp đồng trước')
   if (!mine.factory) return stop('Chọn nhà máy giao hàng')
-  if (modules.EudrAccess?.guard(mine.stored ? 'delivery:edit' : 'delivery:create', mine.factory) === false) return false
+  if (!EudrAccess.guard(mine.stored ? 'delivery:edit' : 'delivery:create', mine.factory)) return false
   const { kg, baleTypeId, baleTypeName } = stockNow()
   const wanted = mine.tons ?? 0
   if (wanted - kg / 1000 > TOLERANCE) {
@@ -307,8 +309,8 @@ export const deliveryForm = {
   openModal(id?: string) {
     const stored = book.byId(id)
     if (id && !stored) return
-    if (modules.EudrAccess?.guard(stored ? 'delivery:edit' : 'delivery:create') === false) return
-    const order = modules.EudrOrders?.getById(stored?.orderId)
+    if (!EudrAccess.guard(stored ? 'delivery:edit' : 'delivery:create')) return
+    const order = orderBook.byId(stored?.orderId)
     form = {
       deliveryDate: today(),
       status: 'new',

@@ -5,7 +5,10 @@ import { packable, stockByGrade } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { keptList } from '#eudr/kept-list'
 import { inScope } from '#eudr/scope'
-import { modules } from '#utils/modules'
+import { shippedStock } from '#eudr/containers/container-store'
+import { storageTanks } from '#eudr/latex-storage/storage-store'
+import { lots as allLots } from '#eudr/lots/lot-store'
+import { book as orderBook } from '#eudr/orders/contract-store'
 
 const newest = (one: Instruction, other: Instruction) =>
   (one.deliveryDate ?? '') < (other.deliveryDate ?? '')
@@ -17,7 +20,7 @@ export const book = keptList<Instruction>(INSTRUCTIONS, { name: 'delivery', sort
 
 /** The contract's, also after the contract was moved to another channel. */
 export const channelOf = (instruction: Instruction) =>
-  EudrChannels.channelOf(modules.EudrOrders?.getById(instruction.orderId) ?? instruction)
+  EudrChannels.channelOf(orderBook.byId(instruction.orderId) ?? instruction)
 
 /** Older instructions have none: then the one factory that makes the grade. */
 export function factoryOf({ factory, product }: Instruction): string {
@@ -28,11 +31,10 @@ export function factoryOf({ factory, product }: Instruction): string {
 
 export function availableByProduct(factory: string) {
   const latex = EudrFactories.isLatexLine(factory)
-  const { EudrLots, EudrLatexStorage, EudrContainers } = modules
-  const lots = packable(EudrLots?.getLots() ?? [], EudrLatexStorage?.getItems() ?? [], { factory, latex })
+  const lots = packable(allLots, storageTanks(), { factory, latex })
   return stockByGrade(lots.filter(inScope), {
     latex,
-    remaining: (lot) => EudrContainers?.lotRemainingBales(lot) ?? lot.totalBales ?? 0,
-    inContainers: (id) => EudrContainers?.lotShippedBales(id) ?? 0,
+    remaining: shippedStock.lotRemainingBales,
+    inContainers: (id) => shippedStock.lotShippedBales(id),
   })
 }

@@ -1,4 +1,5 @@
 // Delivery instructions, a tab of the traceability page.
+// offered by name beside this tab
 import '#eudr/latex-storage/latex-storage'
 import '#eudr/containers/containers'
 import '#eudr/lots/lots'

@@ -11,11 +11,16 @@ import { type Instruction, INSTRUCTIONS, instructionStatus } from '#records/orde
 import { EudrChannels } from '#eudr/channels'
 import { EudrFactories } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
+import { EudrAccess } from '#eudr/access'
+import { book as containerBook } from '#eudr/containers/container-store'
+import { book as lotBook } from '#eudr/lots/lot-store'
+import { book as orderBook } from '#eudr/orders/contract-store'
 import { showDay, thisMonth } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { book, channelOf, factoryOf } from './instruction-store'
+import { deliveryForm } from './instruction-form'
 
 let factory = ''
 let month = thisMonth()
@@ -26,19 +31,18 @@ export async function initDelivery() {
   if (now !== headerFactory) factory = headerFactory = now
   await Promise.all([
     book.ensureLoaded().catch(console.warn),
-    modules.EudrOrders?.ensureLoaded().catch(console.warn),
-    modules.EudrLots?.ensureLoaded().catch(console.warn),
-    modules.EudrLatexStorage?.ensureLoaded().catch(console.warn),
-    modules.EudrContainers?.ensureLoaded().catch(console.warn),
+    orderBook.ensureLoaded().catch(console.warn),
+    lotBook.ensureLoaded().catch(console.warn),
+    containerBook.ensureLoaded().catch(console.warn),
   ])
   redraw()
 }
 
-const may = (action: string) => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt(`delivery:${action}`) ?? true)
+const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`delivery:${action}`)
 
 export async function removeDelivery(id: string) {
   const instruction = book.byId(id)
-  if (!instruction || modules.EudrAccess?.guard('delivery:delete', instruction.factory) === false) return
+  if (!instruction || !EudrAccess.guard('delivery:delete', instruction.factory)) return
   if (!(await showConfirm('Xóa chỉ thị giao hàng này?'))) return
   try {
     await FirestoreService.deleteDoc(INSTRUCTIONS, id)
@@ -50,7 +54,7 @@ export async function removeDelivery(id: string) {
 }
 
 const row = (one: Instruction) => {
-  const order = modules.EudrOrders?.getById(one.orderId)
+  const order = orderBook.byId(one.orderId)
   const home = factoryOf(one)
   const { label, look } = instructionStatus[one.status ?? 'new'] ?? instructionStatus.new
   const { baleWeight = 0, tons, bales = 0 } = one
@@ -76,7 +80,7 @@ const row = (one: Instruction) => {
     <td class="k-wrap">${[one.vessel, one.port].filter(Boolean).join(' · ')}</td>
     <td><span class=${look}>${label}</span></td>
     <td>
-      ${may('edit') ? rowButton('✏️', 'Sửa', one.diCode, () => modules.EudrDelivery?.openModal(one.id)) : nothing}${
+      ${may('edit') ? rowButton('✏️', 'Sửa', one.diCode, () => deliveryForm.openModal(one.id)) : nothing}${
         may('delete') ? rowButton('🗑', 'Xóa', one.diCode, () => removeDelivery(one.id)) : nothing
       }
     </td>
@@ -153,7 +157,7 @@ export const deliveryView = () =>
       <span class="k-push">
         ${
           may('create')
-            ? html`<button type="button" class="btn btn-primary" @click=${() => modules.EudrDelivery?.openModal()}>
+            ? html`<button type="button" class="btn btn-primary" @click=${() => deliveryForm.openModal()}>
                 + Thêm chỉ thị
               </button>`
             : nothing

@@ -13,6 +13,7 @@ import { type DailyFill, firstDayFrom, nextCycle, sumFills, tooEarly } from '#eu
 import { EudrFactories } from '#eudr/factories'
 import { readSources } from '#eudr/lots/lot-sources'
 import { book } from '#eudr/lots/lot-store'
+import { EudrAccess } from '#eudr/access'
 import { showDay, today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
@@ -194,7 +195,7 @@ async function save(dialog: Dialog) {
   const mine = form!
   const { stored } = mine
   if (mine.readonly) return undefined
-  if (modules.EudrAccess?.guard(stored ? 'lots:edit' : 'lots:create', factoryNow()) === false) return false
+  if (!EudrAccess.guard(stored ? 'lots:edit' : 'lots:create', factoryNow())) return false
   const stop = (message: string) => {
     dialog.problem = `✕ ${message}`
     showToast(message, 'error')

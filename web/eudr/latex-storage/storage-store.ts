@@ -1,19 +1,19 @@
 // The storage tanks of the chosen factory, and the feeder tanks that they are filled from.
-import type { Tank } from '#records/blending'
 import type { FinishedLot } from '#records/finished-lots'
 import { isCompartment } from '#eudr/blending/core/tanks'
 import { book } from '#eudr/lots/lot-store'
+import { list as tankList, tanks } from '#eudr/blending/tank-list'
 import { modules } from '#utils/modules'
 
 export const factoryNow = () => modules.getEudrFactory?.() ?? ''
 export const storageTanks = () => book.rows.filter((lot) => lot.latexStorage && lot.factory === factoryNow())
 /** Ready, or drawn from before; one that is being filled or used up is not offered. */
 export const feeders = () =>
-  ((modules.EudrBlending?.getItems() ?? []) as Tank[]).filter(
+  tanks.filter(
     (tank) =>
       !isCompartment(tank) && tank.factory === factoryNow() && (tank.status === 'full' || tank.status === 'processing'),
   )
-export const feederById = (id: string | undefined) => modules.EudrBlending?.getById(id ?? '') as Tank | undefined
+export const feederById = (id: string | undefined) => tankList.byId(id)
 
 export const isMirrored = ({ lyTamLoId }: FinishedLot) => !!lyTamLoId
 

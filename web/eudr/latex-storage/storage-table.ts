@@ -7,6 +7,8 @@ import { showToast } from '#components/toast'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EudrFactories } from '#eudr/factories'
 import { book } from '#eudr/lots/lot-store'
+import { EudrAccess } from '#eudr/access'
+import { book as containerBook, shippedStock } from '#eudr/containers/container-store'
 import { showDay } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
@@ -15,8 +17,8 @@ import { matches } from '#utils/text'
 import { latexForm } from './storage-form'
 import { factoryNow, isMirrored, storageTanks, tankStore } from './storage-store'
 
-const may = (action: string) => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt(`lots:${action}`) ?? true)
-const guarded = (action: string) => modules.EudrAccess?.guard(`lots:${action}`, factoryNow()) !== false
+const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`lots:${action}`)
+const guarded = (action: string) => EudrAccess.guard(`lots:${action}`, factoryNow())
 
 async function changeTank(question: string, run: () => Promise<unknown>, said: string) {
   if (!(await showConfirm(question))) return
@@ -48,8 +50,8 @@ export const tankList = {
   async remove(id: string) {
     const tank = tankStore.getById(id)
     if (!tank || isMirrored(tank) || !guarded('delete')) return
-    await modules.EudrContainers?.load().catch(console.warn)
-    if (modules.EudrContainers?.lotShippedBales(id))
+    await containerBook.latest().catch(console.warn)
+    if (shippedStock.lotShippedBales(id))
       return showToast('Bồn này đã có mủ trong container: bỏ khỏi container trước khi xóa.', 'warning')
     await changeTank('Xóa bồn tồn trữ này?', () => FirestoreService.deleteDoc(FINISHED_LOTS, id), 'Đã xóa')
   },

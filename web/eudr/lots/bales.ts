@@ -4,6 +4,7 @@ import { openPrintSheet } from '#components/print-sheet'
 import { productName } from '#records/factories'
 import { type FinishedLot } from '#records/finished-lots'
 import { type Package, PACKAGES, type TrolleyShare } from '#records/packages'
+import { EudrCompliance } from '#eudr/compliance'
 import { collection, db, deleteField, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
@@ -131,8 +132,7 @@ async function printForLot(lotId: string, { lot, crateAllocations }: PackageOpti
         <img src=${qr} alt="Mã QR kiện ${letter}" style="width:62mm;height:62mm" />
         <dl class="k-facts text-start mx-auto" style="max-width:80mm">
           ${row('Số bành', bales)} ${row('Khối lượng', weight && `${showNumber(weight, 2)} kg`)}
-          ${row('Ngày sản xuất', showDay(lot.productionDate))}
-          ${row('Chứng chỉ', modules.EudrCompliance?.cocLabel(lot.coc))}
+          ${row('Ngày sản xuất', showDay(lot.productionDate))} ${row('Chứng chỉ', EudrCompliance.cocLabel(lot.coc))}
         </dl>
       </section>`,
   )

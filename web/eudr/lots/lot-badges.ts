@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import type { FinishedLot } from '#records/finished-lots'
 import { plotsOf, totalOf } from '#eudr/lots/core/lot-filter'
 import { EudrFactories } from '#eudr/factories'
-import { modules } from '#utils/modules'
+import { areHeld, list as tankList } from '#eudr/blending/tank-list'
+import { book as containerBook, shippedStock } from '#eudr/containers/container-store'
 import { showDay } from '#utils/dates'
 import { missingTanks } from './lot-sources'
 import { partnerName } from './lot-store'
@@ -29,9 +30,8 @@ export function _shipped(lot: FinishedLot): number {
 }
 function shippedNow(lot: FinishedLot) {
   const total = totalOf(lot)
-  const { EudrContainers } = modules
   try {
-    if (EudrContainers) return Math.min(total, EudrContainers.lotShippedOut(lot))
+    return Math.min(total, shippedStock.lotShippedOut(lot))
   } catch (error) {
     console.warn('[EUDR] lots:', error)
   }
@@ -61,15 +61,12 @@ export function _stockBadge(lot: FinishedLot) {
   const total = totalOf(lot)
   if (!total) return nothing
   const out = _shipped(lot)
-  const detail = modules.EudrContainers?.lotShippedDetail(lot)
-  const { ct = 0, tay = 0, ma = [] } = detail ?? {}
+  const { ct, tay, ma } = shippedStock.lotShippedDetail(lot)
   if (!out) {
-    const book = modules.EudrContainers?.daNap()
-      ? `rồi (${modules.EudrContainers.getItems().length} container)`
-      : 'CHƯA'
+    const book = containerBook.loadedAt() ? `rồi (${containerBook.rows.length} container)` : 'CHƯA'
     const title = `LÔ ${lot.code ?? '?'}   (mã doc ${lot.id})
 NM: ${lot.factory || '?'} · hạng: ${lot.product || '?'} · SX ${showDay(lot.productionDate) || '?'}
-Đã xuất: ${detail ? ct : '?'} bành theo container${ma.length ? ` (${ma.join(', ')})` : ''} · ${detail ? tay : '?'} bành thủ công
+Đã xuất: ${ct} bành theo container${ma.length ? ` (${ma.join(', ')})` : ''} · ${tay} bành thủ công
 Sổ container đã nạp: ${book}`
     return badge(looks.green, `🟢 còn ${total}`, title)
   }
@@ -86,7 +83,7 @@ Sổ container đã nạp: ${book}`
 export function _thuMuaKg({ blendingRefs = [] }: FinishedLot) {
   const sum = { purchased: 0, total: 0 }
   for (const id of blendingRefs)
-    for (const { allocatedKg = 0, deliveryId = '' } of modules.EudrBlending?.getById(id)?.allocations ?? []) {
+    for (const { allocatedKg = 0, deliveryId = '' } of tankList.byId(id)?.allocations ?? []) {
       if (!(allocatedKg > 0)) continue
       sum.total += allocatedKg
       if (deliveryId.startsWith('TDIEN|')) sum.purchased += allocatedKg
@@ -102,8 +99,7 @@ export function _originBadge(lot: FinishedLot) {
       '🛒 Thu mua',
       'Nguồn mua ngoài — không có toạ độ lô vườn, không đủ điều kiện truy xuất EUDR',
     )
-  if (modules.EudrBlending?.areHeld(lot.blendingRefs ?? []) === false)
-    return badge(looks.green, '🏭 Cty …', missingTanks())
+  if (!areHeld(lot.blendingRefs ?? [])) return badge(looks.green, '🏭 Cty …', missingTanks())
   const { purchased, total } = _thuMuaKg(lot)
   if (!purchased) return badge(looks.green, '🏭 Cty')
   return badge(

@@ -1,36 +1,26 @@
-// What happens to a saved lot: deletion, its garden plots read again, the grade of its tank.
+// What happens to a saved lot: deletion, its garden plots read again.
 import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { BLENDING } from '#records/blending'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { plotsOf } from '#eudr/lots/core/lot-filter'
 import { union } from '#eudr/blending/core/tanks'
+import { EudrAccess } from '#eudr/access'
+import { book as containerBook } from '#eudr/containers/container-store'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { book, lotById, lots } from './lot-store'
 
-/** Lots that stand in a container, whatever its status. */
-const _lockedLotIds = () =>
-  new Set(
-    (modules.EudrContainers?.getItems() ?? []).flatMap(({ lotIds = [], lotEntries = [] }) => [
-      ...lotIds,
-      ...lotEntries.map(({ lotId }) => lotId),
-    ]),
-  )
-
 /** A lot that stands in a container has left the warehouse: without it the container's origin would be lost. */
 async function containerOf(id: string) {
-  const { EudrContainers } = modules
-  if (!EudrContainers) return undefined
-  await EudrContainers.load()
-  return EudrContainers.getItems().find(
+  await containerBook.latest()
+  return containerBook.rows.find(
     ({ lotIds = [], lotEntries = [] }) => lotIds.includes(id) || lotEntries.some(({ lotId }) => lotId === id),
   )
 }
 
 async function remove(id: string) {
-  if (modules.EudrAccess && !modules.EudrAccess.guard('lots:delete', modules.getEudrFactory?.())) return
+  if (!EudrAccess.guard('lots:delete', modules.getEudrFactory?.())) return
   const lot = lotById(id)
   if (!lot) return
   const container = await containerOf(id)
@@ -58,8 +48,9 @@ async function remove(id: string) {
   if (!(await book.refresh())) return
   const free = blendingRefs.filter((tank) => !lots.some((one) => one.blendingRefs?.includes(tank)))
   if (!free.length) return
-  await modules.EudrBlending?.ensureTanks(free).catch(console.warn)
-  await modules.EudrBlending?.reopenIfDone(free)
+  const { store } = await import('#eudr/blending/tank-store')
+  await store.ensureTanks(free).catch(console.warn)
+  await store.reopenIfDone(free)
 }
 
 async function refreshSource(id: string) {
@@ -70,11 +61,12 @@ App sẽ đọc lại mã lô từ phiếu cân (sửa các mã sai như "DV.PB.
   if (!(await showConfirm(question))) return
   showToast('Đang cập nhật lô nguồn…', 'info')
   try {
-    await modules.EudrBlending?.ensureTanks(lot.blendingRefs ?? [])
+    const { store } = await import('#eudr/blending/tank-store')
+    await store.ensureTanks(lot.blendingRefs ?? [])
     const found: (readonly string[])[] = []
     for (const tank of lot.blendingRefs ?? []) {
-      const read = await modules.EudrBlending?.refreshBinPlots(tank)
-      found.push(read ?? modules.EudrBlending?.getById(tank)?.plotCodes ?? [])
+      const read = await store.refreshBinPlots(tank)
+      found.push(read ?? store.getById(tank)?.plotCodes ?? [])
     }
     // Without tanks there is nothing to read from: what is declared stays.
     const plotCodes = found.length ? union(found) : plotsOf(lot)
@@ -89,38 +81,4 @@ App sẽ đọc lại mã lô từ phiếu cân (sửa các mã sai như "DV.PB.
   }
 }
 
-/** A grade that was set on a tank passes to the lots made from it, but for those in containers. */
-async function cascadeGradeFromBlend(tankId: string) {
-  const count = { updated: 0, skipped: 0 }
-  if (!tankId) return count
-  await book.ensureLoaded()
-  await modules.EudrContainers?.ensureLoaded().catch(() => {})
-  const locked = _lockedLotIds()
-  const tankOf = async (id: string) =>
-    modules.EudrBlending?.getById(id) ?? (await FirestoreService.getDoc(BLENDING, id))
-  const gradeOf = async ({ blendingRefs = [] }: FinishedLot) => {
-    const tanks = await Promise.all(blendingRefs.map(tankOf))
-    const grades = new Set(tanks.flatMap((tank) => (!tank?.deletedAt && tank?.grade) || []))
-    return grades.size === 1 ? String([...grades][0]) : undefined
-  }
-  for (const lot of lots) {
-    if (!lot.blendingRefs?.includes(tankId)) continue
-    try {
-      const product = await gradeOf(lot)
-      if (!product || product === lot.product) continue
-      if (locked.has(lot.id)) {
-        count.skipped++
-        continue
-      }
-      await FirestoreService.updateDoc(FINISHED_LOTS, lot.id, { product })
-      lot.product = product
-      count.updated++
-    } catch (error) {
-      console.warn('[EUDR] cascade lô', lot.id, (error as Error).message)
-    }
-  }
-  if (count.updated) redraw()
-  return count
-}
-
-export const lotChanges = { _lockedLotIds, remove, refreshSource, cascadeGradeFromBlend }
+export const lotChanges = { remove, refreshSource }

@@ -10,8 +10,8 @@ import { showToast } from '#components/toast'
 import { SUBTYPE } from '#eudr/blending/core/fills'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
 import { EudrFactories } from '#eudr/factories'
+import { EudrAccess } from '#eudr/access'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import {
   _curSrc,
@@ -213,8 +213,7 @@ function tanks(form: LotForm) {
 }
 
 export async function openModal(id?: string) {
-  const { EudrAccess } = modules
-  if (EudrAccess && !EudrAccess.guard(id ? 'lots:edit' : 'lots:create')) return
+  if (!EudrAccess.guard(id ? 'lots:edit' : 'lots:create')) return
   const catalogs = Promise.all([lotStore.loadBaleTypes(), lotStore.loadMatSources()]).catch(console.warn)
   if (!(await readSources(lotById(id)?.blendingRefs, 'full'))) return
   await catalogs

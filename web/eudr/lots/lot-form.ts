@@ -10,6 +10,9 @@ import { isCompartment, union } from '#eudr/blending/core/tanks'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSettings } from '#eudr/settings'
 import type {} from '#eudr/trucks/wex'
+import { list as tankList, tanks } from '#eudr/blending/tank-list'
+import { workDate } from '#eudr/blending/work-day'
+import { EudrToll } from '#eudr/toll/toll'
 import { capacityOf } from '#sanxuat/lots/core/finished-lots'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -43,8 +46,7 @@ export let form: LotForm | undefined
 const headerFactory = () => modules.getEudrFactory?.() ?? ''
 
 /** Those that were not found are missing. */
-export const tickedTanks = (): Tank[] =>
-  [...(form?.ticked ?? [])].flatMap((id) => (modules.EudrBlending?.getById(id) as Tank | undefined) ?? [])
+export const tickedTanks = (): Tank[] => [...(form?.ticked ?? [])].flatMap((id) => tankList.byId(id) ?? [])
 
 /** The factory in whose series the lot is numbered. */
 export const _lotFactory = () =>
@@ -90,7 +92,7 @@ export function _guessSource(): string {
   const named = (test: (name: string) => boolean) => all.find(({ name }) => test(normCode(name)))?.id
   const first = all[0]?.id ?? ''
   if ((modules.getEudrMode?.() ?? 'company') === 'toll') {
-    const partner = normCode(modules.EudrToll?.nameOf(modules.getTollPartner?.() ?? '') ?? '')
+    const partner = normCode(EudrToll.nameOf(modules.getTollPartner?.() ?? ''))
     const own = partner && named((name) => !!name && (name.includes(partner) || partner.includes(name)))
     return own || named((name) => name.includes('GIACONG')) || first
   }
@@ -99,8 +101,8 @@ export function _guessSource(): string {
 
 export function _sourceToPartner(given: MaterialSource | string): string | undefined {
   const source = typeof given === 'string' ? sources().find(({ id }) => id === given) : given
-  const partners = modules.EudrToll?.getPartners()
-  if (!source || !partners) return undefined
+  const partners = EudrToll.getPartners()
+  if (!source) return undefined
   const name = normCode(source.name)
   const found =
     (source.suffix && partners.find(({ materialSuffix }) => materialSuffix === source.suffix)) ||
@@ -169,7 +171,7 @@ export const lotForm = {
       grades: [],
       hsCode: lot?.hsCode ?? (EudrSettings.get().hsCode || '4001.22'),
       source: lot?.materialSource || _guessSource(),
-      day: lot?.productionDate || modules.EudrBlending?.getWorkDate() || today(),
+      day: lot?.productionDate || workDate || today(),
       baleTypeId: lot?.baleTypeId ?? '',
       baleWeight: lot?.baleWeight ?? null,
       bales: lot?.totalBales ?? null,
@@ -257,7 +259,6 @@ export const lotForm = {
 export function offeredTanks(): Tank[] {
   if (!form) return []
   const factory = headerFactory()
-  const all = (modules.EudrBlending?.getItems() ?? []) as Tank[]
   const partner = _sourceToPartner(form.source)
   const fits = ({ sourceType, origin, tollPartnerId }: Tank) =>
     !sourceType || sourceType === form!.source || !sources().some(({ id }) => id === sourceType)
@@ -265,7 +266,7 @@ export function offeredTanks(): Tank[] {
         ? tollPartnerId === partner
         : !partner
       : false
-  return all
+  return tanks
     .filter((tank) => form!.first.includes(tank.id) || (tank.status === 'full' && fits(tank)))
     .sort(
       (one, other) =>

@@ -20,6 +20,8 @@ import {
 } from '#eudr/lots/core/lot-filter'
 import { containersOf, EudrFactories } from '#eudr/factories'
 import type {} from '#eudr/page'
+import { EudrAccess } from '#eudr/access'
+import { book as containerBook } from '#eudr/containers/container-store'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -28,6 +30,7 @@ import { compareText } from '#utils/text'
 import { _facBadge, _originBadge, _shipped, _shipReset, _stockBadge, _twinBadge } from './lot-badges'
 import { askTanks, missingTanks } from './lot-sources'
 import { book, lots, lotStore, partnerName, sources } from './lot-store'
+import { lotChanges } from './lot-changes'
 
 let filter = emptyFilter()
 let opened = false
@@ -71,9 +74,9 @@ export const lotBook = {
     await Promise.all([book.ensureLoaded(), ...background.map((one) => one?.catch(console.warn))]).catch(console.warn)
     // What no list offers any more would hide everything.
     if (filter.factory && !pool().some((lot) => lot.factory === filter.factory)) filter.factory = ''
-    await modules.EudrContainers?.ensureLoaded().catch(() => {})
+    await containerBook.ensureLoaded().catch(() => {})
     redraw()
-    void modules.EudrContainers?.load().then(redraw, () => {})
+    void containerBook.latest().then(redraw, () => {})
   },
   render: redraw,
   clearFilters() {
@@ -245,27 +248,28 @@ function bar() {
     }
     <span class="k-push k-bar">
       ${busyButton('↓ Xuất CSV', () => lotBook.exportCsv(), { look: 'btn btn-outline-secondary' })}
-      ${
-        mayWrite('create') ? busyButton('+ Tạo lô', () => modules.EudrLots?.openModal(), { busy: 'Đang mở…' }) : nothing
-      }
+      ${mayWrite('create') ? busyButton('+ Tạo lô', () => openForm(), { busy: 'Đang mở…' }) : nothing}
     </span>
   </div>`
 }
 
+/** For a lot, or for a new one. */
+export const openForm = async (id?: string) => (await import('./lot-form-view')).openModal(id)
+
 const mayWrite = (action: string) =>
-  !modules.__RO_ACTIVE__ && !modules.eudrIsPartner && (modules.EudrAccess?.canAt(`lots:${action}`) ?? true)
+  !modules.__RO_ACTIVE__ && !modules.eudrIsPartner && EudrAccess.canAt(`lots:${action}`)
 
 // ---- table
 
 const actions = (lot: FinishedLot) => (event: Event) =>
   openMenu(event, [
     { label: '🏷 In tem kiện', run: () => print(lot) },
-    mayWrite('edit') && { label: '🌳 Cập nhật lô nguồn', run: () => modules.EudrLots?.refreshSource(lot.id) },
+    mayWrite('edit') && { label: '🌳 Cập nhật lô nguồn', run: () => lotChanges.refreshSource(lot.id) },
     mayWrite('delete') && {
       label: '🗑 Xóa lô',
       danger: true,
       apart: true,
-      run: () => modules.EudrLots?.remove(lot.id),
+      run: () => lotChanges.remove(lot.id),
     },
   ])
 
@@ -297,9 +301,7 @@ const row = (twins: ReadonlyMap<string, FinishedLot[]>) => (lot: FinishedLot) =>
     <td>
       ${
         mayWrite('edit')
-          ? html`<button type="button" class="btn btn-link" @click=${() => modules.EudrLots?.openModal(lot.id)}>
-              ✏️ Sửa
-            </button>`
+          ? html`<button type="button" class="btn btn-link" @click=${() => openForm(lot.id)}>✏️ Sửa</button>`
           : nothing
       }<button type="button" class="btn btn-link" aria-label="Việc khác với lô ${lot.code}" @click=${actions(lot)}>
         ⋯

@@ -4,15 +4,16 @@ import type { Dialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import type {} from '#eudr/audit'
+import { EudrAudit } from '#eudr/audit'
 import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import type { LotPlan } from '#eudr/lots/core/lot-plan'
+import { EudrAccess } from '#eudr/access'
+import { store as tankStore } from '#eudr/blending/tank-store'
 import { capacityOf } from '#sanxuat/lots/core/finished-lots'
 import { filledUp } from '#sanxuat/lots/core/top-up'
 import { takeNumbers } from '#sanxuat/lots/lot-book'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
-import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { _curSrc, _lotFactory, _planLots, _sourceToPartner, form as state, type LotForm, ofTanks } from './lot-form'
 import { book, lots, lotStore } from './lot-store'
@@ -215,15 +216,15 @@ export async function saveLot(dialog: Dialog) {
     dialog.problem = `✕ ${problem}`
     return false
   }
-  if (modules.EudrAccess?.guard(form.lot ? 'lots:edit' : 'lots:create', _lotFactory()) === false) return false
+  if (!EudrAccess.guard(form.lot ? 'lots:edit' : 'lots:create', _lotFactory())) return false
   const written = await (form.lot ? edit(form) : create(form))
   for (const { action, id, before, data } of written)
-    modules.EudrAudit?.log(action, FINISHED_LOTS, id, before, data).catch(console.warn)
+    EudrAudit.log(action, FINISHED_LOTS, id, before, data).catch(console.warn)
   await book.refresh()
   const added = [...form.ticked].filter((id) => !form.first.includes(id))
   const dropped = form.first.filter((id) => !form.ticked.has(id) && !lots.some((lot) => lot.blendingRefs?.includes(id)))
-  if (added.length) await modules.EudrBlending?.markDone(added)
-  if (dropped.length) await modules.EudrBlending?.reopenIfDone(dropped)
+  if (added.length) await tankStore.markDone(added)
+  if (dropped.length) await tankStore.reopenIfDone(dropped)
   const codes = written.map(({ data, before }) => (data as FinishedLot).code ?? before?.code).join(', ')
   showToast(written.length ? `Đã lưu lô ${codes}` : 'Không có gì thay đổi', written.length ? 'success' : 'info')
   redraw()

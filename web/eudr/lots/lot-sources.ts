@@ -3,7 +3,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { TankStatus } from '#records/blending'
 import type { FinishedLot } from '#records/finished-lots'
-import { modules } from '#utils/modules'
+import { areHeld, ensureStatus, ensureTanks } from '#eudr/blending/tank-list'
 
 /** After a failure the next look at the book tries again, at the earliest after this time, ms. */
 const PAUSE = 30_000
@@ -20,17 +20,15 @@ export const missingTanks = () =>
 
 /** The book shows its lots at once; what their tanks add follows. */
 export function askTanks(shown: readonly FinishedLot[]) {
-  const board = modules.EudrBlending
   const refs = shown.flatMap(({ blendingRefs = [] }) => blendingRefs)
-  if (!board || reading) return
-  if (board.areHeld(refs)) failedAt = 0
-  else if (Date.now() - failedAt > PAUSE) readFor(board, refs)
+  if (reading) return
+  if (areHeld(refs)) failedAt = 0
+  else if (Date.now() - failedAt > PAUSE) readFor(refs)
 }
 
-function readFor(board: NonNullable<typeof modules.EudrBlending>, refs: readonly string[]) {
+function readFor(refs: readonly string[]) {
   reading = true
-  board
-    .ensureTanks(refs)
+  ensureTanks(refs)
     .then(
       () => (failedAt = 0),
       (error: Error) => {
@@ -49,10 +47,8 @@ function readFor(board: NonNullable<typeof modules.EudrBlending>, refs: readonly
  * gardens, so that the form stays closed (false).
  */
 export async function readSources(own: readonly string[] = [], ...offered: TankStatus[]): Promise<boolean> {
-  const board = modules.EudrBlending
-  if (!board) return true
-  const [open, made] = await Promise.allSettled([board.ensureStatus(...offered), board.ensureTanks(own, true)])
-  const known = made.status === 'fulfilled' || board.areHeld(own)
+  const [open, made] = await Promise.allSettled([ensureStatus(...offered), ensureTanks(own, true)])
+  const known = made.status === 'fulfilled' || areHeld(own)
   if (!known) showToast('Không tải được hồ nguồn. Kiểm tra mạng rồi thử lại.', 'error')
   else if (open.status === 'rejected') showToast('Không có mạng: danh sách hồ để chọn có thể thiếu.', 'warning')
   return known

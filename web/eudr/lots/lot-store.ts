@@ -4,10 +4,9 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { BALE_TYPES, type BaleType } from '#records/packaging'
 import { keptList } from '#eudr/kept-list'
-import type {} from '#eudr/toll/toll'
+import { EudrToll } from '#eudr/toll/toll'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { FirestoreService } from '#utils/firestore-service'
-import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 
 /** Latex storage tanks are among them: containers and instructions find them here. */
@@ -28,7 +27,7 @@ export const lotStore = {
 
   /** Material sources; without network those that this device knows. */
   async loadMatSources() {
-    known = (await modules.EudrToll?._loadMatSources()) ?? known
+    known = await EudrToll._loadMatSources()
     redraw()
     return known
   },
@@ -53,4 +52,4 @@ export const lotStore = {
 export const sources = () => known
 export const suffixOf = (id: string | undefined) => sources().find((source) => source.id === id)?.suffix ?? ''
 
-export const partnerName = (id: string | undefined) => (id && modules.EudrToll?.nameOf(id)) || ''
+export const partnerName = (id: string | undefined) => (id ? EudrToll.nameOf(id) : '')

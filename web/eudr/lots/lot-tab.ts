@@ -1,4 +1,5 @@
 // What a factory has made: finished lots, or the storage tanks of a latex factory. A tab of the traceability page.
+// offered by name beside this tab
 import '#eudr/blending/blending'
 import '#eudr/containers/containers'
 import '#eudr/plots/plots'

@@ -1,7 +1,8 @@
 // Finished lots for the whole traceability page: one list that everybody asks, the book on its tab, the form.
 import { publish } from '#utils/modules'
 import { _facBadge, _originBadge, _shipped, _shipReset, _stockBadge, _thuMuaKg, _twinBadge } from './lot-badges'
-import { lotBook } from './lot-list'
+import { lotBook, openForm } from './lot-list'
+import { gradeCascade } from './grade-cascade'
 import { lotChanges } from './lot-changes'
 import {
   _guessSource,
@@ -19,6 +20,7 @@ export const EudrLots = {
   ...lotStore,
   ...lotBook,
   ...lotChanges,
+  ...gradeCascade,
   _facBadge,
   _originBadge,
   _shipped,
@@ -34,8 +36,7 @@ export const EudrLots = {
   _sourceToPartner,
   _srcSuffix,
   _suggestLotNumber,
-  /** For a lot, or for a new one. */
-  openModal: async (id?: string) => (await import('./lot-form-view')).openModal(id),
+  openModal: openForm,
 }
 
 publish({ EudrLots })

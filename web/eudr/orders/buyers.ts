@@ -5,11 +5,12 @@ import { ModalForm } from '#components/modal-form'
 import { empty, failure } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type Buyer, BUYERS } from '#records/orders'
+import { EudrAccess } from '#eudr/access'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { areBuyersRead, buyers, loadBuyers } from './contract-store'
 
-export const mayKeepBuyers = () => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt('orders:edit') ?? true)
+export const mayKeepBuyers = () => !modules.__RO_ACTIVE__ && EudrAccess.canAt('orders:edit')
 
 const form = ModalForm.create<Buyer>('buyer', {
   titleConfig: { create: 'Thêm khách hàng', edit: 'Sửa khách hàng' },

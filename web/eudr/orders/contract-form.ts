@@ -14,6 +14,9 @@ import { EudrChannels } from '#eudr/channels'
 import { EudrCompliance } from '#eudr/compliance'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSettings } from '#eudr/settings'
+import { EudrAccess } from '#eudr/access'
+import { book as statementBook } from '#eudr/dds/statement-store'
+import { lotStore } from '#eudr/lots/lot-store'
 import { today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { safeUrl } from '#utils/html'
@@ -44,7 +47,7 @@ const grades = (chosen = '') => {
 const baleChoices = (product: string | undefined, chosen: string | undefined, name: string | undefined): Choice[] => {
   const list = isLatex(product)
     ? Object.entries(latexPackaging).map(([value, label]) => ({ value, label }))
-    : (modules.EudrLots?.getBaleTypes() ?? []).map(({ id, code, name: full, baleWeight }) => ({
+    : lotStore.getBaleTypes().map(({ id, code, name: full, baleWeight }) => ({
         value: id,
         label: `${code || full || id}${baleWeight ? ` (${String(baleWeight).replace('.', ',')} kg/bành)` : ''}`,
       }))
@@ -291,10 +294,10 @@ const declared = [
 async function save(dialog: Dialog) {
   const mine = form!
   const { stored } = mine
-  if (modules.EudrAccess?.guard(stored ? 'orders:edit' : 'orders:create') === false) return false
+  if (!EudrAccess.guard(stored ? 'orders:edit' : 'orders:create')) return false
   const locked = !!ddsOf(stored)
   if (stored && !locked) {
-    await modules.EudrDDS?.load()
+    await statementBook.latest()
     if (ddsOf(stored)) {
       dialog.problem = '✕ Hợp đồng này vừa được lập DDS trên máy khác: không sửa được thông tin khai báo nữa.'
       return false
@@ -335,9 +338,9 @@ export const orderForm = {
   async openModal(id?: string) {
     const stored = book.byId(id)
     if (id && !stored) return
-    if (modules.EudrAccess?.guard(stored ? 'orders:edit' : 'orders:create') === false) return
+    if (!EudrAccess.guard(stored ? 'orders:edit' : 'orders:create')) return
     // A lock that is not known yet must not be missed.
-    await modules.EudrDDS?.ensureLoaded().catch(console.warn)
+    await statementBook.ensureLoaded().catch(console.warn)
     const channel = stored ? EudrChannels.channelOf(stored) : EudrChannels.defaultForNew()
     const proposed = stored ? '' : EudrChannels.genCode(channel)
     form = {

@@ -2,6 +2,7 @@
 import { redraw } from '#components/screens'
 import { type Buyer, BUYERS, type Order, ORDERS } from '#records/orders'
 import { keptList } from '#eudr/kept-list'
+import { book as containerBook } from '#eudr/containers/container-store'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -62,7 +63,7 @@ export async function upsertBuyer(name: string, country: string, eori: string) {
 export function orderCompliance(ids: readonly string[]) {
   let badCount = 0
   for (const id of ids) {
-    const compliance = modules.EudrContainers?.getById(id)?.compliance
+    const compliance = containerBook.byId(id)?.compliance
     if (compliance?.ok === false) badCount += compliance.badCount || 1
   }
   return ids.length ? { ok: !badCount, badCount } : { ok: false, empty: true, badCount: 0 }
@@ -72,9 +73,7 @@ export function orderCompliance(ids: readonly string[]) {
 export async function syncOrderContainers(orderId: string) {
   if (!orderId) return
   try {
-    const containerIds = (modules.EudrContainers?.getItems() ?? [])
-      .filter((container) => container.orderId === orderId)
-      .map(({ id }) => id)
+    const containerIds = containerBook.rows.filter((container) => container.orderId === orderId).map(({ id }) => id)
     await FirestoreService.updateDoc(ORDERS, orderId, { containerIds, compliance: orderCompliance(containerIds) })
     await book.refresh()
   } catch (error) {

@@ -1,4 +1,5 @@
 // Contracts and buyers, a tab of the traceability page.
+// offered by name beside this tab
 import '#eudr/containers/containers'
 import '#eudr/dds/dds'
 import '#eudr/lots/lots'

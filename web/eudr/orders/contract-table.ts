@@ -9,12 +9,18 @@ import { showToast } from '#components/toast'
 import { type Order, ORDERS, orderStatus } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { EudrToll } from '#eudr/toll/toll'
+import { EudrAccess } from '#eudr/access'
+import { book as containerBook } from '#eudr/containers/container-store'
+import { book as statementBook } from '#eudr/dds/statement-store'
+import { book as lotBook, lotStore } from '#eudr/lots/lot-store'
+import { EudrPlots } from '#eudr/plots/plots'
 import { showDay, thisMonth } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
-import { buyersView, mayKeepBuyers } from './buyers'
+import { buyerCatalog, buyersView, mayKeepBuyers } from './buyers'
 import { ddsOf, statementLabel, type StatementOfOrder } from './contract-lock'
 import { book, loadBuyers } from './contract-store'
+import { orderForm } from './contract-form'
 
 let month = ''
 let panel: 'orders' | 'buyers' = 'orders'
@@ -22,17 +28,17 @@ let panel: 'orders' | 'buyers' = 'orders'
 export async function initOrders() {
   await Promise.all([
     book.ensureLoaded().catch(console.warn),
-    modules.EudrContainers?.ensureLoaded().catch(console.warn),
+    containerBook.ensureLoaded().catch(console.warn),
     loadBuyers().catch(console.warn),
-    modules.EudrPlots?.ensureLoaded().catch(console.warn),
-    modules.EudrLots?.ensureLoaded().catch(console.warn),
-    modules.EudrLots?.loadBaleTypes(),
-    modules.EudrDDS?.ensureLoaded().catch(console.warn),
+    EudrPlots.ensureLoaded().catch(console.warn),
+    lotBook.ensureLoaded().catch(console.warn),
+    lotStore.loadBaleTypes(),
+    statementBook.ensureLoaded().catch(console.warn),
   ])
   redraw()
 }
 
-const may = (action: string) => !modules.__RO_ACTIVE__ && (modules.EudrAccess?.canAt(`orders:${action}`) ?? true)
+const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`orders:${action}`)
 
 interface Origin {
   origin?: string
@@ -48,7 +54,7 @@ export const originBadge = ({ origin, tollPartnerId = '', tollPartnerName }: Ori
 
 export async function removeOrder(id: string) {
   const order = book.byId(id)
-  if (!order || modules.EudrAccess?.guard('orders:delete') === false) return
+  if (!order || !EudrAccess.guard('orders:delete')) return
   try {
     // Asked anew: a statement may have been made on another machine.
     const found = await FirestoreService.getDocs('eudrDDS', { where: [['orderId', '==', id]], source: 'server' })
@@ -103,7 +109,7 @@ const row = (order: Order) => {
     </td>
     <td><span class=${look}>${label}</span></td>
     <td>
-      ${may('edit') ? rowButton('✏️', 'Sửa', order.orderCode, () => modules.EudrOrders?.openModal(id)) : nothing}${
+      ${may('edit') ? rowButton('✏️', 'Sửa', order.orderCode, () => orderForm.openModal(id)) : nothing}${
         may('delete') ? rowButton('🗑', 'Xóa', order.orderCode, () => removeOrder(id)) : nothing
       }
     </td>
@@ -175,9 +181,9 @@ export function ordersView() {
       <span class="k-push">
         ${
           panel === 'orders' && may('create')
-            ? busyButton('+ Thêm hợp đồng', () => modules.EudrOrders?.openModal(), { busy: 'Đang mở…' })
+            ? busyButton('+ Thêm hợp đồng', () => orderForm.openModal(), { busy: 'Đang mở…' })
             : panel === 'buyers' && mayKeepBuyers()
-              ? html`<button type="button" class="btn btn-primary" @click=${() => modules.EudrOrders?.openBuyerModal()}>
+              ? html`<button type="button" class="btn btn-primary" @click=${() => buyerCatalog.openBuyerModal()}>
                   + Thêm khách hàng
                 </button>`
               : nothing
