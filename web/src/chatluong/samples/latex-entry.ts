@@ -21,6 +21,7 @@ import {
 } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
 import { isOffline } from '#utils/when-saved'
 
 /** Numbers of samples, and of results whose sample was deleted. */
@@ -58,8 +59,6 @@ export async function saveLatexSample(record: Partial<LatexSample>, stored?: Lat
     await latexSampleList.save(fresh, undefined, 'Soạn mẫu latex thành công!')
   } else if (!(await moveResults(stored, whole)))
     await latexSampleList.save(whole, stored.id, 'Cập nhật soạn mẫu latex thành công!')
-  modules.updateSampleStats?.()
-  modules.updateLatexStats?.()
 }
 
 /** Saves the sample together with its results. False: it has none that would have to move. */
@@ -73,7 +72,7 @@ async function moveResults(stored: LatexSample, record: Partial<LatexSample>) {
     throw new Error('Mẫu đã có kết quả thử nghiệm: cần có mạng để đổi ngày hoặc số P.KN của mẫu.')
   if (!to.lot) throw new Error('Mẫu đã có kết quả thử nghiệm: không bỏ trống số P.KN được.')
   const idOf = (indicator: string) => sheetId('LATEX', indicator, to.day)
-  const changed = await runTransaction(db, async (transaction) => {
+  const written = await runTransaction(db, async (transaction) => {
     const ids = [...new Set(holding.flatMap(({ id, indicator }) => [id, idOf(indicator)]))]
     const read = await Promise.all(ids.map((id) => transaction.get(doc(db, TESTS_LATEX, id))))
     const there = new Map(
@@ -96,8 +95,8 @@ async function moveResults(stored: LatexSample, record: Partial<LatexSample>) {
     throw new Error(text, { cause: error })
   })
   latexSampleList.put(stored.id, record)
-  for (const { id, ...sheet } of changed) sheetLists.LATEX.put(id, sheet)
-  for (const day of [from.day, to.day]) modules._invalidateLatexCache?.(day)
+  for (const { id, ...sheet } of written) sheetLists.LATEX.put(id, sheet)
+  changed('sheets', { kind: 'LATEX', days: [from.day, to.day] })
   showToast('Cập nhật soạn mẫu latex thành công!')
   return true
 }

@@ -6,7 +6,6 @@ import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { LabList, LabRow } from '#src/chatluong/frame/lists'
 import { getLatexSpecs } from '#src/chatluong/verdicts/standards'
-import { modules } from '#utils/modules'
 import { mayWriteBook } from './sample-list'
 
 export interface LatexBook<Row extends LabRow> {
@@ -105,5 +104,4 @@ export async function removeRecord(list: LabList<any>, id: string, question: str
   } catch (error) {
     showToast(`Chưa xóa được: ${reasonOf(error)}`, 'error')
   }
-  modules.updateSampleStats?.()
 }

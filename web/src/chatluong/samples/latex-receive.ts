@@ -37,7 +37,6 @@ const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
     }
     if (id) await latexReceiptList.save(record, id, 'Cập nhật nhận mẫu latex thành công!')
     else await latexReceiptList.save({ ...record, createdBy: updatedBy }, undefined, 'Lưu nhận mẫu latex thành công!')
-    modules.updateSampleStats?.()
   },
 })
 

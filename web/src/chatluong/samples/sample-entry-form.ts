@@ -23,7 +23,7 @@ import { getQtyRuleForLot } from '#src/chatluong/sampling/sampling-quantities'
 import { materialSources, sourceName } from './sources'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import {
   collectGradeRows,
@@ -51,7 +51,7 @@ let dialog: Dialog
 let lastRow = 0
 
 const isOpen = () => !!dialog?.element.isConnected
-function changed() {
+function typed() {
   dialog.changed = true
   redraw()
 }
@@ -85,7 +85,7 @@ export function addSampleGradeRow(
 function removeSampleGradeRow(idx: number) {
   entry.rows = entry.rows.filter((row) => row.idx !== idx)
   updateSampleCheckboxes()
-  changed()
+  typed()
 }
 
 /** Enter goes down, and begins a further row like the last one. */
@@ -125,7 +125,7 @@ async function loadFinishedLotsForSampling() {
         lot.palletTypeId,
       )
     updateSampleCheckboxes()
-    changed()
+    typed()
     showToast(`Đã nạp ${found.length} lô từ Sản xuất → kiểm tra Hạng/Nguồn rồi lưu`)
   } catch (error) {
     console.error('[finished lots]', error)
@@ -162,7 +162,7 @@ const set =
       Object.assign(entry, liquidationDates(value))
       updateSampleCheckboxes()
     }
-    changed()
+    typed()
   }
 
 // ---- the view
@@ -198,7 +198,7 @@ function gradeRow(row: TypedRow) {
   const { idx } = row
   const pick = (field: 'materialSource' | 'baleTypeId' | 'wrapTypeId' | 'palletTypeId') => (value: string) => {
     row[field] = value
-    changed()
+    typed()
   }
   const number = (field: 'from' | 'to', hint: string) =>
     html`<input
@@ -232,7 +232,7 @@ function gradeRow(row: TypedRow) {
         (grade) => {
           row.grade = grade
           updateSampleCheckboxes()
-          changed()
+          typed()
         },
       )}
     </td>
@@ -312,7 +312,7 @@ function numbering() {
         @change=${({ target }: Event) => {
           entry.start = String(firstNumber())
           entry.auto = (target as HTMLSelectElement).value === 'auto'
-          changed()
+          typed()
           drawNow()
           if (!entry.auto) document.getElementById('pknStart')?.focus()
         }}
@@ -496,7 +496,7 @@ function body() {
               class="btn btn-outline-secondary"
               @click=${() => {
                 addSampleGradeRow()
-                changed()
+                typed()
               }}
             >
               ➕ Thêm dòng
@@ -534,16 +534,14 @@ async function confirmSaveSampleBatch() {
     // The list shows what was entered.
     Object.assign(filter, { prepDate, sampleDate: '', status: '', search: '' })
   }
-  for (const changedDay of new Set([prepDate, before.prepDate]))
-    if (changedDay) modules._invalidateSVRCache?.(changedDay)
+  changed('sheets', { kind: 'SVR', days: [prepDate, before.prepDate] })
   if (edited) {
     const days = [prepDate, sampleDate, before.prepDate, before.sampleDate]
     _dongBoHangTestsSVR()
     const [{ grade }] = runs as [GradeRow]
     if (grade !== before.grade) void _ghiHangXuongPhieuSVR(String(edited.batchPKN), grade, days)
   }
-  modules.updateSampleStats?.()
-  modules._applyAllSampleFilters?.()
+  redraw()
 }
 
 /** For a new entry, or on a stored sample. */

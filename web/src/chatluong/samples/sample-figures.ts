@@ -5,16 +5,20 @@ import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
 import { LAB_STATS } from '#records/laboratory-plan'
-import { type BookFigures, countBooks, type LotResults } from '#src/chatluong/samples/core/sample-book'
+import { type BookFigures, countBooks } from '#src/chatluong/samples/core/sample-book'
 import { latexReceiveLog, latexSamples, sampleList, samples } from './samples'
 import { db, doc, getDoc } from '#utils/db'
 import { callFunction } from '#utils/functions'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { receivedLots } from './sample-receive'
+import { lotVerdicts } from '#src/chatluong/verdicts/verdict-year'
 
 let figures: Partial<BookFigures> | undefined
 /** Nothing older comes over exact figures. */
 let exact = false
+/** They are counted when they are drawn next: one save changes several records. */
+let stale = false
 
 export async function paintKpiFromPrecompute() {
   if (exact) return
@@ -31,10 +35,18 @@ export async function paintKpiFromPrecompute() {
 export function updateSampleStats() {
   if (!samples.length && !sampleList.fresh) return // nothing has been read yet, which is not nothing
   exact = true
+  stale = true
   publish({ __kpiExactPainted: true })
-  const received = { svr: receivedLots(), latex: latexReceiveLog.length }
-  figures = countBooks({ samples, latexSamples, received, results: modules._svrLotResults })
   redraw()
+}
+onChanged('samples', updateSampleStats)
+onChanged('verdicts', updateSampleStats)
+
+function count() {
+  if (!stale) return
+  stale = false
+  const received = { svr: receivedLots(), latex: latexReceiveLog.length }
+  figures = countBooks({ samples, latexSamples, received, results: lotVerdicts() })
 }
 
 export async function refreshQualityStatsNow() {
@@ -54,6 +66,7 @@ const cards = [
 ] as const
 
 export const figuresView = () => {
+  count()
   const figure = (key: keyof BookFigures) => figures && (figures[key] ?? 0)
   return tiles(
     cards.map(([id, label, svr, latex]) => ({
@@ -78,8 +91,5 @@ const names = { paintKpiFromPrecompute, updateSampleStats, refreshQualityStatsNo
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {
-    /** The verdicts of the year by lot key, once they have been reckoned. */
-    _svrLotResults: LotResults
-  }
+  interface Modules extends Names {}
 }

@@ -18,6 +18,7 @@ import { showDay, today } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { filter } from './sample-state'
 
 /** More in the menu of a sample, and more buttons above the list; who builds one adds it here. */
@@ -55,6 +56,7 @@ export function _normalizeSvr10ML() {
   sampleList.keep()
   console.info(`[SVR10-ML] Bổ sung Mooney cho ${written} lô SVR 10 (NSX >= ${SVR10_ML_FROM_DATE}).`)
 }
+onChanged('samplesRead', (kind) => kind === 'SVR' && _normalizeSvr10ML())
 
 // ---- the table
 

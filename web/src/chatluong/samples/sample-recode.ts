@@ -24,8 +24,10 @@ import { loadTestsSVR, sheetLists, testsSVR } from '#src/chatluong/sheets/sheets
 import type { TestSheet } from '#records/laboratory-sheets'
 import { db, doc, increment, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { isLocal } from '#utils/device-list'
-import { modules, publish } from '#utils/modules'
-import { _applyAllSampleFilters, _getFilteredSamples } from './sample-list'
+import { _qcLoadPublishedPkns } from '#src/chatluong/reports/report-locks'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
+import { _getFilteredSamples } from './sample-list'
 import { mayRearrange } from './sample-removal'
 
 const said = (changes: readonly NewNumber[]) =>
@@ -66,8 +68,8 @@ async function store(shown: Renumbering, again: () => Renumbering) {
     const changes = changesOf(shown)
     if (said(changesOf(again())) !== said(changes))
       throw new Error('Sổ soạn mẫu vừa thay đổi. Hãy xem lại các số mới rồi bấm lần nữa.')
-    const published = await modules._qcLoadPublishedPkns?.(true)
-    const out = changes.find(({ sample }) => published?.has(lotKey(sample)))
+    const published = await _qcLoadPublishedPkns(true)
+    const out = changes.find(({ sample }) => published.has(lotKey(sample)))
     if (out) throw new Error(`Lô P.KN ${out.from} đã công bố kết quả: không đổi số được.`)
 
     const next = new Map(changes.map(({ sample, to }) => [sample.id, to]))
@@ -83,11 +85,9 @@ async function store(shown: Renumbering, again: () => Renumbering) {
     transaction.set(entry, { n: increment(1) }, { merge: true })
   })
   await Promise.all([loadSamples(), loadTestsSVR(), loadSampTracking()])
-  for (const day of new Set(
-    [...shown.lots, ...shown.later].flatMap(({ sample }) => [sample.prepDate, sample.sampleDate]),
-  ))
-    if (day) modules._invalidateSVRCache?.(day)
-  _applyAllSampleFilters()
+  const moved = [...shown.lots, ...shown.later]
+  changed('sheets', { kind: 'SVR', days: moved.flatMap(({ sample }) => [sample.prepDate, sample.sampleDate]) })
+  redraw()
 }
 
 const line = ({ sample, from, to }: NewNumber, nth: number, isLater = false) => {

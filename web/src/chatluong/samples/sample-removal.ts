@@ -1,7 +1,6 @@
 // Samples leave the sample book and come back: one is hidden where it is, those of a day go into the trash with their
 // results.
 import { ask, reasonOf, showAlert } from '#components/dialog'
-import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { SAMPLES, SAMPLING_TRACKING } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
@@ -18,16 +17,13 @@ import { keepInTrash, restoreOperational, softDeleteBatch, softDeleteOperational
 import { showDay } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { isLocal } from '#utils/device-list'
+import { _qcLoadPublishedPkns } from '#src/chatluong/reports/report-locks'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { filter } from './sample-state'
 
 /** Who may take many samples out at once, or give them other numbers. The server asks the same. */
 export const mayRearrange = () => !modules.__RO_ACTIVE__ && mayInLab('canDelete')
-
-function repaint() {
-  modules.updateSampleStats?.()
-  redraw()
-}
 
 // ---- one sample
 
@@ -41,7 +37,7 @@ export async function deleteSample(id: string) {
   if (isLocal(id)) {
     const marks = { deletedAt: new Date().toISOString(), deletedBy, deletedByName, deleteReason: reason }
     await sampleList.save(marks, id)
-    return repaint()
+    return
   }
   const { success, waiting, error, deletedAt } = await softDeleteOperational(SAMPLES, id, { reason })
   if (sampleList.byId(id)) sampleList.put(id, { deletedAt, deletedBy, deletedByName, deleteReason: reason })
@@ -54,7 +50,6 @@ export async function deleteSample(id: string) {
       'error',
     )
   }
-  repaint()
 }
 
 export async function restoreSample(id: string) {
@@ -71,7 +66,6 @@ export async function restoreSample(id: string) {
     if (success) showToast('Đã khôi phục mẫu soạn.')
     else showToast('Đã khôi phục offline! Sẽ gửi khi có mạng.', 'warning')
   }
-  repaint()
 }
 
 // ---- those of a day
@@ -102,7 +96,7 @@ export async function _cleanupTestDataForPKNs(keys: ReadonlySet<LotKey>, days: I
   const done = { deleted: 0, updated: 0, '': 0 }
   for (const sheet of sheets)
     done[await clearSheet(sheet.id, isGone, `Phiếu ${sheet.indicator} ${showDay(sheet.testDate)} — ${label}`)]++
-  for (const day of new Set(days)) modules._invalidateSVRCache?.(day)
+  changed('sheets', { kind: 'SVR', days: new Set(days) })
   const records = sampTrackingData.filter((record) => keys.has(keyOfTracking(record)))
   const history = records.map(({ id }) => id).filter((id) => !isLocal(id))
   await softDeleteBatch(SAMPLING_TRACKING, history, { label: `Theo dõi lấy mẫu — ${label}` })
@@ -111,8 +105,8 @@ export async function _cleanupTestDataForPKNs(keys: ReadonlySet<LotKey>, days: I
 }
 
 async function removeAll(matched: readonly SvrSample[], label: string) {
-  const published = await modules._qcLoadPublishedPkns?.(true)
-  const out = matched.find((sample) => published?.has(lotKey(sample)))
+  const published = await _qcLoadPublishedPkns(true)
+  const out = matched.find((sample) => published.has(lotKey(sample)))
   if (out) throw new Error(`Lô P.KN ${out.batchPKN} đã công bố kết quả: không xóa được.`)
   const gone = new Set(matched.map(({ id }) => id))
   // Older books hold some lots twice: the results stay with the other sample.
@@ -157,7 +151,6 @@ export async function deleteAllSamplesByDate() {
     showToast(`Chưa xóa hết: ${reasonOf(error)} Các mẫu còn lại vẫn ở trong sổ.`, 'error')
   }
   await Promise.all([loadSamples(), loadTestsSVR(), loadSampTracking()])
-  repaint()
 }
 
 const names = { deleteSample, restoreSample, deleteAllSamplesByDate }

@@ -1,16 +1,26 @@
 // The sample books of the page: lots of block rubber and samples of centrifuged latex, hidden ones too.
 import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import type { LatexReceipt, LatexSample, SvrSample } from '#records/laboratory-samples'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { LotBook, type LotKey, lotKey } from '#src/chatluong/terms/core/lot-identity'
 import { labList } from '#src/chatluong/frame/lists'
+import type { SheetKind } from '#src/chatluong/terms/core/indicators'
 
 let book: LotBook<SvrSample> | undefined
 let latexByNumber: Map<string, LatexSample> | undefined
 
 export const sampleList = labList<SvrSample>(SAMPLES, { renewed: () => _invalidateSampleByPknIdx() })
-export const latexSampleList = labList<LatexSample>(LATEX_SAMPLES, { renewed: () => (latexByNumber = undefined) })
-export const latexReceiptList = labList<LatexReceipt>(LATEX_RECEIVE_LOG, { order: 'receiveDate' })
+export const latexSampleList = labList<LatexSample>(LATEX_SAMPLES, {
+  renewed() {
+    latexByNumber = undefined
+    changed('samples')
+  },
+})
+export const latexReceiptList = labList<LatexReceipt>(LATEX_RECEIVE_LOG, {
+  order: 'receiveDate',
+  renewed: () => changed('samples'),
+})
 /** Whoever changes a record in place calls `sampleList.keep()`, and `_invalidateSampleByPknIdx()` for its number or dates. */
 export const samples = sampleList.rows
 export const latexSamples = latexSampleList.rows
@@ -48,19 +58,16 @@ export const bookGrade = (testDate: string, lot: unknown) => gradeOfLot(lots().k
 export function _invalidateSampleByPknIdx() {
   book = undefined
   grades = undefined
-  modules._invalidateQualifiesLiveCache?.()
+  changed('samples')
 }
 
 export async function loadSamples() {
   await sampleList.load()
-  // Each is there once its module is: the Mooney rule, grades on the sheets, verdicts, calendars.
-  modules._normalizeSvr10ML?.()
-  modules._dongBoHangTestsSVR?.()
-  modules.updateSVRStats?.()
+  changed('samplesRead', 'SVR')
 }
 export async function loadLatexSamples() {
   await latexSampleList.load()
-  modules.updateLatexStats?.()
+  changed('samplesRead', 'LATEX')
 }
 export const loadLatexReceiveLog = () => latexReceiptList.load()
 
@@ -77,4 +84,12 @@ publish(names)
 type Names = typeof names
 declare module '#utils/modules' {
   interface Modules extends Names {}
+}
+declare module '#utils/news' {
+  interface News {
+    /** The sample books and receive books show something else: they were read, or one of their records has changed. */
+    samples: void
+    /** A sample book was read from the server, as far as it answered. */
+    samplesRead: SheetKind
+  }
 }

@@ -8,7 +8,8 @@ import { redraw } from '#components/screens'
 import { type SourceRow, sourcesOf } from '#src/chatluong/terms/core/source-ids'
 import { samples } from './samples'
 import { _loadMsrcPartners, _msrcPartners, loadMaterialSources, materialSources, storeSources } from './sources'
-import { modules } from '#utils/modules'
+import { _recomputeStraightReducedCombos } from '#src/chatluong/sampling/sampling-repair'
+import { _buildReceiveLogFromSamples } from './sample-receive'
 
 export async function openSourceForm() {
   await Promise.all([loadMaterialSources(), _loadMsrcPartners()])
@@ -135,11 +136,8 @@ export async function openSourceForm() {
 /** Lots whose source begins with reduced inspection now need fewer samples. */
 async function recompute() {
   try {
-    if (!(await modules._recomputeStraightReducedCombos?.())) return
-    modules._buildReceiveLogFromSamples?.()
-    modules.renderSampTracking?.()
-    modules.renderSampDashboard?.()
-    redraw()
+    if (!(await _recomputeStraightReducedCombos())) return
+    _buildReceiveLogFromSamples()
   } catch (error) {
     console.warn('Recompute straight-reduced combos:', (error as Error).message)
   }

@@ -1,5 +1,5 @@
 // What quantities and verdicts rest on, as the server has it. Nobody writes by a list that could not be read.
-import { settingsLoaded } from '#src/chatluong/first-tab'
+import { settingsLoaded } from '#src/chatluong/settings-loaded'
 import { loadSamples, sampleList } from '#src/chatluong/samples/samples'
 import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets/sheets'
 import { loadSamplingSeasons, loadSampTracking, seasonList, trackingList } from './sampling-plan'

@@ -1,4 +1,5 @@
 // The sampling plan of each combination as it stands: its seasons, its history, its phase and its inspection mode.
+import { showToast } from '#components/toast'
 import { SAMPLING_TRACKING } from '#records/laboratory'
 import { type InspectionMode, SAMPLING_SEASONS, type SamplingSeason, type Tracking } from '#records/laboratory-plan'
 import { getGradeIndicatorsAt, hasFixedMooney, isInternalGrade } from '#src/chatluong/terms/core/constants'
@@ -11,13 +12,15 @@ import {
   modeOf,
   phaseOf,
   seasonStart,
+  lotOfTracking,
 } from '#src/chatluong/sampling/core/sampling-chain'
 import { labList } from '#src/chatluong/frame/lists'
 import { lots, samples } from '#src/chatluong/samples/samples'
 import { countFilledSamples } from '#src/chatluong/sheets/sheets'
 import { _isStraightReducedSource } from '#src/chatluong/samples/sources'
 import { addDays, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 
 const renewed = () => _invalidateQualifiesLiveCache()
 export const trackingList = labList<Tracking>(SAMPLING_TRACKING, { order: 'date', renewed })
@@ -36,6 +39,9 @@ export function _invalidateQualifiesLiveCache() {
   memo = new Map()
   turn++
 }
+onChanged('samples', _invalidateQualifiesLiveCache)
+onChanged('sheetsRead', _invalidateQualifiesLiveCache)
+onChanged('standards', _invalidateQualifiesLiveCache)
 
 function once<Value>(key: string, make: () => Value): Value {
   if (!planned) {
@@ -112,12 +118,37 @@ export function getCurrentInspectionMode(
   return modeOf(chain(factory, grade, source, day, before))
 }
 
+/** Two records of one lot: readers take one of them, but somebody must find out where the other came from. */
+export function validateSamplingTrackingIntegrity({ silent = false } = {}) {
+  const groups = new Map<string, Tracking[]>()
+  for (const record of sampTrackingData) {
+    if (record.deletedAt) continue
+    const key = lotOfTracking(record)
+    groups.set(key, [...(groups.get(key) ?? []), record])
+  }
+  const dupGroups = [...groups]
+    .filter(([, records]) => records.length > 1)
+    .map(([key, records]) => ({
+      key,
+      docs: records.map(({ id, date, updatedAt, createdAt }) => ({ id, date, updatedAt: updatedAt ?? createdAt })),
+    }))
+  const ok = !dupGroups.length
+  if (silent) return { ok, dupGroups }
+  if (ok) console.warn(`[integrity] qualitySamplingTracking sạch — ${groups.size} lô.`)
+  else {
+    console.error(`🚨 [integrity] ${dupGroups.length} lô có nhiều bản ghi theo dõi — báo bộ phận IT.`)
+    console.table(
+      dupGroups.map(({ key, docs }) => ({ key, count: docs.length, ids: docs.map((one) => one.id).join(' | ') })),
+    )
+    showToast(`⚠️ Data tracking phát hiện ${dupGroups.length} lô trùng — liên hệ IT`, 'error')
+  }
+  return { ok, dupGroups }
+}
+
 export async function loadSampTracking() {
   trackingList.showCopy()
   await trackingList.load()
-  modules.validateSamplingTrackingIntegrity?.()
-  modules.renderSampTracking?.()
-  modules.renderSampDashboard?.()
+  validateSamplingTrackingIntegrity()
 }
 export const loadSampTrackingFromStorage = () => trackingList.showCopy()
 export const loadSamplingSeasons = () => seasonList.load()
@@ -128,6 +159,7 @@ const names = {
   loadSampTracking,
   loadSampTrackingFromStorage,
   loadSamplingSeasons,
+  validateSamplingTrackingIntegrity,
   getActiveSeasonStart,
   getPhaseForFactoryGrade,
   getCurrentInspectionMode,

@@ -18,8 +18,10 @@ import { testedLots } from '#src/chatluong/verdicts/tested-lots'
 import { _getLotStatus } from '#src/chatluong/verdicts/verdict'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { exclusive } from '#utils/upload-queue'
 import { planLoaded } from './sampling-loaded'
+import { autoUpdateReducedSampleQty } from './sampling-repair'
 import {
   _isLotFullyEvaluatedAtN13,
   getCurrentInspectionMode,
@@ -113,7 +115,7 @@ async function trackWaiting() {
   const { written } = await store(verdictsOf(origins).filter(({ lot, fields }) => !isRecorded(lot, fields)))
   const combinations = new Map(written.map((verdict) => [combinationOf(verdict), verdict.lot]))
   for (const { factory, grade, materialSource } of combinations.values()) {
-    await modules.autoUpdateReducedSampleQty?.(factory!, grade!, materialSource!)
+    await autoUpdateReducedSampleQty(factory!, grade!, materialSource!)
     checkSwitchingRules(factory, grade, materialSource)
   }
 }
@@ -135,6 +137,8 @@ export const _autoCreateTrackingFromTestResults = (sheets: readonly TestSheet[])
     sheets.flatMap(({ testDate, rows = [] }) => rows.map(({ lot }) => lots().keyOfRow(testDate, lot))),
     'results',
   )
+
+onChanged('readings', _autoCreateTrackingFromTestResults)
 
 /** The lots of the summary, by their stored results: what is being typed does not count yet. */
 export const syncSummaryToTracking = () =>

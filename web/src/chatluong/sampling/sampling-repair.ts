@@ -16,8 +16,9 @@ import { _isStraightReducedSource } from '#src/chatluong/samples/sources'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { planLoaded } from './sampling-loaded'
-import { _invalidateQualifiesLiveCache, sampTrackingData } from './sampling-plan'
+import { sampTrackingData } from './sampling-plan'
 import { requiredQty } from './sampling-quantities'
 
 type Changes = Partial<Record<SvrFlag | `qty${SvrIndicator}`, number | boolean>>
@@ -54,7 +55,7 @@ async function writeSamples(changes: ReadonlyMap<SvrSample, Changes>) {
   }
   if (count) {
     sampleList.keep()
-    _invalidateQualifiesLiveCache()
+    changed('samples')
     redraw()
   }
   return count
@@ -201,8 +202,7 @@ export async function _cascadeFactorySeasonChange(factory: string) {
   await planLoaded()
   const own = combinationsOf(sampTrackingData.filter((one) => one.factory === factory))
   const done = await updateAll(own)
-  modules.renderSampTracking?.()
-  modules.renderSampDashboard?.()
+  redraw()
   if (done === own.length) showToast(`Đã cập nhật qty samples cho NM ${factory} (phase tính live).`)
   else
     showToast(
@@ -236,8 +236,7 @@ Không xóa data testsSVR.`
     `Hoàn tất đồng bộ ${done}/${all.length} combo. Reload trang để thấy thay đổi.`,
     done === all.length ? 'success' : 'warning',
   )
-  modules.renderSampDashboard?.()
-  modules.renderSampTracking?.()
+  redraw()
 }
 
 export async function repairSampleQuantities() {
@@ -254,7 +253,6 @@ export async function repairSampleQuantities() {
     (n) => `${corrected ? '' : 'Đã '}cắt bớt ${n} giá trị thừa trong testsSVR`,
   )
   showToast(done.length ? `${done.join('; ')}!` : 'Không có lô nào cần sửa chữa.', 'info')
-  modules.updateSampleStats?.()
 }
 
 const DONE = 'qcAutoRepairDone'
@@ -288,11 +286,7 @@ export async function _autoRepairOnLoad() {
       (n) => `đồng bộ ${n} lô`,
       (n) => `dọn ${n} dòng trống thừa`,
     )
-    if (done.length) {
-      showToast(`Auto-repair: ${done.join(', ')}`, 'info')
-      modules.updateSampleStats?.()
-      modules.renderSampDashboard?.()
-    }
+    if (done.length) showToast(`Auto-repair: ${done.join(', ')}`, 'info')
     session.finish()
   } catch (error) {
     console.warn('[Auto-repair] (không nghiêm trọng)', error)

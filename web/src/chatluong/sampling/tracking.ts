@@ -1,6 +1,5 @@
 // The one writer of tracking records: one record for each lot, however many devices find its verdict at the same moment,
 // and none that a person wrote is changed by the page itself.
-import { showToast } from '#components/toast'
 import { SAMPLING_TRACKING } from '#records/laboratory'
 import type { Tracking } from '#records/laboratory-plan'
 import {
@@ -103,34 +102,7 @@ export async function upsertSamplingTracking(
   return written
 }
 
-/** Two records of one lot: readers take one of them, but somebody must find out where the other came from. */
-export function validateSamplingTrackingIntegrity({ silent = false } = {}) {
-  const groups = new Map<string, Tracking[]>()
-  for (const record of sampTrackingData) {
-    if (record.deletedAt) continue
-    const key = lotOfTracking(record)
-    groups.set(key, [...(groups.get(key) ?? []), record])
-  }
-  const dupGroups = [...groups]
-    .filter(([, records]) => records.length > 1)
-    .map(([key, records]) => ({
-      key,
-      docs: records.map(({ id, date, updatedAt, createdAt }) => ({ id, date, updatedAt: updatedAt ?? createdAt })),
-    }))
-  const ok = !dupGroups.length
-  if (silent) return { ok, dupGroups }
-  if (ok) console.warn(`[integrity] qualitySamplingTracking sạch — ${groups.size} lô.`)
-  else {
-    console.error(`🚨 [integrity] ${dupGroups.length} lô có nhiều bản ghi theo dõi — báo bộ phận IT.`)
-    console.table(
-      dupGroups.map(({ key, docs }) => ({ key, count: docs.length, ids: docs.map((one) => one.id).join(' | ') })),
-    )
-    showToast(`⚠️ Data tracking phát hiện ${dupGroups.length} lô trùng — liên hệ IT`, 'error')
-  }
-  return { ok, dupGroups }
-}
-
-const names = { upsertSamplingTracking, _prefetchTrackingByPKN, validateSamplingTrackingIntegrity }
+const names = { upsertSamplingTracking, _prefetchTrackingByPKN }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {

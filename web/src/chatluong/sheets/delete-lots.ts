@@ -14,7 +14,9 @@ import { sheetLists } from './sheets'
 import { keepInTrash } from '#src/chatluong/trash/trash'
 import { showDay } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
+import { _qcLoadPublishedPkns } from '#src/chatluong/reports/report-locks'
 import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
 import type { SheetDay } from './sheet-day'
 import type { SheetGrid } from './sheet-grid'
 
@@ -32,7 +34,7 @@ export const mayDeleteLots = ({ day, indicator }: Pick<Open, 'day' | 'indicator'
   (fillsIndicator(day.kind === 'SVR' ? 'svr' : 'latex', indicator) || mayInLab('canDelete'))
 
 async function refusePublished({ day }: Open, numbers: ReadonlySet<string>) {
-  const published = day.kind === 'SVR' ? await modules._qcLoadPublishedPkns?.() : undefined
+  const published = day.kind === 'SVR' ? await _qcLoadPublishedPkns() : undefined
   const closed = [...numbers].filter((lot) => published?.has(lots().keyOfRow(day.date, lot)))
   if (closed.length) throw new Error(`Lô ${closed.join(', ')} đã công bố kết quả: không xóa được số liệu.`)
 }
@@ -61,7 +63,7 @@ export async function deleteLots(open: Open, numbers: ReadonlySet<string>) {
   )
   const ids = Object.entries(state.docIds ?? {}).flatMap(([testDate, id]) => (holding.has(testDate) ? [id] : []))
   await sendSheets() // what waits on this device would bring the lots back
-  const changed = await runTransaction(db, async (transaction) => {
+  const written = await runTransaction(db, async (transaction) => {
     const read = await Promise.all(ids.map((id) => transaction.get(doc(db, list.name, id))))
     return read.flatMap((record): TestSheet[] => {
       if (!record.exists()) return []
@@ -79,12 +81,11 @@ export async function deleteLots(open: Open, numbers: ReadonlySet<string>) {
   })
   state.rows = state.rows.filter(({ lot }) => !isGone(lot))
   state.equipAssignments = without(state.equipAssignments ?? [], isGone)
-  for (const { id, ...sheet } of changed) {
+  for (const { id, ...sheet } of written) {
     if (sheet.rows?.length || sheet.equipAssignments?.length) list.put(id, sheet)
     else list.drop(id)
-    if (kind === 'SVR') modules._invalidateSVRCache?.(sheet.testDate)
-    else modules._invalidateLatexCache?.(sheet.testDate)
   }
+  changed('sheets', { kind, days: written.map(({ testDate }) => testDate) })
   grid.renew()
   const { label } = definitionOf(kind, indicator)!
   showToast(`Đã xóa ${count} dòng dữ liệu ${label} của ${numbers.size} lô!`)

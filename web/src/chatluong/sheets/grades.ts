@@ -1,7 +1,8 @@
 // A lot has the grade that the sample book gives it. Rows of test sheets carry a copy, which follows the book.
 import { showToast } from '#components/toast'
 import type { TestRow } from '#records/laboratory-sheets'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed, onChanged } from '#utils/news'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { bookGrade, gradeOfLot, lots, samples } from '#src/chatluong/samples/samples'
 import { lotKey } from '#src/chatluong/terms/core/lot-identity'
@@ -33,6 +34,8 @@ export function _dongBoHangTestsSVR() {
   if (sum) console.info(`[Hạng lô] Đã chỉnh ${sum} dòng phiếu SVR theo hạng ở Sổ soạn mẫu.`)
   return sum
 }
+for (const topic of ['samplesRead', 'sheetsRead'] as const)
+  onChanged(topic, (kind) => kind === 'SVR' && _dongBoHangTestsSVR())
 
 /** Writes the grade of a lot into the sheets of the days on which its rows can stand. */
 export async function _ghiHangXuongPhieuSVR(lot: string, grade: string, days: readonly (string | undefined)[]) {
@@ -51,7 +54,7 @@ export async function _ghiHangXuongPhieuSVR(lot: string, grade: string, days: re
         })
         total += count
       }
-      modules._invalidateSVRCache?.(day)
+      changed('sheets', { kind: 'SVR', days: [day] })
     }
   } catch (error) {
     console.warn(`[Hạng lô] chưa ghi được hạng xuống phiếu lô ${lot}:`, (error as Error).message)

@@ -18,7 +18,8 @@ import {
 } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { exclusive } from '#utils/upload-queue'
 import { whenSaved } from '#utils/when-saved'
 import { definitionOf, type SheetKind } from '#src/chatluong/terms/core/indicators'
@@ -33,6 +34,7 @@ import {
   rowKey,
 } from './core/sheet-merge'
 import { sheetId, sheetLists } from './sheets'
+import { _qcLockPublishedRows } from '#src/chatluong/reports/report-locks'
 
 /** What was typed on one page for one sheet. */
 export interface SheetChange {
@@ -59,14 +61,10 @@ export class SheetClosed extends Error {}
 const refOf = (kind: SheetKind, id: string) => doc(db, sheetLists[kind].name, id)
 const nameOf = (change: SheetChange) => change.id ?? sheetId(change.kind, change.indicator, change.testDate)
 
-const forgetDay = (kind: SheetKind, day: string, atOnce = false) =>
-  kind === 'SVR' ? modules._invalidateSVRCache?.(day, atOnce) : modules._invalidateLatexCache?.(day, atOnce)
-
 function shown(kind: SheetKind, sheets: readonly TestSheet[]) {
   const before = sheets.flatMap(({ id }) => sheetLists[kind].byId(id) ?? []).map((sheet) => ({ ...sheet }))
   for (const { id, ...sheet } of sheets) sheetLists[kind].put(id, sheet)
-  for (const day of new Set(sheets.map(({ testDate }) => testDate))) forgetDay(kind, day)
-  if (kind === 'SVR') modules.updateSVRStats?.([...before, ...sheets])
+  changed('sheets', { kind, days: sheets.map(({ testDate }) => testDate), written: [...before, ...sheets] })
 }
 
 // ---- what testers type
@@ -112,7 +110,10 @@ async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offl
       kind,
       result.sheets.filter((_, at) => changes[at]!.kind === kind),
     )
-  modules._autoCreateTrackingFromTestResults?.(result.sheets.filter((_, at) => changes[at]!.kind === 'SVR'))
+  changed(
+    'readings',
+    result.sheets.filter((_, at) => changes[at]!.kind === 'SVR'),
+  )
   return result
 }
 
@@ -267,8 +268,9 @@ export const sendSheets = () =>
         if (typedOn) continue // it goes whole with the next sending
         drop([change], left)
         if (!left.length) continue
-        forgetDay(change.kind, change.testDate, true) // the page doesn't go on showing them as part of the sheet
-        if (change.kind === 'SVR') void modules._qcLockPublishedRows?.(true)
+        // The page doesn't go on showing them as part of the sheet.
+        changed('sheets', { kind: change.kind, days: [change.testDate], atOnce: true })
+        if (change.kind === 'SVR') void _qcLockPublishedRows(true)
         const clash = left.every((one) => one.clash)
         const what = clash
           ? 'người khác đã nhập số khác với số bạn nhập lúc mất mạng. Phiếu giữ số của họ.'
@@ -325,18 +327,24 @@ export function changeIn(transaction: Transaction, kind: SheetKind, sheet: TestS
  * nothing. Fewer rows need `why`. Answers the sheet as it is then; undefined when nothing was written.
  */
 export async function changeSheet(kind: SheetKind, id: string, change: Change, why?: string) {
-  const changed = await runTransaction(db, async (transaction) => {
+  const sheet = await runTransaction(db, async (transaction) => {
     const stored = await transaction.get(refOf(kind, id))
     if (!stored.exists()) return undefined
     return changeIn(transaction, kind, { ...stored.data(), id } as TestSheet, change, why)
   })
-  if (changed) shown(kind, [changed])
-  return changed
+  if (sheet) shown(kind, [sheet])
+  return sheet
 }
 
 publish({ hasRefusedReadings })
 declare module '#utils/modules' {
   interface Modules {
     hasRefusedReadings: typeof hasRefusedReadings
+  }
+}
+declare module '#utils/news' {
+  interface News {
+    /** What testers typed is stored in these sheets of block rubber. */
+    readings: readonly TestSheet[]
   }
 }

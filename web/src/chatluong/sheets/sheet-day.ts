@@ -4,6 +4,7 @@ import { redraw } from '#components/screens'
 import type { LabSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestRow, TestSheet } from '#records/laboratory-sheets'
 import { userName } from '#utils/current-user'
+import { onChanged } from '#utils/news'
 import { _runAuditFlow, _writePendingAudit } from '#src/chatluong/trash/trash-reasons'
 import { type DateKind, emptyGathering, type Gathering, samplesOf } from '#src/chatluong/sheets/core/gathering'
 import { computeRow, definitionOf, hasValue, type SheetKind } from '#src/chatluong/terms/core/indicators'
@@ -394,6 +395,10 @@ export function sheetDay(
       }
     },
   }
+
+  onChanged('sheets', ({ kind: changed, days, atOnce }) => {
+    if (changed === kind) for (const one of new Set(days)) if (one) day.forget(one, atOnce)
+  })
 
   /** What was typed on this day before another one was looked at. */
   function leave() {

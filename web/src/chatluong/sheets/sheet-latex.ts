@@ -22,6 +22,7 @@ import { today } from '#utils/dates'
 import { db, doc, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
+import { changed, onChanged } from '#utils/news'
 import { sheetDay } from './sheet-day'
 import { sheetGrid } from './sheet-grid'
 import { tellSaved } from './sheet-saved'
@@ -122,17 +123,28 @@ export function _syncLatexSampleStatuses() {
     })
   }
   latexSampleList.keep()
-  modules.updateSampleStats?.()
+  changed('samples')
   redraw()
 }
 
 // ---- the year
 
-export let year: LatexYear | undefined
+let year: LatexYear | undefined
+let stale = false
 export function updateLatexStats() {
-  year = latexYear(latexSamples, testsLatex, getLatexSpecs, today())
+  stale = true
   redraw()
 }
+/** How the latex of the year stands; nothing until its books were read. */
+export function yearNow() {
+  if (stale) year = latexYear(latexSamples, testsLatex, getLatexSpecs, today())
+  stale = false
+  return year
+}
+onChanged('samples', () => year && updateLatexStats())
+for (const topic of ['samplesRead', 'sheetsRead'] as const)
+  onChanged(topic, (kind) => kind === 'LATEX' && updateLatexStats())
+onChanged('sheets', ({ kind }) => kind === 'LATEX' && updateLatexStats())
 
 // ---- what people do
 
@@ -179,8 +191,8 @@ const names = {
   switchLatexIndicator,
   updateLatexStats,
   /** The latex sheets of a day have changed outside their screen. */
-  _invalidateLatexCache(changed: string, atOnce = false) {
-    day.forget(changed, atOnce)
+  _invalidateLatexCache(written: string, atOnce = false) {
+    day.forget(written, atOnce)
     updateLatexStats()
   },
 }

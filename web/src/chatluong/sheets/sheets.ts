@@ -6,7 +6,8 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import { showToast } from '#components/toast'
 import { showDay } from '#utils/dates'
 import { collection, db, getDocs, query, type QuerySnapshot, where } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { type DateKind, daysToRead, gather, parseSheets } from './core/gathering'
 import { hasValue, type SheetKind } from '#src/chatluong/terms/core/indicators'
 import { type LotKey, lotKey } from '#src/chatluong/terms/core/lot-identity'
@@ -48,14 +49,12 @@ export function sheetId(kind: SheetKind, indicator: string, testDate: string) {
 export async function loadTestsSVR() {
   sheetLists.SVR.showCopy()
   await sheetLists.SVR.load()
-  modules._dongBoHangTestsSVR?.()
-  modules.updateSVRStats?.()
-  modules._invalidateQualifiesLiveCache?.()
+  changed('sheetsRead', 'SVR')
   validateTestsSVRIntegrity()
 }
 export async function loadTestsLatex() {
   await sheetLists.LATEX.load()
-  modules.updateLatexStats?.()
+  changed('sheetsRead', 'LATEX')
 }
 
 /** All sheets as the server has them now. Fails when it does not answer. */
@@ -66,8 +65,8 @@ export async function sheetsNow(kind: SheetKind): Promise<readonly TestSheet[]> 
     return rows
   }
   const newer = await changedSince(name, rows)
-  const changed = new Set(newer.map(({ id }) => id))
-  return [...rows.filter(({ id }) => !changed.has(id)), ...newer]
+  const ids = new Set(newer.map(({ id }) => id))
+  return [...rows.filter(({ id }) => !ids.has(id)), ...newer]
 }
 
 /** Two living sheets of one indicator and day: readers take the fuller one, but somebody must join them. */
@@ -147,7 +146,7 @@ export interface SampleEntry {
 let index: Map<string, Map<LotKey, SampleEntry[]>> | undefined
 let indexedBy: object | undefined
 
-const changed = ({ updatedAt }: TestSheet) =>
+const changeOf = ({ updatedAt }: TestSheet) =>
   typeof updatedAt === 'string' ? { seconds: Date.parse(updatedAt) / 1000, nanoseconds: 0 } : updatedAt
 
 /** By indicator and lot. Built anew only after sheets or samples have changed. */
@@ -156,7 +155,7 @@ export function _scGetCsIndex() {
   if (index && indexedBy === book) return index
   index = new Map()
   indexedBy = book
-  for (const sheet of [...testsSVR].sort((a, b) => _soGiaTri(changed(a), changed(b)))) {
+  for (const sheet of [...testsSVR].sort((a, b) => _soGiaTri(changeOf(a), changeOf(b)))) {
     const { indicator, testDate, rows } = sheet
     let byLot = index.get(indicator)
     if (!byLot) index.set(indicator, (byLot = new Map()))
@@ -219,4 +218,19 @@ publish(names)
 type Names = typeof names
 declare module '#utils/modules' {
   interface Modules extends Names {}
+}
+declare module '#utils/news' {
+  interface News {
+    /** All test sheets were read from the server, as far as it answered. */
+    sheetsRead: SheetKind
+    /** The test sheets of these days are no longer what pages have read of them: they were written, or their samples. */
+    sheets: {
+      kind: SheetKind
+      days: Iterable<string | undefined>
+      /** Also under the hands of somebody who is typing there. */
+      atOnce?: boolean
+      /** Those that were written, as they were before and are now. */
+      written?: readonly TestSheet[]
+    }
+  }
 }

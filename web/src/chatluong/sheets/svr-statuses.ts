@@ -12,6 +12,7 @@ import { _getLotStatus, neededResults } from '#src/chatluong/verdicts/verdict'
 import { db, doc, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
+import { changed, onChanged } from '#utils/news'
 import { day } from './svr'
 
 /** By the sheets of the day as the server has them. What the device alone knows does not tell how far a lot is. */
@@ -41,9 +42,10 @@ export function _syncSVRSampleStatuses() {
     })
   }
   sampleList.keep()
-  modules.updateSampleStats?.()
+  changed('samples')
   redraw()
 }
+onChanged('openDay', _syncSVRSampleStatuses)
 
 const names = { _syncSVRSampleStatuses }
 publish(names)

@@ -5,7 +5,8 @@ import { showToast } from '#components/toast'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
 import { today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { type DateKind, samplesOf, type SheetState } from '#src/chatluong/sheets/core/gathering'
 import {
   flagOf,
@@ -101,8 +102,7 @@ export const day = sheetDay('SVR', {
   refused: (changes) => keepRefused(changes, 'Lô đã công bố trước khi bạn lưu.'),
   busy: inSheet,
   taken() {
-    if (svr.tab === SUMMARY) modules.renderSVRSummary?.()
-    modules._syncSVRSampleStatuses?.()
+    changed('openDay')
     void lockRows()
   },
 })
@@ -182,7 +182,7 @@ export function switchSVRIndicator(key: string) {
   if (!maySee(key)) return showToast('⛔ Bạn không có quyền truy cập CT này (KNV chỉ thấy CT được phân công)', 'error')
   svr.tab = key
   svr.lot = null
-  if (key === SUMMARY) modules.renderSVRSummary?.()
+  if (key === SUMMARY) changed('openSummary')
   redraw()
 }
 
@@ -250,10 +250,18 @@ const names = {
   filterSVRSheetByLot,
   saveSVRSheet,
   getMLResolutionForLot,
-  _invalidateSVRCache: (changed: string, atOnce = false) => day.forget(changed, atOnce),
+  _invalidateSVRCache: (written: string, atOnce = false) => day.forget(written, atOnce),
 }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {
   interface Modules extends Names {}
+}
+declare module '#utils/news' {
+  interface News {
+    /** The sheets of the open day of block rubber are on the page, anew. */
+    openDay: void
+    /** Somebody has turned to the summary of that day. */
+    openSummary: void
+  }
 }

@@ -1,5 +1,5 @@
 // Quality reports: drawn up, signed twice, published.
-import { settingsLoaded } from '#src/chatluong/first-tab'
+import { settingsLoaded } from '#src/chatluong/settings-loaded'
 import { reportsView } from '#src/chatluong/reports/report-list'
 import '#src/chatluong/reports/report-publication'
 import '#src/chatluong/reports/report-signing'

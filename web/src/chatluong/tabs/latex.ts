@@ -6,7 +6,7 @@ import { tiles } from '#components/tiles'
 import { LATEX_INDICATORS_CONFIG, type LatexIndicator } from '#src/chatluong/terms/core/indicators'
 import { latexIndicators } from '#src/chatluong/sheets/core/latex'
 import { _cacheHydrate } from '#src/chatluong/frame/device'
-import { settingsLoaded } from '#src/chatluong/first-tab'
+import { settingsLoaded } from '#src/chatluong/settings-loaded'
 import { renderLatexSummary } from '#src/chatluong/verdicts/latex-summary'
 import { latexSampleList, loadLatexSamples } from '#src/chatluong/samples/samples'
 import { mayDeleteLots, openDeleteIndicatorModal } from '#src/chatluong/sheets/delete-lots'
@@ -29,7 +29,7 @@ import {
   SUMMARY,
   switchLatexIndicator,
   updateLatexStats,
-  year,
+  yearNow,
 } from '#src/chatluong/sheets/sheet-latex'
 import { printDayButtons, printSheetButton } from '#src/chatluong/sheets/print-buttons'
 import { refusedNotice } from '#src/chatluong/sheets/sheet-refused'
@@ -38,8 +38,9 @@ import { loadTestsLatex, sheetLists } from '#src/chatluong/sheets/sheets'
 import { askBeforeLeaving } from '#utils/leaving'
 import { today } from '#utils/dates'
 
-const figures = () =>
-  tiles(
+const figures = () => {
+  const year = yearNow()
+  return tiles(
     [
       {
         id: 'totalLatexLots',
@@ -53,6 +54,7 @@ const figures = () =>
     ],
     'Latex trong năm',
   )
+}
 
 const tabLabels: Record<string, string> = {
   ...Object.fromEntries(latexIndicators.map((key) => [key, LATEX_INDICATORS_CONFIG[key].label])),

@@ -36,10 +36,10 @@ import {
   svr,
   switchSVRIndicator,
 } from '#src/chatluong/sheets/svr'
-import '#src/chatluong/verdicts/verdict-recommendation'
+import '#src/chatluong/verdicts/verdict-summary'
 import '#src/chatluong/sheets/svr-statuses'
 import { _cacheHydrate } from '#src/chatluong/frame/device'
-import { settingsLoaded } from '#src/chatluong/first-tab'
+import { settingsLoaded } from '#src/chatluong/settings-loaded'
 import { loadSamples, sampleList } from '#src/chatluong/samples/samples'
 import { loadSampTracking, trackingList } from '#src/chatluong/sampling/sampling-plan'
 import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets/sheets'

@@ -9,7 +9,8 @@ import type {
   Uncertainty,
 } from '#records/laboratory-standards'
 import { serverTimestamp } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import {
   DEFAULT_ALLOWABLE_RANGE,
   DEFAULT_ALLOWABLE_RANGE_TCVN,
@@ -66,8 +67,7 @@ export async function saveDecisions(
   rules[standard].take(ticked)
   if (standard === 'TCVN3769') parameters.take(range as AllowableRange)
   else widths.take(range as typeof widths.value)
-  modules._invalidateQualifiesLiveCache?.()
-  modules.updateSVRStats?.()
+  changed('standards')
   redraw()
 }
 

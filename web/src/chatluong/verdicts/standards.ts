@@ -11,6 +11,7 @@ import type {
 } from '#records/laboratory-standards'
 import { db, doc, onSnapshot } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import {
   DEFAULT_LATEX_SPECS,
   DEFAULT_SVR_SPECS,
@@ -62,8 +63,7 @@ export async function saveActiveStandard(key: string) {
   )
   active.take(standard)
   publish({ activeStandard: standard })
-  modules._invalidateQualifiesLiveCache?.()
-  modules.updateSVRStats?.()
+  changed('standards')
   redraw()
 }
 
@@ -101,8 +101,7 @@ export async function saveStandardTable(standard: Standard, specs: GradeTable) {
   const data = { specs, updatedAt: new Date().toISOString(), updatedBy: hoTen || name || 'system' }
   await writeSettings(pathOf(standard), data, `Đã lưu tiêu chuẩn ${standardLabels[standard]}!`)
   tables[standard].take(specs)
-  modules._invalidateQualifiesLiveCache?.()
-  modules.updateSVRStats?.()
+  changed('standards')
   redraw()
 }
 
@@ -122,5 +121,11 @@ type Names = typeof names
 declare module '#utils/modules' {
   interface Modules extends Names {
     activeStandard: string
+  }
+}
+declare module '#utils/news' {
+  interface News {
+    /** Lots are judged otherwise: by another standard, other limits or other rules. */
+    standards: void
   }
 }

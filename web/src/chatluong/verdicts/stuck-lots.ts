@@ -19,10 +19,11 @@ import { getCurrentQtyForCombo, getQtyRuleForLot } from '#src/chatluong/sampling
 import { _canEditSampleQty, _sampleQtyDenyReason } from '#src/chatluong/sampling/sampling-rights'
 import { testedLots } from './tested-lots'
 import { _getLotStatus, isRequired, type LotStatus, requiredResults } from './verdict'
+import { updateSVRStats } from './verdict-year'
 import { today } from '#utils/dates'
 import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { isLocal } from '#utils/device-list'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 
 interface Item {
   flag: ReturnType<typeof flagOf>
@@ -163,7 +164,7 @@ export async function _slrApply(chosen: readonly StuckLot[], typed: string) {
   const failed = chosen.length - done
   showToast(`Đã áp số mẫu cho ${done} lô${failed ? ` · lỗi ${failed} lô` : ''}`, failed ? 'error' : 'success')
   _invalidateQualifiesLiveCache()
-  modules.updateSVRStats?.()
+  updateSVRStats()
   redraw()
   return true
 }

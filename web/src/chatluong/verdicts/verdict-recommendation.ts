@@ -5,7 +5,6 @@ import type { Check, SvrLot } from '#src/chatluong/verdicts/core/evaluate'
 import { gradeTable } from './standards'
 import { _evalLotChecks, _getLotStatus, type LotStatus } from './verdict'
 import { publish } from '#utils/modules'
-import { _summaryLots } from './verdict-summary'
 
 /** The most valuable first. */
 export const GRADE_VALUE_ORDER: readonly string[] = [
@@ -107,13 +106,7 @@ export function showRecommendation(lot: SvrLot) {
   })
 }
 
-/** By the place of the lot in the list shown. */
-export function showGradeRecommendation(at: number, _origin = 'summary') {
-  const lot = _summaryLots[at]
-  if (lot) showRecommendation(lot)
-}
-
-const names = { showGradeRecommendation, getGradeRecommendation, analyzeIndicators }
+const names = { getGradeRecommendation, analyzeIndicators }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {

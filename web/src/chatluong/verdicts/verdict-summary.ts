@@ -7,12 +7,15 @@ import { boundsOf, decimals, statistics, type SvrLot, valuesOf } from '#src/chat
 import { lotResults } from '#src/chatluong/verdicts/core/lot-results'
 import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
 import { lots, samples } from '#src/chatluong/samples/samples'
-import { day, svr, svrSheetState } from '#src/chatluong/sheets/svr'
+import { day, SUMMARY, svr, svrSheetState } from '#src/chatluong/sheets/svr'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { activeStandard, getActiveSpecs } from './standards'
 import { _getLotStatus, neededResults } from './verdict'
+import { showRecommendation } from './verdict-recommendation'
 import { standardSelect } from './verdict-tables'
-import { modules, publish } from '#utils/modules'
+import { syncSummaryToTracking } from '#src/chatluong/sampling/sampling-records'
+import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 
 /** In the order of the lines. */
@@ -91,19 +94,15 @@ function verdict(lot: SvrLot, at: number) {
   if (status === 'pending') return html`<span class="text-secondary">Chờ KN</span>`
   if (status === 'A') return html`<b class="text-success">${lot.grade} (A)</b>`
   if (status === 'B') return html`<b class="text-warning-emphasis">${lot.grade} (B)</b>`
-  return html`<b class="text-danger">Rớt hạng</b> ${
-      modules.showGradeRecommendation
-        ? html`<button
-            type="button"
-            class="btn btn-link p-0"
-            title="Xem đề xuất chuyển hạng"
-            aria-label="Xem đề xuất chuyển hạng lô ${lot.lot}"
-            @click=${() => modules.showGradeRecommendation!(at, 'summary')}
-          >
-            💡
-          </button>`
-        : nothing
-    }`
+  return html`<b class="text-danger">Rớt hạng</b> ${html`<button
+      type="button"
+      class="btn btn-link p-0"
+      title="Xem đề xuất chuyển hạng"
+      aria-label="Xem đề xuất chuyển hạng lô ${lot.lot}"
+      @click=${() => showGradeRecommendation(at)}
+    >
+      💡
+    </button>`}`
 }
 
 function view() {
@@ -160,10 +159,18 @@ function view() {
 
 export function renderSVRSummary() {
   show('svrSummary', view)
-  modules.syncSummaryToTracking?.()
+  syncSummaryToTracking()
+}
+onChanged('openDay', () => svr.tab === SUMMARY && renderSVRSummary())
+onChanged('openSummary', renderSVRSummary)
+
+/** By the place of the lot in the list shown. */
+export function showGradeRecommendation(at: number, _origin = 'summary') {
+  const lot = _summaryLots[at]
+  if (lot) showRecommendation(lot)
 }
 
-const names = { renderSVRSummary, _summaryLots }
+const names = { renderSVRSummary, _summaryLots, showGradeRecommendation }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {

@@ -5,22 +5,27 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import { hasResults, type SvrLot } from '#src/chatluong/verdicts/core/evaluate'
 import { type LotKey, lotKey, productionYear } from '#src/chatluong/terms/core/lot-identity'
 import { type LastWrite, pendingLots, waitForWrite } from '#src/chatluong/verdicts/core/pending-lots'
-import { settingsLoaded } from '#src/chatluong/first-tab'
+import { settingsLoaded } from '#src/chatluong/settings-loaded'
 import { lots, sampleList, samples } from '#src/chatluong/samples/samples'
 import { ruleList } from '#src/chatluong/sampling/sampling-quantities'
 import { sheetLists } from '#src/chatluong/sheets/sheets'
 import { testedLots } from './tested-lots'
 import { _getLotStatus, failures } from './verdict'
+import type { LotResults } from '#src/chatluong/samples/core/sample-book'
 import { auth } from '#utils/backend'
 import { today } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { changed, onChanged } from '#utils/news'
 
 let planned: ReturnType<typeof setTimeout> | undefined
 const tested = new Map<LotKey, SvrLot>()
 const verdicts = new Map<LotKey, string>()
 /** Lots whose verdict may be another; undefined: any. */
 let touched: Set<LotKey> | undefined
+let reckoned = false
+/** The verdicts of all lots by their keys, once they have been reckoned. */
+export const lotVerdicts = (): LotResults | undefined => (reckoned ? verdicts : undefined)
 /** Rises with every change: a run that began before it ends. */
 let turn = 0
 
@@ -36,12 +41,17 @@ export function updateSVRStats(sheets?: readonly TestSheet[]) {
   }, 50)
 }
 
+for (const topic of ['samplesRead', 'sheetsRead'] as const)
+  onChanged(topic, (kind) => kind === 'SVR' && updateSVRStats())
+onChanged('sheets', ({ kind, written }) => kind === 'SVR' && written && updateSVRStats(written))
+onChanged('standards', () => updateSVRStats())
+
 /** So many lots at once: people go on typing in between. */
 const CHUNK = 150
 
 async function reckon() {
   if (!samples.length) return
-  if (!sheetLists.SVR.rows.length) return modules.updateSampleStats?.()
+  if (!sheetLists.SVR.rows.length) return changed('verdicts')
   const own = turn
   await settingsLoaded()
   const keys = [...(touched ?? new Set(samples.filter(({ deletedAt }) => !deletedAt).map(lotKey)))]
@@ -62,8 +72,9 @@ async function reckon() {
     }
   }
   touched = new Set()
+  reckoned = true
   publish({ _svrLotResults: verdicts })
-  modules.updateSampleStats?.()
+  changed('verdicts')
   // A device's old copy tells nobody anything.
   if (![sampleList, sheetLists.SVR, ruleList].every(({ fresh }) => fresh)) return
   const year = today().slice(0, 4)
@@ -103,5 +114,13 @@ const names = { updateSVRStats, _publishPendingLots }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules extends Names {
+    _svrLotResults: LotResults
+  }
+}
+declare module '#utils/news' {
+  interface News {
+    /** Lots have been judged anew. */
+    verdicts: void
+  }
 }

@@ -18,7 +18,7 @@ import {
 import { SAMPLE_GRADE_OPTIONS } from '#src/chatluong/terms/core/constants'
 import type { SheetKind } from '#src/chatluong/terms/core/indicators'
 import { type LotKey, lotKey } from '#src/chatluong/terms/core/lot-identity'
-import { settingsLoaded } from '#src/chatluong/first-tab'
+import { settingsLoaded } from '#src/chatluong/settings-loaded'
 import { refill } from '#src/chatluong/frame/page'
 import {
   latexSampleList,

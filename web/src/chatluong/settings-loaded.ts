@@ -1,0 +1,40 @@
+// What every figure rests on: standards, decision rules, quantities and catalogs. They are read once, whatever tab opens first.
+import { loadTestMethods } from './catalogs/test-methods'
+import { baleList, palletList, wrapList } from './catalogs/packing-types'
+import { _cacheHydrate } from './frame/device'
+import { loadQualityApprovalConfig } from './reports/approval'
+import { loadMaterialSources } from './samples/sources'
+import { loadSamplingSeasons } from './sampling/sampling-plan'
+import { loadSampleQtyRules, loadSampleQtySettings } from './sampling/sampling-quantities'
+import { loadDecisionRules, loadUncertaintySettings } from './verdicts/decision-rules'
+import { loadActiveStandard, loadStandardSpecs } from './verdicts/standards'
+
+/** A failure holds up nobody else. */
+export async function attempt(load: () => unknown) {
+  try {
+    await load()
+  } catch (error) {
+    console.error('Init error:', error)
+  }
+}
+
+const settings = [
+  loadSampleQtySettings,
+  loadSampleQtyRules,
+  loadSamplingSeasons,
+  loadMaterialSources,
+  loadUncertaintySettings,
+  loadDecisionRules,
+  loadActiveStandard,
+  loadStandardSpecs,
+  loadTestMethods,
+  baleList.load,
+  wrapList.load,
+  palletList.load,
+  loadQualityApprovalConfig,
+]
+
+let settled: Promise<unknown> | undefined
+/** Reads them again. */
+export const loadSettings = () => (settled = Promise.all([_cacheHydrate(), ...settings.map(attempt)]))
+export const settingsLoaded = () => settled ?? loadSettings()
