@@ -4,7 +4,7 @@ import { ACCESS_SWITCH, type AccessSwitch } from '#records/channels'
 import { db, doc, getDoc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import type {} from '#utils/permissions'
+import { Permissions } from '#utils/permissions'
 import type {} from './page'
 
 const APP = 'eudr'
@@ -22,7 +22,6 @@ const tabs: Record<number, string> = {
 /** Undefined until the switch was read: then nobody is held up, as while it is off. */
 let controlled: boolean | undefined
 
-const rights = () => modules.Permissions
 const free = () => !!modules.eudrIsPartner || !controlled || EudrAccess.isAdmin()
 
 export const EudrAccess = {
@@ -43,9 +42,9 @@ export const EudrAccess = {
     controlled = enabled
     redraw()
   },
-  isAdmin: () => !!rights()?.isGlobalAdmin() || String(modules.currentUser?.role ?? '').toLowerCase() === 'admin',
+  isAdmin: () => !!Permissions.isGlobalAdmin() || String(modules.currentUser?.role ?? '').toLowerCase() === 'admin',
 
-  can: (permission: string) => free() || !!rights()?.hasPermissionWithOverrides(APP, permission),
+  can: (permission: string) => free() || !!Permissions.hasPermissionWithOverrides(APP, permission),
 
   canAt(permission: string, factory = modules.getEudrFactory?.() || modules.currentEudrFactory) {
     if (!EudrAccess.can(permission)) return false
@@ -62,7 +61,7 @@ export const EudrAccess = {
   /** Undefined: all. */
   allowedFactories(): string[] | undefined {
     if (free()) return undefined
-    const factories = rights()?.getAppScopes(APP)?.factories ?? []
+    const factories = Permissions.getAppScopes(APP)?.factories ?? []
     return factories.length && !factories.includes('*') ? factories : undefined
   },
 

@@ -6,7 +6,8 @@ import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { APP_SETTINGS } from '#records/garden-map'
 import { db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 
 const defaults = (): EudrOperator => ({
   operatorName: 'Công ty TNHH PT Cao su Dorvan Belrath',
@@ -60,7 +61,7 @@ export const EudrSettings = {
     }
     loaded = { ...defaults(), ...record }
     EudrCompliance.setCutoffYear(record.cutoffYear)
-    modules.EudrPlots?.refreshCompliance()
+    changed('cut-off year')
     redraw()
     showToast('Đã lưu cài đặt EUDR!', 'success')
     return true
@@ -71,5 +72,11 @@ publish({ EudrSettings })
 declare module '#utils/modules' {
   interface Modules {
     EudrSettings: typeof EudrSettings
+  }
+}
+declare module '#utils/news' {
+  interface News {
+    /** Plots must not have been forest after another year now: what is told of them names it. */
+    'cut-off year': void
   }
 }

@@ -125,13 +125,14 @@ const isUnread = ({ statements }: Group) => !!statements && !EudrDDS.daNap()
 
 let dialog: Dialog | undefined
 
-function moi(tab: number, module?: 'EudrLots' | 'EudrContainers' | 'EudrDDS', id?: string) {
+const forms = { EudrLots, EudrContainers, EudrDDS }
+
+function moi(tab: number, module?: keyof typeof forms, id?: string) {
   EudrDashboard.dongChiTiet()
   void Promise.resolve(modules.showTab?.(tab)).catch(() => {})
   if (!module || !id) return
   setTimeout(() => {
-    const target = modules[module] as { openModal?: (id: string) => unknown } | undefined
-    Promise.resolve(target?.openModal?.(id)).catch((error: unknown) => console.warn(`[EUDR] mở ${module}:`, error))
+    forms[module].openModal(id).catch((error: unknown) => console.warn(`[EUDR] mở ${module}:`, error))
   }, 450)
 }
 

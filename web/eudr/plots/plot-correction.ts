@@ -9,11 +9,12 @@ import { unlessTyped } from '#components/unless-typed'
 import { EudrAccess } from '#eudr/access'
 import { EudrAudit } from '#eudr/audit'
 import { applyOverride, classify, overrideKey } from './plot-records'
-import { EudrPlots, overrides, plotsChanged } from './plots'
+import { EudrPlots, overrides } from './plots'
 import { mayEdit, saving } from '#eudr/toll/toll-parts'
 import { PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { db, doc, setDoc } from '#utils/db'
 import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
 import { whenSaved } from '#utils/when-saved'
 
 export const mayCorrect = () => EudrAccess.isAdmin() && mayEdit()
@@ -100,7 +101,7 @@ async function save() {
   applyOverride(plot, overrides[key])
   classify(plot)
   if (tollPartnerId) EudrPlots.clearTollCache(tollPartnerId)
-  plotsChanged()
+  changed('plots')
   redraw()
   showToast(`Đã lưu sửa lô ${code || plot.name}${arrived ? '' : ' — sẽ gửi lên khi có mạng'}`)
 }

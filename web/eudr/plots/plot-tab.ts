@@ -12,10 +12,11 @@ import { showCodeCheck } from './plot-code-check'
 import { closePlotEdit, openPlotEdit, savePlotEdit } from './plot-correction'
 import * as map from './plot-map'
 import { isScreening, runWhispCheck } from './plot-screening'
-import { EudrPlots, plotsNow, whenPlotsChange } from './plots'
+import { EudrPlots, plotsNow } from './plots'
 import { mayEdit, onlyRow, partnerNow } from '#eudr/toll/toll-parts'
 import type { Plot } from '#records/plots'
 import { modules } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { round, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { matches } from '#utils/text'
@@ -23,7 +24,7 @@ import { matches } from '#utils/text'
 let reading = false
 const ofCompany = () => modules.getEudrMode?.() !== 'toll'
 
-whenPlotsChange(() => {
+onChanged('plots', () => {
   map.renderPolygons()
   redraw()
 })
@@ -340,7 +341,7 @@ Sẽ THAY bản đồ hiện tại (dùng chung với App Vườn Cây).`
 
 /** All plots that are held, whatever the filters show. */
 export async function exportExcel() {
-  const service = modules.ExportService ?? (await import('#utils/export-service').catch(() => undefined))?.ExportService
+  const service = (await import('#utils/export-service').catch(() => undefined))?.ExportService
   if (!service) return showToast('Chưa tải ExportService', 'error')
   await service.toExcel<Plot>({
     data: plotsNow() ?? [],

@@ -6,6 +6,7 @@ import { type CatalogLot, farmLotKey } from './lot-matching'
 import { gardenPlots, overrideKey } from './plot-records'
 import { plotSearch } from './plot-search'
 import { EudrPlots } from './plots'
+import { EudrToll } from '#eudr/toll/toll'
 import { shapesOf } from './core/screening'
 
 const square = (lng: number) => ({
@@ -148,11 +149,10 @@ test('a map is uploaded with one version everywhere; a device without network ke
 
 test('all who ask share one load, and a change of partner brings that partner’s plots', async () => {
   await withBackend({ 'eudrPlotOverrides/plots2~GC-001': { tollPartnerId: 'plots2', name: 'Lô nhà' } })
-  const getPlots = vi.fn(async (tollPartnerId: string) => [
-    { code: 'GC-001', tollPartnerId, whispRisk: 'high' as const },
-  ])
+  const getPlots = vi
+    .spyOn(EudrToll, 'getPlots')
+    .mockImplementation(async (tollPartnerId) => [{ code: 'GC-001', tollPartnerId, whispRisk: 'high' }])
   let partner = 'plots1'
-  vi.stubGlobal('EudrToll', { ensureLoaded: async () => {}, getPlots })
   vi.stubGlobal('getEudrMode', () => 'toll')
   vi.stubGlobal('getTollPartner', () => partner)
   const early = [EudrPlots.ensureLoaded(), EudrPlots.ensureLoaded()]

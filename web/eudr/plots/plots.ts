@@ -10,6 +10,7 @@ import { db, doc, getDoc, getDocFromCache } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { readGardenMap, readMapFile, saveGardenMap } from '#utils/garden-map'
 import { modules, publish } from '#utils/modules'
+import { changed, onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { isOffline } from '#utils/when-saved'
 import { EudrCompliance } from '#eudr/compliance'
@@ -44,14 +45,6 @@ const sourceNow = () => {
 
 /** What is held, where it belongs to the source that the page shows now. */
 export const plotsNow = (): readonly Plot[] | undefined => (listed === sourceNow() ? plots : undefined)
-
-const told = new Set<() => void>()
-/** Calls back whenever other plots are held, or one was corrected; gives the way to stop. */
-export function whenPlotsChange(tell: () => void) {
-  told.add(tell)
-  return () => void told.delete(tell)
-}
-export const plotsChanged = () => told.forEach((tell) => tell())
 
 interface Loaded {
   plots: Plot[]
@@ -107,10 +100,10 @@ async function loadGarden(): Promise<Loaded> {
 }
 
 async function loadPartner(partner: string): Promise<Plot[]> {
-  const toll = modules.EudrToll
-  if (!partner || !toll) return []
-  await toll.ensureLoaded() // codes and years of the plots rest on the partner's record
-  const [given] = await Promise.all([toll.getPlots(partner), readOverrides(partner)])
+  if (!partner) return []
+  const { EudrToll } = await import('#eudr/toll/toll') // pages of the company's own gardens have no use for it
+  await EudrToll.ensureLoaded() // codes and years of the plots rest on the partner's record
+  const [given] = await Promise.all([EudrToll.getPlots(partner), readOverrides(partner)])
   return partnerPlots(given, partner, overrides)
 }
 
@@ -133,7 +126,7 @@ function start(source: string): Load {
     found.clear()
     listed = source
     heldFor = loaded.partial ? '' : source
-    plotsChanged()
+    changed('plots')
   })
   const mine: Load = { source, work }
   return mine
@@ -230,7 +223,7 @@ export const EudrPlots = {
 
   /** A partner's plots, whatever the page shows; built once. */
   tollPlotsFor(partnerId: string): Promise<Plot[]> {
-    if (!partnerId || !modules.EudrToll) return Promise.resolve([])
+    if (!partnerId) return Promise.resolve([])
     const known = ofPartners.get(partnerId)
     if (known) return known
     const built = loadPartner(partnerId)
@@ -272,9 +265,21 @@ export const EudrPlots = {
   },
 }
 
+onChanged('cut-off year', EudrPlots.refreshCompliance)
+onChanged('partner plots', (partner) => {
+  EudrPlots.clearTollCache(partner)
+  if (listed === `toll/${partner}`) return ensureLoaded(true)
+})
+
 publish({ EudrPlots })
 declare module '#utils/modules' {
   interface Modules {
     EudrPlots: typeof EudrPlots
+  }
+}
+declare module '#utils/news' {
+  interface News {
+    /** Other plots are held, or one was corrected. */
+    plots: void
   }
 }

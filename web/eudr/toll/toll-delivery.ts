@@ -17,7 +17,7 @@ import {
 import { instantOf, type StoredDate } from '#utils/dates'
 import { type BatchOperation, type Doc, FirestoreService } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
-import type {} from '#utils/permissions'
+import { Permissions } from '#utils/permissions'
 import { companyVehicles } from './core/toll-flow'
 
 /** Newest day first. Refilled, never replaced. */
@@ -119,7 +119,7 @@ const ofPartner = <Row extends { tollPartnerId: string }>(list: readonly Row[], 
 
 /** The rights of a partner's account may name the reception points within its reach, as those of others name teams. */
 function maySeePoint(id: string) {
-  const allowed = (modules.eudrIsPartner && modules.Permissions?.getAppScopes('eudr')?.teams) || []
+  const allowed = (modules.eudrIsPartner && Permissions.getAppScopes('eudr')?.teams) || []
   return !allowed.length || allowed.includes('*') || allowed.includes(id)
 }
 

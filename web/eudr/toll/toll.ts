@@ -10,6 +10,7 @@ import { addDoc, collection, db, doc, getDoc, serverTimestamp, setDoc } from '#u
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
 import { type PartnerFeature, plotPrefix, plotsOf, withCodes } from './core/partner-plots'
@@ -37,10 +38,10 @@ function kept<Value>(held: Map<string, Promise<Value>>, id: string, read: () => 
   return reading
 }
 
-/** The plots are made anew at the next question. */
+/** After a write: the plots are made anew at the next question. */
 function forget(id: string) {
   plots.delete(id)
-  modules.EudrPlots?.clearTollCache(id)
+  changed('partner plots', id)
 }
 
 async function readPartners() {
@@ -135,16 +136,18 @@ export const EudrToll = {
       console.warn('[EUDR] plotCount skip:', (error as Error).message)
     }
     files.delete(id)
+    const renewed = load() // plots are described by the partner's record
     forget(id)
-    await load()
+    await renewed
   },
 
   /** Gives the partner's id. */
   async savePartner(fields: Partial<TollPartner>, id?: string): Promise<string> {
     if (id) await setDoc(doc(db, TOLL_PARTNERS, id), fields, { merge: true })
     else id = (await addDoc(collection(db, TOLL_PARTNERS), { createdAt: serverTimestamp(), ...fields })).id
+    const renewed = load()
     forget(id)
-    await load()
+    await renewed
     return id
   },
 
@@ -209,7 +212,6 @@ Whisp là LỚP SÀNG LỌC (cờ rủi ro), KHÔNG phải phán quyết pháp l
       if (!answer) return
       verdicts.set(id, answer)
       forget(id)
-      await modules.EudrPlots?.ensureLoaded(true).catch(console.warn)
       tellResult(answer.summary, {
         head: `✅ Kiểm tra Whisp XONG\n\nĐối tác: ${name}`,
         red: '⚠ Lô đỏ CẦN XÁC MINH (năm trồng/giấy tờ). Xem bản đồ: lô đỏ tô đỏ.',
@@ -229,5 +231,11 @@ publish({ EudrToll })
 declare module '#utils/modules' {
   interface Modules {
     EudrToll: typeof EudrToll
+  }
+}
+declare module '#utils/news' {
+  interface News {
+    /** This partner's record, plots or their verdicts were stored. */
+    'partner plots': string
   }
 }

@@ -246,9 +246,8 @@ export const EudrSanLuongXe = {
 
   /** The lot on the map of the traceability page; other pages open that page beside them. */
   async gotoPlot(lot: string) {
-    const plots = modules.EudrPlots as { highlightPlot?: (lot: string) => unknown } | undefined
-    if (modules.__isEudrApp && plots?.highlightPlot && (await goTo('vuon'))) await plots.highlightPlot(lot)
-    else open(`/app-eudr?plot=${encodeURIComponent(lot)}`, '_blank', 'noopener')
+    if (!modules.__isEudrApp || !(await goTo('vuon', lot)))
+      open(`/app-eudr?plot=${encodeURIComponent(lot)}`, '_blank', 'noopener')
   },
 
   /** The truck tab's day field was changed. */

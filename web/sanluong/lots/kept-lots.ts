@@ -1,10 +1,11 @@
-import { whenPlotsChange } from '#eudr/plots/plots'
+import '#eudr/plots/plots' // the page's `getPlots` asks it by name
 import type { GardenContext } from '#sanluong/context'
 import { generation } from '#sanluong/page'
+import { onChanged } from '#utils/news'
 import { type MergedLot, mergedLots } from './core/merged-lots'
 
 let mapChanges = 0
-whenPlotsChange(() => mapChanges++)
+onChanged('plots', () => mapChanges++)
 
 /** Something made of all lots of catalog and map: `const lots = keptLots(page, listed)`; made anew when they have changed. */
 export function keptLots<Made>(

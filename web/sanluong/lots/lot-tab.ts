@@ -4,7 +4,8 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
-import { EudrPlots, whenPlotsChange } from '#eudr/plots/plots'
+import { EudrPlots } from '#eudr/plots/plots'
+import { onChanged } from '#utils/news'
 import { _buildLoEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
@@ -32,7 +33,7 @@ const again = () => {
   redraw()
 }
 const filters = unitFilters(again)
-whenPlotsChange(() => list.plots++)
+onChanged('plots', () => list.plots++)
 
 let state = ''
 let entries: LotEntry[] = []

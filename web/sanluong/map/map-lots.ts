@@ -3,7 +3,8 @@ import type * as Leaflet from 'leaflet'
 import { html, render as draw } from 'lit-html'
 import { type LotLayer, type MapHolder, openMap } from '#components/map'
 import { drawNow, redraw } from '#components/screens'
-import { EudrPlots, whenPlotsChange } from '#eudr/plots/plots'
+import { EudrPlots } from '#eudr/plots/plots'
+import { onChanged } from '#utils/news'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { type Categories, type KeyOf, type MapCallbacks, mapArrived, type Markup } from './map-layers'
 import type { Plot } from '#records/plots'
@@ -307,7 +308,7 @@ export function refresh() {
   drawLots(holder)
   if (first) fitBounds()
 }
-whenPlotsChange(() => {
+onChanged('plots', () => {
   stale = true
   refresh()
 })
