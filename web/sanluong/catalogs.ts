@@ -10,7 +10,8 @@ import type { TappingSession, Worker } from '#records/workers'
 import { CatalogCache } from '#utils/catalog-cache'
 import { dayOf, today } from '#utils/dates'
 import { db, doc } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { getDocSoon } from '#utils/read-soon'
 import { _isSXDoi } from './core/names'
 import {
@@ -33,9 +34,14 @@ import { _doiManagers, _toManagers } from './rights'
 
 /** After each reading, also a failed one: whatever rests on the lots and panels is drawn anew. */
 function show() {
-  modules.SanluongMap?.refresh()
-  if (modules.SanluongDossier?.isOpen()) modules.SanluongDossier.refresh()
+  changed('gardenLots')
   redraw()
+}
+declare module '#utils/news' {
+  interface News {
+    /** The lots or the tapping panels of the garden page have been read. */
+    gardenLots: void
+  }
 }
 
 async function read<Stored>(key: Catalog, take: (rows: Row<Stored>[]) => void) {

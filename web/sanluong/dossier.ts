@@ -5,9 +5,10 @@ import type { Plot } from '#records/plots'
 import { publish } from '#utils/modules'
 import { type StoredDate, showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
+import { onChanged } from '#utils/news'
 import { readNumber, showNumber } from '#utils/numbers'
 import { centroidOf } from './lots/core/lot-area'
-import { hideDrawer, scrollUp, showDrawer } from './dossier/drawer'
+import { hideDrawer, openTab, scrollUp, showDrawer } from './dossier/drawer'
 import { type DossierActions, type DossierContext, resolveLot, uniqPc, visiblePanels } from './dossier/record'
 import { addTab, askAgain, drawer, type DossierTab, readAhead, visibleTabs } from './dossier/state'
 import { SchemaRender } from './lots/lot-schema'
@@ -37,7 +38,7 @@ const ways: Record<string, Way> = {
 
 function press(action: string, argument: string) {
   if (action === 'close') SanluongDossier.close()
-  else if (action === 'tab') SanluongDossier.openTab(argument)
+  else if (action === 'tab') openTab(argument)
   else SanluongDossier.act(action, argument)
 }
 
@@ -73,13 +74,7 @@ export const SanluongDossier = {
     void readAhead(lot)
   },
   /** Shows another tab; whoever changed something in its own tab calls it to be asked again. */
-  openTab(id?: string) {
-    if (!drawer.lot) return
-    const before = drawer.tab
-    drawer.tab = id || visibleTabs()[0]?.id || ''
-    askAgain()
-    if (before !== drawer.tab) scrollUp()
-  },
+  openTab,
   close() {
     if (!drawer.open) return
     drawer.open = false
@@ -118,6 +113,9 @@ export const SanluongDossier = {
   num: (value: unknown, decimals = 0) => showNumber(readNumber(value) ?? 0, decimals),
   esc: escapeHtml,
 }
+
+for (const topic of ['gardenLots', 'gardenAlerts', 'lotYield'] as const)
+  onChanged(topic, () => SanluongDossier.refresh())
 
 publish({ SanluongDossier })
 declare module '#utils/modules' {

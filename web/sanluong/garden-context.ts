@@ -25,7 +25,8 @@ const whole: GardenContext = {
   canEditAll: () => !!modules.CAN_EDIT,
   myDois: _myDois,
   myTos: _myTos,
-  openLo: (codeOrPlot, tab) => modules.openLoDossier?.(codeOrPlot, tab),
+  // The dossier stands above: it takes its lists from here.
+  openLo: async (codeOrPlot, tab) => (await import('./dossier-opening')).openLoDossier(codeOrPlot, tab),
 }
 
 /** The members that a module asks for: `context('db loKey getLos')`. */

@@ -1,7 +1,7 @@
 // Answers of the server that the garden page keeps for some minutes. Never a failure; all are forgotten when the yield
 // has been computed anew.
 import { publish } from '#utils/modules'
-import { onYieldChanged } from './yield/yield-changed'
+import { onChanged } from '#utils/news'
 
 const kept = new Map<string, { at: number; answer: Promise<unknown> }>()
 
@@ -17,7 +17,7 @@ export function _slMemo<Answer>(key: string, lifetime: number, ask: () => Promis
   return answer
 }
 export const _slMemoClear = () => kept.clear()
-onYieldChanged(_slMemoClear)
+onChanged('yield', _slMemoClear)
 
 /** How long computed figures may be shown again, in ms. */
 export const MINUTES_5 = 300_000

@@ -11,6 +11,7 @@ import {
   mayEditCatalogs,
   mayGrantTeams,
   maySeeAllTeams,
+  maySeeRoutes,
   ownPermission,
   ownTeams,
 } from './core/rights'
@@ -111,4 +112,7 @@ export function guardEdit(): boolean {
   return false
 }
 
-publish({ guardEdit, _canBaoCaoExcel, _myDois, _myTos })
+/** Who may see the routes of the latex vehicles; asked whenever their layer needs it. */
+export const _coQuyenLoTrinhXe = () => maySeeRoutes(me(), !!modules.CAN_VIEW_ALL)
+
+publish({ guardEdit, _canBaoCaoExcel, _coQuyenLoTrinhXe, _myDois, _myTos })

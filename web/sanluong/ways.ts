@@ -1,7 +1,9 @@
 // Ways into a tab with something chosen there: from the map, the dossier and the lists.
 import { showAlert } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
+import { SanluongMap } from '#sanluong/map/lot-map'
 import { mapReady } from '#sanluong/map/map-layers'
+import { loadLoYield } from '#sanluong/yield/lot-yield'
 import { modules, publish } from '#utils/modules'
 import { callTab, frame, switchTab } from '#sanluong/frame'
 
@@ -41,9 +43,7 @@ const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 export async function goLoMap(code: string) {
   const mine = ++looking
   await switchTab('map')
-  void modules.loadLoYield?.()
-  const map = modules.SanluongMap
-  if (!map) return
+  void loadLoYield()
   try {
     // A slow network is no missing boundary; the map itself tells of a failure.
     await mapReady
@@ -53,7 +53,7 @@ export async function goLoMap(code: string) {
   }
   await pause(250)
   for (let tries = 15; tries; tries--) {
-    if (mine !== looking || frame.tab !== 'map' || map.focusPlot(code)) return
+    if (mine !== looking || frame.tab !== 'map' || SanluongMap.focusPlot(code)) return
     await pause(300) // the lots are still being drawn
   }
   await showAlert(`Lô "${code}" chưa có ranh giới trên bản đồ (GeoJSON) để hiển thị.`)

@@ -3,11 +3,6 @@ import type {} from './modules'
 
 declare module './modules' {
   interface Modules {
-    // ---- the garden-and-yield page: its frame hands each module a context of getters (`sanluong/context`)
-
-    /** May the person see the routes of the latex vehicles? */
-    _coQuyenLoTrinhXe: () => boolean
-
     // ---- the document-control page
 
     /** `button`: the one pressed, in the row of the law. */

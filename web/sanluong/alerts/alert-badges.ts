@@ -1,9 +1,11 @@
 // The counts of open alerts on the tabs, from the start of the page on.
 import { redraw } from '#components/screens'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed, onChanged } from '#utils/news'
+import { SanluongAlerts } from './alerts'
 
 export function updateAlertBadge() {
-  const count = modules.SanluongAlerts?.getActive().length ?? 0
+  const count = SanluongAlerts.getActive().length
   for (const id of ['alertTabBadge', 'alertGroupBadge']) {
     const badge = document.getElementById(id)
     if (!badge) continue
@@ -12,18 +14,23 @@ export function updateAlertBadge() {
   }
 }
 
-/** After each step: the badges, the list when it is in sight, the colours of the map, an open dossier. */
-export function onAlertChange() {
+/** Told by the alerts after each step. */
+export const onAlertChange = () => changed('gardenAlerts')
+onChanged('gardenAlerts', () => {
   updateAlertBadge()
   redraw()
-  modules.SanluongMap?.refresh()
-  modules.SanluongDossier?.refresh()
-}
+})
 
 /** The lists of the alert screens are drawn from the catalogs: a redraw fills them. */
 export const fillAlertUI = redraw
 
 publish({ fillAlertUI, onAlertChange, updateAlertBadge })
+declare module '#utils/news' {
+  interface News {
+    /** Somebody took a step on an alert of a lot; the open ones have been read again. */
+    gardenAlerts: void
+  }
+}
 declare module '#utils/modules' {
   interface Modules {
     fillAlertUI: typeof fillAlertUI

@@ -5,13 +5,14 @@ import { placeField } from '#components/place-field'
 import { redraw } from '#components/screens'
 import { type Camera, type CameraDevice, CAMERAS } from '#records/cameras'
 import { freeDevices } from '#sanluong/cameras/core/camera-places'
+import { SanluongMap } from '#sanluong/map/lot-map'
 import { docToaDo, type Note, pairOf, QUIET, UNREADABLE } from '#sanluong/reception-places/core/place-rules'
 import { collection, db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 import type { Point } from '#utils/geo'
+import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
-import { mapNow, placing, show, ve } from './camera-layer'
 import {
   cameraOf,
   cameras,
@@ -20,6 +21,7 @@ import {
   lotAt,
   mayEdit,
   type Placed,
+  placing,
   positionNow,
   rough,
   stamps,
@@ -73,7 +75,7 @@ export function moForm(id?: string, place?: Point & { acc?: number }) {
     trouble: '',
   }
   form = mine
-  mapNow()?.closePopup()
+  SanluongMap.getMap()?.closePopup()
   mine.dialog = openDialog({
     title: html`<span id="camFormTitle">${camera ? '✏ Sửa camera' : '📷 Camera mới'}</span>`,
     id: 'camOv',
@@ -280,7 +282,7 @@ async function save(mine: Form) {
 /** What is still on its way is missing at the server. */
 export async function reload(arrived: boolean) {
   if (arrived) await load(true)
-  await show(true)
+  changed('cameras', 'placed')
 }
 
 export async function xoa(id: string) {
@@ -298,7 +300,7 @@ export async function xoa(id: string) {
     drop()
     if (arrived) await load(true)
     drop() // a copy that was read in this very moment may still hold it
-    void ve()
+    changed('cameras', 'removed')
     notify(`Đã xoá camera ${camera.ten}`, 'success')
   } catch (error) {
     tellFailure(error, 'Xoá')
@@ -318,9 +320,16 @@ export async function datTaiCho() {
   const found = await positionNow()
   if (!found || turn !== placing.turn) return
   moForm(undefined, { lat: found.lat, lng: found.lng, acc: found.acc })
-  const map = mapNow()
+  const map = SanluongMap.getMap()
   map?.setView([found.lat, found.lng], Math.max(17, map.getZoom()))
 }
 
 export const dongForm = () => form?.dialog?.close()
 export const luu = () => form?.dialog?.save()
+
+declare module '#utils/news' {
+  interface News {
+    /** Cameras were put on the map of the garden or changed, and are to be seen; or one was taken off. */
+    cameras: 'placed' | 'removed'
+  }
+}

@@ -7,11 +7,15 @@ import { redraw } from '#components/screens'
 import type { Plot } from '#records/plots'
 import { shortName } from '#sanluong/cameras/core/camera-places'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { SanluongMap } from '#sanluong/map/lot-map'
 import { mapReady } from '#sanluong/map/map-layers'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { modules } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
-import { cameras, load, page, type Placed } from './camera-store'
+import { datCamera, datTaiCho, moForm, xoa } from './camera-form'
+import { chepSN, chupAnh } from './camera-snapshot'
+import { cameras, load, page, type Placed, placing } from './camera-store'
+import { moBangTD } from './camera-table'
 
 const KEPT = 'sl_map_camera'
 const READY = '#0891b2'
@@ -24,11 +28,8 @@ let size = 0
 const markers = new Map<string, Leaflet.Marker>()
 
 export const isShown = () => shown
-export const mapNow = () => modules.SanluongMap?.getMap()
+const mapNow = SanluongMap.getMap
 const sizeAt = (zoom: number) => (zoom < 13 ? 12 : zoom < 15 ? 16 : zoom < 17 ? 22 : 28)
-
-/** Rises when a place that somebody began to take is not wanted any more. */
-export const placing = { turn: 0 }
 
 export async function ve() {
   const { L, map } = await mapReady
@@ -71,11 +72,13 @@ export async function ve() {
 }
 
 /** For this page only: what the person chose with the button stays. */
-export async function show(visible: boolean) {
+async function show(visible: boolean) {
   shown = visible
   redraw()
   if (mapNow()) await ve()
 }
+
+onChanged('cameras', (what) => (what === 'placed' ? show(true) : ve()))
 
 export async function toggle() {
   if (!mapNow()) return notify('Bản đồ chưa sẵn sàng', 'error')
@@ -114,7 +117,6 @@ const action = (label: string, press: () => unknown, look = 'btn btn-sm btn-outl
 function popup(camera: Placed) {
   const { id, ten, serial, ghiChu } = camera
   const lot = lotOf(camera)
-  const { SanluongCameras: all } = modules
   return html`<div class="sl-popup">
     <div class="sl-pop-h"><span class="sl-pop-ten">📷 ${ten || '(chưa đặt tên)'}</span></div>
     <div class="sl-pop-sub">${lot ? `Lô ${lot}` : 'ngoài mọi lô'}${serial ? ` · ${serial}` : ''}</div>
@@ -124,12 +126,12 @@ function popup(camera: Placed) {
       ${
         serial
           ? [
-              action('📸 Chụp ảnh', () => all?.chupAnh(id), 'btn btn-sm btn-primary'),
-              action('📋 Sao chép SN', () => all?.chepSN(id)),
+              action('📸 Chụp ảnh', () => chupAnh(id), 'btn btn-sm btn-primary'),
+              action('📋 Sao chép SN', () => chepSN(id)),
             ]
           : nothing
       }
-      ${page.canEdit() ? [action('✏ Sửa', () => all?.moForm(id)), action('🗑 Xoá', () => all?.xoa(id))] : nothing}
+      ${page.canEdit() ? [action('✏ Sửa', () => moForm(id)), action('🗑 Xoá', () => xoa(id))] : nothing}
     </div>
   </div>`
 }
@@ -154,7 +156,7 @@ export const button = () =>
     id="mlCamera"
     class=${shown ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
     aria-pressed=${shown}
-    @click=${() => modules.SanluongCameras?.toggle()}
+    @click=${toggle}
   >
     ${cameras.length ? `📷 Camera (${cameras.length})` : '📷 Camera'}
   </button>`
@@ -176,20 +178,14 @@ const listButton = () =>
 
 export function bar() {
   if (!shown) return nothing
-  const { SanluongCameras: all } = modules
   return html`${
       page.canEdit()
         ? html`<div id="slCamBar" class="k-bar align-items-center px-3 py-2">
-            ${action('📋 Bảng toạ độ', () => all?.moBangTD())}
-            <button
-              type="button"
-              id="slCamAdd"
-              class="btn btn-sm btn-outline-secondary"
-              @click=${() => all?.datCamera()}
-            >
+            ${action('📋 Bảng toạ độ', moBangTD)}
+            <button type="button" id="slCamAdd" class="btn btn-sm btn-outline-secondary" @click=${datCamera}>
               ➕ Thêm camera
             </button>
-            ${action('📍 Đặt tại chỗ tôi đứng', () => all?.datTaiCho())} ${listButton()}
+            ${action('📍 Đặt tại chỗ tôi đứng', datTaiCho)} ${listButton()}
             <small class="text-secondary">
               Dán toạ độ Google Maps của cột camera (chuột phải → chép dòng số) — app tự nhận ra lô.
             </small>

@@ -1,11 +1,11 @@
 // The cameras as this page knows them, and what their maker's service knows.
 import { type Camera, type CameraDevice, CAMERAS } from '#records/cameras'
+import { SanluongMap } from '#sanluong/map/lot-map'
 import type { CurrentUser } from '#utils/current-user'
 import { collection, db, getDocsFromCache, getDocsFromServer } from '#utils/db'
 import { NoPosition, takePosition } from '#utils/evidence'
 import { callFunction } from '#utils/functions'
 import type { Point } from '#utils/geo'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { settings } from '#utils/settings'
 import { byText } from '#utils/text'
@@ -51,6 +51,9 @@ export async function load(force = false) {
   }
 }
 
+/** Rises when a place that somebody began to take is not wanted any more. */
+export const placing = { turn: 0 }
+
 let devices: Promise<CameraDevice[]> | undefined
 
 /** The cameras that are shared with the company's account; kept after the first answer. */
@@ -66,7 +69,7 @@ export function loadDevices() {
 
 /** The lot at a place, as a camera keeps it. */
 export function lotAt({ lat, lng }: Point): Pick<Camera, 'loCode' | 'loName'> {
-  const plot = modules.SanluongMap?.loTaiDiem(lat, lng)
+  const plot = SanluongMap.loTaiDiem(lat, lng)
   return { loCode: plot?.loCode || plot?.code || '', loName: plot?.name || plot?.code || '' }
 }
 

@@ -6,13 +6,13 @@ import { placeField } from '#components/place-field'
 import { redraw, typed } from '#components/screens'
 import { type Camera, CAMERAS } from '#records/cameras'
 import { type CameraRow, freeDevices, readLine } from '#sanluong/cameras/core/camera-places'
+import { SanluongMap } from '#sanluong/map/lot-map'
 import { docToaDo, type Note, pairOf, QUIET, UNREADABLE } from '#sanluong/reception-places/core/place-rules'
 import { collection, db, doc, writeBatch } from '#utils/db'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
 import { reload } from './camera-form'
-import { mapNow } from './camera-layer'
 import { cameras, load, loadDevices, lotAt, mayEdit, positionNow, rough, stamps, tellFailure } from './camera-store'
 
 interface Row extends CameraRow {
@@ -242,7 +242,7 @@ const blank = { note: QUIET, locating: false }
 
 export async function moBangTD() {
   if (!mayEdit('đặt camera lên bản đồ') || table) return
-  mapNow()?.closePopup()
+  SanluongMap.getMap()?.closePopup()
   const mine: Table = { rows: [], news: '⏳ đang tải danh sách camera đã chia sẻ trên Imou…', pasted: [] }
   table = mine
   mine.dialog = openDialog({

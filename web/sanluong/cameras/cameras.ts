@@ -7,7 +7,7 @@ import { bar, bay, button, inLot, isShown, toggle, ve } from './camera-layer'
 import { chepSN, chupAnh, dongAnh } from './camera-snapshot'
 import { type CameraContext, load, page } from './camera-store'
 import { apDanTD, dongBangTD, gpsTD, kiemTD, luuBangTD, moBangTD } from './camera-table'
-import { mapParts } from '#sanluong/map/map-layers'
+import { mapParts, popupParts } from '#sanluong/map/map-layers'
 
 export const SanluongCameras = {
   async init(context: CameraContext) {
@@ -43,6 +43,7 @@ export const SanluongCameras = {
 
 mapParts.cameras = button
 mapParts.belowBar = bar
+popupParts.push(inLot)
 
 publish({ SanluongCameras })
 declare module '#utils/modules' {

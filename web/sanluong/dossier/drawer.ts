@@ -63,6 +63,14 @@ export function hideDrawer() {
 
 export const scrollUp = () => document.getElementById('sldBody')?.scrollTo(0, 0)
 
+export function openTab(id?: string) {
+  if (!drawer.lot) return
+  const before = drawer.tab
+  drawer.tab = id || visibleTabs()[0]?.id || ''
+  askAgain()
+  if (before !== drawer.tab) scrollUp()
+}
+
 const view = () => {
   const { lot } = drawer
   if (!lot) return nothing

@@ -1,9 +1,9 @@
 // The dossier of a lot as a workbook: its record, its panels, its open alerts.
+import { SanluongAlerts } from '#sanluong/alerts/alerts'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { SchemaRender } from '#sanluong/lots/lot-schema'
 import { dayOf, showDay } from '#utils/dates'
 import { type Cell, saveSheets } from '#utils/excel'
-import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { type DossierContext, type DossierRecord, panelCode, visiblePanels } from './record'
 
@@ -54,8 +54,8 @@ export function dossierSheets(lot: DossierRecord, context: Partial<DossierContex
       rows: [
         ['Loại', 'Trạng thái', 'Mô tả', 'Ngày tạo', 'Hạn xử lý', 'Người xử lý'],
         ...alerts.map((alert): Cell[] => [
-          modules.SanluongAlerts?.typeOf(alert.alertType).n ?? alert.alertType,
-          modules.SanluongAlerts?.statusOf(alert.status).n ?? alert.status,
+          SanluongAlerts.typeOf(alert.alertType).n,
+          SanluongAlerts.statusOf(alert.status).n,
           alert.note,
           showDay(alert.createdAt),
           alert.dueDate,

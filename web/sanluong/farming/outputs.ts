@@ -2,9 +2,9 @@
 import { showAlert } from '#components/dialog'
 import { printInFrame } from '#components/print-frame'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { SanluongMap } from '#sanluong/map/lot-map'
 import { showDay, showShortDay, today } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
-import { modules } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { byText, compareText } from '#utils/text'
 import { filter, held, loadOnce, minutesOf, nameOf, pointName, rows, shown, teamName, templateOf } from './calendar'
@@ -17,15 +17,13 @@ import { taskList } from './task-list'
 const LINES = 5
 
 export async function banDo() {
-  const map = modules.SanluongMap
-  if (!map?.setTheme) return
   await loadOnce()
   const lots = new Map<string, TaskRow[]>(held.plans.map(({ loKey }) => [loKey, []]))
   for (const row of rows(false))
     if (row.status !== 'truoclap' && row.status !== 'hoan') lots.get(row.plan.loKey)?.push(row)
   const of = ({ loCode, code }: { loCode?: string; code?: string }) => lots.get(_loKeyOf(loCode || code))
-  map.setTheme(`🌱 Nông vụ ${held.nam}`, (plot) => lotState(of(plot)?.map(({ status }) => status)), LOT_STATES)
-  map.setPopupExtra?.((plot) => {
+  SanluongMap.setTheme(`🌱 Nông vụ ${held.nam}`, (plot) => lotState(of(plot)?.map(({ status }) => status)), LOT_STATES)
+  SanluongMap.setPopupExtra((plot) => {
     const own = of(plot)
     if (!own?.length) return ''
     const done = own.filter(({ status }) => status === 'nt' || status === 'hoanthanh').length

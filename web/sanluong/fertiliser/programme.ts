@@ -285,10 +285,7 @@ function chooseOwnTeam() {
 }
 
 /** Each file of the module adds its operations: `interface BonPhan extends Names {}` and `Object.assign`. */
-export interface BonPhan extends Base {
-  /** Colours the lots of the garden map by how far the year's programme is. */
-  banDo?: () => unknown
-}
+export interface BonPhan extends Base {}
 type Base = typeof base
 export const SanluongBonPhan = base as BonPhan
 publish({ SanluongBonPhan })

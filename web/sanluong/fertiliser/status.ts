@@ -1,4 +1,5 @@
 // How far each lot's programme is: as a theme of the garden map, and the lot's history over all years.
+import { SanluongMap } from '#sanluong/map/lot-map'
 import type { Applied } from './calculations'
 import { chinhThuc, dtBon, hangMuc, isFertilised, thucHien } from './calculations'
 import { TEN } from './constants'
@@ -14,7 +15,6 @@ import {
 import { answered, collection, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 export type LotStatus = 'khong' | 'ngoai' | 'chua' | 'vuot' | 'dang' | 'xong'
@@ -50,18 +50,16 @@ const kilos = (kg: readonly number[]) =>
 
 /** The year's statuses on the garden map, with a block below each lot's popup. */
 export async function banDo() {
-  const map = modules.SanluongMap
-  if (!map?.setTheme) return
   await load()
   const plans = new Map(year.plans.map((plan) => [plan.loKey, plan]))
   const applied = thucHien(year.diary)
   const keyOf = ({ loCode, code }: { loCode?: string; code?: string }) => page.loKey(loCode || code)
-  map.setTheme(
+  SanluongMap.setTheme(
     `🧪 Bón phân ${year.nam}`,
     (plot) => trangThaiLo(year.cfg, plans.get(keyOf(plot)), applied[keyOf(plot)]),
     MAP_SET,
   )
-  map.setPopupExtra?.((plot) => {
+  SanluongMap.setPopupExtra((plot) => {
     const [plan, done] = [plans.get(keyOf(plot)), applied[keyOf(plot)]]
     if (!plan && !done) return ''
     const lines = [`<b>🧪 Bón phân ${year.nam}:</b> ${MAP_SET[trangThaiLo(year.cfg, plan, done)].label}`]
@@ -108,6 +106,8 @@ Object.assign(SanluongBonPhan, names)
 Object.assign(SanluongBonPhan._calc, { trangThaiLo })
 declare module './programme' {
   interface BonPhan {
+    /** Colours the lots of the garden map by how far the year's programme is. */
+    banDo: typeof banDo
     lichSuLo: typeof lichSuLo
   }
   interface Calculations {

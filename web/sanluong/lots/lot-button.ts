@@ -9,7 +9,7 @@ export const lotButton = (code: string, label: unknown = code) =>
     title="Mở hồ sơ lô"
     @click=${(event: Event) => {
       event.stopPropagation()
-      void openLoDossier(code)
+      openLoDossier(code)
     }}
   >
     ${label}

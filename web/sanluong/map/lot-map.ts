@@ -1,4 +1,5 @@
 // `SanluongMap`: the map of the garden page, on which every other layer draws.
+import { onChanged } from '#utils/news'
 import './map.css'
 import type { LotMap, MapCallbacks } from './map-layers'
 import { publish } from '#utils/modules'
@@ -65,5 +66,9 @@ export const SanluongMap: LotMap = {
   startDraw,
   clearDraw,
 }
+
+onChanged('gardenLots', () => SanluongMap.refresh())
+onChanged('gardenAlerts', () => SanluongMap.refresh())
+onChanged('lotYield', () => SanluongMap.refreshPopup())
 
 publish({ SanluongMap })

@@ -1,7 +1,7 @@
 // What the popup of a lot says and offers.
 import { html, nothing } from 'lit-html'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
-import type { LotYield, Markup } from './map-layers'
+import { type LotYield, type Markup, popupParts } from './map-layers'
 import type { Plot } from '#records/plots'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -35,9 +35,6 @@ export interface PopupContent {
   act: (action: string) => void
 }
 
-/** Without the dossier, the catalog and the panels of the lot tell what is known. */
-const hasDossier = () => !!modules.SanluongDossier
-
 export function lotPopup({ plot, style, alerted, figures, extra, act }: PopupContent) {
   const { name, loCode, code, team, to, area, year, giong, certificate } = plot
   const action = (key: string, label: string, main = false) =>
@@ -60,10 +57,10 @@ export function lotPopup({ plot, style, alerted, figures, extra, act }: PopupCon
     </div>
     ${yieldLine(figures)} ${loCode ? nothing : html`<div class="sl-pop-warn">⚠️ Lô chưa khớp danh mục lô.</div>`}
     ${alerted ? html`<div class="sl-pop-warn">⚠️ Lô đang có cảnh báo chưa xử lý xong.</div>` : nothing}
-    ${modules.SanluongCameras?.trongLo(plot) ?? nothing} ${extra ? markup(extra) : nothing}
+    ${popupParts.map((part) => part(plot))} ${extra ? markup(extra) : nothing}
     <div class="sl-popup-act">
-      ${hasDossier() ? action('detail', '📋 Hồ sơ lô', true) : nothing} ${action('catalog', '🗂️ Danh mục lô')}
-      ${hasDossier() ? action('cn', '👥 Ai cạo lô này') : nothing} ${action('pc', '✂️ Phần cạo')}
+      ${action('detail', '📋 Hồ sơ lô', true)} ${action('catalog', '🗂️ Danh mục lô')}
+      ${action('cn', '👥 Ai cạo lô này')} ${action('pc', '✂️ Phần cạo')}
       ${modules.__RO_ACTIVE__ ? nothing : action('alert', '⚠️ Báo cảnh báo')}
       ${alerted ? action('handle', '🛠️ Xử lý cảnh báo') : nothing}
     </div>

@@ -1,12 +1,14 @@
 // The lots of the map by their status, their open alerts or their yield.
 import { redraw } from '#components/screens'
+import { SanluongAlerts } from '#sanluong/alerts/alerts'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
 import { SanluongMap } from './lot-map'
 import { mapParts } from './map-layers'
 import type { Plot } from '#records/plots'
 import type { LotYieldRecord } from '#records/yield-tables'
 import { deviceText } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { getPlots } from '#sanluong/garden-context'
 import { codeOf, plotAlerts } from './map-plots'
@@ -38,10 +40,10 @@ let loading = false
 export async function ensureNsLayer() {
   loading = true
   redraw()
-  await modules.loadLoYield?.()
+  await loadLoYield()
   loading = false
-  tiers = yieldTiers(modules._loYield ?? {})
-  if (!modules._loYieldLoaded) notify('Không tải được năng suất các lô. Kiểm tra mạng rồi bấm lại.', 'error')
+  tiers = yieldTiers(lotYield.table)
+  if (!lotYield.loaded) notify('Không tải được năng suất các lô. Kiểm tra mạng rồi bấm lại.', 'error')
   if (deviceText('debug') === '1') console.log('[map] lots with a yield:', tiers.size)
   redraw()
 }
@@ -50,7 +52,7 @@ export const slNsTier = (plot: Plot) => tiers.get(_loKeyOf(codeOf(plot))) ?? 'no
 
 export function slAlertTier(plot: Plot) {
   const alerts = plotAlerts(plot)
-  if (alerts.some((alert) => modules.SanluongAlerts?.isOverdue(alert))) return 'overdue'
+  if (alerts.some((alert) => SanluongAlerts.isOverdue(alert))) return 'overdue'
   if (alerts.some(({ status }) => status === 'inprogress' || status === 'pending')) return 'inprogress'
   return alerts.length ? 'new' : 'none'
 }
@@ -93,7 +95,7 @@ export function dbgTier(keyword: string) {
     .filter(({ code, loCode, name, id }) => [code, loCode, name, id].some((one) => one?.toUpperCase().includes(wanted)))
     .map((plot) => {
       const nk = _loKeyOf(codeOf(plot))
-      const row = Object.entries(modules._loYield ?? {}).find(([code]) => _loKeyOf(code) === nk)?.[1]
+      const row = Object.entries(lotYield.table).find(([code]) => _loKeyOf(code) === nk)?.[1]
       const { name, code, loCode, area } = plot
       const tierKhoa = tiers.get(nk) ?? 'none'
       const facts = { name, code, loCode, area, nk, qk: row?.qk ?? 'KHÔNG-CÓ', tier: slNsTier(plot), tierKhoa }

@@ -161,6 +161,9 @@ export const inBar = [
   'parcels',
 ] as const
 
+/** What other modules say of every lot in its popup: a view, or `nothing`. */
+export const popupParts: ((plot: Plot) => Markup)[] = []
+
 declare module '#utils/modules' {
   interface Modules {
     SanluongMap: LotMap

@@ -47,4 +47,5 @@ function view() {
           </ul>`
     }`
 }
-show(ID, view)
+/** Its place comes with the map. */
+export const showLegend = () => show(ID, view)

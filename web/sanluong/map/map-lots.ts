@@ -11,7 +11,7 @@ import type { Plot } from '#records/plots'
 import { contains } from '#utils/geo'
 import { loadJoiner } from '#utils/joined-outlines'
 import { countLots, HOVERED, legendRows, lookOf, type Scheme, SCHEMES, SELECTED, styleOf } from './lot-colours'
-import { setLegend } from './map-legend'
+import { setLegend, showLegend } from './map-legend'
 import { lotPopup } from './lot-popup'
 
 const BOX = 'slMap'
@@ -52,6 +52,7 @@ async function create() {
     const coords = document.getElementById('slMapCoords')
     if (coords) coords.textContent = `${lat.toFixed(5)}°N, ${lng.toFixed(5)}°E`
   })
+  showLegend()
   mapArrived(made)
   return made
 }

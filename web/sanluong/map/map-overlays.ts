@@ -1,11 +1,12 @@
 // Outlines that stay whatever colours the lots: planning projects, and the lots of one land-title book.
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { SanluongMap } from './lot-map'
 import { mapParts, type ProjectBoundaries } from './map-layers'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { landTitles } from '#sanluong/set-ups'
+import { setUpTitles } from '#sanluong/set-ups'
 import { barButton } from './map-button'
 
 /** The version keeps browsers from showing the boundaries of an earlier drawing. */
@@ -55,13 +56,12 @@ export async function toggleThuaOutline() {
     SanluongMap.setThuaOutlines(false)
     return redraw()
   }
-  const books = modules.SanluongSoDat
-  if (!books || !landTitles()) return showAlert('Chưa tải xong mô-đun pháp lý.')
+  setUpTitles()
   joining = true
   redraw()
   try {
-    await books.load()
-    SanluongMap.setThuaOutlines(true, books.clusters())
+    await SanluongSoDat.load()
+    SanluongMap.setThuaOutlines(true, SanluongSoDat.clusters())
   } catch (error) {
     await showAlert(`Không tải được sổ đất: ${(error as Error).message}`)
   } finally {
@@ -79,7 +79,6 @@ mapParts.projects = () =>
     disabled: projects.loading,
   })
 mapParts.parcels = () =>
-  modules.SanluongSoDat &&
   barButton({
     id: 'mlThuaOutline',
     label: joining ? '⏳ Đang gộp…' : '▢ Xem theo thửa',

@@ -20,10 +20,11 @@ import {
   planningAreas,
   years,
 } from '#sanluong/map/core/planning-areas'
+import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { SanluongMap } from './lot-map'
 import type { Block, Categories } from './map-layers'
 import type { Plot } from '#records/plots'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { codeOf } from './map-plots'
@@ -114,7 +115,7 @@ function tellOfStages() {
 
 function draw(theme: PlanningTheme) {
   const { kind, title } = themes[theme]
-  areas = planningAreas(modules.SanluongQuyHoach?.getLinks() ?? [])
+  areas = planningAreas(SanluongQuyHoach.getLinks())
   SanluongMap.setTheme(title, (plot) => planKey(lotOf(areas, plot), kind) ?? '—', groupsOf(areas, kind))
   toggleCumQH(kind)
   SanluongMap.setNhanLo(kind === 'nam' ? yearOn : null)
@@ -123,8 +124,8 @@ function draw(theme: PlanningTheme) {
 /** The map keeps its colours while there is no roadmap to show. */
 export async function _themeQuyHoach(theme: PlanningTheme) {
   const before = colouring()
-  if (!setUpPlanning()) return showAlert('Chưa tải xong mô-đun quy hoạch.')
-  const planning = modules.SanluongQuyHoach!
+  setUpPlanning()
+  const planning = SanluongQuyHoach
   if (!planning.isLoaded()) await planning.load().catch((error: unknown) => console.warn('[map] planning:', error))
   if (colouring() !== before) return // another layer was chosen meanwhile
   if (!planning.isLoaded()) return showAlert('Không tải được lộ trình quy hoạch. Kiểm tra mạng rồi chọn lại.')

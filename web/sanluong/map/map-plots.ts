@@ -1,9 +1,9 @@
 // What the page knows about a piece of the garden map: its state, its alerts.
+import { SanluongAlerts } from '#sanluong/alerts/alerts'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { generation, LOS, PCS, type Row, unread } from '#sanluong/page'
 import type { Lot } from '#records/lots'
 import type { Plot } from '#records/plots'
-import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 import { getPlots } from '#sanluong/garden-context'
 
@@ -40,7 +40,7 @@ export function slStatusKey(plot: Plot): StatusKey {
 export function plotAlerts(plot?: Pick<Plot, 'loCode' | 'code' | 'id'> | null) {
   const keys = new Set([plot?.loCode, plot?.code, plot?.id].map(_loKeyOf).filter(Boolean))
   if (!keys.size) return []
-  return (modules.SanluongAlerts?.getActive() ?? []).filter(({ lotId }) => keys.has(_loKeyOf(lotId)))
+  return SanluongAlerts.getActive().filter(({ lotId }) => keys.has(_loKeyOf(lotId)))
 }
 export const slHasAlert = (plot: Plot) => plotAlerts(plot).length > 0
 

@@ -4,10 +4,11 @@ import { redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
+import { loadLoYield } from '#sanluong/yield/lot-yield'
 import { SanluongMap } from './lot-map'
 import { mapParts } from './map-layers'
 import { LOS } from '#sanluong/page'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { compareText, fold } from '#utils/text'
@@ -109,7 +110,7 @@ export function slSearchPick(index: number) {
     showToast(`Lô "${code}" chưa có ranh trên bản đồ — mở hồ sơ lô thay thế.`, 'info')
     return openLoDossier(code)
   }
-  void modules.loadLoYield?.()
+  void loadLoYield()
   if (!SanluongMap.focusPlot(code)) return openLoDossier(code)
 }
 
@@ -132,7 +133,7 @@ const row = ({ code, ten, doi, to, area, onMap }: Found, index: number) =>
     class=${index === cursor ? 'dropdown-item on active' : 'dropdown-item'}
     @mousedown=${(event: Event) => {
       event.preventDefault() // the box would lose the focus, and the list would close before the click
-      void slSearchPick(index)
+      slSearchPick(index)
     }}
   >
     <b>${code}</b> ${ten ? `lô ${ten}` : nothing} ${onMap ? nothing : html`<span class="k-st warn">chưa có ranh</span>`}

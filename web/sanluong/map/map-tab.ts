@@ -1,12 +1,11 @@
 // The map tab: key figures, the map with its tool bar, and what other layers add to them.
-import '#components/sites'
 import { html, nothing } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { failure, redraw } from '#components/screens'
 import { baseShown, clustersOutlined, following, mapTrouble, SanluongMap, teamsOutlined } from './lot-map'
 import { inBar, mapParts } from './map-layers'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { barButton } from './map-button'
 import { weatherShown } from './map-tools'
 
@@ -49,20 +48,6 @@ mapParts.base = () =>
   </div>`
 mapParts.teams = () =>
   barButton({ id: 'mlDoiOutline', label: '▢ Viền đội', on: teamsOutlined(), press: toggleDoiOutline })
-mapParts.sites = () =>
-  html`<div class="btn-group">
-    <button type="button" class="btn btn-outline-secondary" id="mlTruSo"></button>
-    <button
-      type="button"
-      class="btn btn-outline-secondary"
-      id="mlTruSoSua"
-      title="Nhập toạ độ trụ sở"
-      hidden
-      @click=${() => modules.__slTruSo?.moBang()}
-    >
-      ✏ Trụ sở
-    </button>
-  </div>`
 
 const onMap = (id: string, icon: string, name: string, press: () => unknown, on = false) =>
   html`<button

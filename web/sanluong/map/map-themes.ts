@@ -3,10 +3,13 @@ import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
+import { SanluongNongVu } from '#sanluong/farming/calendar'
+import { SanluongBonPhan } from '#sanluong/fertiliser'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { categoryColour, orderedColour } from '#sanluong/map/core/map-colours'
+import { SanluongVeTinh } from '#sanluong/satellite/satellite'
 import { SanluongMap } from './lot-map'
-import type { SchemaField } from '#sanluong/lots/lot-schema'
+import { SchemaRender, SL_SCHEMA, type SchemaField } from '#sanluong/lots/lot-schema'
 import { type Categories, mapParts } from './map-layers'
 import type { Plot } from '#records/plots'
 import { modules, publish } from '#utils/modules'
@@ -26,32 +29,17 @@ const LABEL = 8
 const NONE = '—'
 const OTHER = '\0'
 
-interface Offer {
-  value: string
-  label: string
-  /** The module that draws it; not offered on a page without it. */
-  by?: 'SanluongQuyHoach' | 'SanluongBonPhan' | 'SanluongNongVu' | 'SanluongVeTinh'
-}
-const inFront: Offer[] = [
-  { value: '__qh', label: '📐 Quy hoạch — năm bàn giao', by: 'SanluongQuyHoach' },
-  { value: '__qhda', label: '🏗️ Quy hoạch — dự án', by: 'SanluongQuyHoach' },
-  { value: '__qhmd', label: '🎯 Quy hoạch — mục đích sử dụng', by: 'SanluongQuyHoach' },
-  { value: '__bonphan', label: '🧪 Bón phân — tiến độ năm nay', by: 'SanluongBonPhan' },
-  { value: '__nongvu', label: '🌱 Lịch nông vụ — việc theo lô', by: 'SanluongNongVu' },
-  { value: '__vetinh', label: '🛰 Vệ tinh — tán vườn cây', by: 'SanluongVeTinh' },
+const inFront = [
+  { value: '__qh', label: '📐 Quy hoạch — năm bàn giao' },
+  { value: '__qhda', label: '🏗️ Quy hoạch — dự án' },
+  { value: '__qhmd', label: '🎯 Quy hoạch — mục đích sử dụng' },
+  { value: '__bonphan', label: '🧪 Bón phân — tiến độ năm nay' },
+  { value: '__nongvu', label: '🌱 Lịch nông vụ — việc theo lô' },
+  { value: '__vetinh', label: '🛰 Vệ tinh — tán vườn cây' },
 ]
-let offered: Offer[] = []
+const offered = [...inFront, ...SchemaRender.themes('lo').map(({ k, n }) => ({ value: k, label: n }))]
 const mayShow = (theme: string) => !isPlanning(theme) || modules.CAN_QUYHOACH !== false
-const present = () => offered.filter(({ by, value }) => (!by || modules[by]) && mayShow(value))
-
-/** The fields of the lots join the choice when their schema is there: its module comes behind the page. */
-export function fillThemeSelect() {
-  if (offered.length) return
-  const fields = modules.SchemaRender?.themes('lo') ?? []
-  if (!fields.length) return void setTimeout(fillThemeSelect, 300)
-  offered = [...inFront, ...fields.map(({ k, n }) => ({ value: k, label: n }))]
-  redraw()
-}
+const present = () => offered.filter(({ value }) => mayShow(value))
 
 // ---- a field of the lots
 
@@ -101,7 +89,7 @@ async function showField(field: SchemaField) {
   }
   if (colouring() !== before) return // another layer was chosen meanwhile
   const valueOf = (plot: Plot) => _cdValue(plot, field.k)
-  const label = (value: string) => modules.SchemaRender?.fmt(field, value) || value
+  const label = (value: string) => SchemaRender.fmt(field, value) || value
   const draw = () => {
     const categories = fieldCategories(field, lotsOnMap().map(valueOf), label)
     const keyOf = (plot: Plot) => {
@@ -122,9 +110,15 @@ async function showField(field: SchemaField) {
 
 /** Layers of other modules, which colour the map themselves. */
 const guests: Record<string, () => unknown> = {
-  __bonphan: () => _bpEnsureInit() && modules.SanluongBonPhan?.banDo?.(),
-  __nongvu: () => _nvEnsureInit() && modules.SanluongNongVu?.banDo?.(),
-  __vetinh: () => modules.SanluongVeTinh?.banDo(),
+  __bonphan: () => {
+    _bpEnsureInit()
+    return SanluongBonPhan.banDo()
+  },
+  __nongvu: () => {
+    _nvEnsureInit()
+    return SanluongNongVu.banDo()
+  },
+  __vetinh: () => SanluongVeTinh.banDo(),
 }
 
 /** While a theme is on its way. */
@@ -142,7 +136,7 @@ export async function setThemeLayer(theme: string) {
       await colour(own)
       return giveBack(own)
     }
-    const field = modules.SL_SCHEMA?.field('lo', theme)
+    const field = SL_SCHEMA.field('lo', theme)
     if (field) await showField(field)
   } finally {
     coming = ''
@@ -164,9 +158,4 @@ mapParts.theme = () =>
     ${choices(present(), chosen(), '🎨 Chuyên đề…')}
   </select>`
 
-publish({ fillThemeSelect, setThemeLayer })
-declare module '#utils/modules' {
-  interface Modules {
-    fillThemeSelect: typeof fillThemeSelect
-  }
-}
+publish({ fillThemeSelect: redraw, setThemeLayer })

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow, forget, show } from '#components/screens'
+import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { SanluongMap } from './lot-map'
 import { mapParts } from './map-layers'
 import { refill, TOS } from '#sanluong/page'
@@ -34,7 +35,7 @@ beforeEach(() => {
 afterEach(async () => {
   await setMapLayer('status')
   refill(TOS, [])
-  publish({ EudrPlots, SanluongQuyHoach: undefined })
+  publish({ EudrPlots })
   vi.useRealTimers()
 })
 
@@ -84,8 +85,8 @@ test('a field as a theme: rare values share a colour, years keep their order', (
 
 test('a roadmap that cannot be read is no empty one, and the map keeps its layer', async () => {
   await setMapLayer('alert')
-  const planning = { init() {}, load: () => Promise.reject(new Error('no network')), isLoaded: () => false }
-  publish({ SanluongQuyHoach: planning })
+  vi.spyOn(SanluongQuyHoach, 'isLoaded').mockReturnValue(false)
+  vi.spyOn(SanluongQuyHoach, 'load').mockRejectedValue(new Error('no network'))
   const done = setThemeLayer('__qh')
   await vi.waitFor(() => expect(document.body.textContent).toContain('Không tải được lộ trình quy hoạch'))
   document.querySelector<HTMLButtonElement>('[role=alertdialog] button, .modal button')!.click()

@@ -21,7 +21,7 @@ export const page: Context = {
   getCurrentUser: () => modules.currentUser ?? null,
   getLos: () => [],
   getPlots: () => [],
-  openLo: (code) => modules.openLoDossier?.(code),
+  openLo: () => {},
   doiTenTat: (prefix) => prefix,
 }
 

@@ -3,9 +3,9 @@ import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
 import { drawn } from '#components/map'
 import { redraw } from '#components/screens'
+import { SanluongMap } from '#sanluong/map/lot-map'
 import { fullLabelOfPoint, labelOfPoint, pairOf } from '#sanluong/reception-places/core/place-rules'
 import { mapReady } from '#sanluong/map/map-layers'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { tenDiemTN } from '#utils/reception-points'
 import { MauDoi } from '#utils/team-colours'
@@ -24,7 +24,9 @@ const markers = new Map<string, Leaflet.Marker>()
 const formAt = (zoom: number) => Number(zoom >= LABEL_FROM) + Number(zoom >= FULL_FROM)
 
 export const isShown = () => shown
-export const mapNow = () => modules.SanluongMap?.getMap()
+const mapNow = SanluongMap.getMap
+/** The table lies above: it shows places on the map. */
+const openTable = async (id?: string) => (await import('./place-table')).moBang(id)
 
 const labelOf = ({ ten, diem }: KnownPoint, at: number, label: string) => {
   const own = diem[at]!.ten || (diem.length > 1 ? `${at + 1}/${diem.length}` : '')
@@ -88,11 +90,7 @@ function popup({ idbophan, idphongban, ten, diem }: KnownPoint, at: number) {
     index === at
       ? []
       : [
-          html`<button
-            type="button"
-            class="btn btn-link p-0 me-2"
-            @click=${() => modules.SanluongDiemTN?.bay(idbophan, index)}
-          >
+          html`<button type="button" class="btn btn-link p-0 me-2" @click=${() => bay(idbophan, index)}>
             ${other.ten || `điểm ${index + 1}`}
           </button>`,
         ],
@@ -113,11 +111,7 @@ function popup({ idbophan, idphongban, ten, diem }: KnownPoint, at: number) {
       >
       ${
         page.canEdit()
-          ? html`<button
-              type="button"
-              class="btn btn-sm btn-outline-secondary"
-              @click=${() => modules.SanluongDiemTN?.moBang(idbophan)}
-            >
+          ? html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => openTable(idbophan)}>
               ✏ Sửa toạ độ
             </button>`
           : nothing
@@ -141,7 +135,7 @@ export async function toggle() {
   if (points.size || !shown) return
   if (!page.canEdit()) return notify('Chưa có điểm tiếp nhận nào được nhập toạ độ.', 'info')
   notify('Chưa có điểm tiếp nhận nào — mở bảng để dán toạ độ Google Maps.', 'info')
-  modules.SanluongDiemTN?.moBang()
+  await openTable()
 }
 
 export async function bay(id: string, at = 0) {

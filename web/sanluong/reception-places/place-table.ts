@@ -6,6 +6,7 @@ import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { placeField } from '#components/place-field'
 import { drawNow, empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { type Place, RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places'
+import { SanluongMap } from '#sanluong/map/lot-map'
 import {
   checkPlace,
   docToaDo,
@@ -25,7 +26,7 @@ import { notify } from '#utils/notify'
 import { tenDiemTN } from '#utils/reception-points'
 import { MauDoi } from '#utils/team-colours'
 import { compareText } from '#utils/text'
-import { bay, mapNow, show } from './place-layer'
+import { bay, show } from './place-layer'
 import { isRefusal, known, page, points, readPoints } from './place-store'
 
 interface Row {
@@ -122,7 +123,7 @@ function noteOf({ text }: Row, { saved, team }: Block): Note {
     return saved === NONE ? QUIET : { tone: 'warn', text: 'Ô trống ⇒ khi lưu, điểm này bị bỏ khỏi bản đồ' }
   const read = docToaDo(text)
   if (!read || read.loi !== undefined) return { tone: 'bad', text: `⚠ ${read?.loi ?? UNREADABLE}` }
-  const inside = modules.SanluongMap?.loTaiDiem(read.lat, read.lng)
+  const inside = SanluongMap.loTaiDiem(read.lat, read.lng)
   const nameOf = (id: string) => page.doiName(id) || id
   return checkPlace(read, team, inside, modules.EudrPlots?.getPlots() ?? [], nameOf)
 }
@@ -416,7 +417,7 @@ async function load() {
 export function moBang(wanted?: string) {
   if (!page.canEdit()) return notify('Chỉ quản lý danh mục sản xuất được nhập toạ độ điểm tiếp nhận.', 'error')
   if (table) return
-  mapNow()?.closePopup()
+  SanluongMap.getMap()?.closePopup()
   const opened: Omit<Table, 'dialog'> = { trouble: '', pasted: [], wanted }
   const dialog = openDialog({
     title: '⛟ Toạ độ điểm tiếp nhận',

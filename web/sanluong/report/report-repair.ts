@@ -5,13 +5,13 @@ import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog
 import { redraw } from '#components/screens'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { duplicates, monthPieces } from '#sanluong/yield/core/harvest-repair'
-import { yieldChanged } from '#sanluong/yield/cycle-start'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { importHarvest } from '#sanluong/yield/yield-server'
 import { inBatches } from '#utils/batches'
 import { isDay, today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { bcDefaultMonth, loadBaocao, report } from './report-state'
 
 export const mayRepair = () => _isSlAdmin() && mayWrite()
@@ -23,7 +23,7 @@ function say(note: string) {
 
 /** Other tabs keep figures of these days, too. */
 function readAnew() {
-  yieldChanged()
+  changed('yield')
   return loadBaocao(true)
 }
 

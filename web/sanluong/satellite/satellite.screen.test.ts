@@ -1,13 +1,10 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { Plot } from '#records/plots'
-import { modules, publish } from '#utils/modules'
+import { SanluongMap } from '#sanluong/map/lot-map'
 import type { LotMap } from '#sanluong/map/map-layers'
 import { SanluongVeTinh } from './satellite'
 import { ownTheme } from './satellite-theme'
-
-const { SanluongMap } = modules
-afterEach(() => publish({ SanluongMap }))
 
 test('lots by their canopy', async () => {
   await withBackend({
@@ -15,10 +12,7 @@ test('lots by their canopy', async () => {
     'vetinh_lo/b': { ma: 'VA1.22010' },
     'vetinh_meta/trangthai': { denNgay: '2026-05-01' },
   })
-  const setTheme = vi.fn<LotMap['setTheme']>()
-  // `invalidate`: the garden page of an earlier file may still ask for it.
-  const map = { setTheme, setColorMode: vi.fn(), setPopupExtra: vi.fn(), invalidate: vi.fn() } as Partial<LotMap>
-  publish({ SanluongMap: map })
+  const setTheme = vi.spyOn(SanluongMap, 'setTheme')
   await Promise.all([SanluongVeTinh.banDo(), SanluongVeTinh.banDo()])
   const [title, keyOf] = setTheme.mock.lastCall!
   expect(title).toBe('🛰 Vệ tinh — tán vườn cây (ảnh đến 01/05/2026)')

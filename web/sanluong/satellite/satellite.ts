@@ -1,4 +1,5 @@
 // `SanluongVeTinh`: the lots coloured by their canopy, as satellites see it.
+import { SanluongMap } from '#sanluong/map/lot-map'
 import '#sanluong/map/signs.css'
 import { html, nothing, svg } from 'lit-html'
 import { showAlert } from '#components/dialog'
@@ -6,7 +7,7 @@ import type { Plot } from '#records/plots'
 import { CANOPY_STATE, type CanopyState, LOT_CANOPY, type LotCanopy } from '#records/satellite'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { showDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { readWhole } from '#utils/whole-collection'
 import { BARE, chartPoints, chartSize, FILLED, heightOf, OUTLINED } from './core/canopy'
@@ -60,16 +61,14 @@ function _apTheme() {
 }
 
 async function banDo() {
-  const map = modules.SanluongMap
-  if (!map?.setTheme) return
   try {
     await nap()
   } catch (error) {
     return showAlert(`Không đọc được số liệu vệ tinh: ${(error as Error).message}`)
   }
-  theme ??= ownTheme(map)
+  theme ??= ownTheme(SanluongMap)
   _apTheme()
-  map.setPopupExtra?.(popup)
+  SanluongMap.setPopupExtra(popup)
   void openScenes(() => theme?.active && _apTheme())
 }
 

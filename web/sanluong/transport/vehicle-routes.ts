@@ -1,4 +1,5 @@
 // `SanluongLoTrinhXe`: where the latex vehicles drove on a day, on the garden page's map.
+import { SanluongMap } from '#sanluong/map/lot-map'
 import '#sanluong/map/signs.css'
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
@@ -10,7 +11,7 @@ import { auth } from '#utils/backend'
 import { showDay, timeOf, today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { escapeHtml } from '#utils/html'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { kilometres, type Playback, STEP, step } from './core/playback'
@@ -178,13 +179,13 @@ function slide(event: Event) {
 
 function toggle() {
   if (!canView()) return notify(REFUSED, 'error')
-  const map = modules.SanluongMap?.getMap()
+  const map = SanluongMap.getMap()
   if (!map) return notify('Bản đồ chưa sẵn sàng', 'error')
   shown = !shown
   if (shown) {
     small = false
     if (!routes) void load()
-    setTimeout(() => modules.SanluongMap?.invalidate(), 60)
+    setTimeout(SanluongMap.invalidate, 60)
   } else {
     clear()
     layer?.remove()

@@ -10,12 +10,12 @@ import { NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
 import type { ExpectedLine } from '#sanluong/workers/core/worker-lines'
 import { sumKinds } from '#sanluong/yield/core/yield-factors'
 import { _canViewScope } from '#sanluong/rights'
+import { cycleStart } from '#sanluong/yield/cycle-start'
 import { SanluongYield } from '#sanluong/yield/yield'
 import { _qkdkFilter, initQkdk, loadQkdk, qkdkExport, tab, units } from './expected-latex'
 import { follow, kiloColumn, kilos, LOCKED, person, searchField, sessionSelect, unitLine } from './worker-parts'
 import { updating } from '#sanluong/scoped'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 const percent = (key: string, header: string, decimals: number): Column<ExpectedLine> => ({
@@ -134,9 +134,8 @@ function figures(lines: readonly ExpectedLine[]) {
 }
 
 function nothingThatDay() {
-  const start = modules._cycleStart ?? ''
-  return tab.day < start
-    ? empty('Ngày này trước chu kỳ sản lượng.', `Chu kỳ đang tính từ ${showDay(start)}.`, '📅')
+  return tab.day < cycleStart
+    ? empty('Ngày này trước chu kỳ sản lượng.', `Chu kỳ đang tính từ ${showDay(cycleStart)}.`, '📅')
     : empty('Chưa có phiếu cân nào ngày này.', nothing, '⚖️')
 }
 

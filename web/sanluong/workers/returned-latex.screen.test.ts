@@ -1,9 +1,9 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { makeSeason, seasonDocuments } from '#backend/seed/season'
 import { withBackend } from '#backend/testing'
-import { yieldChanged } from '#sanluong/yield/cycle-start'
 import { DOIS, refill, TOS, WORKERS } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { _qttraFilter, _qttraNgayChot, initQttra, loadQttra, loadQttraFromBase, tab } from './returned-latex'
 
 const before = modules.currentUser
@@ -12,7 +12,7 @@ afterAll(() => {
   publish({ currentUser: before })
   for (const list of [DOIS, TOS, WORKERS]) refill(list as object[], [])
   tab.lines = undefined
-  yieldChanged()
+  changed('yield')
 })
 
 test('what workers got back is the same from the server, from its days and from the year; each sees his own team', async () => {
@@ -37,7 +37,7 @@ test('what workers got back is the same from the server, from its days and from 
   ])
   publish({ currentUser: { id: 'admin', role: 'admin' } })
   await backend.runJob('yield')
-  yieldChanged()
+  changed('yield')
 
   await initQttra()
   expect([tab.from, tab.to, tab.problem]).toEqual(['2026-10-01', '2026-10-09', ''])
@@ -51,7 +51,7 @@ test('what workers got back is the same from the server, from its days and from 
   vi.stubGlobal('fetch', (input: RequestInfo, init?: RequestInit) =>
     String(input).includes('QuiTraCN') ? Promise.resolve(new Response('', { status: 500 })) : send(input, init),
   )
-  yieldChanged()
+  changed('yield')
   await loadQttra()
   const near = (lines: typeof whole) =>
     lines.map((line) => ({
@@ -79,6 +79,6 @@ test.each([
 ])('the settled day: %s', async (_, meta, day) => {
   vi.setSystemTime('2026-10-15T03:00:00Z')
   await withBackend({ 'sanluong_lo_yield_meta/current': meta })
-  yieldChanged()
+  changed('yield')
   expect(await _qttraNgayChot()).toBe(day)
 })

@@ -5,7 +5,6 @@ import { WORKER_DAYS, WORKER_YIELD, type WorkerDay, type WorkerYear } from '#rec
 import { closingDay } from '#sanluong/yield/core/closing-day'
 import { _isDaidien, workerName } from '#sanluong/core/names'
 import { byWorker, returnedLine, sumPairs, type ReturnedLine } from '#sanluong/workers/core/worker-lines'
-import { onYieldChanged } from '#sanluong/yield/cycle-start'
 import { _wpMeta } from '#sanluong/yield/lot-yield'
 import { _slMemo, MINUTES_5 } from '#sanluong/memo'
 import { _canViewScope, scopeTest } from '#sanluong/rights'
@@ -15,6 +14,7 @@ import { addDays, showDayTime, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { saveSheet } from '#utils/excel'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { round } from '#utils/numbers'
 import { byText, matches } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
@@ -146,7 +146,7 @@ export const initQttra = () =>
   })
 
 /** A new computation: what stands here is old, and is read again now or at the next opening. */
-onYieldChanged(() => {
+onChanged('yield', () => {
   if (!tab.lines) return
   const again = tab.base ? loadQttraFromBase : loadQttra
   tab.lines = undefined

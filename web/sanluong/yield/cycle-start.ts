@@ -7,15 +7,14 @@ import { COL, type CycleStart } from '#records/garden'
 import { showDay } from '#utils/dates'
 import { db, doc, getDoc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
 import { _isSlAdmin, guardEdit, mayWrite } from '#sanluong/rights'
-import { onYieldChanged, yieldChanged } from './yield-changed'
-
-export { onYieldChanged, yieldChanged }
+import { SanluongYield } from './yield'
 
 /** `YYYY-MM-DD`; empty: every day counts. */
-let cycleStart = ''
+export let cycleStart = ''
 const ref = () => doc(db, COL.config, 'cycle_reset')
 
 /** Never rejects: what cannot be read is the default. */
@@ -28,7 +27,7 @@ export async function loadCycleStart() {
     cycleStart = DEFAULT_CYCLE_START
   }
   publish({ _cycleStart: cycleStart })
-  modules.SanluongYield?.setCutoff(cycleStart)
+  SanluongYield.setCutoff(cycleStart)
   redraw()
   return cycleStart
 }
@@ -50,7 +49,7 @@ KHÔNG xóa dữ liệu — đổi lại được bất cứ lúc nào.`
     return notify(`Lỗi lưu mốc: ${reasonOf(error)}`, 'error')
   }
   await loadCycleStart()
-  yieldChanged()
+  changed('yield')
   await showAlert(`✅ Đã lưu mốc chu kỳ = ${date || '(bỏ)'}.
 Zid Oze sẽ tự đồng bộ để ẩn dữ liệu cũ ở Lịch sử/Tổng hợp.
 Bấm “Tính lại SL/lô” ở tab năng suất theo lô để cập nhật bảng sản lượng đã tính sẵn.`)
@@ -77,6 +76,12 @@ show('cycleCard', () =>
 )
 
 publish({ loadCycleStart, saveCycleStart, _cycleStart: cycleStart })
+declare module '#utils/news' {
+  interface News {
+    /** The cycle start has changed, or the server has computed anew: kept yield figures are old. */
+    yield: void
+  }
+}
 declare module '#utils/modules' {
   interface Modules {
     loadCycleStart: typeof loadCycleStart

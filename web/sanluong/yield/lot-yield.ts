@@ -6,7 +6,7 @@ import { LOT_YIELD, YIELD_STATE, type LotYieldRecord, type YieldState } from '#r
 import { showDay } from '#utils/dates'
 import { collection, db, doc, getDoc, getDocs } from '#utils/db'
 import { modules, publish } from '#utils/modules'
-import { onYieldChanged, yieldChanged } from './cycle-start'
+import { changed, onChanged } from '#utils/news'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { LotYield } from '#sanluong/map/map-layers'
 import { _slMemo, MINUTES_5 } from '#sanluong/memo'
@@ -30,18 +30,24 @@ export const readLotYield = () =>
 
 // ---- what the map and the dossier show
 
-let table: Record<string, Partial<LotYieldRecord>> = {}
+export const lotYield = {
+  /** By lot code. */
+  table: {} as Record<string, Partial<LotYieldRecord>>,
+  loaded: false,
+  /** The last day that it holds: "09/10/2026". */
+  asOf: '',
+}
 let byKey = new Map<string, Partial<LotYieldRecord>>()
-let loaded = false
 let loading: Promise<void> | undefined
-/** "09/10/2026" */
-let asOf = ''
 
-const offer = () => publish({ _loYield: table, _loYieldLoaded: loaded, _loYieldAsOf: asOf })
+function offer() {
+  const { table, loaded, asOf } = lotYield
+  publish({ _loYield: table, _loYieldLoaded: loaded, _loYieldAsOf: asOf })
+}
 
 /** Reads the table once per page; a failure leaves it unread, for the next call. */
 export function loadLoYield(): Promise<void> {
-  if (loaded) return Promise.resolve()
+  if (lotYield.loaded) return Promise.resolve()
   loading ??= read().finally(() => (loading = undefined))
   return loading
 }
@@ -50,25 +56,25 @@ async function read() {
   try {
     const state = _wpMeta().catch((): Partial<YieldState> => ({}))
     const rows = await readLotYield()
-    table = Object.fromEntries(rows.map(({ id, data }) => [data.code || id, data]))
+    const table = Object.fromEntries(rows.map(({ id, data }) => [data.code || id, data]))
     byKey = new Map(Object.entries(table).map(([code, row]) => [_loKeyOf(code), row]))
-    asOf = showDay((await state).asOf) || asOf
-    loaded = true
+    const asOf = showDay((await state).asOf) || lotYield.asOf
+    Object.assign(lotYield, { table, asOf, loaded: true })
     offer()
-    modules.SanluongMap?.refreshPopup()
-    if (modules.SanluongDossier?.isOpen()) modules.SanluongDossier.refresh()
+    changed('lotYield')
     redraw()
   } catch (error) {
     console.warn('[sanluong_lo_yield]', error)
   }
 }
-onYieldChanged(() => {
-  loaded = false
+onChanged('yield', () => {
+  lotYield.loaded = false
   offer()
 })
 
 /** The figures of a lot on the map. */
 export function slYieldOf({ loCode, code }: Pick<Plot, 'loCode' | 'code'>): LotYield {
+  const { table, loaded, asOf } = lotYield
   if (!loaded) return { loading: true, asOf }
   const key = _loKeyOf(loCode || code)
   const row = table[loCode] ?? table[code] ?? byKey.get(key)
@@ -89,7 +95,7 @@ export function slYieldOf({ loCode, code }: Pick<Plot, 'loCode' | 'code'>): LotY
 export const RECOMPUTE = '♻️ Tính lại SL/lô'
 export const RECOMPUTING = '⏳ Đang tính…'
 
-/** True when the tables are new; whoever shows them listens to `onYieldChanged`. */
+/** True when the tables are new; whoever shows them listens to `yield`. */
 export async function recalcServerYield(): Promise<boolean> {
   if (!_isAdminRole() || modules.__RO_ACTIVE__) {
     await showAlert('Chỉ admin được tính lại SL/lô trên máy chủ.')
@@ -106,7 +112,7 @@ export async function recalcServerYield(): Promise<boolean> {
     return false
   }
   const { lotCount, wpCount, dailyCount, weighings, harvest, cleaned } = done
-  yieldChanged()
+  changed('yield')
   void loadLoYield()
   const lines = [
     `✅ Đã tính ${lotCount} lô + ${wpCount} cặp CN×phần cạo + ${dailyCount} dòng theo ngày (từ ${weighings} phiếu cân + ${harvest} nghiệm thu).`,
@@ -120,12 +126,18 @@ export async function recalcServerYield(): Promise<boolean> {
 
 offer()
 publish({ loadLoYield, slYieldOf, recalcServerYield, _wpMeta })
+declare module '#utils/news' {
+  interface News {
+    /** The lots' yield has been read: `lotYield` holds it. */
+    lotYield: void
+  }
+}
 declare module '#utils/modules' {
   interface Modules {
     loadLoYield: typeof loadLoYield
     slYieldOf: typeof slYieldOf
     /** By lot code; and whether it was read, and the last day that it holds (`DD/MM/YYYY`). */
-    _loYield: typeof table
+    _loYield: typeof lotYield.table
     _loYieldLoaded: boolean
     _loYieldAsOf: string
   }

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { yieldChanged } from './cycle-start'
+import { changed } from '#utils/news'
 import { _wpForKey } from './pair-yield'
 import { SanluongYield } from './yield'
 
-beforeEach(yieldChanged) // forgets what other tests have read
+beforeEach(() => changed('yield')) // forgets what other tests have read
 afterEach(() => {
   vi.useRealTimers()
-  yieldChanged()
+  changed('yield')
 })
 
 test('the year’s table and the days since then are added up, and never days of last year', async () => {

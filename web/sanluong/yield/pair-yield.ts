@@ -2,15 +2,15 @@
 import { WORKER_YIELD, type WorkerYear } from '#records/yield-tables'
 import { addDays, today } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
+import { onChanged } from '#utils/news'
 import { closingDay } from './core/closing-day'
 import { workerPanelKey } from './core/yield-allocate'
-import { onYieldChanged } from './cycle-start'
 import { _wpMeta } from './lot-yield'
 import { DOIS } from '#sanluong/page'
 import { SanluongYield } from './yield'
 
 let delta: Promise<Record<string, number>> | undefined
-onYieldChanged(() => (delta = undefined))
+onChanged('yield', () => (delta = undefined))
 
 /** The last day of the server's table; '' before its first computation. */
 async function tableDay() {

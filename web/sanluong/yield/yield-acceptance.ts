@@ -6,8 +6,8 @@ import { ask, busyButton, openDialog, reasonOf, showAlert, showConfirm } from '#
 import { redraw, show } from '#components/screens'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { countedBefore, readAcceptanceSheet, SheetError, type SheetRecord } from '#sanluong/yield/core/acceptance-sheet'
-import { yieldChanged } from './cycle-start'
 import { _isAdminRole, mayWrite } from '#sanluong/rights'
+import { changed } from '#utils/news'
 import { importHarvest as importFromWex } from './yield-server'
 import { isDay, showDay, today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, where, writeBatch } from '#utils/db'
@@ -25,7 +25,7 @@ let area = 'ALL'
 
 /** What is kept of these days is old, here and in the company's report. */
 function readAnew() {
-  yieldChanged()
+  changed('yield')
   return loadYield()
 }
 

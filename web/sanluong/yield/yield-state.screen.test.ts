@@ -1,7 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { makeSeason, seasonDocuments } from '#backend/seed/season'
 import { withBackend } from '#backend/testing'
-import { yieldChanged } from './cycle-start'
+import { changed } from '#utils/news'
 import { loadLoYield, slYieldOf } from './lot-yield'
 import { DOIS, LOS, refill } from '#sanluong/page'
 import { SanluongYield } from './yield'
@@ -39,7 +39,7 @@ test('the year from its table, later days once, any days from the server or from
   expect(tab.noTable).toBe(true)
   expect(slYieldOf({ loCode: 'JV1', code: '' })).toMatchObject({ loading: true })
   await backend.runJob('yield')
-  yieldChanged()
+  changed('yield')
   await Promise.all([loadYieldFromBase(), loadLoYield()])
   expect(tab).toMatchObject({
     noTable: false,
@@ -66,7 +66,7 @@ test('the year from its table, later days once, any days from the server or from
   const fromServer = [tab.lots, tab.totals, leftOver()]
 
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  yieldChanged() // forgets the server's answer
+  changed('yield') // forgets the server's answer
   const send = globalThis.fetch
   vi.stubGlobal('fetch', (input: RequestInfo, init?: RequestInit) =>
     String(input).includes('sanluongYieldByLot')

@@ -8,14 +8,15 @@ import { baseTable, findLots, laterDays, withDays, type BaseState, type ShownLot
 import { workerName } from '#sanluong/core/names'
 import type { Unallocated } from '#sanluong/yield/core/yield-allocate'
 import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
-import { onYieldChanged } from './cycle-start'
+import { onChanged } from '#utils/news'
+import { cycleStart } from './cycle-start'
 import { _wpMeta, readLotYield } from './lot-yield'
 import { _slMemo, MINUTES_5 } from '#sanluong/memo'
 import { DOIS, generation, LOS, PCS, TOS } from '#sanluong/page'
 import { SanluongYield } from './yield'
 import { yieldByLot } from './yield-server'
 import { today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 
 export interface Totals {
@@ -100,7 +101,7 @@ export async function ylThemNgayLe() {
   if (!days) return say(base.ngayChot ? 'Bảng chốt đã gồm tới hôm nay.' : 'Chưa rõ bảng chốt đến ngày nào.')
   say(`⏳ đang tính ${days.from} → ${days.to}…`)
   try {
-    const { lots, dem } = await yieldByLot(days.from, days.to, modules._cycleStart)
+    const { lots, dem } = await yieldByLot(days.from, days.to, cycleStart)
     if (tab.base !== base) return // meanwhile something else is shown
     const { weighings, harvest } = stored.totals
     Object.assign(tab, {
@@ -124,7 +125,7 @@ export function ylDefaultDates() {
 
 /** Answers nothing when the server cannot do it: then the device computes. */
 async function onServer(from: string, to: string): Promise<Partial<typeof tab> | undefined> {
-  const cutoff = modules._cycleStart ?? ''
+  const cutoff = cycleStart
   try {
     const answer = await _slMemo(`ylsrv|${from}|${to}|${cutoff}`, MINUTES_5, () => yieldByLot(from, to, cutoff))
     const { lots, unallocList, hesoTsc, dem, official, unalloc } = answer
@@ -196,7 +197,7 @@ export function judgedLots() {
 export const toSupervise = () => judgedLots().filter(({ band }) => band === 'red')
 
 /** The table that stood here is old. */
-onYieldChanged(() => {
+onChanged('yield', () => {
   const wasOpen = !!tab.base
   tab.base = stored = undefined
   if (wasOpen) void loadYieldFromBase()

@@ -3,8 +3,6 @@ import { redraw } from '#components/screens'
 import { _seedEudrAux, loadLo, loadMaster, loadPc } from '#sanluong/catalogs'
 import { frame } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
-import { db } from '#utils/db'
-import { modules } from '#utils/modules'
 
 // Each file brings one module, or a group of them, by importing it: `import '#sanluong/alerts/alerts'`.
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
@@ -20,25 +18,13 @@ export const startCatalogs = () =>
 /** Never rejects: a mode can be entered with whatever has come. */
 export async function bootData() {
   try {
-    const files = Promise.all([
-      import('./garden'),
-      ...Object.entries(background).map(([path, load]) => load().catch(failed(path))),
-    ])
+    const garden = import('./garden')
     await Promise.all([
       startCatalogs(),
-      // The module may only now have come.
-      files.then(() => modules.loadHrAccess?.()).catch(failed('hr_access')),
+      ...Object.entries(background).map(([path, load]) => load().catch(failed(path))),
+      import('#sanluong/workforce/hr-access').then(({ loadHrAccess }) => loadHrAccess()).catch(failed('hr_access')),
     ])
-    await Promise.resolve(modules.loadCycleStart?.()).catch(failed('bootData loadCycleStart'))
-    modules.SanluongYield?.setCutoff(modules._cycleStart)
-    modules.SanluongAssign?.init({ db })
-    if (modules.SanluongAlerts) {
-      const getCurrentUser = () => modules.currentUser
-      modules.SanluongAlerts.init({ getCurrentUser, onChange: () => modules.onAlertChange?.() })
-      await modules.SanluongAlerts.load().catch(failed('alerts'))
-      modules.fillAlertUI?.()
-      modules.updateAlertBadge?.()
-    }
+    await (await garden).startModules()
   } catch (error) {
     failed('bootData')(error)
   } finally {

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { drawNow } from '#components/screens'
+import { SanluongAlerts, type Alert } from '#sanluong/alerts/alerts'
 import { frame, switchTab } from '#sanluong/frame'
 import { LOS, PCS, refill } from '#sanluong/page'
 import type { Plot } from '#records/plots'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { onOpening, startFrame, switchGroup } from './frame'
 import { slOpenFromMap } from './garden'
 import { figures } from '#sanluong/map/map-kpis'
@@ -32,14 +33,12 @@ beforeEach(() => {
     refill(PCS, [])
   }
 })
-afterEach(() =>
-  publish({ CAN_QUYHOACH: undefined, SanluongAlerts: undefined, EudrPlots: undefined, openAlertDetail: undefined }),
-)
+afterEach(() => publish({ CAN_QUYHOACH: undefined, EudrPlots: undefined, openAlertDetail: undefined }))
 
 test('tabs: rights hide them, groups remember theirs, what is not built in is not offered', async () => {
   const files = ['map', 'lo', 'alert', 'quyhoach', 'dienbien']
   startFrame(Object.fromEntries(files.map((key) => [`./tabs/${key}.ts`, async () => tab(key)])))
-  onOpening({ lo: () => opened.push('after lo') })
+  onOpening({ lo: () => opened.push('after lo'), map: () => {} })
   publish({ CAN_QUYHOACH: false })
   await switchTab('quyhoach')
   expect(frame.tab).toBe('map')
@@ -85,11 +84,10 @@ test('an alert to handle: the overdue one first, whichever code of the lot it na
     { id: 'late', lotId: 'va-1', status: 'active' },
   ]
   const openAlertDetail = vi.fn()
-  publish({
-    openAlertDetail,
-    SanluongAlerts: { getActive: () => alerts, isOverdue: ({ id }: { id: string }) => id === 'late' },
-  })
+  publish({ openAlertDetail })
+  vi.spyOn(SanluongAlerts, 'getActive').mockReturnValue(alerts as Alert[])
+  vi.spyOn(SanluongAlerts, 'isOverdue').mockImplementation((alert) => (alert as Alert).id === 'late')
   await slOpenFromMap(plot('VA1', 'VA-1'), 'handle')
   expect(openAlertDetail).toHaveBeenCalledWith('late')
-  expect(modules.SanluongAlerts!.getActive()[0]!.id).toBe('other')
+  expect(SanluongAlerts.getActive()[0]!.id).toBe('other')
 })

@@ -1,21 +1,26 @@
-// Garden mode: what the page does when one of its tabs is opened, and what the map asks of the page.
+// Garden mode behind its frame: what many tabs rest on, and what the map asks of the page.
 import { redraw } from '#components/screens'
-import type { SiteLayer } from '#components/sites'
 import { showToast } from '#components/toast'
-import type { Alert } from '#sanluong/alerts/alerts'
+import { onAlertChange, updateAlertBadge } from '#sanluong/alerts/alert-badges'
+import { type Alert, SanluongAlerts } from '#sanluong/alerts/alerts'
+import { SanluongCameras } from '#sanluong/cameras/cameras'
 import { doiName } from '#sanluong/core/names'
+import { SanluongMap } from '#sanluong/map/lot-map'
+import { openSites } from '#sanluong/map/map-sites'
 import { TOS } from '#sanluong/page'
-import { _isAdminRole, mayWrite } from '#sanluong/rights'
-import type {} from '#sanluong/map/map-layers'
+import { SanluongAssign } from '#sanluong/panels/assign'
+import { SanluongDiemTN } from '#sanluong/reception-places/reception-places'
+import { _coQuyenLoTrinhXe, _isAdminRole, mayWrite } from '#sanluong/rights'
 import type { Plot } from '#records/plots'
+import { SanluongLoTrinhXe } from '#sanluong/transport/vehicle-routes'
+import { loadCycleStart } from '#sanluong/yield/cycle-start'
+import { loadLoYield, slYieldOf } from '#sanluong/yield/lot-yield'
 import { db } from '#utils/db'
-import { modules, publish } from '#utils/modules'
-import { context } from '#sanluong/garden-context'
-import { _ensureDossier, openLoDossier } from '#sanluong/dossier-opening'
+import { modules } from '#utils/modules'
+import { openLoDossier } from '#sanluong/dossier-opening'
 import { onOpening } from './frame'
 import { renderMapKpis } from '#sanluong/map/map-kpis'
 import { codeOf, plotAlerts, slHasAlert, slStatusKey } from '#sanluong/map/map-plots'
-import * as setUps from '#sanluong/set-ups'
 import { openAlert, openCatalogLot, openLotPanels, openNewAlert } from '#sanluong/ways'
 import '#sanluong/tracking-workbooks'
 
@@ -32,7 +37,7 @@ export function slOpenFromMap(plot: Plot, action: string) {
 
 /** The most urgent one: overdue, then those that somebody works on. */
 function handleAlert(plot: Plot) {
-  const late = (alert: Alert) => !!modules.SanluongAlerts?.isOverdue(alert)
+  const late = (alert: Alert) => SanluongAlerts.isOverdue(alert)
   const rank = (alert: Alert) => (late(alert) ? 0 : /^(inprogress|pending)$/.test(alert.status) ? 1 : 2)
   const [first] = plotAlerts(plot).sort((a, b) => rank(a) - rank(b))
   if (first) return openAlert(first.id)
@@ -47,56 +52,28 @@ function openMap() {
   const canEdit = () => !!modules.CAN_EDIT
   const tos = () => TOS
   renderMapKpis()
-  modules.fillThemeSelect?.()
-  modules.SanluongMap?.init({
+  SanluongMap.init({
     statusKey: slStatusKey,
     onOpen: slOpenFromMap,
     hasAlert: slHasAlert,
-    yieldOf: (plot) => modules.slYieldOf?.(plot),
-    onClick: () => void modules.loadLoYield?.(),
+    yieldOf: slYieldOf,
+    onClick: () => void loadLoYield(),
   })
-  setTimeout(() => modules.SanluongMap?.invalidate(), 120) // its box has just become visible
-  void modules.SanluongCameras?.init({ canEdit: keepsPlaces, user })
-  void modules.SanluongDiemTN?.init({ canEdit, user, tos, doiName })
-  modules.SanluongLoTrinhXe?.init({ canView: () => !!modules._coQuyenLoTrinhXe?.() })
-  if (modules.TruSo && !modules.__slTruSo)
-    publish({
-      __slTruSo: modules.TruSo.ganLeaflet({
-        db: () => db,
-        getMap: () => modules.SanluongMap?.getMap(),
-        btnId: 'mlTruSo',
-        canEdit: keepsPlaces,
-        me: user,
-        key: 'sl',
-      }),
-    })
-  document.getElementById('mlTruSoSua')?.toggleAttribute('hidden', !keepsPlaces())
+  setTimeout(SanluongMap.invalidate, 120) // its box has just become visible
+  void SanluongCameras.init({ canEdit: keepsPlaces, user })
+  void SanluongDiemTN.init({ canEdit, user, tos, doiName })
+  SanluongLoTrinhXe.init({ canView: _coQuyenLoTrinhXe })
+  openSites(keepsPlaces)
   modules.EudrPlots?.ensureLoaded().then(redraw, () => {})
-  void modules.loadLoYield?.()
+  void loadLoYield()
 }
+onOpening({ map: openMap })
 
-const afterDossier = (open: () => unknown) => () => {
-  _ensureDossier()
-  return open()
-}
-
-onOpening({
-  map: openMap,
-  vcxe: () => modules.SanluongVanChuyen?.init(context('db getDois')),
-  vctong: afterDossier(setUps.initVcTong),
-  sodat: afterDossier(setUps.initSoDat),
-  tracuu: afterDossier(setUps.initTraCuu),
-  datdai: afterDossier(setUps.initDatDai),
-  quyhoach: afterDossier(setUps.initQuyHoach),
-  dubao: afterDossier(setUps.initDuBao),
-  theodoi: afterDossier(setUps.initTheoDoi),
-  bonphan: setUps.initBonPhan,
-  nongvu: setUps.initNongVu,
-})
-
-declare module '#utils/modules' {
-  interface Modules {
-    /** The layer of the company's sites on the garden map. */
-    __slTruSo: SiteLayer
-  }
+/** What many tabs rest on, read before the first one opens. */
+export async function startModules() {
+  await loadCycleStart()
+  SanluongAssign.init({ db })
+  SanluongAlerts.init({ getCurrentUser: () => modules.currentUser, onChange: onAlertChange })
+  await SanluongAlerts.load()
+  updateAlertBadge()
 }

@@ -2,7 +2,7 @@
 import type { User } from 'firebase/auth'
 import { redraw } from '#components/screens'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
-import { maySeePlanning, maySeeRoutes, maySupervise } from '#sanluong/core/rights'
+import { maySeePlanning, maySupervise } from '#sanluong/core/rights'
 import { frame, type Mode, switchTab } from '#sanluong/frame'
 import { computeCanEdit, computeCanViewAll } from '#sanluong/rights'
 import { COL, type ViewGrant } from '#records/garden'
@@ -60,9 +60,6 @@ export async function signedIn(account: User) {
   void followLink()
 }
 
-/** Who may see the routes of the latex vehicles; asked whenever their layer needs it. */
-export const _coQuyenLoTrinhXe = () => maySeeRoutes(modules.currentUser, !!modules.CAN_VIEW_ALL)
-
 /** Enters a mode, as soon as the catalogs have come. */
 export async function chooseMode(mode: Mode) {
   if (!frame.dataReady && booting) {
@@ -94,4 +91,4 @@ export async function followLink() {
 
 export const startSession = () => whenSignedIn(signedIn)
 
-publish({ chooseMode, _coQuyenLoTrinhXe })
+publish({ chooseMode })

@@ -1,19 +1,16 @@
 // The lot's open alerts, the most urgent first.
 import { html, nothing } from 'lit-html'
 import { ALERTS, type GardenAlert } from '#records/alerts'
-import type { Alert } from '#sanluong/alerts/alerts'
+import { type Alert, SanluongAlerts } from '#sanluong/alerts/alerts'
 import { showDay } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { modules } from '#utils/modules'
 import type { DossierRecord } from '#sanluong/dossier/record'
 import { addTab } from '#sanluong/dossier/state'
 
-const AMBER = '#b45309'
-const late = (alert: Alert) => !!modules.SanluongAlerts?.isOverdue(alert)
-const kindOf = ({ alertType }: GardenAlert) =>
-  modules.SanluongAlerts?.typeOf(alertType) ?? { n: alertType || 'Khác', i: '⚠️', c: AMBER }
-const statusOf = ({ status }: GardenAlert) =>
-  modules.SanluongAlerts?.statusOf(status) ?? { n: status, i: '', c: '#4a584f' }
+const late = (alert: Alert) => SanluongAlerts.isOverdue(alert)
+const kindOf = ({ alertType }: GardenAlert) => SanluongAlerts.typeOf(alertType)
+const statusOf = ({ status }: GardenAlert) => SanluongAlerts.statusOf(status)
 
 /** Overdue, in work, the rest; else as they were. */
 export function byUrgency(alerts: readonly Alert[], isLate = late) {

@@ -1,8 +1,8 @@
 // The lot at a glance.
 import { html, nothing } from 'lit-html'
 import { tiles } from '#components/tiles'
+import { openTab } from '#sanluong/dossier/drawer'
 import { SchemaRender, SL_SCHEMA } from '#sanluong/lots/lot-schema'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { type DossierContext, type DossierRecord, visiblePanels } from '#sanluong/dossier/record'
 import { addTab } from '#sanluong/dossier/state'
@@ -21,7 +21,7 @@ function render(lot: DossierRecord, context: Partial<DossierContext>) {
   const workers = new Set(panels.flatMap(({ idnhanvien, ten_congnhan }) => idnhanvien || ten_congnhan || []))
   const area = lo.dienTich ?? 0
   const apart = mapArea && area && Math.abs(mapArea - area) > FAR_APART * Math.max(mapArea, area)
-  const go = (tab: string) => () => modules.SanluongDossier?.openTab(tab)
+  const go = (tab: string) => () => openTab(tab)
   const wait = loading ? '…' : null
   return html`${tiles([
       {
@@ -65,7 +65,7 @@ function render(lot: DossierRecord, context: Partial<DossierContext>) {
     </dl>
     <div class="k-bar mt-3">
       ${plots.length ? way('map', '🗺️ Xem trên bản đồ') : nothing} ${way('catalog', '📋 Mở trong danh mục lô')}
-      ${modules.SanluongSoDat ? way('sodat', '📕 Sổ đất') : nothing}
+      ${way('sodat', '📕 Sổ đất')}
     </div>`
 }
 

@@ -1,2 +1,11 @@
-// "Bón phân": the yearly fertiliser programme. The page sets the module up at the first opening.
+// "Bón phân": the yearly fertiliser programme.
+import { SanluongBonPhan } from '#sanluong/fertiliser'
+import { _bpEnsureInit, plotsThen } from '#sanluong/set-ups'
+
 export { view } from '#sanluong/fertiliser'
+
+export function open() {
+  _bpEnsureInit()
+  plotsThen(() => SanluongBonPhan.render()) // the diary tells whether a record was made at the lot
+  return SanluongBonPhan.open()
+}

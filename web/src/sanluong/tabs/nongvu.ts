@@ -1,2 +1,12 @@
-// "Lịch nông vụ": the farming calendar. The page sets the module up at the first opening.
+// "Lịch nông vụ": the farming calendar.
+import { redraw } from '#components/screens'
+import { SanluongNongVu } from '#sanluong/farming/calendar'
+import { _nvEnsureInit, plotsThen } from '#sanluong/set-ups'
+
 export { view } from '#sanluong/farming/screen'
+
+export function open() {
+  _nvEnsureInit()
+  plotsThen(redraw)
+  return SanluongNongVu.open()
+}

@@ -1,0 +1,38 @@
+// The company's sites on the garden map.
+import { html } from 'lit-html'
+import { type SiteLayer, TruSo } from '#components/sites'
+import { db } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { SanluongMap } from './lot-map'
+import { mapParts } from './map-layers'
+
+let layer: SiteLayer | undefined
+
+/** At each opening of the map's tab; `canEdit`: may the person move sites? */
+export function openSites(canEdit: () => boolean) {
+  layer ??= TruSo.ganLeaflet({
+    db: () => db,
+    getMap: SanluongMap.getMap,
+    btnId: 'mlTruSo',
+    canEdit,
+    me: () => modules.currentUser,
+    key: 'sl',
+  })
+  publish({ __slTruSo: layer })
+  document.getElementById('mlTruSoSua')?.toggleAttribute('hidden', !canEdit())
+}
+
+mapParts.sites = () =>
+  html`<div class="btn-group">
+    <button type="button" class="btn btn-outline-secondary" id="mlTruSo"></button>
+    <button
+      type="button"
+      class="btn btn-outline-secondary"
+      id="mlTruSoSua"
+      title="Nhập toạ độ trụ sở"
+      hidden
+      @click=${() => layer?.moBang()}
+    >
+      ✏ Trụ sở
+    </button>
+  </div>`
