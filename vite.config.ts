@@ -46,6 +46,21 @@ const pages = entries.map((page) => [basename(page, '.html'), page] as const)
 const startOf = loadedBy(pages)
 const everOf = loadedBy(pages, true)
 const behindOf = loadedBy(behind)
+/** What more pages than this begin with is one file for all of them. */
+const MANY = 10
+
+const documentsSdk = /@firebase[\\/](firestore|webchannel-wrapper)[\\/]/
+const needing = new Map<string, boolean>()
+/** Some pages begin without documents: what brings their SDK along lies in files of its own. */
+function needsDocuments(id: string, graph: Graph): boolean {
+  const known = needing.get(id)
+  if (known !== undefined) return known
+  needing.set(id, false) // packages import in circles
+  const imported = graph.getModuleInfo(id)?.importedIds ?? []
+  const needs = documentsSdk.test(id) || imported.some((one) => needsDocuments(one, graph))
+  needing.set(id, needs)
+  return needs
+}
 /** The assistant comes to every page: what it shares with some of them must not bring their other files along. */
 const assistantOf = loadedBy([['assistant', resolve('web/components/assistant/panel.ts')]])
 
@@ -87,7 +102,10 @@ export default defineConfig(({ command }) => ({
             {
               name(id: string, graph: Graph) {
                 const pages = startOf(id, graph)
-                return pages && (pages.length > 2 ? 'shared' : `start-${pages.join('-')}`)
+                if (!pages) return null
+                if (pages.length <= 2) return `start-${pages.join('-')}`
+                if (!needsDocuments(id, graph)) return 'shared'
+                return pages.length > MANY ? 'documents' : 'documents-more'
               },
               debugName: 'shared',
               minShareCount: 2,

@@ -3,7 +3,13 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 
-const LIMITS: Record<string, number> = { 'index.html': 120 } // KB of script, gzipped
+/** KB of script, gzipped: of the pages that begin without the documents' SDK, and of the others. */
+const LIMITS: Record<string, number> = {
+  'index.html': 120,
+  'app-danduong.html': 120,
+  'app-legacy.html': 120,
+  'trace-eudr.html': 120,
+}
 const OTHERS = 215
 
 const pages = readdirSync('dist').filter((name) => name.endsWith('.html'))

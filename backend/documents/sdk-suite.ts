@@ -1,9 +1,10 @@
 // Calls of the unchanged web SDK with the answers that the suite relies on. They run in Node and in a browser, signed in
 // as an administrator: first of all after every upgrade of the SDK.
+import { and, average, endAt, endBefore, limitToLast, or, refEqual, startAt, sum } from 'firebase/firestore'
 import * as sdk from '#utils/db'
 import { db, doc, getDoc, getDocs, limit, orderBy, query, setDoc, updateDoc, where } from '#utils/db'
 
-const { arrayRemove, arrayUnion, deleteField, documentId, endAt, endBefore, increment, startAfter, startAt } = sdk
+const { arrayRemove, arrayUnion, deleteField, documentId, increment, startAfter } = sdk
 
 // A collection that an administrator may write; nothing else follows from it.
 const all = sdk.collection(db, 'roleDefinitions')
@@ -43,16 +44,16 @@ const queries: [call: string, ask: () => Promise<unknown>, answer: unknown][] = 
   ['an order leaves out who lacks the field', () => ids(orderBy('at', 'desc')), 'd c b a'],
   ['from a document on', async () => ids(orderBy('n'), startAfter(await getDoc(ref('b'))), limit(2)), 'c d'],
   ['between cursors', () => ids(orderBy('n'), startAt(2), endBefore(3.5)), 'b c'],
-  ['limitToLast', () => ids(orderBy('n'), sdk.limitToLast(2)), 'd e'],
+  ['limitToLast', () => ids(orderBy('n'), limitToLast(2)), 'd e'],
   ['count', async () => (await sdk.getCountFromServer(query(all, where('n', '>', 1)))).data().count, 3],
 ]
 
-const either = () => sdk.or(where('n', '==', 1), sdk.and(where('team', '==', 'T2'), where('n', '<', 5)))
+const either = () => or(where('n', '==', 1), and(where('team', '==', 'T2'), where('n', '<', 5)))
 queries.push(
   ['or', async () => (await getDocs(query(all, either()))).docs.map(({ id }) => id).join(' '), 'a c'],
   [
     'sum and average',
-    async () => (await sdk.getAggregateFromServer(all, { sum: sdk.sum('n'), mean: sdk.average('n') })).data(),
+    async () => (await sdk.getAggregateFromServer(all, { sum: sum('n'), mean: average('n') })).data(),
     { sum: 9.5, mean: 2.375 },
   ],
 )
@@ -154,11 +155,7 @@ const others: [call: string, ask: () => Promise<unknown>, answer: unknown][] = [
         return before?.isEqual ? before.isEqual(after) : JSON.stringify(before) === JSON.stringify(after)
       }
       const changed = Object.keys(value).filter((key) => !same(key))
-      return [
-        changed,
-        sdk.refEqual(other as sdk.DocumentReference, ref('a')),
-        await ids(where('other', '==', ref('a'))),
-      ]
+      return [changed, refEqual(other as sdk.DocumentReference, ref('a')), await ids(where('other', '==', ref('a')))]
     },
     [[], true, 'types'],
   ],

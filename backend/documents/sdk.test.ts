@@ -2,6 +2,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { runSuite } from './sdk-suite'
+import { limitToLast } from 'firebase/firestore'
 import * as sdk from '#utils/db'
 import {
   collection,
@@ -121,7 +122,7 @@ describe('listeners', () => {
   test('lists with a limit fill up again', async () => {
     const { documents } = await withBackend(three)
     const first = watch(query(all, orderBy('n'), limit(2)))
-    const last = watch(query(all, orderBy('n'), sdk.limitToLast(1)))
+    const last = watch(query(all, orderBy('n'), limitToLast(1)))
     await first.until('a=1 b=2')
     documents.delete(`${name}/a`)
     await first.until('b=2 c=3')

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { PARTNER_SCOPED } from '#records/traceability'
+import { or } from 'firebase/firestore'
 import * as sdk from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 
@@ -70,7 +71,7 @@ test('a partner reaches its own records of every shared collection, and nobody e
       getDocs(query(all, orderBy('kg'), limit(1))),
       getDocs(query(all, where('tollPartnerId', 'in', ['p1', 'p2']))),
       getDocs(query(all, where('tollPartnerId', '==', 'p2'))),
-      getDocs(query(all, sdk.or(mine, where('kg', '==', 7)))),
+      getDocs(query(all, or(mine, where('kg', '==', 7)))),
       getDocs(collectionGroup(db, name)),
       getCountFromServer(all),
       setDoc(doc(all, 'p1~new'), { kg: 1 }),

@@ -6,7 +6,36 @@ import { SAVED_MARKS } from '#records/saved-marks'
 import { app, auth, onPage, whenEmbedded } from './backend'
 import './foreign-answers'
 
-export * from 'firebase/firestore'
+export type * from 'firebase/firestore'
+/** By name: what no page uses stays out of every page's first scripts. */
+export {
+  arrayRemove,
+  arrayUnion,
+  Bytes,
+  collection,
+  collectionGroup,
+  deleteField,
+  disableNetwork,
+  doc,
+  documentId,
+  DocumentReference,
+  DocumentSnapshot,
+  enableNetwork,
+  FieldPath,
+  FieldValue,
+  GeoPoint,
+  increment,
+  limit,
+  orderBy,
+  query,
+  serverTimestamp,
+  setLogLevel,
+  startAfter,
+  Timestamp,
+  VectorValue,
+  waitForPendingWrites,
+  where,
+} from 'firebase/firestore'
 
 type Ref = sdk.DocumentReference
 type Snapshot = sdk.DocumentSnapshot | sdk.QuerySnapshot

@@ -11,7 +11,19 @@ import {
 } from '#records/push'
 import type { PushMessage } from '#records/push'
 import { app, auth } from './backend'
-import * as documents from './db'
+import {
+  arrayRemove,
+  arrayUnion,
+  db as documents,
+  deleteField,
+  doc,
+  type Firestore,
+  getDoc,
+  onSnapshot,
+  serverTimestamp,
+  setDoc,
+  updateDoc,
+} from './db'
 import { deviceText, deviceValue, keepOnDevice } from './device-store'
 import { publish } from './modules'
 import { settings } from './settings'
@@ -54,8 +66,8 @@ const embeddedClient = (): PushClient => ({
       if (!account) return
       const seen = `${SEEN}:${account.uid}`
       let last = deviceValue<number>(seen) ?? Date.now()
-      stop = documents.onSnapshot(
-        documents.doc(documents.db, PUSH_INBOX, account.uid),
+      stop = onSnapshot(
+        doc(documents, PUSH_INBOX, account.uid),
         (snapshot) => {
           const { messages = [] } = (snapshot.data() as PushInbox | undefined) ?? {}
           for (const { id, at, ...message } of messages.filter((one) => one.at > last)) {
@@ -119,11 +131,7 @@ export async function takePushToken({ getToken, deleteToken }: PushClient): Prom
 
 /** The token that a person's messages go to from now on. Pages add what they say about themselves. */
 export const saveLastToken = (uid: string, fields: LastToken & { token: string }) =>
-  documents.setDoc(
-    documents.doc(documents.db, LAST_TOKEN, uid),
-    { userId: uid, ...fields, updatedAt: documents.serverTimestamp() },
-    { merge: true },
-  )
+  setDoc(doc(documents, LAST_TOKEN, uid), { userId: uid, ...fields, updatedAt: serverTimestamp() }, { merge: true })
 
 function detectPlatform(): NonNullable<AllTokens['platform']> {
   const { userAgent } = navigator
@@ -136,11 +144,11 @@ function detectPlatform(): NonNullable<AllTokens['platform']> {
 export const FCMHandler = {
   messaging: null as PushClient | null,
   currentToken: null as string | null,
-  db: null as documents.Firestore | null,
+  db: null as Firestore | null,
   VAPID_KEY: settings.pushKey as string,
 
   /** False where push cannot work. */
-  async init(_app: unknown = app, db: documents.Firestore = documents.db): Promise<boolean> {
+  async init(_app: unknown = app, db: Firestore = documents): Promise<boolean> {
     try {
       FCMHandler.messaging = await openPush()
     } catch (error) {
@@ -180,7 +188,6 @@ export const FCMHandler = {
   async saveTokenToFirestore(uid: string, token: string): Promise<void> {
     const { db } = FCMHandler
     if (!db || !uid || !token) return
-    const { doc, setDoc, arrayUnion, serverTimestamp } = documents
     const record = { platform: detectPlatform(), userAgent: navigator.userAgent, updatedAt: serverTimestamp() }
     try {
       await whenSaved(setDoc(doc(db, ALL_TOKENS, uid), { tokens: arrayUnion(token), ...record }, { merge: true }))
@@ -193,7 +200,7 @@ export const FCMHandler = {
   async removeToken(uid: string): Promise<void> {
     const token = FCMHandler.currentToken ?? deviceText(PUSH_TOKEN)
     if (!uid || !token) return
-    const { arrayRemove, db, deleteField, doc, getDoc, serverTimestamp, setDoc, updateDoc } = documents
+    const db = documents
     const change = { updatedAt: serverTimestamp() }
     try {
       await forgetSubscription()
