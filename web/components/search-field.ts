@@ -1,7 +1,14 @@
 // A search over a list, in a bar of filters: `searchField('paySearch', '🔍 Tên hoặc mã NV', tab.search, (text) => …)`.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { redraw } from './screens'
+
+const changes =
+  (change?: (text: string) => unknown) =>
+  ({ target }: Event) => {
+    change?.((target as HTMLInputElement).value)
+    redraw()
+  }
 
 /** `wanted` is the screen's own state, so that the search stays while another view is shown. */
 export const searchField = (
@@ -19,9 +26,25 @@ export const searchField = (
       id=${id}
       placeholder=${placeholder}
       .value=${live(wanted)}
-      @input=${({ target }: Event) => {
-        change((target as HTMLInputElement).value)
-        redraw()
-      }}
+      @input=${changes(change)}
     />
   </div>`
+
+/** The same without a label to be seen, beside a `filterSelect`. Without `wanted` the view reads it by `typed(id)`. */
+export const filterSearch = (
+  id: string,
+  label: string,
+  placeholder: string,
+  wanted?: string,
+  change?: (text: string) => unknown,
+  look = '',
+) =>
+  html`<input
+    class="form-control w-auto ${look}"
+    type="search"
+    id=${id || nothing}
+    aria-label=${label}
+    placeholder=${placeholder}
+    .value=${wanted === undefined ? nothing : live(wanted)}
+    @input=${changes(change)}
+  />`

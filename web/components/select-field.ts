@@ -2,9 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from './screens'
 
-/** The views are drawn again after the change. */
-const changes = (change: (value: string) => unknown) => (event: Event) => {
-  change((event.target as HTMLSelectElement).value)
+/** The views are drawn again after the change: without a `change` they read the choice by `typed(id)`. */
+const changes = (change?: (value: string) => unknown) => (event: Event) => {
+  change?.((event.target as HTMLSelectElement).value)
   redraw()
 }
 
@@ -13,18 +13,29 @@ export const selectField = (
   id: string,
   label: unknown,
   options: unknown,
-  change: (value: string) => unknown,
-  { look = '', required = false } = {},
+  change?: (value: string) => unknown,
+  { look = '', required = false, disabled = false } = {},
 ) =>
   html`<div class=${look || nothing}>
     <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>
-    <select class="form-select" id=${id} @change=${changes(change)}>
+    <select class="form-select" id=${id} ?disabled=${disabled} @change=${changes(change)}>
       ${options}
     </select>
   </div>`
 
 /** The same in a bar of filters, as wide as its choice: the label is read aloud, the first option shows it to all others. */
-export const filterSelect = (id: string, label: string, options: unknown, change: (value: string) => unknown) =>
-  html`<select class="form-select w-auto mw-100" id=${id || nothing} aria-label=${label} @change=${changes(change)}>
+export const filterSelect = (
+  id: string,
+  label: string,
+  options: unknown,
+  change?: (value: string) => unknown,
+  look = '',
+) =>
+  html`<select
+    class="form-select w-auto mw-100 ${look}"
+    id=${id || nothing}
+    aria-label=${label}
+    @change=${changes(change)}
+  >
     ${options}
   </select>`

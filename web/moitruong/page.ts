@@ -1,8 +1,8 @@
 // What all tabs of the waste-water page share: who is here, the stations with their latest readings, and what these are
 // judged by. Whoever changes a value says `redraw()`.
-import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import {
   type EnvAlert,
@@ -72,25 +72,18 @@ export function fillStationSelects() {
 }
 
 export const stationSelect = (key: Chooser, changed?: () => unknown) =>
-  html`<div>
-    <label class="form-label" for="${key}Station">Trạm</label>
-    <select
-      class="form-select"
-      id="${key}Station"
-      @change=${({ target }: Event) => {
-        chosenStation[key] = (target as HTMLSelectElement).value
-        changed?.()
-      }}
-    >
-      ${choices(
-        [
-          { value: 'all', label: 'Tất cả trạm' },
-          ...page.STATIONS.map(({ tag }) => ({ value: tag, label: stName(tag) })),
-        ],
-        chosenStation[key],
-      )}
-    </select>
-  </div>`
+  selectField(
+    `${key}Station`,
+    'Trạm',
+    choices(
+      [{ value: 'all', label: 'Tất cả trạm' }, ...page.STATIONS.map(({ tag }) => ({ value: tag, label: stName(tag) }))],
+      chosenStation[key],
+    ),
+    (value) => {
+      chosenStation[key] = value
+      changed?.()
+    },
+  )
 
 // ---- readings
 

@@ -6,6 +6,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, busyButton, type Dialog, openDialog } from '#components/dialog'
 import { dateField } from '#components/date-field'
 import { empty, failure, redraw } from '#components/screens'
+import { filterSelect, selectField } from '#components/select-field'
 import { type TeamPrefix, teams } from '#records/teams'
 import {
   type FileResult,
@@ -152,14 +153,13 @@ function htmlDs() {
       ${dateField({ id: 'hoiai-den-ngay', label: 'Đến ngày', value: goiY.den, change: (day) => (goiY.den = day) })}
       ${
         CO_DOI.includes(nhomTheo)
-          ? html`<select
-              class="form-select w-auto"
-              aria-label="Đội"
-              @change=${({ target }: Event) => (goiY.doi = (target as HTMLSelectElement).value)}
-            >
-              <option value="">${CAN_DOI.includes(nhomTheo) ? '— chọn đội —' : 'Tất cả các đội'}</option>
-              ${DOI.map((name) => html`<option ?selected=${name === goiY.doi}>${name}</option>`)}
-            </select>`
+          ? filterSelect(
+              '',
+              'Đội',
+              html`<option value="">${CAN_DOI.includes(nhomTheo) ? '— chọn đội —' : 'Tất cả các đội'}</option>
+                ${DOI.map((name) => html`<option ?selected=${name === goiY.doi}>${name}</option>`)}`,
+              (value) => (goiY.doi = value),
+            )
           : nothing
       }
       ${busyButton('⬇ Tải Excel', xuat, { id: 'hoiai-tai', busy: '⏳ Đang dựng tệp…' })}
@@ -300,16 +300,15 @@ function mappingForm(moi: NewTemplate, definition: TemplateDefinition) {
     }
     <label class="form-label" for="hoiai-ten">Tên mẫu</label>
     <input class="form-control mb-2" id="hoiai-ten" name="ten" maxlength="80" .value=${definition.ten} />
-    <label class="form-label" for="hoiai-nhom">Mỗi dòng là</label>
-    <select
-      class="form-select mb-2"
-      id="hoiai-nhom"
-      @change=${({ target }: Event) => doiNhom(moi, (target as HTMLSelectElement).value as Grouping)}
-    >
-      ${Object.keys(truong!).map(
+    ${selectField(
+      'hoiai-nhom',
+      'Mỗi dòng là',
+      Object.keys(truong!).map(
         (key) => html`<option value=${key} ?selected=${key === definition.nhomTheo}>${nameOfGrouping(key)}</option>`,
-      )}
-    </select>
+      ),
+      (value) => doiNhom(moi, value as Grouping),
+      { look: 'mb-2' },
+    )}
     <div class="k-bar mb-2">
       ${number('hangDuLieu', 'Hàng dữ liệu đầu', definition.hangDuLieu)}
       ${number('hangCuoi', 'Hàng dữ liệu cuối trong mẫu', definition.hangCuoiDuLieu)}

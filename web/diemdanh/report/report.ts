@@ -4,6 +4,7 @@ import { chart, type ChartConfig } from '#components/chart'
 import { choices } from '#components/choices'
 import { reasonOf } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import { addCard, hideLoading, me, showLoading, whenOpened, xemTatCaDD } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
@@ -299,67 +300,66 @@ function view() {
   const { range, team, teams, figures, apart, problem, todayCount } = state
   const percent = (value: number) => `${value.toFixed(1)}%`
   return html`${card(
-      '📅 Khoảng thời gian',
-      html`<div class="d-flex flex-wrap gap-2">
-        ${ranges.map(
-          ([key, label]) =>
-            html`<button
-              type="button"
-              class=${key === range ? 'btn btn-primary active' : 'btn btn-outline-secondary'}
-              aria-pressed=${key === range}
-              @click=${() => setTimeRange(key)}
-            >
-              ${label}
-            </button>`,
-        )}
-      </div>`,
-    )}
-    <label class="form-label mt-3" for="statsTeamFilter">👥 Lọc theo Tổ</label>
-    <select
-      class="form-select mb-3"
-      id="statsTeamFilter"
-      @change=${(event: Event) => onStatsTeamFilterChange((event.target as HTMLSelectElement).value)}
-    >
-      ${choices(
-        teams.map(({ id, name }) => ({ value: id, label: `👥 ${name || id}` })),
-        team,
-        '-- Tất cả các Tổ --',
+    '📅 Khoảng thời gian',
+    html`<div class="d-flex flex-wrap gap-2">
+      ${ranges.map(
+        ([key, label]) =>
+          html`<button
+            type="button"
+            class=${key === range ? 'btn btn-primary active' : 'btn btn-outline-secondary'}
+            aria-pressed=${key === range}
+            @click=${() => setTimeRange(key)}
+          >
+            ${label}
+          </button>`,
       )}
-    </select>
-    ${problem ? failure('Chưa tải được báo cáo.', problem, () => void loadDashboardData()) : nothing}
-    ${
-      figures && !problem
-        ? html`${tiles([
-            { id: 'totalCheckinToday', label: 'Tổng điểm danh', value: todayCount ?? figures.total },
-            {
-              id: 'avgConfidenceScore',
-              label: 'Độ chính xác TB',
-              value: figures.confidence === null ? '0%' : percent(figures.confidence),
-            },
-            {
-              id: 'offlineRateValue',
-              label: 'Tỷ lệ Offline',
-              value: figures.total ? percent(offlineRate(figures)) : '0%',
-            },
-            { id: 'liveDetectionCount', label: 'Live Detection', value: figures.methods.FACE_ID_LIVE },
-          ])}
-          ${
-            apart && todayCount === undefined
-              ? html`<p class="text-secondary" id="notCounted">
-                  Chưa tính ${apart} lượt của người chưa có tài khoản hoặc chưa xếp tổ.
-                </p>`
-              : nothing
-          }
-          ${card('📈 Xu hướng điểm danh', chart(trend(), { id: 'checkinTrendChart', label: 'Xu hướng điểm danh' }))}
-          ${card(
-            '🎯 Phương thức nhận diện',
-            chart(ring(figures), { id: 'recognitionMethodChart', label: 'Phương thức nhận diện' }),
-          )}
-          ${card('🔥 Heatmap - Giờ cao điểm', heatmap(figures))}
-          ${card('🏆 Top nhân viên (Đúng giờ nhất)', html`<div id="topPerformersList">${top(figures)}</div>`)}`
-        : nothing
-    }
-    ${card('📋 Lịch sử điểm danh gần đây', html`<div id="recentCheckins">${recent()}</div>`)}`
+    </div>`,
+  )}
+  ${selectField(
+    'statsTeamFilter',
+    '👥 Lọc theo Tổ',
+    choices(
+      teams.map(({ id, name }) => ({ value: id, label: `👥 ${name || id}` })),
+      team,
+      '-- Tất cả các Tổ --',
+    ),
+    onStatsTeamFilterChange,
+    { look: 'mt-3 mb-3' },
+  )}
+  ${problem ? failure('Chưa tải được báo cáo.', problem, () => void loadDashboardData()) : nothing}
+  ${
+    figures && !problem
+      ? html`${tiles([
+          { id: 'totalCheckinToday', label: 'Tổng điểm danh', value: todayCount ?? figures.total },
+          {
+            id: 'avgConfidenceScore',
+            label: 'Độ chính xác TB',
+            value: figures.confidence === null ? '0%' : percent(figures.confidence),
+          },
+          {
+            id: 'offlineRateValue',
+            label: 'Tỷ lệ Offline',
+            value: figures.total ? percent(offlineRate(figures)) : '0%',
+          },
+          { id: 'liveDetectionCount', label: 'Live Detection', value: figures.methods.FACE_ID_LIVE },
+        ])}
+        ${
+          apart && todayCount === undefined
+            ? html`<p class="text-secondary" id="notCounted">
+                Chưa tính ${apart} lượt của người chưa có tài khoản hoặc chưa xếp tổ.
+              </p>`
+            : nothing
+        }
+        ${card('📈 Xu hướng điểm danh', chart(trend(), { id: 'checkinTrendChart', label: 'Xu hướng điểm danh' }))}
+        ${card(
+          '🎯 Phương thức nhận diện',
+          chart(ring(figures), { id: 'recognitionMethodChart', label: 'Phương thức nhận diện' }),
+        )}
+        ${card('🔥 Heatmap - Giờ cao điểm', heatmap(figures))}
+        ${card('🏆 Top nhân viên (Đúng giờ nhất)', html`<div id="topPerformersList">${top(figures)}</div>`)}`
+      : nothing
+  }
+  ${card('📋 Lịch sử điểm danh gần đây', html`<div id="recentCheckins">${recent()}</div>`)}`
 }
 
 addCard('report', 10, 'reportCards', view)

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { me, showToast } from '#diemdanh/page'
 import { DELETION_LOG, GUARD_POINTS, GUARD_STATUS, GUARD_TRACKS, OWN_POINTS } from '#records/guards'
 import { daysBetween, daysFrom, showDay, today } from '#utils/dates'
@@ -138,18 +139,17 @@ export async function deleteGpsHistoryToday() {
     title: '🗑️ Xoá lịch sử di chuyển GPS',
     guard: false,
     body: () =>
-      html`<label class="form-label" for="xgEmp">Nhân viên</label>
-        <select
-          class="form-select mb-3"
-          id="xgEmp"
-          @change=${({ target }: Event) => choose({ id: (target as HTMLSelectElement).value })}
-        >
-          <option value="">TẤT CẢ nhân viên</option>
-          ${people.map(
-            ({ id, name, departmentName }) =>
-              html`<option value=${id} ?selected=${id === choice.id}>${name} · ${departmentName}</option>`,
-          )}
-        </select>
+      html`${selectField(
+          'xgEmp',
+          'Nhân viên',
+          html`<option value="">TẤT CẢ nhân viên</option>
+            ${people.map(
+              ({ id, name, departmentName }) =>
+                html`<option value=${id} ?selected=${id === choice.id}>${name} · ${departmentName}</option>`,
+            )}`,
+          (value) => choose({ id: value }),
+          { look: 'mb-3' },
+        )}
         <div class="row g-2 mb-3">
           <div class="col">
             <label class="form-label" for="xgTu">Từ ngày</label>

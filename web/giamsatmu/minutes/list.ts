@@ -5,6 +5,7 @@ import { dateField } from '#components/date-field'
 import { reasonOf } from '#components/dialog'
 import { narrow } from '#components/narrow'
 import { empty, redraw, skeleton } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { _dtn, teamsByName, toNameHT } from '#giamsatmu/page'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import {
@@ -107,30 +108,22 @@ const day = (id: string, label: string, key: 'from' | 'to') =>
 
 const filters = () =>
   html`<div class="k-bar align-items-end">
-    <div>
-      <label class="form-label" for="bbLocDoi">Đội</label>
-      <select
-        class="form-select"
-        id="bbLocDoi"
-        @change=${({ target }: Event) => bbLocDoiDoi((target as HTMLSelectElement).value)}
-      >
-        ${choices(
-          teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
-          filter.team,
-          'Tất cả đội',
-        )}
-      </select>
-    </div>
-    <div>
-      <label class="form-label" for="bbLocTo">Điểm tiếp nhận</label>
-      <select
-        class="form-select"
-        id="bbLocTo"
-        @change=${({ target }: Event) => bbLocDoi2({ point: (target as HTMLSelectElement).value })}
-      >
-        ${choices(pointChoices(filter.team), filter.point, `Tất cả điểm tiếp nhận${filter.team ? ' của đội' : ''}`)}
-      </select>
-    </div>
+    ${selectField(
+      'bbLocDoi',
+      'Đội',
+      choices(
+        teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
+        filter.team,
+        'Tất cả đội',
+      ),
+      bbLocDoiDoi,
+    )}
+    ${selectField(
+      'bbLocTo',
+      'Điểm tiếp nhận',
+      choices(pointChoices(filter.team), filter.point, `Tất cả điểm tiếp nhận${filter.team ? ' của đội' : ''}`),
+      (value) => bbLocDoi2({ point: value }),
+    )}
     ${day('bbLocTu', 'Từ ngày', 'from')} ${day('bbLocDen', 'Đến ngày', 'to')}
     <label class="chk m-0">
       <input

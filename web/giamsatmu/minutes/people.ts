@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { type Person, personPicker } from '#components/person-picker'
 import { redraw, typed } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { toast } from '#giamsatmu/page'
 import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
@@ -236,14 +237,12 @@ export function bbGiao(block: string) {
   _bbModal(
     `Giao mục "${BB_KHOI[block]?.[0] ?? block}"`,
     () =>
-      html`<label class="form-label" for="bbGiaoCho">Người nhập mục này</label>
-        <select
-          class="form-select"
-          id="bbGiaoCho"
-          @change=${({ target }: Event) => (uid = (target as HTMLSelectElement).value)}
-        >
-          ${choices(options, uid, '— tổ trưởng tự nhập —')}
-        </select>`,
+      selectField(
+        'bbGiaoCho',
+        'Người nhập mục này',
+        choices(options, uid, '— tổ trưởng tự nhập —'),
+        (value) => (uid = value),
+      ),
     async () => {
       if (form.id)
         await updateDoc(

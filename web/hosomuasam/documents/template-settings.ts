@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { VAN_BAN, VAN_BAN_CHI_DINH } from '#hosomuasam/core/document-sets'
 import { ddmm } from '#hosomuasam/core/dates'
 import { toast } from '#hosomuasam/messages'
@@ -49,16 +50,7 @@ export function veKhuon() {
       sửa.
     </p>
     <div class="k-bar">
-      <select
-        class="form-select w-auto"
-        aria-label="Mẫu văn bản"
-        @change=${(event: Event) => {
-          chosen = (event.target as HTMLSelectElement).value
-          redraw()
-        }}
-      >
-        ${choices(names, chosen)}
-      </select>
+      ${filterSelect('', 'Mẫu văn bản', choices(names, chosen), (value) => (chosen = value))}
       <span>${file ? `Đang dùng file ${file.ten} (${file.boi}, ${ddmm(file.luc)})` : 'Đang dùng mẫu có sẵn'}</span>
     </div>
     <div class="k-bar mt-2">

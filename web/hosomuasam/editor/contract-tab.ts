@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { BUOC_DOT, HAI_DOT, MOT_DOT, NHAN_NCC } from '#hosomuasam/constants'
 import '#hosomuasam/contractors/book'
 import '#hosomuasam/contractors/choice'
@@ -69,10 +70,10 @@ function contractor(goi: Goi) {
 
 function choice(goi: Goi) {
   const quoted = luaChonNhaThau(goi)
-  return html`<div class="mb-2">
-    <label class="form-label" for="chonNhaThau">Lấy từ báo giá hoặc danh bạ</label>
-    <select class="form-select" id="chonNhaThau">
-      <option value="">— chọn nhà thầu —</option>
+  return selectField(
+    'chonNhaThau',
+    'Lấy từ báo giá hoặc danh bạ',
+    html`<option value="">— chọn nhà thầu —</option>
       ${
         quoted.length
           ? html`<optgroup label="Đơn vị đã báo giá">
@@ -95,9 +96,10 @@ function choice(goi: Goi) {
               )}
             </optgroup>`
           : nothing
-      }
-    </select>
-  </div>`
+      }`,
+    undefined,
+    { look: 'mb-2' },
+  )
 }
 
 function terms(goi: Goi) {

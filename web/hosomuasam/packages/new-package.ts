@@ -3,6 +3,7 @@
 import { html } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { cvCua, type DepartmentEntry, nguoiCuaPhong, tenCd } from '#hosomuasam/core/people'
 import { banSao, goiMoi } from '#hosomuasam/core/package'
 import { duLieuTapDuot, hanTapDuot } from '#hosomuasam/core/practice'
@@ -44,9 +45,10 @@ function chooseAny(own: DepartmentEntry[]) {
           Tài khoản quản trị lập hộ được cho mọi phòng. Hồ sơ mới lấy thành phần ký mặc định của phòng được chọn (sửa
           riêng trong từng hồ sơ được).
         </p>
-        <label class="form-label" for="phongLap">Phòng thực hiện chính</label>
-        <select class="form-select" id="phongLap">
-          ${all.map(
+        ${selectField(
+          'phongLap',
+          'Phòng thực hiện chính',
+          all.map(
             (one) =>
               html`<option value=${one.id}>
                 ${one.ma} —
@@ -54,8 +56,8 @@ function chooseAny(own: DepartmentEntry[]) {
                   S.tpPhong[one.ma] ? '' : ' · chưa lưu mặc định'
                 }
               </option>`,
-          )}
-        </select>`,
+          ),
+        )}`,
       [
         {
           nhan: 'Tạo hồ sơ',

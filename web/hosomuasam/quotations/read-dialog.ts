@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices as options } from '#components/choices'
 import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
 import { uploadZone } from '#components/upload-zone'
 import { COT_BG } from '#hosomuasam/constants'
@@ -123,19 +124,16 @@ function body(reader: Reader) {
           </p>`
         : nothing
     }
-    <label class="form-label" for="cotBaoGia">File này là</label>
-    <select
-      class="form-select mb-3"
-      id="cotBaoGia"
-      ?disabled=${reading}
-      @change=${({ target }: Event) => {
-        reader.cot = (target as HTMLSelectElement).value
+    ${selectField(
+      'cotBaoGia',
+      'File này là',
+      options([{ value: 'gop', label: all }, ...columns], reader.cot),
+      (value) => {
+        reader.cot = value
         if (reader.state === 'read') offer(reader, quotationsOf(reader))
-        redraw()
-      }}
-    >
-      ${options([{ value: 'gop', label: all }, ...columns], reader.cot)}
-    </select>
+      },
+      { look: 'mb-3', disabled: reading },
+    )}
     ${uploadZone({
       id: 'tepBaoGia',
       text: '📎 File báo giá',

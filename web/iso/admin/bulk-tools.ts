@@ -4,7 +4,9 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { searchSelect } from '#components/select'
+import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { _enrichAuditEntry } from '#iso/documents/history'
 import { _canReassignDoc } from '#iso/documents/reassign'
@@ -126,17 +128,7 @@ const note = (title: string, content: unknown, warns = false) =>
   </div>`
 
 const codeField = (state: { code: string }, placeholder: string) =>
-  html`<input
-    class="form-control w-auto"
-    type="search"
-    placeholder=${placeholder}
-    aria-label="Mã tài liệu chứa"
-    .value=${state.code}
-    @input=${({ target }: Event) => {
-      state.code = (target as HTMLInputElement).value
-      redraw()
-    }}
-  />`
+  filterSearch('', 'Mã tài liệu chứa', placeholder, state.code, (value) => (state.code = value))
 const freeBox = (state: { free: boolean }, label: string) =>
   html`<label class="form-check m-0"
     ><input
@@ -150,20 +142,16 @@ const freeBox = (state: { free: boolean }, label: string) =>
     /><span class="form-check-label">${label}</span></label
   >`
 const departmentField = (value: string, first: string, choose: (value: string) => void) =>
-  html`<select
-    class="form-select w-auto"
-    aria-label="Phòng ban"
-    @change=${({ target }: Event) => {
-      choose((target as HTMLSelectElement).value)
-      redraw()
-    }}
-  >
-    ${choices(
+  filterSelect(
+    '',
+    'Phòng ban',
+    choices(
       departmentItems().map((one) => ({ value: one.value, label: one.text })),
       value,
       first,
-    )}
-  </select>`
+    ),
+    choose,
+  )
 
 function _renderBulkDeptTool() {
   if (!_canReassignDoc()) return nothing

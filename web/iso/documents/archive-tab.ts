@@ -3,7 +3,9 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { capped } from '#components/data-table'
-import { empty, redraw, typed } from '#components/screens'
+import { empty, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { downloadDocPdfWithWatermark, downloadVersionStamped } from '#iso/detail/downloads'
 import { getDocStandards } from '#iso/names'
@@ -111,21 +113,16 @@ export function view() {
     .sort((a, b) => ((a.effectiveTo ?? '') < (b.effectiveTo ?? '') ? 1 : -1))
   const nothingThere = empty('Lưu trữ trống', 'Khi tài liệu hết hiệu lực hoặc soát xét mới, sẽ hiển thị tại đây.', '🗃️')
   return html`<div class="k-bar">
-      <input
-        class="form-control w-auto"
-        type="search"
-        id="searchArchive"
-        placeholder="🔍 Tìm mã, tên, ghi chú…"
-        aria-label="Tìm trong lưu trữ"
-        @input=${redraw}
-      />
-      <select class="form-select w-auto" id="filterArchiveStd" aria-label="Tiêu chuẩn" @change=${redraw}>
-        ${choices(
+      ${filterSearch('searchArchive', 'Tìm trong lưu trữ', '🔍 Tìm mã, tên, ghi chú…')}
+      ${filterSelect(
+        'filterArchiveStd',
+        'Tiêu chuẩn',
+        choices(
           STANDARDS.map((value) => ({ value, label: STANDARD_LABELS[value]! })),
           standard,
           'Mọi tiêu chuẩn',
-        )}
-      </select>
+        ),
+      )}
     </div>
     ${unknownVersions()}
     ${docs.length || versions.length || !isKnown('versions') ? [withdrawn(docs), earlier(versions)] : html`<div class="card">${nothingThere}</div>`}`

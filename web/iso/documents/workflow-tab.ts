@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { tabBar } from '#components/frame'
 import { ask } from '#components/dialog'
 import { empty, redraw, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { statusBadge } from '#iso/badges'
@@ -140,14 +141,7 @@ export function view() {
         shown = key as typeof shown
         redraw()
       })}
-      <input
-        class="form-control w-auto k-push"
-        type="search"
-        id="searchWorkflow"
-        placeholder="🔍 Tìm mã, tên…"
-        aria-label="Tìm tài liệu"
-        @input=${redraw}
-      />
+      ${filterSearch('searchWorkflow', 'Tìm tài liệu', '🔍 Tìm mã, tên…', undefined, undefined, 'k-push')}
       ${
         readOnly()
           ? nothing

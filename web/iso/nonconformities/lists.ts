@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { getPersonName } from '#iso/names'
 import { allNCRs, failed, loaded, me, readOnly } from '#iso/page'
 import { subscribeNCRs } from '#iso/mirrors'
@@ -44,13 +45,7 @@ export function renderNCRsList() {
         aria-label="Tìm sự không phù hợp"
         @input=${({ target }: Event) => change({ q: (target as HTMLInputElement).value })}
       />
-      <select
-        class="form-select w-auto"
-        aria-label="Trạng thái"
-        @change=${({ target }: Event) => change({ st: (target as HTMLSelectElement).value })}
-      >
-        ${choices(STATUSES, _ncrFilter.st)}
-      </select>
+      ${filterSelect('', 'Trạng thái', choices(STATUSES, _ncrFilter.st), (value) => change({ st: value }))}
       <label class="form-check m-0"
         ><input
           class="form-check-input"

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, openDialog, reasonOf } from '#components/dialog'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { allFolders, docOf } from '#iso/page'
 import { publish } from '#utils/modules'
@@ -106,14 +107,12 @@ function askPlace({ branch, head, from, without, run, done }: Move) {
     body: ({ element }) =>
       html`<p class="mb-1">${head}</p>
         <p class="text-secondary">Nhánh: ${label} · Đang ở: ${pathOf(from) || '(gốc nhánh)'}</p>
-        <label class="form-label" for="${element.id}-to">Chuyển đến</label>
-        <select
-          class="form-select"
-          id="${element.id}-to"
-          @change=${({ target }: Event) => (to = (target as HTMLSelectElement).value)}
-        >
-          ${choices(targets, to, `— Gốc: ${label} (không nằm trong thư mục) —`)}
-        </select>
+        ${selectField(
+          `${element.id}-to`,
+          'Chuyển đến',
+          choices(targets, to, `— Gốc: ${label} (không nằm trong thư mục) —`),
+          (value) => (to = value),
+        )}
         ${
           targets.length
             ? nothing

@@ -3,6 +3,8 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { openMenu } from '#components/menu'
 import { empty, redraw } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { viewSwitch } from '#components/view-switch'
 import { unknownDocs } from '#iso/unknown'
 import { LEVEL_LABELS, STANDARD_LABELS, STANDARDS } from '#iso/constants'
@@ -39,22 +41,11 @@ const views: readonly (readonly [string, string])[] = [
   ['table', '☰ Bảng'],
   ['tree', '🌳 Cây thư mục'],
 ]
-const select = (id: string, label: string, options: unknown) =>
-  html`<select class="form-select w-auto" id=${id} aria-label=${label} @change=${redraw}>
-    ${options}
-  </select>`
 
 const bar = () =>
   html`<div class="k-bar align-items-center" role="search">
-    <input
-      class="form-control w-auto"
-      type="search"
-      id="searchActive"
-      placeholder="🔍 Tìm mã, tên, phụ lục…"
-      aria-label="Tìm tài liệu hiệu lực"
-      @input=${redraw}
-    />
-    ${select(
+    ${filterSearch('searchActive', 'Tìm tài liệu hiệu lực', '🔍 Tìm mã, tên, phụ lục…')}
+    ${filterSelect(
       'filterStdScope',
       'Tiêu chuẩn',
       choices(
@@ -66,7 +57,7 @@ const bar = () =>
         'Mọi tiêu chuẩn',
       ),
     )}
-    ${select(
+    ${filterSelect(
       'filterDept',
       'Phòng ban',
       choices(
@@ -75,7 +66,7 @@ const bar = () =>
         'Tất cả phòng ban',
       ),
     )}
-    ${select(
+    ${filterSelect(
       'filterLevel',
       'Cấp',
       choices(

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { subscribeExternalStandards } from '#iso/mirrors'
 import { allExternalStandards, failed, loaded, readOnly } from '#iso/page'
 import { safeUrl } from '#utils/html'
@@ -90,16 +91,7 @@ export function openExternalStandards() {
     guard: false,
     body: () =>
       html`<div class="k-bar mb-3">
-          <input
-            class="form-control w-auto"
-            type="search"
-            placeholder="🔍 Tìm mã, tên…"
-            aria-label="Tìm tiêu chuẩn ngoài"
-            @input=${({ target }: Event) => {
-              q = (target as HTMLInputElement).value
-              redraw()
-            }}
-          />
+          ${filterSearch('', 'Tìm tiêu chuẩn ngoài', '🔍 Tìm mã, tên…', undefined, (value) => (q = value))}
           ${
             mayKeepStandards()
               ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openExternalStandardForm()}>

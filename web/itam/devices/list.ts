@@ -3,6 +3,8 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { type MenuItem, openMenu } from '#components/menu'
 import { redraw } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
 import { unroll } from '#components/unroll'
@@ -86,27 +88,19 @@ const own = [
   { value: 'personal', label: 'Cá nhân' },
 ]
 const select = (id: string, key: 'dept' | 'status' | 'own', label: string, options: unknown) =>
-  html`<select
-    class="form-select w-auto"
-    id=${id}
-    aria-label=${label}
-    @change=${({ target }: Event) => choose({ [key]: (target as HTMLSelectElement).value })}
-  >
-    ${options}
-  </select>`
+  filterSelect(id, label, options, (value) => choose({ [key]: value }))
 
 export const filterBar = () => {
   const { q, dept, status, own: owner } = list.filters
   return html`<div class="k-bar" role="search">
-    <input
-      class="form-control w-auto flex-fill"
-      id="q"
-      type="search"
-      placeholder="🔍 Tìm máy, đơn vị, người dùng…"
-      aria-label="Tìm máy, đơn vị, người dùng"
-      .value=${q}
-      @input=${({ target }: Event) => choose({ q: (target as HTMLInputElement).value })}
-    />
+    ${filterSearch(
+      'q',
+      'Tìm máy, đơn vị, người dùng',
+      '🔍 Tìm máy, đơn vị, người dùng…',
+      q,
+      (value) => choose({ q: value }),
+      'flex-fill',
+    )}
     ${select('fDept', 'dept', 'Đơn vị', choices(deptOptions(page.devices, deptName), dept))}
     ${select(
       'fStatus',

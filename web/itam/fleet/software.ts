@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openDialog, reasonOf } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { ItamAccess } from '#itam/access'
 import { aggregate, type SoftwareEntry, softwareRows } from '#itam/core/fleet'
 import { deviceById, devDeptLabel, page } from '#itam/page'
@@ -115,18 +116,14 @@ export async function openSoftwareInventory() {
     body: () => {
       const { rows, of } = shown()
       return html`<div class="k-bar align-items-center mb-2">
-          <input
-            class="form-control w-auto flex-fill"
-            id="swSearch"
-            type="search"
-            placeholder="🔍 Tìm phần mềm, nhà phát hành…"
-            aria-label="Tìm phần mềm, nhà phát hành"
-            .value=${state.search}
-            @input=${({ target }: Event) => {
-              state.search = (target as HTMLInputElement).value
-              redraw()
-            }}
-          />
+          ${filterSearch(
+            'swSearch',
+            'Tìm phần mềm, nhà phát hành',
+            '🔍 Tìm phần mềm, nhà phát hành…',
+            state.search,
+            (value) => (state.search = value),
+            'flex-fill',
+          )}
           <label class="form-check m-0">
             <input
               class="form-check-input"

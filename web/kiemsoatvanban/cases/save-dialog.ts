@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
 import { me, page } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
@@ -86,21 +87,17 @@ function body() {
       />
     </div>
     <div ?hidden=${option !== 'existing'}>
-      <label class="form-label k-req" for="existingCase">Hồ sơ</label>
-      <select
-        class="form-select"
-        id="existingCase"
-        @change=${({ target }: Event) => {
-          chosen = (target as HTMLSelectElement).value
-          redraw()
-        }}
-      >
-        ${choices(
+      ${selectField(
+        'existingCase',
+        'Hồ sơ',
+        choices(
           cases.map((one) => ({ value: one.id, label: optionText(one) })),
           chosen,
           listed,
-        )}
-      </select>
+        ),
+        (value) => (chosen = value),
+        { required: true },
+      )}
       ${
         known
           ? html`<div class="form-text">

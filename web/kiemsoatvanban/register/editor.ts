@@ -5,6 +5,7 @@ import { type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { goTo } from '#components/frame'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { day, field, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
@@ -173,12 +174,7 @@ const relatedPart = () =>
       }
     </ul>
     <div class="row g-2 align-items-end" @keydown=${addByEnter}>
-      <div class="col-6 col-md-2">
-        <label class="form-label" for="ldRelRelation">Quan hệ</label>
-        <select class="form-select" id="ldRelRelation">
-          ${choices(named(RELATION_NAMES))}
-        </select>
-      </div>
+      ${selectField('ldRelRelation', 'Quan hệ', choices(named(RELATION_NAMES)), undefined, { look: 'col-6 col-md-2' })}
       <div class="col-6 col-md-3">
         <label class="form-label" for="ldRelNumber">Số hiệu</label>
         <input class="form-control" id="ldRelNumber" autocomplete="off" />

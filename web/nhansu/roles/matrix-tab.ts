@@ -4,6 +4,8 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { tabBar } from '#components/frame'
 import { empty, redraw, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { fold } from '#utils/text'
 import { changeLog, loadChangeLog } from './change-log'
 import { type Status, statusOf } from './core/rights-map'
@@ -169,24 +171,8 @@ export function matrixTab() {
   ${
     sub === 'grid'
       ? html`<div class="k-bar mt-2">
-            <select
-              class="form-select w-auto"
-              aria-label="Ứng dụng"
-              @change=${({ target }: Event) => {
-                chosen = (target as HTMLSelectElement).value
-                redraw()
-              }}
-            >
-              ${choices(appChoices(), appId())}
-            </select>
-            <input
-              class="form-control w-auto flex-fill"
-              type="search"
-              id=${SEARCH}
-              placeholder="🔍 Tìm người…"
-              aria-label="Tìm người"
-              @input=${redraw}
-            />
+            ${filterSelect('', 'Ứng dụng', choices(appChoices(), appId()), (value) => (chosen = value))}
+            ${filterSearch(SEARCH, 'Tìm người', '🔍 Tìm người…', undefined, undefined, 'flex-fill')}
           </div>
           ${renderMatrix()}`
       : sub === 'compare'

@@ -4,6 +4,8 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { narrow } from '#components/narrow'
 import { empty, redraw, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { tree } from '#components/tree'
 import type { Employee } from '#nhansu/core/people'
 import { peopleIn, type Unit, unitTree, WHOLE, withChildren, WITHOUT_TEAM } from '#nhansu/core/units'
@@ -108,24 +110,8 @@ export function peopleTab() {
     <aside class="col-12 col-lg-3">${organisation()}</aside>
     <section class="col-12 col-lg-9">
       <div class="k-bar mb-2">
-        <input
-          class="form-control w-auto flex-fill"
-          type="search"
-          id=${SEARCH}
-          placeholder="🔍 Tìm tên, tài khoản, email…"
-          aria-label="Tìm người dùng"
-          @input=${redraw}
-        />
-        <select
-          class="form-select w-auto"
-          aria-label="Ứng dụng"
-          @change=${({ target }: Event) => {
-            appId = (target as HTMLSelectElement).value
-            redraw()
-          }}
-        >
-          ${choices(appChoices(), appId, 'Tất cả app')}
-        </select>
+        ${filterSearch(SEARCH, 'Tìm người dùng', '🔍 Tìm tên, tài khoản, email…', undefined, undefined, 'flex-fill')}
+        ${filterSelect('', 'Ứng dụng', choices(appChoices(), appId, 'Tất cả app'), (value) => (appId = value))}
         ${
           mayChange()
             ? html`<button type="button" class="btn btn-primary" @click=${() => openAssign(undefined, appId)}>

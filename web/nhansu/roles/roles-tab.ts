@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask, busyButton } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { PositionRow } from '#nhansu/core/people'
 import type { PositionRole, RoleDefinition } from '#records/rights'
@@ -169,16 +170,7 @@ function positionDefaults() {
 export function rolesTab() {
   const roles = rolesOf(appId())
   return html`<div class="k-bar mb-3">
-      <select
-        class="form-select w-auto"
-        aria-label="Ứng dụng"
-        @change=${({ target }: Event) => {
-          chosen = (target as HTMLSelectElement).value
-          redraw()
-        }}
-      >
-        ${choices(appChoices(), appId())}
-      </select>
+      ${filterSelect('', 'Ứng dụng', choices(appChoices(), appId()), (value) => (chosen = value))}
       ${
         mayChange()
           ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openRoleModal(appId())}>

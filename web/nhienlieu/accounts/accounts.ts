@@ -2,7 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf } from '#components/dialog'
-import { empty, redraw, typed } from '#components/screens'
+import { empty, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import { unroll } from '#components/unroll'
 import { type FuelWallet, hanMucVi } from '#records/fuel'
@@ -173,29 +175,17 @@ export function view() {
     )}
     <section class="card">
       <div class="card-header k-bar align-items-center">
-        <select
-          class="form-select w-auto"
-          id="locTK"
-          aria-label="Lọc ví"
-          @change=${({ target }: Event) => {
-            filter = (target as HTMLSelectElement).value
-            redraw()
-          }}
-        >
-          ${choices(
+        ${filterSelect(
+          'locTK',
+          'Lọc ví',
+          choices(
             Object.entries(filters).map(([value, [label]]) => ({ value, label })),
             filter,
             'Tất cả ví',
-          )}
-        </select>
-        <input
-          class="form-control w-auto"
-          type="search"
-          id="timTK"
-          aria-label="Tìm ví"
-          placeholder="Tên, mã NV, phòng, thẻ…"
-          @input=${redraw}
-        />
+          ),
+          (value) => (filter = value),
+        )}
+        ${filterSearch('timTK', 'Tìm ví', 'Tên, mã NV, phòng, thẻ…')}
         <span class="k-push d-flex gap-2">
           ${busyButton('📥 Xuất Excel', xuatExcelVi, {
             id: 'btXuatVi',

@@ -2,7 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
-import { empty, redraw, skeleton, typed } from '#components/screens'
+import { empty, skeleton, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import { NO_CARD } from '#records/fuel'
 import { showNumber, sum } from '#utils/numbers'
@@ -161,29 +163,18 @@ function veBangThe(all: readonly CardRow[], groups: readonly GroupRow[]) {
   return html`<section class="card">
     <div class="card-header k-bar align-items-center">
       <h2 class="h6 m-0">Thẻ</h2>
-      <select
-        class="form-select w-auto k-push"
-        id="locNhom"
-        aria-label="Nhóm khách hàng"
-        @change=${({ target }: Event) => {
-          nhom = (target as HTMLSelectElement).value
-          redraw()
-        }}
-      >
-        ${choices(
+      ${filterSelect(
+        'locNhom',
+        'Nhóm khách hàng',
+        choices(
           offered.map(({ id, ten }) => ({ value: id, label: ten })),
           group,
           'Tất cả nhóm',
-        )}
-      </select>
-      <input
-        class="form-control w-auto"
-        type="search"
-        id="timThe"
-        aria-label="Tìm thẻ"
-        placeholder="Biển số, tài xế, tổ…"
-        @input=${redraw}
-      />
+        ),
+        (value) => (nhom = value),
+        'k-push',
+      )}
+      ${filterSearch('timThe', 'Tìm thẻ', 'Biển số, tài xế, tổ…')}
     </div>
     <div id="bangThe">${cardTable(all, group)}</div>
   </section>`

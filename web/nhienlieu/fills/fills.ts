@@ -1,7 +1,9 @@
 // Every fill of the period, by column, fuel type and customer group.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { empty, redraw, skeleton, typed } from '#components/screens'
+import { empty, skeleton, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import { type FuelDay } from '#records/fuel'
 import { showNumber, sum } from '#utils/numbers'
@@ -37,17 +39,12 @@ const chosen = { cot: '', loai: '', nhomId: '' }
 function filter(id: string, field: keyof typeof chosen, all: string, label: string, offered: Map<string, string>) {
   const items = [...offered].map(([value, text]) => ({ value, label: text }))
   items.sort((a, b) => (field === 'cot' ? compareText(a.value, b.value) : compareText(a.label, b.label)))
-  return html`<select
-    class="form-select w-auto"
-    id=${id}
-    aria-label=${label}
-    @change=${({ target }: Event) => {
-      chosen[field] = (target as HTMLSelectElement).value
-      redraw()
-    }}
-  >
-    ${choices(items, offered.has(chosen[field]) ? chosen[field] : '', all)}
-  </select>`
+  return filterSelect(
+    id,
+    label,
+    choices(items, offered.has(chosen[field]) ? chosen[field] : '', all),
+    (value) => (chosen[field] = value),
+  )
 }
 
 const line = (row: FillRow) =>
@@ -108,14 +105,7 @@ export function view() {
       ${filter('locLuotCot', 'cot', 'Tất cả cột', 'Cột bơm', offered.cot)}
       ${filter('locLuotLoai', 'loai', 'Tất cả loại', 'Loại nhiên liệu', offered.loai)}
       ${filter('locLuotNhom', 'nhomId', 'Tất cả nhóm', 'Nhóm khách hàng', offered.nhomId)}
-      <input
-        class="form-control w-auto"
-        type="search"
-        id="timLuot"
-        aria-label="Tìm lượt đổ"
-        placeholder="Người, biển số, thẻ…"
-        @input=${redraw}
-      />
+      ${filterSearch('timLuot', 'Tìm lượt đổ', 'Người, biển số, thẻ…')}
     </div>
     <div id="bangLuot">
       ${

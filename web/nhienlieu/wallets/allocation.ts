@@ -6,6 +6,7 @@ import { numberField, readTyped } from '#components/number-field'
 import { reading } from '#components/reading'
 import { drawNow, empty, redraw, typed } from '#components/screens'
 import { tabBar } from '#components/frame'
+import { selectField } from '#components/select-field'
 import { type EntryKind, FUEL_LEDGER, hanMucVi, type LedgerEntry } from '#records/fuel'
 import { addDays, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, type QueryConstraint, where } from '#utils/db'
@@ -193,19 +194,13 @@ export function view() {
               })}
             </div>
             <div class="row g-3">
-              <div class="col-7">
-                <label class="form-label k-req" for="capLoai">Loại nhiên liệu</label>
-                <select
-                  class="form-select"
-                  id="capLoai"
-                  @change=${({ target }: Event) => {
-                    loaiId = (target as HTMLSelectElement).value
-                    redraw()
-                  }}
-                >
-                  ${choices(types.length ? types : [{ value: '', label: '— trạm chưa có danh mục —' }], loaiId)}
-                </select>
-              </div>
+              ${selectField(
+                'capLoai',
+                'Loại nhiên liệu',
+                choices(types.length ? types : [{ value: '', label: '— trạm chưa có danh mục —' }], loaiId),
+                (value) => (loaiId = value),
+                { look: 'col-7', required: true },
+              )}
               <div class="col-5">
                 <label class="form-label k-req" for="capLit">Số lít</label>
                 ${numberField({ id: 'capLit', unit: 'L', ...AMOUNT })}

@@ -2,7 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { reading } from '#components/reading'
-import { empty, failure, redraw, typed } from '#components/screens'
+import { empty, failure, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { type Tile, tiles } from '#components/tiles'
 import { FUEL_LEDGER, FUEL_PENDING, type FuelDay, type LedgerEntry, type PendingFill } from '#records/fuel'
 import { collection, db } from '#utils/db'
@@ -126,29 +128,18 @@ export function view() {
       <div class="card-header k-bar align-items-center">
         <h2 class="h6 m-0">Sổ cái</h2>
         <span class="text-secondary">${count ? `${count} bút toán` : nothing}</span>
-        <select
-          class="form-select w-auto k-push"
-          id="locSC"
-          aria-label="Loại bút toán"
-          @change=${({ target }: Event) => {
-            kieu = (target as HTMLSelectElement).value
-            redraw()
-          }}
-        >
-          ${choices(
+        ${filterSelect(
+          'locSC',
+          'Loại bút toán',
+          choices(
             Object.entries(TEN_KIEU).map(([value, label]) => ({ value, label })),
             kieu,
             'Tất cả bút toán',
-          )}
-        </select>
-        <input
-          class="form-control w-auto"
-          type="search"
-          id="timSC"
-          aria-label="Tìm trong sổ"
-          placeholder="Tên, mã NV, thẻ, căn cứ…"
-          @input=${redraw}
-        />
+          ),
+          (value) => (kieu = value),
+          'k-push',
+        )}
+        ${filterSearch('timSC', 'Tìm trong sổ', 'Tên, mã NV, thẻ, căn cứ…')}
       </div>
       ${read ? veBangSC(read) : empty('Đang tải sổ…', nothing, '📒')}
     </section>`

@@ -1,6 +1,7 @@
 // The enterprise's library of emission factors, and the period's factors that were derived from several others.
 import { html } from 'lit-html'
 import { redraw, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { api } from '#nortanegreen/api/api'
 import type { NhomTruong } from '#nortanegreen/ui/form-kit'
 import { BM } from '#nortanegreen/ui/form-kit'
@@ -227,14 +228,7 @@ export const heSo: ManHinh = {
     return html`${TP.the(
       'Thư viện hệ số phát thải',
       html`<div class="k-bar align-items-center p-3">
-          <input
-            class="form-control w-auto"
-            type="search"
-            id="tim-ef"
-            aria-label="Tìm hệ số"
-            placeholder="Tìm mã, nguồn, danh mục, đơn vị…"
-            @input=${redraw}
-          />
+          ${filterSearch('tim-ef', 'Tìm hệ số', 'Tìm mã, nguồn, danh mục, đơn vị…')}
           ${tick('chi-dang-dung', 'Chỉ hệ số đang dùng')} ${tick('chi-thieu-gia-tri', 'Chỉ hệ số chưa có giá trị')}
           <span class="text-secondary" id="dem-ef">${found.length}/${all.length} hệ số</span>
           <button

@@ -1,7 +1,9 @@
 // The lines of the life-cycle inventory: what the footprint is computed from.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { redraw, typed } from '#components/screens'
+import { typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import type { ListedLine } from '#nortanegreen/api/contract'
 import type { TrailEntry } from '#nortanegreen/engine/footprint'
@@ -134,30 +136,31 @@ export const duLieuLCI: ManHinh = {
     )}${TP.the(
       'Kiểm kê vòng đời – dòng dữ liệu nguồn',
       html`<div class="k-bar align-items-center p-3">
-          <input
-            class="form-control w-auto"
-            type="search"
-            id="tim-lci"
-            aria-label="Tìm dòng LCI"
-            placeholder="Tìm vật tư, địa điểm, mã EF…"
-            @input=${redraw}
-          />
-          <select class="form-select w-auto" id="loc-lop" aria-label="Lớp nguồn" @change=${redraw}>
-            ${choices(
+          ${filterSearch('tim-lci', 'Tìm dòng LCI', 'Tìm vật tư, địa điểm, mã EF…')}
+          ${filterSelect(
+            'loc-lop',
+            'Lớp nguồn',
+            choices(
               layers.map((code) => ({ value: code, label: NHAN_LOP[code] ?? code })),
               undefined,
               'Tất cả lớp nguồn',
-            )}
-          </select>
-          <select class="form-select w-auto" id="loc-dia-diem" aria-label="Địa điểm" @change=${redraw}>
-            ${choices([...new Set(ctx.diaDiemDS?.map(({ ten }) => ten))], undefined, 'Mọi địa điểm')}
-          </select>
-          <select class="form-select w-auto" id="loc-trang-thai" aria-label="Trạng thái" @change=${redraw}>
-            <option value="">Mọi trạng thái</option>
-            <option value="OK">Chỉ dòng được tính</option>
-            <option value="!OK">Chỉ dòng bị loại</option>
-            <option value="!EF">Thiếu mã EF</option>
-          </select>
+            ),
+          )}
+          ${filterSelect(
+            'loc-dia-diem',
+            'Địa điểm',
+            choices([...new Set(ctx.diaDiemDS?.map(({ ten }) => ten))], undefined, 'Mọi địa điểm'),
+          )}
+          ${filterSelect(
+            'loc-trang-thai',
+            'Trạng thái',
+            choices([
+              { value: '', label: 'Mọi trạng thái' },
+              { value: 'OK', label: 'Chỉ dòng được tính' },
+              { value: '!OK', label: 'Chỉ dòng bị loại' },
+              { value: '!EF', label: 'Thiếu mã EF' },
+            ]),
+          )}
           <span class="text-secondary" id="dem-lci"
             >${found.length}/${lines.length} dòng${found.length > MOST ? ' (hiển thị 3.000 dòng đầu)' : nothing}</span
           >

@@ -1,7 +1,9 @@
 // The audit trail of the last run, entry by entry, with filters and a CSV file of all of it.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { redraw, typed } from '#components/screens'
+import { typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import type { TrailEntry } from '#nortanegreen/engine/footprint'
 import { type Cot, TP } from '#nortanegreen/ui/parts'
@@ -65,26 +67,25 @@ export const vetKiemToan: ManHinh = {
     const { vet_kiem_toan: trail, san_pham } = ketQua
     const found = locVet(trail, { text: typed('tim-vet'), product: typed('loc-sp'), counted: typed('loc-tinh') })
     return html`<div class="k-bar align-items-center mb-3">
-        <input
-          class="form-control w-auto"
-          type="search"
-          id="tim-vet"
-          aria-label="Tìm trong vết kiểm toán"
-          placeholder="Tìm vật tư, địa điểm, mã EF…"
-          @input=${redraw}
-        />
-        <select class="form-select w-auto" id="loc-sp" aria-label="Sản phẩm" @change=${redraw}>
-          ${choices(
+        ${filterSearch('tim-vet', 'Tìm trong vết kiểm toán', 'Tìm vật tư, địa điểm, mã EF…')}
+        ${filterSelect(
+          'loc-sp',
+          'Sản phẩm',
+          choices(
             san_pham.map(({ ma, nhan }) => ({ value: ma, label: nhan })),
             undefined,
             'Tất cả sản phẩm',
-          )}
-        </select>
-        <select class="form-select w-auto" id="loc-tinh" aria-label="Được tính hay bị loại" @change=${redraw}>
-          <option value="">Tất cả dòng</option>
-          <option value="1">Được tính</option>
-          <option value="0">Bị loại</option>
-        </select>
+          ),
+        )}
+        ${filterSelect(
+          'loc-tinh',
+          'Được tính hay bị loại',
+          choices([
+            { value: '', label: 'Tất cả dòng' },
+            { value: '1', label: 'Được tính' },
+            { value: '0', label: 'Bị loại' },
+          ]),
+        )}
         <span class="text-secondary" id="dem-vet"
           >${found.length}/${trail.length} dòng${found.length > MOST ? ' (hiển thị 3.000 dòng đầu)' : nothing}</span
         >

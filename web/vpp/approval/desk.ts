@@ -15,6 +15,7 @@ import { newestFirst, pieces, readOrders, shortId } from '#vpp/orders/steps'
 import { mayWrite, showToast } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { type Reading, reading } from '#components/reading'
+import { filterSelect } from '#components/select-field'
 import { type Level, type LevelKey, levels } from '#vpp/core/approval-levels'
 import { swipeCards } from './swipe'
 
@@ -70,17 +71,12 @@ export function tickedIn({ ticked }: Desk, rows: readonly SupplyOrder[]) {
 export function departmentFilter({ chosen, list }: Desk, id: string) {
   const names = [...new Set((list.data ?? []).map(({ department }) => department).filter(Boolean))].sort(compareText)
   if (!names.includes(chosen.department)) chosen.department = ''
-  return html`<select
-    class="form-select w-auto mw-100"
-    id=${id}
-    aria-label="Đơn vị"
-    @change=${({ target }: Event) => {
-      chosen.department = (target as HTMLSelectElement).value
-      redraw()
-    }}
-  >
-    ${choices(names, chosen.department, '-- Tất cả đơn vị --')}
-  </select>`
+  return filterSelect(
+    id,
+    'Đơn vị',
+    choices(names, chosen.department, '-- Tất cả đơn vị --'),
+    (value) => (chosen.department = value),
+  )
 }
 
 export interface Look {

@@ -2,7 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, askReason, busyButton, type Dialog, openDialog } from '#components/dialog'
-import { redraw, typed } from '#components/screens'
+import { typed } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -153,17 +154,12 @@ export const renderPendingOrdersTable = () =>
 
 export const view = () =>
   html`<div class="k-bar align-items-center mb-2">
-      <select
-        class="form-select w-auto mw-100"
-        id="approveSessionFilter"
-        aria-label="Đợt đăng ký"
-        @change=${({ target }: Event) => {
-          chosen.session = (target as HTMLSelectElement).value
-          redraw()
-        }}
-      >
-        ${choices(sessionChoices(), chosen.session, '-- Tất cả đợt --')}
-      </select>
+      ${filterSelect(
+        'approveSessionFilter',
+        'Đợt đăng ký',
+        choices(sessionChoices(), chosen.session, '-- Tất cả đợt --'),
+        (value) => (chosen.session = value),
+      )}
       ${departmentFilter(unitDesk, 'approveDeptFilter')} ${departmentSwitch(unitDesk)}
       ${
         hasTicks(unitDesk)

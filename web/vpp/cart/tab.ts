@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { lbOpen } from '#components/lightbox'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import type { SupplyProduct } from '#records/supplies'
 import { safeUrl } from '#utils/html'
@@ -103,17 +104,13 @@ const cartLines = () =>
     : html`<p class="text-secondary text-center py-3 m-0">Chưa có sản phẩm nào trong giỏ</p>`
 
 const sessionSelect = (id: string) =>
-  html`<label class="form-label k-req" for=${id}>Đợt đăng ký</label>
-    <select
-      class="form-select mb-2"
-      id=${id}
-      @change=${({ target }: Event) => {
-        ordering.sessionId = (target as HTMLSelectElement).value
-        redraw()
-      }}
-    >
-      ${choices(openSessions(), ordering.sessionId, '-- Chọn đợt đăng ký --')}
-    </select>`
+  selectField(
+    id,
+    'Đợt đăng ký',
+    choices(openSessions(), ordering.sessionId, '-- Chọn đợt đăng ký --'),
+    (value) => (ordering.sessionId = value),
+    { look: 'mb-2', required: true },
+  )
 
 const sendButton = (after = () => {}) =>
   html`<button

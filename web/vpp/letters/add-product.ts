@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { openDialog, reasonOf } from '#components/dialog'
 import { typed } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
@@ -27,10 +28,7 @@ export function vbThemSP(letter: number, line: number) {
         <input class="form-control mb-2" id="vbTenSP" autofocus .defaultValue=${one.ten} />
         <label class="form-label k-req" for="vbDvtSP">Đơn vị tính</label>
         <input class="form-control mb-2" id="vbDvtSP" .defaultValue=${one.dvt} />
-        <label class="form-label" for="vbNhomSP">Nhóm</label>
-        <select class="form-select" id="vbNhomSP">
-          ${choices(Object.keys(NHOM_SP))}
-        </select>`,
+        ${selectField('vbNhomSP', 'Nhóm', choices(Object.keys(NHOM_SP)))}`,
     save: { label: '💾 Lưu & chọn cho dòng này', run: () => vbLuuSP(letter, line, id) },
   })
 }

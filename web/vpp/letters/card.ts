@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
+import { filterSelect } from '#components/select-field'
 import { TT_SAU_KY } from '#vpp/constants'
 import { allProducts } from '#vpp/page'
 import { departmentNames } from '#vpp/people'
@@ -164,20 +165,13 @@ export function veNoiDung(letter: Letter, at: number) {
         </div>`,
     )}
     <div class="k-bar my-2">
-      <select
-        class="form-select w-auto mw-100"
-        aria-label="Đơn vị"
-        @change=${(event: Event) => vbDonVi(at, value(event))}
-      >
-        ${choices([...new Set([...departmentNames(), ...(donVi ? [donVi] : [])])], donVi, '-- Chọn đơn vị --')}
-      </select>
-      <select
-        class="form-select w-auto mw-100"
-        aria-label="Đơn đăng ký"
-        @change=${(event: Event) => vbDon(at, value(event))}
-      >
-        ${choices(orderChoices(), donKhop)}
-      </select>
+      ${filterSelect(
+        '',
+        'Đơn vị',
+        choices([...new Set([...departmentNames(), ...(donVi ? [donVi] : [])])], donVi, '-- Chọn đơn vị --'),
+        (value) => vbDonVi(at, value),
+      )}
+      ${filterSelect('', 'Đơn đăng ký', choices(orderChoices(), donKhop), (value) => vbDon(at, value))}
     </div>
     <div class="k-scroll">
       <table class="table k-table">

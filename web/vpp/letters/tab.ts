@@ -2,7 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, suggestions } from '#components/choices'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { empty, failure, skeleton } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { uploadZone } from '#components/upload-zone'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
@@ -91,18 +92,15 @@ export const view = () =>
   html`${
       mayWrite()
         ? html`<div class="k-bar mb-2">
-              <select
-                class="form-select w-auto mw-100"
-                id="vbDot"
-                aria-label="Đợt đăng ký"
-                @change=${({ target }: Event) => {
-                  intake.session = (target as HTMLSelectElement).value
+              ${filterSelect(
+                'vbDot',
+                'Đợt đăng ký',
+                choices(sessionChoices(), intake.session, '-- Chọn đợt --'),
+                (value) => {
+                  intake.session = value
                   letters.forEach(tinhLai)
-                  redraw()
-                }}
-              >
-                ${choices(sessionChoices(), intake.session, '-- Chọn đợt --')}
-              </select>
+                },
+              )}
             </div>
             ${uploadZone({
               id: 'vbTep',

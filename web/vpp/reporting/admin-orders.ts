@@ -16,6 +16,7 @@ import { viewOrder } from '#vpp/orders/order-view'
 import { allOrders, newestFirst } from '#vpp/orders/steps'
 import { allSessions, mayWrite, showToast } from '#vpp/page'
 import { reading } from '#components/reading'
+import { filterSelect } from '#components/select-field'
 import { recentSessions, sessionChoices } from '#vpp/sessions/sessions'
 
 let chosen = ''
@@ -177,17 +178,15 @@ export function view() {
   if (!Permissions.isGlobalAdmin())
     return html`<div class="alert alert-danger" role="alert">Bạn không có quyền truy cập trang này</div>`
   return html`<div class="k-bar mb-2">
-      <select
-        class="form-select w-auto mw-100"
-        id="adminOrderSessionFilter"
-        aria-label="Đợt đăng ký"
-        @change=${({ target }: Event) => {
-          chosen = (target as HTMLSelectElement).value
+      ${filterSelect(
+        'adminOrderSessionFilter',
+        'Đợt đăng ký',
+        choices(sessionChoices(), chosen, '-- Tất cả đợt --'),
+        (value) => {
+          chosen = value
           void loadAdminOrders()
-        }}
-      >
-        ${choices(sessionChoices(), chosen, '-- Tất cả đợt --')}
-      </select>
+        },
+      )}
       ${
         mayDelete()
           ? html`${busyButton(`🗑️ Xóa đơn đã chọn (${ticked.size})`, deleteSelectedOrdersAdmin, { look: 'btn btn-outline-danger k-push', busy: 'Đang xóa…' })}

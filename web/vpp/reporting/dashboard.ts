@@ -23,6 +23,7 @@ import { allOrders, readOrders } from '#vpp/orders/steps'
 import { me } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { reading } from '#components/reading'
+import { filterSelect } from '#components/select-field'
 import { recentSessions } from '#vpp/sessions/sessions'
 
 const all = collection(db, SUPPLY_ORDERS)
@@ -122,21 +123,19 @@ export function renderTopProductsChart(products: readonly ProductCount[]) {
 
 export const view = () =>
   html`<div class="k-bar mb-2">
-      <select
-        class="form-select w-auto mw-100"
-        id="dashboardSessionFilter"
-        aria-label="Đợt đăng ký"
-        @change=${({ target }: Event) => {
-          chosen = (target as HTMLSelectElement).value
-          void loadExecDashboard()
-        }}
-      >
-        ${choices(
+      ${filterSelect(
+        'dashboardSessionFilter',
+        'Đợt đăng ký',
+        choices(
           sessions.map(({ id, name }) => ({ value: id, label: name || id })),
           chosen,
           '-- Tất cả đợt --',
-        )}
-      </select>
+        ),
+        (value) => {
+          chosen = value
+          void loadExecDashboard()
+        },
+      )}
     </div>
     ${dashboard.view(
       ({ pending, approved, rejected, quantity, departments, products }) =>

@@ -5,6 +5,7 @@ import { empty, redraw } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { publish } from '#utils/modules'
 import { reading } from '#components/reading'
+import { filterSelect } from '#components/select-field'
 import { allOrders } from '#vpp/orders/steps'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { byDepartment, byProduct, byStatus, type ProductFigures } from './figures'
@@ -58,20 +59,18 @@ const productTable = (products: readonly ProductFigures[]) =>
 
 export const view = () =>
   html`<div class="k-bar mb-2">
-      <select
-        class="form-select w-auto mw-100"
-        id="summarySessionFilter"
-        aria-label="Đợt đăng ký"
-        @change=${({ target }: Event) => {
-          chosen = (target as HTMLSelectElement).value
+      ${filterSelect(
+        'summarySessionFilter',
+        'Đợt đăng ký',
+        choices(sessionChoices(), chosen, '-- Tất cả đợt --'),
+        (value) => {
+          chosen = value
           // The figures of another session are not shown under this one's name.
           summary.data = undefined
           redraw()
           void loadSummary()
-        }}
-      >
-        ${choices(sessionChoices(), chosen, '-- Tất cả đợt --')}
-      </select>
+        },
+      )}
     </div>
     ${summary.view(
       ({ counts, products, departments }) =>

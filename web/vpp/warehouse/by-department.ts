@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { printInFrame } from '#components/print-frame'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { filterSelect, selectField } from '#components/select-field'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { collection, db, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -89,10 +90,10 @@ export async function issueToDept(department: string) {
           <dt>Tổng số SP:</dt>
           <dd>${group.totalItems} sản phẩm</dd>
         </dl>
-        <label class="form-label k-req mt-2" for="issueDeptDelegate">Người đại diện nhận hàng</label>
-        <select class="form-select" id="issueDeptDelegate">
-          ${choices(people, undefined, none)}
-        </select>
+        ${selectField('issueDeptDelegate', 'Người đại diện nhận hàng', choices(people, undefined, none), undefined, {
+          look: 'mt-2',
+          required: true,
+        })}
         <label class="form-label mt-2" for="issueDeptNotes">Ghi chú</label>
         <input class="form-control" id="issueDeptNotes" maxlength="500" />`,
     buttons: (dialog) =>
@@ -238,13 +239,7 @@ function body() {
 
 export const view = () =>
   html`<div class="k-bar mb-2">
-      <select
-        class="form-select w-auto mw-100"
-        aria-label="Đợt đăng ký"
-        @change=${({ target }: Event) => loadIssueByDept((target as HTMLSelectElement).value)}
-      >
-        ${choices(sessionChoices(), chosen, '-- Chọn đợt đăng ký --')}
-      </select>
+      ${filterSelect('', 'Đợt đăng ký', choices(sessionChoices(), chosen, '-- Chọn đợt đăng ký --'), loadIssueByDept)}
       ${chosen ? busyButton('↻ Tải lại', () => loadIssueByDept(), { look: 'btn btn-outline-secondary k-push', busy: 'Đang tải…' }) : nothing}
     </div>
     ${body()}`

@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, openDialog, reasonOf } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { type RecallEntry, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { instantOf } from '#utils/dates'
 import { arrayUnion, db, deleteDoc, deleteField, doc, getDocFromServer, serverTimestamp } from '#utils/db'
@@ -87,10 +88,13 @@ export async function issueOrder(id: string) {
           <dt>Số mặt hàng</dt>
           <dd>${items.length}</dd>
         </dl>
-        <label class="form-label k-req mt-2" for="issueReceiver">Người nhận</label>
-        <select class="form-select" id="issueReceiver">
-          ${choices(receivers(order), undefined, '-- Chọn người nhận --')}
-        </select>
+        ${selectField(
+          'issueReceiver',
+          'Người nhận',
+          choices(receivers(order), undefined, '-- Chọn người nhận --'),
+          undefined,
+          { look: 'mt-2', required: true },
+        )}
         <label class="form-label mt-2" for="issueNotes">Ghi chú</label>
         <input class="form-control" id="issueNotes" maxlength="500" />
         <div class="k-scroll mt-3">

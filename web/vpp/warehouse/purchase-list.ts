@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask, busyButton, reasonOf } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
 import { SUPPLY_ORDERS, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { collection, db, doc, getDocFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
@@ -218,13 +219,7 @@ function body(rows: Row[]) {
 export function view() {
   const rows = purchaseListData()
   return html`<div class="k-bar align-items-center mb-2">
-      <select
-        class="form-select w-auto mw-100"
-        aria-label="Đợt đăng ký"
-        @change=${({ target }: Event) => loadPurchaseList((target as HTMLSelectElement).value)}
-      >
-        ${choices(sessionChoices(), chosen, '-- Chọn đợt đăng ký --')}
-      </select>
+      ${filterSelect('', 'Đợt đăng ký', choices(sessionChoices(), chosen, '-- Chọn đợt đăng ký --'), loadPurchaseList)}
       <span>${rows.length} sản phẩm · ${rows.filter(({ purchased }) => purchased).length} đã mua</span>
       ${
         chosen

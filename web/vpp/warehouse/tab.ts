@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { compareText } from '#utils/text'
@@ -29,17 +30,7 @@ const action = (sign: string, title: string, press: () => unknown) =>
   html`<button type="button" class="btn btn-link" title=${title} aria-label=${title} @click=${press}>${sign}</button>`
 
 const filter = (id: string, label: string, field: keyof typeof chosen, options: unknown) =>
-  html`<select
-    class="form-select w-auto mw-100"
-    id=${id}
-    aria-label=${label}
-    @change=${({ target }: Event) => {
-      chosen[field] = (target as HTMLSelectElement).value
-      redraw()
-    }}
-  >
-    ${options}
-  </select>`
+  filterSelect(id, label, options, (value) => (chosen[field] = value))
 
 function departmentFilter(id: string, field: 'department' | 'issuedDepartment', { orders }: List) {
   const names = departmentsOf(orders)

@@ -3,6 +3,8 @@ import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
 import { dateField, showDate } from '#components/date-field'
 import { redraw, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
 import { allDocs, allRecords, me } from '#iso/page'
@@ -93,9 +95,7 @@ function resetRecordFilters() {
 }
 
 const select = (id: string, label: string, items: Choice[], first?: string) =>
-  html`<select class="form-select w-auto mw-100" id=${id} aria-label=${label} @change=${redraw}>
-    ${choices(items, undefined, first)}
-  </select>`
+  filterSelect(id, label, choices(items, undefined, first))
 
 const statuses: Choice[] = [
   { value: 'active', label: 'Hiệu lực' },
@@ -111,16 +111,9 @@ const scopes: Choice[] = [
 ]
 
 export const mainFilters = () =>
-  html`<input
-      class="form-control w-auto"
-      type="search"
-      id="searchRecords"
-      placeholder="🔍 Tìm mã, tên, nội dung…"
-      aria-label="Tìm hồ sơ"
-      @input=${redraw}
-    />
-    ${select('recordsFilterStatus', 'Trạng thái', statuses, 'Mọi trạng thái')}
-    ${select('recordsFilterScope', 'Phạm vi', scopes)} ${moreButton()}`
+  html`${filterSearch('searchRecords', 'Tìm hồ sơ', '🔍 Tìm mã, tên, nội dung…')}
+  ${select('recordsFilterStatus', 'Trạng thái', statuses, 'Mọi trạng thái')}
+  ${select('recordsFilterScope', 'Phạm vi', scopes)} ${moreButton()}`
 
 /** Says how many of the folded filters hold something: else people take the others for lost records. */
 function moreButton() {
