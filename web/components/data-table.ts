@@ -472,30 +472,6 @@ function asText(content: unknown) {
   return box.textContent!.replace(/\s+/g, ' ').trim()
 }
 
-/**
- * The first rows of a long list, and how many more there are: `${capped(lots, 600, 8, lotRow, 'lô')}`.
- * A function words the last line itself.
- */
-export function capped<Row>(
-  rows: readonly Row[],
-  most: number,
-  columns: number,
-  row: (row: Row, place: number) => unknown,
-  unit: string | ((rest: number) => string) = 'dòng',
-) {
-  const rest = rows.length - most
-  return html`${repeat(rows.slice(0, most), (one) => one, row)}
-  ${
-    rest > 0
-      ? html`<tr>
-          <td colspan=${columns} class="text-secondary">
-            ${typeof unit === 'string' ? `… và ${rest} ${unit} nữa` : unit(rest)}
-          </td>
-        </tr>`
-      : nothing
-  }`
-}
-
 export const DataTable = {
   create<Row extends object>(containerId: string, config: TableConfig<Row>) {
     const table = dataTable(config)

@@ -1,8 +1,8 @@
 // A plain table in which a column is one entry: `table({ columns, rows, none: 'Chưa có quỹ nào.' })`. With search, order,
 // pages or Excel it is a `dataTable`.
 import { html, nothing } from 'lit-html'
-import { capped } from './data-table'
 import { empty } from './screens'
+import { capped, type Unrolled } from './unroll'
 
 export interface PlainColumn<Row> {
   label: unknown
@@ -11,41 +11,55 @@ export interface PlainColumn<Row> {
   number?: boolean
   /** A text that runs over several lines. */
   long?: boolean
+  /** At the right edge: the buttons of a row. */
+  end?: boolean
 }
 
 interface PlainTable<Row> {
-  columns: readonly PlainColumn<Row>[]
+  /** A column that not everybody sees: `mayWrite() && { … }`. */
+  columns: readonly (PlainColumn<Row> | false | undefined)[]
   rows: readonly Row[]
   /** What stands there without rows: a text, or a template of one's own. */
-  none: unknown
+  none?: unknown
+  /** By which rows are known again after a reading; else by themselves. */
+  key?: (row: Row) => unknown
+  rowClass?: (row: Row, place: number) => unknown
   /** Only the first rows, and how many more there are: "… và 12 dòng nữa", or the words of `rest`. */
   most?: number
+  /** The same, with more rows as somebody scrolls: `const more = unroll()` beside the list's state. */
+  more?: Unrolled
   rest?: string | ((rest: number) => string)
+  /** The rows scroll in a box of this height, under their heads. */
+  height?: string
   /** On a phone each row is a card: its first column, then the values with their labels. */
   stack?: boolean
 }
 
-export function table<Row>({ columns, rows, none, most = Infinity, rest, stack }: PlainTable<Row>) {
+const lookOf = ({ number, long, end }: PlainColumn<never>) =>
+  number ? 'k-num' : long ? 'k-wrap' : end ? 'text-end' : ''
+
+export function table<Row>(options: PlainTable<Row>) {
+  const { rows, none = nothing, key, rowClass, most = Infinity, more, rest, height, stack } = options
   if (!rows.length) return typeof none === 'string' ? empty(none) : none
-  const look = ({ number, long }: PlainColumn<Row>) => (number ? 'k-num' : long ? 'k-wrap' : '')
+  const columns = options.columns.filter((column) => !!column)
   const line = (row: Row, place: number) =>
-    html`<tr>
+    html`<tr class=${rowClass?.(row, place) ?? nothing}>
       ${columns.map(
         (column, at) =>
-          html`<td class=${look(column)} data-label=${stack && at ? column.label : nothing}>
+          html`<td class=${lookOf(column)} data-label=${stack && at && !column.end ? column.label : nothing}>
             ${column.show(row, place)}
           </td>`,
       )}
     </tr>`
-  return html`<div class="k-scroll">
+  return html`<div class="k-scroll" style=${height ? `max-height:${height}` : nothing}>
     <table class="table table-hover k-table m-0 ${stack ? 'k-stack' : ''}">
       <thead>
         <tr>
-          ${columns.map(({ label, number }) => html`<th class=${number ? 'k-num' : ''}>${label}</th>`)}
+          ${columns.map((column) => html`<th class=${column.long ? '' : lookOf(column)}>${column.label}</th>`)}
         </tr>
       </thead>
       <tbody>
-        ${capped(rows, most, columns.length, line, rest)}
+        ${more ? more(rows, columns.length, line, rest) : capped(rows, most, columns.length, line, rest, key)}
       </tbody>
     </table>
   </div>`

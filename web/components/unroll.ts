@@ -1,4 +1,5 @@
-// The rows of a long list as far as somebody has scrolled: the next ones are drawn shortly before they come into view.
+// The rows of a long list: the first ones and how many more there are (`capped`), or as far as somebody has scrolled
+// (`unroll`): the next ones are drawn shortly before they come into view.
 import { html, nothing } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
@@ -67,4 +68,29 @@ export function unroll(step = STEP) {
           : html`<div ${end} style="grid-column:1/-1">${further()}</div>`
     }`
   }
+}
+
+/**
+ * The first rows of a long list, and how many more there are: `${capped(lots, 600, 8, lotRow, 'lô')}`.
+ * A function words the last line itself.
+ */
+export function capped<Row>(
+  rows: readonly Row[],
+  most: number,
+  columns: number,
+  row: (row: Row, place: number) => unknown,
+  unit: string | ((rest: number) => string) = 'dòng',
+  key: (row: Row) => unknown = (one) => one,
+) {
+  const rest = rows.length - most
+  return html`${repeat(rows.slice(0, most), key, row)}
+  ${
+    rest > 0
+      ? html`<tr>
+          <td colspan=${columns} class="text-secondary">
+            ${typeof unit === 'string' ? `… và ${rest} ${unit} nữa` : unit(rest)}
+          </td>
+        </tr>`
+      : nothing
+  }`
 }

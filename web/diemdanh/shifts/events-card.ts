@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { busyButton, reasonOf } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { isManager, me, showToast, xemTatCaDD } from '#diemdanh/page'
@@ -89,34 +90,35 @@ export function locSuKienGps(more = false) {
   redraw()
 }
 
-const offender = ({ name, department, denied, enabled, deniedDates }: GuardStats) =>
-  html`<tr>
-    <td><strong>${name}</strong><br /><small class="text-secondary">${department}</small></td>
-    <td class="k-num"><span class="badge text-bg-danger">${denied}</span></td>
-    <td class="k-num"><span class="badge text-bg-success">${enabled}</span></td>
-    <td class="k-wrap">
-      ${deniedDates.slice(0, 5).map(showShortDay).join(', ')}${deniedDates.length > 5 ? ` +${deniedDates.length - 5}` : ''}
-    </td>
-  </tr>`
-
 function offendersTable(events: readonly LoadedEvent[] | null, guilty: readonly GuardStats[]) {
   if (!events) return empty('Chọn ngày và nhấn "Xem thống kê"', nothing, '📊')
   if (!guilty.length) return empty('Không có bảo vệ nào từ chối GPS trong khoảng thời gian này', nothing, '✅')
-  return html`<div class="k-scroll">
-    <table class="table k-table">
-      <thead>
-        <tr>
-          <th>Bảo vệ</th>
-          <th class="k-num">🚫 Tắt GPS</th>
-          <th class="k-num">✅ Bật lại</th>
-          <th>Ngày vi phạm</th>
-        </tr>
-      </thead>
-      <tbody>
-        ${guilty.map(offender)}
-      </tbody>
-    </table>
-  </div>`
+  return table({
+    columns: [
+      {
+        label: 'Bảo vệ',
+        show: ({ name, department }) =>
+          html`<strong>${name}</strong><br /><small class="text-secondary">${department}</small>`,
+      },
+      {
+        label: '🚫 Tắt GPS',
+        show: ({ denied }) => html`<span class="badge text-bg-danger">${denied}</span>`,
+        number: true,
+      },
+      {
+        label: '✅ Bật lại',
+        show: ({ enabled }) => html`<span class="badge text-bg-success">${enabled}</span>`,
+        number: true,
+      },
+      {
+        label: 'Ngày vi phạm',
+        show: ({ deniedDates }) =>
+          html`${deniedDates.slice(0, 5).map(showShortDay).join(', ')}${deniedDates.length > 5 ? ` +${deniedDates.length - 5}` : ''}`,
+        long: true,
+      },
+    ],
+    rows: guilty,
+  })
 }
 
 const logRow = (event: LoadedEvent) =>

@@ -1,10 +1,10 @@
 // The board of the chosen factory's tanks or compartments.
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { openMenu } from '#components/menu'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { capped } from '#components/unroll'
 import type { Tank } from '#records/blending'
 import { isCompartment, ofFactory, statusLabel, tankLabel } from '#eudr/blending/core/tanks'
 import { showDay } from '#utils/dates'

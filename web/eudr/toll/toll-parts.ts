@@ -1,9 +1,9 @@
 // What the screens of the partners' rubber share.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { capped } from '#components/data-table'
 import { reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
+import { capped } from '#components/unroll'
 import { type TollPoint } from '#records/toll'
 import { EudrToll } from './toll'
 import { isRead, loadPartner } from './toll-delivery'

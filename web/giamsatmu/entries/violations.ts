@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/date-field'
 import { busyButton, reasonOf } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { _dtn, dates, fmt, saveFailed, toast } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
@@ -107,48 +108,29 @@ const entryForm = () =>
     </div>
   </section>`
 
-const line = (entry: ViolationEntry) =>
-  html`<tr>
-    <td>${showDay(entry.ngay)}</td>
-    <td>${entry.doiTen || entry.doiId}</td>
-    <td>${_dtn(entry.toTen)}</td>
-    <td>${entry.congNhan}</td>
-    <td>${entry.lo}</td>
-    <td class="k-num">${fmt(entry.soCay)}</td>
-    <td class="k-wrap">
-      ${
-        entry.viPham?.length
-          ? html`<span class="k-st bad">${entry.viPham.length} loại</span> ${entry.viPham.join(', ')}`
-          : html`<span class="k-st ok">Đạt</span>`
-      }
-    </td>
-    <td class="k-wrap">${entry.ghiChu}</td>
-    <td>${entry.nguoiNhap}</td>
-  </tr>`
-
 const rows = (found: readonly ViolationEntry[]) =>
-  found.length
-    ? html`<div class="k-scroll">
-        <table class="table table-hover k-table">
-          <thead>
-            <tr>
-              <th>Ngày</th>
-              <th>Đội</th>
-              <th>Điểm tiếp nhận</th>
-              <th>Công nhân</th>
-              <th>Lô</th>
-              <th class="k-num">Cây</th>
-              <th>Vi phạm</th>
-              <th>Ghi chú</th>
-              <th>Người nhập</th>
-            </tr>
-          </thead>
-          <tbody>
-            ${found.map(line)}
-          </tbody>
-        </table>
-      </div>`
-    : html`<p class="card-body m-0">Chưa có bản ghi.</p>`
+  table({
+    columns: [
+      { label: 'Ngày', show: (entry) => showDay(entry.ngay) },
+      { label: 'Đội', show: (entry) => entry.doiTen || entry.doiId },
+      { label: 'Điểm tiếp nhận', show: (entry) => _dtn(entry.toTen) },
+      { label: 'Công nhân', show: (entry) => entry.congNhan },
+      { label: 'Lô', show: (entry) => entry.lo },
+      { label: 'Cây', show: (entry) => fmt(entry.soCay), number: true },
+      {
+        label: 'Vi phạm',
+        show: (entry) =>
+          entry.viPham?.length
+            ? html`<span class="k-st bad">${entry.viPham.length} loại</span> ${entry.viPham.join(', ')}`
+            : html`<span class="k-st ok">Đạt</span>`,
+        long: true,
+      },
+      { label: 'Ghi chú', show: (entry) => entry.ghiChu, long: true },
+      { label: 'Người nhập', show: (entry) => entry.nguoiNhap },
+    ],
+    rows: found,
+    none: html`<p class="card-body m-0">Chưa có bản ghi.</p>`,
+  })
 
 export const violations = () =>
   html`${modules.__RO_ACTIVE__ ? nothing : entryForm()}

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { busyButton, reasonOf, showAlert } from '#components/dialog'
 import { goTo } from '#components/frame'
+import { table } from '#components/plain-table'
 import { redraw, skeleton } from '#components/screens'
 import { _dtn, doiName, fmt, kpi, kpis, toNameHT, TOS } from '#giamsatmu/page'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
@@ -94,29 +95,22 @@ export function lsBoQuen() {
   const { visits, visitsError } = state
   if (visitsError) return html`<p class="card-body m-0">Không tính được: ${visitsError}</p>`
   if (!visits) return state.loading ? nothing : skeleton()
-  return html`<div class="k-scroll">
-      <table class="table table-hover k-table m-0">
-        <thead>
-          <tr>
-            <th>Điểm tiếp nhận</th>
-            <th>Đội</th>
-            <th>Lần giám sát gần nhất</th>
-            <th class="k-num">Đã bao nhiêu ngày</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${visits.slice(0, SHOWN).map(
-            ({ point, team, last, days }) =>
-              html`<tr>
-                <td>${point}</td>
-                <td>${team}</td>
-                <td>${last ? showDay(last) : html`<strong class="text-danger">chưa lần nào</strong>`}</td>
-                <td class="k-num">${last ? html`<strong style="color:${colour(days)}">${days}</strong>` : '—'}</td>
-              </tr>`,
-          )}
-        </tbody>
-      </table>
-    </div>
+  return html`${table({
+      columns: [
+        { label: 'Điểm tiếp nhận', show: ({ point }) => point },
+        { label: 'Đội', show: ({ team }) => team },
+        {
+          label: 'Lần giám sát gần nhất',
+          show: ({ last }) => (last ? showDay(last) : html`<strong class="text-danger">chưa lần nào</strong>`),
+        },
+        {
+          label: 'Đã bao nhiêu ngày',
+          show: ({ last, days }) => (last ? html`<strong style="color:${colour(days)}">${days}</strong>` : '—'),
+          number: true,
+        },
+      ],
+      rows: visits.slice(0, SHOWN),
+    })}
     <p class="card-body m-0">
       Xếp lâu nhất lên đầu · ${visits.filter(({ last }) => !last).length} điểm chưa được giám sát lần nào · chỉ hiện 20
       điểm đầu.

@@ -1,12 +1,12 @@
 // The tab "dc": expected against returned dry rubber of a team over some weeks, read when somebody asks for it.
 import { selectField } from '#components/select-field'
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton, reasonOf } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { choices } from '#components/choices'
+import { table } from '#components/plain-table'
 import { DOIS, doiName, fmt, kpi, kpis, teamsByName, toast, toNameHT, TOS } from '#giamsatmu/page'
 import { readHarvest } from '#giamsatmu/quality/quality'
 import { pointOptions } from '#giamsatmu/unit-choice'
@@ -146,24 +146,6 @@ export const dcPhanTich = ({ causes: all }: Result) =>
     }
   </section>`
 
-const vehicle = (day: VehicleDay) =>
-  html`<tr>
-    <td>${showDay(day.ngay)}</td>
-    <td><strong>${day.plate}</strong></td>
-    <td class="k-num">${day.handed === undefined ? '' : fmt(day.handed)}</td>
-    <td class="k-num">${day.accepted === undefined ? '' : fmt(day.accepted)}</td>
-    <td class="k-num">${day.difference === undefined ? '' : percent(day.difference)}</td>
-    <td>
-      ${
-        day.accepted === undefined
-          ? html`<span class="k-st bad">Nhà máy không có xe này</span>`
-          : day.handed === undefined
-            ? html`<span class="k-st bad">Không có phiếu giao</span>`
-            : html`<span class="k-st warn">Lệch khối lượng</span>`
-      }
-    </td>
-  </tr>`
-
 export function dcDoiChieuXe({ vehicles: all }: Result) {
   const odd = all.filter(isOdd)
   return html`<section class="card mt-3">
@@ -172,27 +154,28 @@ export function dcDoiChieuXe({ vehicles: all }: Result) {
       ${all.length} lượt xe-ngày, <strong>${all.length - odd.length}</strong> khớp trong ±${WEIGHED_ALIKE}%,
       <strong>${odd.length}</strong> cần xem lại. So mủ tươi của cả xe trong ngày.
     </p>
-    ${
-      odd.length
-        ? html`<div class="k-scroll" style="max-height:26rem">
-            <table class="table table-hover k-table">
-              <thead>
-                <tr>
-                  <th>Ngày</th>
-                  <th>Xe</th>
-                  <th class="k-num">Phiếu giao (kg)</th>
-                  <th class="k-num">Nhà máy (kg)</th>
-                  <th class="k-num">Lệch</th>
-                  <th>Ghi nhận</th>
-                </tr>
-              </thead>
-              <tbody>
-                ${capped(odd, 100, 6, vehicle, 'lượt xe')}
-              </tbody>
-            </table>
-          </div>`
-        : nothing
-    }
+    ${table({
+      columns: [
+        { label: 'Ngày', show: (day) => showDay(day.ngay) },
+        { label: 'Xe', show: (day) => html`<strong>${day.plate}</strong>` },
+        { label: 'Phiếu giao (kg)', show: (day) => (day.handed === undefined ? '' : fmt(day.handed)), number: true },
+        { label: 'Nhà máy (kg)', show: (day) => (day.accepted === undefined ? '' : fmt(day.accepted)), number: true },
+        { label: 'Lệch', show: (day) => (day.difference === undefined ? '' : percent(day.difference)), number: true },
+        {
+          label: 'Ghi nhận',
+          show: (day) =>
+            day.accepted === undefined
+              ? html`<span class="k-st bad">Nhà máy không có xe này</span>`
+              : day.handed === undefined
+                ? html`<span class="k-st bad">Không có phiếu giao</span>`
+                : html`<span class="k-st warn">Lệch khối lượng</span>`,
+        },
+      ],
+      rows: odd,
+      most: 100,
+      rest: 'lượt xe',
+      height: '26rem',
+    })}
   </section>`
 }
 

@@ -1,8 +1,8 @@
 // The check for workers whose latex has dropped: on request, kept for five minutes.
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
 import { busyButton, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { capped } from '#components/unroll'
 import { _cnDaiDien, cnName, doiName, fmt, kpi, kpis } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { WORKER_DAYS, type WorkerDay } from '#records/yield-tables'

@@ -1,10 +1,10 @@
 // The yield of each lot over any days, computed by the server when it is asked for; with a chart and an Excel report.
 import { html } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
-import { capped } from '#components/data-table'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { capped } from '#components/unroll'
 import { cutoff, dates, doiName, fmt, kpi, kpis, toast, toNameHT } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton, openDialog, reasonOf } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { STEP_LABELS } from '#iso/constants'
@@ -66,29 +67,22 @@ function renderSystemAuditLog() {
   return html`<p class="mb-2">
       <b>${rows.length}</b> bản ghi${_allAuditEntries.length === MOST ? `, trong ${MOST} bản ghi mới nhất` : nothing}
     </p>
-    <div class="k-scroll">
-      <table class="table k-table tbl k-stack">
-        <thead>
-          <tr>
-            ${['Thời gian', 'Thao tác', 'Tài liệu', 'Người thực hiện', 'Nội dung'].map((head) => html`<th>${head}</th>`)}
-          </tr>
-        </thead>
-        <tbody>
-          ${rows.slice(0, shown).map(
-            (entry) =>
-              html`<tr>
-                <td>${showDayTime(entry.timestamp)}</td>
-                <td>${STEP_LABELS[entry.step] ?? entry.step}</td>
-                <td class="k-wrap"><b>${codeOf(entry)}</b> ${titleOf(entry)}</td>
-                <td class="k-wrap">
-                  ${actorOf(entry)}${entry.fromDept ? html`<small class="d-block text-secondary">${entry.fromDept}</small>` : nothing}
-                </td>
-                <td class="k-wrap">${entry.comment}</td>
-              </tr>`,
-          )}
-        </tbody>
-      </table>
-    </div>
+    ${table({
+      columns: [
+        { label: 'Thời gian', show: (entry) => showDayTime(entry.timestamp) },
+        { label: 'Thao tác', show: (entry) => STEP_LABELS[entry.step] ?? entry.step },
+        { label: 'Tài liệu', show: (entry) => html`<b>${codeOf(entry)}</b> ${titleOf(entry)}`, long: true },
+        {
+          label: 'Người thực hiện',
+          show: (entry) =>
+            html`${actorOf(entry)}${entry.fromDept ? html`<small class="d-block text-secondary">${entry.fromDept}</small>` : nothing}`,
+          long: true,
+        },
+        { label: 'Nội dung', show: (entry) => entry.comment, long: true },
+      ],
+      rows: rows.slice(0, shown),
+      stack: true,
+    })}
     ${
       rows.length > shown
         ? html`<button

@@ -1,7 +1,8 @@
 // Who has which role in the management system. The server grants and withdraws them; people see them after a reload.
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ask, busyButton, reasonOf } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { drawNow, redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
@@ -139,43 +140,22 @@ export function renderIsoRoleManager() {
   const holders = allPersonnel.filter((person) => _isoRolesOf(person).length)
   const label = (role: string) => ROLES.find(({ id }) => id === role)?.label ?? role
   return html`${manages ? edit() : html`<p class="px-3 pt-3 m-0">Chỉ quản trị toàn hệ thống mới gán được vai trò.</p>`}
-  ${
-    holders.length
-      ? html`<div class="k-scroll">
-          <table class="table k-table tbl k-stack m-0">
-            <thead>
-              <tr>
-                <th>Người</th>
-                <th>Phòng ban</th>
-                <th>Vai trò ISO</th>
-                ${manages ? html`<th>Hành động</th>` : nothing}
-              </tr>
-            </thead>
-            <tbody>
-              ${holders.map(
-                (person) =>
-                  html`<tr>
-                    <td><b>${getPersonName(person.id)}</b></td>
-                    <td>${getDeptName(person.department) || '—'}</td>
-                    <td>${_isoRolesOf(person).map(label).join(', ')}</td>
-                    ${
-                      manages
-                        ? html`<td>
-                            <button type="button" class="btn btn-link" @click=${() => editIsoRole(person.id)}>
-                              ✏️ Sửa</button
-                            ><button type="button" class="btn btn-link" @click=${() => removeIsoRoles(person.id)}>
-                              🗑️ Gỡ
-                            </button>
-                          </td>`
-                        : nothing
-                    }
-                  </tr>`,
-              )}
-            </tbody>
-          </table>
-        </div>`
-      : html`<p class="p-3 m-0 text-secondary">Chưa ai được gán vai trò ISO.</p>`
-  }`
+  ${table({
+    columns: [
+      { label: 'Người', show: (person) => html`<b>${getPersonName(person.id)}</b>` },
+      { label: 'Phòng ban', show: (person) => getDeptName(person.department) || '—' },
+      { label: 'Vai trò ISO', show: (person) => _isoRolesOf(person).map(label).join(', ') },
+      manages && {
+        label: 'Hành động',
+        show: (person) =>
+          html`<button type="button" class="btn btn-link" @click=${() => editIsoRole(person.id)}>✏️ Sửa</button
+            ><button type="button" class="btn btn-link" @click=${() => removeIsoRoles(person.id)}>🗑️ Gỡ</button>`,
+      },
+    ],
+    rows: holders,
+    none: html`<p class="p-3 m-0 text-secondary">Chưa ai được gán vai trò ISO.</p>`,
+    stack: true,
+  })}`
 }
 
 publish({ editIsoRole, saveIsoRoleAssignment, removeIsoRoles, renderIsoRoleManager: redraw })

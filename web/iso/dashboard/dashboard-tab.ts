@@ -2,6 +2,7 @@
 import { openLabStatus } from '#iso/laboratory/status-dialog'
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { drawNow, empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { tiles } from '#components/tiles'
@@ -79,48 +80,45 @@ function renderCoverageMatrix() {
               văn bản.${complete ? nothing : ' Dòng đỏ = chưa tài liệu nào gắn điều khoản đó.'}`
       }
     </div>
-    <div class="k-scroll" style="max-height:60vh">
-      <table class="table k-table tbl k-stack">
-        <thead>
-          <tr>
-            <th>Điều khoản</th>
-            <th class="k-num">Số tài liệu</th>
-            <th>Tài liệu phủ</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${rows.map(
-            ({ clause, name, docs }) =>
-              html`<tr class=${docs.length ? nothing : 'table-danger'}>
-                <td class="k-wrap">
-                  <b class=${docs.length ? nothing : 'text-danger'}>Điều khoản ${clause}</b>
-                  ${name ? html`<small class="d-block text-secondary">${name}</small>` : nothing}
-                </td>
-                <td class="k-num">
-                  <span class="badge ${docs.length ? 'text-bg-success' : 'text-bg-danger'}">${docs.length}</span>
-                </td>
-                <td class="k-wrap">
-                  ${
-                    docs.length
-                      ? docs.map(
-                          ({ id, docCode, title }) =>
-                            html`<button
-                              type="button"
-                              class="btn btn-link p-0 me-2"
-                              title=${title ?? nothing}
-                              @click=${() => modules.openDocDetail?.(id)}
-                            >
-                              ${docCode || title}
-                            </button>`,
-                        )
-                      : none
-                  }
-                </td>
-              </tr>`,
-          )}
-        </tbody>
-      </table>
-    </div>`
+    ${table({
+      columns: [
+        {
+          label: 'Điều khoản',
+          show: ({ clause, name, docs }) =>
+            html`<b class=${docs.length ? nothing : 'text-danger'}>Điều khoản ${clause}</b>
+              ${name ? html`<small class="d-block text-secondary">${name}</small>` : nothing}`,
+          long: true,
+        },
+        {
+          label: 'Số tài liệu',
+          show: ({ docs }) =>
+            html`<span class="badge ${docs.length ? 'text-bg-success' : 'text-bg-danger'}">${docs.length}</span>`,
+          number: true,
+        },
+        {
+          label: 'Tài liệu phủ',
+          show: ({ docs }) =>
+            docs.length
+              ? docs.map(
+                  ({ id, docCode, title }) =>
+                    html`<button
+                      type="button"
+                      class="btn btn-link p-0 me-2"
+                      title=${title ?? nothing}
+                      @click=${() => modules.openDocDetail?.(id)}
+                    >
+                      ${docCode || title}
+                    </button>`,
+                )
+              : none,
+          long: true,
+        },
+      ],
+      rows,
+      rowClass: ({ docs }) => (docs.length ? nothing : 'table-danger'),
+      height: '60vh',
+      stack: true,
+    })}`
 }
 
 // ---- records

@@ -1,6 +1,7 @@
 // The laboratory's ISO/IEC 17025 system at a glance: what needs attention, and which clause is managed where.
 import { html, nothing } from 'lit-html'
 import { busyButton, type Dialog, openDialog } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { empty, failure, skeleton } from '#components/screens'
 import { today } from '#utils/dates'
 import { type Rows, saveSheets } from '#utils/excel'
@@ -88,29 +89,23 @@ export function openLabStatus() {
     body: (dialog) =>
       html`${state()}
         <h3 class="h6 mt-4">Các điều khoản của ISO/IEC 17025</h3>
-        <div class="k-scroll">
-          <table class="table k-table k-stack tbl">
-            <thead>
-              <tr>
-                <th>Điều khoản</th>
-                <th>Yêu cầu</th>
-                <th>Mức phủ</th>
-                <th>Nơi quản lý</th>
-              </tr>
-            </thead>
-            <tbody>
-              ${lab17025CoverageRows().map(
-                ({ clause, title, level, where }) =>
-                  html`<tr>
-                    <td>${clause}</td>
-                    <td class="k-wrap">${title}</td>
-                    <td><span class=${_LAB_LEVEL[level].look}>${_LAB_LEVEL[level].label}</span></td>
-                    <td class="k-wrap">${where.map((place) => html`<div>${_labWhereHtml(place, dialog)}</div>`)}</td>
-                  </tr>`,
-              )}
-            </tbody>
-          </table>
-        </div>`,
+        ${table({
+          columns: [
+            { label: 'Điều khoản', show: ({ clause }) => clause },
+            { label: 'Yêu cầu', show: ({ title }) => title, long: true },
+            {
+              label: 'Mức phủ',
+              show: ({ level }) => html`<span class=${_LAB_LEVEL[level].look}>${_LAB_LEVEL[level].label}</span>`,
+            },
+            {
+              label: 'Nơi quản lý',
+              show: ({ where }) => where.map((place) => html`<div>${_labWhereHtml(place, dialog)}</div>`),
+              long: true,
+            },
+          ],
+          rows: lab17025CoverageRows(),
+          stack: true,
+        })}`,
     buttons: () =>
       html`${busyButton('📊 Xuất Excel', exportLab17025Coverage, { look: 'btn btn-outline-secondary' })}
       ${busyButton('↻ Cập nhật', () => loadLab17025Status(true), { busy: 'Đang tải…' })}`,

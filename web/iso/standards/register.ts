@@ -1,6 +1,7 @@
 // The register of outside standards, which everybody looks things up in.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { subscribeExternalStandards } from '#iso/mirrors'
@@ -29,57 +30,47 @@ function renderExternalStandardsList() {
   const admin = !!modules.isAdmin && !readOnly()
   const rows = allExternalStandards.filter(({ code, title, org }) => matches(q, code, title, org))
   if (!rows.length) return empty('Không có tiêu chuẩn nào khớp', nothing, '🔍')
-  return html`<div class="k-scroll">
-    <table class="table k-table tbl k-stack">
-      <thead>
-        <tr>
-          ${['Mã', 'Tên', 'Năm', 'Tổ chức', 'File'].map((head) => html`<th>${head}</th>`)}
-          ${admin ? html`<th>Hành động</th>` : nothing}
-        </tr>
-      </thead>
-      <tbody>
-        ${rows.map(
-          ({ id, code, title, year, org, description, pdfUrl }) =>
-            html`<tr>
-              <td><b>${code}</b></td>
-              <td class="k-wrap">
-                ${title}${description ? html`<small class="d-block text-secondary">${description}</small>` : nothing}
-              </td>
-              <td>${year}</td>
-              <td>${org}</td>
-              <td>
-                ${
-                  pdfUrl
-                    ? html`<a class="btn btn-link" href=${safeUrl(pdfUrl)} target="_blank" rel="noopener">📄 Xem</a>`
-                    : '—'
-                }
-              </td>
-              ${
-                admin
-                  ? html`<td>
-                      <button
-                        type="button"
-                        class="btn btn-link"
-                        aria-label="Sửa ${code}"
-                        @click=${() => openExternalStandardForm(id)}
-                      >
-                        ✏️</button
-                      ><button
-                        type="button"
-                        class="btn btn-link"
-                        aria-label="Xoá ${code}"
-                        @click=${() => deleteExternalStandard(id)}
-                      >
-                        🗑️
-                      </button>
-                    </td>`
-                  : nothing
-              }
-            </tr>`,
-        )}
-      </tbody>
-    </table>
-  </div>`
+  return table({
+    columns: [
+      { label: 'Mã', show: ({ code }) => html`<b>${code}</b>` },
+      {
+        label: 'Tên',
+        show: ({ title, description }) =>
+          html`${title}${description ? html`<small class="d-block text-secondary">${description}</small>` : nothing}`,
+        long: true,
+      },
+      { label: 'Năm', show: ({ year }) => year },
+      { label: 'Tổ chức', show: ({ org }) => org },
+      {
+        label: 'File',
+        show: ({ pdfUrl }) =>
+          pdfUrl
+            ? html`<a class="btn btn-link" href=${safeUrl(pdfUrl)} target="_blank" rel="noopener">📄 Xem</a>`
+            : '—',
+      },
+      admin && {
+        label: 'Hành động',
+        show: ({ id, code }) =>
+          html`<button
+              type="button"
+              class="btn btn-link"
+              aria-label="Sửa ${code}"
+              @click=${() => openExternalStandardForm(id)}
+            >
+              ✏️</button
+            ><button
+              type="button"
+              class="btn btn-link"
+              aria-label="Xoá ${code}"
+              @click=${() => deleteExternalStandard(id)}
+            >
+              🗑️
+            </button>`,
+      },
+    ],
+    rows,
+    stack: true,
+  })
 }
 
 export function openExternalStandards() {

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { currentTab } from '#components/frame'
+import { table } from '#components/plain-table'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { alChart } from '#moitruong/charts/chart-tab'
 import { buildSummary, type Episode, episodes, type SummaryItem } from '#moitruong/core/episodes'
@@ -81,35 +82,18 @@ function why(item: SummaryItem) {
 function episodeTable(item: SummaryItem, all: readonly Episode[]) {
   const under = isUnder(item)
   const value = ({ mn, mx }: Episode) => (under ? mn : mx)
-  return html`<div class="k-scroll mb-2">
-      <table class="table k-table">
-        <thead>
-          <tr>
-            <th>Bắt đầu</th>
-            <th>Kết thúc</th>
-            <th class="k-num">Kéo dài</th>
-            <th class="k-num">Số lần</th>
-            <th class="k-num">${under ? 'Thấp nhất' : 'Cao nhất'}</th>
-            <th class="k-num">% Cmax</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${all
-            .slice(-EPISODES)
-            .reverse()
-            .map(
-              (one) =>
-                html`<tr>
-                  <td>${showDayTime(one.start)}</td>
-                  <td>${one.end.slice(11)}</td>
-                  <td class="k-num">${durText(one.dur)}</td>
-                  <td class="k-num">${one.n}</td>
-                  <td class="k-num">${showNumber(value(one), 2)}</td>
-                  <td class="k-num">${shareOf(item, value(one)) || '–'}</td>
-                </tr>`,
-            )}
-        </tbody>
-      </table>
+  return html`<div class="mb-2">
+      ${table({
+        columns: [
+          { label: 'Bắt đầu', show: (one) => showDayTime(one.start) },
+          { label: 'Kết thúc', show: (one) => one.end.slice(11) },
+          { label: 'Kéo dài', show: (one) => durText(one.dur), number: true },
+          { label: 'Số lần', show: (one) => one.n, number: true },
+          { label: under ? 'Thấp nhất' : 'Cao nhất', show: (one) => showNumber(value(one), 2), number: true },
+          { label: '% Cmax', show: (one) => shareOf(item, value(one)) || '–', number: true },
+        ],
+        rows: all.slice(-EPISODES).reverse(),
+      })}
     </div>
     ${all.length > EPISODES ? html`<p class="mb-2">10 đợt gần nhất / ${all.length} đợt.</p>` : nothing}`
 }

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, openDialog, reasonOf } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { fileField } from '#nhansu/file-field'
 import { NhansuMain } from '#nhansu/page'
@@ -108,31 +109,17 @@ export function openImport() {
           Tên trùng của hai người, hay một phần tên hợp với nhiều người, tính là không tìm thấy: dùng mã NV để chỉ đúng
           người.
         </p>
-        <div class="k-scroll" style="max-height:50vh">
-          <table class="table k-table">
-            <thead>
-              <tr>
-                <th></th>
-                <th>${columns.match}</th>
-                <th>CCCD</th>
-                <th>Email</th>
-                <th>Khớp</th>
-              </tr>
-            </thead>
-            <tbody>
-              ${matches.slice(0, SHOWN).map(
-                ({ person, value, cccd, email }) =>
-                  html`<tr>
-                    <td>${person ? '✅' : '❌'}</td>
-                    <td>${value}</td>
-                    <td>${cccd}</td>
-                    <td>${email}</td>
-                    <td>${person?.hoTen ?? '-'}</td>
-                  </tr>`,
-              )}
-            </tbody>
-          </table>
-        </div>`
+        ${table({
+          columns: [
+            { label: '', show: ({ person }) => (person ? '✅' : '❌') },
+            { label: columns.match, show: ({ value }) => value },
+            { label: 'CCCD', show: ({ cccd }) => cccd },
+            { label: 'Email', show: ({ email }) => email },
+            { label: 'Khớp', show: ({ person }) => person?.hoTen ?? '-' },
+          ],
+          rows: matches.slice(0, SHOWN),
+          height: '50vh',
+        })}`
     },
   }
 

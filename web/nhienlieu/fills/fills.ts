@@ -1,6 +1,7 @@
 // Every fill of the period, by column, fuel type and customer group.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
+import { table } from '#components/plain-table'
 import { empty, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
@@ -47,26 +48,6 @@ function filter(id: string, field: keyof typeof chosen, all: string, label: stri
   )
 }
 
-const line = (row: FillRow) =>
-  html`<tr>
-    <td>${ddmmyy(row.ngay)}</td>
-    <td>${row.gio.slice(0, 5)}</td>
-    <td>${row.cot}</td>
-    <td>${row.loai}</td>
-    ${
-      page.quyen.xemTatCa
-        ? html`<td>
-            ${row.nguoi ? html`<b>${row.nguoi}</b>` : html`<span class="text-secondary">chưa gắn ví</span>`}
-          </td>`
-        : nothing
-    }
-    <td><b>${row.bienSo}</b></td>
-    <td>${row.soNB}</td>
-    <td>${row.taiXe}</td>
-    <td>${row.nhomTen}</td>
-    <td class="k-num"><b>${showNumber(row.lit, 2)}</b></td>
-  </tr>`
-
 export function view() {
   const days = page.chiTiet?.ngay
   if (!days) return detail.loading ? html`<section class="card">${skeleton()}</section>` : nothing
@@ -110,27 +91,27 @@ export function view() {
     <div id="bangLuot">
       ${
         shown.length
-          ? html`<div class="k-scroll">
-                <table class="table table-hover k-table m-0">
-                  <thead>
-                    <tr>
-                      <th>Ngày</th>
-                      <th>Giờ</th>
-                      <th>Cột</th>
-                      <th>Loại NL</th>
-                      ${page.quyen.xemTatCa ? html`<th>Người (ví)</th>` : nothing}
-                      <th>Biển số</th>
-                      <th>Số NB</th>
-                      <th>Tài xế</th>
-                      <th>Nhóm</th>
-                      <th class="k-num">Số lít</th>
-                    </tr>
-                  </thead>
-                  <tbody>
-                    ${more(shown.slice(0, MOST), 10, line, 'lượt')}
-                  </tbody>
-                </table>
-              </div>
+          ? html`${table({
+                columns: [
+                  { label: 'Ngày', show: (row) => ddmmyy(row.ngay) },
+                  { label: 'Giờ', show: (row) => row.gio.slice(0, 5) },
+                  { label: 'Cột', show: (row) => row.cot },
+                  { label: 'Loại NL', show: (row) => row.loai },
+                  page.quyen.xemTatCa && {
+                    label: 'Người (ví)',
+                    show: (row) =>
+                      row.nguoi ? html`<b>${row.nguoi}</b>` : html`<span class="text-secondary">chưa gắn ví</span>`,
+                  },
+                  { label: 'Biển số', show: (row) => html`<b>${row.bienSo}</b>` },
+                  { label: 'Số NB', show: (row) => row.soNB },
+                  { label: 'Tài xế', show: (row) => row.taiXe },
+                  { label: 'Nhóm', show: (row) => row.nhomTen },
+                  { label: 'Số lít', show: (row) => html`<b>${showNumber(row.lit, 2)}</b>`, number: true },
+                ],
+                rows: shown.slice(0, MOST),
+                more,
+                rest: 'lượt',
+              })}
               <p class="card-body text-secondary m-0">
                 ${total}${shown.length > MOST ? ` · đang hiện ${MOST} lượt mới nhất, xuất Excel để có đủ` : nothing}${
                   without ? html` · <b>${without} ngày chưa có chi tiết</b> (dữ liệu trước khi nâng cấp)` : nothing

@@ -1,5 +1,6 @@
 // The station's store: what is left of each fuel type, and the period's receipts and issues.
 import { html, nothing } from 'lit-html'
+import { table } from '#components/plain-table'
 import { empty } from '#components/screens'
 import { tiles } from '#components/tiles'
 import type { StationSummary, StockVoucher } from '#records/fuel'
@@ -98,35 +99,20 @@ function vouchers() {
     const last = `${laNhap ? 'nhập' : 'xuất'} ${showNumber(lit ?? 0, 0)} L ${ten ?? ''} ngày ${ddmmyy(ngay) || '—'}`
     return empty('Không có phiếu nhập / xuất trong kỳ này.', `Phiếu gần nhất: ${last}.`, '📒')
   }
-  return html`<div class="k-scroll">
-      <table class="table table-hover k-table m-0">
-        <thead>
-          <tr>
-            <th>Ngày</th>
-            <th>Loại phiếu</th>
-            <th>Nhiên liệu</th>
-            <th class="k-num">Số lít</th>
-            <th>Ghi chú</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${rows.map(
-            ({ ngay, laNhap, ten, lit, ghiChu }) =>
-              html`<tr>
-                <td>${ddmmyy(ngay)}</td>
-                <td>
-                  ${
-                    laNhap ? html`<span class="k-st ok">Nhập kho</span>` : html`<span class="k-st info">Xuất kho</span>`
-                  }
-                </td>
-                <td>${ten}</td>
-                <td class="k-num">${showNumber(lit ?? 0, 1)}</td>
-                <td class="k-wrap">${ghiChu}</td>
-              </tr>`,
-          )}
-        </tbody>
-      </table>
-    </div>
+  return html`${table({
+      columns: [
+        { label: 'Ngày', show: ({ ngay }) => ddmmyy(ngay) },
+        {
+          label: 'Loại phiếu',
+          show: ({ laNhap }) =>
+            laNhap ? html`<span class="k-st ok">Nhập kho</span>` : html`<span class="k-st info">Xuất kho</span>`,
+        },
+        { label: 'Nhiên liệu', show: ({ ten }) => ten },
+        { label: 'Số lít', show: ({ lit }) => showNumber(lit ?? 0, 1), number: true },
+        { label: 'Ghi chú', show: ({ ghiChu }) => ghiChu, long: true },
+      ],
+      rows,
+    })}
     <p class="card-body text-secondary m-0">
       Trong kỳ: nhập <b>${showNumber(liters(rows, true), 0)} L</b> · xuất
       <b>${showNumber(liters(rows, false), 0)} L</b> · ${rows.length} phiếu

@@ -1,5 +1,6 @@
 // Fills that no wallet has paid yet, by card: a manager attaches the card to its holder.
 import { html, nothing } from 'lit-html'
+import { table } from '#components/plain-table'
 import { NO_CARD } from '#records/fuel'
 import { showShortDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
@@ -28,52 +29,31 @@ export function veChoGan() {
         <h2 class="h6 m-0">Lượt đổ chờ gán ví</h2>
         <span class="k-push text-secondary">${choGan.length} lượt · ${fmtL(sum(choGan.map(({ lit }) => lit)))} L</span>
       </div>
-      <div class="k-scroll">
-        <table class="table table-hover k-table m-0">
-          <thead>
-            <tr>
-              <th>Mã thẻ</th>
-              <th>Thẻ trên trạm</th>
-              <th>Nhiên liệu</th>
-              <th class="k-num">Số lượt</th>
-              <th class="k-num">Số lít</th>
-              <th>Từ – đến</th>
-              ${quyen.quanLy ? html`<th aria-label="Gắn thẻ"></th>` : nothing}
-            </tr>
-          </thead>
-          <tbody>
-            ${gomChoGan(choGan, tenLoaiTheoId).map(
-              ({ the, lit, luot, tu, den, loai }) =>
-                html`<tr>
-                  <td><b>${the === NO_CARD ? '(không quẹt thẻ)' : the}</b></td>
-                  <td>${about(the)}</td>
-                  <td>${[...loai].filter(Boolean).join(', ')}</td>
-                  <td class="k-num">${luot}</td>
-                  <td class="k-num"><b>${fmtL(lit)}</b></td>
-                  <td>${moment(tu)} – ${moment(den)}</td>
-                  ${
-                    quyen.quanLy
-                      ? html`<td>
-                          ${
-                            the === NO_CARD
-                              ? nothing
-                              : html`<button
-                                  type="button"
-                                  class="btn btn-link"
-                                  aria-label="Gắn thẻ ${the} vào ví"
-                                  @click=${async () => (await import('./editor')).moSuaVi(undefined, [the])}
-                                >
-                                  Gắn vào ví…
-                                </button>`
-                          }
-                        </td>`
-                      : nothing
-                  }
-                </tr>`,
-            )}
-          </tbody>
-        </table>
-      </div>
+      ${table({
+        columns: [
+          { label: 'Mã thẻ', show: ({ the }) => html`<b>${the === NO_CARD ? '(không quẹt thẻ)' : the}</b>` },
+          { label: 'Thẻ trên trạm', show: ({ the }) => about(the) },
+          { label: 'Nhiên liệu', show: ({ loai }) => [...loai].filter(Boolean).join(', ') },
+          { label: 'Số lượt', show: ({ luot }) => luot, number: true },
+          { label: 'Số lít', show: ({ lit }) => html`<b>${fmtL(lit)}</b>`, number: true },
+          { label: 'Từ – đến', show: ({ tu, den }) => html`${moment(tu)} – ${moment(den)}` },
+          quyen.quanLy && {
+            label: html`<span class="visually-hidden">Gắn thẻ</span>`,
+            show: ({ the }) =>
+              the === NO_CARD
+                ? nothing
+                : html`<button
+                    type="button"
+                    class="btn btn-link"
+                    aria-label="Gắn thẻ ${the} vào ví"
+                    @click=${async () => (await import('./editor')).moSuaVi(undefined, [the])}
+                  >
+                    Gắn vào ví…
+                  </button>`,
+          },
+        ],
+        rows: gomChoGan(choGan, tenLoaiTheoId),
+      })}
       <p class="card-body text-secondary m-0">
         Lượt "không quẹt thẻ" không gán được cho ai — quản lý trạm lập điều chỉnh giảm cho đúng người nếu biết ai đổ.
       </p>

@@ -1,12 +1,12 @@
 // One day's tapping plan beside its weighings, worker by worker.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
 import { tiles } from '#components/tiles'
+import { capped } from '#components/unroll'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'

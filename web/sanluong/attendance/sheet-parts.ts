@@ -1,9 +1,9 @@
 // What the sheets of months and years have in common: the bar above, filters, order, the table of people.
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
 import { busyButton } from '#components/dialog'
 import { empty, failure, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
+import { capped } from '#components/unroll'
 import { toName } from '#sanluong/core/names'
 import { unitFilters } from '#sanluong/unit-filters'
 import { byText, compareText, fold } from '#utils/text'

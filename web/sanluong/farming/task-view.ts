@@ -1,9 +1,9 @@
 // The tasks of every lot, with what teams reported and which minutes accept them.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { busyButton } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
+import { capped } from '#components/unroll'
 import { showDay, showShortDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { filter, held, mayReport, nameOf, pointName, SanluongNongVu, teamName } from './calendar'

@@ -1,7 +1,7 @@
 // Rebuilds the lot catalog from the garden map, under standard codes, after a backup of the old one.
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
 import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { capped } from '#components/unroll'
 import { EudrPlots } from '#eudr/plots/plots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { _buildSyncLo, type SyncLot, syncOrphans, syncWrites } from '#sanluong/lots/core/lot-sync'

@@ -1,10 +1,10 @@
 // The key figures above the garden map, and the list of map lots that match no lot of the catalog.
 import { html } from 'lit-html'
-import { capped } from '#components/data-table'
 import { openDialog } from '#components/dialog'
 import { redraw, show } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
+import { capped } from '#components/unroll'
 import { SLArea } from '#sanluong/lots/core/lot-area'
 import { doiName } from '#sanluong/core/names'
 import { generation, LOS, PCS } from '#sanluong/page'

@@ -1,10 +1,10 @@
 // The minutes of a year with what the teams' diary says: figures, table and Excel.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
+import { capped } from '#components/unroll'
 import { VISITS } from '#records/lot-visits'
 import { _arr4, lanOf } from '#sanluong/fertiliser/calculations'
 import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'

@@ -1,7 +1,7 @@
 // From one inventory to another: lot by lot, or as charts by production team.
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
 import { empty } from '#components/screens'
+import { capped } from '#components/unroll'
 import { conditionValue } from '#sanluong/conditions/condition-values'
 import type { FieldChange } from '#sanluong/conditions/core/condition-rules'
 import { showDay } from '#utils/dates'

@@ -1,10 +1,10 @@
 // Who changed or deleted which slip at the weighing stations and the purchase stations. Only read here.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { busyButton, reasonOf } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
+import { capped } from '#components/unroll'
 import { PURCHASE_LOG, type PurchaseLogEntry, STATION_LOG, type StationLogEntry } from '#records/stations'
 import { filterLog, type LogRow, purchaseRow, stationRow } from '#sanluong/settings/core/station-log'
 import { DOIS } from '#sanluong/page'

@@ -1,8 +1,8 @@
 // The workers within the person's scope, with the ways to their transfer and their history.
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
 import { openMenu } from '#components/menu'
 import { redraw, typed } from '#components/screens'
+import { capped } from '#components/unroll'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { _isDaidien, doiName, toName } from '#sanluong/core/names'
 import { WORKERS } from '#sanluong/page'

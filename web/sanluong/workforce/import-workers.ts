@@ -1,9 +1,9 @@
 // A group of new workers from a workbook, all into one unit and reception point; the last import can be taken back.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { capped } from '#components/unroll'
 import { uploadZone } from '#components/upload-zone'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'

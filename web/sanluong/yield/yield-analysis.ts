@@ -1,8 +1,8 @@
 // Under the year's table: how much each tapped tree gives, by team, and the lots to supervise.
 import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
-import { capped } from '#components/data-table'
 import { busyButton } from '#components/dialog'
+import { capped } from '#components/unroll'
 import { bands, type Band, type Judged } from '#sanluong/yield/core/collection'
 import { doiName } from '#sanluong/core/names'
 import { showNumber } from '#utils/numbers'

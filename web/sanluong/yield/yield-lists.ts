@@ -1,8 +1,8 @@
 // Two lists beside the yield of the lots: what was accepted and reached no lot, and lots whose area is missing.
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
 import { busyButton, openDialog } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
+import { capped } from '#components/unroll'
 import { toName } from '#sanluong/core/names'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { ShownLot } from '#sanluong/yield/core/lot-table'

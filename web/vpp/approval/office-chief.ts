@@ -1,6 +1,7 @@
 // The second level of the older approval: the chief of the office reviews all demand, and hands it up or back.
 import { html, nothing } from 'lit-html'
 import { ask, askReason, busyButton } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { empty, redraw, typed } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
@@ -117,28 +118,17 @@ export function renderCvpDemandSummary(orders: readonly SupplyOrder[]) {
     <summary><strong>📊 Tổng hợp nhu cầu</strong>${demand.length ? ` (${orders.length} đơn)` : ''}</summary>
     ${
       demand.length
-        ? html`<div class="k-scroll mt-2" style="max-height:18rem">
-            <table class="table k-table">
-              <thead>
-                <tr>
-                  <th>Sản phẩm</th>
-                  <th class="k-num">Số lượng</th>
-                  <th>ĐVT</th>
-                  <th class="k-num">Số đơn</th>
-                </tr>
-              </thead>
-              <tbody>
-                ${demand.map(
-                  ({ name, quantity, unit, lines }) =>
-                    html`<tr>
-                      <td class="k-wrap">${name}</td>
-                      <td class="k-num">${quantity}</td>
-                      <td>${unit}</td>
-                      <td class="k-num">${lines}</td>
-                    </tr>`,
-                )}
-              </tbody>
-            </table>
+        ? html`<div class="mt-2">
+            ${table({
+              columns: [
+                { label: 'Sản phẩm', show: ({ name }) => name, long: true },
+                { label: 'Số lượng', show: ({ quantity }) => quantity, number: true },
+                { label: 'ĐVT', show: ({ unit }) => unit },
+                { label: 'Số đơn', show: ({ lines }) => lines, number: true },
+              ],
+              rows: demand,
+              height: '18rem',
+            })}
           </div>`
         : empty('Không có dữ liệu')
     }

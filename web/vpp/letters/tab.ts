@@ -2,10 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, suggestions } from '#components/choices'
+import { table } from '#components/plain-table'
 import { empty, failure, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { uploadZone } from '#components/upload-zone'
-import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
 import { statusBadge } from '#vpp/orders/my-orders'
@@ -44,22 +44,6 @@ export function veTomTat() {
   </p>`
 }
 
-const row = ({ id, department, maDK, requesterName, sessionName, createdAt, items, status }: SupplyOrder) =>
-  html`<tr>
-    <td class="k-wrap">${department}</td>
-    <td><b>${maDK || '—'}</b></td>
-    <td>${requesterName}</td>
-    <td>${sessionName}</td>
-    <td>${showDay(createdAt)}</td>
-    <td class="k-num">${items.length}</td>
-    <td>${statusBadge(status)}</td>
-    <td>
-      <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => inGiayDeNghiTheoId(id)}>
-        🖨 Giấy ĐN
-      </button>
-    </td>
-  </tr>`
-
 export function veDonCho() {
   const problem = intake.problem
     ? failure('Chưa tải được danh sách đơn chờ.', intake.problem, () => void vbTaiDonCho().then(matchAgain))
@@ -67,25 +51,26 @@ export function veDonCho() {
   if (!intake.waitingRead) return intake.problem ? problem : skeleton()
   if (!waiting.length) return [problem, empty('Không có đơn nào đang chờ văn bản ký.')]
   return html`${problem}
-    <div class="k-scroll">
-      <table class="table table-hover k-table">
-        <thead>
-          <tr>
-            <th>Đơn vị</th>
-            <th>Mã đăng ký</th>
-            <th>Người đăng ký</th>
-            <th>Đợt</th>
-            <th>Ngày</th>
-            <th class="k-num">Số món</th>
-            <th>Trạng thái</th>
-            <th></th>
-          </tr>
-        </thead>
-        <tbody>
-          ${repeat(waiting, ({ id }) => id, row)}
-        </tbody>
-      </table>
-    </div>`
+  ${table({
+    columns: [
+      { label: 'Đơn vị', show: ({ department }) => department, long: true },
+      { label: 'Mã đăng ký', show: ({ maDK }) => html`<b>${maDK || '—'}</b>` },
+      { label: 'Người đăng ký', show: ({ requesterName }) => requesterName },
+      { label: 'Đợt', show: ({ sessionName }) => sessionName },
+      { label: 'Ngày', show: ({ createdAt }) => showDay(createdAt) },
+      { label: 'Số món', show: ({ items }) => items.length, number: true },
+      { label: 'Trạng thái', show: ({ status }) => statusBadge(status) },
+      {
+        label: '',
+        show: ({ id }) =>
+          html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => inGiayDeNghiTheoId(id)}>
+            🖨 Giấy ĐN
+          </button>`,
+      },
+    ],
+    rows: waiting,
+    key: ({ id }) => id,
+  })}`
 }
 
 export const view = () =>

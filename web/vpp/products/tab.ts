@@ -1,9 +1,9 @@
 // The tab of the catalogue, for who keeps it.
 import { html, nothing } from 'lit-html'
 import { lbOpen } from '#components/lightbox'
+import { table } from '#components/plain-table'
 import { empty, failure, skeleton } from '#components/screens'
 import { unroll } from '#components/unroll'
-import type { SupplyProduct } from '#records/supplies'
 import { safeUrl } from '#utils/html'
 import { mayWrite } from '#vpp/page'
 import { openImportExcelModal } from './import'
@@ -20,52 +20,6 @@ function search({ target }: Event) {
   waiting = setTimeout(() => void loadAdminProducts(term), 250)
 }
 
-const row = ({ id, name, unit, category, status, imageUrl }: SupplyProduct) =>
-  html`<tr>
-    <td>
-      ${
-        imageUrl
-          ? html`<button
-              type="button"
-              class="btn btn-link p-0"
-              aria-label="Xem ảnh ${name}"
-              @click=${() => lbOpen(safeUrl(imageUrl), name)}
-            >
-              <img src=${safeUrl(imageUrl)} alt="" width="40" height="40" loading="lazy" style="object-fit:cover" />
-            </button>`
-          : html`<span class="fs-4" aria-hidden="true">📦</span>`
-      }
-    </td>
-    <td><strong>${name}</strong></td>
-    <td>${unit || '-'}</td>
-    <td>${category || '-'}</td>
-    <td>${status === 'active' ? '✅ Hoạt động' : '⏸️ Tạm ngưng'}</td>
-    <td class="text-end text-nowrap">
-      ${
-        mayWrite()
-          ? html`<button
-                type="button"
-                class="btn btn-link"
-                title="Sửa sản phẩm"
-                aria-label="Sửa ${name}"
-                @click=${() => openProductModal(id)}
-              >
-                ✏️
-              </button>
-              <button
-                type="button"
-                class="btn btn-link"
-                title="Xóa sản phẩm"
-                aria-label="Xóa ${name}"
-                @click=${() => deleteProduct(id)}
-              >
-                🗑
-              </button>`
-          : nothing
-      }
-    </td>
-  </tr>`
-
 const list = () => {
   if (adminRead.state === 'loading') return skeleton()
   if (adminRead.state === 'failed')
@@ -73,23 +27,56 @@ const list = () => {
       ${failure('Lỗi tải dữ liệu', 'Kiểm tra mạng rồi thử lại.', () => void open())}
     </div>`
   if (!adminProducts.length) return empty('Chưa có sản phẩm nào', nothing, '📦')
-  return html`<div class="k-scroll">
-    <table class="table table-hover k-table">
-      <thead>
-        <tr>
-          <th>Ảnh</th>
-          <th>Tên sản phẩm</th>
-          <th>Đơn vị</th>
-          <th>Nhóm</th>
-          <th>Trạng thái</th>
-          <th class="text-end">Thao tác</th>
-        </tr>
-      </thead>
-      <tbody>
-        ${more(adminProducts, 6, row, 'sản phẩm')}
-      </tbody>
-    </table>
-  </div>`
+  return table({
+    columns: [
+      {
+        label: 'Ảnh',
+        show: ({ name, imageUrl }) =>
+          imageUrl
+            ? html`<button
+                type="button"
+                class="btn btn-link p-0"
+                aria-label="Xem ảnh ${name}"
+                @click=${() => lbOpen(safeUrl(imageUrl), name)}
+              >
+                <img src=${safeUrl(imageUrl)} alt="" width="40" height="40" loading="lazy" style="object-fit:cover" />
+              </button>`
+            : html`<span class="fs-4" aria-hidden="true">📦</span>`,
+      },
+      { label: 'Tên sản phẩm', show: ({ name }) => html`<strong>${name}</strong>` },
+      { label: 'Đơn vị', show: ({ unit }) => unit || '-' },
+      { label: 'Nhóm', show: ({ category }) => category || '-' },
+      { label: 'Trạng thái', show: ({ status }) => (status === 'active' ? '✅ Hoạt động' : '⏸️ Tạm ngưng') },
+      {
+        label: 'Thao tác',
+        show: ({ id, name }) =>
+          mayWrite()
+            ? html`<button
+                  type="button"
+                  class="btn btn-link"
+                  title="Sửa sản phẩm"
+                  aria-label="Sửa ${name}"
+                  @click=${() => openProductModal(id)}
+                >
+                  ✏️
+                </button>
+                <button
+                  type="button"
+                  class="btn btn-link"
+                  title="Xóa sản phẩm"
+                  aria-label="Xóa ${name}"
+                  @click=${() => deleteProduct(id)}
+                >
+                  🗑
+                </button>`
+            : nothing,
+        end: true,
+      },
+    ],
+    rows: adminProducts,
+    more,
+    rest: 'sản phẩm',
+  })
 }
 
 export const view = () =>

@@ -1,7 +1,8 @@
 // What was ordered in a session, or in all: each product by how far its orders are, and each department.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { empty, redraw } from '#components/screens'
+import { table } from '#components/plain-table'
+import { redraw } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { publish } from '#utils/modules'
 import { reading } from '#components/reading'
@@ -26,36 +27,21 @@ export function open() {
   return Promise.all([loadSummary(), sessionsRead.done || loadSessions()])
 }
 
-const productRow = ({ productName, unit, totalQuantity, waiting, ready, issued }: ProductFigures) =>
-  html`<tr>
-    <td class="k-wrap">${productName}</td>
-    <td>${unit}</td>
-    <td class="k-num"><strong>${totalQuantity}</strong></td>
-    <td class="k-num">${waiting}</td>
-    <td class="k-num">${ready}</td>
-    <td class="k-num">${issued}</td>
-  </tr>`
-
 const productTable = (products: readonly ProductFigures[]) =>
-  products.length
-    ? html`<div class="k-scroll">
-        <table class="table table-hover k-table">
-          <thead>
-            <tr>
-              <th>Sản phẩm</th>
-              <th>ĐVT</th>
-              <th class="k-num">Tổng SL</th>
-              <th class="k-num">Chờ ký duyệt</th>
-              <th class="k-num">Chờ xuất kho</th>
-              <th class="k-num">Đã xuất</th>
-            </tr>
-          </thead>
-          <tbody>
-            ${more(products, 6, productRow, 'sản phẩm')}
-          </tbody>
-        </table>
-      </div>`
-    : empty('Chưa có dữ liệu')
+  table({
+    columns: [
+      { label: 'Sản phẩm', show: ({ productName }) => productName, long: true },
+      { label: 'ĐVT', show: ({ unit }) => unit },
+      { label: 'Tổng SL', show: ({ totalQuantity }) => html`<strong>${totalQuantity}</strong>`, number: true },
+      { label: 'Chờ ký duyệt', show: ({ waiting }) => waiting, number: true },
+      { label: 'Chờ xuất kho', show: ({ ready }) => ready, number: true },
+      { label: 'Đã xuất', show: ({ issued }) => issued, number: true },
+    ],
+    rows: products,
+    none: 'Chưa có dữ liệu',
+    more,
+    rest: 'sản phẩm',
+  })
 
 export const view = () =>
   html`<div class="k-bar mb-2">

@@ -1,7 +1,8 @@
 // The first screen of the reports: orders by status and department, and the approved ones as an Excel file.
 import { html, nothing } from 'lit-html'
 import { busyButton, reasonOf } from '#components/dialog'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { table } from '#components/plain-table'
+import { failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
@@ -80,33 +81,17 @@ export const statusTiles = ({ total, pending, approved, issued }: ReturnType<typ
   ])
 
 export const departmentTable = (departments: readonly DepartmentFigures[]) =>
-  departments.length
-    ? html`<div class="k-scroll">
-        <table class="table table-hover k-table">
-          <thead>
-            <tr>
-              <th>Đơn vị</th>
-              <th class="k-num">Số đơn</th>
-              <th class="k-num">Số SP</th>
-              <th class="k-num">Đã xuất</th>
-              <th class="k-num">Chờ xử lý</th>
-            </tr>
-          </thead>
-          <tbody>
-            ${departments.map(
-              (one) =>
-                html`<tr>
-                  <td class="k-wrap">${one.department}</td>
-                  <td class="k-num">${one.orders}</td>
-                  <td class="k-num">${one.pieces}</td>
-                  <td class="k-num">${one.issued}</td>
-                  <td class="k-num">${one.others}</td>
-                </tr>`,
-            )}
-          </tbody>
-        </table>
-      </div>`
-    : empty('Chưa có dữ liệu')
+  table({
+    columns: [
+      { label: 'Đơn vị', show: (one) => one.department, long: true },
+      { label: 'Số đơn', show: (one) => one.orders, number: true },
+      { label: 'Số SP', show: (one) => one.pieces, number: true },
+      { label: 'Đã xuất', show: (one) => one.issued, number: true },
+      { label: 'Chờ xử lý', show: (one) => one.others, number: true },
+    ],
+    rows: departments,
+    none: 'Chưa có dữ liệu',
+  })
 
 export function view() {
   const trouble = problem ? failure('Lỗi tải báo cáo', problem, () => void loadReports()) : nothing

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { printInFrame } from '#components/print-frame'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSelect, selectField } from '#components/select-field'
@@ -168,27 +169,14 @@ export function printDeptIssueSlipWithDelegate(
 const details = ({ orders, users }: DepartmentGroup) =>
   html`<div class="border-top pt-2 mt-2">
     <h3 class="h6">📋 Danh sách sản phẩm gộp:</h3>
-    <div class="k-scroll">
-      <table class="table k-table">
-        <thead>
-          <tr>
-            <th>Sản Phẩm</th>
-            <th class="k-num">Tổng SL</th>
-            <th>ĐVT</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${getAggregatedItemsForDept(orders).map(
-            ({ productName, totalQuantity, unit }) =>
-              html`<tr>
-                <td class="k-wrap">${productName}</td>
-                <td class="k-num">${totalQuantity}</td>
-                <td>${unit}</td>
-              </tr>`,
-          )}
-        </tbody>
-      </table>
-    </div>
+    ${table({
+      columns: [
+        { label: 'Sản Phẩm', show: ({ productName }) => productName, long: true },
+        { label: 'Tổng SL', show: ({ totalQuantity }) => totalQuantity, number: true },
+        { label: 'ĐVT', show: ({ unit }) => unit },
+      ],
+      rows: getAggregatedItemsForDept(orders),
+    })}
     <h3 class="h6 mt-2">👥 Danh sách người nhận:</h3>
     <div class="d-flex flex-wrap gap-1">${users.map((name) => html`<span class="k-st">${name}</span>`)}</div>
   </div>`

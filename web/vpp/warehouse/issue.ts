@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, openDialog, reasonOf } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { type RecallEntry, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
@@ -97,26 +98,15 @@ export async function issueOrder(id: string) {
         )}
         <label class="form-label mt-2" for="issueNotes">Ghi chú</label>
         <input class="form-control" id="issueNotes" maxlength="500" />
-        <div class="k-scroll mt-3">
-          <table class="table k-table">
-            <thead>
-              <tr>
-                <th>Sản phẩm</th>
-                <th>ĐVT</th>
-                <th class="k-num">SL</th>
-              </tr>
-            </thead>
-            <tbody>
-              ${items.map(
-                ({ name, productName, unit, quantity }) =>
-                  html`<tr>
-                    <td class="k-wrap">${name || productName}</td>
-                    <td>${unit || 'Cái'}</td>
-                    <td class="k-num">${quantity}</td>
-                  </tr>`,
-              )}
-            </tbody>
-          </table>
+        <div class="mt-3">
+          ${table({
+            columns: [
+              { label: 'Sản phẩm', show: ({ name, productName }) => name || productName, long: true },
+              { label: 'ĐVT', show: ({ unit }) => unit || 'Cái' },
+              { label: 'SL', show: ({ quantity }) => quantity, number: true },
+            ],
+            rows: items,
+          })}
         </div>`,
     save: { label: '📤 Xuất kho', busy: 'Đang xuất…', run: () => confirmIssueWarehouse(order) },
   })

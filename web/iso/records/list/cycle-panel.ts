@@ -1,8 +1,8 @@
 // Which records of annexes with a cycle are missing: the number of late ones, and the periods one by one.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { empty, redraw } from '#components/screens'
+import { capped } from '#components/unroll'
 import { allDocs, allRecords, isKnown, readOnly } from '#iso/page'
 import { type CycleRow, cycleRows } from '#iso/records/core/cycles'
 import { showDay } from '#utils/dates'

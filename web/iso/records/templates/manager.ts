@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ask, openDialog, reasonOf } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { empty, redraw, skeleton } from '#components/screens'
 import { type Item, searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
@@ -35,56 +36,51 @@ async function deleteTemplate({ id, name }: IsoRecordTemplate) {
   }
 }
 
-const row = (template: IsoRecordTemplate) =>
-  html`<tr>
-    <td class="k-wrap">
-      <b>${template.name}</b>
-      ${template.description ? html`<small class="d-block text-secondary">${template.description}</small>` : nothing}
-    </td>
-    <td class="k-wrap">${nameOf(template.documentId) ?? html`<i>Tài liệu đã xóa</i>`}</td>
-    <td>${template.fields.length}</td>
-    <td>${showDay(template.updatedAt ?? template.createdAt)}</td>
-    <td>
-      <button
-        type="button"
-        class="btn btn-link"
-        aria-label="Sửa mẫu ${template.name}"
-        @click=${() => openTemplateDesigner(template.id)}
-      >
-        ✏️
-      </button>
-      <button
-        type="button"
-        class="btn btn-link"
-        aria-label="Xóa mẫu ${template.name}"
-        @click=${() => deleteTemplate(template)}
-      >
-        🗑️
-      </button>
-    </td>
-  </tr>`
-
 function list() {
   if (!allTemplates.length)
     return loaded.has('templates')
       ? empty('Chưa có mẫu form nào', 'Bấm "+ Thiết kế mẫu mới" để tạo.', '📐')
       : skeleton()
-  return html`<div class="k-scroll">
-    <table class="table k-table k-stack tbl">
-      <thead>
-        <tr>
-          <th>Tên mẫu</th>
-          <th>Tài liệu chủ</th>
-          <th>Số trường</th>
-          <th>Cập nhật</th>
-          <th>Hành động</th>
-        </tr>
-      </thead>
-      <tbody>
-        ${allTemplates.map(row)}
-      </tbody>
-    </table>
-  </div>`
+  return table({
+    columns: [
+      {
+        label: 'Tên mẫu',
+        show: (template) =>
+          html`<b>${template.name}</b>
+            ${template.description ? html`<small class="d-block text-secondary">${template.description}</small>` : nothing}`,
+        long: true,
+      },
+      {
+        label: 'Tài liệu chủ',
+        show: (template) => nameOf(template.documentId) ?? html`<i>Tài liệu đã xóa</i>`,
+        long: true,
+      },
+      { label: 'Số trường', show: (template) => template.fields.length },
+      { label: 'Cập nhật', show: (template) => showDay(template.updatedAt ?? template.createdAt) },
+      {
+        label: 'Hành động',
+        show: (template) =>
+          html`<button
+              type="button"
+              class="btn btn-link"
+              aria-label="Sửa mẫu ${template.name}"
+              @click=${() => openTemplateDesigner(template.id)}
+            >
+              ✏️
+            </button>
+            <button
+              type="button"
+              class="btn btn-link"
+              aria-label="Xóa mẫu ${template.name}"
+              @click=${() => deleteTemplate(template)}
+            >
+              🗑️
+            </button>`,
+      },
+    ],
+    rows: allTemplates,
+    stack: true,
+  })
 }
 
 export function openTemplateManager() {

@@ -1,9 +1,9 @@
 // "Kế hoạch theo lô": how far each team's approval is, the areas and quantities that plans must keep to, and the lots.
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
 import { busyButton } from '#components/dialog'
 import { narrow } from '#components/narrow'
 import { empty } from '#components/screens'
+import { capped } from '#components/unroll'
 import { _htmlDuyet, moLichSu } from '#sanluong/fertiliser/approval'
 import { chinhThuc, dtBon, isFertilised } from '#sanluong/fertiliser/calculations'
 import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'

@@ -1,10 +1,10 @@
 // "Nhật ký bón": every application that was recorded, with its evidence.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { narrow } from '#components/narrow'
 import { empty, redraw } from '#components/screens'
+import { capped } from '#components/unroll'
 import type { DiaryRow } from '#records/fertiliser'
 import { _arr4, lanOf } from '#sanluong/fertiliser/calculations'
 import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'

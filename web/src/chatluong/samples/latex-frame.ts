@@ -1,9 +1,9 @@
 // What the two books of centrifuged latex have in common: search, buttons, table, deleting.
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
 import { ask, reasonOf } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
+import { capped } from '#components/unroll'
 import type { LabList, LabRow } from '#src/chatluong/frame/lists'
 import { getLatexSpecs } from '#src/chatluong/verdicts/standards'
 import { mayWriteBook } from './sample-list'

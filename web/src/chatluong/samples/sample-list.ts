@@ -1,12 +1,12 @@
 // The sample book of block rubber: its list with filters, and what can be done with a sample.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { dayPicker } from '#components/day-picker'
 import { type MenuItem, openMenu } from '#components/menu'
 import { failure, redraw, skeleton, type View } from '#components/screens'
 import { searchField } from '#components/search-field'
+import { capped } from '#components/unroll'
 import type { SvrSample } from '#records/laboratory-samples'
 import { SVR10_ML_FIXED_QTY, SVR10_ML_FROM_DATE } from '#src/chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#src/chatluong/terms/core/indicators'

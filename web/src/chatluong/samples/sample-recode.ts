@@ -1,9 +1,9 @@
 // New laboratory numbers for the samples that the list shows; their results and their history follow.
 import { html, nothing } from 'lit-html'
-import { capped } from '#components/data-table'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import { capped } from '#components/unroll'
 import { SAMPLES, SAMPLING_TRACKING, SYNC_EPOCH } from '#records/laboratory'
 import { lotKey } from '#src/chatluong/terms/core/lot-identity'
 import { productionNumber } from '#src/chatluong/sampling/core/quantity-rules'

@@ -1,11 +1,11 @@
 // One cell of the quantity table: its versions, a new one with what it would change, and the withdrawal of the newest.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { ask, busyButton, type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import { capped } from '#components/unroll'
 import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import type { SvrFlag } from '#records/laboratory-samples'
 import { actor } from '#src/chatluong/trash/action-log'

@@ -1,11 +1,11 @@
 // The lots of one factory and month with their figures and verdicts, for whoever puts a shipment together.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { busyButton, reasonOf } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
+import { capped } from '#components/unroll'
 import { sameFactory } from '#records/factories'
 import { SAMPLE_GRADE_OPTIONS } from '#src/chatluong/terms/core/constants'
 import { emptyLot, resultsOf, type SvrLot } from '#src/chatluong/verdicts/core/evaluate'

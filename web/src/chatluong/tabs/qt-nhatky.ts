@@ -2,9 +2,9 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { failure, redraw, skeleton } from '#components/screens'
+import { capped } from '#components/unroll'
 import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import type { TestChange } from '#records/laboratory-audit'
 import {

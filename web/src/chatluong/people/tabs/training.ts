@@ -1,10 +1,10 @@
 // Trainings: planned first, then held, and at last judged by how much they helped.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { capped } from '#components/data-table'
 import { ask, openDialog, reasonOf } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import { capped } from '#components/unroll'
 import type { Training } from '#records/laboratory-people'
 import {
   _findPerson,
