@@ -23,6 +23,7 @@ import { type Ask, openRules } from './rules/index'
 import { liveRules } from './rules/live'
 import { partnerOf, staff } from './rules/people'
 import type { Backend, Service } from './services'
+import { Threads } from './threads/index'
 
 export interface BackendOptions {
   /** Absent: any free one. */
@@ -81,6 +82,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const indexFile = dataDir && join(dataDir, 'indexes.json')
   const store = openStore(file('documents.db'), { indexFile, ...options.documents })
   const documents = new Admin(store)
+  const threads = dataDir ? new Threads(file('documents.db'), (wanted) => store.makeIndex(wanted)) : null
   takeOverCredentials({ documents })
   const get = (path: string) => documents.get(path)
   const identity = openIdentity({
@@ -139,6 +141,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const backend = {
     documents,
     store,
+    threads,
     identity,
     files,
     live,
@@ -156,6 +159,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
       for (const service of services) await service.close?.()
       server.closeAllConnections()
       await closed
+      await threads?.close()
       store.close()
       if (!dataDir) rmSync(folder, { recursive: true, force: true })
     },

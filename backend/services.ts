@@ -4,6 +4,7 @@ import type { Store } from './documents/contract'
 import type { Files } from './files/contract'
 import type { Identity } from './identity/contract'
 import type { LiveValues } from './live/contract'
+import type { Threads } from './threads/index'
 
 export type { Caller, Data, Service } from './contract'
 
@@ -12,6 +13,8 @@ export interface Backend {
   /** Documents in plain values, without access rules. */
   documents: Admin
   store: Store
+  /** For `beside`: null in memory. */
+  threads: Threads | null
   identity: Identity
   files: Files
   live: LiveValues

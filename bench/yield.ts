@@ -3,9 +3,11 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { lotsAndTeams, rebuildYield, yieldEngine } from '#backend/jobs/yield'
+import { rebuildYield } from '#backend/jobs/yield'
+import { lotYield } from '#backend/jobs/yield-reckoning'
 import { companyTimes, gardenRecords } from '#backend/seed/garden'
 import { startBackend } from '#backend/server'
+import { COL } from '#records/garden'
 import { LOT_YIELD } from '#records/yield-tables'
 import { addDays, today } from '#utils/dates'
 
@@ -37,11 +39,10 @@ async function measure<Result>(what: string, work: () => Promise<Result> | Resul
 }
 // What follows the writes above is not what is measured.
 await new Promise((done) => setTimeout(done, 3000))
-const { lots, teams } = lotsAndTeams(backend)
-const engine = yieldEngine(backend)
-const result = await measure(`yield of ${Object.keys(lots).length} lots over ${size.days} days`, () =>
-  engine.allocateFor(from, to, lots, teams),
-)
+const season = () => lotYield(backend, { from, to })
+const lots = backend.documents.count(COL.lo)
+await measure('yield of a day, the first time (makes the indexes)', () => lotYield(backend, { from: to, to }))
+const result = await measure(`yield of ${lots} lots over ${size.days} days`, season)
 const given = result.lots.reduce((sum, { qk }) => sum + qk, 0)
 const missing = result.official - given - result.unalloc - result.choTsc
 console.log(`${result.weighings} weighings; of ${result.official.toFixed(0)} kg ${missing.toFixed(2)} unaccounted for`)

@@ -1,8 +1,6 @@
 // The scans of the company's data: which records are wrong or missing, by the unit that has to correct them. The page reads
 // the lines that are written here (`components/assistant/work-rules`): their form is fixed.
-import { setImmediate as breathe } from 'node:timers/promises'
-import type { Backend } from '#backend/services'
-import { partsOf } from '#backend/jobs/yield'
+import { beside, type Reader } from '#backend/threads/index'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { factories, factoriesOf, type FactoryCode, isFactory } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -22,11 +20,11 @@ import { _wgNguon, NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { compartmentBalances } from '#sanxuat/compartments/core/coagulum-balance'
 import { gradeKey, lotDay, lotNumber } from '#sanxuat/lots/core/finished-lots'
-import { addDays, dayOf, daysBetween, showShortDay, today } from '#utils/dates'
+import { addDays, dayOf, daysBetween, showShortDay } from '#utils/dates'
 import { readNumber, round, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { HANDED_ALIKE, SCANNED, SCANNED_HANDOVERS } from './settings'
-import { type Finding, storeFindings } from './work'
+import type { Finding } from './work'
 
 /** One wrong record: the unit's code, its line, its day, and where it lies. */
 interface Wrong {
@@ -63,7 +61,7 @@ function findings(
   })
 }
 
-function gardenNames({ documents }: Backend) {
+function gardenNames(documents: Reader) {
   const teams = new Map(
     documents
       .list<Unit>(COL.doi)
@@ -81,33 +79,30 @@ function gardenNames({ documents }: Backend) {
   }
 }
 
-/** In parts: others get their answers in between. */
-async function weighingsOf({ documents }: Backend, from: string, to: string, take: (one: Weighing) => void) {
-  for (const [first, last] of partsOf(from, to)) {
-    const where: [string, '>=' | '<=', string][] = [
-      ['ngay', '>=', first],
-      ['ngay', '<=', last],
-    ]
-    for (const { data } of documents.list<Weighing>(WEIGHINGS, { where })) if (!data.deleted) take(data)
-    await breathe()
-  }
-}
+const between = (field: string, from: string, to: string): { where: [string, '>=' | '<=', string][] } => ({
+  where: [
+    [field, '>=', from],
+    [field, '<=', to],
+  ],
+})
+const weighingsOf = (documents: Reader, from: string, to: string) =>
+  documents.list<Weighing>(WEIGHINGS, between('ngay', from, to)).flatMap(({ data }) => (data.deleted ? [] : data))
 
 // ---- the garden
 
 const [LOW, HIGH] = [10, 55] // percent
 
-async function scanTsc(backend: Backend, last: string): Promise<Finding[]> {
-  const names = gardenNames(backend)
+function scanTsc(documents: Reader, last: string): Finding[] {
+  const names = gardenNames(documents)
   const workers = new Map(
-    backend.documents.list<Worker>(COL.workers).map(({ id, data }) => [data.idnhanvien || id, data.ten_nhanvien]),
+    documents.list<Worker>(COL.workers).map(({ id, data }) => [data.idnhanvien || id, data.ten_nhanvien]),
   )
   const wrong: Wrong[] = []
   const missing = new Map<string, { unit: string; day: string; times: number; kg: number }>()
-  await weighingsOf(backend, addDays(last, 1 - SCANNED), last, (one) => {
+  for (const one of weighingsOf(documents, addDays(last, 1 - SCANNED), last)) {
     const { ngay: day, idphongban: unit = '', idnhanvien = '', nuoc } = one
     const kg = kgOf(nuoc)
-    if (kg <= 0) return
+    if (kg <= 0) continue
     const tsc = readNumber(one.nuoc_tsc)
     if (!tsc) {
       const key = `${unit}|${day}`
@@ -119,7 +114,7 @@ async function scanTsc(backend: Backend, last: string): Promise<Finding[]> {
       const line = `${showShortDay(day)} · ${worker} · TSC ${decimal(tsc)}`
       wrong.push({ unit, day, line, place: names.point(one.idbophan) })
     }
-  })
+  }
   const newest = byText(({ day = '' }: { day?: string }) => day)
   const noTsc = [...missing.values()].map(({ unit, day, times, kg }) => ({
     unit,
@@ -132,9 +127,8 @@ async function scanTsc(backend: Backend, last: string): Promise<Finding[]> {
   ]
 }
 
-function scanPanels(backend: Backend, now: string): Finding[] {
-  const { documents } = backend
-  const names = gardenNames(backend)
+function scanPanels(documents: Reader, now: string): Finding[] {
+  const names = gardenNames(documents)
   const live = documents
     .list<Panel>(COL.phancao)
     .map(({ id, data }) => ({ ...data, id }))
@@ -174,8 +168,8 @@ function scanPanels(backend: Backend, now: string): Finding[] {
 }
 
 /** What the reception points have weighed beside what they have handed to vehicles, day by day. */
-async function scanHandovers(backend: Backend, last: string): Promise<Finding[]> {
-  const names = gardenNames(backend)
+function scanHandovers(documents: Reader, last: string): Finding[] {
+  const names = gardenNames(documents)
   const first = addDays(last, 1 - SCANNED_HANDOVERS)
   interface PointDay {
     unit: string
@@ -193,19 +187,14 @@ async function scanHandovers(backend: Backend, last: string): Promise<Finding[]>
     days.set(key, known)
     return known
   }
-  await weighingsOf(backend, first, last, (one) => {
-    if (!one.idbophan) return
+  for (const one of weighingsOf(documents, first, last)) {
+    if (!one.idbophan) continue
     const { weighed } = at(one.ngay, one.idbophan, one.idphongban ?? '')
     weighed[0] += kgOf(one.nuoc)
     weighed[1] += kgOf(one.chen) + kgOf(one.dong) + kgOf(one.day)
-  })
-  const handovers = backend.documents
-    .list<Handover>(HANDOVERS, {
-      where: [
-        ['ngay', '>=', first],
-        ['ngay', '<=', last],
-      ],
-    })
+  }
+  const handovers = documents
+    .list<Handover>(HANDOVERS, between('ngay', first, last))
     .map(({ id, data }) => ({ ...data, id }))
   for (const day of new Set(handovers.map(({ ngay }) => ngay)))
     for (const { idbophan, idphongban, kg } of handoverRows({
@@ -248,17 +237,11 @@ const factoryName = (code: string) => (isFactory(code) ? factories[code].name : 
 /** The lots of a series begin again each year: a lot so many days away is another one. */
 const SAME_LOT = 90
 
-function scanLots({ documents }: Backend, last: string): Finding[] {
+function scanLots(documents: Reader, last: string): Finding[] {
   const first = addDays(last, 1 - SCANNED)
-  const days = (field: string, from: string, to: string): { where: [string, '>=' | '<=', string][] } => ({
-    where: [
-      [field, '>=', from],
-      [field, '<=', to],
-    ],
-  })
   const keyOf = (grade: unknown, suffix = '') => `${gradeKey(grade)}|${suffix.trim().toUpperCase()}`
   const stored = new Map<string, FinishedLot[]>()
-  const around = days('productionDate', addDays(first, -SAME_LOT), addDays(last, SAME_LOT))
+  const around = between('productionDate', addDays(first, -SAME_LOT), addDays(last, SAME_LOT))
   for (const { data } of documents.list<FinishedLot>(FINISHED_LOTS, around)) {
     if (data.deletedAt) continue
     const key = keyOf(data.product || data.grade, data.materialSuffix)
@@ -268,7 +251,7 @@ function scanLots({ documents }: Backend, last: string): Finding[] {
   }
   const missing: Wrong[] = []
   const shifted: Wrong[] = []
-  for (const { data } of documents.list<SvrSample>(SAMPLES, days('sampleDate', first, last))) {
+  for (const { data } of documents.list<SvrSample>(SAMPLES, between('sampleDate', first, last))) {
     const { batchNM = '', grade = '', materialSuffix = '', sampleDate: day = '', deletedAt } = data
     const places = factoriesOf(data.factory)
     const number = lotNumber({ batchNM })
@@ -304,7 +287,7 @@ function scanLots({ documents }: Backend, last: string): Finding[] {
 
 const HIGHEST_LOSS = 5 // percent, until the factory has set its own
 
-function scanCompartments({ documents }: Backend, last: string): Finding[] {
+function scanCompartments(documents: Reader, last: string): Finding[] {
   const factory = 'A4'
   const mine = { where: [['factory', '==', factory] as [string, '==', string]] }
   const first = addDays(last, 1 - SCANNED)
@@ -343,22 +326,23 @@ function scanCompartments({ documents }: Backend, last: string): Finding[] {
 // ---- both scans
 
 /** In the morning: everything up to yesterday. */
-export async function scanAll(backend: Backend) {
-  const now = today()
+export const scanAll = beside(import.meta.url, 'scanAll', (documents, now: string) => {
   const last = addDays(now, -1)
   const found = [
-    ...(await scanTsc(backend, last)),
-    ...scanPanels(backend, now),
-    ...(await scanHandovers(backend, last)),
+    ...scanTsc(documents, last),
+    ...scanPanels(documents, now),
+    ...scanHandovers(documents, last),
+    ...scanLots(documents, last),
+    ...scanCompartments(documents, last),
   ]
-  await breathe()
-  found.push(...scanLots(backend, last), ...scanCompartments(backend, last))
-  return storeFindings(backend, KINDS, found)
-}
+  return { kinds: KINDS, found }
+})
 
 /** In the evening, when the day's vehicles have left: hand-overs, today included. */
-export const scanToday = async (backend: Backend) =>
-  storeFindings(backend, ['gn_chua_giao'], await scanHandovers(backend, today()))
+export const scanToday = beside(import.meta.url, 'scanToday', (documents, now: string) => ({
+  kinds: ['gn_chua_giao'],
+  found: scanHandovers(documents, now),
+}))
 
 const KINDS = [
   'tsc_sai',

@@ -138,6 +138,13 @@ export class Admin {
   commit(operations: Operation[]): Commit {
     return this.store.commit(operations.map(toWrite))
   }
+  /** The same for thousands of documents, without keeping others waiting while it is prepared. */
+  commitLarge(operations: Operation[]): Promise<Commit> {
+    function* writes() {
+      for (const operation of operations) yield toWrite(operation)
+    }
+    return this.store.commitLarge(writes())
+  }
   /** Stores a new document under an id of its own and returns the id. */
   add(collection: string, data: object): string {
     const id = newId()

@@ -62,14 +62,34 @@ export interface Store {
    * nothing, before anything is kept, and may throw; reads inside it still show the old state.
    */
   commit(writes: Write[], check?: (changes: Change[]) => void): Commit
+  /**
+   * The same for thousands of writes: others are answered while it is prepared. It is kept in one go, on what they have
+   * written meanwhile.
+   */
+  commitLarge(writes: Iterable<Write>): Promise<Commit>
   /** Deletions under the query's collection since then; null when they are not kept that far back. */
   deletedSince(query: Query, time: number): string[] | null
   /** All documents of the query's collection written since then, whether the query holds them or not. */
   changedSince(query: Query, time: number): StoredDocument[]
   /** Told after each commit, in order. Returns the way to stop it. */
   onCommit(listener: (commit: Commit) => void): () => void
+  /** What a reader in another thread missed. */
+  makeIndex(wanted: WantedIndex): void
   clear(): void
   close(): void
+}
+
+export interface WantedIndex {
+  collection: string
+  fixed: string[]
+  orders: { field: string; path: string[]; descending: boolean }[]
+}
+
+/** Who only reads cannot make an index: it is made where the store writes, and the reading begins again. */
+export class MissingIndex extends Error {
+  constructor(readonly wanted: WantedIndex) {
+    super(`${wanted.collection} has no index for this query yet`)
+  }
 }
 
 /** An error with the code of the protocol: `NOT_FOUND`, `PERMISSION_DENIED`, `FAILED_PRECONDITION` … */

@@ -10,22 +10,43 @@ export type Cell = string | number | null
 export type Row = Cell[]
 type Statement = ReturnType<InstanceType<typeof DatabaseSync>['prepare']>
 
+/**
+ * One process owns the documents, as long as it holds the lock of the file beside them. It waits a moment for the one
+ * before it.
+ */
+function own(file: string): () => void {
+  if (file === ':memory:') return () => {}
+  const lock = new DatabaseSync(`${file}-owner`)
+  try {
+    lock.exec('pragma busy_timeout=5000; begin exclusive')
+  } catch (cause) {
+    lock.close()
+    throw new Error(`The data in ${file} cannot be opened; does another process use them?`, { cause })
+  }
+  return () => lock.close()
+}
+
 export class Database {
   private readonly sqlite: InstanceType<typeof DatabaseSync>
   private readonly statements = new Map<string, Statement>()
-  private readonly release: () => void
+  private readonly unwatch: () => void = () => {}
+  private readonly leave: () => void = () => {}
 
-  constructor(file: string) {
-    if (file !== ':memory:') mkdirSync(dirname(file), { recursive: true })
-    this.sqlite = new DatabaseSync(file)
-    try {
-      // One process owns the file. It waits a moment for the one before it to end.
-      this.sqlite.exec('pragma busy_timeout=5000; pragma locking_mode=exclusive; pragma journal_mode=wal')
-    } catch (cause) {
-      this.sqlite.close()
-      throw new Error(`The data in ${file} cannot be opened; does another process use them?`, { cause })
+  /** `reading`: beside the connection that writes, in another thread of its process. */
+  constructor(
+    file: string,
+    readonly reading = false,
+  ) {
+    if (reading) {
+      this.sqlite = new DatabaseSync(file, { readOnly: true })
+      this.sqlite.exec('pragma busy_timeout=5000; pragma temp_store=memory')
+      return
     }
+    if (file !== ':memory:') mkdirSync(dirname(file), { recursive: true })
+    this.leave = own(file)
+    this.sqlite = new DatabaseSync(file)
     this.sqlite.exec(`
+      pragma busy_timeout=5000; pragma journal_mode=wal;
       pragma synchronous=normal; pragma cache_size=-65536; pragma temp_store=memory;
       create table if not exists meta(key text primary key, value) without rowid;
       create table if not exists colls(id integer primary key, path text unique, cid text);
@@ -34,7 +55,7 @@ export class Database {
       create index if not exists docs_ut on docs(coll, ut);
       create table if not exists tomb(coll integer, name text, at integer, primary key(coll, name)) without rowid;
     `)
-    this.release = watchLog(this.sqlite, file)
+    this.unwatch = watchLog(this.sqlite, file)
   }
 
   private prepare(sql: string): Statement {
@@ -90,10 +111,11 @@ export class Database {
   }
 
   close() {
-    this.release()
+    this.unwatch()
     this.statements.clear()
-    // Statements live on until they are collected, and would hold the file's lock until then.
-    this.sqlite.exec('pragma journal_mode=delete; pragma locking_mode=normal; select 1 from meta')
+    // Statements live on until they are collected, and the log would not be emptied before.
+    if (!this.reading) this.sqlite.exec('pragma wal_checkpoint(truncate)')
     this.sqlite.close()
+    this.leave()
   }
 }

@@ -1,6 +1,6 @@
 // Finds a query's documents in one collection: makes SQLite indexes for the shapes of query that come up, lets SQL
 // narrow and sort, and asks the compiled query about every document that SQL offers.
-import type { StoredDocument, Value } from './contract'
+import { MissingIndex, type StoredDocument, type Value } from './contract'
 import type { CompiledQuery, Condition, Cursor, Order } from './query'
 import type { Database } from './database'
 import { split } from './paths'
@@ -67,8 +67,10 @@ export class Planner {
   private readonly complained = new Set<string>()
 
   constructor(private readonly database: Database) {
-    database.run(`create table if not exists indexes(id integer primary key, coll integer, columns text)`)
-    database.run(`create table if not exists kinds(coll integer, field text, bits integer, primary key(coll, field))`)
+    if (!database.reading) {
+      database.run(`create table if not exists indexes(id integer primary key, coll integer, columns text)`)
+      database.run(`create table if not exists kinds(coll integer, field text, bits integer, primary key(coll, field))`)
+    }
     for (const [id, coll, columns] of database.all('select id, coll, columns from indexes'))
       this.remember(Number(coll), { name: `ix_${id}`, columns: JSON.parse(String(columns)) as Column[] })
     for (const [coll, field, bits] of database.all('select coll, field, bits from kinds'))
@@ -231,7 +233,7 @@ export class Planner {
   }
 
   /** An index for these equalities and orders, made if need be; the one of the names has no name of its own. */
-  private indexFor(collection: Collection, fixed: string[], orders: Order[]): Index | undefined {
+  indexFor(collection: Collection, fixed: string[], orders: Order[]): Index | undefined {
     if (!fixed.length && orders[0]!.field === name) return names
     if (!this.isLarge(collection.id)) return undefined
     const flip = orders[0]!.descending // an index is read from either end
@@ -242,6 +244,9 @@ export class Planner {
     const text = JSON.stringify(wanted)
     const all = this.indexes.get(collection.id) ?? []
     const index = all.find((one) => JSON.stringify(one.columns) === text)
+    const unknown = () => orders.some(({ field }) => field !== name && !this.kindsOf(collection.id).has(field))
+    if (this.database.reading && (index ? unknown() : all.length < mostIndexes))
+      throw new MissingIndex({ collection: collection.path, fixed, orders })
     if (index) {
       this.learnKinds(collection.id, orders) // it may have been made for an equality
       return index

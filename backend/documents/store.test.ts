@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { Admin, type ListOptions } from './admin'
-import type { Change, Write } from './contract'
+import type { Change, MissingIndex, Write } from './contract'
 import { Database } from './database'
 import { arrayRemove, arrayUnion, deleteField, GeoPoint, increment, Reference, serverTime, toFields } from './plain'
-import { openStore } from './store'
+import { openReader, openStore } from './store'
 import { timeText } from './values'
 
 const store = openStore(':memory:')
@@ -309,4 +309,47 @@ test('what was confirmed is there after the process was killed', async () => {
   expect(reopened.get(`c/${confirmed}`)).toEqual({ i: confirmed })
   expect(reopened.count('c')).toBeGreaterThan(confirmed)
   reopened.store.close()
+})
+
+test('a reader keeps to the state in which it began', async () => {
+  const file = join(folder, 'read.db')
+  const admin = new Admin(openStore(file))
+  admin.commit(Array.from({ length: 400 }, (_, i) => ({ set: `notes/${i}`, data: { i } })))
+  const reader = openReader(file)
+  const large = () => reader.see((store) => new Admin(store).list('notes', { where: [['i', '>=', 300]] }).length)
+  const missing = await large().catch((error: unknown) => error)
+  admin.store.makeIndex((missing as MissingIndex).wanted)
+  expect(await large()).toBe(100)
+  await reader.see(async (store) => {
+    const seen = new Admin(store)
+    expect(seen.count('notes')).toBe(400)
+    admin.delete('notes/1')
+    await new Promise(setImmediate)
+    expect([seen.count('notes'), admin.count('notes')]).toEqual([400, 399])
+  })
+  expect(await reader.see((store) => new Admin(store).get('notes/1'))).toBeNull()
+  reader.close()
+  admin.store.close()
+})
+
+test('a large commit is one, on what others have written while it was prepared', async () => {
+  const admin = new Admin(openStore(':memory:'))
+  const all = Array.from({ length: 8000 }, (_, i) => i)
+  admin.commit(all.map((i) => ({ set: `notes/${i}`, data: { i } })))
+  const told: number[] = []
+  admin.store.onCommit(({ changes }) => void told.push(changes.length))
+  const done = admin.commitLarge(all.map((i) => ({ update: `notes/${i}`, data: { checked: true } })))
+  await new Promise(setImmediate)
+  expect(admin.get('notes/0')).toEqual({ i: 0 })
+  admin.update('notes/0', { i: 'new' })
+  await done
+  expect(admin.get('notes/0')).toEqual({ i: 'new', checked: true })
+  expect(told).toEqual([1, 8000])
+  expect(admin.find('notes/9')!.version).toBeGreaterThan(admin.store.read('notes/9')!.created)
+
+  const refused = admin.commitLarge(all.map((i) => ({ update: `notes/${i}`, data: { checked: false } })))
+  admin.delete('notes/0')
+  await expect(refused).rejects.toThrow('No document')
+  expect(admin.get('notes/9')).toEqual({ i: 9, checked: true })
+  admin.store.close()
 })

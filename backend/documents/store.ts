@@ -1,9 +1,10 @@
 // The document store: commits, reads and queries on one SQLite file.
 import { randomUUID } from 'node:crypto'
+import { setImmediate as breathe } from 'node:timers/promises'
 import { aggregate, counts, summedFields } from './aggregate'
 import { CompositeIndexes } from './composites'
 import { StoreError } from './contract'
-import type { Change, Commit, Query, Store, StoredDocument, Value, Write } from './contract'
+import type { Change, Commit, Query, Store, StoredDocument, Value, WantedIndex, Write } from './contract'
 import { Database } from './database'
 import { documentPath, split } from './paths'
 import { Planner, type Collection } from './planner'
@@ -29,6 +30,16 @@ interface Draft {
   json?: string
 }
 
+/** A commit in the making. */
+interface Plan {
+  clock: Value
+  time: number
+  drafts: Map<string, Draft>
+  touched: Set<string>
+  /** One per write. */
+  results: { path?: string; transformResults?: Value[] }[]
+}
+
 const day = 86_400_000_000
 
 const change = (path: string, { before, after }: Draft): Change => ({ path, before, after })
@@ -45,7 +56,6 @@ function finish(path: string, draft: Draft) {
 
 class DocumentStore implements Store {
   id = ''
-  private readonly database: Database
   private readonly planner: Planner
   private readonly composites?: CompositeIndexes
   private readonly collections = new Map<string, Collection>()
@@ -57,13 +67,16 @@ class DocumentStore implements Store {
   /** Deletions before this time are not kept. */
   private deletionsFrom = 0
 
-  constructor(file: string, { keepDeletions = 30, indexFile, strictIndexes = false }: StoreOptions) {
+  constructor(
+    private readonly database: Database,
+    { keepDeletions = 30, indexFile, strictIndexes = false }: StoreOptions = {},
+  ) {
     if (indexFile || strictIndexes) this.composites = new CompositeIndexes(indexFile, strictIndexes)
-    this.database = new Database(file)
     this.planner = new Planner(this.database)
     for (const [id, path] of this.database.all('select id, path from colls')) this.remember(Number(id), String(path))
     const meta = new Map(this.database.all('select key, value from meta').map(([key, value]) => [key, value]))
     this.last = Number(meta.get('time') ?? 0)
+    if (database.reading) return
     this.id = String(meta.get('id') ?? this.rename())
     this.deletionsFrom = Math.max(Number(meta.get('deletionsFrom') ?? 0), this.now() - keepDeletions * day)
     this.database.run('delete from tomb where at<?', this.deletionsFrom)
@@ -154,6 +167,10 @@ class DocumentStore implements Store {
     return counts(aggregations, Math.min(Math.max(total - compiled.offset, 0), compiled.limit))
   }
 
+  makeIndex({ collection, fixed, orders }: WantedIndex) {
+    this.planner.indexFor(this.collections.get(collection)!, fixed, orders)
+  }
+
   deletedSince(query: Query, time: number): string[] | null {
     if (time < this.deletionsFrom) return null
     return this.under(compileQuery(query)).flatMap(({ id, path }) =>
@@ -172,31 +189,73 @@ class DocumentStore implements Store {
   // ---- Commits
 
   commit(writes: Write[], check?: (changes: Change[]) => void): Commit {
-    const clock: Value = { timestampValue: timeText(Date.now() * 1000) }
-    const drafts = new Map<string, Draft>()
-    const touched = new Set<string>()
-    const time = this.now()
-    const results = writes.map((write) => {
-      const path = target(write)
-      let draft = drafts.get(path)
-      if (!draft) {
-        const before = this.load(path)
-        drafts.set(path, (draft = { before, after: before }))
-      }
-      const { exists } = (write.currentDocument ?? {}) as { exists?: boolean }
-      if (exists && draft.expected && !draft.after)
-        throw new StoreError('INVALID_ARGUMENT', `The same commit deletes and then updates ${path}`)
-      draft.expected ||= !!write.currentDocument
-      const { fields, results: transformResults } = apply(write, path, draft.after, clock)
-      if (fields === undefined) return {}
-      touched.add(path)
-      draft.after = fields && { path, fields, created: draft.after?.created ?? time, updated: time }
-      return { path, transformResults }
+    const plan = this.plan()
+    for (const write of writes) this.draft(plan, write)
+    for (const path of plan.touched) finish(path, plan.drafts.get(path)!)
+    if (check) check([...plan.touched].map((path) => change(path, plan.drafts.get(path)!)))
+    return this.complete(plan)
+  }
+
+  async commitLarge(writes: Iterable<Write>): Promise<Commit> {
+    const plan = this.plan()
+    const given: Write[] = []
+    const late = new Set<string>()
+    const stop = this.onCommit(({ changes }) => {
+      for (const { path } of changes) if (plan.drafts.has(path)) late.add(path)
     })
+    try {
+      let since = performance.now()
+      for (const write of writes) {
+        given.push(write)
+        finish(target(write), this.draft(plan, write))
+        if (performance.now() - since < 10) continue
+        await breathe()
+        since = performance.now()
+      }
+    } finally {
+      stop()
+    }
+    for (const path of late) plan.drafts.delete(path)
+    if (late.size)
+      for (const [i, write] of given.entries())
+        if (late.has(target(write))) finish(target(write), this.draft(plan, write, i))
 
-    for (const path of touched) finish(path, drafts.get(path)!)
-    if (check) check([...touched].map((path) => change(path, drafts.get(path)!)))
+    const time = this.now()
+    for (const path of plan.touched) {
+      const { before, after } = plan.drafts.get(path)!
+      if (!after || after === before) continue
+      if (after.created === plan.time) after.created = time
+      after.updated = time
+    }
+    return this.complete({ ...plan, time })
+  }
 
+  private plan(): Plan {
+    const clock = { timestampValue: timeText(Date.now() * 1000) }
+    return { clock, time: this.now(), drafts: new Map(), touched: new Set(), results: [] }
+  }
+
+  /** What the write makes of its document. */
+  private draft({ clock, time, drafts, touched, results }: Plan, write: Write, place = results.length): Draft {
+    const path = target(write)
+    let draft = drafts.get(path)
+    if (!draft) {
+      const before = this.load(path)
+      drafts.set(path, (draft = { before, after: before }))
+    }
+    const { exists } = (write.currentDocument ?? {}) as { exists?: boolean }
+    if (exists && draft.expected && !draft.after)
+      throw new StoreError('INVALID_ARGUMENT', `The same commit deletes and then updates ${path}`)
+    draft.expected ||= !!write.currentDocument
+    const { fields, results: transformResults } = apply(write, path, draft.after, clock)
+    results[place] = fields === undefined ? {} : { path, transformResults }
+    if (fields === undefined) return draft
+    touched.add(path)
+    draft.after = fields && { path, fields, created: draft.after?.created ?? time, updated: time }
+    return draft
+  }
+
+  private complete({ time, drafts, touched, results }: Plan): Commit {
     const changed = [...touched].filter((path) => drafts.get(path)!.after !== drafts.get(path)!.before)
     if (changed.length) this.keep(changed, drafts, time)
     const changes = changed.map((path) => change(path, drafts.get(path)!))
@@ -297,4 +356,20 @@ class DocumentStore implements Store {
 }
 
 /** Opens or creates the store in this file. */
-export const openStore = (file: string, options: StoreOptions = {}): Store => new DocumentStore(file, options)
+export const openStore = (file: string, options?: StoreOptions): Store => new DocumentStore(new Database(file), options)
+
+/** For another thread of the process that has the store open: each `see` shows the documents as they stand when it begins. */
+export function openReader(file: string) {
+  const database = new Database(file, true)
+  return {
+    async see<Result>(work: (store: Store) => Result | Promise<Result>): Promise<Result> {
+      database.run('begin')
+      try {
+        return await work(new DocumentStore(database))
+      } finally {
+        database.run('commit')
+      }
+    },
+    close: () => database.close(),
+  }
+}

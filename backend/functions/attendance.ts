@@ -1,8 +1,7 @@
 // The attendance of tappers by month, made of tapping plans and weighings.
-import { setImmediate as breathe } from 'node:timers/promises'
-import { partsOf } from '#backend/jobs/yield'
 import { mayWrite, staff } from '#backend/rules/people'
 import type { Backend } from '#backend/services'
+import { beside } from '#backend/threads/index'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { COL } from '#records/garden'
 import type { Panel } from '#records/panels'
@@ -16,57 +15,56 @@ import { isDay, monthRange, today } from '#utils/dates'
 import { documentId } from '#utils/text'
 import { FunctionError, only, plain } from './registry'
 
-/** What holds for all months. */
-function register({ documents }: Backend) {
-  const list = <Row>(name: string) => documents.list<Row>(name).map(({ data }) => data)
-  const workers = list<Worker>(COL.workers)
-  const names = new Map(workers.map(({ idnhanvien, ten_nhanvien = '' }) => [idnhanvien, ten_nhanvien]))
-  return {
-    periods: panelPeriods(list<Panel>(COL.phancao)),
-    resigned: leavers(workers),
-    nameOf: (worker: string) => names.get(worker) ?? '',
-    today: today(),
-  }
-}
+/** Tells the rows of each month. */
+export const attendanceOf = beside(
+  import.meta.url,
+  'attendanceOf',
+  async (documents, months: string[], tell: (made: { month: string; rows: AttendanceMonth[] }) => Promise<void>) => {
+    const list = <Row>(name: string, where: [string, '>=' | '<=', string][] = []) =>
+      documents.list<Row>(name, { where }).map(({ data }) => data)
+    const workers = list<Worker>(COL.workers)
+    const names = new Map(workers.map(({ idnhanvien, ten_nhanvien = '' }) => [idnhanvien, ten_nhanvien]))
+    const known = {
+      periods: panelPeriods(list<Panel>(COL.phancao)),
+      resigned: leavers(workers),
+      nameOf: (worker: string) => names.get(worker) ?? '',
+      today: today(),
+    }
+    for (const month of months) {
+      const table = monthTable(month, known)
+      const { from, to } = monthRange(month)
+      const days: [string, '>=' | '<=', string][] = [
+        ['ngay', '>=', from],
+        ['ngay', '<=', to],
+      ]
+      table.add(list<TappingPlan>(TAPPING_PLANS, days), list<Weighing>(WEIGHINGS, days))
+      const tinhLuc = new Date()
+      await tell({ month, rows: table.rows().map((row) => ({ ...row, tinhLuc })) })
+    }
+  },
+)
 
-/** Writes the month anew; answers how many workers it has. */
-async function rebuildMonth(backend: Backend, month: string, known: ReturnType<typeof register>) {
+/** Writes the months anew; answers how many workers they have in all. */
+async function rebuildMonths(backend: Backend, months: string[]) {
   const { documents } = backend
-  const table = monthTable(month, known)
-  const { from, to } = monthRange(month)
-  for (const [first, last] of partsOf(from, to)) {
-    const days = <Row>(name: string) =>
-      documents
-        .list<Row>(name, {
-          where: [
-            ['ngay', '>=', first],
-            ['ngay', '<=', last],
-          ],
-        })
-        .map(({ data }) => data)
-    table.add(days<TappingPlan>(TAPPING_PLANS), days<Weighing>(WEIGHINGS))
-    await breathe()
-  }
-  const tinhLuc = new Date()
-  const rows = new Map(
-    table.rows().map((row) => [documentId(`${month}_${row.idnhanvien}`, '_'), { ...row, tinhLuc } as AttendanceMonth]),
-  )
-  const stored = documents.list(ATTENDANCE_MONTHS, { where: [['thang', '==', month]] })
-  documents.commit([
-    ...[...rows].map(([id, data]) => ({ set: `${ATTENDANCE_MONTHS}/${id}`, data })),
-    ...stored.filter(({ id }) => !rows.has(id)).map(({ path }) => ({ delete: path })),
-  ])
-  return rows.size
+  const sizes = new Map<string, number>()
+  await attendanceOf(backend, months, async ({ month, rows: found }) => {
+    const rows = new Map(found.map((row) => [documentId(`${month}_${row.idnhanvien}`, '_'), row]))
+    const stored = documents.list(ATTENDANCE_MONTHS, { where: [['thang', '==', month]] })
+    await documents.commitLarge([
+      ...[...rows].map(([id, data]) => ({ set: `${ATTENDANCE_MONTHS}/${id}`, data })),
+      ...stored.filter(({ id }) => !rows.has(id)).map(({ path }) => ({ delete: path })),
+    ])
+    sizes.set(month, rows.size)
+  })
+  return [...sizes.values()].reduce((sum, size) => sum + size, 0)
 }
 
 const gardenAdminsOnly = only((ask) => mayWrite(ask) && isGardenAdmin(staff(ask)), 'Chỉ admin được tính sẵn chấm công.')
 plain('recomputeChamCongNow', gardenAdminsOnly, async ({ data, backend }) => {
   const [month, year] = [String(data.thang ?? ''), String(data.year ?? '')]
-  if (isDay(`${month}-01`)) return { success: true, workers: await rebuildMonth(backend, month, register(backend)) }
+  if (isDay(`${month}-01`)) return { success: true, workers: await rebuildMonths(backend, [month]) }
   if (!/^20\d\d$/.test(year)) throw new FunctionError('INVALID_ARGUMENT', 'Tháng hoặc năm không hợp lệ.')
-  const known = register(backend)
-  let total = 0
-  for (let one = 1; one <= 12; one++)
-    total += await rebuildMonth(backend, `${year}-${String(one).padStart(2, '0')}`, known)
-  return { success: true, total }
+  const months = Array.from({ length: 12 }, (_, i) => `${year}-${String(i + 1).padStart(2, '0')}`)
+  return { success: true, total: await rebuildMonths(backend, months) }
 })

@@ -1,6 +1,12 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
+import { rebuildYield } from '#backend/jobs/yield'
+import { lotYield } from '#backend/jobs/yield-reckoning'
 import { WEX_TICKETS } from '#backend/outside/wex'
 import { makeSeason, seasonDocuments } from '#backend/seed/season'
+import { startBackend } from '#backend/server'
 import { type Person, withBackend } from '#backend/testing'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import {
@@ -113,6 +119,27 @@ test('the tables hold what a page computes, close at yesterday, and follow what 
   expect(rows<WorkerYear>(WORKER_YIELD).filter(({ phanCaoId }) => phanCaoId === first!.phanCaoId)).toMatchObject([
     { idnhanvien: 'CN99', n: first!.n },
   ])
+})
+
+test('a thread beside computes the same from the stored file', async () => {
+  const { documents } = await start()
+  const dataDir = mkdtempSync(join(tmpdir(), 'yield-'))
+  const stored = await startBackend({ dataDir, timers: false, identity: { cheapHash: true } })
+  try {
+    const names = ['weighings', 'deliveries', 'doi', 'lo', 'vuon_ngoai', 'heso_drc', 'config']
+    for (const name of [...names.map((one) => `cansanluong_${one}`), HARVEST])
+      stored.documents.commit(documents.list(name).map(({ path, data }) => ({ set: path, data })))
+    const days = { from, to }
+    expect(await lotYield(stored, days)).toEqual(await lotYield({ documents, threads: null }, days))
+    const counts = await Promise.all([rebuildYield(stored), recomputeYield()])
+    expect(counts[1]).toMatchObject(counts[0])
+    for (const name of [LOT_YIELD, WORKER_DAYS, WORKER_YIELD, POINT_DAYS])
+      expect(stored.documents.list(name).map(({ data }) => data)).toEqual(documents.list(name).map(({ data }) => data))
+    await expect(lotYield(stored, null as never)).rejects.toThrow('null')
+  } finally {
+    await stored.close()
+    rmSync(dataDir, { recursive: true })
+  }
 })
 
 test('days are computed on request as on a page; what is missing waits for its TSC', async () => {

@@ -1,6 +1,7 @@
 // Harvest and yield: figures of any period, the yearly tables built anew, and the import from the weighbridge system.
 import { importHarvest } from '#backend/jobs/harvest'
-import { lotsAndTeams, rebuildYield, yieldEngine } from '#backend/jobs/yield'
+import { rebuildYield } from '#backend/jobs/yield'
+import { lotYield } from '#backend/jobs/yield-reckoning'
 import { isAdmin, mayWrite, opens, staff } from '#backend/rules/people'
 import { type FactoryCode, factories } from '#records/factories'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
@@ -26,10 +27,8 @@ plain('sanluongYieldByLot', staffOnly, async (call) => {
   const { data, backend } = call
   const { from, to } = period(data.from, data.to)
   const cutoff = isDay(data.cutoff) || data.cutoff === '' ? data.cutoff : undefined
-  const engine = yieldEngine(backend, cutoff)
-  const { lots, teams } = lotsAndTeams(backend)
-  const { weighings, harvest, deliveries, ...totals } = await engine.allocateFor(from, to, lots, teams)
-  return { success: true, ...totals, hesoTsc: engine.getHesoTsc(), dem: { weighings, harvest, deliveries } }
+  const { weighings, harvest, deliveries, ...totals } = await lotYield(backend, { from, to, cutoff })
+  return { success: true, ...totals, dem: { weighings, harvest, deliveries } }
 })
 
 plain('recomputeLoYieldNow', adminsOnly, async (call) => {

@@ -26,8 +26,6 @@ import { gardenLookup, gardenOfTruck, gardenOfWeighing } from './yield-outside'
 export interface YieldSource {
   list: <T>(collection: string, where?: Condition[]) => Promise<{ id: string; data: T }[]>
   get: <T>(path: string) => Promise<T | undefined>
-  /** Between the steps of a long computation, where others wait for the same processor. */
-  rest?: () => Promise<unknown>
 }
 export type Condition = [field: string, operator: '==' | '>=' | '<=', value: string]
 
@@ -123,7 +121,6 @@ export function createYieldEngine() {
           readHarvest(from, to),
           records<Handover>('phiếu giao xe', HANDOVERS, bounds('ngay', from, to)),
         ])
-        await source?.rest?.()
         return periodOf(...found, gardens)
       })
     }
@@ -175,14 +172,11 @@ export function createYieldEngine() {
 
     async allocateFor(from: string, to: string, lots: LotIndex, teams: Team[]): Promise<PeriodTotals> {
       const { period, rules } = await fetchPeriod(from, to)
-      await source?.rest?.()
-      const fieldByTo = fieldByPoint(period.weighings, rules)
-      await source?.rest?.()
       return {
         ...allocateToLots(period, lots, teams, rules),
         official: officialTotal(period),
         choTsc: waitingTotal(period),
-        fieldByTo,
+        fieldByTo: fieldByPoint(period.weighings, rules),
         harvest: period.harvest.length,
         weighings: period.weighings.length,
         deliveries: period.handovers.length,

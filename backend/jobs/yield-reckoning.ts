@@ -1,0 +1,176 @@
+// What reading and reckoning whole seasons of yield takes: done in a thread beside.
+import type { Operation } from '#backend/documents/admin'
+import { beside, type Reader } from '#backend/threads/index'
+import { COL, type CycleStart } from '#records/garden'
+import { HANDOVERS } from '#records/handovers'
+import { HARVEST } from '#records/harvest'
+import type { Lot } from '#records/lots'
+import { isProductionTeam, type Unit } from '#records/units'
+import { WEIGHINGS } from '#records/weighings'
+import {
+  LOT_YIELD,
+  POINT_DAYS,
+  WORKER_DAYS,
+  WORKER_YIELD,
+  YIELD_STATE,
+  type LotYieldRecord,
+  type YieldState,
+} from '#records/yield-tables'
+import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
+import type { Team } from '#sanluong/yield/core/yield-allocate'
+import { createYieldEngine, type Condition, type YieldSource } from '#sanluong/yield/core/yield-engine'
+import { lotIndexOf, yearTables } from '#sanluong/yield/core/yield-tables'
+import { addDays, dayOf } from '#utils/dates'
+
+const BY_DAY = [
+  [WEIGHINGS, 'ngay'],
+  [HANDOVERS, 'ngay'],
+  [HARVEST, 'importDate'],
+] as const
+
+const sourceOf = (documents: Reader): YieldSource => ({
+  list: async <T>(name: string, where: Condition[] = []) => documents.list<T>(name, { where }),
+  get: async <T>(path: string) => documents.get<T>(path) ?? undefined,
+})
+
+/** A new engine reads everything anew; keep it for one piece of work only. */
+export function yieldEngine({ documents }: { documents: Reader }, cutoff = cycleStart(documents)) {
+  // The engine reports whatever fails in it, also an index that is made at the first time.
+  for (const [name, day] of BY_DAY) documents.list(name, { where: [[day, '>', 'index']] })
+  const engine = createYieldEngine()
+  engine.init({ db: sourceOf(documents), cutoff })
+  return engine
+}
+
+function cycleStart(documents: Reader) {
+  const stored = documents.get<CycleStart>(`${COL.config}/cycle_reset`)
+  return stored ? (stored.date ?? '') : DEFAULT_CYCLE_START
+}
+
+function lotsAndTeams(documents: Reader) {
+  const teams: Team[] = documents
+    .list<Unit>(COL.doi)
+    .filter(({ data }) => isProductionTeam(data))
+    .map(({ id, data }) => ({ idphongban: data.idphongban || id, ten_doi: data.ten_doi }))
+  return { lots: lotIndexOf(documents.list<Lot>(COL.lo).map(({ id, data }) => ({ ...data, id }))), teams }
+}
+
+/** The yield of all lots over these days; `cutoff` is the cycle start, if it is not the stored one. */
+export const lotYield = beside(
+  import.meta.url,
+  'lotYield',
+  async (documents, { from, to, cutoff }: { from: string; to: string; cutoff?: string }) => {
+    const engine = yieldEngine({ documents }, cutoff)
+    const { lots, teams } = lotsAndTeams(documents)
+    return { ...(await engine.allocateFor(from, to, lots, teams)), hesoTsc: engine.getHesoTsc() }
+  },
+)
+
+// ---- the tables
+
+/** Days that are reckoned at a time. */
+const PART = 7
+
+function* partsOf(from: string, to: string) {
+  for (let first = from; first <= to; first = addDays(first, PART)) {
+    const last = addDays(first, PART - 1)
+    yield [first, last < to ? last : to] as const
+  }
+}
+
+type Rows<Row> = ReadonlyMap<string, Row>
+
+const same = (row: object, stored: object): boolean =>
+  Object.entries(row).every(([name, value]) => {
+    const other = (stored as Record<string, unknown>)[name]
+    return value && typeof value === 'object' ? !!other && same(value as object, other) : value === other
+  })
+
+/** What makes the stored rows equal to these. */
+function changes<Row extends object>(collection: string, rows: Rows<Row>, stored: { id: string; data: Row }[]) {
+  const before = new Map(stored.map(({ id, data }) => [id, data]))
+  const operations: { operation: Operation; row: Row }[] = []
+  for (const [id, row] of rows) {
+    const old = before.get(id)
+    if (!old || !same(row, old)) operations.push({ operation: { set: `${collection}/${id}`, data: row }, row })
+  }
+  const gone = stored.filter(({ id }) => !rows.has(id))
+  for (const { id, data } of gone) operations.push({ operation: { delete: `${collection}/${id}` }, row: data })
+  return { operations, gone }
+}
+
+/** Operations that are to be stored at once, as soon as the last of them is there. */
+export interface TablePart {
+  operations: Operation[]
+  last: boolean
+}
+type Tell = (part: TablePart) => Promise<void>
+/** Operations in one part: to take over more would keep others waiting. */
+const MOST = 2000
+
+/** The year so far, closed at the day before: tells what has to be written. */
+export const reckonYear = beside(import.meta.url, 'reckonYear', async (documents, computedAt: Date, tell: Tell) => {
+  async function store(operations: Operation[]) {
+    for (let at = 0; at < operations.length; at += MOST)
+      await tell({ operations: operations.slice(at, at + MOST), last: at + MOST >= operations.length })
+  }
+  const cutoff = cycleStart(documents)
+  const asOf = addDays(dayOf(computedAt), -1)
+  // A cycle that begins today has emptied tables of its own year.
+  const year = Number((cutoff > asOf ? cutoff : asOf).slice(0, 4))
+  const newYear = `${year}-01-01`
+  const { lots, teams } = lotsAndTeams(documents)
+  const engine = yieldEngine({ documents }, cutoff)
+  const tables = yearTables(year, lots, teams)
+  const counts = { weighings: 0, harvest: 0, dailyCount: 0 }
+
+  for (const [from, to] of partsOf(newYear, asOf)) {
+    const { period, rules } = await engine.fetchPeriod(from, to)
+    const { workerDays, pointDays } = tables.add(period, rules)
+    counts.weighings += period.weighings.length + period.outside.weighings.length
+    counts.harvest += period.harvest.length + period.outside.harvest.length
+    counts.dailyCount += workerDays.size + pointDays.size
+    // The rows of a day change at once.
+    const days = new Map<string, Operation[]>()
+    for (const [name, rows] of [
+      [WORKER_DAYS, workerDays],
+      [POINT_DAYS, pointDays],
+    ] as const) {
+      const where: Condition[] = [
+        ['ngay', '>=', from],
+        ['ngay', '<=', to],
+      ]
+      const stored = documents.list<{ ngay: string }>(name, { where })
+      for (const { operation, row } of changes<{ ngay: string }>(name, rows, stored).operations) {
+        const day = days.get(row.ngay)
+        if (day) day.push(operation)
+        else days.set(row.ngay, [operation])
+      }
+    }
+    for (const operations of days.values()) await store(operations)
+  }
+
+  // The yearly tables and the day that they hold change at once.
+  const { lots: lotRows, workers } = tables.finish()
+  const storedLots = documents.list<LotYieldRecord>(LOT_YIELD)
+  const ofYear = storedLots.filter(({ id, data }) => data.year === year || lotRows.has(id))
+  const workerChanges = changes<{ year: number }>(WORKER_YIELD, workers, documents.list(WORKER_YIELD))
+  const state: YieldState = {
+    asOf,
+    wpAsOf: asOf,
+    from: cutoff > newYear ? cutoff : newYear,
+    computedAt,
+    weighings: counts.weighings,
+    harvest: counts.harvest,
+  }
+  await store([
+    ...[...changes(LOT_YIELD, lotRows, ofYear).operations, ...workerChanges.operations].map((one) => one.operation),
+    { set: YIELD_STATE, data: state },
+  ])
+  return {
+    lotCount: lotRows.size,
+    wpCount: workers.size,
+    ...counts,
+    cleaned: workerChanges.gone.filter(({ data }) => data.year === year).length,
+  }
+})
