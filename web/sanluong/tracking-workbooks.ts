@@ -2,40 +2,42 @@
 import { ask, reasonOf, showAlert } from '#components/dialog'
 import { _isSlAdmin, guardEdit } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import type { ParsedPlanning } from './planning/core/planning-sheet'
 import type { ParsedTracking } from './tracking/core/tracking-sheet'
 import { showNumber } from '#utils/numbers'
 import { context } from './garden-context'
 
-interface Importer<Parsed> {
+interface Importer {
   init: (context: object) => unknown
-  parse: (file: File) => Promise<Parsed>
+  parse: (file: File) => Promise<unknown>
 }
 
-async function importFile<Parsed>(
+async function importFile<Own extends Importer>(
   input: HTMLInputElement,
   refusal: string,
-  importer: Importer<Parsed> | undefined,
-  summary: (parsed: Parsed, file: string) => string,
-  store: () => Promise<string>,
+  load: () => Promise<Own>,
+  summary: (parsed: Awaited<ReturnType<Own['parse']>>, file: string, importer: Own) => string,
+  store: (importer: Own) => Promise<string>,
 ) {
   const file = input.files?.[0]
   input.value = '' // the same file can be chosen again
   if (!file) return
   if (!_isSlAdmin()) return showAlert(refusal)
   if (!guardEdit()) return
+  const importer = await load().catch(() => undefined)
   if (!importer) return showAlert('Chưa tải xong mô-đun nhập — tải lại trang rồi thử lại.')
   importer.init(context('db loKey getCurrentUser getLos'))
-  let parsed: Parsed
+  let parsed: Awaited<ReturnType<Own['parse']>>
   try {
-    parsed = await importer.parse(file)
+    parsed = (await importer.parse(file)) as typeof parsed
   } catch (error) {
     return showAlert(`Không đọc được file:\n\n${reasonOf(error)}`)
   }
-  if (!(await ask({ title: 'Nhập file', text: summary(parsed, file.name), yes: 'Ghi đè và lưu' }))) return
+  if (!(await ask({ title: 'Nhập file', text: summary(parsed, file.name, importer), yes: 'Ghi đè và lưu' }))) return
   try {
-    await showAlert(await store())
+    await showAlert(await store(importer))
   } catch (error) {
     await showAlert(`Lỗi ghi: ${reasonOf(error)}`)
   }
@@ -61,10 +63,10 @@ export const trackingSummary = ({ nam, ngayCuoi, stat, curve, mua, lechMa, boQua
   )
 
 export function onTdImportFile(input: HTMLInputElement) {
-  const { SanluongTdImport: importer } = modules
-  return importFile(input, 'Chỉ admin nhập file theo dõi sản lượng.', importer, trackingSummary, async () => {
-    const { nam, soNgay, soLo } = await importer!.commit()
-    await modules.SanluongTheoDoi?.show(nam, true)
+  const load = async () => (await import('./tracking/tracking-import')).SanluongTdImport
+  return importFile(input, 'Chỉ admin nhập file theo dõi sản lượng.', load, trackingSummary, async (importer) => {
+    const { nam, soNgay, soLo } = await importer.commit()
+    changed('trackedYear', nam)
     return lines('✅ Xong.', `• Năm ${nam}`, `• ${soNgay} ngày`, `• ${soLo} lô`)
   })
 }
@@ -92,20 +94,31 @@ export function planningSummary({ stat, issues }: Pick<ParsedPlanning, 'stat' | 
 }
 
 export function onQhImportFile(input: HTMLInputElement) {
-  const { SanluongQhImport: importer } = modules
-  const summary = (parsed: Pick<ParsedPlanning, 'stat' | 'issues'>, file: string) =>
-    planningSummary(parsed, importer!.theoNam(), file)
-  return importFile(input, 'Chỉ admin nhập lộ trình quy hoạch.', importer, summary, async () => {
-    const { duAn, links, xoa } = await importer!.commit()
-    await modules.SanluongQuyHoach?.load(true)
-    modules.SanluongQuyHoach?.render()
-    return lines(
-      '✅ Xong.',
-      `• ${duAn} dự án`,
-      `• ${links} phần lô`,
-      !!xoa && `• Đã xoá ${xoa} bản ghi của lần nhập trước`,
-    )
-  })
+  const load = async () => (await import('./planning/planning-import')).SanluongQhImport
+  return importFile(
+    input,
+    'Chỉ admin nhập lộ trình quy hoạch.',
+    load,
+    (parsed, file, importer) => planningSummary(parsed, importer.theoNam(), file),
+    async (importer) => {
+      const { duAn, links, xoa } = await importer.commit()
+      changed('roadmap')
+      return lines(
+        '✅ Xong.',
+        `• ${duAn} dự án`,
+        `• ${links} phần lô`,
+        !!xoa && `• Đã xoá ${xoa} bản ghi của lần nhập trước`,
+      )
+    },
+  )
 }
 
 publish({ onTdImportFile, onQhImportFile })
+declare module '#utils/news' {
+  interface News {
+    /** A workbook has replaced what is tracked of this year. */
+    trackedYear: number
+    /** A workbook has replaced the roadmap of land-use planning. */
+    roadmap: void
+  }
+}

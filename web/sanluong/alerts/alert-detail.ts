@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { askReason, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { failure, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
+import { openLoDossier } from '#sanluong/dossier-opening'
 import { type Alert, may, SanluongAlerts } from './alerts'
 import { type AlertEntry, ALERTS, type GardenAlert } from '#records/alerts'
 import { db, doc, getDoc } from '#utils/db'
@@ -98,7 +99,7 @@ const fact = (name: string, value: unknown) =>
 /** The dossier lies under the dialogs: this one goes first, unless somebody wants to keep the comment in it. */
 async function openLot({ lotId }: Alert) {
   await shown?.dialog?.leave()
-  if (!shown) return modules.openLoDossier?.(lotId, 'canhbao')
+  if (!shown) return openLoDossier(lotId, 'canhbao')
 }
 
 function body() {

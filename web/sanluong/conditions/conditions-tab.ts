@@ -10,7 +10,7 @@ import { type FieldChange, TREES } from '#sanluong/conditions/core/condition-rul
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
 import { type Draft, draftField } from '#sanluong/dossier/draft'
 import { showDay, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 const FIELDS = [...TREES, 'dienTich', 'kcTrong', 'hangDat', 'namCao', 'ghiChu'] as const
@@ -41,9 +41,8 @@ const setMode = (mode: State['mode']) => () => {
   redraw()
 }
 
-function changed(key: string) {
+function stored(key: string) {
   states.delete(key)
-  modules.SanluongVcTong?.invalidate?.()
   again()
 }
 
@@ -112,7 +111,7 @@ export const SlHienTrang = {
       }
     }
     showToast('Đã lưu kỳ kiểm kê', 'success')
-    changed(lot.key)
+    stored(lot.key)
   },
   async del(day: string) {
     const lot = SanluongDossier.record()
@@ -122,7 +121,7 @@ export const SlHienTrang = {
     } catch (error) {
       return failed('Không xoá được: ', error)
     }
-    changed(lot.key)
+    stored(lot.key)
   },
 }
 

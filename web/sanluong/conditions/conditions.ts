@@ -5,6 +5,7 @@ import { db, deleteDoc, deleteField, doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { readGardenMap } from '#utils/garden-map'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { whenSaved } from '#utils/when-saved'
 import type { GardenContext } from '#sanluong/context'
 import {
@@ -117,11 +118,13 @@ export const SanluongCondition = {
       )
     })
     kept.forget(page.loKey(loCode))
+    changed('lotRecords')
     return id
   },
   async remove(code: string, asOf: string) {
     await whenSaved(deleteDoc(doc(db, CONDITIONS, _hid(code, asOf))))
     kept.forget(page.loKey(code))
+    changed('lotRecords')
   },
   /** After an import: all periods are read again. */
   clearCache: () => kept.forget(),

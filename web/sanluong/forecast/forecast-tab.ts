@@ -3,9 +3,9 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { empty, skeleton } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
+import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { NAM_CUOI, NAM_DAU } from '#sanluong/tracking/constants'
 import { isComing, thisYear } from '#sanluong/tracking/tracking'
-import { modules } from '#utils/modules'
 import { showNumber, sum } from '#utils/numbers'
 import type { Anchor, Forecast, Loss } from './core/forecast'
 import { forecastCharts, impactChart } from './forecast-charts'
@@ -174,7 +174,7 @@ function impact() {
 
 function body() {
   if (!links().length)
-    return modules.SanluongQuyHoach && !modules.SanluongQuyHoach.isLoaded()
+    return !SanluongQuyHoach.isLoaded()
       ? html`<div class="card">${skeleton()}</div>`
       : empty('Chưa có dữ liệu quy hoạch. Vào tab 📐 Quy hoạch SDĐ nhập lộ trình trước.', nothing, '📐')
   return shown.view === 'tacdong' ? impact() : forecast(SanluongDuBao.duBao())

@@ -3,8 +3,9 @@
 import { redraw } from '#components/screens'
 import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { SanluongTheoDoi, thisYear } from '#sanluong/tracking/tracking'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readNumber } from '#utils/numbers'
 import { anchorOf, forecastOf, lossesOf, yieldTable } from './core/forecast'
@@ -18,7 +19,7 @@ export const page: Pick<GardenContext, 'loKey' | 'getPcs'> & { doiTenTat: (prefi
 export type ForecastView = 'dubao' | 'tacdong'
 export const shown = { view: 'dubao' as ForecastView, heSo: 1 }
 
-export const links = () => modules.SanluongQuyHoach?.getLinks() ?? []
+export const links = () => SanluongQuyHoach.getLinks()
 /** The present year decides the level, whatever year the tracking tab shows. */
 const table = () => yieldTable(SanluongTheoDoi.curve(thisYear()))
 
@@ -39,8 +40,7 @@ export const SanluongDuBao = {
   },
   async open() {
     redraw()
-    const planning = modules.SanluongQuyHoach
-    if (planning && !planning.isLoaded()) await planning.load()
+    if (!SanluongQuyHoach.isLoaded()) await SanluongQuyHoach.load()
     redraw()
   },
   render: redraw,

@@ -5,11 +5,12 @@ import type { LotCondition } from '#records/lot-conditions'
 import { type LotVisit, VISITS } from '#records/lot-visits'
 import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { keptLots } from '#sanluong/lots/kept-lots'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { readMany } from '#utils/whole-collection'
 import { type MissingBoundary, missingBoundaries, requirement, type YieldTable } from './core/missing-boundaries'
 
@@ -67,7 +68,7 @@ export const SanluongDashDatDai = {
     redraw()
     const visits = readMany<LotVisit>(collection(db, VISITS), [['ngay', '>=', visitsSince()]])
     await Promise.all([
-      modules.SanluongSoDat?.load(force).then(() => (state.titles = true), failed),
+      SanluongSoDat.load(force).then(() => (state.titles = true), failed),
       page.loadHienTrang(force).catch(failed),
       visits.then((found) => (state.visits = found.map(({ data }) => data)), failed),
     ])

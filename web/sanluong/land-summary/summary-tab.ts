@@ -3,14 +3,15 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { skeleton } from '#components/screens'
 import { type Tile, tiles } from '#components/tiles'
+import { SanluongAlerts } from '#sanluong/alerts/alerts'
 import { hasCount } from '#sanluong/conditions/core/condition-rules'
 import { switchTab } from '#sanluong/frame'
+import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { queryLots } from '#sanluong/lot-query/lot-query'
 import { areaOf, type MergedLot } from '#sanluong/lots/core/merged-lots'
 import { conditionsAt, periodsOf } from '#sanluong/overview/core/overview-rows'
 import { showConditions, showVisits } from '#sanluong/overview/overview'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
 import { companyYield } from './core/missing-boundaries'
 import { lotsNow, page, SanluongDashDatDai, state, visitsSince } from './land-summary'
@@ -82,30 +83,25 @@ function landTiles(lots: readonly MergedLot[]): Tile[] {
       colour: drawn < lots.length ? WORK : LAND,
       onClick: () => void switchTab('map'),
     }),
-    ...titleTiles(),
+    titleTile(),
   ]
 }
 
-/** Land titles, where the page has them. */
-function titleTiles(): Tile[] {
-  const book = modules.SanluongSoDat
-  if (!book) return []
-  const titles = book.all()
-  const ending = book.expiring(90).length
+function titleTile() {
+  const titles = SanluongSoDat.all()
+  const ending = SanluongSoDat.expiring(90).length
   const covered = new Set(titles.flatMap(({ loKeys }) => loKeys)).size
   const written = titles.reduce((sum, { dienTich }) => sum + (readNumber(dienTich) ?? 0), 0)
-  return [
-    tile({
-      label: '📕 Giấy tờ đất',
-      value: state.titles ? titles.length : null,
-      decimals: 0,
-      note: state.titles
-        ? `${showNumber(written, 2)} ha · ${covered} lô${ending ? ` · ${ending} sắp hết hạn` : ''}`
-        : 'chưa tải được',
-      colour: ending ? BAD : LAND,
-      onClick: () => void switchTab('sodat'),
-    }),
-  ]
+  return tile({
+    label: '📕 Giấy tờ đất',
+    value: state.titles ? titles.length : null,
+    decimals: 0,
+    note: state.titles
+      ? `${showNumber(written, 2)} ha · ${covered} lô${ending ? ` · ${ending} sắp hết hạn` : ''}`
+      : 'chưa tải được',
+    colour: ending ? BAD : LAND,
+    onClick: () => void switchTab('sodat'),
+  })
 }
 
 function gardenTiles(): Tile[] {
@@ -151,8 +147,8 @@ function gardenTiles(): Tile[] {
 
 function workTiles(): Tile[] {
   const { visits } = state
-  const alerts = modules.SanluongAlerts?.isLoaded() ? modules.SanluongAlerts.getActive() : undefined
-  const late = alerts?.filter((alert) => modules.SanluongAlerts!.isOverdue(alert)).length
+  const alerts = SanluongAlerts.isLoaded() ? SanluongAlerts.getActive() : undefined
+  const late = alerts?.filter((alert) => SanluongAlerts.isOverdue(alert)).length
   const broken = visits?.filter(({ ketLuan }) => ketLuan === 'viham').length
   return [
     tile({

@@ -3,7 +3,7 @@ import { redraw } from '#components/screens'
 import type { LegalBoundary, TitleFile } from '#records/land-titles'
 import type { Dialog } from '#components/dialog'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { modules } from '#utils/modules'
+import { SanluongDossier } from '#sanluong/dossier'
 import type { Point, Position } from '#utils/geo'
 import { typedNumber } from '#components/number-field'
 import { KINDS } from './core/title-rules'
@@ -146,6 +146,6 @@ export function boundaryOf(form: TitleDraft): LegalBoundary | null {
 /** The first chosen lot, and how far the boundary lies from it; nothing where either is missing. */
 export function placeCheck({ chosen }: TitleDraft, latlngs: readonly Point[]) {
   const [code] = chosen.values()
-  const check = code && VN2000.check(latlngs, modules.SanluongDossier?.resolve(code).center)
+  const check = code && VN2000.check(latlngs, SanluongDossier.resolve(code).center)
   return check ? { code: code!, ...check } : undefined
 }

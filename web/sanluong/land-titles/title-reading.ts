@@ -2,8 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { reasonOf, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { SanluongDossier } from '#sanluong/dossier'
 import { callFunction } from '#utils/functions'
-import { modules } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { deviation, fieldsRead, hectaresOf, notesOf, type TitleReading } from './core/title-reading'
 import { scansOf, type TextField, type TitleDraft, uploadNext } from './title-draft'
@@ -85,8 +85,8 @@ function apply(form: TitleDraft, reading: TitleReading) {
 function areaCheck({ chosen }: TitleDraft, paper: number) {
   let total = 0
   for (const code of chosen.values()) {
-    const lot = modules.SanluongDossier?.resolve(code)
-    total += lot?.mapArea || Number(lot?.lo.dienTich) || 0
+    const lot = SanluongDossier.resolve(code)
+    total += lot.mapArea || Number(lot.lo.dienTich) || 0
   }
   if (!total) return nothing
   const { percent, far } = deviation(paper, total)

@@ -7,6 +7,7 @@ import { empty, failure, redraw, skeleton } from '#components/screens'
 import { guardEdit, mayWrite } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { isExpired } from './core/title-rules'
 import { SanluongSoDat, type StoredTitle } from './land-titles'
@@ -30,7 +31,7 @@ function listed() {
 
 /** After a change: the list as the server has it, and the map's parcels drawn anew. */
 async function again() {
-  modules.SanluongMap?.resetThuaOutlines()
+  changed('landTitles')
   problem = ''
   redraw()
   try {
@@ -246,6 +247,12 @@ export function view() {
 }
 
 publish({ SanluongSoDatTab })
+declare module '#utils/news' {
+  interface News {
+    /** Somebody stored or deleted a land title. */
+    landTitles: void
+  }
+}
 declare module '#utils/modules' {
   interface Modules {
     SanluongSoDatTab: typeof SanluongSoDatTab

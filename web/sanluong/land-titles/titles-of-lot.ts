@@ -13,7 +13,7 @@ import { SanluongSoDat, type StoredTitle } from './land-titles'
 
 async function addFor({ code }: DossierRecord) {
   SanluongDossier.close()
-  if (await switchTab('sodat')) modules.SanluongSoDatTab?.form(null, code)
+  if (await switchTab('sodat')) (await import('./title-tab')).SanluongSoDatTab.form(null, code)
 }
 
 function title(one: StoredTitle) {

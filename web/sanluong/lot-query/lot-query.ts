@@ -6,8 +6,9 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
 import { keptLots } from '#sanluong/lots/kept-lots'
 import { switchTab } from '#sanluong/frame'
+import { SanluongMap } from '#sanluong/map/lot-map'
 import { mapParts, mapReady } from '#sanluong/map/map-layers'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { type Criterion, fieldOf, groupsOf, inForce, lotsOf, NEW, operatorsOf } from './core/lot-query'
 
@@ -87,14 +88,14 @@ export const SanluongTraCuu = {
     const { criteria, team, point, area } = tab
     tab.found = lotsOf(lotsNow(), { team, point, criteria, area: area?.keys })
     tab.asked = criteria.filter(inForce).length
-    modules.SanluongMap?.highlightLots(tab.found.map(({ _code }) => _code))
+    SanluongMap.highlightLots(tab.found.map(({ _code }) => _code))
     redraw()
   },
   reset() {
     Object.assign(tab, { criteria: [{ ...NEW }], team: '', point: '', area: undefined, drawing: false })
     Object.assign(tab, { found: undefined, asked: 0 })
-    modules.SanluongMap?.clearDraw()
-    modules.SanluongMap?.highlightLots(null)
+    SanluongMap.clearDraw()
+    SanluongMap.highlightLots(null)
     redraw()
   },
   /** Another team has other reception points. */
@@ -104,13 +105,11 @@ export const SanluongTraCuu = {
   },
 
   async drawArea() {
-    const map = modules.SanluongMap
-    if (!map) return
     tab.drawing = true
     redraw()
     await page.goMapTab()
     await mapReady
-    map.startDraw((codes, hectares) => {
+    SanluongMap.startDraw((codes, hectares) => {
       tab.area = { keys: new Set(codes.map(page.loKey)), hectares, count: codes.length }
       tab.drawing = false
       void Promise.resolve(page.backTab()).then(() => SanluongTraCuu.run())
@@ -118,7 +117,7 @@ export const SanluongTraCuu = {
   },
   clearArea() {
     Object.assign(tab, { area: undefined, drawing: false })
-    modules.SanluongMap?.clearDraw()
+    SanluongMap.clearDraw()
     SanluongTraCuu.run()
   },
 

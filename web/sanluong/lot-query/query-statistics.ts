@@ -4,8 +4,8 @@ import { chart, type ChartConfig } from '#components/chart'
 import { CONTRASTS } from '#sanluong/core/chart-colours'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
 import type { SchemaField } from '#sanluong/lots/lot-schema'
-import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
+import { MauDoi } from '#utils/team-colours'
 import { fieldOf, type Group, groupingField, groupsOf } from './core/lot-query'
 import { lotsNow, tab } from './lot-query'
 
@@ -81,7 +81,7 @@ const short = (label: string) => (label.length > 34 ? `${label.slice(0, 33)}…`
 
 function bars({ k, n: name }: SchemaField, groups: readonly Group[]) {
   const title = `Diện tích theo ${name} (ha)`
-  const teamColour = k === 'idphongban' ? modules.MauDoi : undefined
+  const teamColour = k === 'idphongban' ? MauDoi : undefined
   const config = {
     type: 'bar',
     data: {

@@ -5,10 +5,11 @@ import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/d
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { loadLo } from '#sanluong/catalogs'
+import { SanluongCondition } from '#sanluong/conditions/conditions'
+import { changed } from '#utils/news'
 import { type Inventory, SanluongLoImport } from './lot-import'
 import { guardEdit } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { knowsCatalogs } from './lot-audits'
 import { reloadLots } from './lot-store'
 
@@ -201,8 +202,8 @@ export async function commitLoImport(dialog: Dialog) {
     choice.busy = 'Đang ghi…'
   }
   await reloadLots()
-  modules.SanluongCondition?.clearCache?.()
-  modules.SanluongVcTong?.invalidate?.()
+  SanluongCondition.clearCache()
+  changed('lotRecords')
   const { written, hienTrang, xoa } = result
   const period = showDay(result.asOf)
   void showAlert(
@@ -213,8 +214,8 @@ export async function commitLoImport(dialog: Dialog) {
         ? [
             `• Kiểm kê: ghi ${hienTrang} bản cho kỳ ${period}.`,
             !!xoa && `• Đã xoá ${xoa} bản kiểm kê cũ không có trong file.`,
-            !!modules.SanluongVcTong && '',
-            !!modules.SanluongVcTong && `Vào tab “Giám sát & Hiện trạng” → chọn kỳ ${period} để xem.`,
+            '',
+            `Vào tab “Giám sát & Hiện trạng” → chọn kỳ ${period} để xem.`,
           ]
         : ['• Không sinh kỳ kiểm kê (thiếu ngày chốt ở tiêu đề cột diện tích).']),
     ),

@@ -70,5 +70,6 @@ export const SanluongMap: LotMap = {
 onChanged('gardenLots', () => SanluongMap.refresh())
 onChanged('gardenAlerts', () => SanluongMap.refresh())
 onChanged('lotYield', () => SanluongMap.refreshPopup())
+onChanged('landTitles', () => SanluongMap.resetThuaOutlines())
 
 publish({ SanluongMap })

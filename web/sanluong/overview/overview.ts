@@ -11,6 +11,7 @@ import { keptLots } from '#sanluong/lots/kept-lots'
 import type { Visit } from '#sanluong/visits/visits'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { readMany } from '#utils/whole-collection'
 import { compareInventories, conditionRows, listedLots, periodsOf, visitRows } from './core/overview-rows'
 
@@ -146,6 +147,8 @@ export async function showConditions(period: string) {
   Object.assign(tab.condition, { period, team: '', onlyMissing: false })
   if (await switchTab('vctong')) await SanluongVcTong.setView('hientrang')
 }
+
+onChanged('lotRecords', () => SanluongVcTong.invalidate())
 
 publish({ SanluongVcTong })
 declare module '#utils/modules' {

@@ -17,6 +17,7 @@ import {
   SHEET,
   sheetRows,
 } from './core/planning-sheet'
+import { SanluongQuyHoach } from './planning'
 
 const page: Pick<GardenContext, 'db' | 'loKey' | 'getCurrentUser' | 'getLos'> = {
   db,
@@ -86,7 +87,7 @@ export const SanluongQhImport = {
 
   /** The workbook's form, filled with the roadmap that is stored. */
   async template() {
-    const stored = modules.SanluongQuyHoach?.getLinks() ?? []
+    const stored = SanluongQuyHoach.getLinks()
     const examples = page.getLos().slice(0, 3)
     const rows = stored.length
       ? stored

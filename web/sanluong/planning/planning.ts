@@ -8,6 +8,7 @@ import type { Row } from '#sanluong/page'
 import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { readMany } from '#utils/whole-collection'
 import type { PlanningFilter } from './core/planning-groups'
 
@@ -89,6 +90,8 @@ export const SanluongQuyHoach = {
   },
   exportXlsx: async () => (await import('./planning-export')).exportPlanning(),
 }
+
+onChanged('roadmap', () => SanluongQuyHoach.load(true))
 
 publish({ SanluongQuyHoach })
 declare module '#utils/modules' {

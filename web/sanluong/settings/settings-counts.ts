@@ -4,7 +4,7 @@ import { drawNow, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { DOIS, LOS, PHIENS, TOS, unread, WORKERS, type Catalog } from '#sanluong/page'
 import { _isSlAdmin } from '#sanluong/rights'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 
 /** A catalog that could not be read is not an empty one. */
 const count = (label: string, catalog: Catalog, list: readonly unknown[]) => ({
@@ -33,7 +33,8 @@ export const view = () =>
 export async function open() {
   if (!_isSlAdmin()) return
   drawNow()
-  await Promise.all([modules.initKhSl?.(), modules.initKhTm?.(), modules.initQuiTra?.()])
+  const { initKhSl, initKhTm, initQuiTra } = await import('#sanluong/yield/yield-plans')
+  await Promise.all([initKhSl(), initKhTm(), initQuiTra()])
 }
 
 publish({ renderMasterCounts: redraw })

@@ -11,7 +11,7 @@ import { _isSXDoi, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/na
 import { ALLDOIS, PCS, refill, TOS, unread, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { db, deleteDoc, doc, setDoc, writeBatch } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText, isDocumentId } from '#utils/text'
@@ -23,15 +23,9 @@ type Kind = NonNullable<Unit['loai_donvi']>
 let unit: (typeof ALLDOIS)[number] | undefined
 let point: (typeof TOS)[number] | undefined
 
-/** Everything that lists units is drawn anew, and the workforce's tree and selects where they are loaded. */
+/** Everything that lists units is drawn anew. */
 function changed() {
   takeUnits()
-  for (const name of ['buildWkTree', 'fillWkDropdowns'] as const)
-    try {
-      modules[name]?.()
-    } catch (error) {
-      console.warn(`[${name}]`, error)
-    }
   redraw()
 }
 

@@ -18,6 +18,7 @@ import { harvestSummary } from '#sanluong/yield/yield-server'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { hasModel, monthShares, type Standard } from './core/season'
 import { type Actuals, actualsOf, COMPANY, type Level, planOf, seriesOf } from './core/series'
 
@@ -166,6 +167,8 @@ export const SanluongTheoDoi = {
   muaChuan: (nam = shownYear()) => monthShares(yearOf(nam).record?.mua, nam, shown.standard),
   curve: (nam = shownYear()) => yearOf(nam).record?.curve ?? [],
 }
+
+onChanged('trackedYear', (nam) => SanluongTheoDoi.show(nam, true))
 
 publish({ SanluongTheoDoi })
 declare module '#utils/modules' {

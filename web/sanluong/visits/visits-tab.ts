@@ -124,7 +124,6 @@ export const SlGiamSat = {
       return failed('Không lưu được:\n\n', error)
     }
     states.delete(lot.key)
-    modules.SanluongVcTong?.invalidate?.()
     if (sent) showToast('Đã ghi biên bản đi lô', 'success')
     else showToast('Chưa có mạng: biên bản được lưu trên máy và sẽ tự gửi.', 'warning')
     again()
@@ -137,7 +136,6 @@ export const SlGiamSat = {
     } catch (error) {
       return failed('Không xoá được: ', error)
     }
-    modules.SanluongVcTong?.invalidate?.()
     again()
   },
 }

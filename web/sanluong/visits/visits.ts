@@ -3,6 +3,7 @@ import { type LotVisit, VISITS } from '#records/lot-visits'
 import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
 import { takePosition, uploadPhoto } from '#utils/evidence'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { whenSaved } from '#utils/when-saved'
 import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
@@ -67,6 +68,7 @@ export async function storeVisit(entries: VisitEntries): Promise<{ id: string; s
   }
   const sent = await whenSaved(setDoc(at, visit))
   kept.forget(visit.loKey)
+  changed('lotRecords')
   return { id: at.id, sent }
 }
 
@@ -98,6 +100,7 @@ export const SanluongMonitoring = {
   async remove(id: string, code?: string) {
     await whenSaved(deleteDoc(doc(db, VISITS, id)))
     if (code) kept.forget(page.loKey(code))
+    changed('lotRecords')
   },
   canModify: ({ createdBy }: Pick<LotVisit, 'createdBy'>, isAdmin: boolean) =>
     isAdmin || (!!createdBy && createdBy === page.getCurrentUser()?.id),
@@ -105,6 +108,12 @@ export const SanluongMonitoring = {
 }
 
 publish({ SanluongMonitoring })
+declare module '#utils/news' {
+  interface News {
+    /** Somebody stored or deleted visits or inventories of lots. */
+    lotRecords: void
+  }
+}
 declare module '#utils/modules' {
   interface Modules {
     SanluongMonitoring: typeof SanluongMonitoring

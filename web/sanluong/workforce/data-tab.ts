@@ -9,6 +9,7 @@ import { doiName } from '#sanluong/core/names'
 import { WORKERS } from '#sanluong/page'
 import { collection, db, getCountFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { _canGrantHr, _hrCanPii, _hrInScope, _isHrAdmin, _myGrant } from './hr-access'
 import { openHrAudit } from './hr-audit'
 import { _hrCanImport, importHoso, importOrg, importState } from './hr-import'
@@ -91,6 +92,7 @@ const tools = () =>
   </section>`
 
 export const open = loadHrDataCounts
+onChanged('personnelFiles', loadHrDataCounts)
 
 publish({ loadHrDataCounts })
 declare module '#utils/modules' {

@@ -12,7 +12,8 @@ import { mayWrite } from '#sanluong/rights'
 import { inTransactions } from '#utils/batches'
 import { db, deleteField, doc, type WriteBatch } from '#utils/db'
 import { readSheets } from '#utils/excel'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { _splitPii, NEVER_IN_FILE } from './core/file-fields'
 import { type Catalog, type FileRecord, inRegister, placeIn, readFiles, readUnits } from './core/file-sheet'
 import { fileId } from './core/worker-codes'
@@ -59,7 +60,7 @@ export async function importOrg(catalog: Catalog, file: File) {
     if (!units) return await showAlert('Không thấy cột Mã/Tên')
     await _batchWrite(COL_HR[catalog], units, ({ ma }) => ma)
     say('')
-    void modules.loadHrDataCounts?.()
+    changed('personnelFiles')
     await showAlert(`✅ Import ${units.length} ${catalog === 'phongban' ? 'phòng ban' : 'bộ phận'}`)
   } catch (error) {
     say('')
@@ -138,9 +139,15 @@ export async function storeFiles(read: readonly FileRecord[]) {
   void _ensureWkRoster()
   void slAudit('hoso_import', { count: people.length, pii: personal.length })
   say('')
-  void modules.loadHrDataCounts?.()
+  changed('personnelFiles')
   void showAlert(`✅ Import ${people.length} nhân sự → roster + ${personal.length} hồ sơ PII (tách riêng) + danh sách công nhân.
 Gán được đội/điểm tiếp nhận cho ${placed} người (số còn lại không thuộc đội sản xuất → không có đội/điểm tiếp nhận).`)
 }
 
 publish({ importOrg, importHoso })
+declare module '#utils/news' {
+  interface News {
+    /** Departments, sections or personnel files came from a workbook. */
+    personnelFiles: void
+  }
+}

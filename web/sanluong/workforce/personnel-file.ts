@@ -172,7 +172,6 @@ export async function followFile({ worker: opened, values, leftBefore }: OpenFil
     const { freedPhanCao, closedCount } = await SanluongAssign.retireWorker(code, left, me())
     changeInRegister(worker, { ngay_nghi_viec: left })
     await loadPc()
-    modules.renderMapKpis?.()
     await showAlert(`✅ Đã ghi nghỉ việc. Giải phóng ${freedPhanCao} phần cạo, đóng ${closedCount} phân công.`)
   } catch (error) {
     await showAlert(`Lưu hồ sơ OK nhưng giải phóng phần cạo lỗi: ${reasonOf(error)}`)
