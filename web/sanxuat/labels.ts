@@ -11,6 +11,7 @@ import { MauDoi } from '#utils/team-colours'
 import { limitText, type StageLimits } from './core/limits'
 import { parameterLabel } from './core/parameters'
 import { stageText } from './core/stages'
+import { createBatchFromTank, editLineRecordAtStage } from './processing/forms'
 
 // ---- change history
 
@@ -167,7 +168,7 @@ export function waitingTanks(
             type="button"
             data-write
             data-action="createBatchFromTank"
-            @click=${() => modules.createBatchFromTank?.(id)}
+            @click=${() => createBatchFromTank(id)}
           >
             Nhập thông số
           </button>
@@ -195,7 +196,7 @@ export const recordHead = ({ id, recordCode }: Pick<LineRecord, 'id' | 'recordCo
       title="Mở form đầy đủ (đổi ca/ngày/mương, truy xuất, xóa)"
       data-write
       data-action="editLineRecordAtStage"
-      @click=${() => modules.editLineRecordAtStage?.(id, stage)}
+      @click=${() => editLineRecordAtStage(id, stage)}
     >
       Sửa chi tiết
     </button>

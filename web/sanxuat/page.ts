@@ -39,7 +39,7 @@ const processes: Record<Factory['line'], FactoryProcess> = {
     chain: 'Tiếp nhận & phân loại → Ngăn lưu trữ → Gia công cơ học → Sấy → Ép bành → Bao gói',
   },
 }
-const FACTORY_PROCESS = Object.fromEntries(
+export const FACTORY_PROCESS = Object.fromEntries(
   Object.entries(factories).map(([code, { line }]) => [code, processes[line]]),
 ) as Record<FactoryCode, FactoryProcess>
 
@@ -57,6 +57,17 @@ export const SanxuatFactories = {
 
 const SETTINGS_LIFETIME = 5 * 60_000
 
+// ---- the factory that the page works for
+
+export const getFactoryName = () => here()?.name ?? ''
+export const getFactoryProcess = (): FactoryProcess =>
+  FACTORY_PROCESS[modules.currentFactory as FactoryCode] ?? { icon: '🏭', type: '', chain: '' }
+export const getFactoryProducts = () => productsOf(modules.currentFactory ?? '')
+export const makesConcentrate = () => here()?.line === 'centrifuge'
+/** Has it the monthly settlement of materials? */
+export const settlesMaterials = () => makesConcentrate() && here()?.area === 'A01'
+export const worksCoagulum = () => here()?.line === 'coagulum'
+
 const names = {
   SanxuatFactories,
   FACTORY_CONFIG: factories as Record<string, Factory>,
@@ -64,14 +75,12 @@ const names = {
   SHIFT_CONFIG: shifts,
   STAGE_ORDER: STAGES,
 
-  // ---- the factory that the page works for
-  getFactoryName: () => here()?.name ?? '',
-  getFactoryProcess: (): FactoryProcess =>
-    FACTORY_PROCESS[modules.currentFactory as FactoryCode] ?? { icon: '🏭', type: '', chain: '' },
-  getFactoryProducts: () => productsOf(modules.currentFactory ?? ''),
-  _isLatexFactory: () => here()?.line === 'centrifuge',
-  _isVALT: () => here()?.line === 'centrifuge' && here()?.area === 'A01',
-  _factoryIsMuTap: () => here()?.line === 'coagulum',
+  getFactoryName,
+  getFactoryProcess,
+  getFactoryProducts,
+  _isLatexFactory: makesConcentrate,
+  _isVALT: settlesMaterials,
+  _factoryIsMuTap: worksCoagulum,
 
   getShiftGroupForStage: (stage: string): 'tiepnhan' | 'sanxuat' =>
     (BATCH_STAGES as readonly string[]).includes(stage) ? 'tiepnhan' : 'sanxuat',

@@ -32,6 +32,12 @@ export function publish(names: Record<string, unknown>, instead?: 'instead') {
   }
 }
 
+type Later<Functions> = {
+  [Name in keyof Functions]: Functions[Name] extends (...args: infer Args) => infer Answer
+    ? (...args: Args) => Promise<Awaited<Answer>>
+    : never
+}
+
 /**
  * A function whose file is loaded by its first call: `publish(later(() => import('./form'), 'openForm'))`. Who presses
  * again while the file is still on its way gets one form, not two.
@@ -39,7 +45,7 @@ export function publish(names: Record<string, unknown>, instead?: 'instead') {
 export function later<File extends object, Name extends keyof File & string>(
   load: () => Promise<File>,
   ...names: Name[]
-) {
+): Later<Pick<File, Name>> {
   const coming: { name: Name; args: unknown[]; answer: Promise<unknown> }[] = []
   const call = (name: Name, args: unknown[]) => {
     const same = coming.find((one) => one.name === name && one.args.every((arg, at) => arg === args[at]))
@@ -57,5 +63,5 @@ export function later<File extends object, Name extends keyof File & string>(
       waiting.add(first)
       return [name, first]
     }),
-  )
+  ) as Later<Pick<File, Name>>
 }

@@ -5,9 +5,10 @@ import { busyButton } from '#components/dialog'
 import { numberField, readTyped, typedNumber } from '#components/number-field'
 import { failure, redraw, skeleton } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
-import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
+import { type MaterialSource } from '#records/material-sources'
 import { COMPARTMENT_LOSS, type CrewList, CREWS, FACTORY_SETTINGS, TSC_FACTORS } from '#records/shift-schedules'
 import { _audit } from '#sanxuat/audit'
+import { loadSources, loadTscDrcFactors } from '#sanxuat/batches/material-sources'
 import { type TscFactors, USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
 import { _invalidateNganBal, HIGHEST_LOSS } from '#sanxuat/compartments/compartment-balance'
 import { takeCrews } from '#sanxuat/shifts/shift-plans'
@@ -19,7 +20,6 @@ import { QCache } from '#utils/qcache'
 import { _guardAdmin, failed, mayAdminister, me, saved } from './shared'
 import { loadWarehouses, warehousesView } from './warehouses'
 
-const FRESH = 5 * 60_000
 const refusal = 'Chỉ admin được sửa cấu hình'
 
 interface Settings {
@@ -35,15 +35,6 @@ let lastRow = 0
 const place = (name: string) => doc(db, FACTORY_SETTINGS, name)
 const read = async (name: string) => (await getDoc(place(name))).data()
 const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me() })
-
-async function sourcesNow(): Promise<readonly MaterialSource[]> {
-  const known = modules.TabMES?.getMaterialSources() ?? []
-  if (known.length > 1) return known
-  const stored = await QCache.get('sx:matSources', FRESH, async () =>
-    (await getDoc(doc(db, MATERIAL_SOURCES, 'default'))).data(),
-  )
-  return (stored?.sources as MaterialSource[] | undefined) ?? []
-}
 
 /** Factors count only above 0. */
 const positive = (value: unknown) => {
@@ -68,7 +59,7 @@ export async function loadSettings() {
       read(COMPARTMENT_LOSS),
       read(TSC_FACTORS) as Promise<TscFactors | undefined>,
       read(CREWS) as Promise<CrewList | undefined>,
-      sourcesNow(),
+      loadSources(),
     ])
     settings = {
       loss: readNumber(loss?.haoHutMax) ?? HIGHEST_LOSS,
@@ -167,7 +158,7 @@ export async function saveTscDrcCfg() {
   }
   settings!.factors = next
   void _audit('update', FACTORY_SETTINGS, TSC_FACTORS, null, next)
-  void modules.TabMES?.loadTscDrcFactors()
+  void loadTscDrcFactors()
   redraw()
 }
 

@@ -27,7 +27,7 @@ import { openSheets, sheetsProblem, sheetsRead, takeOthers } from '#sanxuat/proc
 import { shiftInfo } from '#sanxuat/processing/shift-windows'
 import { productLabel } from '#sanxuat/lots/factory-lots'
 import { mes } from '#sanxuat/processing/processing-state'
-import { lists } from '#sanxuat/processing/processing'
+import { lists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { lineName } from '#sanxuat/drying/drying-cross'
 import { addDays, showDay, showShortDay } from '#utils/dates'

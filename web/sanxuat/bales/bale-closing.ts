@@ -32,7 +32,7 @@ import { campaignsHere, shiftsOfDay } from '#sanxuat/compartments/compartment-co
 import { sheetsRead } from '#sanxuat/processing/day-sheets'
 import { shiftInfo } from '#sanxuat/processing/shift-windows'
 import { batches, mes, workspace } from '#sanxuat/processing/processing-state'
-import { lists } from '#sanxuat/processing/processing'
+import { lists } from '#sanxuat/processing/processing-state'
 import { addDays, showDay } from '#utils/dates'
 import { arrayUnion, db, doc, getDoc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'

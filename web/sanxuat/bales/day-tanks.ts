@@ -13,7 +13,7 @@ import { catalogs, loadPackaging } from '#sanxuat/lots/lot-book'
 import { daySheets, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { type Grade, loadGrades } from '#sanxuat/lots/factory-lots'
 import { batches, lineRecords, mes, mesTankData } from '#sanxuat/processing/processing-state'
-import { TabMES } from '#sanxuat/processing/processing'
+import { onMESDateChange } from '#sanxuat/processing/day-in-view'
 import { addDays } from '#utils/dates'
 import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -181,7 +181,7 @@ export const _baleWeightOf = (id: string | undefined) =>
 // ---- other days
 
 /** The tank board goes with it. */
-export const _hoGoToDay = (day: string) => (day ? TabMES.onMESDateChange(day) : undefined)
+export const _hoGoToDay = (day: string) => (day ? onMESDateChange(day) : undefined)
 
 const names = {
   _hoBalLoadWide,

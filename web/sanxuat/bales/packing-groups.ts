@@ -20,12 +20,13 @@ import { type CreateOptions, createAutoLots } from '#sanxuat/lots/lots'
 import { SxPerm } from '#sanxuat/perm'
 import { lineName } from '#sanxuat/drying/drying-cross'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
-import { getSrcById, PRODUCT_LABELS, productLabel } from '#sanxuat/lots/factory-lots'
+import { PRODUCT_LABELS, productLabel } from '#sanxuat/lots/factory-lots'
 import { mes } from '#sanxuat/processing/processing-state'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { groupsOf, tankName, tankOf, tanksOfWeek } from './day-tanks'
+import { selectStage } from '#sanxuat/processing/process-chain-bar'
 
 export const mayPack = () => SxPerm.can('donggoi', 'create') && !modules.__RO_ACTIVE__
 
@@ -70,8 +71,7 @@ export function groupTitle({ grade, source, baleTypeId, line }: PackingGroup) {
   const type = baleTypeOf(baleTypeId)
   return html`<b class="fs-5">${productLabel(grade)}</b>
     <span class="text-secondary"
-      >${sourceOf(source)?.name || getSrcById(source)?.name || source || '—'} ·
-      ${type ? type.name || type.code || 'Bành' : '—'}
+      >${sourceOf(source)?.name || source || '—'} · ${type ? type.name || type.code || 'Bành' : '—'}
       ${line ? html`· <span class="text-nowrap">🏭 ${lineName(line)}</span>` : nothing}</span
     >`
 }
@@ -84,7 +84,7 @@ export const noBaleType = () =>
   </div>`
 
 export function openBalance() {
-  modules.selectStage?.('say')
+  selectStage('say')
   modules._sayTab?.('ho')
 }
 

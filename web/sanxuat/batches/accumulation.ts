@@ -7,12 +7,14 @@ import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { positive } from '#sanxuat/processing/form-state'
-import { workspace } from '#sanxuat/processing/processing-state'
+import { mes, workspace } from '#sanxuat/processing/processing-state'
 import { collection, db, doc, getDoc, increment, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
+import { loadBatches } from './batch-list'
+import { onChanged } from '#utils/news'
 
 const BOX = 'coagAccumulationCard'
 /** Kilograms that fill a trough. */
@@ -55,9 +57,9 @@ export async function _updateCoagAccumulation(factory: string, lineGroup: string
 
 let stored: (CoagulumStorage & { id: string }) | null = null
 
-const lineGroupAtWork = () => workspace()?.lineGroup || modules.currentWorkspace || 'muNuoc'
+const lineGroupAtWork = () => workspace()?.lineGroup || mes.workspace || 'muNuoc'
 
-async function loadCoagAccumulation() {
+export async function loadCoagAccumulation() {
   const factory = modules.currentFactory
   const id = factory ? coagulumStorageId(factory, lineGroupAtWork()) : ''
   let found: typeof stored = null
@@ -147,8 +149,10 @@ export async function createSVR5FromAccum() {
   notify('Tạo hồ SVR 5 thành công!', 'success')
   stored = null
   redraw()
-  await modules.TabMES?.loadBatches()
+  await loadBatches()
 }
+
+onChanged('froth', loadCoagAccumulation)
 
 export const showCoagAccumulation = () => show(BOX, view)
 

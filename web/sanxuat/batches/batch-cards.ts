@@ -12,11 +12,14 @@ import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { batchParams } from '#sanxuat/processing/stage-parameters'
 import { mes, mesTankData } from '#sanxuat/processing/processing-state'
-import { batchOfTank, TabMES } from '#sanxuat/processing/processing'
 import { advanceBatch, advancing, revertBatch, revertTaodongDone } from './batch-moves'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { mayAt, parameterGrid, parameterItems, progress, sideBySide } from '#sanxuat/processing/card-items'
+import { editBatchAtStage, openTraceabilityTimeline } from '#sanxuat/processing/forms'
+import { deleteBatch } from '#sanxuat/processing/record-removal'
+import { batchOfTank } from '#sanxuat/processing/tanks-in-view'
+import { getFactoryProducts } from '#sanxuat/page'
 
 const placeOf = (stage: string) => (BATCH_STAGES as readonly string[]).indexOf(stage)
 const isFinished = ({ status }: ProductionBatch) => status === 'taodong_done' || status === 'completed'
@@ -73,17 +76,16 @@ function buttons(batch: ProductionBatch, stage: BatchStage) {
         label: '↩ Mở lại để xử lý tiếp',
         run: () => revertTaodongDone(id),
       },
-    !!modules.openTraceabilityTimeline && {
+    {
       label: '🔍 Truy xuất & nhật ký',
-      run: () => modules.openTraceabilityTimeline!(id),
+      run: () => openTraceabilityTimeline(id),
     },
-    may('delete') &&
-      !!modules.deleteBatch && {
-        label: '🗑️ Xóa lô',
-        run: () => TabMES.deleteBatch(id),
-        danger: true,
-        apart: true,
-      },
+    may('delete') && {
+      label: '🗑️ Xóa lô',
+      run: () => deleteBatch(id),
+      danger: true,
+      apart: true,
+    },
   ]
   return html`<div class="k-push d-flex gap-2">
     ${
@@ -92,7 +94,7 @@ function buttons(batch: ProductionBatch, stage: BatchStage) {
               type="button"
               class="btn btn-sm btn-outline-secondary"
               data-write
-              @click=${() => modules.editBatchAtStage?.(id, stage)}
+              @click=${() => editBatchAtStage(id, stage)}
             >
               ✏️ Nhập thông số
             </button>
@@ -173,7 +175,7 @@ export const tanksWithoutBatch = () =>
   )
 
 export function waitingCards(stage: BatchStage) {
-  const product = mes.product || modules.getFactoryProducts?.()[0]
+  const product = mes.product || getFactoryProducts()[0]
   return waitingTanks(tanksWithoutBatch(), stage, TCCSSpecs.getForProduct(product)[stage])
 }
 

@@ -22,7 +22,7 @@ import {
 } from '#sanxuat/processing/stage-parameters'
 import { toggleStageParams } from '#sanxuat/processing/stage-parameters'
 import { batches, mes, mesTankData, workspace } from '#sanxuat/processing/processing-state'
-import { applyRemoteUpdates } from '#sanxuat/processing/processing'
+import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
 import { allRecords, codeOf, recordsOfBatch, rolls } from '#sanxuat/processing/record-uses'
 import { Timestamp } from '#utils/db'
 import { timeNow, today } from '#utils/dates'
@@ -46,6 +46,8 @@ import {
   tankWeightIsFixed,
 } from './tank-choice'
 import { calcDoses, materialSource, prefillKLPhaLoang, recognizeDoses, showXulymuEndTime } from './batch-treatment'
+import { getMaterialSources, loadMaterialSources, loadTscDrcFactors } from './material-sources'
+import { changed } from '#utils/news'
 
 let dialog: Dialog | undefined
 /** Only the parameters of one stage are entered: the head is a line of text. */
@@ -100,8 +102,8 @@ export function openBatchModal(id?: string | null, at?: string) {
       applyRemoteUpdates()
     },
   })
-  void modules.TabMES?.loadMaterialSources()
-  void modules.TabMES?.loadTscDrcFactors()
+  void loadMaterialSources()
+  void loadTscDrcFactors()
   if (!short) void loadTanks()
 }
 
@@ -283,7 +285,7 @@ async function save(open: Dialog) {
     beside,
   })
   notify(`Đã lưu lô ${text('batchNo')}.`, 'success')
-  void modules.loadCoagAccumulation?.()
+  changed('froth')
 }
 
 /** For whoever saves the open form without its button. */
@@ -310,7 +312,7 @@ export async function onBatchDateChange() {
 }
 
 function fullHead() {
-  const sources = (modules.TabMES?.getMaterialSources() ?? []).map(({ id, name, suffix }) => ({
+  const sources = getMaterialSources().map(({ id, name, suffix }) => ({
     value: id,
     label: `${name || id}${suffix ? ` (${suffix})` : ''}`,
   }))

@@ -12,6 +12,9 @@ import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { allRecords, rolls } from '#sanxuat/processing/record-uses'
+import { showStage } from '#sanxuat/processing/stage-in-view'
+import { loadBatches } from './batch-list'
+import { changed } from '#utils/news'
 
 /** The batch that is being written; one at a time. */
 export const advancing = { batch: '' }
@@ -33,8 +36,8 @@ async function write({ id, processStage, status }: ProductionBatch, changes: obj
 
 async function moved(done: string) {
   notify(done, 'success')
-  await modules.TabMES?.loadBatches()
-  modules.TabMES?.renderStepDashboard()
+  await loadBatches()
+  showStage()
 }
 
 function failed(error: unknown) {
@@ -112,7 +115,7 @@ export async function revertBatch(id: string): Promise<void> {
       timeline: arrayUnion(timelineEntry('batch_reverted', fromStage, { fromStage, toStage })),
     })
     await moved(`Đã quay lại: ${to}`)
-    void modules.loadCoagAccumulation?.()
+    changed('froth')
   } catch (error) {
     failed(error)
   }

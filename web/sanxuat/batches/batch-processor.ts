@@ -31,6 +31,14 @@ import { mean, round, sum } from '#utils/numbers'
 import { parameterLabel } from '#sanxuat/core/parameters'
 import { productionLines } from '#sanxuat/core/stages'
 import { SanxuatStages } from '#sanxuat/stages'
+import { changed } from '#utils/news'
+
+declare module '#utils/news' {
+  interface News {
+    /** A blending tank or a storage compartment was written. */
+    tanks: void
+  }
+}
 
 /** What a batch form saves. An update writes every field again: what is missing goes back to its beginning. */
 export interface BatchValues {
@@ -239,7 +247,7 @@ export const BatchProcessor = {
   invalidateBlendingCache() {
     invalidated = Date.now()
     readings.clear()
-    modules.TabMES?.tanksChanged?.()
+    changed('tanks')
   },
 
   /** Gives the batch's id. The entries of the other stages stay as they are. */

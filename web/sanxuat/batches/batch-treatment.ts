@@ -8,14 +8,13 @@ import { batches } from '#sanxuat/processing/processing-state'
 import { timeOf } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
+import { getTscDrcFactor } from './material-sources'
 
 /** The chosen source, else that of the tank. */
 export const materialSource = () => text('batchMaterialSource') || text('tankSource')
 
 export const _tscDrcFactor = (source?: string) =>
-  modules.TabMES?.getTscDrcFactor(source) ||
-  modules.SanxuatFactories?.getTscDrcFactor(modules.currentFactory ?? '') ||
-  USUAL_FACTOR
+  getTscDrcFactor(source) || modules.SanxuatFactories?.getTscDrcFactor(modules.currentFactory ?? '') || USUAL_FACTOR
 
 export function calcDRCFromTSC() {
   const factor = _tscDrcFactor(materialSource())

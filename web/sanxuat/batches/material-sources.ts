@@ -14,23 +14,33 @@ const kept = deviceValue<MaterialSource[]>(MATERIAL_SOURCES)
 let sources: MaterialSource[] = Array.isArray(kept) ? kept : []
 let factors: Required<TscFactors> = { default: USUAL_FACTOR, bySource: {}, ...deviceValue<TscFactors>(FACTORS) }
 
-async function loadMaterialSources() {
+/** The list that laboratory, factory and traceability share. Fails only when nobody knows any. */
+export async function loadSources(): Promise<readonly MaterialSource[]> {
   try {
     const stored = await QCache.get('sx:matSources', FRESH, async () =>
       (await getDoc(doc(db, MATERIAL_SOURCES, 'default'))).data(),
     )
     const list = (stored as { sources?: MaterialSource[] } | undefined)?.sources
-    if (!list?.length) return
-    sources = list
-    keepOnDevice(MATERIAL_SOURCES, list)
-    redraw()
+    if (list?.length) {
+      sources = list
+      keepOnDevice(MATERIAL_SOURCES, list)
+      redraw()
+    }
   } catch (error) {
+    if (!sources.length) throw error
     console.warn('[material sources]', error)
   }
+  return sources
 }
 
+export const loadMaterialSources = () =>
+  loadSources().then(
+    () => {},
+    (error: unknown) => console.warn('[material sources]', error),
+  )
+
 /** From the server itself: the device's copy may be older than a factor that was changed a minute ago. */
-async function loadTscDrcFactors(): Promise<Required<TscFactors>> {
+export async function loadTscDrcFactors(): Promise<Required<TscFactors>> {
   try {
     const ref = doc(db, FACTORY_SETTINGS, TSC_FACTORS)
     const stored = (await getDocFromServer(ref).catch(() => getDoc(ref))).data() as TscFactors | undefined
@@ -51,16 +61,16 @@ const badges = {
   company: 'badge bg-success-subtle text-success-emphasis',
 }
 
-/** Joined into `TabMES`. */
-export const materialSources = {
-  loadMaterialSources,
-  getMaterialSources: () => sources,
-  loadTscDrcFactors,
-  getTscDrcFactor: (source?: string | null) => tscFactor(factors, source),
-  _matSourceFromTankSource: (sourceType?: string) => sourceOfTank(sources, sourceType),
-  /** `style`: the class names of its badge. */
-  _tankSourceInfo(tank?: { sourceType?: string } | null) {
-    const { label, kind } = sourceBadge(sources, tank)
-    return { label, style: badges[kind] }
-  },
+export const getMaterialSources = () => sources
+
+/** What makes DRC of the total solids of a source. */
+export const getTscDrcFactor = (source?: string | null) => tscFactor(factors, source)
+
+/** The source that a tank's own kind stands for. */
+export const sourceOfTankType = (sourceType?: string) => sourceOfTank(sources, sourceType)
+
+/** `style`: the class names of its badge. */
+export function tankSourceInfo(tank?: { sourceType?: string } | null) {
+  const { label, kind } = sourceBadge(sources, tank)
+  return { label, style: badges[kind] }
 }

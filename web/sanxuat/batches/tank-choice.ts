@@ -10,6 +10,7 @@ import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { calcDilution } from './batch-treatment'
+import { sourceOfTankType, tankSourceInfo } from './material-sources'
 
 const factory = () => modules.currentFactory ?? ''
 
@@ -34,7 +35,7 @@ export async function loadTanks() {
   const { tanksUnread } = BatchProcessor
   tanks = tanksUnread && day === mes.date ? [...mesTankData] : found
   Object.assign(tankList, { loading: false, unread: tanksUnread && !tanks.length })
-  put('tankSource', modules.TabMES?._matSourceFromTankSource(chosenTank()?.sourceType))
+  put('tankSource', sourceOfTankType(chosenTank()?.sourceType))
   redraw()
 }
 
@@ -99,7 +100,7 @@ function take(id: string, value: number, decimals = 0) {
 export async function chooseTank(id: string) {
   put('batchHoSelect', id)
   const tank = chosenTank()
-  put('tankSource', modules.TabMES?._matSourceFromTankSource(tank?.sourceType))
+  put('tankSource', sourceOfTankType(tank?.sourceType))
   if (tank && isNew() && gradeChoices().includes(tank.product)) {
     put('batchProduct', tank.product)
     proposeAnew()
@@ -122,7 +123,7 @@ export function tankInfo() {
   const tank = chosenTank()
   if (!tank) return nothing
   const { batchCode: code, tankNo, totalWeight, avgDRC, totalDryWeight, sourceReceipts } = tank
-  const { label = '', style = '' } = modules.TabMES?._tankSourceInfo(tank) ?? {}
+  const { label, style } = tankSourceInfo(tank)
   return html`<div class="alert alert-info py-2 m-0" id="sourceTankInfo">
     <div id="sourceTankDetail">
       <div><b>${code}</b> · Hồ ${tankNo} ${label && html`<span class=${style}>${label}</span>`}</div>

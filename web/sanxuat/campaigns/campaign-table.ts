@@ -17,11 +17,10 @@ import { entryTable, shiftChip } from '#sanxuat/processing/entry-table'
 import { openSheets, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { loadFinishedLots } from '#sanxuat/lots/factory-lots'
 import { mes } from '#sanxuat/processing/processing-state'
-import { lists } from '#sanxuat/processing/processing'
+import { lists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { minutesOf, showDay, showShortDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import {
   campaignLines,
@@ -56,6 +55,8 @@ import {
   targetOf,
   useSchedule,
 } from './campaign-steps'
+import { deleteLineRecord } from '#sanxuat/processing/record-removal'
+import { showStage } from '#sanxuat/processing/stage-in-view'
 
 const mayWrite = () => mayAt('say')('edit')
 
@@ -115,8 +116,8 @@ function campaignCard(record: LineRecord) {
 }
 
 export async function deleteCampaign(id: string) {
-  await modules.TabMES?.deleteLineRecord(id)
-  modules.renderStepDashboard?.('say')
+  await deleteLineRecord(id)
+  showStage('say')
 }
 
 // ---- the oven

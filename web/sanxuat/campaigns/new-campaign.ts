@@ -26,6 +26,7 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { openCampaigns } from './campaign-block'
+import { showStage } from '#sanxuat/processing/stage-in-view'
 
 const suggested = (compartment: string) =>
   modules._suggestTapProduct?.(_getStorageBinData(compartment)?.binCategory) ?? ''
@@ -103,7 +104,7 @@ async function createCampaign(line: string, day: string, { bin, product }: { bin
   }
   const going = (record: LineRecord) => {
     notify(`Ngăn "${campaignLabel(record)}" đang sản xuất — tiếp tục thêm thùng cho ngày ${day}`, 'info')
-    modules.renderStepDashboard?.('say')
+    showStage('say')
     return true
   }
   const known = campaignIn(line, bin)
@@ -160,6 +161,6 @@ async function createCampaign(line: string, day: string, { bin, product }: { bin
     return false
   }
   notify(`Đã tạo đợt · ${_getStorageBinData(bin)?.name ?? ''} · ${productLabel(product)}`, 'success')
-  modules.renderStepDashboard?.('say')
+  showStage('say')
   return true
 }

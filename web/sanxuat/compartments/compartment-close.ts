@@ -11,6 +11,8 @@ import { compartmentOf, compartmentRow } from '#sanxuat/lines/line-compartment'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { deleteLineRecord } from '#sanxuat/processing/record-removal'
+import { showStage } from '#sanxuat/processing/stage-in-view'
 
 const firstLine = () => modules._muTapDcLines?.()[0]?.id
 
@@ -56,7 +58,7 @@ async function move({ compartment, next, change }: Change): Promise<number> {
   modules._invalidateNganBal?.()
   if (done.status !== done.before)
     void _audit('update', BLENDING, compartment, { status: done.before }, { status: done.status })
-  modules.renderStepDashboard?.('say')
+  showStage('say')
   redraw()
   return done.count
 }
@@ -116,12 +118,11 @@ export async function reopenCompartment(compartment: string): Promise<void> {
 /** One after the other, each with its own question: a lot may rest on one of them. */
 export async function deleteCampaigns(compartment: string): Promise<void> {
   if (!compartment) return notify('Ngăn không xác định', 'warning')
-  if (!modules.TabMES) return notify('Chưa tải module MES', 'error')
   try {
     const line = firstLine()
     const found = (await campaignsOf(compartment)).filter(({ productionLine }) => !line || productionLine === line)
     if (!found.length) return notify('Không còn phiếu nào của ngăn này', 'info')
-    for (const { id } of found) await modules.TabMES.deleteLineRecord(id)
+    for (const { id } of found) await deleteLineRecord(id)
   } catch (error) {
     notify(`Lỗi xoá phiếu: ${reasonOf(error)}`, 'error')
   } finally {

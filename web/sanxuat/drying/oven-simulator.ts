@@ -21,6 +21,7 @@ import { type LiveList, liveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { minuteTurned, modeButtons, newReplay, type Replay, replayBar, simulatorCard } from '#sanxuat/processing/replay'
+import { openLineRecordTrace } from '#sanxuat/processing/forms'
 
 const state = { ...newReplay(), day: '', minute: 0 }
 const dayInView = () => (state.mode === 'live' ? today() : state.day)
@@ -279,8 +280,7 @@ export const OvenSimulator = {
   },
   menuTrace: () => picked && OvenSimulator.openTrace(picked.recordId, picked.trolleyNo),
   openTrace(recordId: string, trolleyNo: number | string) {
-    if (!modules.openLineRecordTrace) return console.warn('[OvenSimulator] openLineRecordTrace không khả dụng')
-    void modules.openLineRecordTrace(recordId, trolleyNo)
+    void openLineRecordTrace(recordId, trolleyNo)
   },
   _version: '1',
   /** For the console: what the picture is made from. */

@@ -20,7 +20,7 @@ import {
   toggleStageParams,
 } from '#sanxuat/processing/stage-parameters'
 import { lineRecords } from '#sanxuat/processing/processing-state'
-import { applyRemoteUpdates } from '#sanxuat/processing/processing'
+import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
 import { dryingSheet, refreshHandover } from '#sanxuat/shifts/shift-handover'
 import { db, doc, getDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -39,6 +39,8 @@ import {
 } from './line-head'
 import { newRecordId, shownEntry, type StageSheet, storeLineRecord } from './line-save'
 import './line-stages'
+import { openLineRecordTrace } from '#sanxuat/processing/forms'
+import { _revertMuTapCompartment, deleteLineRecord } from '#sanxuat/processing/record-removal'
 
 let dialog: Dialog | undefined
 /** Where a new sheet will be stored. */
@@ -183,7 +185,7 @@ async function store() {
   const head = changedHead()
   if (!sheet.record) head.currentStage = stage() as LineStage
   await storeLineRecord(id, sheet.record, head, stages, together)
-  if (taken && left) await modules.TabMES?._revertMuTapCompartment(left, id)
+  if (taken && left) await _revertMuTapCompartment(left, id)
   if (taken) modules._invalidateNganBal?.()
   return { id, stages }
 }
@@ -223,30 +225,26 @@ function moreButtons() {
   const id = sheet.record?.id
   if (!id) return nothing
   const remove = async () => {
-    await modules.TabMES?.deleteLineRecord(id)
+    await deleteLineRecord(id)
     if (!lineRecords.some((one) => one.id === id)) dialog?.close()
   }
   return html`${
-    stagesTogether().includes('baogoi')
-      ? html`<span data-write
-          >${busyButton('📦 Tạo lô thành phẩm', createFinishedLotFromBaogoi, { look: 'btn btn-outline-secondary', busy: 'Đang mở…' })}</span
-        >`
-      : nothing
-  }
-  ${
-    modules.openLineRecordTrace
-      ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => modules.openLineRecordTrace!(id)}>
-          🔍 Truy xuất
-        </button>`
-      : nothing
-  }
-  ${
-    lineRecords.some((one) => one.id === id) && SxPerm.can('mes', 'delete', stage())
-      ? html`<span data-write
-          >${busyButton('🗑️ Xóa phiếu', remove, { look: 'btn btn-outline-secondary', busy: 'Đang xóa…' })}</span
-        >`
-      : nothing
-  }`
+      stagesTogether().includes('baogoi')
+        ? html`<span data-write
+            >${busyButton('📦 Tạo lô thành phẩm', createFinishedLotFromBaogoi, { look: 'btn btn-outline-secondary', busy: 'Đang mở…' })}</span
+          >`
+        : nothing
+    }
+    <button type="button" class="btn btn-outline-secondary" @click=${() => openLineRecordTrace(id)}>
+      🔍 Truy xuất
+    </button>
+    ${
+      lineRecords.some((one) => one.id === id) && SxPerm.can('mes', 'delete', stage())
+        ? html`<span data-write
+            >${busyButton('🗑️ Xóa phiếu', remove, { look: 'btn btn-outline-secondary', busy: 'Đang xóa…' })}</span
+          >`
+        : nothing
+    }`
 }
 
 function body() {

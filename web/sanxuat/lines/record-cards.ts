@@ -10,9 +10,11 @@ import { knownShifts } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { _recordPredictedGrade } from '#sanxuat/processing/stage-parameters'
-import { TabMES } from '#sanxuat/processing/processing'
 import { modules } from '#utils/modules'
 import { mayAt, parameterGrid, parameterItems, progress, sideBySide } from '#sanxuat/processing/card-items'
+import { editLineRecordAtStage, openLineRecordTrace } from '#sanxuat/processing/forms'
+import { deleteLineRecord } from '#sanxuat/processing/record-removal'
+import { advanceLineRecord, completeLineRecord, revertLineRecord } from './record-moves'
 
 const placeOf = (stage: string | undefined) => (LINE_STAGES as readonly unknown[]).indexOf(stage)
 const productOf = (record: LineRecord) => record.product || _recordPredictedGrade(record)
@@ -73,34 +75,31 @@ function buttons(record: LineRecord, stage: LineStage) {
   const more = [
     may('edit') &&
       open &&
-      !!next &&
-      !!TabMES?.completeLineRecord && {
+      !!next && {
         label: '✓ Hoàn thành phiếu',
-        run: () => TabMES.completeLineRecord(id),
+        run: () => completeLineRecord(id),
       },
     may('edit') &&
-      placeOf(currentStage) > 0 &&
-      !!TabMES?.revertLineRecord && {
+      placeOf(currentStage) > 0 && {
         label: '↩ Quay lại bước trước',
-        run: () => TabMES.revertLineRecord(id),
+        run: () => revertLineRecord(id),
       },
-    !!modules.openLineRecordTrace && { label: '🔍 Truy xuất & nhật ký', run: () => modules.openLineRecordTrace!(id) },
-    may('delete') &&
-      !!TabMES?.deleteLineRecord && {
-        label: '🗑️ Xóa phiếu',
-        run: () => TabMES.deleteLineRecord(id),
-        danger: true,
-        apart: true,
-      },
+    { label: '🔍 Truy xuất & nhật ký', run: () => openLineRecordTrace(id) },
+    may('delete') && {
+      label: '🗑️ Xóa phiếu',
+      run: () => deleteLineRecord(id),
+      danger: true,
+      apart: true,
+    },
   ]
   return html`<div class="k-push d-flex gap-2">
     ${
-      may('edit') && modules.editLineRecordAtStage
+      may('edit')
         ? html`<button
             type="button"
             class="btn btn-sm btn-outline-secondary"
             data-write
-            @click=${() => modules.editLineRecordAtStage!(id, stage)}
+            @click=${() => editLineRecordAtStage(id, stage)}
           >
             ✏️ Nhập thông số
           </button>`
@@ -108,12 +107,7 @@ function buttons(record: LineRecord, stage: LineStage) {
     }
     ${
       may('edit') && open && here
-        ? html`<button
-            type="button"
-            class="btn btn-sm btn-primary"
-            data-write
-            @click=${() => TabMES.advanceLineRecord(id)}
-          >
+        ? html`<button type="button" class="btn btn-sm btn-primary" data-write @click=${() => advanceLineRecord(id)}>
             ${next ? 'Chuyển bước →' : '✓ Hoàn thành'}
           </button>`
         : nothing

@@ -8,6 +8,8 @@ import { _recordPredictedGrade } from '#sanxuat/processing/stage-parameters'
 import { lineRecords } from '#sanxuat/processing/processing-state'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { showStage } from '#sanxuat/processing/stage-in-view'
+import { loadLineRecords } from './day-records'
 
 const labelOf = (record: LineRecord, stage: string) =>
   SanxuatStages.getStageLabelByProduct(stage, record.product || _recordPredictedGrade(record))
@@ -18,12 +20,12 @@ async function move(question: string, done: string, failed: string, write: () =>
   try {
     await write()
     notify(done, 'success')
-    await modules.TabMES?.loadLineRecords()
+    await loadLineRecords()
   } catch (error) {
     console.error('[line record]', error)
     notify(`${failed}: ${(error as Error).message}`, 'error')
   }
-  modules.TabMES?.renderStepDashboard()
+  showStage()
 }
 
 const recordToMove = (id: string) => {

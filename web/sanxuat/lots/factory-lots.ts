@@ -100,10 +100,7 @@ export const fillState = (lot: FinishedLot) => fillOf(lot, capacityNow(lot), isG
 
 // ---- what lots are described by
 
-/** The factory's own sources go by the same list, which the processing tab may hold already. */
-export const getSrcById = (id: string | undefined) =>
-  modules.TabMES?.getMaterialSources().find((source) => source.id === id) ?? sourceOf(id)
-export const sourceName = (id: string | undefined) => sourceOf(id)?.name ?? getSrcById(id)?.name ?? id ?? ''
+export const sourceName = (id: string | undefined) => sourceOf(id)?.name ?? id ?? ''
 
 export interface Grade {
   code: string

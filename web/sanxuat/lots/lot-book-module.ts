@@ -19,8 +19,8 @@ import {
   planAutoLots,
   trolleyDryWeights,
 } from './lots'
-import { modules, publish } from '#utils/modules'
-import { book, getLots, getSrcById, loadFinishedLots, PRODUCT_LABELS } from './factory-lots'
+import { publish } from '#utils/modules'
+import { book, getLots, loadFinishedLots, PRODUCT_LABELS } from './factory-lots'
 import { closeExtLotModal, extRecalc, openExtLotModal, saveExternalLot } from './bought-lots'
 import { closeLotModal, openLotModal, saveLot, setSourceRecords, updateLotCodePreview } from './finished-lot-form'
 import { migrateOldLots, repairLotInfo } from './lot-book-maintenance'
@@ -56,9 +56,9 @@ export const TabFinishedLots = {
   getBaleTypes: () => catalogs.baleTypes,
   getWrapTypes: () => catalogs.wrapTypes,
   getPalletTypes: () => catalogs.palletTypes,
-  getSources: () => modules.TabMES?.getMaterialSources() ?? catalogs.sources,
+  getSources: () => catalogs.sources,
   getExtSources: () => catalogs.sources,
-  getSrcById,
+  getSrcById: sourceOf,
   getExtSrcById: sourceOf,
   loadBaleTypes: () => loadTypes(BALE_TYPES),
   loadWrapTypes: () => loadTypes(WRAP_TYPES),

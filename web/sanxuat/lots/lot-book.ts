@@ -1,6 +1,6 @@
 // The finished lots that the page holds, their catalogs, and the numbers of new ones.
 import { FINISHED_LOTS, type FinishedLot, LOT_COUNTERS, type LotCounter } from '#records/finished-lots'
-import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
+import type { MaterialSource } from '#records/material-sources'
 import { BALE_TYPES, type BaleType, PALLET_TYPES, type PackingType, WRAP_TYPES } from '#records/packaging'
 import { type Warehouse, WAREHOUSES } from '#records/warehouses'
 import { auth } from '#utils/backend'
@@ -9,7 +9,6 @@ import {
   collection,
   db,
   doc,
-  getDoc,
   getDocs,
   getDocFromServer,
   getDocsFromServer,
@@ -26,6 +25,7 @@ import { QCache } from '#utils/qcache'
 import { parseStored } from '#utils/stored-json'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
+import { getMaterialSources, loadSources } from '#sanxuat/batches/material-sources'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { counterId, highestNumber, isDouble, type LotName, type Series } from './core/finished-lots'
 
@@ -35,7 +35,9 @@ export const catalogs = {
   baleTypes: [] as BaleType[],
   wrapTypes: [] as PackingType[],
   palletTypes: [] as PackingType[],
-  sources: [] as MaterialSource[],
+  get sources(): readonly MaterialSource[] {
+    return getMaterialSources()
+  },
 }
 /** False until the server's lots were read: nothing may be numbered or planned from an empty or an old book. */
 export let bookRead = false
@@ -108,23 +110,6 @@ export async function loadTypes<Name extends TypeList>(name: Name): Promise<(typ
     console.warn(`[${name}]`, error)
   }
   return catalogs[name]
-}
-
-/** The list that laboratory, factory and traceability share; where there is none, the factory's own. */
-export async function loadSources(): Promise<MaterialSource[]> {
-  const own = () => modules.TabMES?.getMaterialSources() ?? deviceValue<MaterialSource[]>(MATERIAL_SOURCES) ?? []
-  try {
-    const stored = await QCache.get('sx:matSources', FRESH, async () =>
-      (await getDoc(doc(db, MATERIAL_SOURCES, 'default'))).data(),
-    )
-    const list = (stored as { sources?: MaterialSource[] } | undefined)?.sources
-    if (list?.length) catalogs.sources = list
-  } catch (error) {
-    if (!catalogs.sources.length && !own().length) throw error
-    console.warn('[material sources]', error)
-  }
-  if (!catalogs.sources.length) catalogs.sources = [...own()]
-  return catalogs.sources
 }
 
 /** Bale, wrapping and pallet types and material sources. */

@@ -1,7 +1,6 @@
 // The material balance as a spreadsheet in the form of the company's papers.
 import { statusLabel } from '#eudr/blending/core/tanks'
 import type { TankStatus } from '#records/blending'
-import { getSrcById } from '#sanxuat/lots/factory-lots'
 import { sourceOf } from '#sanxuat/lots/lot-book'
 import { showDay } from '#utils/dates'
 import type { ReportColumn } from '#utils/excel-report'
@@ -21,7 +20,7 @@ const older: Record<string, string> = {
   toll: 'Gia công',
   giacong: 'Gia công',
 }
-const sourceText = (id: string) => (sourceOf(id) ?? getSrcById(id))?.name ?? older[id.toLowerCase()] ?? id
+const sourceText = (id: string) => sourceOf(id)?.name ?? older[id.toLowerCase()] ?? id
 
 export const tankState = ({ status, tp, tpSrc }: Pick<MergedRow, 'status' | 'tp' | 'tpSrc'>) => {
   if (status === 'done') return 'Đã đóng hồ'

@@ -3,7 +3,6 @@
 import { redraw } from '#components/screens'
 import { BALANCE_DAYS, BALANCE_FORM, type BalanceDay, balanceDayId, MOST_BALANCE_DAYS } from '#records/balance-days'
 import { BLENDING, type Tank } from '#records/blending'
-import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { BALE_TYPES } from '#records/packaging'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { usualBaleType } from '#sanxuat/bales/core/bales'
@@ -14,10 +13,10 @@ import {
   HIGHEST_LOSS,
   highestLoss,
 } from '#sanxuat/compartments/compartment-balance'
-import { catalogs, loadLots, loadSources, loadTypes, sourceOf } from '#sanxuat/lots/lot-book'
+import { loadSources } from '#sanxuat/batches/material-sources'
+import { catalogs, loadLots, loadTypes, sourceOf } from '#sanxuat/lots/lot-book'
 import { answered, collection, db, documentId, getDocs, query, where } from '#utils/db'
 import { daysBetween, daysFrom, instantOf, isDay, today } from '#utils/dates'
-import { deviceValue } from '#utils/device-store'
 import { callFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
 import { sum } from '#utils/numbers'
@@ -206,8 +205,7 @@ export async function _cdForceRefresh() {
 
 const older: Record<string, string> = { company: 'Công ty', purchase: 'Thu mua', toll: 'Gia công' }
 export function _cdSrcName(id: string): string {
-  const kept = deviceValue<MaterialSource[]>(MATERIAL_SOURCES)
-  const source = sourceOf(id) ?? (Array.isArray(kept) ? kept.find((one) => one.id === id) : undefined)
+  const source = sourceOf(id)
   return source ? source.name || source.id : (older[id] ?? (id || '—'))
 }
 

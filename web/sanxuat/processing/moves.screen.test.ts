@@ -2,6 +2,8 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
+import * as batchList from '#sanxuat/batches/batch-list'
+import * as dayRecords from '#sanxuat/lines/day-records'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { batches, lineRecords, mes } from './processing-state'
 import '#sanxuat/page'
@@ -72,8 +74,9 @@ beforeEach(() => {
     showToast: said,
     showConfirm: asked,
   })
-  for (const name of ['loadBatches', 'loadLineRecords', 'renderStepDashboard'] as const)
-    vi.spyOn(TabMES, name).mockResolvedValue(undefined as never)
+  // The rows stay as the page last read them.
+  vi.spyOn(batchList, 'loadBatches').mockResolvedValue()
+  vi.spyOn(dayRecords, 'loadLineRecords').mockResolvedValue()
   mes.date = next
 })
 afterAll(() => {

@@ -2,17 +2,19 @@
 import { html, nothing } from 'lit-html'
 import { show } from '#components/screens'
 import { processChain } from '#sanxuat/core/process-chain'
+import { getFactoryProcess } from '#sanxuat/page'
 import { modules, publish } from '#utils/modules'
+import { applyXulymuSubtabs } from './processing-panes'
+import { mes } from './processing-state'
+import { showStage } from './stage-in-view'
 
 const BOX = 'mesProcessChain'
-const stageAtWork = () =>
-  (modules.TabMES?.getCurrentStage ? modules.TabMES.getCurrentStage() : modules.currentStage) ?? ''
 
 function view() {
-  const { icon, type } = modules.getFactoryProcess!()
+  const { icon, type } = getFactoryProcess()
   return html`<div class="d-flex align-items-center gap-1 overflow-auto position-relative py-1">
     <strong class="text-nowrap me-1">${icon} ${type || 'Quy trình'}:</strong>
-    ${processChain(modules.currentFactory ?? '', stageAtWork()).map(
+    ${processChain(modules.currentFactory ?? '', mes.stage).map(
       ({ stage, label, current }, at) =>
         html`${at ? html`<span class="text-secondary" aria-hidden="true">→</span>` : nothing}
           <button
@@ -21,7 +23,7 @@ function view() {
             title="Xem công đoạn ${label}"
             data-cur=${current ? '1' : nothing}
             aria-current=${current ? 'step' : nothing}
-            @click=${() => modules.selectStage?.(stage)}
+            @click=${() => selectStage(stage)}
           >
             ${at + 1}. ${label}
           </button>`,
@@ -30,10 +32,15 @@ function view() {
 }
 
 export function renderMESProcessChain() {
-  modules.applyXulymuSubtabs?.(stageAtWork())
+  applyXulymuSubtabs(mes.stage)
   show(BOX, view) // its place may come with the next drawing
   const strip = document.getElementById(BOX)?.firstElementChild as HTMLElement | null
   modules._scrollActiveIntoView?.(strip ?? null, '[data-cur="1"]')
+}
+
+export function selectStage(stage: string) {
+  showStage(stage)
+  renderMESProcessChain()
 }
 
 publish({ renderMESProcessChain })

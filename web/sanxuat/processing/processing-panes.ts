@@ -1,6 +1,8 @@
 // Panes inside a stage's view: tanks or work while latex is treated, and the sub-panes of a dashboard.
 import { redraw } from '#components/screens'
+import { worksCoagulum } from '#sanxuat/page'
 import { modules, publish } from '#utils/modules'
+import { mes } from './processing-state'
 
 export const panes = {
   /** What was chosen last for the treatment: the tank board, or batches and sheets. */
@@ -18,7 +20,7 @@ let started = false
 
 export function applyXulymuSubtabs(stage: string) {
   const treating = stage === 'xulymu'
-  const scrap = !!modules._factoryIsMuTap?.()
+  const scrap = worksCoagulum()
   panes.choice = treating && !scrap
   panes.tanks = treating && (scrap || panes.treatment === 'ho')
   panes.work = !panes.tanks
@@ -28,7 +30,7 @@ export function applyXulymuSubtabs(stage: string) {
 
 export function chooseTreatmentPane(pane: typeof panes.treatment) {
   panes.treatment = pane
-  applyXulymuSubtabs(modules.TabMES?.getCurrentStage() ?? 'xulymu')
+  applyXulymuSubtabs(mes.stage)
 }
 
 /** Starts the tank board once; later calls redraw it. */

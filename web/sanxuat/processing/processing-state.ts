@@ -1,10 +1,12 @@
-// What the processing tab shows now, for its dashboards, forms and simulators. `tab.ts` is the only writer.
+// What the processing tab has in view, for its dashboards, forms and simulators: day, stage, line group, product, and
+// the rows that its lists keep.
 import type { FactoryCode } from '#records/factories'
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import type { Stage } from '#records/production-stages'
 import type { TankView } from '#sanxuat/batches/batch-processor'
 import { workspaces } from '#sanxuat/core/stages'
+import type { LiveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
 
 /** The factory's batches, newest first; deleted ones are left out. */
@@ -14,8 +16,15 @@ export const lineRecords: LineRecord[] = []
 /** Tanks and compartments of that date. */
 export const mesTankData: TankView[] = []
 
+/** The lists that keep these rows in step with the store, and the one of `day-sheets`. */
+export const lists: { batches?: LiveList; records?: LiveList; batchSheets?: LiveList } = {}
+
+export type DryingTab = 'rec' | 'sim' | 'ho'
+
 export const mes = {
   stage: 'xulymu' as Stage,
+  /** The area of the drying stage: its sheets, the oven as it runs, the bales of each tank. */
+  dryingTab: 'rec' as DryingTab,
   /** A line group of the factory. */
   workspace: '',
   /** Empty: all products. */
@@ -29,6 +38,8 @@ export const mes = {
   tankId: '',
   /** The tanks could not be read: an empty list says nothing. */
   tanksUnread: false,
+  /** Settles when the screen has what it shows of the day; the rest of the year's batches comes after it. */
+  dayRead: Promise.resolve() as Promise<unknown>,
 }
 
 /** The line groups of the factory, and the one at work. */
@@ -42,6 +53,7 @@ export const publishState = () =>
     currentWorkspace: mes.workspace,
     currentProduct: mes.product,
     currentProductionLine: mes.line,
+    _sayActiveTab: mes.dryingTab,
   })
 
 publish({ batches, lineRecords, mesTankData })
@@ -56,5 +68,6 @@ declare module '#utils/modules' {
     currentWorkspace: string
     currentProduct: string
     currentProductionLine: string
+    _sayActiveTab: DryingTab
   }
 }

@@ -12,37 +12,34 @@ import type { TankView } from '#sanxuat/batches/batch-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { showCoagAccumulation } from '#sanxuat/batches/accumulation'
 import { getTCCSSummary } from './stage-parameters'
-import { batches, mes, mesTankData, workspace, workspacesHere } from './processing-state'
+import { batches, lists, mes, mesTankData, workspace, workspacesHere } from './processing-state'
 import { chooseTreatmentPane, panes } from './processing-panes'
 import {
   efficiency,
+  exportBatches,
   filteredBatches,
   FIRST_BATCHES,
-  lists,
   olderComing,
   stageText,
   statusText,
-  TabMES,
-} from './processing'
+} from '#sanxuat/batches/batch-list'
+import { tankSourceInfo } from '#sanxuat/batches/material-sources'
+import { onMESDateChange } from './day-in-view'
+import * as forms from './forms'
+import { TabMES } from './processing'
+import { loadTanks, openHoBatch, selectTank } from './tanks-in-view'
+import { onMESProductChange, selectWorkspace } from './workspaces'
 import '#sanxuat/shifts/shift-panel'
 import './stage-dashboard'
+import { deleteBatch } from './record-removal'
 import { tankStatus } from './tank-cards'
 import { showDay } from '#utils/dates'
-import { later, modules, publish } from '#utils/modules'
+import { later, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 let more = FIRST_BATCHES
 
-publish(
-  later(
-    () => import('#sanxuat/batches/batch-form'),
-    'createBatchFromTank',
-    'editBatch',
-    'editBatchAtStage',
-    'openBatchModal',
-  ),
-)
-publish(later(() => import('#sanxuat/trace/trace-dialog'), 'openLineRecordTrace', 'openTraceabilityTimeline'))
+publish({ ...forms })
 // Only administrators call these, in the browser's console.
 publish(
   later(
@@ -57,7 +54,6 @@ publish(
     '_fixMeNgaySanXuat',
   ),
 )
-publish(later(() => import('#sanxuat/lines/line-form'), 'editLineRecordAtStage', 'openLineRecordModal'))
 
 export function open() {
   showCoagAccumulation()
@@ -81,14 +77,14 @@ function head() {
             type="button"
             class=${id === mes.workspace ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
             aria-pressed=${id === mes.workspace}
-            @click=${() => TabMES.selectWorkspace(id)}
+            @click=${() => selectWorkspace(id)}
           >
             ${icon} ${name}
           </button>`,
       )}
     </div>
-    ${dateField({ id: 'mesDate', label: 'Ngày chế biến', value: mes.date, change: (day) => void TabMES.onMESDateChange(day) })}
-    <select class="form-select w-auto" id="mesProductSelect" aria-label="Sản phẩm" @change=${TabMES.onMESProductChange}>
+    ${dateField({ id: 'mesDate', label: 'Ngày chế biến', value: mes.date, change: (day) => void onMESDateChange(day) })}
+    <select class="form-select w-auto" id="mesProductSelect" aria-label="Sản phẩm" @change=${onMESProductChange}>
       ${choices(
         (here?.products ?? []).map(({ code, name }) => ({ value: code, label: name })),
         mes.product,
@@ -113,14 +109,14 @@ const subTab = (pane: typeof panes.treatment, label: string) =>
 
 function tankCard(tank: TankView) {
   const [text, look] = tankStatus[tank.status] ?? [tank.status, 'k-st']
-  const source = TabMES._tankSourceInfo(tank)
+  const source = tankSourceInfo(tank)
   const chosen = mes.tankId ? mes.tankId === tank.id : mes.tankNo === tank.tankNo
   return html`<button
     type="button"
     class=${chosen ? 'k-kpi text-start border-primary border-2' : 'k-kpi text-start'}
     data-tank=${tank.id}
     data-tank-no=${tank.tankNo}
-    @click=${() => TabMES.openHoBatch(tank.id, tank.tankNo)}
+    @click=${() => openHoBatch(tank.id, tank.tankNo)}
   >
     Hồ ${tank.tankNo}
     <span class=${look}>${text}</span> ${source.label && html`<span class=${source.style}>${source.label}</span>`}
@@ -136,9 +132,7 @@ function tankGrid() {
       mes.tanksUnread
         ? html`<div class="alert alert-warning m-0">
             Chưa đọc được danh sách hồ.
-            <button type="button" class="btn btn-link p-0" @click=${() => TabMES.loadMESTanks(mes.date)}>
-              ↻ Thử lại
-            </button>
+            <button type="button" class="btn btn-link p-0" @click=${() => loadTanks(mes.date)}>↻ Thử lại</button>
           </div>`
         : nothing
     }
@@ -171,8 +165,8 @@ function row(batch: ProductionBatch) {
     <td class="k-num">${efficiency(batch).replace('.', ',')}%</td>
     <td><span class=${batch.status === 'completed' ? 'k-st ok' : 'k-st info'}>${statusText(batch)}</span></td>
     <td class="text-nowrap">
-      ${may('edit') && modules.editBatch ? button('✏️', 'Sửa', () => modules.editBatch!(batch.id)) : nothing}
-      ${may('delete') && modules.deleteBatch ? button('🗑️', 'Xóa', () => modules.deleteBatch!(batch.id)) : nothing}
+      ${may('edit') ? button('✏️', 'Sửa', () => forms.editBatch(batch.id)) : nothing}
+      ${may('delete') ? button('🗑️', 'Xóa', () => deleteBatch(batch.id)) : nothing}
       ${may('edit') || may('delete') ? nothing : html`<span title="Không có quyền sửa/xóa">—</span>`}
     </td>
   </tr>`
@@ -208,11 +202,7 @@ function batchList() {
       ${
         mes.tankNo === undefined || mes.tankId
           ? nothing
-          : html`<button
-              type="button"
-              class="btn btn-outline-secondary"
-              @click=${() => TabMES.selectMESTank(mes.tankNo!)}
-            >
+          : html`<button type="button" class="btn btn-outline-secondary" @click=${() => selectTank(mes.tankNo!)}>
               Hồ ${mes.tankNo} ✕
             </button>`
       }
@@ -224,13 +214,13 @@ function batchList() {
               class="btn btn-outline-secondary"
               id="btnCreateBatchFromStep"
               data-write
-              @click=${() => modules.openBatchModal?.()}
+              @click=${() => forms.openBatchModal()}
             >
               ➕ Tạo lô
             </button>`
           : nothing
       }
-      ${busyButton('📊 Xuất Excel', TabMES.exportBatches, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
+      ${busyButton('📊 Xuất Excel', exportBatches, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
     </div>
     <div class="k-scroll" style="max-height:80vh">
       <table class="table table-hover k-table mb-0">

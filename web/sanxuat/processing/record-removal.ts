@@ -13,6 +13,10 @@ import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#uti
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { allRecords, codeOf, links, lotsOfRecord } from './record-uses'
+import { loadBatches } from '#sanxuat/batches/batch-list'
+import { loadLineRecords } from '#sanxuat/lines/day-records'
+import { showStage } from './stage-in-view'
+import { changed } from '#utils/news'
 
 /** Null when it cannot be known. */
 async function known<Answer>(reading: Promise<Answer>): Promise<Answer | null> {
@@ -49,8 +53,8 @@ export async function deleteBatch(id: string): Promise<void> {
     })
     void _audit('delete', PRODUCTION_BATCHES, id, batch)
     notify('Đã xóa!', 'success')
-    await modules.TabMES?.loadBatches()
-    void modules.loadCoagAccumulation?.()
+    await loadBatches()
+    changed('froth')
   } catch (error) {
     console.error('[delete]', error)
     notify('Lỗi xóa dữ liệu', 'error')
@@ -112,8 +116,8 @@ export async function deleteLineRecord(id: string): Promise<void> {
     if (record.linkedBatches?.length) await _revertLinkedBatches(record)
     if (record.storageCompartment) await _revertMuTapCompartment(record.storageCompartment, id)
     modules._invalidateNganBal?.()
-    await Promise.all([modules.TabMES?.loadLineRecords(), modules.TabMES?.loadBatches()])
-    modules.TabMES?.renderStepDashboard()
+    await Promise.all([loadLineRecords(), loadBatches()])
+    showStage()
   } catch (error) {
     console.error('[delete]', error)
     notify('Lỗi xóa phiếu', 'error')

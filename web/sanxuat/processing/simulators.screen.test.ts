@@ -2,12 +2,13 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow, forget } from '#components/screens'
 import '#sanxuat/page'
+import * as forms from './forms'
 import { batches, mes } from './processing-state'
 import { modules, publish } from '#utils/modules'
 import { OvenSimulator } from '#sanxuat/drying/oven-simulator'
 import { CanmuSimulator } from '#sanxuat/rolling/rolling-simulator'
 
-const before = { currentFactory: modules.currentFactory, openLineRecordTrace: modules.openLineRecordTrace }
+const before = { currentFactory: modules.currentFactory }
 afterAll(() => {
   for (const box of ['oven', 'troughs']) forget(box)
   batches.length = 0
@@ -45,8 +46,8 @@ test('the oven follows the sheets, and plays a past day on into the next one', a
     'productionLineRecords/a': sheet('2026-03-09', [trolley(1, '2026-03-09', '20:00', '23:00')]),
     'productionLineRecords/b': sheet('2026-03-10', [trolley(1, '2026-03-10', '06:00', '08:00')]),
   })
-  const traced = vi.fn()
-  publish({ currentFactory: 'A1', openLineRecordTrace: traced })
+  const traced = vi.spyOn(forms, 'openLineRecordTrace').mockResolvedValue()
+  publish({ currentFactory: 'A1' })
   document.body.innerHTML = '<div id="oven"></div>'
   const timers = vi.spyOn(globalThis, 'setInterval')
   await OvenSimulator.render('oven')

@@ -3,12 +3,12 @@
 //
 // Tables in which the records of a line stage are typed together stand above their cards. Each is a file of `stages/`,
 // named as below, with `view` and `open` like the file of a tab: `view` is drawn at every redraw, `open` runs at each
-// drawing of the dashboard (another date, records from elsewhere, `renderStepDashboard`) and may read.
+// drawing of the dashboard (another date, records from elsewhere, `showStage`) and may read.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { empty, failure, openTab, redraw, show, skeleton } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
-import { BATCH_STAGES, type BatchStage, type LineStage } from '#records/production-stages'
+import type { BatchStage, LineStage } from '#records/production-stages'
 import { productionDay } from '#sanxuat/lines/core/line-days'
 import { limitsPanel } from '#sanxuat/labels'
 import { SanxuatStages } from '#sanxuat/stages'
@@ -16,11 +16,16 @@ import { TCCSSpecs } from '#sanxuat/standards'
 import { _recordPredictedGrade } from './stage-parameters'
 import { daySheets, openSheets } from './day-sheets'
 import { rollingLines } from './shift-windows'
-import { lineRecords, mes, workspace, workspacesHere } from './processing-state'
+import { type DryingTab, lineRecords, lists, mes, publishState, workspace, workspacesHere } from './processing-state'
 import { filterDCSubtab, panes, switchStepSubtab } from './processing-panes'
-import { getFilteredBatchesForStep, lists, TabMES } from './processing'
+import { isBatchStage } from './stage-in-view'
+import { openLineRecordModal } from './forms'
+import { getFilteredBatchesForStep, loadBatches } from '#sanxuat/batches/batch-list'
+import { loadLineRecords } from '#sanxuat/lines/day-records'
+import { worksCoagulum } from '#sanxuat/page'
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { batchCards, batchesAt, tanksWithoutBatch, waitingCards } from '#sanxuat/batches/batch-cards'
 import { mayAt } from './card-items'
 import { recordCards } from '#sanxuat/lines/record-cards'
@@ -30,7 +35,6 @@ const BOX = 'stepDashboard'
 
 // ---- tables of the line stages
 
-type DryingTab = 'rec' | 'sim' | 'ho'
 interface Place {
   stage: LineStage
   /** Element id. */
@@ -54,10 +58,7 @@ const files = Object.fromEntries(
 )
 const tables = Object.entries(places).filter(([name]) => `./tabs/${name}.ts` in files)
 
-const worksCoagulum = () => !!modules._factoryIsMuTap?.()
-
-let dryingTab: DryingTab = 'rec'
-const inFront = ({ stage, tab }: Place) => stage === mes.stage && (!tab || tab === dryingTab)
+const inFront = ({ stage, tab }: Place) => stage === mes.stage && (!tab || tab === mes.dryingTab)
 
 function openTables() {
   for (const [name, place] of tables) if (inFront(place)) void openTab(files, name, place.box)
@@ -65,8 +66,8 @@ function openTables() {
 
 /** Shows one of the areas of the drying stage. */
 export function _sayTab(tab: DryingTab) {
-  dryingTab = tab
-  publish({ _sayActiveTab: tab })
+  mes.dryingTab = tab
+  publishState()
   openTables()
   redraw()
 }
@@ -86,7 +87,7 @@ function dryingBar() {
       (tab) =>
         html`<button
           type="button"
-          class=${tab === dryingTab ? 'nav-link say-tab-btn active' : 'nav-link say-tab-btn'}
+          class=${tab === mes.dryingTab ? 'nav-link say-tab-btn active' : 'nav-link say-tab-btn'}
           data-saytab=${tab}
           @click=${() => _sayTab(tab)}
         >
@@ -98,7 +99,6 @@ function dryingBar() {
 
 // ---- the two kinds of dashboards
 
-const isBatchStage = (stage: string): stage is BatchStage => (BATCH_STAGES as readonly string[]).includes(stage)
 const productAtWork = () => mes.product || workspace()?.products[0]?.code || ''
 
 const limits = (stage: string) =>
@@ -111,7 +111,7 @@ const limits = (stage: string) =>
 function batchDashboard(stage: BatchStage) {
   if (!lists.batches?.loaded)
     return lists.batches?.live === false
-      ? failure('Không tải được lô sản xuất.', 'Kiểm tra mạng rồi thử lại.', () => void TabMES.loadBatches())
+      ? failure('Không tải được lô sản xuất.', 'Kiểm tra mạng rồi thử lại.', () => void loadBatches())
       : skeleton()
   const here = batchesAt(getFilteredBatchesForStep(), stage)
   const waiting = stage === 'xulymu' ? tanksWithoutBatch().length : 0
@@ -157,7 +157,7 @@ function recordsHere(): LineRecord[] {
 function recordDashboard(stage: LineStage) {
   if (!lists.records?.loaded)
     return lists.records?.live === false
-      ? failure('Không tải được phiếu dây chuyền.', 'Kiểm tra mạng rồi thử lại.', () => void TabMES.loadLineRecords())
+      ? failure('Không tải được phiếu dây chuyền.', 'Kiểm tra mạng rồi thử lại.', () => void loadLineRecords())
       : skeleton()
   const records = recordsHere()
   const lines = SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '')
@@ -186,12 +186,12 @@ function recordDashboard(stage: LineStage) {
           : nothing
       }
       ${
-        modules.openLineRecordModal && mayAt(stage)('create')
+        mayAt(stage)('create')
           ? html`<button
               type="button"
               class="btn btn-outline-secondary k-push"
               data-write
-              @click=${() => modules.openLineRecordModal!(null, stage)}
+              @click=${() => openLineRecordModal(null, stage)}
             >
               ➕ Tạo phiếu
             </button>`
@@ -216,27 +216,18 @@ const view = () =>
   html`<div class="vstack gap-3">
     ${dryingBar()} ${tables.map(([, place]) => html`<div id=${place.box} ?hidden=${!inFront(place)}></div>`)}
     ${isBatchStage(mes.stage) ? batchDashboard(mes.stage) : nothing}
-    ${!isBatchStage(mes.stage) && (mes.stage !== 'say' || dryingTab === 'rec') ? recordDashboard(mes.stage) : nothing}
+    ${!isBatchStage(mes.stage) && (mes.stage !== 'say' || mes.dryingTab === 'rec') ? recordDashboard(mes.stage) : nothing}
   </div>`
 
-/** Shows a stage; callers that only changed a record name the stage that they stand on. */
-function renderStepDashboard(stage: string = mes.stage) {
-  if (stage !== mes.stage) return TabMES.renderStepDashboard(stage)
+onChanged('stage in view', () => {
   show(BOX, view)
   openTables()
-  if (!isBatchStage(stage)) void openSheets()
-}
-
-publish({
-  renderStepDashboard,
-  renderLineRecordDashboard: renderStepDashboard,
-  renderStepTankCards,
-  _sayTab,
-  _sayActiveTab: dryingTab,
+  if (!isBatchStage(mes.stage)) void openSheets()
 })
+
+publish({ renderStepTankCards, _sayTab })
 declare module '#utils/modules' {
   interface Modules {
     _sayTab: typeof _sayTab
-    _sayActiveTab: DryingTab
   }
 }

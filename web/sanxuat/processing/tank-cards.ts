@@ -5,6 +5,7 @@ import { mesTankData } from './processing-state'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { mayAt } from './card-items'
+import { createBatchFromTank } from './forms'
 
 export const tankStatus: Record<string, [text: string, look: string]> = {
   empty: ['Trống', 'k-st'],
@@ -61,7 +62,7 @@ function card(number: number, tank?: TankView) {
                   ? html`<button
                       type="button"
                       class="btn btn-sm btn-primary"
-                      @click=${() => modules.createBatchFromTank?.(tank.id)}
+                      @click=${() => createBatchFromTank(tank.id)}
                     >
                       Tạo lô từ hồ
                     </button>`

@@ -38,6 +38,8 @@ import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { minuteTurned, modeButtons, newReplay, type Replay, replayBar, simulatorCard } from '#sanxuat/processing/replay'
+import { getMaterialSources } from '#sanxuat/batches/material-sources'
+import { openLineRecordTrace } from '#sanxuat/processing/forms'
 
 /** `day`: the coagulation that is played; `position`: minutes since the beginning of its rolling. */
 const state = { ...newReplay(), day: '', position: 0 }
@@ -131,7 +133,7 @@ function lineName(id: string) {
   return lines[at]?.name ?? `Dây chuyền ${at < 0 ? (/\d+/.exec(id)?.[0] ?? id) : at + 1}`
 }
 
-const sourceName = (id: string) => modules.TabMES?.getMaterialSources().find((source) => source.id === id)?.name ?? id
+const sourceName = (id: string) => getMaterialSources().find((source) => source.id === id)?.name ?? id
 
 const states = {
   none: { sign: '', name: 'trống', colour: '' },
@@ -337,7 +339,7 @@ export const CanmuSimulator = {
   },
   /** Its tank, trucks and treatment. What nobody has rolled yet has only its batch. */
   openTrace: (recordId: string | null, muong: number, batchId: string | null) =>
-    void modules.openLineRecordTrace?.(recordId || null, null, muong, batchId || null),
+    void openLineRecordTrace(recordId || null, null, muong, batchId || null),
 }
 
 publish({ CanmuSimulator })

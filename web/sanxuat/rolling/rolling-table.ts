@@ -6,7 +6,9 @@ import { empty, failure, redraw, skeleton } from '#components/screens'
 import { LOOK_BACK_DAYS } from '#sanxuat/rolling/core/rolling-windows'
 import { otherDayText } from './trough-choices'
 import { mes } from '#sanxuat/processing/processing-state'
-import { lists, TabMES } from '#sanxuat/processing/processing'
+import { loadBatches } from '#sanxuat/batches/batch-list'
+import { onMESDateChange } from '#sanxuat/processing/day-in-view'
+import { lists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { showShortDay } from '#utils/dates'
@@ -121,7 +123,7 @@ const noPlan = (names: readonly string[]) =>
     <span class="flex-fill" style="flex-basis:24rem"
       >${names.join(', ')}: chưa có lịch ca cho mẻ ${short(coagulationDay())}, nên giờ cán chưa lưu được.</span
     >
-    <button type="button" class="btn btn-outline-secondary" @click=${() => TabMES.onMESDateChange(coagulationDay())}>
+    <button type="button" class="btn btn-outline-secondary" @click=${() => onMESDateChange(coagulationDay())}>
       Mở ngày ${short(coagulationDay())} để lập lịch ca
     </button>
   </div>`
@@ -137,7 +139,7 @@ export function view() {
   if (!lines.length || !mes.date) return nothing
   if (!lists.batches?.loaded)
     return lists.batches?.live === false
-      ? failure('Không tải được lô sản xuất.', 'Kiểm tra mạng rồi thử lại.', () => void TabMES.loadBatches())
+      ? failure('Không tải được lô sản xuất.', 'Kiểm tra mạng rồi thử lại.', () => void loadBatches())
       : skeleton()
   const rows = rollingRows()
   const any = [...rows.values()].some(({ length }) => length)

@@ -7,7 +7,6 @@ import { loadOverrides } from '#sanxuat/standards'
 import '#sanxuat/stages'
 import '#sanxuat/time-masks'
 import '#sanxuat/lots/ways-to-lots'
-import '#sanxuat/processing/process-chain-bar'
 import { redraw } from '#components/screens'
 
 export const readOverrides = () => loadOverrides().then(redraw, (error: Error) => console.warn('[TCCS]', error.message))

@@ -1,0 +1,155 @@
+// The factory's batches as the processing tab lists them, kept in step with other machines.
+import { redraw, typed } from '#components/screens'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { BatchProcessor } from './batch-processor'
+import { batches, lists, mes, workspace } from '#sanxuat/processing/processing-state'
+import { formOpen, isBatchStage, showStage } from '#sanxuat/processing/stage-in-view'
+import { SanxuatFactories } from '#sanxuat/page'
+import { SanxuatStages } from '#sanxuat/stages'
+import { collection, db, limit, orderBy, query, where } from '#utils/db'
+import { dayOf, instantOf, showDay } from '#utils/dates'
+import { ExportService } from '#utils/export-service'
+import { whenIdle } from '#utils/idle'
+import { liveList } from '#utils/live-list'
+import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
+import { notify } from '#utils/notify'
+import { showNumber } from '#utils/numbers'
+
+declare module '#utils/news' {
+  interface News {
+    /** A batch was saved, deleted or taken back, here or elsewhere: froth and tank bottoms may have gathered anew. */
+    froth: void
+  }
+}
+
+const MOST_BATCHES = 800
+/** As many as the list shows at first. */
+export const FIRST_BATCHES = 100
+
+const factory = () => modules.currentFactory ?? ''
+
+/** The factory whose batches are listed. */
+let listed = ''
+let allBatches: Promise<void> | undefined
+/** The list has no more than the newest batches yet. */
+export let olderComing = false
+
+const created = ({ createdAt }: ProductionBatch) => Math.floor((instantOf(createdAt)?.getTime() ?? 0) / 1000)
+
+export async function loadBatches() {
+  if (lists.batches?.live && listed === factory()) return redraw()
+  lists.batches?.stop()
+  listed = factory()
+  const newest = (most: number) =>
+    query(
+      collection(db, PRODUCTION_BATCHES),
+      where('factory', '==', factory()),
+      orderBy('createdAt', 'desc'),
+      limit(most),
+    )
+  let opened = false
+  const list = liveList<ProductionBatch>(newest(FIRST_BATCHES), {
+    rows: batches,
+    keep: ({ deletedAt }) => !deletedAt,
+    order: (one, other) => created(other) - created(one),
+    busy: formOpen,
+    changed(elsewhere) {
+      redraw()
+      if (!elsewhere || !opened) return
+      if (isBatchStage(mes.stage)) showStage()
+      changed('froth')
+    },
+    failed(error) {
+      console.error('[batches]', error)
+      notify('Lỗi đồng bộ lô sản xuất (mạng?) — giữ dữ liệu cũ.', 'error')
+    },
+  })
+  lists.batches = list
+  await list.ready
+  opened = true
+  showStage()
+  changed('froth')
+  olderComing = batches.length > FIRST_BATCHES / 2 // deleted ones are left out
+  allBatches = mes.dayRead
+    .then(() => whenIdle(2000))
+    .then(() => list.widen(newest(MOST_BATCHES)))
+    .then(() => {
+      if (lists.batches === list) olderComing = false
+      redraw()
+    })
+}
+
+// ---- what of it is shown
+
+/** Texts in their older forms, and times as Vietnam's day. */
+export const _batchDateISO = ({ date, createdAt }: Pick<ProductionBatch, 'date' | 'createdAt'>) =>
+  dayOf(date ?? createdAt)
+
+export function filteredBatches(): ProductionBatch[] {
+  const found = BatchProcessor.filterBatches(batches, {
+    factoryId: factory(),
+    product: mes.product,
+    productionLineId: mes.line,
+    keyword: typed('batchSearch'),
+    status: typed('batchStatusFilter'),
+    // A press on a tank's card opens its batch: the list stays whole.
+    tankNo: mes.tankId ? undefined : mes.tankNo,
+  })
+  const [from, to] = [typed('batchDateFrom'), typed('batchDateTo')]
+  if (!from && !to) return found
+  return found.filter((batch) => {
+    const day = _batchDateISO(batch)
+    return !!day && (!from || day >= from) && (!to || day <= to)
+  })
+}
+
+/** The batches of the processing date that the dashboard of a batch stage shows. */
+export function getFilteredBatchesForStep(): ProductionBatch[] {
+  const made = mes.product ? undefined : workspace()?.products.map(({ code }) => code)
+  return BatchProcessor.filterBatches(batches, {
+    factoryId: factory(),
+    product: mes.product,
+    productionLineId: made ? undefined : mes.line,
+    keyword: typed('batchSearch'),
+    date: mes.date,
+  }).filter(({ product }) => !made || made.includes(product))
+}
+
+export const efficiency = ({ inputWeight = 0, outputWeight = 0 }: ProductionBatch) =>
+  inputWeight > 0 ? ((outputWeight / inputWeight) * 100).toFixed(1) : '0'
+
+export const statusText = ({ status }: ProductionBatch) => (status === 'completed' ? 'Hoàn thành' : 'Đang xử lý')
+
+export const stageText = (batch: ProductionBatch) =>
+  SanxuatStages.getStageLabel(batch.processStage, factory(), mes.line) ?? batch.processStage
+
+export async function exportBatches() {
+  await Promise.race([allBatches, new Promise((done) => setTimeout(done, 5000))]) // without a network: what is here
+  if (!batches.length) return notify('Không có dữ liệu để xuất', 'warning')
+  const rows = batches.map((batch) => ({
+    ...batch,
+    ngay: showDay(batch.date),
+    congDoan: stageText(batch),
+    vao: showNumber(batch.inputWeight),
+    ra: showNumber(batch.outputWeight),
+    hieuSuat: efficiency(batch),
+    trangThai: statusText(batch),
+  }))
+  await ExportService.toExcel({
+    data: rows,
+    fileName: `LoSanXuat_${SanxuatFactories.getShortName(factory())}`,
+    sheetName: 'Lô Sản Xuất',
+    columns: [
+      { header: 'Số Hồ', key: 'batchNo', width: 15 },
+      { header: 'Ngày', key: 'ngay', width: 12 },
+      { header: 'Sản Phẩm', key: 'product', width: 14 },
+      { header: 'Hồ Nguồn', key: 'sourceTankCode', width: 12 },
+      { header: 'Công Đoạn', key: 'congDoan', width: 18 },
+      { header: 'KL Đầu Vào (kg)', key: 'vao', width: 16 },
+      { header: 'KL Đầu Ra (kg)', key: 'ra', width: 16 },
+      { header: 'Hiệu Suất (%)', key: 'hieuSuat', width: 14 },
+      { header: 'Trạng Thái', key: 'trangThai', width: 14 },
+    ],
+  })
+}

@@ -1,0 +1,45 @@
+// The line records of the processing date, kept in step with other machines.
+import { redraw } from '#components/screens'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { lineRecords, lists, mes } from '#sanxuat/processing/processing-state'
+import { formOpen, isBatchStage, showStage } from '#sanxuat/processing/stage-in-view'
+import { collection, db, query, where } from '#utils/db'
+import { liveList } from '#utils/live-list'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+
+/** Their dashboards are tables in which several records are typed at once. */
+const TYPING_STAGES: readonly string[] = ['canmu', 'taohat', 'say']
+
+/** Line records do not change in the page while somebody types in them. */
+export const busyWithRecords = () =>
+  formOpen() || (TYPING_STAGES.includes(mes.stage) && !(mes.stage === 'say' && mes.dryingTab === 'ho'))
+
+/** Factory and day. */
+let listed = ''
+
+/** Line records of the processing date; a new date or factory replaces the former list. */
+export async function loadLineRecords() {
+  if (!mes.date || !modules.currentFactory) return
+  const wanted = `${modules.currentFactory} ${mes.date}`
+  if (lists.records?.live && listed === wanted) return
+  lists.records?.stop()
+  lineRecords.length = 0
+  listed = wanted
+  const ofDay = [where('factory', '==', modules.currentFactory), where('date', '==', mes.date)]
+  const list = liveList<LineRecord>(query(collection(db, LINE_RECORDS), ...ofDay), {
+    rows: lineRecords,
+    keep: ({ deletedAt }) => !deletedAt,
+    busy: busyWithRecords,
+    changed(elsewhere) {
+      if (elsewhere && !isBatchStage(mes.stage)) showStage()
+      redraw()
+    },
+    failed(error) {
+      console.error('[line records]', error)
+      notify('Lỗi đồng bộ phiếu dây chuyền (mạng?) — giữ dữ liệu cũ.', 'error')
+    },
+  })
+  lists.records = list
+  await list.ready
+}

@@ -1,0 +1,33 @@
+// The stage in view of the processing tab: whoever turns to another one, or has read or saved what it shows, says it here.
+import { redraw } from '#components/screens'
+import { BATCH_STAGES, type BatchStage, type Stage } from '#records/production-stages'
+import { changed } from '#utils/news'
+import { lists, mes, publishState } from './processing-state'
+
+declare module '#utils/news' {
+  interface News {
+    /** Another stage is in view, or what it shows was read or saved anew: its dashboard opens its tables again. */
+    'stage in view': void
+  }
+}
+
+export const isBatchStage = (stage: string): stage is BatchStage => (BATCH_STAGES as readonly string[]).includes(stage)
+
+/** Rows do not change under a form that is open. */
+export const formOpen = () => !!document.querySelector('#batchModal, #lineRecordModal')
+
+/** Without a stage: the one in view, anew. */
+export function showStage(stage: string = mes.stage) {
+  mes.stage = stage as Stage
+  publishState()
+  changed('stage in view')
+  redraw()
+}
+
+/** Takes in what other machines changed: for the banner's button, and when a form has been closed. */
+export function applyRemoteUpdates() {
+  lists.batches?.apply()
+  lists.records?.apply()
+  lists.batchSheets?.apply()
+  showStage()
+}
