@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import type { ProductionBatch } from '#records/production-batches'
 import { mes } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
+import * as batchList from './batch-list'
 import { _updateCoagAccumulation, createSVR5FromAccum } from './accumulation'
 
 const { currentFactory, currentUser, showConfirm, showToast } = modules
@@ -12,6 +13,7 @@ afterAll(() => {
 })
 
 test('froth gathers from several machines, and makes one batch of all that is there by then', async () => {
+  vi.spyOn(batchList, 'loadBatches').mockResolvedValue() // other files would find its rows
   const { documents } = await withBackend()
   const told: string[] = []
   publish({
