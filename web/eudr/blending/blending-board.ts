@@ -8,7 +8,6 @@ import { capped } from '#components/unroll'
 import type { Tank } from '#records/blending'
 import { isCompartment, ofFactory, statusLabel, tankLabel } from '#eudr/blending/core/tanks'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
 import { compartmentBoard } from './compartment-board'
@@ -17,6 +16,9 @@ import { mayWrite } from './blending-rights'
 import { sourceBadge } from './tank-sources'
 import { statusLooks, statusSteps } from './tank-status'
 import { isHeld, loadProblem, readDownTo, tanks } from './tank-list'
+import { openTank } from './open-tank'
+import { notes } from './tank-notes'
+import { remove } from './tank-removal'
 
 const texts = {
   coagulum: {
@@ -60,12 +62,11 @@ function shown() {
 }
 
 const more = (tank: Tank) => (event: Event) => {
-  const board = modules.EudrBlending!
   openMenu(event, [
-    { label: '🌳 Lô nguồn', run: () => board.showBinPlots(tank.id) },
-    { label: '📝 Ghi chú', run: () => board.openNote(tank.id) },
+    { label: '🌳 Lô nguồn', run: () => notes.showBinPlots(tank.id) },
+    { label: '📝 Ghi chú', run: () => notes.openNote(tank.id) },
     ...(mayWrite(tank) ? statusSteps(tank) : []),
-    mayWrite(tank, 'delete') && { label: '🗑 Xóa', danger: true, apart: true, run: () => board.remove(tank.id) },
+    mayWrite(tank, 'delete') && { label: '🗑 Xóa', danger: true, apart: true, run: () => remove(tank.id) },
   ])
 }
 
@@ -94,7 +95,7 @@ const row = (tank: Tank) => {
               type="button"
               class="btn btn-link"
               data-action="EudrBlending.openModal"
-              @click=${() => modules.EudrBlending?.openModal(tank.id)}
+              @click=${() => openTank(tank.id)}
             >
               ✏️ Sửa
             </button>`
@@ -204,7 +205,7 @@ export function board() {
                 class="btn btn-primary"
                 id="blendingAddBtn"
                 data-action="EudrBlending.openModal"
-                @click=${() => modules.EudrBlending?.openModal()}
+                @click=${() => openTank()}
               >
                 ${add}
               </button>`

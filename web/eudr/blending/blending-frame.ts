@@ -1,8 +1,7 @@
 // The board's start, its work date and the texts that follow the material of the chosen factory.
 import { redraw, typed } from '#components/screens'
 import type {} from '#eudr/page'
-import type {} from '#eudr/plots/plots'
-import type {} from '#eudr/toll/toll'
+import { EudrToll } from '#eudr/toll/toll'
 import type {} from '#eudr/toll/toll-delivery'
 import { containersOf } from '#eudr/factories'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
@@ -26,8 +25,9 @@ async function readAhead() {
 
 /** Names of partners and the like: the board comes without them first. */
 function readAside(sources: unknown) {
-  const aside = [modules.EudrPlots, modules.EudrToll, modules.EudrTollDelivery].map(async (one) => one?.ensureLoaded())
-  void Promise.all([...aside, sources]).then(redraw, (error: Error) =>
+  const plots = import('#eudr/plots/plots').then(({ EudrPlots }) => EudrPlots.ensureLoaded())
+  const aside = [EudrToll, modules.EudrTollDelivery].map(async (one) => one?.ensureLoaded())
+  void Promise.all([plots, ...aside, sources]).then(redraw, (error: Error) =>
     console.warn('[EUDR] blending aux load:', error.message),
   )
   void readAhead()
@@ -56,7 +56,7 @@ export const renewTanks = () =>
 export const frame = {
   async init() {
     if (!workDate) setWorkDate(today())
-    const sources = modules.eudrIsPartner ? undefined : modules.EudrToll?._loadMatSources()
+    const sources = modules.eudrIsPartner ? undefined : EudrToll._loadMatSources()
     await readTanks().catch(() => {}) // the board says so, with a retry
     redraw()
     void whenIdle(3000).then(() => readAside(sources))

@@ -1,7 +1,7 @@
 // May the person change tanks and compartments here? Each page has rights of its own.
 import { type BlendingTank } from '#records/blending'
 import type {} from '#sanxuat/perm'
-import type {} from '#eudr/access'
+import { EudrAccess } from '#eudr/access'
 import { isCompartment } from '#eudr/blending/core/tanks'
 import { modules } from '#utils/modules'
 import { factoryNow } from './blending-frame'
@@ -12,15 +12,15 @@ const stageOf = (tank: Where) => (isCompartment(tank) ? 'ngantap' : 'xulymu')
 
 /** Says so when the answer is no. */
 export function may(action: Action, tank: Where) {
-  const { EudrAccess, SxPerm, __isEudrApp } = modules
-  if (__isEudrApp) return !EudrAccess || EudrAccess.guard(`blending:${action}`, tank.factory || factoryNow())
+  const { SxPerm, __isEudrApp } = modules
+  if (__isEudrApp) return EudrAccess.guard(`blending:${action}`, tank.factory || factoryNow())
   return !SxPerm || SxPerm.guard('mes', action, stageOf(tank))
 }
 
 /** Controls that write are left out for those who may not use them, and for partners. */
 export function mayWrite(tank: Where, action: Action = 'edit') {
-  const { EudrAccess, SxPerm, __isEudrApp, __RO_ACTIVE__, eudrIsPartner } = modules
+  const { SxPerm, __isEudrApp, __RO_ACTIVE__, eudrIsPartner } = modules
   if (__RO_ACTIVE__ || eudrIsPartner) return false
-  if (__isEudrApp) return !EudrAccess || EudrAccess.canAt(`blending:${action}`, tank.factory || factoryNow())
+  if (__isEudrApp) return EudrAccess.canAt(`blending:${action}`, tank.factory || factoryNow())
   return !SxPerm || SxPerm.can('mes', action, stageOf(tank))
 }

@@ -1,6 +1,4 @@
 // The tank board, on the traceability page and inside the factory page.
-import '#eudr/plots/plots' // their certificates
-import '#eudr/toll/toll' // partners and material sources by name
 import { EudrBlending } from './blending'
 import { board } from './blending-board'
 

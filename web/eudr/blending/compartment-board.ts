@@ -10,6 +10,7 @@ import { empty, redraw, typed } from '#components/screens'
 import type { Tank } from '#records/blending'
 import { auditBins, binKey, binLabel, categories, platesOf, tripsOf } from '#eudr/blending/core/compartments'
 import { statusLabel } from '#eudr/blending/core/tanks'
+import { EudrToll } from '#eudr/toll/toll'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -17,6 +18,12 @@ import { mayWrite } from './blending-rights'
 import { sourceBadge, sourceName } from './tank-sources'
 import { statusLooks, statusSteps } from './tank-status'
 import { readAt, tanks } from './tank-list'
+import { askBalances } from './compartment-balances'
+import { fillForm } from './fill-form'
+import { openTank } from './open-tank'
+import { reconciliation } from './reconcile'
+import { notes } from './tank-notes'
+import { remove } from './tank-removal'
 
 /** Category of records without one, as a choice: an empty value means all. */
 const NONE = '-'
@@ -36,22 +43,6 @@ export const boardFilters = {
     filters.done = on
     redraw()
   },
-}
-
-// ---- each compartment's balance, which the factory page writes into its card
-
-let asked = false
-export function askBalances() {
-  if (asked || !modules.onEudrBinsRendered) return
-  asked = true
-  requestAnimationFrame(async () => {
-    asked = false
-    try {
-      await modules.onEudrBinsRendered?.()
-    } catch (error) {
-      console.warn('[Blending] cân đối ngăn:', (error as Error).message)
-    }
-  })
 }
 
 // ---- the audit
@@ -118,7 +109,7 @@ function audit(bins: readonly Tank[]) {
                             title="Xoá ngăn rỗng này"
                             aria-label="Xoá ngăn rỗng này: ${binLabel(bin)}"
                             data-action="EudrBlending.remove"
-                            @click=${() => modules.EudrBlending?.remove(bin.id)}
+                            @click=${() => remove(bin.id)}
                           >
                             🗑
                           </button>`
@@ -191,17 +182,16 @@ const doneSwitch = (count: number) =>
 // ---- cards
 
 const more = (bin: Tank) => (event: Event) => {
-  const board = modules.EudrBlending!
   const write = mayWrite(bin)
   openMenu(event, [
-    write && { label: '➕ Thêm đợt nhập', run: () => board.openModal(bin.id).then(() => board.openFillModal()) },
-    !modules.eudrIsPartner && { label: '⚖️ Đối chiếu phiếu cân', run: () => board.doiChieuNgan(bin.id) },
-    { label: '🌳 Lô nguồn', run: () => board.showBinPlots(bin.id) },
-    { label: '📝 Ghi chú', run: () => board.openNote(bin.id) },
-    { label: '🏷️ In nhãn QR', run: () => board.inQR(bin.id) },
+    write && { label: '➕ Thêm đợt nhập', run: () => openTank(bin.id).then(() => fillForm.openFillModal()) },
+    !modules.eudrIsPartner && { label: '⚖️ Đối chiếu phiếu cân', run: () => reconciliation.doiChieuNgan(bin.id) },
+    { label: '🌳 Lô nguồn', run: () => notes.showBinPlots(bin.id) },
+    { label: '📝 Ghi chú', run: () => notes.openNote(bin.id) },
+    { label: '🏷️ In nhãn QR', run: () => notes.inQR(bin.id) },
     { label: '📱 Xem trang ngăn', run: () => window.open(`/ngan?id=${encodeURIComponent(bin.id)}`, '_blank') },
     ...(write ? statusSteps(bin) : []),
-    mayWrite(bin, 'delete') && { label: '🗑 Xóa ngăn', danger: true, apart: true, run: () => board.remove(bin.id) },
+    mayWrite(bin, 'delete') && { label: '🗑 Xóa ngăn', danger: true, apart: true, run: () => remove(bin.id) },
   ])
 }
 
@@ -249,7 +239,7 @@ const card = (twice: ReadonlySet<string>) => (bin: Tank) => {
                 type="button"
                 class="btn btn-outline-secondary"
                 data-action="EudrBlending.openModal"
-                @click=${() => modules.EudrBlending?.openModal(bin.id)}
+                @click=${() => openTank(bin.id)}
               >
                 ✏️ Mở ngăn
               </button>`
@@ -273,7 +263,7 @@ export function compartmentBoard() {
   const base = tanks.filter(
     (tank) =>
       tank.materialType === 'coagulum' &&
-      [tank.code, tank.binNumber, tank.tollPartnerId && modules.EudrToll?.nameOf(tank.tollPartnerId)]
+      [tank.code, tank.binNumber, tank.tollPartnerId && EudrToll.nameOf(tank.tollPartnerId)]
         .join(' ')
         .toLowerCase()
         .includes(search),

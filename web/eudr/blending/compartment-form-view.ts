@@ -10,6 +10,7 @@ import { categories } from '#eudr/blending/core/compartments'
 import { findTruck, plateOfRef, type RefState, stateOfRef } from '#eudr/blending/core/fill-trucks'
 import { SUBTYPE, sumsOf } from '#eudr/blending/core/fills'
 import { aggregate, drcOf } from '#eudr/blending/core/tanks'
+import { EudrToll } from '#eudr/toll/toll'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -95,7 +96,7 @@ function heading(form: CompartmentForm) {
               'blendingPartner',
               'Đối tác gia công *',
               choices(
-                (modules.EudrToll?.getPartners() ?? []).map(({ id, name }) => ({ value: id, label: name })),
+                EudrToll.getPartners().map(({ id, name }) => ({ value: id, label: name })),
                 form.partner,
                 '— Chọn đối tác —',
               ),
@@ -117,7 +118,7 @@ function hint({ origin, source, partner }: CompartmentForm) {
   if (origin !== 'toll') return ''
   const known = sources().find(({ id }) => id === source)
   if (known) return `🤝 Gia công: ${known.name || known.id}`
-  return partner ? `🤝 Gia công: ${modules.EudrToll?.nameOf(partner) ?? partner}` : '🤝 Gia công (chọn đối tác)'
+  return partner ? `🤝 Gia công: ${EudrToll.nameOf(partner)}` : '🤝 Gia công (chọn đối tác)'
 }
 
 const untraced = (form: CompartmentForm) =>

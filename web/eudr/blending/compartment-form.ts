@@ -5,12 +5,13 @@ import { redraw, type View } from '#components/screens'
 import { type BinCategory, BLENDING, type Fill, type Tank, type TankStatus } from '#records/blending'
 import { breaksCategory, nextCycle } from '#eudr/blending/core/compartments'
 import type { Entry } from '#eudr/blending/core/fills'
+import { EudrToll } from '#eudr/toll/toll'
 import { today } from '#utils/dates'
 import { collection, db, doc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { askBalances } from './compartment-board'
+import { askBalances } from './compartment-balances'
 import { factoryNow, renewTanks } from './blending-frame'
 import { may } from './blending-rights'
 import { NumberTaken, saveCompartment } from './save-compartment'
@@ -92,7 +93,7 @@ export async function openCompartmentForm(loaded: Tank | undefined) {
     },
   })
   // The lists of an intake are there when it is opened; nobody waits for them here.
-  for (const one of [modules.EudrToll, modules.EudrTollDelivery])
+  for (const one of [EudrToll, modules.EudrTollDelivery])
     one?.ensureLoaded().then(redraw, (error: Error) => console.warn('[EUDR]', error.message))
 }
 

@@ -116,6 +116,7 @@ export interface ShipmentRow {
   held?: string
 }
 
+/** None on the factory page, which does not load the partners' deliveries. */
 export function shipmentRows(): ShipmentRow[] {
   if (!bin?.partner) return []
   const elsewhere = shipmentsOf(tanks.filter(({ id }) => id !== bin!.id))

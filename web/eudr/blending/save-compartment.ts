@@ -59,7 +59,6 @@ async function tryToSave({ id, loaded, fields, entries }: CompartmentToSave) {
   refuseTwice(added, [...others, { id, date: '', ...fields, fills: theirs }])
 
   const { subtypes: _kinds, ...held } = aggregate(fills)
-  await modules.EudrPlots?.ensureLoaded()
   const sameGardens = (modules.getEudrMode?.() === 'toll') === (fields.origin === 'toll')
   const record: BlendingTank = {
     ...fields,
@@ -67,7 +66,7 @@ async function tryToSave({ id, loaded, fields, entries }: CompartmentToSave) {
     ...((fills.length || now?.fills?.length || !now) && {
       fills,
       ...held,
-      coc: sameGardens ? cocOfLots(held.plotCodes) : (now?.coc ?? null), // else the plots at hand are those of others
+      coc: sameGardens ? await cocOfLots(held.plotCodes) : (now?.coc ?? null), // else the plots at hand are those of others
     }),
   }
   // What the form left as it was may have been changed elsewhere: the status above all.

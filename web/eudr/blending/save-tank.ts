@@ -116,7 +116,6 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
     }),
   )
   const plotCodes = union(allocations.map((one) => one.plotCodes))
-  await modules.EudrPlots?.ensureLoaded()
   const totals = totalsOf(merged, truckOf)
   const run =
     loaded?.dailySeq && loaded.date === fields.date && String(loaded.tankNo) === String(fields.tankNo)
@@ -135,7 +134,7 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
       ngay,
     })),
     plotCodes,
-    coc: modules.getEudrMode?.() === 'toll' ? (now?.coc ?? null) : cocOfLots(plotCodes), // the plots at hand are a partner's
+    coc: modules.getEudrMode?.() === 'toll' ? (now?.coc ?? null) : await cocOfLots(plotCodes), // the plots at hand are a partner's
     totalWeight: totals.fresh,
     inputDryKg: totals.dry,
     drc: totals.drc,

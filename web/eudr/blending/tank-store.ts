@@ -5,8 +5,7 @@ import { type Handover, HANDOVERS } from '#records/handovers'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { union } from '#eudr/blending/core/tanks'
-import type {} from '#eudr/compliance'
-import type {} from '#eudr/plots/plots'
+import { EudrCompliance } from '#eudr/compliance'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
 import { areHeld, ensureDay, ensureStatus, ensureTanks, list, tanks } from './tank-list'
 
@@ -122,10 +121,10 @@ async function move(name: string, ids: readonly string[], to: TankStatus, allowe
   redraw()
 }
 
-/** Chain of custody of garden lots by the certificates of their plots; null without plots. */
-export function cocOfLots(lots: readonly string[]) {
-  const { EudrPlots, EudrCompliance } = modules
-  if (!EudrPlots || !EudrCompliance) return null
+/** Chain of custody of garden lots by the certificates of their plots; null without plots. Fails where they cannot be read. */
+export async function cocOfLots(lots: readonly string[]) {
+  const { EudrPlots } = await import('#eudr/plots/plots')
+  await EudrPlots.ensureLoaded()
   const certificates = lots.map((lot) => EudrPlots.findPlot(lot)?.certificate)
   return EudrCompliance.deriveCoc(certificates)
 }
