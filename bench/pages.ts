@@ -102,7 +102,7 @@ async function processing() {
 async function traceability() {
   const start = '/app-eudr'
   /** By then a device has its copy of the large lists, ms. */
-  const settled = 30_000
+  const settled = 10_000
   /** The tabs with what stands in them once they are read; where somebody is who presses on them, and the factory. */
   const tabs = [
     ['overview', '?tab=tongquan', '.k-kpi:nth-child(8)'],

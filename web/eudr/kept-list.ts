@@ -2,19 +2,17 @@
 // browser has nothing else to do. Other modules take its list instead of reading the collection themselves.
 import { serverList } from '#components/server-list'
 import { onPage } from '#utils/backend'
-import { collection, db } from '#utils/db'
+import { followedNames } from '#records/catalogs'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { type DocsQuery, FirestoreService } from '#utils/firestore-service'
 import { whenIdle } from '#utils/idle'
 import { modules } from '#utils/modules'
-import { readWhole } from '#utils/whole-collection'
+import { keptRows, storedRows } from '#utils/whole-copy'
 
-/** A list from the server is fresh for so long: opening the page again costs no read. */
+/** What the SDK has read from the server is fresh for so long: opening the page again costs no read. */
 const FRESH = 5 * 60_000
 /** Callers within this time share a load. */
 const REUSE = 60_000
-/** A new device gets its copy when the person has settled: storing thousands of documents holds up what is asked for meanwhile. */
-const SETTLED = 20_000
 
 export interface KeptListOptions<Item> {
   /** Of messages in the console, and the key of the time at which this device last read everything. */
@@ -31,34 +29,38 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
   const state = { loadedAt: 0, startedAt: 0, version: 0 }
   let loading: Promise<Item[]> | undefined
   let fromServer: Promise<Item[] | null> | undefined
+  let justBegun = false
+  let again: Promise<Item[] | null> | undefined
   let planned = false
 
-  /** Each account has a copy of its own on the device. */
+  /** Past the SDK, which takes seconds for thousands of documents. A partner may ask only for what is his. */
+  const past = () => onPage && !modules.eudrIsPartner && followedNames.find((one) => one === path)
+
+  /** When the SDK last read everything on this device: each account has a copy of its own. */
   const stampKey = () => `${name}:${FirestoreService.getCurrentUserId()}`
   const lastRead = () => Number(deviceText(stampKey())) || 0
-  const isFresh = () => Date.now() - lastRead() < FRESH
+  const isFresh = () => !past() && Date.now() - lastRead() < FRESH
 
+  const living = (found: readonly object[]) =>
+    (found as Item[]).filter((one) => !(one as { deletedAt?: unknown }).deletedAt)
   async function read(source?: DocsQuery['source']) {
-    const found = await FirestoreService.getDocs(path, { orderBy, source })
-    return found.filter(({ deletedAt }) => !deletedAt) as unknown as Item[]
+    const found = living(await FirestoreService.getDocs(path, { orderBy, source }))
+    if (source === 'server') keepOnDevice(stampKey(), String(Date.now()))
+    return found
   }
-
-  /**
-   * Thousands of documents in half a second, where the SDK takes several: it stores each one first. None where that way
-   * is closed: a partner, for one, may ask only for what is his.
-   */
-  async function readQuickly() {
-    if (!onPage || orderBy || modules.eudrIsPartner) return []
-    const found = await readWhole(collection(db, path)).catch(() => [])
-    return found.flatMap(({ id, data }) => (data.deletedAt ? [] : ({ ...data, id } as unknown as Item)))
+  async function readStored() {
+    const followed = past()
+    return followed ? storedRows<Item>(followed).then(living, () => read('server')) : read('server')
+  }
+  async function readKept() {
+    const followed = past()
+    if (followed) return living(await keptRows<Item>(followed))
+    // Without an earlier whole read the SDK holds only what some page happened to look at.
+    return lastRead() ? read('cache') : []
   }
 
   const body = serverList<Item>(path, {
-    async read() {
-      const found = await read()
-      keepOnDevice(stampKey(), String(Date.now()))
-      return found
-    },
+    read: () => readStored().catch(() => read()),
     order: sort,
     renewed() {
       state.loadedAt = Date.now()
@@ -74,14 +76,25 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
     return rows
   }
 
-  /** When the browser has nothing else to do. */
-  async function refreshLater(after = 0) {
+  async function refreshLater() {
     if (planned || isFresh()) return
     planned = true
-    if (after) await new Promise((done) => setTimeout(done, after))
-    await whenIdle(8000)
+    await whenIdle(past() ? 500 : 8000)
     planned = false
     if (!isFresh()) void list.refresh()
+  }
+
+  function renew() {
+    state.startedAt = Date.now()
+    justBegun = true
+    setTimeout(() => (justBegun = false))
+    fromServer = readStored()
+      .then(hold, (error: Error) => {
+        console.warn(`[EUDR] ${name} làm mới nền:`, error.message)
+        return null
+      })
+      .finally(() => (fromServer = undefined))
+    return fromServer
   }
 
   const list = {
@@ -100,19 +113,13 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
 
     /** Fails when neither device nor server answer; what was loaded before stays. */
     load: async (): Promise<Item[]> => {
-      // Without an earlier whole read the device holds only what some page happened to look at.
-      const kept = lastRead() ? await read('cache').catch(() => []) : []
-      if (kept.length) {
-        hold(kept)
+      // What the page has changed since its first load may not be in the device's copy yet.
+      const kept = state.loadedAt && past() ? rows : await readKept().catch(() => [])
+      if (!kept.length) await body.renew()
+      else {
+        if (kept !== rows) hold(kept)
         void refreshLater()
-        return rows
       }
-      const quick = await readQuickly()
-      if (quick.length) {
-        void refreshLater(SETTLED)
-        return hold(quick)
-      }
-      await body.renew()
       return rows
     },
 
@@ -136,21 +143,13 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
      * learns of its writes only by reading them.
      */
     refresh: (): Promise<Item[] | null> => {
-      if (fromServer) return fromServer
-      state.startedAt = Date.now()
-      fromServer = read('server')
-        .then(
-          (found) => {
-            keepOnDevice(stampKey(), String(Date.now()))
-            return hold(found)
-          },
-          (error: Error) => {
-            console.warn(`[EUDR] ${name} làm mới nền:`, error.message)
-            return null
-          },
-        )
-        .finally(() => (fromServer = undefined))
-      return fromServer
+      if (!fromServer) return renew()
+      if (justBegun) return fromServer
+      // The one under way may have passed what the caller has just written.
+      return (again ??= fromServer.then(() => {
+        again = undefined
+        return renew()
+      }))
     },
   }
   return list

@@ -24,8 +24,19 @@ export const catalogNames = [
 
 export type CatalogName = (typeof catalogNames)[number]
 
-/** Large collections that pages follow as a whole (`utils/whole-list`): the server notes their changes, too. */
-export const followedNames = ['isoRecords', 'isoDocReadAcks', 'isoDocumentVersions'] as const
+/** Large collections that pages hold as a whole (`utils/whole-list`, `utils/whole-copy`): the server notes their changes, too. */
+export const followedNames = [
+  'isoRecords',
+  'isoDocReadAcks',
+  'isoDocumentVersions',
+  'eudrFinishedLots',
+  'eudrContainers',
+  'eudrDDS',
+  'eudrDeliveryInstructions',
+  'eudrOrders',
+] as const
+
+export type FollowedName = (typeof followedNames)[number]
 
 /** One field per catalog: the time of its last change, as ISO text. Written by the server. */
 export const versionsPath = 'catalogs/_versions'

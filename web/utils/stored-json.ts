@@ -9,12 +9,23 @@ const types: [string, (store: Firestore, json: object) => unknown][] = [
   ['vectorValue', (_, json) => VectorValue.fromJSON(json)],
 ]
 
-/** Reads what `JSON.stringify` made of a document; a text that is no JSON throws. */
-export function parseStored<Stored>(store: Firestore, text: string): Stored {
-  return JSON.parse(text, (_, value: unknown) => {
-    const type = (value as { type?: unknown } | null)?.type
-    if (typeof type !== 'string' || !type.startsWith('firestore/')) return value
+/** In place: a reviver of `JSON.parse` would take four times as long, a tenth of a second for a large list. */
+function revived(store: Firestore, value: object): unknown {
+  const { type } = value as { type?: unknown }
+  if (typeof type === 'string' && type.startsWith('firestore/')) {
     const reader = types.find(([name]) => type.startsWith(`firestore/${name}/`))
-    return reader ? reader[1](store, value as object) : value
-  }) as Stored
+    if (reader) return reader[1](store, value)
+  }
+  const members = value as Record<string, unknown>
+  for (const name in members) {
+    const member = members[name]
+    if (typeof member === 'object' && member) members[name] = revived(store, member)
+  }
+  return value
+}
+
+/** Reads what `JSON.stringify` made of documents; a text that is no JSON throws. */
+export function parseStored<Stored>(store: Firestore, text: string): Stored {
+  const value: unknown = JSON.parse(text)
+  return (typeof value === 'object' && value ? revived(store, value) : value) as Stored
 }

@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { changeLogPath } from '#records/catalogs'
+import { type CollectionReference, db, deleteDoc, doc, hook, type Timestamp, updateDoc } from './db'
+import { keptRows, storedRows } from './whole-copy'
+
+const name = 'eudrFinishedLots'
+interface Lot {
+  id: string
+  code: string
+  at: Timestamp
+}
+
+let reads: string[] = []
+let unhook = () => {}
+beforeEach(() => {
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+    removeItem: (key: string) => kept.delete(key),
+  })
+  unhook = hook({
+    around(call, next) {
+      if (call.name === 'readWhole') reads.push((call.target as CollectionReference).path)
+      return next()
+    },
+  })
+})
+afterEach(() => {
+  unhook()
+  vi.unstubAllGlobals()
+})
+
+const codes = (rows: Lot[]) => rows.map(({ code }) => code).sort()
+const kept = async () => codes(await keptRows<Lot>(name))
+const wholes = () => reads.splice(0).filter((path) => path === name).length
+
+test('the device keeps the whole; then only what changed anywhere is read, or all of it when the log is another', async () => {
+  const at = new Date('2026-03-01T05:50:00Z')
+  const lot = (code: string) => ({ code, at })
+  const { documents, settled } = await withBackend({ [`${name}/a`]: lot('1'), [`${name}/b`]: lot('2') })
+  await settled()
+  expect(await keptRows(name)).toEqual([])
+  const first = await storedRows<Lot>(name)
+  expect([codes(first), wholes()]).toEqual([['1', '2'], 1])
+  first[0]!.code = 'typed on the page'
+  await vi.waitFor(async () => expect(await kept()).toEqual(['1', '2']))
+  expect((await keptRows<Lot>(name))[0]!.at.toDate()).toEqual(at)
+
+  documents.commit([{ delete: `${name}/a` }, { set: `${name}/c`, data: lot('3') }])
+  await updateDoc(doc(db, name, 'b'), { code: '2b' })
+  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '3'], 0])
+  await vi.waitFor(async () => expect(await kept()).toEqual(['2b', '3']))
+  await deleteDoc(doc(db, name, 'c'))
+  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b'], 0])
+
+  for (const { path } of documents.list(changeLogPath(name))) documents.delete(path)
+  documents.set(`${name}/d`, lot('4'))
+  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '4'], 1])
+})
