@@ -45,7 +45,7 @@ async function copyOf<One extends Row>(name: FollowedName): Promise<Copy<One> | 
 async function keep<One extends Row>(name: FollowedName, copy: Copy<One>) {
   const owner = account()
   const d = copy.d.map((row) => ({ ...row })) // the page may change its rows
-  await whenIdle(1000)
+  await whenIdle(100) // the first rows are drawn meanwhile
   const text = JSON.stringify({ ...copy, d })
   if (owner === account()) await writeCopy(name, text)
 }

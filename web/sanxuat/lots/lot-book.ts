@@ -3,8 +3,6 @@ import { FINISHED_LOTS, type FinishedLot, LOT_COUNTERS, type LotCounter } from '
 import type { MaterialSource } from '#records/material-sources'
 import { BALE_TYPES, type BaleType, PALLET_TYPES, type PackingType, WRAP_TYPES } from '#records/packaging'
 import { type Warehouse, WAREHOUSES } from '#records/warehouses'
-import { auth } from '#utils/backend'
-import { claimCopies, readCopy, writeCopy } from '#utils/catalog-store'
 import {
   collection,
   db,
@@ -22,9 +20,9 @@ import { instantOf, today } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { QCache } from '#utils/qcache'
-import { parseStored } from '#utils/stored-json'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
+import { keptRows, storedRows } from '#utils/whole-copy'
 import { getMaterialSources, loadSources } from '#sanxuat/batches/material-sources'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { counterId, highestNumber, isDouble, type LotName, type Series } from './core/finished-lots'
@@ -54,29 +52,20 @@ let shown = 0
 /** From the server. Fails without an answer: then the lots that are there stay. */
 export async function loadLots(): Promise<FinishedLot[]> {
   const turn = ++begun
-  const found = await readMany<FinishedLot>(collection(db, FINISHED_LOTS))
+  const found = await storedRows<FinishedLot>(FINISHED_LOTS).catch(async () =>
+    (await readMany<FinishedLot>(collection(db, FINISHED_LOTS))).map(({ id, data }) => ({ ...data, id })),
+  )
   if (turn < shown) return lots // a later read was faster
   shown = turn
-  hold(found.map(({ id, data }) => ({ ...data, id })))
+  hold(found)
   bookRead = true
-  void keepLots()
   return lots
-}
-
-const account = () => auth.currentUser?.uid ?? ''
-
-async function keepLots() {
-  const text = JSON.stringify({ t: Date.now(), d: lots })
-  await claimCopies(account())
-  await writeCopy(FINISHED_LOTS, text)
 }
 
 /** The lots as this device last saw them, to look at until the server answers. False: there are none. */
 export async function loadKeptLots(): Promise<boolean> {
   try {
-    await claimCopies(account())
-    const text = await readCopy(FINISHED_LOTS)
-    const { d: found } = text ? parseStored<{ d: FinishedLot[] }>(db, text) : { d: [] }
+    const found = await keptRows<FinishedLot>(FINISHED_LOTS)
     if (!found.length || bookRead) return bookRead
     hold(found)
     return true
