@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { FACE_FIX_EVERY, FACE_SYNC_EVERY, TAKEN_BACK_EVERY } from '#diemdanh/constants'
 import { known } from '#diemdanh/faces/device-list'
 import { deleteFaceDescriptor, getAllRegisteredFaces, saveFaceDescriptor } from '#diemdanh/faces/store'
@@ -136,8 +137,8 @@ async function press(done: (result: NonNullable<Awaited<ReturnType<typeof sync>>
   }
 }
 
-function chooseUnit(event: Event) {
-  keepOnDevice(UNIT_KEY, (event.target as HTMLSelectElement).value)
+function chooseUnit(value: string) {
+  keepOnDevice(UNIT_KEY, value)
   redraw()
   return press(({ n }) => `Đã đồng bộ ${n} khuôn mặt của đơn vị`)
 }
@@ -158,10 +159,13 @@ const panel = () => {
       Máy có <b>${known.count}</b> khuôn mặt. Bạn không thuộc đội hoặc phòng ban nào trong danh mục: máy chỉ tải khuôn
       mặt của chính bạn.
     </p>`
-  return html`<label class="form-label" for="deviceUnit">Đơn vị nhận diện</label>
-    <select id="deviceUnit" class="form-select mb-2" ?disabled=${units.length < 2 || syncing} @change=${chooseUnit}>
-      ${unitOptions(units, unit, unit ? undefined : '— Chọn đơn vị —')}
-    </select>
+  return html`${selectField(
+      'deviceUnit',
+      'Đơn vị nhận diện',
+      unitOptions(units, unit, unit ? undefined : '— Chọn đơn vị —'),
+      chooseUnit,
+      { look: 'mb-2', disabled: units.length < 2 || syncing },
+    )}
     <div class="d-flex flex-wrap align-items-center gap-2">
       <span class="flex-fill">Máy có <b>${known.count}</b> khuôn mặt${lastText(unit)}</span>
       <button

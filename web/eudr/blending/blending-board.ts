@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { openMenu } from '#components/menu'
-import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { empty, failure, skeleton, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { capped } from '#components/unroll'
 import type { Tank } from '#records/blending'
 import { isCompartment, ofFactory, statusLabel, tankLabel } from '#eudr/blending/core/tanks'
@@ -176,14 +177,7 @@ export function board() {
               >`
             : nothing
         }
-        <input
-          class="form-control w-auto"
-          type="search"
-          id="blendingSearch"
-          aria-label="Tìm"
-          placeholder=${search}
-          @input=${redraw}
-        />
+        ${filterSearch('blendingSearch', 'Tìm', search)}
         ${
           kind === 'coagulum'
             ? nothing

@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import type { Fill, TankStatus, VehicleRef } from '#records/blending'
 import { COMPARTMENTS } from '#eudr/constants'
 import { categories } from '#eudr/blending/core/compartments'
@@ -29,15 +30,8 @@ import { compartmentSources, isPurchase, sources } from './tank-sources'
 
 export { fillForm } from './fill-form-view'
 
-const valueOf = (event: Event) => (event.target as HTMLInputElement).value
-
 const choice = (id: string, label: string, options: unknown, change: (value: string) => void, wide = false) =>
-  html`<div class=${wide ? 'col-12 col-md-3' : 'col-6 col-md-2'}>
-    <label class="form-label" for=${id}>${label}</label>
-    <select class="form-select" id=${id} @change=${(event: Event) => change(valueOf(event))}>
-      ${options}
-    </select>
-  </div>`
+  selectField(id, label, options, change, { look: wide ? 'col-12 col-md-3' : 'col-6 col-md-2' })
 
 function heading(form: CompartmentForm) {
   const numbers = Array.from({ length: COMPARTMENTS }, (_, nth) => String(nth + 1))

@@ -6,6 +6,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { empty, failure, skeleton } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { isUnusual, isWhole, readTyped, SUBTYPE, sumsOf, type TypedTruck } from '#eudr/blending/core/fills'
 import { drcOf } from '#eudr/blending/core/tanks'
 import { showDay } from '#utils/dates'
@@ -308,17 +309,15 @@ export function fillForm() {
       ${
         shown.kinds
           ? html`<div id="fillSubtypeGroup">
-              <label class="form-label" for="fillSubtype">Loại mủ</label>
-              <select
-                class="form-select"
-                id="fillSubtype"
-                @change=${(event: Event) => act.onFillSubtypeChange(valueOf(event))}
-              >
-                ${choices(
+              ${selectField(
+                'fillSubtype',
+                'Loại mủ',
+                choices(
                   kinds().map((value) => ({ value, label: SUBTYPE[value]! })),
                   state.kind,
-                )}
-              </select>
+                ),
+                (value) => act.onFillSubtypeChange(value),
+              )}
             </div>`
           : nothing
       }

@@ -6,6 +6,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { filterSelect, selectField } from '#components/select-field'
 import { dryOf } from '#eudr/blending/core/allocations'
 import { EudrFactories } from '#eudr/factories'
 import { showDay } from '#utils/dates'
@@ -37,12 +38,7 @@ const valueOf = (event: Event) => (event.target as HTMLInputElement).value
 const noEnter = (event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault() // it would save the tank
 
 const choice = (id: string, label: string, options: unknown, change: (value: string) => void) =>
-  html`<div class="col-6 col-md-2">
-    <label class="form-label" for=${id}>${label}</label>
-    <select class="form-select" id=${id} @change=${(event: Event) => change(valueOf(event))}>
-      ${options}
-    </select>
-  </div>`
+  selectField(id, label, options, change, { look: 'col-6 col-md-2' })
 
 function heading(form: TankForm) {
   const feed = EudrFactories.isLatexLine(form.factory)
@@ -147,16 +143,15 @@ const tools = (form: TankForm, numbered: boolean) =>
         @input=${() => act.onVehSearch()}
         @keydown=${noEnter}
       />
-      <select
-        class="form-select w-auto"
-        aria-label="Loại xe"
-        @change=${(event: Event) => act.onVehTypeFilter(valueOf(event) as TankForm['type'])}
-      >
-        ${choices(
+      ${filterSelect(
+        '',
+        'Loại xe',
+        choices(
           Object.entries(typeNames).map(([value, label]) => ({ value, label })),
           form.type,
-        )}
-      </select>
+        ),
+        (value) => act.onVehTypeFilter(value as TankForm['type']),
+      )}
       <button type="button" class="btn btn-outline-secondary" @click=${() => act.selectAllVisible()}>
         ☑ Chọn / bỏ tất cả
       </button>

@@ -5,6 +5,7 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type Choice, choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { type ContainerStatus, containerStatus } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
@@ -336,35 +337,35 @@ function summary() {
 function body() {
   if (!state) return nothing
   const { open, diId } = state
-  return html`<label class="form-label k-req" for="containerDi">Chỉ thị giao hàng</label>
-    <select class="form-select" id="containerDi" @change=${(event: Event) => act.onDiChange(valueOf(event))}>
-      ${choices(
+  return html`${selectField(
+      'containerDi',
+      'Chỉ thị giao hàng',
+      choices(
         offeredInstructions().map(({ id, diCode, product, tons, buyerName }) => ({
           value: id,
           label: [diCode, product, tons && `${showNumber(tons)} tấn`, buyerName].filter(Boolean).join(' · '),
         })),
         diId,
         '— Chọn chỉ thị —',
-      )}
-    </select>
+      ),
+      (value) => act.onDiChange(value),
+      { required: true },
+    )}
     ${strip()}
     <div class="row g-2 mt-1">
       ${text('containerCode', 'Mã container *', 'code')} ${text('containerSeal', 'Số seal', 'seal')}
       ${text('containerNo', 'Số container', 'contNo')} ${text('containerBill', 'Số vận đơn (B/L)', 'bill')}
       ${text('containerDest', 'Nơi đến', 'dest')}
-      <div class="col-6 col-md-4">
-        <label class="form-label" for="containerStatus">Trạng thái</label>
-        <select
-          class="form-select"
-          id="containerStatus"
-          @change=${(event: Event) => (open.status = valueOf(event) as ContainerStatus)}
-        >
-          ${choices(
-            Object.entries(containerStatus).map(([value, label]) => ({ value, label })),
-            open.status,
-          )}
-        </select>
-      </div>
+      ${selectField(
+        'containerStatus',
+        'Trạng thái',
+        choices(
+          Object.entries(containerStatus).map(([value, label]) => ({ value, label })),
+          open.status,
+        ),
+        (value) => (open.status = value as ContainerStatus),
+        { look: 'col-6 col-md-4' },
+      )}
     </div>
     ${instructionNow() ? html`${progress()} ${lotList()}` : html`<p class="mt-3">Chọn chỉ thị để thấy kế hoạch container và các lô trong kho.</p>`}`
 }

@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { type Article9, type Statement, STATEMENTS, statementStatus } from '#records/statements'
 import { EudrChannels } from '#eudr/channels'
@@ -192,18 +193,16 @@ function body() {
           </div>`
         : nothing
     }
-    <label class="form-label k-req" for="dds-instruction">Chỉ thị giao hàng</label>
-    <select
-      class="form-select"
-      id="dds-instruction"
-      ?disabled=${locked() || modules.__RO_ACTIVE__}
-      @change=${(event: Event) => {
-        mine.instruction = (event.target as HTMLSelectElement).value
+    ${selectField(
+      'dds-instruction',
+      'Chỉ thị giao hàng',
+      choices(instructions(), mine.instruction, '— Chọn chỉ thị giao hàng —'),
+      (value) => {
+        mine.instruction = value
         void examine()
-      }}
-    >
-      ${choices(instructions(), mine.instruction, '— Chọn chỉ thị giao hàng —')}
-    </select>
+      },
+      { required: true, disabled: locked() || modules.__RO_ACTIVE__ },
+    )}
     <div class="border rounded p-3 my-3" id="ddsPreview" ?hidden=${locked() && !mine.instruction}>
       ${assessment(mine)}
     </div>

@@ -6,6 +6,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { type Instruction, INSTRUCTIONS, instructionStatus } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
@@ -139,17 +140,16 @@ const choose = (next: { factory?: string; month?: string }) => {
 
 export const deliveryView = () =>
   html`<div class="k-bar align-items-center mb-2">
-      <select
-        class="form-select w-auto"
-        aria-label="Nhà máy giao hàng"
-        @change=${(event: Event) => choose({ factory: (event.target as HTMLSelectElement).value })}
-      >
-        ${choices(
+      ${filterSelect(
+        '',
+        'Nhà máy giao hàng',
+        choices(
           EudrFactories.all().map((value) => ({ value, label: EudrFactories.shortName(value) })),
           factory,
           '— Tất cả NM —',
-        )}
-      </select>
+        ),
+        (value) => choose({ factory: value }),
+      )}
       ${dateField({ month: true, label: 'Tháng giao hàng', value: month, change: (value) => choose({ month: value }) })}
       <button type="button" class="btn btn-outline-secondary" @click=${() => choose({ factory: '', month: '' })}>
         Tất cả

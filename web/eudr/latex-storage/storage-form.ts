@@ -6,6 +6,7 @@ import { dateField } from '#components/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { BLENDING } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -130,35 +131,27 @@ function body() {
   const products = EudrFactories.products(factoryNow()) as readonly string[]
   const total = mine.lines.reduce((sum, { kg }) => sum + (kg ?? 0), 0)
   return html`<div class="row g-2">
-      <div class="col-4">
-        <label class="form-label k-req" for="latexTankNo">Bồn số</label>
-        <select
-          class="form-select"
-          id="latexTankNo"
-          ?disabled=${mine.readonly || !!mine.stored}
-          @change=${(event: Event) => {
-            mine.tankNo = (event.target as HTMLSelectElement).value
-            latexForm.onTankChange()
-          }}
-        >
-          ${choices(numbers, mine.tankNo, '— Chọn bồn —')}
-        </select>
-      </div>
+      ${selectField(
+        'latexTankNo',
+        'Bồn số',
+        choices(numbers, mine.tankNo, '— Chọn bồn —'),
+        (value) => {
+          mine.tankNo = value
+          latexForm.onTankChange()
+        },
+        { look: 'col-4', required: true, disabled: mine.readonly || !!mine.stored },
+      )}
       <div class="col-4">
         <label class="form-label" for="latexTankCode">Mã bồn</label>
         <input class="form-control fw-bold" id="latexTankCode" readonly tabindex="-1" .value=${live(codeNow())} />
       </div>
-      <div class="col-4">
-        <label class="form-label" for="latexProduct">Sản phẩm</label>
-        <select
-          class="form-select"
-          id="latexProduct"
-          ?disabled=${mine.readonly}
-          @change=${(event: Event) => (mine.product = (event.target as HTMLSelectElement).value)}
-        >
-          ${choices(products.includes(mine.product) ? products : [mine.product, ...products], mine.product)}
-        </select>
-      </div>
+      ${selectField(
+        'latexProduct',
+        'Sản phẩm',
+        choices(products.includes(mine.product) ? products : [mine.product, ...products], mine.product),
+        (value) => (mine.product = value),
+        { look: 'col-4', disabled: mine.readonly },
+      )}
     </div>
     <h3 class="h6 mt-3">Nhật ký nạp</h3>
     ${

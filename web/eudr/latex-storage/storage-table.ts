@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { showToast } from '#components/toast'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EudrFactories } from '#eudr/factories'
@@ -125,14 +126,7 @@ export const latexStorageView = () =>
         >
       </h2>
       <span class="k-push k-bar align-items-center">
-        <input
-          class="form-control w-auto"
-          type="search"
-          id="latexSearch"
-          aria-label="Tìm mã bồn"
-          placeholder="Tìm mã bồn..."
-          @input=${redraw}
-        />
+        ${filterSearch('latexSearch', 'Tìm mã bồn', 'Tìm mã bồn...')}
         ${
           may('create') && EudrFactories.isLatexLine(factoryNow())
             ? html`<button type="button" class="btn btn-primary" @click=${() => latexForm.openModal()}>

@@ -6,6 +6,7 @@ import { dateField } from '#components/date-field'
 import { busyButton, openDialog } from '#components/dialog'
 import { type NumberField, numberField, readTyped } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { SUBTYPE } from '#eudr/blending/core/fills'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
@@ -35,13 +36,7 @@ const choice = (
   options: readonly Choice[],
   value: string,
   change: (value: string) => void,
-) =>
-  html`<div class="col-6 col-md-3">
-    <label class="form-label" for=${id}>${label}</label>
-    <select class="form-select" id=${id} @change=${(event: Event) => change((event.target as HTMLSelectElement).value)}>
-      ${choices(options, value)}
-    </select>
-  </div>`
+) => selectField(id, label, choices(options, value), change, { look: 'col-6 col-md-3' })
 
 const text = (id: string, label: string, value: string, input: (value: string) => void, required = false) =>
   html`<div class="col-6 col-md-3">

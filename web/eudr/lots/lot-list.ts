@@ -6,6 +6,8 @@ import { dateRange, type Preset, presets } from '#components/date-range'
 import { busyButton } from '#components/dialog'
 import { openMenu } from '#components/menu'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { FinishedLot } from '#records/finished-lots'
 import {
@@ -19,7 +21,6 @@ import {
   totalOf,
 } from '#eudr/lots/core/lot-filter'
 import { containersOf, EudrFactories } from '#eudr/factories'
-import type {} from '#eudr/page'
 import { EudrAccess } from '#eudr/access'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { showDay, today } from '#utils/dates'
@@ -137,16 +138,13 @@ function options(): Record<'factory' | 'product' | 'source' | 'bale' | 'origin',
 }
 
 const choice = (key: keyof LotFilter, label: string, list: readonly Choice[], any = 'Tất cả') =>
-  html`<div class="col-6 col-md-3 col-xl-2">
-    <label class="form-label" for="lotFilter-${key}">${label}</label>
-    <select
-      class="form-select"
-      id="lotFilter-${key}"
-      @change=${(event: Event) => set({ [key]: (event.target as HTMLSelectElement).value })}
-    >
-      ${choices(any ? [{ value: '', label: any }, ...list] : list, filter[key])}
-    </select>
-  </div>`
+  selectField(
+    `lotFilter-${key}`,
+    label,
+    choices(any ? [{ value: '', label: any }, ...list] : list, filter[key]),
+    (value) => set({ [key]: value }),
+    { look: 'col-6 col-md-3 col-xl-2' },
+  )
 
 const bounds = (least: keyof LotFilter, most: keyof LotFilter, label: string) =>
   html`<div class="col-6 col-md-3 col-xl-2">
@@ -209,27 +207,16 @@ function bar() {
       toId: 'lotTo',
       presets: Object.values(ranges),
     })}
-    <div>
-      <label class="form-label" for="lotFilter-stock">Tồn kho</label>
-      <select
-        class="form-select"
-        id="lotFilter-stock"
-        @change=${(event: Event) => set({ stock: (event.target as HTMLSelectElement).value })}
-      >
-        ${choices(
-          as({ in: 'Còn trong kho', part: 'Xuất một phần', full: 'Chưa xuất', out: 'Đã xuất hết', '': 'Tất cả' }),
-          filter.stock,
-        )}
-      </select>
-    </div>
-    <input
-      class="form-control w-auto"
-      type="search"
-      id="lotSearch"
-      aria-label="Tìm lô"
-      placeholder="Tìm mã lô, hạng, lô vườn..."
-      @input=${() => set({})}
-    />
+    ${selectField(
+      'lotFilter-stock',
+      'Tồn kho',
+      choices(
+        as({ in: 'Còn trong kho', part: 'Xuất một phần', full: 'Chưa xuất', out: 'Đã xuất hết', '': 'Tất cả' }),
+        filter.stock,
+      ),
+      (value) => set({ stock: value }),
+    )}
+    ${filterSearch('lotSearch', 'Tìm lô', 'Tìm mã lô, hạng, lô vườn...', undefined, () => set({}))}
     <button
       type="button"
       class="btn btn-outline-secondary"

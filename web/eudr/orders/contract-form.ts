@@ -6,6 +6,7 @@ import { dateField } from '#components/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { ChannelKey } from '#records/channels'
 import { factories, productsOf } from '#records/factories'
@@ -130,13 +131,12 @@ const documents = (list: OrderForm['documents']) =>
     ${list.map(
       (row, at) =>
         html`<div class="d-flex gap-2 mb-2">
-          <select
-            class="form-select w-auto"
-            aria-label="Loại chứng từ ${at + 1}"
-            @change=${(event: Event) => (row.type = valueOf(event))}
-          >
-            ${choices(ORDER_DOCUMENTS.includes(row.type) ? ORDER_DOCUMENTS : [row.type, ...ORDER_DOCUMENTS], row.type)}
-          </select>
+          ${filterSelect(
+            '',
+            `Loại chứng từ ${at + 1}`,
+            choices(ORDER_DOCUMENTS.includes(row.type) ? ORDER_DOCUMENTS : [row.type, ...ORDER_DOCUMENTS], row.type),
+            (value) => (row.type = value),
+          )}
           <input
             class="form-control"
             type="url"

@@ -4,6 +4,8 @@ import { choices } from '#components/choices'
 import { busyButton, showConfirm } from '#components/dialog'
 import { baseButtons } from '#components/map'
 import { failure, redraw, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
 import { capped } from '#components/unroll'
@@ -71,17 +73,10 @@ function filtered(plots: readonly Plot[]) {
 }
 
 const select = (id: string, label: string, name: keyof typeof chosen, options: unknown) =>
-  html`<select
-    class="form-select w-auto"
-    id=${id}
-    aria-label=${label}
-    @change=${({ target }: Event) => {
-      chosen[name] = (target as HTMLSelectElement).value
-      filter()
-    }}
-  >
-    ${options}
-  </select>`
+  filterSelect(id, label, options, (value) => {
+    chosen[name] = value
+    filter()
+  })
 
 const STATUSES = ['compliant', 'non_compliant', 'pending'] as const
 
@@ -90,14 +85,7 @@ function filterBar(plots: readonly Plot[]) {
   const statuses = STATUSES.map((value) => ({ value, label: EudrCompliance.statusLabel(value) }))
   const places = points.map((value) => ({ value, label: tenDiemTN(value) }))
   return html`<div class="k-bar" role="search">
-    <input
-      class="form-control w-auto"
-      id="eudrPlotSearch"
-      type="search"
-      placeholder="🔍 Mã lô, tên lô, đội…"
-      aria-label="Tìm lô"
-      @input=${filter}
-    />
+    ${filterSearch('eudrPlotSearch', 'Tìm lô', '🔍 Mã lô, tên lô, đội…', undefined, filter)}
     ${select('eudrPlotStatusFilter', 'Lọc theo trạng thái', 'status', choices(statuses, chosen.status, 'Tất cả trạng thái'))}
     ${select('eudrPlotTeamFilter', 'Lọc theo đội', 'team', choices(teams, team, 'Tất cả đội'))}
     ${select('eudrPlotToFilter', 'Lọc theo điểm tiếp nhận', 'point', choices(places, point, 'Tất cả điểm tiếp nhận'))}

@@ -5,6 +5,7 @@ import { dateField } from '#components/date-field'
 import { openDialog, showConfirm } from '#components/dialog'
 import { numberField, readTyped } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import { EudrToll } from './toll'
@@ -220,19 +221,10 @@ export function openShipModal(id?: string) {
   }
 
   const select = (name: keyof typeof form, label: string, options: unknown) =>
-    html`<div class="col-md-4">
-      <label class="form-label k-req" for="tollShip-${name}">${label}</label>
-      <select
-        class="form-select"
-        id="tollShip-${name}"
-        @change=${({ target }: Event) => {
-          Object.assign(form, { [name]: (target as HTMLSelectElement).value })
-          redraw()
-        }}
-      >
-        ${options}
-      </select>
-    </div>`
+    selectField(`tollShip-${name}`, label, options, (value) => Object.assign(form, { [name]: value }), {
+      look: 'col-md-4',
+      required: true,
+    })
 
   openDialog({
     title: `${shipment ? 'Sửa' : 'Tạo'} Chuyến Xe Gửi Công Ty`,

@@ -5,6 +5,7 @@ import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { numberField, readTyped } from '#components/number-field'
 import { failure, redraw, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { showToast } from '#components/toast'
 import { EudrToll } from './toll'
 import { EudrTollDelivery } from './toll-delivery'
@@ -63,14 +64,7 @@ export function view() {
       <span role="status">
         ${partner ? `Đối tác: ${EudrToll.nameOf(partner)} · ${points} điểm · ${all.length} phiếu` : 'Chưa chọn đối tác'}
       </span>
-      <input
-        id="tollReceiptSearch"
-        class="form-control w-auto"
-        type="search"
-        aria-label="Tìm số phiếu, số xe"
-        placeholder="Số phiếu, số xe…"
-        @input=${redraw}
-      />
+      ${filterSearch('tollReceiptSearch', 'Tìm số phiếu, số xe', 'Số phiếu, số xe…')}
       <span class="k-push d-flex flex-wrap gap-2">
         <button type="button" class="btn btn-outline-secondary" @click=${openPoints}>📍 Điểm tiếp nhận</button>
         ${
@@ -152,14 +146,7 @@ export function openModal(id?: string) {
       redraw()
     }
     return html`<div class="k-bar align-items-center mb-2">
-        <input
-          id="tollPlotSearch"
-          class="form-control w-auto"
-          type="search"
-          aria-label="Tìm lô"
-          placeholder="Tìm lô…"
-          @input=${redraw}
-        />
+        ${filterSearch('tollPlotSearch', 'Tìm lô', 'Tìm lô…')}
         <label class="form-check m-0">
           <input
             class="form-check-input"

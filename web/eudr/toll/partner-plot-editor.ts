@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { openDialog, showConfirm } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { showToast } from '#components/toast'
 import {
   areaOf,
@@ -87,14 +88,7 @@ export async function openPlotEditor(id: string) {
         redraw()
       }
       return html`<div class="k-bar mb-2">
-          <input
-            id="tollPlotEditSearch"
-            class="form-control w-auto"
-            type="search"
-            aria-label="Tìm mã, tên lô"
-            placeholder="Tìm mã, tên lô…"
-            @input=${redraw}
-          />
+          ${filterSearch('tollPlotEditSearch', 'Tìm mã, tên lô', 'Tìm mã, tên lô…')}
           <div class="input-group w-auto k-push">
             <input
               id="tollPlotEditYearAll"

@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { openDialog, showConfirm } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { isAccepted } from '#eudr/toll/core/toll-flow'
 import { EudrToll } from './toll'
@@ -174,22 +175,16 @@ export function openTransshipModal(id?: string) {
           <label class="form-label k-req" for="tollTransDay">Ngày sang xe</label>
           ${dateField({ id: 'tollTransDay', value: transship?.ngay ?? today() })}
         </div>
-        <div class="col-6">
-          <label class="form-label k-req" for="tollTransCategory">Loại mủ</label>
-          <select
-            class="form-select"
-            id="tollTransCategory"
-            @change=${({ target }: Event) => {
-              category = (target as HTMLSelectElement).value as TollCategory
-              redraw()
-            }}
-          >
-            ${choices(
-              Object.entries(CATEGORY).map(([value, { label }]) => ({ value, label })),
-              category,
-            )}
-          </select>
-        </div>
+        ${selectField(
+          'tollTransCategory',
+          'Loại mủ',
+          choices(
+            Object.entries(CATEGORY).map(([value, { label }]) => ({ value, label })),
+            category,
+          ),
+          (value) => (category = value as TollCategory),
+          { look: 'col-6', required: true },
+        )}
         <div class="col-12">
           <div class="form-label k-req">Xe đầu vào</div>
           ${inputs()}

@@ -1,5 +1,6 @@
 // How the way back from a product to the garden is shown: card by card, from the buyer to the plots.
 import { html, nothing } from 'lit-html'
+import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { EudrCompliance } from '#eudr/compliance'
 import { countryInEnglish } from '#eudr/dds/core/statement'
@@ -234,33 +235,17 @@ function tripsCard(trips: readonly TracedTrip[]) {
     `🚛 ${_t('Chuyến xe từ vườn', 'Deliveries from the garden')} (${trips.length})`,
     html`<details ?open=${trips.length <= FOLD}>
       <summary>${_t('Xem từng chuyến', 'View each trip')}</summary>
-      <div class="k-scroll">
-        <table class="table k-table mb-0">
-          <thead>
-            <tr>
-              <th>${_t('Ngày', 'Date')}</th>
-              <th>${_t('Xe', 'Vehicle')}</th>
-              <th>${_t('Đội', 'Team')}</th>
-              <th>${_t('Điểm giao', 'Reception points')}</th>
-              <th class="k-num">${_t('Phiếu cân', 'Weighings')}</th>
-              <th class="k-num">kg</th>
-            </tr>
-          </thead>
-          <tbody>
-            ${trips.map(
-              ({ ngay, xe, team, points, weighings, kg: weight }) =>
-                html`<tr>
-                  <td>${ngay}</td>
-                  <td>${xe}</td>
-                  <td>${_enName(team)}</td>
-                  <td class="k-wrap">${points.join(', ') || '—'}</td>
-                  <td class="k-num">${weighings || ''}</td>
-                  <td class="k-num">${weight ? showNumber(Math.round(weight)) : ''}</td>
-                </tr>`,
-            )}
-          </tbody>
-        </table>
-      </div>
+      ${table({
+        columns: [
+          { label: _t('Ngày', 'Date'), show: ({ ngay }) => ngay },
+          { label: _t('Xe', 'Vehicle'), show: ({ xe }) => xe },
+          { label: _t('Đội', 'Team'), show: ({ team }) => _enName(team) },
+          { label: _t('Điểm giao', 'Reception points'), show: ({ points }) => points.join(', ') || '—', long: true },
+          { label: _t('Phiếu cân', 'Weighings'), show: ({ weighings }) => weighings || '', number: true },
+          { label: 'kg', show: ({ kg: weight }) => (weight ? showNumber(Math.round(weight)) : ''), number: true },
+        ],
+        rows: trips,
+      })}
     </details>`,
   )
 }

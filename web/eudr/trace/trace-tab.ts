@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { packageLetter } from '#eudr/lots/core/packages'
 import { EudrFactories } from '#eudr/factories'
@@ -36,16 +37,7 @@ async function traceLot() {
 
 const valueOf = (event: Event) => (event.target as HTMLInputElement).value
 const select = (label: string, options: unknown, change: (value: string) => void) =>
-  html`<select
-    class="form-select w-auto"
-    aria-label=${label}
-    @change=${(event: Event) => {
-      change(valueOf(event))
-      redraw()
-    }}
-  >
-    ${options}
-  </select>`
+  filterSelect('', label, options, change)
 
 const letters = Array.from({ length: 8 }, (_none, at) => packageLetter(at + 1))
 

@@ -5,6 +5,8 @@ import { dateField } from '#components/date-field'
 import { busyButton, openDialog, reasonOf } from '#components/dialog'
 import { table } from '#components/plain-table'
 import { empty, redraw, skeleton } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { STEP_LABELS } from '#iso/constants'
 import { saveReport } from '#iso/dashboard/exports'
@@ -99,13 +101,10 @@ function renderSystemAuditLog() {
     }`
 }
 
-const choose =
-  (name: 'step' | 'q') =>
-  ({ target }: Event) => {
-    filter[name] = (target as HTMLInputElement).value
-    shown = PART
-    redraw()
-  }
+const choose = (name: 'step' | 'q') => (value: string) => {
+  filter[name] = value
+  shown = PART
+}
 const day = (name: 'from' | 'to', label: string) =>
   html`<span>${label}</span>${dateField({
       label: `${label} ngày`,
@@ -119,23 +118,19 @@ const day = (name: 'from' | 'to', label: string) =>
 
 const filters = () =>
   html`<div class="k-bar align-items-center mb-3" role="search">
-    <input
-      class="form-control w-auto"
-      type="search"
-      placeholder="🔍 Tìm người, tài liệu, nội dung…"
-      aria-label="Tìm trong nhật ký"
-      .value=${filter.q}
-      @input=${choose('q')}
-    />
-    <select class="form-select w-auto" aria-label="Thao tác" @change=${choose('step')}>
-      ${choices(
+    ${filterSearch('', 'Tìm trong nhật ký', '🔍 Tìm người, tài liệu, nội dung…', filter.q, choose('q'))}
+    ${filterSelect(
+      '',
+      'Thao tác',
+      choices(
         [...new Set([...Object.keys(STEP_LABELS), ..._allAuditEntries.map(({ step }) => step)])]
           .filter(Boolean)
           .map((value) => ({ value, label: STEP_LABELS[value] ?? value })),
         filter.step,
         'Mọi thao tác',
-      )}
-    </select>
+      ),
+      choose('step'),
+    )}
     ${day('from', 'Từ')} ${day('to', 'đến')}
     <button type="button" class="btn btn-outline-secondary" @click=${resetAuditFilters}>Xoá bộ lọc</button>
   </div>`

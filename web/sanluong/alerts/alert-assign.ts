@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { openDialog } from '#components/dialog'
-import { redraw, typed } from '#components/screens'
+import { typed } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { type Alert, SanluongAlerts } from './alerts'
 import { doiName, toName } from '#sanluong/core/names'
 import { DOIS, TOS } from '#sanluong/page'
@@ -98,23 +99,16 @@ export async function openAssign(alert: Alert, mode: 'tp' | 'exec') {
   }
 
   const firstLevel = () =>
-    html`<div>
-        <label class="form-label" for="alAsgPrimary">Trưởng phòng xử lý chính</label>
-        <select
-          class="form-select"
-          id="alAsgPrimary"
-          @change=${({ target }: Event) => {
-            primary = (target as HTMLSelectElement).value
-            redraw()
-          }}
-        >
-          ${choices(
-            heads.map((user) => ({ value: user.id, label: `${named(user)}, ${_permDept(user)}` })),
-            primary,
-            '— Chưa chọn —',
-          )}
-        </select>
-      </div>
+    html`${selectField(
+        'alAsgPrimary',
+        'Trưởng phòng xử lý chính',
+        choices(
+          heads.map((user) => ({ value: user.id, label: `${named(user)}, ${_permDept(user)}` })),
+          primary,
+          '— Chưa chọn —',
+        ),
+        (value) => (primary = value),
+      )}
       <fieldset id="alAsgCoops">
         <legend class="form-label fs-6">Phối hợp (theo dõi)</legend>
         <div class="border rounded p-2 k-scroll" style="max-height:9rem">
@@ -136,16 +130,13 @@ export async function openAssign(alert: Alert, mode: 'tp' | 'exec') {
         </div>
       </fieldset>
       <div class="row g-2">
-        <div class="col-sm-6">
-          <label class="form-label" for="alAsgTeam">Đội / điểm tiếp nhận</label>
-          <select
-            class="form-select"
-            id="alAsgTeam"
-            @change=${({ target }: Event) => (team = (target as HTMLSelectElement).value)}
-          >
-            ${choices(_alTeamOptions(), team, '— Không tự giao —')}
-          </select>
-        </div>
+        ${selectField(
+          'alAsgTeam',
+          'Đội / điểm tiếp nhận',
+          choices(_alTeamOptions(), team, '— Không tự giao —'),
+          (value) => (team = value),
+          { look: 'col-sm-6' },
+        )}
         <div class="col-sm-6">
           <label class="form-label" for="alAsgName">Người phụ trách khác</label>
           <input
@@ -162,16 +153,13 @@ export async function openAssign(alert: Alert, mode: 'tp' | 'exec') {
         <dt>Trưởng phòng chính</dt>
         <dd>${primaryAssignment?.assignedToName}</dd>
       </dl>
-      <div>
-        <label class="form-label k-req" for="alAsgExec">Nhân viên thực hiện</label>
-        <select
-          class="form-select"
-          id="alAsgExec"
-          @change=${({ target }: Event) => (exec = (target as HTMLSelectElement).value)}
-        >
-          ${choices(_alRefreshExec(primary, exec, executor?.assignedToName ?? ''), exec, '— Chưa giao nhân viên —')}
-        </select>
-      </div>`
+      ${selectField(
+        'alAsgExec',
+        'Nhân viên thực hiện',
+        choices(_alRefreshExec(primary, exec, executor?.assignedToName ?? ''), exec, '— Chưa giao nhân viên —'),
+        (value) => (exec = value),
+        { required: true },
+      )}`
 
   openDialog({
     id: 'alAssignOv',

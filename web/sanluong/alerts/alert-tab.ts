@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import type { AlertStatus } from '#records/alerts'
 import { type Alert, SanluongAlerts } from './alerts'
 import { _hasTeamScope, _isAdminRole, inScope } from '#sanluong/rights'
@@ -66,8 +67,8 @@ function listed() {
   )
 }
 
-const change = (name: 'status' | 'type') => (event: Event) => {
-  filter[name] = (event.target as HTMLSelectElement).value
+const change = (name: 'status' | 'type') => (value: string) => {
+  filter[name] = value
   void renderAlerts()
 }
 
@@ -117,16 +118,17 @@ function card(alert: Alert) {
 export function view() {
   const alerts = listed()
   return html`<div class="k-bar mb-2">
-      <select class="form-select w-auto" id="alFilterStatus" aria-label="Trạng thái" @change=${change('status')}>
-        ${choices(statuses, filter.status, 'Tất cả')}
-      </select>
-      <select class="form-select w-auto" id="alFilterType" aria-label="Loại cảnh báo" @change=${change('type')}>
-        ${choices(
+      ${filterSelect('alFilterStatus', 'Trạng thái', choices(statuses, filter.status, 'Tất cả'), change('status'))}
+      ${filterSelect(
+        'alFilterType',
+        'Loại cảnh báo',
+        choices(
           SanluongAlerts.types().map(({ k, i, n }) => ({ value: k, label: `${i} ${n}` })),
           filter.type,
           'Mọi loại',
-        )}
-      </select>
+        ),
+        change('type'),
+      )}
       <label class="form-check m-0">
         <input
           class="form-check-input"

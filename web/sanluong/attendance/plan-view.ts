@@ -3,8 +3,9 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { empty, failure, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
+import { selectField } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import { capped } from '#components/unroll'
 import { today } from '#utils/dates'
@@ -37,26 +38,19 @@ export function planView() {
       </div>
       ${units.select('team', { id: 'ccKhDoi', first: mayAll() ? 'Mọi đội' : false })}
       ${units.select('point', { id: 'ccKhTo' })}
-      <div>
-        <label class="form-label" for="ccKhTt">Trạng thái</label>
-        <select
-          class="form-select"
-          id="ccKhTt"
-          @change=${({ target }: Event) => {
-            chosen.status = (target as HTMLSelectElement).value
-            redraw()
-          }}
-        >
-          ${choices(
-            [
-              ...STATUSES.map((value) => ({ value, label: statusName(value, chosen.day, today()) })),
-              { value: 'choang', label: 'Cạo choàng' },
-            ],
-            chosen.status,
-            'Mọi trạng thái',
-          )}
-        </select>
-      </div>
+      ${selectField(
+        'ccKhTt',
+        'Trạng thái',
+        choices(
+          [
+            ...STATUSES.map((value) => ({ value, label: statusName(value, chosen.day, today()) })),
+            { value: 'choang', label: 'Cạo choàng' },
+          ],
+          chosen.status,
+          'Mọi trạng thái',
+        ),
+        (value) => (chosen.status = value),
+      )}
       ${searchField('ccKhSearch', '🔍 Tên, mã, phần cạo…', chosen.search, (text) => (chosen.search = text), 'Tìm kiếm')}
       <button type="button" class=${outline} @click=${loadCcKh}>🔄 Tải</button>
       ${busyButton('📥 Xuất Excel', async () => (await import('./plan-export')).ccExportKh(), {

@@ -1,20 +1,12 @@
 // A lot's farming year for its dossier: the tasks, and the minutes of its field supervision.
 import { html, nothing } from 'lit-html'
 import { lbOpen } from '#components/lightbox'
+import { table } from '#components/plain-table'
 import { showDay, showShortDay } from '#utils/dates'
 import { nameOf, SanluongNongVu, yearOfLot } from './calendar'
 import { MINUTES, STATUSES } from './constants'
-import type { AcceptedBy, TaskRow } from './core/tasks'
+import type { AcceptedBy } from './core/tasks'
 import { said } from './task-view'
-
-const task = (row: TaskRow) =>
-  html`<tr>
-    <td class="k-wrap">${nameOf(row)}</td>
-    <td>${row.task.lan}</td>
-    <td>${showShortDay(row.task.tu)} – ${showShortDay(row.task.den)}</td>
-    <td><span class=${STATUSES[row.status].look}>${STATUSES[row.status].n}</span></td>
-    <td class="k-wrap">${said(row)}</td>
-  </tr>`
 
 const card = (one: AcceptedBy) =>
   html`<div class="card card-body py-2 mb-2">
@@ -64,21 +56,23 @@ export async function lotYear(loKey: string) {
     }
     ${
       tasks.length
-        ? html`<div class="k-scroll mb-3">
-            <table class="table k-table">
-              <thead>
-                <tr>
-                  <th>Công việc</th>
-                  <th>Lần</th>
-                  <th>Thời gian</th>
-                  <th>Trạng thái</th>
-                  <th>Chi tiết</th>
-                </tr>
-              </thead>
-              <tbody>
-                ${tasks.map(task)}
-              </tbody>
-            </table>
+        ? html`<div class="mb-3">
+            ${table({
+              columns: [
+                { label: 'Công việc', show: (row) => nameOf(row), long: true },
+                { label: 'Lần', show: (row) => row.task.lan },
+                {
+                  label: 'Thời gian',
+                  show: (row) => html`${showShortDay(row.task.tu)} – ${showShortDay(row.task.den)}`,
+                },
+                {
+                  label: 'Trạng thái',
+                  show: (row) => html`<span class=${STATUSES[row.status].look}>${STATUSES[row.status].n}</span>`,
+                },
+                { label: 'Chi tiết', show: (row) => said(row), long: true },
+              ],
+              rows: tasks,
+            })}
           </div>`
         : nothing
     }

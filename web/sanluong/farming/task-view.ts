@@ -2,7 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
-import { empty, redraw } from '#components/screens'
+import { empty } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { capped } from '#components/unroll'
 import { showDay, showShortDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -13,52 +15,34 @@ import { taskList } from './task-list'
 
 type Key = 'ma' | 'month' | 'status'
 const select = (key: Key, label: string, options: Parameters<typeof choices>[0], none: string) =>
-  html`<select
-    class="form-select w-auto"
-    id="nvLoc_${key}"
-    aria-label=${label}
-    @change=${({ target }: Event) => {
-      Object.assign(filter, { [key]: (target as HTMLSelectElement).value })
-      redraw()
-    }}
-  >
-    ${choices(options, filter[key], none)}
-  </select>`
+  filterSelect(`nvLoc_${key}`, label, choices(options, filter[key], none), (value) =>
+    Object.assign(filter, { [key]: value }),
+  )
 
 const filters = () =>
   html`${select(
-      'ma',
-      'Công việc',
-      held.templates
-        .filter((template) => !template.an && !isMilestone(template))
-        .map((template) => ({ value: codeOf(template), label: template.ten })),
-      'Mọi công việc',
-    )}
-    ${select(
-      'month',
-      'Tháng',
-      Array.from({ length: 12 }, (_, at) => ({ value: String(at + 1), label: `Tháng ${at + 1}` })),
-      'Mọi tháng',
-    )}
-    ${select(
-      'status',
-      'Trạng thái',
-      Object.entries(STATUSES)
-        .filter(([key]) => key !== 'hoanthanh')
-        .map(([value, { n }]) => ({ value, label: value === 'nt' ? 'Đã nghiệm thu / hoàn thành' : n })),
-      'Mọi trạng thái',
-    )}
-    <input
-      class="form-control w-auto"
-      type="search"
-      placeholder="🔍 Tìm mã lô…"
-      aria-label="Tìm lô"
-      .value=${filter.text}
-      @input=${({ target }: Event) => {
-        filter.text = (target as HTMLInputElement).value
-        redraw()
-      }}
-    />`
+    'ma',
+    'Công việc',
+    held.templates
+      .filter((template) => !template.an && !isMilestone(template))
+      .map((template) => ({ value: codeOf(template), label: template.ten })),
+    'Mọi công việc',
+  )}
+  ${select(
+    'month',
+    'Tháng',
+    Array.from({ length: 12 }, (_, at) => ({ value: String(at + 1), label: `Tháng ${at + 1}` })),
+    'Mọi tháng',
+  )}
+  ${select(
+    'status',
+    'Trạng thái',
+    Object.entries(STATUSES)
+      .filter(([key]) => key !== 'hoanthanh')
+      .map(([value, { n }]) => ({ value, label: value === 'nt' ? 'Đã nghiệm thu / hoàn thành' : n })),
+    'Mọi trạng thái',
+  )}
+  ${filterSearch('', 'Tìm lô', '🔍 Tìm mã lô…', filter.text, (value) => (filter.text = value))}`
 
 /** What was said of a task: minutes, report, reason. */
 export const said = ({ minutes, report, task }: TaskRow) => [

@@ -8,6 +8,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { viewSwitch } from '#components/view-switch'
 import { today } from '#utils/dates'
 import { load, SanluongBonPhan, shown, teamCodes, teamName, type ViewKey, year } from './programme'
@@ -59,21 +60,16 @@ function pointSelect() {
   const points = page
     .getTos()
     .filter(({ idbophan, idphongban }) => idbophan && teamCodes().includes(shown.doi) && sameTeam(idphongban))
-  return html`<select
-    class="form-select w-auto"
-    id="bpTo"
-    aria-label="Điểm tiếp nhận"
-    @change=${({ target }: Event) => {
-      shown.to = (target as HTMLSelectElement).value
-      redraw()
-    }}
-  >
-    ${choices(
+  return filterSelect(
+    'bpTo',
+    'Điểm tiếp nhận',
+    choices(
       points.map(({ idbophan }) => ({ value: idbophan, label: page.toName(idbophan) || idbophan })),
       shown.to,
       'Mọi điểm tiếp nhận',
-    )}
-  </select>`
+    ),
+    (value) => (shown.to = value),
+  )
 }
 const sameTeam = (idphongban: string | undefined) => page.doiName(idphongban) === teamName(shown.doi)
 
@@ -92,19 +88,17 @@ function filterBar(file: ViewFile | undefined) {
     </label>
     ${
       has('doi')
-        ? html`<select
-              class="form-select w-auto"
-              id="bpDoi"
-              aria-label="Đội"
-              @change=${({ target }: Event) => SanluongBonPhan.onDoi((target as HTMLSelectElement).value)}
-            >
-              ${choices(
-                teamCodes().map((code) => ({ value: code, label: `${code} · ${teamName(code)}` })),
-                shown.doi,
-                'Mọi đội',
-              )}
-            </select>
-            ${has('to') ? pointSelect() : nothing}`
+        ? html`${filterSelect(
+            'bpDoi',
+            'Đội',
+            choices(
+              teamCodes().map((code) => ({ value: code, label: `${code} · ${teamName(code)}` })),
+              shown.doi,
+              'Mọi đội',
+            ),
+            (value) => SanluongBonPhan.onDoi(value),
+          )}
+          ${has('to') ? pointSelect() : nothing}`
         : nothing
     }
     <input

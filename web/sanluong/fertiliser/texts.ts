@@ -1,6 +1,7 @@
 // How the fertiliser programme shows its figures, and what its screens have in common.
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { askReason, showAlert } from '#components/dialog'
+import { table } from '#components/plain-table'
 import type { Four, HistoryEntry } from '#records/fertiliser'
 import { showDay, showDayTime } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -56,39 +57,26 @@ const FIELDS: Record<string, string> = {
 /** `place`: with the column that names the lot or team. */
 export function _htmlLs(entries: readonly HistoryEntry[], place = true) {
   if (!entries.length) return html`<p class="text-secondary m-0">Chưa có điều chỉnh nào.</p>`
-  return html`<div class="k-scroll">
-    <table class="table k-table mb-0">
-      <thead>
-        <tr>
-          <th>Lúc</th>
-          ${place ? html`<th>Lô / đội</th>` : nothing}
-          <th>Việc</th>
-          <th>Thay đổi</th>
-          <th>Lý do</th>
-          <th>Người</th>
-        </tr>
-      </thead>
-      <tbody>
-        ${entries.map(
-          ({ at, loCode, doi, hanhDong, thayDoi = [], lyDo, byName }) =>
-            html`<tr>
-              <td>${showDayTime(at)}</td>
-              ${place ? html`<td>${loCode || (doi ? `Đội ${doi}` : '')}</td>` : nothing}
-              <td class="k-wrap">${hanhDong}</td>
-              <td class="k-wrap">
-                ${thayDoi.map(
-                  ({ k, tu, den }) =>
-                    html`<div>
-                      <b>${FIELDS[k] ?? k}</b>: ${k === 'ngay' ? showDay(tu) : tu} →
-                      <b>${k === 'ngay' ? showDay(den) : den}</b>
-                    </div>`,
-                )}
-              </td>
-              <td class="k-wrap">${lyDo}</td>
-              <td>${byName}</td>
-            </tr>`,
-        )}
-      </tbody>
-    </table>
-  </div>`
+  return table({
+    columns: [
+      { label: 'Lúc', show: ({ at }) => showDayTime(at) },
+      !!place && { label: 'Lô / đội', show: ({ loCode, doi }) => loCode || (doi ? `Đội ${doi}` : '') },
+      { label: 'Việc', show: ({ hanhDong }) => hanhDong, long: true },
+      {
+        label: 'Thay đổi',
+        show: ({ thayDoi = [] }) =>
+          thayDoi.map(
+            ({ k, tu, den }) =>
+              html`<div>
+                <b>${FIELDS[k] ?? k}</b>: ${k === 'ngay' ? showDay(tu) : tu} →
+                <b>${k === 'ngay' ? showDay(den) : den}</b>
+              </div>`,
+          ),
+        long: true,
+      },
+      { label: 'Lý do', show: ({ lyDo }) => lyDo, long: true },
+      { label: 'Người', show: ({ byName }) => byName },
+    ],
+    rows: entries,
+  })
 }

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { guardEdit, mayWrite } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -178,21 +179,16 @@ export function view() {
           redraw()
         }}
       />
-      <select
-        class="form-select w-auto"
-        id="soDatLoai"
-        aria-label="Loại giấy tờ"
-        @change=${({ target }: Event) => {
-          chosen.kind = (target as HTMLSelectElement).value
-          redraw()
-        }}
-      >
-        ${choices(
+      ${filterSelect(
+        'soDatLoai',
+        'Loại giấy tờ',
+        choices(
           SanluongSoDat.loaiList().map(({ k, i, n }) => ({ value: k, label: `${i} ${n}` })),
           chosen.kind,
           'Mọi loại giấy tờ',
-        )}
-      </select>
+        ),
+        (value) => (chosen.kind = value),
+      )}
       <span id="soDatCount" role="status"
         ><b>${rows.length}</b> sổ · phủ ${covered}
         lô${ending ? html` · <b class="text-danger">${ending} sổ hết hạn / sắp hết hạn</b>` : nothing}</span

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
 import { SanluongLoDocs, type StoredDocument } from './lot-documents'
@@ -67,19 +68,15 @@ export async function render(lot: DossierRecord, { canEditLo }: Partial<DossierC
 
 const uploader = () =>
   html`<div class="k-bar align-items-end mb-3">
-    <div>
-      <label class="form-label" for="td_loai">Loại tài liệu</label>
-      <select
-        class="form-select"
-        id="td_loai"
-        @change=${({ target }: Event) => (state.kind = (target as HTMLSelectElement).value)}
-      >
-        ${choices(
-          SanluongLoDocs.kinds().map(({ k, i, n }) => ({ value: k, label: `${i} ${n}` })),
-          state.kind,
-        )}
-      </select>
-    </div>
+    ${selectField(
+      'td_loai',
+      'Loại tài liệu',
+      choices(
+        SanluongLoDocs.kinds().map(({ k, i, n }) => ({ value: k, label: `${i} ${n}` })),
+        state.kind,
+      ),
+      (value) => (state.kind = value),
+    )}
     <button type="button" class="btn btn-primary" ?disabled=${!!state.busy} @click=${SlTaiLieu.pick}>
       📎 Đính kèm tài liệu
     </button>

@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { areaOf } from '#sanluong/lots/core/merged-lots'
 import { SL_SCHEMA } from '#sanluong/lots/lot-schema'
 import { showNumber } from '#utils/numbers'
@@ -49,20 +50,11 @@ const unitSelect = (
   items: ReturnType<typeof teamChoices>,
   first: string,
 ) =>
-  html`<div>
-    <label class="form-label" for=${id}>${label}</label>
-    <select
-      class="form-select"
-      id=${id}
-      @change=${({ target }: Event) => {
-        tab[name] = (target as HTMLSelectElement).value
-        if (name === 'team') SanluongTraCuu.fillTo()
-        SanluongTraCuu.run()
-      }}
-    >
-      ${choices(items, tab[name], first)}
-    </select>
-  </div>`
+  selectField(id, label, choices(items, tab[name], first), (value) => {
+    tab[name] = value
+    if (name === 'team') SanluongTraCuu.fillTo()
+    SanluongTraCuu.run()
+  })
 
 function areaTag() {
   const drop = html`<button type="button" class="btn btn-link" @click=${() => SanluongTraCuu.clearArea()}>✕ bỏ</button>`

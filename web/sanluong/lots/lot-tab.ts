@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { EudrPlots } from '#eudr/plots/plots'
 import { onChanged } from '#utils/news'
 import { _buildLoEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
@@ -71,19 +72,10 @@ export const view = () => {
   const hectares = lots.reduce((sum, lot) => sum + (lot.dienTich ?? 0), 0)
   return html`<div class="k-bar" role="search">
       ${filters.select('team', { id: 'loFilterDoi' })} ${filters.select('point', { id: 'loFilterTo' })}
-      <div>
-        <label class="form-label" for="loFilterNam">Năm trồng</label>
-        <select
-          class="form-select"
-          id="loFilterNam"
-          @change=${({ target }: Event) => {
-            list.year = (target as HTMLSelectElement).value
-            again()
-          }}
-        >
-          ${choices(years, list.year, 'Mọi năm')}
-        </select>
-      </div>
+      ${selectField('loFilterNam', 'Năm trồng', choices(years, list.year, 'Mọi năm'), (value) => {
+        list.year = value
+        again()
+      })}
       <div>
         <label class="form-label" for="loSearch">Tìm kiếm</label>
         <input class="form-control" id="loSearch" type="search" placeholder="🔍 Mã lô, tên lô…" @input=${again} />

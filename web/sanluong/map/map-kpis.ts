@@ -1,10 +1,10 @@
 // The key figures above the garden map, and the list of map lots that match no lot of the catalog.
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { redraw, show } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
-import { capped } from '#components/unroll'
 import { SLArea } from '#sanluong/lots/core/lot-area'
 import { doiName } from '#sanluong/core/names'
 import { generation, LOS, PCS } from '#sanluong/page'
@@ -107,37 +107,23 @@ export function showUnmatchedLots() {
 function unmatchedTable(look: (code: string) => void) {
   const lots = unmatchedPlots()
   if (!lots.length) return '🎉 Không có lô chưa khớp danh mục.'
-  return html`<div class="k-scroll" style="max-height:60vh">
-      <table class="table table-hover k-table">
-        <thead>
-          <tr>
-            <th>Mã lô (bản đồ)</th>
-            <th>Tên lô</th>
-            <th>Đội (bản đồ)</th>
-            <th class="k-num">Diện tích</th>
-            <th></th>
-          </tr>
-        </thead>
-        <tbody>
-          ${capped(
-            lots,
-            600,
-            5,
-            (plot) =>
-              html`<tr>
-                <td><b>${codeOf(plot)}</b></td>
-                <td>${plot.name}</td>
-                <td>${teamOf(plot)}</td>
-                <td class="k-num">${plot.area ? showNumber(plot.area, 2) : '—'}</td>
-                <td>
-                  <button type="button" class="btn btn-link" @click=${() => look(codeOf(plot))}>🗺 Xem</button>
-                </td>
-              </tr>`,
-            'lô',
-          )}
-        </tbody>
-      </table>
-    </div>
+  return html`${table({
+      columns: [
+        { label: 'Mã lô (bản đồ)', show: (plot) => html`<b>${codeOf(plot)}</b>` },
+        { label: 'Tên lô', show: (plot) => plot.name },
+        { label: 'Đội (bản đồ)', show: (plot) => teamOf(plot) },
+        { label: 'Diện tích', show: (plot) => (plot.area ? showNumber(plot.area, 2) : '—'), number: true },
+        {
+          label: '',
+          show: (plot) =>
+            html`<button type="button" class="btn btn-link" @click=${() => look(codeOf(plot))}>🗺 Xem</button>`,
+        },
+      ],
+      rows: lots,
+      most: 600,
+      rest: 'lô',
+      height: '60vh',
+    })}
     <p class="mt-3 mb-0">
       ${lots.length} lô. Đa số là lô bản đồ thiếu thông tin (năm/diện tích) hoặc mã lô lệch so với danh mục/phần cạo.
     </p>`

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import { capped } from '#components/unroll'
 import { VISITS } from '#records/lot-visits'
@@ -152,21 +153,16 @@ export function list(readOnly: boolean) {
     <section class="card mt-3">
       <div class="card-header k-bar align-items-center">
         ${teamFilter('bpgsLDoi', filter)}
-        <select
-          class="form-select w-auto"
-          id="bpgsLKq"
-          aria-label="Lọc theo kết quả đối chiếu"
-          @change=${({ target }: Event) => {
-            filter.result = (target as HTMLSelectElement).value as typeof filter.result
-            redraw()
-          }}
-        >
-          ${choices(
+        ${filterSelect(
+          'bpgsLKq',
+          'Lọc theo kết quả đối chiếu',
+          choices(
             Object.entries(VERDICTS).map(([value, { label }]) => ({ value, label: words(label) })),
             filter.result,
             'Mọi kết quả đối chiếu',
-          )}
-        </select>
+          ),
+          (value) => (filter.result = value as typeof filter.result),
+        )}
         ${searchField('bpgsTim', filter)}
         <span class="k-push"
           >${busyButton('📥 Xuất Excel', xuatExcel, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}</span

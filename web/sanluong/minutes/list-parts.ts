@@ -2,7 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
-import { redraw } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { resultOf } from '#sanluong/visits/core/results'
 import { byText } from '#utils/text'
@@ -37,35 +38,19 @@ export const changeButtons = (one: Minutes, sua: (id: string) => unknown, xoa: (
 
 /** The select of teams above a list. */
 export const teamFilter = (id: string, filter: { team: string }) =>
-  html`<select
-    class="form-select w-auto"
-    id=${id}
-    aria-label="Lọc theo đội"
-    @change=${({ target }: Event) => {
-      filter.team = (target as HTMLSelectElement).value
-      redraw()
-    }}
-  >
-    ${choices(
+  filterSelect(
+    id,
+    'Lọc theo đội',
+    choices(
       host
         .getDois()
         .map(({ idphongban = '', ten_doi = '' }) => ({ value: idphongban, label: ten_doi || idphongban }))
         .sort(byText(({ label }) => label)),
       filter.team,
       'Mọi đội',
-    )}
-  </select>`
+    ),
+    (value) => (filter.team = value),
+  )
 
 export const searchField = (id: string, filter: { text: string }) =>
-  html`<input
-    class="form-control w-auto"
-    type="search"
-    id=${id}
-    placeholder="🔍 Tìm lô / người lập…"
-    aria-label="Tìm biên bản"
-    .value=${filter.text}
-    @input=${({ target }: Event) => {
-      filter.text = (target as HTMLInputElement).value
-      redraw()
-    }}
-  />`
+  filterSearch(id, 'Tìm biên bản', '🔍 Tìm lô / người lập…', filter.text, (value) => (filter.text = value))

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { SanluongMonitoring } from '#sanluong/visits/visits'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -67,19 +68,10 @@ function select<Name extends string>(
     changed?: () => unknown
   },
 ) {
-  return html`<div>
-    <label class="form-label" for=${id}>${label}</label>
-    <select
-      class="form-select"
-      id=${id}
-      @change=${({ target }: Event) => {
-        state[name] = (target as HTMLSelectElement).value
-        changed()
-      }}
-    >
-      ${choices(items, state[name], first)}
-    </select>
-  </div>`
+  return selectField(id, label, choices(items, state[name], first), (value) => {
+    state[name] = value
+    changed()
+  })
 }
 
 const teams = () =>

@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { ask, openDialog, reasonOf, showAlert, type Dialog } from '#components/dialog'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { capped } from '#components/unroll'
 import type { Panel } from '#records/panels'
 import { loadDoiManagers, loadLo, loadMaster, loadPc, loadToManagers } from '#sanluong/catalogs'
@@ -176,16 +177,7 @@ function body() {
         ? ' — sửa hết lỗi rồi ghi được.'
         : ' 🎉 Sẵn sàng ghi.'
   return html`<div class="row g-2 align-items-end mb-3">
-      <div class="col-md-6">
-        <label class="form-label" for="pcImpDoi">Điểm tiếp nhận</label>
-        <select
-          class="form-select"
-          id="pcImpDoi"
-          @change=${({ target }: Event) => choose((target as HTMLSelectElement).value)}
-        >
-          ${choices(options, sel)}
-        </select>
-      </div>
+      ${selectField('pcImpDoi', 'Điểm tiếp nhận', choices(options, sel), choose, { look: 'col-md-6' })}
       <div class="col-md-6 text-secondary" id="pcImpDoiNote">
         File có ${toList.length} điểm tiếp nhận (trong quyền bạn) · tổng ${rows.length}
         dòng${ghostDropped ? ` · gộp ${ghostDropped} dòng trùng` : ''}

@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { dataTable, type Action, type Column } from '#components/data-table'
 import { busyButton } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { _pcLoai, isVacant, kindNames, sessionOf, type PanelKind } from '#sanluong/panels/core/panel-code'
 import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, PHIEN_SET, type Row } from '#sanluong/page'
@@ -133,11 +134,6 @@ function refresh() {
   table.setData(chosenPanels().map(rowOf))
 }
 
-const choose = (change: (value: string) => void) => (event: Event) => {
-  change((event.target as HTMLSelectElement).value)
-  redraw()
-}
-
 const box = (id: string, shown: PanelList, label: string) =>
   html`<label class="form-check m-0">
     <input
@@ -180,18 +176,18 @@ export function view() {
   return html`<div class="k-bar align-items-end mb-2">
       ${units.select('team', { id: 'pcFilterDoi' })} ${units.select('point', { id: 'pcFilterTo' })}
       ${units.select('lot', { id: 'pcFilterLo' })}
-      <div>
-        <label class="form-label" for="pcFilterPhien">Phiên</label>
-        <select class="form-select" id="pcFilterPhien" @change=${choose((session) => (list.session = session))}>
-          ${choices(PHIEN_SET, list.session, 'Mọi phiên')}
-        </select>
-      </div>
-      <div>
-        <label class="form-label" for="pcFilterLoai">Loại</label>
-        <select class="form-select" id="pcFilterLoai" @change=${choose((kind) => (list.kind = kind as PanelKind))}>
-          ${choices(kinds, list.kind, 'Chính và phụ')}
-        </select>
-      </div>
+      ${selectField(
+        'pcFilterPhien',
+        'Phiên',
+        choices(PHIEN_SET, list.session, 'Mọi phiên'),
+        (session) => (list.session = session),
+      )}
+      ${selectField(
+        'pcFilterLoai',
+        'Loại',
+        choices(kinds, list.kind, 'Chính và phụ'),
+        (kind) => (list.kind = kind as PanelKind),
+      )}
       ${
         modules.CAN_EDIT
           ? html`<button type="button" class="btn btn-primary k-push" id="pcAddBtn" @click=${() => openPcForm()}>

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { openDialog, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { doiName, toName } from '#sanluong/core/names'
 import {
   _pcLoai,
@@ -61,17 +62,12 @@ export function openTrongList() {
     body: () =>
       html`${summary()}
         <div class="k-bar align-items-center mb-2">
-          <select
-            class="form-select w-auto"
-            id="trongFilterDoi"
-            aria-label="Đội"
-            @change=${({ target }: Event) => {
-              state.team = (target as HTMLSelectElement).value
-              redraw()
-            }}
-          >
-            ${choices(teams, state.team, 'Mọi đội')}
-          </select>
+          ${filterSelect(
+            'trongFilterDoi',
+            'Đội',
+            choices(teams, state.team, 'Mọi đội'),
+            (value) => (state.team = value),
+          )}
           <label class="form-check m-0">
             <input
               class="form-check-input"

@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { ask, busyButton, openDialog, reasonOf, showAlert, type Dialog } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { SanluongAssign } from './assign'
 import { loadPc } from '#sanluong/catalogs'
@@ -67,21 +68,17 @@ export async function openXfer(code: string) {
           <dd id="xferTuTo">${toName(from) || '(chưa rõ)'}</dd>
         </dl>
         <div class="row g-3">
-          <div class="col-md-8">
-            <label class="form-label k-req" for="xferDenTo">Điểm tiếp nhận đến</label>
-            <select
-              class="form-select"
-              id="xferDenTo"
-              @change=${({ target }: Event) => {
-                move.to = (target as HTMLSelectElement).value
-                move.free = move.to ? _xferTrongDest(move.to) : []
-                move.pairs.clear()
-                redraw()
-              }}
-            >
-              ${choices(points, move.to, '— Chọn điểm tiếp nhận đến —')}
-            </select>
-          </div>
+          ${selectField(
+            'xferDenTo',
+            'Điểm tiếp nhận đến',
+            choices(points, move.to, '— Chọn điểm tiếp nhận đến —'),
+            (value) => {
+              move.to = value
+              move.free = move.to ? _xferTrongDest(move.to) : []
+              move.pairs.clear()
+            },
+            { look: 'col-md-8', required: true },
+          )}
           <div class="col-md-4">
             <label class="form-label" for="xferDate">Ngày hiệu lực</label>
             ${dateField({ id: 'xferDate', value: move.day, change: (day) => (move.day = day) })}

@@ -3,7 +3,9 @@ import './planning.css'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { empty, failure, skeleton } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { viewSwitch } from '#components/view-switch'
 import type { PlanningLink } from '#records/planning'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
@@ -29,45 +31,25 @@ const found = (valueOf: (link: PlanningLink) => string | undefined) =>
   [...new Set(roadmap.links.map(valueOf))].filter((one): one is string => !!one)
 
 function select(id: string, field: keyof PlanningFilter, label: string, options: Parameters<typeof choices>[0]) {
-  return html`<select
-    class="form-select w-auto"
-    id=${id}
-    aria-label=${label}
-    @change=${({ target }: Event) => {
-      shown.filter[field] = (target as HTMLSelectElement).value
-      redraw()
-    }}
-  >
-    ${choices(options, shown.filter[field], label)}
-  </select>`
+  return filterSelect(id, label, choices(options, shown.filter[field], label), (value) => (shown.filter[field] = value))
 }
 
 function filters() {
   const years = found(({ laConLai, namBanGiao }) => (!laConLai && namBanGiao ? String(namBanGiao) : '')).sort()
   return html`${select('qhNam', 'nam', 'Mọi năm bàn giao', [
-      ...years.map((year) => ({ value: year, label: `Bàn giao ${year}` })),
-      { value: KEPT_ONLY, label: '🌳 Cao su giữ lại' },
-    ])}
-    ${select('qhNhom', 'nhom', 'Mọi nhóm dự án', found(({ nhom }) => nhom).sort(compareText))}
-    ${select(
-      'qhDoi',
-      'doi',
-      'Mọi đội',
-      found(({ doi }) => doi)
-        .sort()
-        .map((code) => ({ value: code, label: teamName(code) })),
-    )}
-    <input
-      class="form-control w-auto"
-      type="search"
-      id="qhTim"
-      placeholder="🔍 Mã lô, dự án…"
-      aria-label="Tìm lô hoặc dự án"
-      @input=${({ target }: Event) => {
-        shown.filter.tim = (target as HTMLInputElement).value
-        redraw()
-      }}
-    />`
+    ...years.map((year) => ({ value: year, label: `Bàn giao ${year}` })),
+    { value: KEPT_ONLY, label: '🌳 Cao su giữ lại' },
+  ])}
+  ${select('qhNhom', 'nhom', 'Mọi nhóm dự án', found(({ nhom }) => nhom).sort(compareText))}
+  ${select(
+    'qhDoi',
+    'doi',
+    'Mọi đội',
+    found(({ doi }) => doi)
+      .sort()
+      .map((code) => ({ value: code, label: teamName(code) })),
+  )}
+  ${filterSearch('qhTim', 'Tìm lô hoặc dự án', '🔍 Mã lô, dự án…', undefined, (value) => (shown.filter.tim = value))}`
 }
 
 const area = (rows: readonly PlanningLink[]) => sum(rows.map(({ dienTich }) => Number(dienTich) || 0))

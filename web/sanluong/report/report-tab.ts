@@ -6,6 +6,7 @@ import { choices } from '#components/choices'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { tiles, type Tile } from '#components/tiles'
 import {
   compareYields,
@@ -53,22 +54,18 @@ const bar = () =>
     </div>
     ${
       report.mode === 'month'
-        ? html`<div>
-            <label class="form-label" for="bcThang">Tháng</label>
-            <select
-              class="form-select"
-              id="bcThang"
-              @change=${({ target }: Event) => {
-                report.month = (target as HTMLSelectElement).value
-                void loadBaocao()
-              }}
-            >
-              ${choices(
-                months().map((month) => ({ value: month, label: showMonth(month) })),
-                report.month,
-              )}
-            </select>
-          </div>`
+        ? selectField(
+            'bcThang',
+            'Tháng',
+            choices(
+              months().map((month) => ({ value: month, label: showMonth(month) })),
+              report.month,
+            ),
+            (value) => {
+              report.month = value
+              void loadBaocao()
+            },
+          )
         : dateRange({
             from: report.from,
             to: report.to,

@@ -3,6 +3,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, reasonOf } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import type { Flag, PurchaseAccount, StationAccount } from '#records/stations'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { db, doc, runTransaction, setDoc } from '#utils/db'
@@ -102,14 +103,7 @@ export function accountList<One extends Account>(list: AccountList<One>) {
     )
     const said = !mayManage() ? list.refusal : note || (found.length ? '' : 'Chưa có tài khoản. Bấm + Thêm tài khoản.')
     return html`<div class="k-bar align-items-center" ?hidden=${!mayManage()}>
-        <input
-          class="form-control w-auto"
-          type="search"
-          id=${ids.search}
-          placeholder="🔍 Tên tài khoản, họ tên"
-          aria-label="Tìm tài khoản"
-          @input=${redraw}
-        />
+        ${filterSearch(ids.search, 'Tìm tài khoản', '🔍 Tên tài khoản, họ tên')}
         <span id=${ids.count} role="status">${said ? nothing : `${found.length} tài khoản`}</span>
         <button type="button" class="btn btn-primary k-push" @click=${() => list.open()}>+ Thêm tài khoản</button>
       </div>

@@ -7,6 +7,7 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { settleNumber, typedNumber } from '#components/number-field'
 import { failure, redraw, skeleton } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
 import type { ExtraRow, TeamEntries } from '#records/team-months'
 import { host } from '#sanluong/minutes/host'
@@ -273,16 +274,9 @@ function bar() {
         dateField({ id: 'klThang', month: true, value: sheet.month, change: (month) => void doi(month, undefined) }),
       )}
     </div>
-    <div>
-      <label class="form-label" for="klDoi">Đội sản xuất</label>
-      <select
-        class="form-select"
-        id="klDoi"
-        @change=${({ target }: Event) => void doi(undefined, (target as HTMLSelectElement).value)}
-      >
-        ${choices(teams, sheet.team, '— Chọn đội —')}
-      </select>
-    </div>
+    ${selectField('klDoi', 'Đội sản xuất', choices(teams, sheet.team, '— Chọn đội —'), (value) =>
+      doi(undefined, value),
+    )}
     ${
       ready
         ? html`<div>

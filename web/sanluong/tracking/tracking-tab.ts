@@ -2,7 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { empty, failure, skeleton } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { onTdImportFile } from '#sanluong/tracking-workbooks'
@@ -62,18 +63,7 @@ const select = (
   options: Parameters<typeof choices>[0],
   chosen: string,
   choose: (value: string) => unknown,
-) =>
-  html`<select
-    class="form-select w-auto"
-    id=${id}
-    aria-label=${label}
-    @change=${({ target }: Event) => {
-      void choose((target as HTMLSelectElement).value)
-      redraw()
-    }}
-  >
-    ${choices(options, chosen)}
-  </select>`
+) => filterSelect(id, label, choices(options, chosen), choose)
 
 function controls() {
   const now = thisYear()

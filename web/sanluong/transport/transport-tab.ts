@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { redraw, skeleton } from '#components/screens'
+import { selectField } from '#components/select-field'
 import {
   addUp,
   type Carried,
@@ -173,19 +174,10 @@ function content() {
 
 export const view = () =>
   html`<div class="k-bar align-items-end">
-      <div>
-        <label class="form-label" for="vcxeThang">Tháng</label>
-        <select
-          class="form-select"
-          id="vcxeThang"
-          @change=${({ target }: Event) => {
-            state.month = (target as HTMLSelectElement).value
-            void SanluongVanChuyen.load()
-          }}
-        >
-          ${choices(SanluongVanChuyen.monthOptions().options, state.month)}
-        </select>
-      </div>
+      ${selectField('vcxeThang', 'Tháng', choices(SanluongVanChuyen.monthOptions().options, state.month), (value) => {
+        state.month = value
+        void SanluongVanChuyen.load()
+      })}
       ${busyButton('🔄 Tải lại', () => SanluongVanChuyen.load(true), { look: 'btn btn-outline-secondary', busy: 'Đang tải…' })}
       <span class="pb-2 text-secondary" role="status" id="vcxeInfo">${state.info}</span>
     </div>

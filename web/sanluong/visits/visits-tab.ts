@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { lbOpen } from '#components/lightbox'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { LotVisit } from '#records/lot-visits'
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
@@ -222,18 +223,15 @@ function form(lot: DossierRecord, state: State) {
   return html`<h3 class="h5">📝 Biên bản đi lô</h3>
     <div class="row g-3">
       ${draftField(draft, { id: 'gs_ngay', label: 'Ngày kiểm tra', type: 'date' })}
-      <div class="col-6 col-md-4">
-        <label class="form-label" for="gs_ketLuan">Kết luận</label>
-        <select
-          class="form-select"
-          id="gs_ketLuan"
-          @change=${({ target }: Event) => (draft.gs_ketLuan = (target as HTMLSelectElement).value)}
-        >
-          ${Object.entries(SanluongMonitoring.results()).map(
-            ([key, { i, n }]) => html`<option value=${key} ?selected=${key === draft.gs_ketLuan}>${i} ${n}</option>`,
-          )}
-        </select>
-      </div>
+      ${selectField(
+        'gs_ketLuan',
+        'Kết luận',
+        Object.entries(SanluongMonitoring.results()).map(
+          ([key, { i, n }]) => html`<option value=${key} ?selected=${key === draft.gs_ketLuan}>${i} ${n}</option>`,
+        ),
+        (value) => (draft.gs_ketLuan = value),
+        { look: 'col-6 col-md-4' },
+      )}
       <div class="col-12" role="group" aria-label="Nội dung đã kiểm tra">
         <span class="form-label d-block">Nội dung đã kiểm tra</span>
         <div class="d-flex flex-wrap gap-2">

@@ -4,7 +4,8 @@ import { choices } from '#components/choices'
 import { dataTable, type Column } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
-import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { empty, failure, skeleton, typed } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import { NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
 import type { ExpectedLine } from '#sanluong/workers/core/worker-lines'
@@ -86,23 +87,16 @@ function bar() {
     ${sessionSelect('qkdkPhien', tab)}
     ${
       sources.length > 1 || tab.source
-        ? html`<div>
-            <label class="form-label" for="qkdkNguon">Nguồn</label>
-            <select
-              class="form-select"
-              id="qkdkNguon"
-              @change=${({ target }: Event) => {
-                tab.source = (target as HTMLSelectElement).value
-                redraw()
-              }}
-            >
-              ${choices(
-                sources.map((value) => ({ value, label: NGUON_LABEL[value] ?? value })),
-                tab.source,
-                'Mọi nguồn',
-              )}
-            </select>
-          </div>`
+        ? selectField(
+            'qkdkNguon',
+            'Nguồn',
+            choices(
+              sources.map((value) => ({ value, label: NGUON_LABEL[value] ?? value })),
+              tab.source,
+              'Mọi nguồn',
+            ),
+            (value) => (tab.source = value),
+          )
         : nothing
     }
     ${searchField('qkdkSearch', '🔍 Tên, mã công nhân')}

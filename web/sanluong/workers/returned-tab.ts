@@ -4,6 +4,7 @@ import { dataTable, type Column } from '#components/data-table'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { tiles } from '#components/tiles'
 import type { ReturnedLine, WorkerTotal } from '#sanluong/workers/core/worker-lines'
 import { RECOMPUTE, RECOMPUTING, recalcServerYield } from '#sanluong/yield/lot-yield'
@@ -134,15 +135,7 @@ const tools = () =>
     <div class="btn-group" role="group" aria-label="Cách xem">
       ${viewButton('pc', 'Theo phần cạo')} ${viewButton('cn', 'Theo công nhân')}
     </div>
-    <input
-      class="form-control w-auto"
-      type="search"
-      id="qttraSearch"
-      placeholder="🔍 Tên, mã CN, phần cạo"
-      aria-label="Tìm công nhân, phần cạo"
-      @input=${redraw}
-    />
-    ${days()}
+    ${filterSearch('qttraSearch', 'Tìm công nhân, phần cạo', '🔍 Tên, mã CN, phần cạo')} ${days()}
     <span class="k-push d-flex flex-wrap gap-2">
       ${busyButton('📒 Cả năm đã chốt', loadQttraFromBase, { look: outline, busy: 'Đang đọc…' })}
       ${busyButton('📥 Xuất Excel', qttraExport, { look: outline, busy: 'Đang xuất…' })}

@@ -4,6 +4,7 @@ import type { Column, Table } from '#components/data-table'
 import { narrow } from '#components/narrow'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { lotOfPanel } from '#sanluong/panels/core/panel-lot'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { generation, PCS, PCS_ENDED, PHIEN_SET } from '#sanluong/page'
@@ -63,19 +64,7 @@ export function follow<Row>(table: Table<Row>, columns: { wide: Column<Row>[]; p
 }
 
 export const sessionSelect = (id: string, tab: { session: string }) =>
-  html`<div>
-    <label class="form-label" for=${id}>Phiên</label>
-    <select
-      class="form-select"
-      id=${id}
-      @change=${({ target }: Event) => {
-        tab.session = (target as HTMLSelectElement).value
-        redraw()
-      }}
-    >
-      ${choices(PHIEN_SET, tab.session, 'Mọi phiên')}
-    </select>
-  </div>`
+  selectField(id, 'Phiên', choices(PHIEN_SET, tab.session, 'Mọi phiên'), (value) => (tab.session = value))
 
 export const searchField = (id: string, placeholder: string) =>
   html`<div>

@@ -2,8 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
-import { capped } from '#components/unroll'
 import { uploadZone } from '#components/upload-zone'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
@@ -151,38 +151,20 @@ function renderImpPreview(state: Import) {
   return html`<p class="mt-3 mb-2" role="status">
       ${showNumber(rows.length)} công nhân · mã ${codes[0]} → ${codes.at(-1)}
     </p>
-    <div class="k-scroll" style="max-height:40vh">
-      <table class="table k-table m-0">
-        <thead>
-          <tr>
-            <th>STT</th>
-            <th>Mã NV</th>
-            <th>Họ tên</th>
-            <th>Giới tính</th>
-            <th>Ngày sinh</th>
-            <th>Vào làm</th>
-            <th>Quê quán</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${capped(
-            lines,
-            MOST,
-            7,
-            ({ at, code, ten, gt, ngaySinh, ngayVao, que }) =>
-              html`<tr>
-                <td>${at + 1}</td>
-                <td><b>${code}</b></td>
-                <td>${ten}</td>
-                <td>${gt}</td>
-                <td>${showDay(ngaySinh)}</td>
-                <td>${showDay(ngayVao)}</td>
-                <td class="k-wrap">${que}</td>
-              </tr>`,
-          )}
-        </tbody>
-      </table>
-    </div>`
+    ${table({
+      columns: [
+        { label: 'STT', show: ({ at }) => at + 1 },
+        { label: 'Mã NV', show: ({ code }) => html`<b>${code}</b>` },
+        { label: 'Họ tên', show: ({ ten }) => ten },
+        { label: 'Giới tính', show: ({ gt }) => gt },
+        { label: 'Ngày sinh', show: ({ ngaySinh }) => showDay(ngaySinh) },
+        { label: 'Vào làm', show: ({ ngayVao }) => showDay(ngayVao) },
+        { label: 'Quê quán', show: ({ que }) => que, long: true },
+      ],
+      rows: lines,
+      most: MOST,
+      height: '40vh',
+    })}`
 }
 
 async function saveImportWorkers(dialog: Dialog, state: Import) {

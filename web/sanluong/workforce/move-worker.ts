@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
 import { loadPc } from '#sanluong/catalogs'
@@ -41,29 +42,19 @@ export function openWorkerForm(id: string) {
     title: `✎ ${worker.ten_nhanvien || ''} (${worker.idnhanvien})`,
     body: () =>
       html`<div class="d-grid gap-3">
-        <div>
-          <label class="form-label k-req" for="wk_doi">Đơn vị</label>
-          <select
-            class="form-select"
-            id="wk_doi"
-            @change=${({ target }: Event) => {
-              Object.assign(form, { unit: (target as HTMLSelectElement).value, point: '' })
-              redraw()
-            }}
-          >
-            ${unitOptions(units, form.unit, '— Chọn đơn vị —')}
-          </select>
-        </div>
-        <div>
-          <label class="form-label" for="wk_to">Điểm tiếp nhận</label>
-          <select
-            class="form-select"
-            id="wk_to"
-            @change=${({ target }: Event) => (form.point = (target as HTMLSelectElement).value)}
-          >
-            ${choices(form.unit ? pointChoices(form.unit) : [], form.point, '— Chọn điểm tiếp nhận —')}
-          </select>
-        </div>
+        ${selectField(
+          'wk_doi',
+          'Đơn vị',
+          unitOptions(units, form.unit, '— Chọn đơn vị —'),
+          (value) => Object.assign(form, { unit: value, point: '' }),
+          { required: true },
+        )}
+        ${selectField(
+          'wk_to',
+          'Điểm tiếp nhận',
+          choices(form.unit ? pointChoices(form.unit) : [], form.point, '— Chọn điểm tiếp nhận —'),
+          (value) => (form.point = value),
+        )}
         <div>
           <label class="form-label" for="wk_ngay">Chuyển từ ngày</label>
           ${dateField({ id: 'wk_ngay', value: form.day, change: (day) => (form.day = day) })}

@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, askReason, openDialog, reasonOf, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
 import { loadMaster, loadPc } from '#sanluong/catalogs'
@@ -74,17 +75,16 @@ export function openRecodeWorker(id: string) {
       html`<p>
           <b>${worker.ten_nhanvien}</b> · ${doiName(worker.idphongban) || '—'} / ${toName(worker.idbophan) || '—'}
         </p>
-        <label class="form-label" for="rc_loai">Loại mới</label>
-        <select
-          class="form-select mb-3"
-          id="rc_loai"
-          @change=${({ target }: Event) => {
-            state.kind = (target as HTMLSelectElement).value
+        ${selectField(
+          'rc_loai',
+          'Loại mới',
+          choices(kindChoices(), state.kind),
+          (value) => {
+            state.kind = value
             void onRecodePreview()
-          }}
-        >
-          ${choices(kindChoices(), state.kind)}
-        </select>
+          },
+          { look: 'mb-3' },
+        )}
         <dl class="k-facts">
           <dt>Mã cũ</dt>
           <dd>${old}</dd>

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
 import { busyButton } from '#components/dialog'
-import { capped } from '#components/unroll'
+import { table } from '#components/plain-table'
 import { bands, type Band, type Judged } from '#sanluong/yield/core/collection'
 import { doiName } from '#sanluong/core/names'
 import { showNumber } from '#utils/numbers'
@@ -74,40 +74,28 @@ export function analysis() {
         Chuẩn của nhóm vườn là mức kg quy khô trên cây cạo ở giữa nhóm. Lô dưới ${bands.red}% chuẩn cần được giám sát.
       </p>
     </div>
-    ${
-      red.length
-        ? html`<div class="k-scroll" style="max-height:24rem">
-            <table class="table table-hover k-table">
-              <thead>
-                <tr>
-                  <th>Lô</th>
-                  <th>Đội</th>
-                  <th>Nhóm vườn</th>
-                  <th class="k-num">Số cây cạo</th>
-                  <th class="k-num">kg/cây</th>
-                  <th class="k-num">Chuẩn nhóm</th>
-                  <th class="k-num">Đạt chuẩn</th>
-                  <th class="k-num">kg/ha</th>
-                </tr>
-              </thead>
-              <tbody>
-                ${capped(red, 100, 8, row, 'lô')}
-              </tbody>
-            </table>
-          </div>`
-        : nothing
-    }
+    ${table({
+      columns: [
+        {
+          label: 'Lô',
+          show: ({ code, ten }) => html`<strong>${ten}</strong> <small class="text-secondary">${code}</small>`,
+        },
+        { label: 'Đội', show: ({ doi }) => doiName(doi) || doi },
+        { label: 'Nhóm vườn', show: ({ nhom }) => nhom },
+        { label: 'Số cây cạo', show: ({ cay }) => showNumber(cay, 0), number: true },
+        { label: 'kg/cây', show: ({ kgcay }) => showNumber(kgcay, 2), number: true },
+        { label: 'Chuẩn nhóm', show: ({ chuan }) => showNumber(chuan, 2), number: true },
+        {
+          label: 'Đạt chuẩn',
+          show: ({ dat }) => html`<span class="k-st bad">${showNumber(dat, 0)}%</span>`,
+          number: true,
+        },
+        { label: 'kg/ha', show: ({ kgha }) => showNumber(kgha, 0), number: true },
+      ],
+      rows: red,
+      most: 100,
+      rest: 'lô',
+      height: '24rem',
+    })}
   </section>`
 }
-
-const row = ({ code, ten, doi, nhom, cay, kgcay, chuan, dat, kgha }: Judged) =>
-  html`<tr>
-    <td><strong>${ten}</strong> <small class="text-secondary">${code}</small></td>
-    <td>${doiName(doi) || doi}</td>
-    <td>${nhom}</td>
-    <td class="k-num">${showNumber(cay, 0)}</td>
-    <td class="k-num">${showNumber(kgcay, 2)}</td>
-    <td class="k-num">${showNumber(chuan, 2)}</td>
-    <td class="k-num"><span class="k-st bad">${showNumber(dat, 0)}%</span></td>
-    <td class="k-num">${showNumber(kgha, 0)}</td>
-  </tr>`

@@ -1,12 +1,12 @@
 // Two lists beside the yield of the lots: what was accepted and reached no lot, and lots whose area is missing.
 import { html, nothing } from 'lit-html'
 import { busyButton, openDialog } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { empty, redraw } from '#components/screens'
 import { capped } from '#components/unroll'
 import { toName } from '#sanluong/core/names'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { ShownLot } from '#sanluong/yield/core/lot-table'
-import type { Unallocated } from '#sanluong/yield/core/yield-allocate'
 import { LOS } from '#sanluong/page'
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -19,17 +19,6 @@ import { leftOver, shownLots, tab } from './yield-state'
 const pointName = (id: string) => toName(id) || id
 
 // ---- accepted, but no lot's
-
-const leftRow = ({ ngay, doi, to, loai, soXe, reason, kg }: Unallocated) =>
-  html`<tr>
-    <td>${showDay(ngay)}</td>
-    <td>${teamName(doi)}</td>
-    <td>${to ? pointName(to) : '(theo đội)'}</td>
-    <td>${kindName(loai)}</td>
-    <td>${soXe}</td>
-    <td class="k-wrap">${reason}</td>
-    <td class="k-num">${showNumber(kg, 0)}</td>
-  </tr>`
 
 export function showUnallocList() {
   const rows = [...leftOver()].sort((a, b) => a.ngay.localeCompare(b.ngay) || a.doi.localeCompare(b.doi))
@@ -47,24 +36,20 @@ export function showUnallocList() {
         ? html`<p class="mb-2">
               ${showNumber(rows.length)} dòng · tổng <strong>${showNumber(total, 0)} kg</strong> chưa qui trả
             </p>
-            <div class="k-scroll" style="max-height:60vh">
-              <table class="table table-hover k-table">
-                <thead>
-                  <tr>
-                    <th>Ngày</th>
-                    <th>Đội</th>
-                    <th>Điểm tiếp nhận</th>
-                    <th>Loại mủ</th>
-                    <th>Biển số</th>
-                    <th>Lý do</th>
-                    <th class="k-num">KG</th>
-                  </tr>
-                </thead>
-                <tbody>
-                  ${capped(rows, 500, 7, leftRow)}
-                </tbody>
-              </table>
-            </div>`
+            ${table({
+              columns: [
+                { label: 'Ngày', show: ({ ngay }) => showDay(ngay) },
+                { label: 'Đội', show: ({ doi }) => teamName(doi) },
+                { label: 'Điểm tiếp nhận', show: ({ to }) => (to ? pointName(to) : '(theo đội)') },
+                { label: 'Loại mủ', show: ({ loai }) => kindName(loai) },
+                { label: 'Biển số', show: ({ soXe }) => soXe },
+                { label: 'Lý do', show: ({ reason }) => reason, long: true },
+                { label: 'KG', show: ({ kg }) => showNumber(kg, 0), number: true },
+              ],
+              rows,
+              most: 500,
+              height: '60vh',
+            })}`
         : tab.base
           ? empty('Bảng lũy kế năm không kèm danh sách này.', 'Chọn khoảng ngày rồi bấm Xem.')
           : empty('🎉 Không còn nghiệm thu chưa qui trả (trong phạm vi lọc).', nothing, ''),

@@ -5,7 +5,9 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf, showConfirm } from '#components/dialog'
 import { misread, numberField } from '#components/number-field'
+import { table } from '#components/plain-table'
 import { failure, redraw, show, skeleton } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { PLANS, RETURNED, type PurchasePlan, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { today, showDayTime } from '#utils/dates'
 import {
@@ -96,7 +98,7 @@ const yearSelect = (of: Card, id: string, again: () => unknown) =>
     )}
   </select>`
 
-function body(of: Card, again: () => unknown, content: () => TemplateResult) {
+function body(of: Card, again: () => unknown, content: () => unknown) {
   if (of.state === 'ready') return content()
   return of.state === 'loading'
     ? skeleton()
@@ -364,75 +366,48 @@ export async function delQuiTra(id: string) {
 }
 
 const returnedRows = () =>
-  returned.rows.length
-    ? html`<div class="k-scroll">
-        <table class="table table-hover k-table m-0">
-          <thead>
-            <tr>
-              <th>Tháng</th>
-              <th>Đội</th>
-              <th class="k-num">Quy khô (kg)</th>
-              <th>Ghi chú</th>
-              <th></th>
-            </tr>
-          </thead>
-          <tbody>
-            ${repeat(
-              returned.rows,
-              ({ id }) => id,
-              ({ id, month, year, tenDoi, idphongban, amount, note }) =>
-                html`<tr>
-                  <td>${month}/${year}</td>
-                  <td>${tenDoi || doiName(idphongban) || idphongban}</td>
-                  <td class="k-num">${showNumber(amount, 2)}</td>
-                  <td class="k-wrap">${note}</td>
-                  <td>
-                    ${
-                      mayWrite()
-                        ? html`<button type="button" class="btn btn-link text-danger" @click=${() => delQuiTra(id)}>
-                            Xóa
-                          </button>`
-                        : nothing
-                    }
-                  </td>
-                </tr>`,
-            )}
-          </tbody>
-        </table>
-      </div>`
-    : html`<p class="card-body m-0">Chưa có qui trả bổ sung năm ${returned.year}.</p>`
+  table({
+    columns: [
+      { label: 'Tháng', show: ({ month, year }) => html`${month}/${year}` },
+      { label: 'Đội', show: ({ tenDoi, idphongban }) => tenDoi || doiName(idphongban) || idphongban },
+      { label: 'Quy khô (kg)', show: ({ amount }) => showNumber(amount, 2), number: true },
+      { label: 'Ghi chú', show: ({ note }) => note, long: true },
+      {
+        label: '',
+        show: ({ id }) =>
+          mayWrite()
+            ? html`<button type="button" class="btn btn-link text-danger" @click=${() => delQuiTra(id)}>Xóa</button>`
+            : nothing,
+      },
+    ],
+    rows: returned.rows,
+    none: html`<p class="card-body m-0">Chưa có qui trả bổ sung năm ${returned.year}.</p>`,
+    key: ({ id }) => id,
+  })
 
 const returnedForm = () =>
   html`<div class="card-body k-bar align-items-end" id="qtSlForm">
-    <div>
-      <label class="form-label" for="qtThang">Tháng</label>
-      <select
-        class="form-select"
-        id="qtThang"
-        @change=${({ target }: Event) => (returned.month = (target as HTMLSelectElement).value)}
-      >
-        ${choices(
-          months.map((month) => ({ value: month.padStart(2, '0'), label: `Tháng ${month}` })),
-          returned.month,
-        )}
-      </select>
-    </div>
-    <div>
-      <label class="form-label" for="qtDoi">Đội</label>
-      <select
-        class="form-select"
-        id="qtDoi"
-        @change=${({ target }: Event) => (returned.team = (target as HTMLSelectElement).value)}
-      >
-        ${choices(
-          [...DOIS]
-            .sort(byText((team) => team.ten_doi))
-            .map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })),
-          returned.team,
-          '— Chọn đội —',
-        )}
-      </select>
-    </div>
+    ${selectField(
+      'qtThang',
+      'Tháng',
+      choices(
+        months.map((month) => ({ value: month.padStart(2, '0'), label: `Tháng ${month}` })),
+        returned.month,
+      ),
+      (value) => (returned.month = value),
+    )}
+    ${selectField(
+      'qtDoi',
+      'Đội',
+      choices(
+        [...DOIS]
+          .sort(byText((team) => team.ten_doi))
+          .map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })),
+        returned.team,
+        '— Chọn đội —',
+      ),
+      (value) => (returned.team = value),
+    )}
     <div>
       <label class="form-label" for="qtKg">Số lượng</label>
       ${numberField({

@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf, showConfirm } from '#components/dialog'
 import { failure, redraw, typed } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { tickMatrix } from '#components/tick-matrix'
 import { factories } from '#records/factories'
 import type { FactoryRights, Flag } from '#records/factory-rights'
@@ -181,17 +182,16 @@ function editor(id: string) {
             <span class="form-check-label">${code} - ${shortName}</span>
           </label>`,
       )}
-      <select
-        class="form-select w-auto"
-        aria-label="Mẫu quyền"
-        @change=${({ target }: Event) => takePreset(id, (target as HTMLSelectElement).value)}
-      >
-        ${choices(
+      ${filterSelect(
+        '',
+        'Mẫu quyền',
+        choices(
           Object.entries(presets).map(([value, { label }]) => ({ value, label })),
           rights.role && rights.role in presets ? rights.role : '',
           '— Theo mẫu —',
-        )}
-      </select>
+        ),
+        (value) => takePreset(id, value),
+      )}
     </fieldset>
     <div class="row g-3">
       <div class="col-12 col-lg-6">${matrix(id, 'tabs', 'Mục', tabRows)}</div>

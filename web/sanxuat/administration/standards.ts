@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { busyButton, showConfirm } from '#components/dialog'
 import { numberField, readTyped, typedNumber } from '#components/number-field'
 import { failure, redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { type StandardOverride, TCCS_OVERRIDES } from '#records/standard-overrides'
 import { type Limit, type LimitTable, limitTables, type Overrides, type StandardCode } from '#sanxuat/core/limits'
 import { parameterLabels } from '#sanxuat/core/parameters'
@@ -151,19 +152,15 @@ export function standardsView() {
         : nothing
     }
     <div class="k-bar mb-2">
-      <div>
-        <label class="form-label" for="tccsSelect">Tiêu chuẩn</label>
-        <select
-          class="form-select"
-          id="tccsSelect"
-          @change=${({ target }: Event) => selectTCCS((target as HTMLSelectElement).value)}
-        >
-          ${choices(
-            Object.entries(standards).map(([value, label]) => ({ value, label })),
-            code,
-          )}
-        </select>
-      </div>
+      ${selectField(
+        'tccsSelect',
+        'Tiêu chuẩn',
+        choices(
+          Object.entries(standards).map(([value, label]) => ({ value, label })),
+          code,
+        ),
+        selectTCCS,
+      )}
     </div>
     <div class="card">
       <div class="k-scroll">

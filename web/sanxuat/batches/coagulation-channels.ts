@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { sheetKeys } from '#components/entry-sheet'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import type { Trough } from '#records/production-batches'
 import type { StageParams } from '#records/production-stages'
 import { acids } from '#sanxuat/core/parameter-fields'
@@ -260,19 +261,15 @@ function topUp() {
       </button>
     </div>`
   return html`<div class="k-bar align-items-end" id="boSungForm">
-    <span>
-      <label class="form-label" for="boSungBatchId">Bổ sung từ hồ</label>
-      <select
-        class="form-select"
-        id="boSungBatchId"
-        @change=${({ target }: Event) => {
-          type('boSungBatchId', (target as HTMLSelectElement).value)
-          settle('boSungBatchId')
-        }}
-      >
-        ${choices(topUpSources(), text('boSungBatchId'), '-- Chọn hồ --')}
-      </select>
-    </span>
+    ${selectField(
+      'boSungBatchId',
+      'Bổ sung từ hồ',
+      choices(topUpSources(), text('boSungBatchId'), '-- Chọn hồ --'),
+      (value) => {
+        type('boSungBatchId', value)
+        settle('boSungBatchId')
+      },
+    )}
     <span><label class="form-label" for="boSungKL">Bổ sung (kg)</label>${numberInput('boSungKL')}</span>
     <button type="button" class="btn btn-outline-secondary" @click=${clearBoSung}>Bỏ bổ sung</button>
     <span class="form-text" id="boSungHint">${form.hints.boSungHint}</span>

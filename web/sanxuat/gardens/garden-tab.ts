@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/dialog'
 import { failure, redraw, skeleton, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { tiles } from '#components/tiles'
 import { SxPerm } from '#sanxuat/perm'
 import {
@@ -84,14 +85,7 @@ function list() {
       { label: 'EUDR chờ xác minh', value: gardens.length - compliant, id: 'eudrPending' },
     ])}
     <div class="k-bar">
-      <input
-        class="form-control w-auto"
-        type="search"
-        id="gardenSearch"
-        placeholder="Tìm mã vườn, chủ vườn, địa chỉ…"
-        aria-label="Tìm mã vườn, chủ vườn, địa chỉ"
-        @input=${redraw}
-      />
+      ${filterSearch('gardenSearch', 'Tìm mã vườn, chủ vườn, địa chỉ', 'Tìm mã vườn, chủ vườn, địa chỉ…')}
       <span class="k-push d-flex flex-wrap gap-2">
         ${busyButton('📥 Xuất Excel', exportGardens, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
         ${

@@ -4,6 +4,8 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { type Choice, choices } from '#components/choices'
 import { openMenu } from '#components/menu'
 import { failure, redraw, skeleton, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import type { FinishedLot } from '#records/finished-lots'
 import {
   bookOrder,
@@ -67,18 +69,10 @@ const sourceChoices = (lots: readonly FinishedLot[]): Choice[] =>
 
 const filter = (id: string, key: keyof typeof chosen, label: string, list: readonly Choice[], any: string) => {
   if (!list.some(({ value }) => value === chosen[key])) chosen[key] = ''
-  return html`<select
-    class="form-select w-auto"
-    id=${id}
-    aria-label=${label}
-    @change=${({ target }: Event) => {
-      chosen[key] = (target as HTMLSelectElement).value
-      rows = ROWS
-      redraw()
-    }}
-  >
-    ${choices(list, chosen[key], any)}
-  </select>`
+  return filterSelect(id, label, choices(list, chosen[key], any), (value) => {
+    chosen[key] = value
+    rows = ROWS
+  })
 }
 
 const found = (lots: readonly FinishedLot[]) =>
@@ -251,14 +245,7 @@ function bar(all: readonly FinishedLot[]) {
         'Mọi tình trạng',
       )}
     </div>
-    <input
-      class="form-control w-auto"
-      type="search"
-      id="flSearch"
-      placeholder="Tìm mã lô, vị trí…"
-      aria-label="Tìm mã lô, vị trí"
-      @input=${redraw}
-    />
+    ${filterSearch('flSearch', 'Tìm mã lô, vị trí', 'Tìm mã lô, vị trí…')}
     <span class="k-push d-flex gap-2 overflow-x-auto text-nowrap mw-100">
       ${button(`🗑️ Thùng rác${bin ? ` (${bin})` : ''}`, TabFinishedLots.renderTrash)}
       ${button('🧩 Lô dở', TabFinishedLots.openIncompleteLotsModal)}

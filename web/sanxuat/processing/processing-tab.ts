@@ -5,6 +5,8 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { updateBanner } from '#components/update-banner'
 import { view as tankBoard } from '#eudr/blending/blending-tab'
 import type { ProductionBatch } from '#records/production-batches'
@@ -184,20 +186,17 @@ function batchList() {
       >
     </summary>
     <div class="card-body k-bar py-2">
-      <input
-        class="form-control w-auto"
-        type="search"
-        id="batchSearch"
-        placeholder="Tìm số hồ, sản phẩm…"
-        aria-label="Tìm số hồ, sản phẩm"
-        @input=${redraw}
-      />
-      <select class="form-select w-auto" id="batchStatusFilter" aria-label="Trạng thái" @change=${redraw}>
-        <option value="">Mọi trạng thái</option>
-        <option value="processing">Đang xử lý</option>
-        <option value="taodong_done">Tạo đông xong</option>
-        <option value="completed">Hoàn thành</option>
-      </select>
+      ${filterSearch('batchSearch', 'Tìm số hồ, sản phẩm', 'Tìm số hồ, sản phẩm…')}
+      ${filterSelect(
+        'batchStatusFilter',
+        'Trạng thái',
+        choices([
+          { value: '', label: 'Mọi trạng thái' },
+          { value: 'processing', label: 'Đang xử lý' },
+          { value: 'taodong_done', label: 'Tạo đông xong' },
+          { value: 'completed', label: 'Hoàn thành' },
+        ]),
+      )}
       ${filterDay('batchDateFrom', 'Từ ngày')} ${filterDay('batchDateTo', 'Đến ngày')}
       ${
         mes.tankNo === undefined || mes.tankId

@@ -1,9 +1,12 @@
 // The factory's own quality tests, batch by batch.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { failure, redraw, skeleton, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import { sampleTypes } from '#records/quality-tests'
 import { latexList, shownReadings } from '#sanxuat/quality/core/quality-readings'
@@ -119,19 +122,17 @@ export function view() {
       { label: 'Tỷ lệ đạt', value: rate, id: 'passRate' },
     ])}
     <div class="k-bar">
-      <input
-        class="form-control w-auto"
-        type="search"
-        id="testSearch"
-        placeholder="Tìm số phiếu, số lô…"
-        aria-label="Tìm số phiếu, số lô"
-        @input=${searchTests}
-      />
-      <select class="form-select w-auto" id="testResultFilter" aria-label="Kết quả" @change=${filterTests}>
-        <option value="">Mọi kết quả</option>
-        <option value="passed">Đạt</option>
-        <option value="failed">Không đạt</option>
-      </select>
+      ${filterSearch('testSearch', 'Tìm số phiếu, số lô', 'Tìm số phiếu, số lô…', undefined, searchTests)}
+      ${filterSelect(
+        'testResultFilter',
+        'Kết quả',
+        choices([
+          { value: '', label: 'Mọi kết quả' },
+          { value: 'passed', label: 'Đạt' },
+          { value: 'failed', label: 'Không đạt' },
+        ]),
+        filterTests,
+      )}
       ${dateField({ id: 'testDateFilter', label: 'Ngày kiểm tra', change: filterTests })}
       <span class="k-push d-flex flex-wrap gap-2">
         ${busyButton('📥 Xuất Excel', exportTests, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { failure, redraw, skeleton } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { DELIVERY_NOTES, type DeliveryNote } from '#records/delivery-notes'
 import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
@@ -142,25 +143,23 @@ export function discrepancyPanel() {
     html`<div class="k-kpi">${label}<b id=${id}>${value}</b></div>`
   const far = Math.abs(means.difference) > 2
   return html`<div class="k-bar">
-      <select
-        class="form-select w-auto"
-        id="discrepancyMonth"
-        aria-label="Tháng"
-        @change=${({ target }: Event) => {
-          month = (target as HTMLSelectElement).value
-          pairs = undefined // those of the former month are not the new one's
-          void loadDiscrepancyData()
-        }}
-      >
-        ${choices(
+      ${filterSelect(
+        'discrepancyMonth',
+        'Tháng',
+        choices(
           Array.from({ length: MONTHS }, (_, ago) => addMonths(thisMonth(), -ago)).map((value) => ({
             value,
             label: showMonth(value),
           })),
           month,
           '-- Chọn tháng --',
-        )}
-      </select>
+        ),
+        (value) => {
+          month = value
+          pairs = undefined // those of the former month are not the new one's
+          void loadDiscrepancyData()
+        },
+      )}
       <button type="button" class="btn btn-outline-secondary k-push" @click=${exportDiscrepancy}>📥 Xuất Excel</button>
     </div>
     ${state === 'failed' ? failure('Không tải được số liệu.', 'Kiểm tra mạng rồi thử lại.', loadDiscrepancyData) : nothing}

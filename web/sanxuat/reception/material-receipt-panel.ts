@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { type Form, ModalForm } from '#components/modal-form'
 import { failure, redraw, skeleton, typed } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { tiles } from '#components/tiles'
 import type { MaterialReceipt } from '#records/material-receipts'
 import { gardenChoices, squads } from '#sanxuat/gardens/garden-choices'
@@ -110,15 +111,9 @@ const row = (one: Kept) =>
 
 export const materialReceiptsPanel = () =>
   html`<div class="k-bar">
-      <input
-        class="form-control w-auto"
-        type="search"
-        id="receiptSearch"
-        aria-label="Tìm phiếu nhập"
-        placeholder="Tìm phiếu, xe, vườn…"
-        .value=${wanted.text}
-        @input=${({ target }: Event) => look({ text: (target as HTMLInputElement).value })}
-      />
+      ${filterSearch('receiptSearch', 'Tìm phiếu nhập', 'Tìm phiếu, xe, vườn…', wanted.text, (value) =>
+        look({ text: value }),
+      )}
       ${dateField({ id: 'receiptDateFilter', label: 'Ngày', value: wanted.day, change: (day) => look({ day }) })}
       <span class="k-push d-flex flex-wrap gap-2">
         <button type="button" class="btn btn-outline-secondary" @click=${exportReceipts}>📥 Xuất Excel</button>

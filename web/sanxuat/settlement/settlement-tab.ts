@@ -4,6 +4,7 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { failure } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
 import { today } from '#utils/dates'
 import { SEC, SL } from './core/catalogue'
@@ -36,25 +37,10 @@ export function view() {
   const years = Array.from({ length: 8 }, (_, at) => String(now - at))
   if (year && !years.includes(String(year))) years.push(String(year))
   const months = Array.from({ length: 12 }, (_, at) => ({ value: String(at + 1), label: `Tháng ${at + 1}` }))
-  const chosen = ({ target }: Event) => Number((target as HTMLSelectElement).value)
   return html`<div id="vatTuRoot" class="d-grid gap-3" style="grid-template-columns:minmax(0,1fr)">
     <div class="k-bar align-items-center">
-      <select
-        class="form-select w-auto"
-        id="vtThang"
-        aria-label="Tháng"
-        @change=${(event: Event) => choose({ _thang: chosen(event) })}
-      >
-        ${choices(months, String(month))}
-      </select>
-      <select
-        class="form-select w-auto"
-        id="vtNam"
-        aria-label="Năm"
-        @change=${(event: Event) => choose({ _nam: chosen(event) })}
-      >
-        ${choices(years, String(year))}
-      </select>
+      ${filterSelect('vtThang', 'Tháng', choices(months, String(month)), (value) => choose({ _thang: Number(value) }))}
+      ${filterSelect('vtNam', 'Năm', choices(years, String(year)), (value) => choose({ _nam: Number(value) }))}
       <span id="vtSync" class="text-secondary" role="status">${syncLabel()}</span>
       <span class="k-push k-bar">
         <button type="button" class="btn btn-outline-secondary" @click=${openNorms}>⚙ Định mức</button>

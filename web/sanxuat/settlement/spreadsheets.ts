@@ -2,6 +2,7 @@
 import type { CellValue, Style, Worksheet } from 'exceljs'
 import { html, nothing } from 'lit-html'
 import { openDialog, reasonOf } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { showToast } from '#components/toast'
 import { type MaterialNorms, SETTLED_SITE, type SettledMonth, type Signers } from '#records/materials-settlement'
 import { userName } from '#utils/current-user'
@@ -63,31 +64,16 @@ export function _xemTruocNhap() {
           File <b>${ten}</b> · năm <b>${nam}</b> · ${ds.length} tháng. Mỗi tháng ghi: Thực tế, Định mức (giữ nguyên số
           Excel), giải trình. Sản lượng không có trong file này — tháng mới nhập tiếp ở mục Sản lượng.
         </p>
-        <div class="k-scroll">
-          <table class="table table-sm k-table">
-            <thead>
-              <tr>
-                <th>Tháng</th>
-                <th class="k-num">Số dòng có số</th>
-                <th>Dòng ngoài danh mục (thêm vào tháng đó)</th>
-                <th>Giải trình</th>
-                <th>Trên app hiện có</th>
-              </tr>
-            </thead>
-            <tbody>
-              ${ds.map(
-                ({ thang, tt, la, giaiTrinh }) =>
-                  html`<tr>
-                    <td>T${thang}</td>
-                    <td class="k-num">${Object.keys(tt).length}</td>
-                    <td class="k-wrap">${la.join(', ') || '—'}</td>
-                    <td>${giaiTrinh ? 'có' : '—'}</td>
-                    <td class="k-wrap">${present(thang)}</td>
-                  </tr>`,
-              )}
-            </tbody>
-          </table>
-        </div>
+        ${table({
+          columns: [
+            { label: 'Tháng', show: ({ thang }) => html`T${thang}` },
+            { label: 'Số dòng có số', show: ({ tt }) => Object.keys(tt).length, number: true },
+            { label: 'Dòng ngoài danh mục (thêm vào tháng đó)', show: ({ la }) => la.join(', ') || '—', long: true },
+            { label: 'Giải trình', show: ({ giaiTrinh }) => (giaiTrinh ? 'có' : '—') },
+            { label: 'Trên app hiện có', show: ({ thang }) => present(thang), long: true },
+          ],
+          rows: ds,
+        })}
         ${
           kiem.lech.length
             ? html`<div class="alert alert-warning mt-3 mb-0">

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { LINE_RECORDS, type LineRecord, type ShiftHandover } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
 import { carriedOver, type HandoverState, handoverState, lastShift } from '#sanxuat/shifts/core/handover'
@@ -238,21 +239,16 @@ export function handoverBar() {
     <span class="k-push k-bar align-items-center">
       ${
         isAdmin
-          ? html`<select
-              class="form-select w-auto"
-              id="adminShiftSelect"
-              aria-label="Ca sản xuất"
-              @change=${({ target }: Event) => {
-                choice.shift = (target as HTMLSelectElement).value
-                redraw()
-              }}
-            >
-              ${choices(
+          ? filterSelect(
+              'adminShiftSelect',
+              'Ca sản xuất',
+              choices(
                 knownShifts().map(({ code, name }) => ({ value: code, label: name })),
                 choice.shift,
                 '-- Chọn ca --',
-              )}
-            </select>`
+              ),
+              (value) => (choice.shift = value),
+            )
           : html`<label class="form-check m-0"
               ><input
                 type="checkbox"

@@ -1,6 +1,7 @@
 // Where a batch or a line record came from, what it went through, and who changed it.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
 import { plateOfRef } from '#eudr/blending/core/fill-trucks'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
@@ -246,33 +247,17 @@ function source({ tank, trucks }: Source) {
   ]
   return card(
     html`🛢 ${tankLabel(tank)} <span class="fw-normal text-secondary">${facts.filter(Boolean).join(' · ')}</span>`,
-    trucks.length
-      ? html`<div class="k-scroll">
-          <table class="table table-sm k-table m-0">
-            <thead>
-              <tr>
-                <th>Xe</th>
-                <th>Đội</th>
-                <th class="k-num">KL (kg)</th>
-                <th class="k-num">DRC (%)</th>
-                <th>Vườn cây</th>
-              </tr>
-            </thead>
-            <tbody>
-              ${trucks.map(
-                ({ soXe, doi, kg, drc, garden }) =>
-                  html`<tr>
-                    <td>${soXe}</td>
-                    <td>${doi}</td>
-                    <td class="k-num">${kg ? showNumber(kg) : ''}</td>
-                    <td class="k-num">${drc.replace('.', ',')}</td>
-                    <td class="k-wrap">${gardens(garden)}</td>
-                  </tr>`,
-              )}
-            </tbody>
-          </table>
-        </div>`
-      : html`<span class="text-secondary">Chưa có xe nào trong hồ.</span>`,
+    table({
+      columns: [
+        { label: 'Xe', show: ({ soXe }) => soXe },
+        { label: 'Đội', show: ({ doi }) => doi },
+        { label: 'KL (kg)', show: ({ kg }) => (kg ? showNumber(kg) : ''), number: true },
+        { label: 'DRC (%)', show: ({ drc }) => drc.replace('.', ','), number: true },
+        { label: 'Vườn cây', show: ({ garden }) => gardens(garden), long: true },
+      ],
+      rows: trucks,
+      none: html`<span class="text-secondary">Chưa có xe nào trong hồ.</span>`,
+    }),
   )
 }
 

@@ -3,7 +3,8 @@ import '#utils/console-gate'
 import '#utils/read-only-guard'
 import { html, nothing } from 'lit-html'
 import { topBar } from '#components/frame'
-import { empty, failure, redraw, show, skeleton } from '#components/screens'
+import { table } from '#components/plain-table'
+import { failure, redraw, show, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { loadMaster } from '#sanluong/catalogs'
 import { progress, type TeamProgress } from '#sanluong/core/team-progress'
@@ -73,37 +74,22 @@ const figures = () =>
         <b>Các đội, ngày ${showDay(day)}</b
         ><span class="text-secondary" role="status">Cập nhật lúc ${asOf}, tự làm mới mỗi phút</span>
       </div>
-      ${
-        rows!.length
-          ? html`<div class="k-scroll">
-              <table class="table table-hover k-table">
-                <thead>
-                  <tr>
-                    <th>Đội</th>
-                    <th class="k-num">Điểm đã cân</th>
-                    <th class="k-num">Công nhân</th>
-                    <th class="k-num">Mủ nước (kg)</th>
-                    <th class="k-num">Mủ tạp (kg)</th>
-                    <th class="k-num">Phiếu gần nhất</th>
-                  </tr>
-                </thead>
-                <tbody>
-                  ${rows!.map(
-                    (row) =>
-                      html`<tr>
-                        <td><b>${row.name}</b></td>
-                        <td class="k-num">${row.points}/${row.allPoints}</td>
-                        <td class="k-num">${row.workers || ''}</td>
-                        <td class="k-num">${kg(row.nuoc)}</td>
-                        <td class="k-num">${kg(row.tap)}</td>
-                        <td class="k-num">${row.last || html`<span class="k-st">Chưa cân</span>`}</td>
-                      </tr>`,
-                  )}
-                </tbody>
-              </table>
-            </div>`
-          : empty('Chưa có đội sản xuất nào.')
-      }
+      ${table({
+        columns: [
+          { label: 'Đội', show: (row) => html`<b>${row.name}</b>` },
+          { label: 'Điểm đã cân', show: (row) => html`${row.points}/${row.allPoints}`, number: true },
+          { label: 'Công nhân', show: (row) => row.workers || '', number: true },
+          { label: 'Mủ nước (kg)', show: (row) => kg(row.nuoc), number: true },
+          { label: 'Mủ tạp (kg)', show: (row) => kg(row.tap), number: true },
+          {
+            label: 'Phiếu gần nhất',
+            show: (row) => row.last || html`<span class="k-st">Chưa cân</span>`,
+            number: true,
+          },
+        ],
+        rows: rows!,
+        none: 'Chưa có đội sản xuất nào.',
+      })}
     </section>`
 
 whenSignedIn(() => {

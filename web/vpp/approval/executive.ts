@@ -1,6 +1,7 @@
 // The last level of the older approval: executives decide on a department's orders at once, or on single ones.
 import { html, nothing } from 'lit-html'
 import { ask, askReason, busyButton } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { empty } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
@@ -145,31 +146,16 @@ export async function rejectExecBatch(batchId: string) {
 
 const products = (orders: readonly SupplyOrder[]) => {
   const sums = sumProducts(orders)
-  return html`<strong>📦 Chi tiết VPP tổng hợp:</strong> ${
-      sums.length
-        ? html`<table class="table table-sm k-table mb-0">
-            <thead>
-              <tr>
-                <th class="k-num">STT</th>
-                <th>Tên sản phẩm</th>
-                <th>Đơn vị</th>
-                <th class="k-num">Tổng SL</th>
-              </tr>
-            </thead>
-            <tbody>
-              ${sums.map(
-                ({ productName, unit, totalQuantity }, at) =>
-                  html`<tr>
-                    <td class="k-num">${at + 1}</td>
-                    <td class="k-wrap">${productName}</td>
-                    <td>${unit || '-'}</td>
-                    <td class="k-num">${totalQuantity}</td>
-                  </tr>`,
-              )}
-            </tbody>
-          </table>`
-        : html`<div>Không có sản phẩm</div>`
-    }`
+  return html`<strong>📦 Chi tiết VPP tổng hợp:</strong> ${table({
+      columns: [
+        { label: 'STT', show: (_, at) => at + 1, number: true },
+        { label: 'Tên sản phẩm', show: ({ productName }) => productName, long: true },
+        { label: 'Đơn vị', show: ({ unit }) => unit || '-' },
+        { label: 'Tổng SL', show: ({ totalQuantity }) => totalQuantity, number: true },
+      ],
+      rows: sums,
+      none: html`<div>Không có sản phẩm</div>`,
+    })}`
 }
 
 export const renderExecBatchTable = (groups: readonly Group[]) =>

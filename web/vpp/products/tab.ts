@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { lbOpen } from '#components/lightbox'
 import { table } from '#components/plain-table'
 import { empty, failure, skeleton } from '#components/screens'
+import { filterSearch } from '#components/search-field'
 import { unroll } from '#components/unroll'
 import { safeUrl } from '#utils/html'
 import { mayWrite } from '#vpp/page'
@@ -14,9 +15,9 @@ export const open = () => loadAdminProducts(adminRead.term)
 
 const more = unroll()
 let waiting: ReturnType<typeof setTimeout> | undefined
-function search({ target }: Event) {
+function search(value: string) {
   clearTimeout(waiting)
-  const term = (target as HTMLInputElement).value.trim().toLowerCase()
+  const term = value.trim().toLowerCase()
   waiting = setTimeout(() => void loadAdminProducts(term), 250)
 }
 
@@ -81,14 +82,7 @@ const list = () => {
 
 export const view = () =>
   html`<div class="k-bar mb-2">
-      <input
-        type="search"
-        class="form-control w-auto"
-        id="adminProductSearch"
-        placeholder="Tìm tên, mã, nhóm…"
-        aria-label="Tìm sản phẩm"
-        @input=${search}
-      />
+      ${filterSearch('adminProductSearch', 'Tìm sản phẩm', 'Tìm tên, mã, nhóm…', undefined, search)}
       ${
         mayWrite()
           ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${openImportExcelModal}>

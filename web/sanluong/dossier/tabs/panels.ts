@@ -1,5 +1,6 @@
 // The lot's tapping panels and who taps them.
 import { html, nothing } from 'lit-html'
+import { table } from '#components/plain-table'
 import { empty } from '#components/screens'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -52,31 +53,22 @@ function render(lot: DossierRecord, context: Partial<DossierContext>) {
 
 const part = (session: string, rows: PanelRow[]) =>
   html`<h3 class="h6 mt-3">Phiên ${session || '(chưa ghi)'} · ${rows.length} phần</h3>
-    <div class="k-scroll">
-      <table class="table k-table">
-        <thead>
-          <tr>
-            <th class="k-num">Phần</th>
-            <th>Công nhân</th>
-            <th>Mã phần cạo</th>
-            <th class="k-num">Ha</th>
-            <th>Hiệu lực từ</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${rows.map(
-            ({ number, worker, workerCode, code, kind, area, from }) =>
-              html`<tr>
-                <td class="k-num"><b>${number}</b></td>
-                <td>
-                  ${worker || html`<span class="text-danger">— trống —</span>`}
-                  ${workerCode ? html`<small class="text-secondary">${workerCode}</small>` : nothing}
-                </td>
-                <td>${code}${kind === 'Chính' ? nothing : html` <small class="text-secondary">(${kind})</small>`}</td>
-                <td class="k-num">${showNumber(area, 2)}</td>
-                <td>${showDay(from)}</td>
-              </tr>`,
-          )}
-        </tbody>
-      </table>
-    </div>`
+    ${table({
+      columns: [
+        { label: 'Phần', show: ({ number }) => html`<b>${number}</b>`, number: true },
+        {
+          label: 'Công nhân',
+          show: ({ worker, workerCode }) =>
+            html`${worker || html`<span class="text-danger">— trống —</span>`}
+            ${workerCode ? html`<small class="text-secondary">${workerCode}</small>` : nothing}`,
+        },
+        {
+          label: 'Mã phần cạo',
+          show: ({ code, kind }) =>
+            html`${code}${kind === 'Chính' ? nothing : html` <small class="text-secondary">(${kind})</small>`}`,
+        },
+        { label: 'Ha', show: ({ area }) => showNumber(area, 2), number: true },
+        { label: 'Hiệu lực từ', show: ({ from }) => showDay(from) },
+      ],
+      rows,
+    })}`

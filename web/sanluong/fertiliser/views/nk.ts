@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { narrow } from '#components/narrow'
 import { empty, redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { capped } from '#components/unroll'
 import type { DiaryRow } from '#records/fertiliser'
 import { _arr4, lanOf } from '#sanluong/fertiliser/calculations'
@@ -16,38 +17,34 @@ import { showNumber } from '#utils/numbers'
 
 export const filters = () =>
   html`${dateField({
-      value: filter.from,
-      label: 'Từ ngày',
-      change: (day: string) => {
-        filter.from = day
-        redraw()
-      },
-    })}
-    ${dateField({
-      value: filter.to,
-      label: 'Đến ngày',
-      change: (day: string) => {
-        filter.to = day
-        redraw()
-      },
-    })}
-    <select
-      class="form-select w-auto"
-      aria-label="Lần bón"
-      @change=${({ target }: Event) => {
-        filter.lan = (target as HTMLSelectElement).value as typeof filter.lan
-        redraw()
-      }}
-    >
-      ${choices(
-        [
-          { value: '1', label: 'Lần 1' },
-          { value: '2', label: 'Lần 2' },
-        ],
-        filter.lan,
-        'Cả hai lần',
-      )}
-    </select>`
+    value: filter.from,
+    label: 'Từ ngày',
+    change: (day: string) => {
+      filter.from = day
+      redraw()
+    },
+  })}
+  ${dateField({
+    value: filter.to,
+    label: 'Đến ngày',
+    change: (day: string) => {
+      filter.to = day
+      redraw()
+    },
+  })}
+  ${filterSelect(
+    '',
+    'Lần bón',
+    choices(
+      [
+        { value: '1', label: 'Lần 1' },
+        { value: '2', label: 'Lần 2' },
+      ],
+      filter.lan,
+      'Cả hai lần',
+    ),
+    (value) => (filter.lan = value as typeof filter.lan),
+  )}`
 
 const cells = (row: DiaryRow) => {
   const bao = _arr4(row.bao)

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
@@ -142,23 +143,19 @@ function sourceFields({ kind, row }: Open, disabled: boolean) {
     options.push({ value: chosen, label: `${CAR_NGUON[row.source!] ?? 'Đợt đánh giá'} (chưa tải được đợt)` })
   const byHand = [...new Set([...CAR_NGUON_TAY, row.auditRoundId ? 'other' : row.source || 'other'])]
   return html`<div class="row g-3 mt-0">
-    <div class="col-md-6">
-      <label class="form-label" for="${prefix}Nguon">Nguồn</label>
-      <select
-        class="form-select"
-        id="${prefix}Nguon"
-        ?disabled=${disabled}
-        @change=${({ target }: Event) => _carDoiDot((target as HTMLSelectElement).value)}
-      >
-        ${options.length ? html`<optgroup label="Từ đợt đánh giá">${choices(options, chosen)}</optgroup>` : nothing}
+    ${selectField(
+      `${prefix}Nguon`,
+      'Nguồn',
+      html`${options.length ? html`<optgroup label="Từ đợt đánh giá">${choices(options, chosen)}</optgroup>` : nothing}
         <optgroup label="Nguồn khác">
           ${choices(
             byHand.map((key) => ({ value: `src:${key}`, label: CAR_NGUON[key] ?? key })),
             chosen,
           )}
-        </optgroup>
-      </select>
-    </div>
+        </optgroup>`,
+      _carDoiDot,
+      { look: 'col-md-6', disabled },
+    )}
     <div class="col-md-6">
       <label class="form-label" for="${prefix}PhatHien">Phát hiện của đợt</label>
       ${findingChoice(kind, row, disabled)}

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw, show } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
 import { auditTitle } from '#src/chatluong/assurance/core/audits-rules'
 import {
@@ -78,21 +79,16 @@ function view() {
       rows,
       add: CAR_LOAI[book].short,
       empty: own.length ? 'Không có phiếu nào như đã lọc' : 'Chưa có phiếu nào',
-      tools: html`<select
-          class="form-select w-auto"
-          aria-label="Năm"
-          @change=${({ target }: Event) => {
-            year = (target as HTMLSelectElement).value
-            redraw()
-          }}
-        >
-          ${choices(
+      tools: html`${filterSelect(
+          '',
+          'Năm',
+          choices(
             years.map((value) => ({ value, label: `Năm ${value}` })),
             year,
             'Mọi năm',
-          )}
-        </select>
-        <button type="button" class="btn btn-outline-secondary" @click=${() => printSoCar(book)}>🖨 In sổ</button>`,
+          ),
+          (value) => (year = value),
+        )} <button type="button" class="btn btn-outline-secondary" @click=${() => printSoCar(book)}>🖨 In sổ</button>`,
       columns: [
         {
           label: 'Số phiếu',

@@ -5,6 +5,7 @@ import { dateField } from '#components/date-field'
 import { ask, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { misread, numberField, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import { type Evaluation, type EvaluationRow, EVALUATIONS } from '#records/laboratory-assurance'
@@ -104,10 +105,9 @@ function buttons() {
 const text = (field: 'location' | 'conclusion') => (event: Event) => {
   draft![field] = (event.target as HTMLInputElement).value
 }
-const choose = (field: 'indicator' | 'grade' | 'performerId' | 'evaluatorId') => (event: Event) => {
-  draft![field] = (event.target as HTMLSelectElement).value
+const choose = (field: 'indicator' | 'grade' | 'performerId' | 'evaluatorId') => (value: string) => {
+  draft![field] = value
   if (field === 'indicator') settleGrade()
-  redraw()
 }
 
 function body() {
@@ -124,12 +124,7 @@ function body() {
   const judged = rows.filter(isJudged)
   const passed = judged.filter(({ pass }) => pass).length
   const select = (id: string, label: string, field: Parameters<typeof choose>[0], options: unknown, width: string) =>
-    html`<div class=${width}>
-      <label class="form-label" for=${id}>${label}</label>
-      <select class="form-select" id=${id} ?disabled=${fixed} @change=${choose(field)}>
-        ${options}
-      </select>
-    </div>`
+    selectField(id, label, options, choose(field), { look: width, disabled: fixed })
   return html`${
       locked
         ? html`<div class="alert alert-success" id="evSignedBanner">

@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { Standard } from '#records/laboratory-standards'
 import type { Product } from '#records/products'
@@ -93,16 +94,13 @@ function body() {
   const mine = draft
   const internal = isInternalGrade(mine.name)
   return html`<div class="row g-2">
-    <div class="col-6">
-      <label class="form-label k-req" for="productGroup">Nhóm</label>
-      <select
-        class="form-select"
-        id="productGroup"
-        @change=${(event: Event) => productForm.group(mine, valueOf(event))}
-      >
-        ${choices(Object.keys(tests), mine.group, '-- Chọn Nhóm --')}
-      </select>
-    </div>
+    ${selectField(
+      'productGroup',
+      'Nhóm',
+      choices(Object.keys(tests), mine.group, '-- Chọn Nhóm --'),
+      (value) => productForm.group(mine, value),
+      { look: 'col-6', required: true },
+    )}
     <div class="col-6">
       ${
         mine.group === 'Latex'
@@ -116,16 +114,13 @@ function body() {
               )}`
       }
     </div>
-    <div class="col-6">
-      <label class="form-label k-req" for="productGrade">Hạng</label>
-      <select
-        class="form-select"
-        id="productGrade"
-        @change=${(event: Event) => productForm.grade(mine, valueOf(event))}
-      >
-        ${choices(grades(mine), mine.name, '-- Chọn Hạng --')}
-      </select>
-    </div>
+    ${selectField(
+      'productGrade',
+      'Hạng',
+      choices(grades(mine), mine.name, '-- Chọn Hạng --'),
+      (value) => productForm.grade(mine, value),
+      { look: 'col-6', required: true },
+    )}
     <div class="col-6">
       <label class="form-label" for="productCode">Mã sản phẩm</label>
       <input class="form-control" id="productCode" readonly tabindex="-1" .value=${live(codeNow(mine))} />
@@ -148,18 +143,19 @@ function body() {
         tick(label, mine.indicators.has(codeOf(label)), (on) => flip(mine.indicators, codeOf(label), on)),
       )}
     </div>
-    <div class="col-6">
-      <label class="form-label" for="productStatus">Trạng thái</label>
-      <select class="form-select" id="productStatus" @change=${(event: Event) => (mine.status = valueOf(event))}>
-        ${choices(
-          [
-            { value: 'active', label: 'Sử dụng' },
-            { value: 'inactive', label: 'Ngừng' },
-          ],
-          mine.status,
-        )}
-      </select>
-    </div>
+    ${selectField(
+      'productStatus',
+      'Trạng thái',
+      choices(
+        [
+          { value: 'active', label: 'Sử dụng' },
+          { value: 'inactive', label: 'Ngừng' },
+        ],
+        mine.status,
+      ),
+      (value) => (mine.status = value),
+      { look: 'col-6' },
+    )}
     <div class="col-6">
       <label class="form-label" for="productNote">Ghi chú</label>
       <input

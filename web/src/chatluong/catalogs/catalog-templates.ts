@@ -6,6 +6,7 @@ import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { FormTemplate } from '#records/form-templates'
 import {
@@ -133,18 +134,19 @@ function body() {
         <label class="form-label" for="template-issued">Ngày ban hành</label>
         ${dateField({ id: 'template-issued', value: mine.issueDate, change: (day) => (mine.issueDate = day) })}
       </div>
-      <div class="col-4">
-        <label class="form-label" for="template-status">Trạng thái</label>
-        <select class="form-select" id="template-status" @change=${(event: Event) => (mine.status = valueOf(event))}>
-          ${choices(
-            [
-              { value: 'active', label: 'Hiệu lực' },
-              { value: 'inactive', label: 'Hết hiệu lực' },
-            ],
-            mine.status,
-          )}
-        </select>
-      </div>
+      ${selectField(
+        'template-status',
+        'Trạng thái',
+        choices(
+          [
+            { value: 'active', label: 'Hiệu lực' },
+            { value: 'inactive', label: 'Hết hiệu lực' },
+          ],
+          mine.status,
+        ),
+        (value) => (mine.status = value),
+        { look: 'col-4' },
+      )}
       ${text('note', 'Ghi chú', false, 'col-12')}
       ${Object.keys(mine.fields)
         .filter((name) => !name.startsWith('h2_') || name in labels)

@@ -1,10 +1,11 @@
 // The register of measuring equipment as people see it: counters, search, filters and the table.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
 import type { DeviceStatus, LabDevice } from '#records/laboratory-devices'
 import {
@@ -199,8 +200,6 @@ function counters() {
   ${undated ? html`<p class="my-2">⚠️ ${undated} thiết bị chưa khai hạn — chưa đánh giá được</p>` : nothing}`
 }
 
-const valueOf = ({ target }: Event) => (target as HTMLInputElement).value
-
 export function equipmentView() {
   const write = !modules.__RO_ACTIVE__
   const quiet = { look: 'btn btn-outline-secondary' }
@@ -240,33 +239,22 @@ export function equipmentView() {
         <div class="mt-2">${_bmThuoc('TB-DM')}</div>
       </div>
       <div class="k-bar p-2">
-        <input
-          class="form-control w-auto"
-          type="search"
-          id="equipSearch"
-          placeholder="Tìm mã, tên, hãng…"
-          aria-label="Tìm thiết bị"
-          .value=${live(shown.words)}
-          @input=${(event: Event) => narrowBy({ words: valueOf(event) })}
-        />
-        <select
-          class="form-select w-auto"
-          aria-label="Trạng thái"
-          @change=${(event: Event) => narrowBy({ status: valueOf(event) })}
-        >
-          ${choices(
+        ${filterSearch('equipSearch', 'Tìm thiết bị', 'Tìm mã, tên, hãng…', shown.words, (value) =>
+          narrowBy({ words: value }),
+        )}
+        ${filterSelect(
+          '',
+          'Trạng thái',
+          choices(
             Object.entries(deviceStatuses).map(([value, { label }]) => ({ value, label })),
             shown.status,
             'Mọi trạng thái',
-          )}
-        </select>
-        <select
-          class="form-select w-auto"
-          aria-label="Nơi sử dụng"
-          @change=${(event: Event) => narrowBy({ place: valueOf(event) })}
-        >
-          ${choices(places(), shown.place, 'Mọi nơi sử dụng')}
-        </select>
+          ),
+          (value) => narrowBy({ status: value }),
+        )}
+        ${filterSelect('', 'Nơi sử dụng', choices(places(), shown.place, 'Mọi nơi sử dụng'), (value) =>
+          narrowBy({ place: value }),
+        )}
       </div>
       ${table()}
     </section>`

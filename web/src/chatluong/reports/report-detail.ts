@@ -1,6 +1,7 @@
 // One quality report: what it holds, its files, what happened to it, and what can be done next.
 import { html, nothing } from 'lit-html'
 import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import {
@@ -159,42 +160,29 @@ const verdictLooks = { A: 'k-st ok', B: 'k-st warn', RH: 'k-st bad' }
 function lotTable(report: QualityReport) {
   const withActions = reportedLotActions.length > 0
   const judged = report.lotsSnapshot.some(({ ketLuan }) => ketLuan)
-  return html`<div class="k-scroll" style="max-height:22rem">
-    <table class="table k-table">
-      <thead>
-        <tr>
-          <th>P.KN</th>
-          <th>Lô NM</th>
-          <th>Hạng</th>
-          ${judged ? html`<th>Kết luận</th>` : nothing}
-          <th>Nhà máy</th>
-          <th>Chỉ tiêu</th>
-          ${withActions ? html`<th></th>` : nothing}
-        </tr>
-      </thead>
-      <tbody>
-        ${[...report.lotsSnapshot]
-          .sort((one, other) => Number(one.pkn) - Number(other.pkn))
-          .map(
-            (lot) =>
-              html`<tr class=${lot.withdrawn ? 'text-secondary' : ''}>
-                <td><b>${lot.pkn}</b></td>
-                <td>${lot.nm}</td>
-                <td>${lot.grade}</td>
-                ${judged ? html`<td>${lot.ketLuan && html`<span class=${verdictLooks[lot.ketLuan]}>${statusTexts[lot.ketLuan]}</span>`}</td>` : nothing}
-                <td>${_getFactoryFullName(lot.factory)}</td>
-                <td class="k-wrap">
-                  ${
-                    lot.withdrawn
-                      ? html`<span class="k-st bad">Đã thu hồi</span> ${lot.withdrawnReason}
-                          <small>(${lot.withdrawnByName}, ${showDayTime(lot.withdrawnAt)})</small>`
-                      : lot.required.join(', ')
-                  }
-                </td>
-                ${withActions ? html`<td>${reportedLotActions.map((action) => action(report, lot))}</td>` : nothing}
-              </tr>`,
-          )}
-      </tbody>
-    </table>
-  </div>`
+  return table({
+    columns: [
+      { label: 'P.KN', show: (lot) => html`<b>${lot.pkn}</b>` },
+      { label: 'Lô NM', show: (lot) => lot.nm },
+      { label: 'Hạng', show: (lot) => lot.grade },
+      !!judged && {
+        label: 'Kết luận',
+        show: (lot) => lot.ketLuan && html`<span class=${verdictLooks[lot.ketLuan]}>${statusTexts[lot.ketLuan]}</span>`,
+      },
+      { label: 'Nhà máy', show: (lot) => _getFactoryFullName(lot.factory) },
+      {
+        label: 'Chỉ tiêu',
+        show: (lot) =>
+          lot.withdrawn
+            ? html`<span class="k-st bad">Đã thu hồi</span> ${lot.withdrawnReason}
+                <small>(${lot.withdrawnByName}, ${showDayTime(lot.withdrawnAt)})</small>`
+            : lot.required.join(', '),
+        long: true,
+      },
+      !!withActions && { label: '', show: (lot) => reportedLotActions.map((action) => action(report, lot)) },
+    ],
+    rows: [...report.lotsSnapshot].sort((one, other) => Number(one.pkn) - Number(other.pkn)),
+    rowClass: (lot) => (lot.withdrawn ? 'text-secondary' : ''),
+    height: '22rem',
+  })
 }

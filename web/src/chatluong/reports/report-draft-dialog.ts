@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { dayPicker } from '#components/day-picker'
 import { type Dialog, openDialog, reasonOf, showConfirm } from '#components/dialog'
 import { redraw, skeleton } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { QualityReport, ReportedLot } from '#records/quality-reports'
 import { mayCompile } from './approval'
@@ -81,12 +82,7 @@ function found() {
 }
 
 const field = (id: string, label: string, options: unknown, change: (value: string) => unknown) =>
-  html`<div class="col-12 col-md-6">
-    <label class="form-label" for=${id}>${label}</label>
-    <select class="form-select" id=${id} @change=${({ target }: Event) => change((target as HTMLSelectElement).value)}>
-      ${options}
-    </select>
-  </div>`
+  selectField(id, label, options, change, { look: 'col-12 col-md-6' })
 
 const body = () =>
   html`<div class="row g-3 mb-3">

@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { failure, redraw, skeleton, type View } from '#components/screens'
+import { failure, skeleton, type View } from '#components/screens'
+import { selectField } from '#components/select-field'
 import type { QualityReport, ReportStatus } from '#records/quality-reports'
 import { mayCompile } from './approval'
 import { _getFactoryFullName } from '#src/chatluong/frame/organisation'
@@ -107,7 +108,6 @@ function filters() {
     Object.assign(reportList, change)
     void loadQualityReports()
   }
-  const chosen = (event: Event) => (event.target as HTMLSelectElement).value
   const types = [
     { value: 'SVR', label: 'SVR' },
     { value: 'LATEX', label: 'Latex' },
@@ -122,25 +122,13 @@ function filters() {
       <label class="form-label" for="qrTo">đến</label>
       ${dateField({ id: 'qrTo', value: to, change: (day) => load({ to: day }) })}
     </div>
-    <div>
-      <label class="form-label" for="qrType">Loại</label>
-      <select class="form-select" id="qrType" @change=${(event: Event) => load({ type: chosen(event) as typeof type })}>
-        ${choices(types, type)}
-      </select>
-    </div>
-    <div>
-      <label class="form-label" for="qrStatus">Trạng thái</label>
-      <select
-        class="form-select"
-        id="qrStatus"
-        @change=${(event: Event) => {
-          reportList.status = chosen(event) as typeof status
-          redraw()
-        }}
-      >
-        ${choices(states, status, 'Tất cả')}
-      </select>
-    </div>
+    ${selectField('qrType', 'Loại', choices(types, type), (value) => load({ type: value as typeof type }))}
+    ${selectField(
+      'qrStatus',
+      'Trạng thái',
+      choices(states, status, 'Tất cả'),
+      (value) => (reportList.status = value as typeof status),
+    )}
     ${
       mayCompile()
         ? html`<span class="k-push d-flex flex-wrap gap-2">

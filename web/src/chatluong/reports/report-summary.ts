@@ -5,6 +5,7 @@ import { dateField } from '#components/date-field'
 import { busyButton, openDialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { tiles } from '#components/tiles'
 import { capped } from '#components/unroll'
@@ -184,17 +185,11 @@ const presets: [ReportPreset | 'custom', string, string][] = [
   ['year', 'rpYear', 'Năm nay'],
   ['custom', 'rpCustom', 'Tùy chọn'],
 ]
-const chosen = (event: Event) => (event.target as HTMLSelectElement).value
 
 function controls() {
   const { by, preset, from, to, factory, source, standard } = report
   const select = (id: string, label: string, options: unknown, change: (value: string) => void) =>
-    html`<div>
-      <label class="form-label" for=${id}>${label}</label>
-      <select class="form-select" id=${id} @change=${(event: Event) => change(chosen(event))}>
-        ${options}
-      </select>
-    </div>`
+    selectField(id, label, options, change)
   const sources = materialSources.map(({ id, name, suffix }) => ({
     value: id,
     label: suffix ? `${name} (${suffix})` : name,

@@ -1,7 +1,8 @@
 // What the two books of centrifuged latex have in common: search, buttons, table, deleting.
 import { html, nothing } from 'lit-html'
 import { ask, reasonOf } from '#components/dialog'
-import { failure, redraw, skeleton } from '#components/screens'
+import { failure, skeleton } from '#components/screens'
+import { searchField } from '#components/search-field'
 import { showToast } from '#components/toast'
 import { capped } from '#components/unroll'
 import type { LabList, LabRow } from '#src/chatluong/frame/lists'
@@ -29,21 +30,7 @@ export function latexBook<Row extends LabRow>(book: LatexBook<Row>) {
   const { list, search, shown, head, add } = book
   return html`<div class="d-flex flex-column gap-2">
     <div class="k-bar">
-      <div>
-        <label class="form-label" for=${search.id}>Tìm</label>
-        <input
-          class="form-control"
-          type="search"
-          id=${search.id}
-          placeholder=${search.hint}
-          .value=${search.text}
-          @input=${({ target }: Event) => {
-            search.text = (target as HTMLInputElement).value
-            redraw()
-          }}
-        />
-      </div>
-      ${book.filters}
+      ${searchField(search.id, search.hint, search.text, (value) => (search.text = value))} ${book.filters}
       <span class="k-push d-flex gap-2 flex-wrap">
         <button type="button" class="btn btn-outline-secondary" @click=${book.exported}>📊 Xuất Excel</button>
         ${

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { goTo } from '#components/frame'
 import { ModalForm } from '#components/modal-form'
-import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import type { LatexSample } from '#records/laboratory-samples'
 import { latexTests } from '#src/chatluong/sheets/core/latex'
 import { statusTexts } from '#src/chatluong/samples/core/sample-book'
@@ -113,23 +113,16 @@ export const _getFilteredLatexSamples = () =>
   )
 
 const statusFilter = () =>
-  html`<div>
-    <label class="form-label" for="latexStatusFilter">Trạng thái</label>
-    <select
-      class="form-select"
-      id="latexStatusFilter"
-      @change=${({ target }: Event) => {
-        status = (target as HTMLSelectElement).value
-        redraw()
-      }}
-    >
-      ${choices(
-        Object.entries(statusTexts).map(([value, label]) => ({ value, label })),
-        status,
-        'Tất cả',
-      )}
-    </select>
-  </div>`
+  selectField(
+    'latexStatusFilter',
+    'Trạng thái',
+    choices(
+      Object.entries(statusTexts).map(([value, label]) => ({ value, label })),
+      status,
+      'Tất cả',
+    ),
+    (value) => (status = value),
+  )
 
 export const latexSamplesView = () =>
   latexBook({

@@ -6,6 +6,7 @@ import { type Choice, choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton, type Dialog, openDialog } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
 import type { PackingType } from '#records/packaging'
@@ -437,16 +438,13 @@ function body() {
   const factories = factoryChoices()
   if (factory && !factories.some(({ value }) => value === factory)) factories.push({ value: factory, label: factory })
   return html`<div class="row g-2">
-      <div class="col-12 col-lg-3">
-        <label class="form-label k-req" for="sampleFactory">Nhà máy</label>
-        <select
-          class="form-select"
-          id="sampleFactory"
-          @change=${({ target }: Event) => set('factory')((target as HTMLSelectElement).value)}
-        >
-          ${choices(factories, factory, '-- Chọn --')}
-        </select>
-      </div>
+      ${selectField(
+        'sampleFactory',
+        'Nhà máy',
+        choices(factories, factory, '-- Chọn --'),
+        (value) => set('factory')(value),
+        { look: 'col-12 col-lg-3', required: true },
+      )}
       ${day('samplePrepDate', 'Ngày soạn mẫu', 'prepDate', true)}
       ${day('sampleProductionDate', 'Ngày sản xuất', 'sampleDate', true)}
       <div class="col-12 col-lg-3">${numbering()}</div>

@@ -6,6 +6,7 @@ import { dayPicker } from '#components/day-picker'
 import { type MenuItem, openMenu } from '#components/menu'
 import { failure, redraw, skeleton, type View } from '#components/screens'
 import { searchField } from '#components/search-field'
+import { selectField } from '#components/select-field'
 import { capped } from '#components/unroll'
 import type { SvrSample } from '#records/laboratory-samples'
 import { SVR10_ML_FIXED_QTY, SVR10_ML_FROM_DATE } from '#src/chatluong/terms/core/constants'
@@ -170,20 +171,16 @@ const filters = () =>
       <label class="form-label" for="sampleDateFilter">Ngày sản xuất</label>
       ${dateField({ id: 'sampleDateFilter', value: filter.sampleDate, change: change('sampleDate') })}
     </div>
-    <div>
-      <label class="form-label" for="sampleStatusFilter">Trạng thái</label>
-      <select
-        class="form-select"
-        id="sampleStatusFilter"
-        @change=${({ target }: Event) => change('status')((target as HTMLSelectElement).value)}
-      >
-        ${choices(
-          Object.entries(statusTexts).map(([value, label]) => ({ value, label })),
-          filter.status,
-          'Tất cả',
-        )}
-      </select>
-    </div>
+    ${selectField(
+      'sampleStatusFilter',
+      'Trạng thái',
+      choices(
+        Object.entries(statusTexts).map(([value, label]) => ({ value, label })),
+        filter.status,
+        'Tất cả',
+      ),
+      (value) => change('status')(value),
+    )}
     ${searchField('sampleSearch', 'Số lô, P.KN, nhà máy, người soạn', filter.search, change('search'))}
     <label class="form-check mb-2">
       <input

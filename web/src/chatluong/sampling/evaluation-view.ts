@@ -6,6 +6,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { Judged } from '#records/laboratory-standards'
 import { fmtK } from '#src/chatluong/sampling/core/acceptability'
@@ -242,21 +243,17 @@ function evaluationTable(now: Standing) {
 
 /** Another combination has a phase of its own. */
 const select = (id: string, label: string, what: 'grade' | 'factory' | 'source', list: Parameters<typeof choices>[0]) =>
-  html`<div class="col-12 col-md-4">
-    <label class="form-label" for=${id}>${label}</label>
-    <select
-      class="form-select"
-      id=${id}
-      @change=${({ target }: Event) => {
-        lot[what] = (target as HTMLSelectElement).value
-        lot.phase = null
-        if (what === 'grade') lot.values = {} // of other indicators and limits
-        redraw()
-      }}
-    >
-      ${choices(list, lot[what], '-- Chọn --')}
-    </select>
-  </div>`
+  selectField(
+    id,
+    label,
+    choices(list, lot[what], '-- Chọn --'),
+    (value) => {
+      lot[what] = value
+      lot.phase = null
+      if (what === 'grade') lot.values = {}
+    },
+    { look: 'col-12 col-md-4' },
+  )
 const input = (id: string, label: string, what: 'lotPKN' | 'lotNM') =>
   html`<div class="col-6 col-md-2">
     <label class="form-label" for=${id}>${label}</label>

@@ -4,7 +4,9 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { ask, busyButton, type Dialog, openDialog } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { drawNow, redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { SAMPLING_SEASONS, type SamplingSeason } from '#records/laboratory-plan'
 import { _getFactoryFullName, factoryChoices } from '#src/chatluong/frame/organisation'
@@ -103,44 +105,32 @@ const order = (one: SamplingSeason, other: SamplingSeason) =>
 
 const list = () =>
   samplingSeasons.length
-    ? html`<div class="k-scroll">
-        <table class="table k-table">
-          <thead>
-            <tr>
-              <th>NM</th>
-              <th>Ngày bắt đầu</th>
-              <th>Nhãn vụ</th>
-              <th>Ghi chú</th>
-              <th>Hành động</th>
-            </tr>
-          </thead>
-          <tbody>
-            ${[...samplingSeasons].sort(order).map(
-              ({ id, factory, startDate, seasonLabel, note }) =>
-                html`<tr class=${id === form.id ? 'table-active' : ''}>
-                  <td>${_getFactoryFullName(factory)}</td>
-                  <td>${showDay(startDate)}</td>
-                  <td>${seasonLabel || '—'}</td>
-                  <td class="k-wrap">${note}</td>
-                  <td class="text-nowrap">
-                    <button
-                      type="button"
-                      class="btn btn-link"
-                      @click=${() => {
-                        edit(id)
-                        drawNow()
-                        document.getElementById('seasonFactory')?.focus()
-                      }}
-                    >
-                      Sửa
-                    </button>
-                    ${busyButton('Xóa', () => deleteSeasonRecord(id), { look: 'btn btn-link text-danger', busy: 'Đang xóa…' })}
-                  </td>
-                </tr>`,
-            )}
-          </tbody>
-        </table>
-      </div>`
+    ? table({
+        columns: [
+          { label: 'NM', show: ({ factory }) => _getFactoryFullName(factory) },
+          { label: 'Ngày bắt đầu', show: ({ startDate }) => showDay(startDate) },
+          { label: 'Nhãn vụ', show: ({ seasonLabel }) => seasonLabel || '—' },
+          { label: 'Ghi chú', show: ({ note }) => note, long: true },
+          {
+            label: 'Hành động',
+            show: ({ id }) =>
+              html`<button
+                  type="button"
+                  class="btn btn-link"
+                  @click=${() => {
+                    edit(id)
+                    drawNow()
+                    document.getElementById('seasonFactory')?.focus()
+                  }}
+                >
+                  Sửa
+                </button>
+                ${busyButton('Xóa', () => deleteSeasonRecord(id), { look: 'btn btn-link text-danger', busy: 'Đang xóa…' })}`,
+          },
+        ],
+        rows: [...samplingSeasons].sort(order),
+        rowClass: ({ id }) => (id === form.id ? 'table-active' : ''),
+      })
     : html`<p class="text-secondary">Chưa có mùa vụ — dùng nút "Migration tự động" hoặc nhập thủ công.</p>`
 
 const text = (id: string, label: string, field: 'seasonLabel' | 'note') =>
@@ -166,19 +156,13 @@ export async function openSeasonModal(id?: string) {
     cancel: 'Đóng',
     body: () =>
       html`<div class="row g-2 mb-3">
-          <div class="col-12 col-md-6">
-            <label class="form-label k-req" for="seasonFactory">Nhà máy</label>
-            <select
-              class="form-select"
-              id="seasonFactory"
-              @change=${({ target }: Event) => {
-                form.factory = (target as HTMLSelectElement).value
-                redraw()
-              }}
-            >
-              ${choices(factoryChoices(), form.factory, '-- Chọn --')}
-            </select>
-          </div>
+          ${selectField(
+            'seasonFactory',
+            'Nhà máy',
+            choices(factoryChoices(), form.factory, '-- Chọn --'),
+            (value) => (form.factory = value),
+            { look: 'col-12 col-md-6', required: true },
+          )}
           <div class="col-12 col-md-6">
             <label class="form-label k-req" for="seasonStartDate">Ngày bắt đầu</label>
             ${dateField({

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask, busyButton, reasonOf } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { InspectionMode, Tracking } from '#records/laboratory-plan'
 import { isInternalGrade, SAMPLE_GRADE_OPTIONS } from '#src/chatluong/terms/core/constants'
@@ -234,18 +235,10 @@ function rows() {
 }
 
 const select = (id: string, label: string, field: 'factory' | 'grade', list: Parameters<typeof choices>[0]) =>
-  html`<select
-    class="form-select w-auto"
-    id=${id}
-    aria-label=${label}
-    @change=${({ target }: Event) => {
-      table[field] = (target as HTMLSelectElement).value
-      table.most = STEP
-      redraw()
-    }}
-  >
-    ${choices(list, table[field], '-- Tất cả --')}
-  </select>`
+  filterSelect(id, label, choices(list, table[field], '-- Tất cả --'), (value) => {
+    table[field] = value
+    table.most = STEP
+  })
 
 export function trackingPanel() {
   const hidden = sampTrackingData.filter(isHidden).length

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { SvrIndicator } from '#records/laboratory-samples'
 import { SVR_INDICATORS } from '#src/chatluong/terms/core/indicators'
@@ -158,14 +159,9 @@ export function openAIFillModal() {
           Máy tự sinh số, <b>không ai đo</b>. Các dòng được đánh dấu "Số liệu tập luyện" và không bao giờ được tính vào
           kết quả, báo cáo hay chứng chỉ. Dòng đã có số đo giữ nguyên.
         </p>
-        <label class="form-label" for="aiFillGrade">Hạng</label>
-        <select
-          class="form-select mb-3"
-          id="aiFillGrade"
-          @change=${({ target }: Event) => onAIFillGradeChange((target as HTMLSelectElement).value)}
-        >
-          ${choices(Object.keys(gradeTable()), open.grade)}
-        </select>
+        ${selectField('aiFillGrade', 'Hạng', choices(Object.keys(gradeTable()), open.grade), onAIFillGradeChange, {
+          look: 'mb-3',
+        })}
         <table class="table k-table k-edit">
           <thead>
             <tr>

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { failure, skeleton } from '#components/screens'
 import { choices } from '#components/choices'
+import { filterSelect } from '#components/select-field'
 import type { DateKind } from '#src/chatluong/sheets/core/gathering'
 import type { SheetKind } from '#src/chatluong/terms/core/indicators'
 import { testDayPicker } from './test-day'
@@ -39,23 +40,21 @@ export const indicatorTabs = (
 
 /** Writes the choice into `day` and says `changed`. */
 export const sheetDay = (kind: SheetKind, day: { by: DateKind; date: string }, changed: () => unknown) =>
-  html`<select
-      class="form-select w-auto"
-      id="${prefix(kind)}DateType"
-      aria-label="Loại ngày"
-      @change=${({ target }: Event) => {
-        day.by = (target as HTMLSelectElement).value === 'sampleDate' ? 'sampleDate' : 'prepDate'
-        changed()
-      }}
-    >
-      ${choices(
+  html`${filterSelect(
+      `${prefix(kind)}DateType`,
+      'Loại ngày',
+      choices(
         [
           { value: 'prepDate', label: 'Ngày Soạn Mẫu' },
           { value: 'sampleDate', label: 'Ngày Sản Xuất' },
         ],
         day.by,
-      )}
-    </select>
+      ),
+      (value) => {
+        day.by = value === 'sampleDate' ? 'sampleDate' : 'prepDate'
+        changed()
+      },
+    )}
     <div style="width:11rem">
       ${testDayPicker(kind, {
         id: `${prefix(kind)}TestDate`,

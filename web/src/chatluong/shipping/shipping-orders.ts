@@ -3,7 +3,9 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { ask, openDialog, reasonOf } from '#components/dialog'
-import { failure, redraw } from '#components/screens'
+import { failure } from '#components/screens'
+import { filterSearch } from '#components/search-field'
+import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { ShippingOrder } from '#records/quality-shipping'
 import { numberOf } from '#src/chatluong/terms/core/lot-identity'
@@ -28,30 +30,17 @@ export function ordersView() {
   const may = !modules.__RO_ACTIVE__
   const shown = orders.rows.filter(matches)
   return html`<div class="k-bar align-items-center mb-2">
-      <input
-        class="form-control w-auto"
-        type="search"
-        placeholder="Số CTGH, khách hàng"
-        aria-label="Tìm"
-        @input=${(event: Event) => {
-          filter.text = value(event)
-          redraw()
-        }}
-      />
-      <select
-        class="form-select w-auto"
-        aria-label="Trạng thái"
-        @change=${(event: Event) => {
-          filter.status = value(event)
-          redraw()
-        }}
-      >
-        ${choices(
+      ${filterSearch('', 'Tìm', 'Số CTGH, khách hàng', undefined, (value) => (filter.text = value))}
+      ${filterSelect(
+        '',
+        'Trạng thái',
+        choices(
           Object.entries(statuses).map(([key, { label }]) => ({ value: key, label })),
           filter.status,
           'Mọi trạng thái',
-        )}
-      </select>
+        ),
+        (value) => (filter.status = value),
+      )}
       ${
         may
           ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openShippingOrderModal()}>

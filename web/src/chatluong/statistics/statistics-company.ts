@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import {
   _accumulateMonths,
@@ -118,16 +119,7 @@ export function exportTHChatLuongMu() {
   const asked = { factory: '', year: String(now) }
   const build = (format: Format) => void tellFailure(_doExportTHChatLuongMu(Number(asked.year), format, asked.factory))
   const select = (id: string, label: string, field: keyof typeof asked, options: unknown) =>
-    html`<div class="mb-2">
-      <label class="form-label" for=${id}>${label}</label>
-      <select
-        class="form-select"
-        id=${id}
-        @change=${({ target }: Event) => (asked[field] = (target as HTMLSelectElement).value)}
-      >
-        ${options}
-      </select>
-    </div>`
+    selectField(id, label, options, (value) => (asked[field] = value), { look: 'mb-2' })
   const sites = [
     { value: 'NMMO', label: 'Morith' },
     { value: 'NMVALT', label: 'Veloa' },

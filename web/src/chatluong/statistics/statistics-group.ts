@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { _gradeLabel } from '#src/chatluong/statistics/core/company-report'
 import {
@@ -214,12 +215,7 @@ export function exportBCTapDoan() {
   const years = Array.from({ length: 4 }, (_, at) => String(now - at))
   // The fields keep what is typed: a redraw changes nothing in them.
   const select = (id: string, label: string, options: unknown) =>
-    html`<div class="col-6">
-      <label class="form-label" for=${id}>${label}</label
-      ><select class="form-select" id=${id}>
-        ${options}
-      </select>
-    </div>`
+    selectField(id, label, options, undefined, { look: 'col-6' })
   const chosen = (items: readonly { value: string; label: string }[], own: string) =>
     items.map(({ value, label }) => html`<option value=${value} ?selected=${value === own}>${label}</option>`)
   const field = (key: keyof Added) => {

@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton, reasonOf } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { capped } from '#components/unroll'
 import { sameFactory } from '#records/factories'
@@ -176,7 +177,6 @@ function ask(change: Partial<typeof _xhState>) {
   problem = ''
   redraw()
 }
-const chosen = (event: Event) => (event.target as HTMLSelectElement).value
 
 function tickAll({ target }: Event) {
   for (const { lot } of _xhFiltered()) _xhState.sel[lot] = (target as HTMLInputElement).checked
@@ -245,29 +245,17 @@ export function rankingView() {
   return html`<section class="card card-body">
       <h2 class="h6">${TITLE}</h2>
       <div class="k-bar">
-        <div>
-          <label class="form-label" for="xhFactory">Nhà máy</label>
-          <select class="form-select" id="xhFactory" @change=${(event: Event) => ask({ factory: chosen(event) })}>
-            ${choices(factoryChoices(), factory)}
-          </select>
-        </div>
+        ${selectField('xhFactory', 'Nhà máy', choices(factoryChoices(), factory), (value) => ask({ factory: value }))}
         <div>
           <label class="form-label" for="xhMonth">Tháng sản xuất</label>
           ${dateField({ id: 'xhMonth', month: true, value: month, change: (value) => value && ask({ month: value }) })}
         </div>
-        <div>
-          <label class="form-label" for="xhGrade">Hạng</label>
-          <select
-            class="form-select"
-            id="xhGrade"
-            @change=${(event: Event) => {
-              _xhState.grade = chosen(event)
-              redraw()
-            }}
-          >
-            ${choices(SAMPLE_GRADE_OPTIONS, grade, 'Tất cả hạng')}
-          </select>
-        </div>
+        ${selectField(
+          'xhGrade',
+          'Hạng',
+          choices(SAMPLE_GRADE_OPTIONS, grade, 'Tất cả hạng'),
+          (value) => (_xhState.grade = value),
+        )}
         ${busyButton('👁 Xem trước', preview, { id: 'xhPreview', busy: 'Đang tính…' })}
         <span class="k-push d-flex gap-2">
           <button type="button" class="btn btn-outline-secondary" id="xhCopy" @click=${_xhCopySelected}>

@@ -13,6 +13,7 @@ import { equipment } from '#src/chatluong/frame/page'
 import { formPage } from '#src/chatluong/frame/paper'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
 import { reasonOf } from '#components/dialog'
+import { selectField } from '#components/select-field'
 import { showDay } from '#utils/dates'
 import { escapeHtml, safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
@@ -141,14 +142,12 @@ export async function open() {
 export function view() {
   return html`<div class="k-bar align-items-end">
       <div class="flex-fill" style="max-width:32rem">
-        <label class="form-label" for="lyLichEquip">Thiết bị</label>
-        <select
-          class="form-select"
-          id="lyLichEquip"
-          @change=${({ target }: Event) => loadLyLich((target as HTMLSelectElement).value)}
-        >
-          ${choices(devicesToChoose(), lyLichEquipId, '-- Chọn thiết bị --')}
-        </select>
+        ${selectField(
+          'lyLichEquip',
+          'Thiết bị',
+          choices(devicesToChoose(), lyLichEquipId, '-- Chọn thiết bị --'),
+          loadLyLich,
+        )}
       </div>
       ${
         lyLichData

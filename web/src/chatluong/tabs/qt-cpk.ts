@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import {
   choice,
   type CpkType,
@@ -24,10 +25,6 @@ const set = (field: 'grade' | 'factory' | 'from' | 'to') => (value: string) => {
   choice[field] = value
   redraw()
 }
-const chosen =
-  (take: (value: string) => void) =>
-  ({ target }: Event) =>
-    take((target as HTMLSelectElement).value)
 
 function setType(type: string) {
   choice.type = type as CpkType
@@ -36,24 +33,9 @@ function setType(type: string) {
 }
 
 const fields = () =>
-  html`<div>
-      <label class="form-label" for="cpkType">Loại</label>
-      <select class="form-select" id="cpkType" @change=${chosen(setType)}>
-        ${choices(['SVR', 'Latex'], choice.type)}
-      </select>
-    </div>
-    <div>
-      <label class="form-label" for="cpkGrade">Hạng</label>
-      <select class="form-select" id="cpkGrade" @change=${chosen(set('grade'))}>
-        ${choices(gradesOffered(), choice.grade, '-- Chọn --')}
-      </select>
-    </div>
-    <div>
-      <label class="form-label" for="cpkFactory">Nhà máy</label>
-      <select class="form-select" id="cpkFactory" @change=${chosen(set('factory'))}>
-        ${choices(factoryChoices(), choice.factory, 'Tất cả')}
-      </select>
-    </div>
+  html`${selectField('cpkType', 'Loại', choices(['SVR', 'Latex'], choice.type), setType)}
+    ${selectField('cpkGrade', 'Hạng', choices(gradesOffered(), choice.grade, '-- Chọn --'), set('grade'))}
+    ${selectField('cpkFactory', 'Nhà máy', choices(factoryChoices(), choice.factory, 'Tất cả'), set('factory'))}
     <div>
       <label class="form-label" for="cpkFrom">Ngày TN từ</label>
       ${dateField({ id: 'cpkFrom', value: choice.from, change: set('from') })}

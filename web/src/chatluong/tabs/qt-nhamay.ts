@@ -1,5 +1,6 @@
 // The factories, as the organisation catalogs have them.
 import { html } from 'lit-html'
+import { table } from '#components/plain-table'
 import { failure } from '#components/screens'
 import { factories } from '#src/chatluong/frame/page'
 import { areFactoriesUnread, loadFactories } from '#src/chatluong/frame/organisation'
@@ -10,44 +11,21 @@ const unread = () =>
 
 export const view = () =>
   html`<div class="card">
-    <div class="k-scroll">
-      <table class="table table-hover k-table">
-        <thead>
-          <tr>
-            <th>Mã</th>
-            <th>Tên nhà máy</th>
-            <th>Mô tả</th>
-            <th>Phụ trách</th>
-            <th>Điện thoại</th>
-            <th>Trạng thái</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${
-            factories.length
-              ? factories.map(
-                  ({ code, name, description, manager, phone, active }) =>
-                    html`<tr>
-                      <td><b>${code}</b></td>
-                      <td>${name}</td>
-                      <td class="k-wrap">${description}</td>
-                      <td>${manager}</td>
-                      <td>${phone}</td>
-                      <td>
-                        ${
-                          active === false
-                            ? html`<span class="k-st">Ngừng</span>`
-                            : html`<span class="k-st ok">Hoạt động</span>`
-                        }
-                      </td>
-                    </tr>`,
-                )
-              : html`<tr>
-                  <td colspan="6" class="text-wrap">${areFactoriesUnread() ? unread() : none}</td>
-                </tr>`
-          }
-        </tbody>
-      </table>
-    </div>
+    ${table({
+      columns: [
+        { label: 'Mã', show: ({ code }) => html`<b>${code}</b>` },
+        { label: 'Tên nhà máy', show: ({ name }) => name },
+        { label: 'Mô tả', show: ({ description }) => description, long: true },
+        { label: 'Phụ trách', show: ({ manager }) => manager },
+        { label: 'Điện thoại', show: ({ phone }) => phone },
+        {
+          label: 'Trạng thái',
+          show: ({ active }) =>
+            active === false ? html`<span class="k-st">Ngừng</span>` : html`<span class="k-st ok">Hoạt động</span>`,
+        },
+      ],
+      rows: factories,
+      none: areFactoriesUnread() ? unread() : none,
+    })}
   </div>`
 export const open = loadFactories

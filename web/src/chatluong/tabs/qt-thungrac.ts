@@ -6,6 +6,7 @@ import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
+import { selectField } from '#components/select-field'
 import type { TrashEntry } from '#records/lab-trash'
 import { showDay, showDayTime } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -31,23 +32,14 @@ const mayWrite = () => !modules.__RO_ACTIVE__
 const mayEnd = () => mayWrite() && _isAdminUser()
 
 const filters = () =>
-  html`<div>
-      <label class="form-label" for="trashKind">Loại dữ liệu</label>
-      <select
-        class="form-select"
-        id="trashKind"
-        @change=${(event: Event) => {
-          trash.kind = (event.target as HTMLSelectElement).value
-          void loadTrash()
-        }}
-      >
-        ${choices(kinds(), trash.kind, 'Tất cả loại dữ liệu')}
-      </select>
-    </div>
-    ${searchField('trashSearch', 'Bản ghi, người xóa…', trash.words, (words) => {
-      trash.words = words
-      trash.chosen.clear()
-    })}`
+  html`${selectField('trashKind', 'Loại dữ liệu', choices(kinds(), trash.kind, 'Tất cả loại dữ liệu'), (value) => {
+    trash.kind = value
+    void loadTrash()
+  })}
+  ${searchField('trashSearch', 'Bản ghi, người xóa…', trash.words, (words) => {
+    trash.words = words
+    trash.chosen.clear()
+  })}`
 
 const buttons = () => {
   const other = { look: 'btn btn-outline-secondary' }

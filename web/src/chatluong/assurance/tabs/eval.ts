@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import type { Evaluation } from '#records/laboratory-assurance'
 import { evaluations } from '#src/chatluong/assurance/assurance-books'
 import { mayWork, openEval } from '#src/chatluong/assurance/evaluation-form'
@@ -56,17 +57,16 @@ export function view() {
     rows,
     add: 'Phiên đánh giá',
     empty: all.length ? 'Không có phiên nào như đã lọc' : 'Chưa có phiên đánh giá nào',
-    tools: html`<select
-      class="form-select w-auto"
-      aria-label="Chỉ tiêu"
-      @change=${({ target }: Event) => _setEvalFilter('indicator', (target as HTMLSelectElement).value)}
-    >
-      ${choices(
+    tools: filterSelect(
+      '',
+      'Chỉ tiêu',
+      choices(
         INDICATORS.map(({ key }) => ({ value: key, label: indicatorLabel(key) })),
         filter.indicator,
         'Mọi chỉ tiêu',
-      )}
-    </select>`,
+      ),
+      (value) => _setEvalFilter('indicator', value),
+    ),
     above: QlclBuocQC(),
     followed: { danhgia: 'phiên đánh giá' },
     columns: [

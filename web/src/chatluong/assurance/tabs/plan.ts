@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { type AssurancePlan, ASSURANCE_PLANS, type PlanItem } from '#records/laboratory-assurance'
 import { plans } from '#src/chatluong/assurance/assurance-books'
@@ -133,16 +134,13 @@ function openPlanItem(indicator: string) {
             change: (value) => (item.frequency = Math.max(0, Math.trunc(value ?? 0)) || USUAL),
           })}
         </div>
-        <div class="col-sm-7">
-          <label class="form-label" for="plResponsible">Người phụ trách</label>
-          <select
-            class="form-select"
-            id="plResponsible"
-            @change=${({ target }: Event) => (item.responsibleUserId = (target as HTMLSelectElement).value)}
-          >
-            ${choices(personChoices(), item.responsibleUserId, '-- Chọn --')}
-          </select>
-        </div>
+        ${selectField(
+          'plResponsible',
+          'Người phụ trách',
+          choices(personChoices(), item.responsibleUserId, '-- Chọn --'),
+          (value) => (item.responsibleUserId = value),
+          { look: 'col-sm-7' },
+        )}
         <div class="col-12">
           <label class="form-label" for="plNote">Ghi chú</label>
           <input

@@ -5,6 +5,7 @@ import { type Choice, choices } from '#components/choices'
 import { ask, busyButton, reasonOf } from '#components/dialog'
 import { numberField, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import type { Attachment } from '#records/attachments'
@@ -170,17 +171,13 @@ function detail(round: PtRound) {
     </div>
     <div class="card card-body">
       <div class="row g-3 mb-3">
-        <div class="col-sm-6 col-lg-4">
-          <label class="form-label" for="ptNhom">Nhóm chỉ tiêu</label>
-          <select
-            class="form-select"
-            id="ptNhom"
-            ?disabled=${!may}
-            @change=${({ target }: Event) => _ptDoiNhom((target as HTMLSelectElement).value as 'SVR' | 'Latex')}
-          >
-            ${choices(['SVR', 'Latex'], group)}
-          </select>
-        </div>
+        ${selectField(
+          'ptNhom',
+          'Nhóm chỉ tiêu',
+          choices(['SVR', 'Latex'], group),
+          (value) => _ptDoiNhom(value as 'SVR' | 'Latex'),
+          { look: 'col-sm-6 col-lg-4', disabled: !may },
+        )}
       </div>
       ${registerFields(register, [
         { name: 'nam', label: 'Năm', kind: 'number', required: true },

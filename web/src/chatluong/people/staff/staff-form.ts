@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { LabAssignment, LabLevel } from '#records/laboratory'
 import { today } from '#utils/dates'
@@ -96,38 +97,35 @@ const text = (id: string, label: string, value: string, change: (value: string) 
 
 const body = (draft: Draft) =>
   html`<div class="row g-3">
-      <div class="col-12 col-md-6">
-        <label class="form-label k-req" for="staffUser">Nhân viên</label>
-        <select
-          class="form-select"
-          id="staffUser"
-          @change=${(event: Event) => {
-            draft.userId = valueOf(event)
-            const person = personnelList.find(({ id }) => id === draft.userId)
-            draft.name = person ? nameOf(person) : ''
-            redraw()
-          }}
-        >
-          ${choices(
-            presentPeople().map((person) => ({ value: person.id, label: nameOf(person) })),
-            draft.userId,
-            '-- Chọn nhân viên --',
-          )}
-        </select>
-      </div>
+      ${selectField(
+        'staffUser',
+        'Nhân viên',
+        choices(
+          presentPeople().map((person) => ({ value: person.id, label: nameOf(person) })),
+          draft.userId,
+          '-- Chọn nhân viên --',
+        ),
+        (value) => {
+          draft.userId = value
+          const person = personnelList.find(({ id }) => id === draft.userId)
+          draft.name = person ? nameOf(person) : ''
+        },
+        { look: 'col-12 col-md-6', required: true },
+      )}
       ${text('staffName', 'Họ tên trên bảng phân công', draft.name, (name) => (draft.name = name), true)}
-      <div class="col-12 col-md-6">
-        <label class="form-label k-req" for="staffPosition">Chức vụ KN</label>
-        <select class="form-select" id="staffPosition" @change=${(event: Event) => (draft.position = valueOf(event))}>
-          ${choices(
-            Object.entries({ ...(draft.position && { [draft.position]: draft.position }), ...POSITION_LABELS }).map(
-              ([value, label]) => ({ value, label }),
-            ),
-            draft.position,
-            '-- Chọn chức vụ --',
-          )}
-        </select>
-      </div>
+      ${selectField(
+        'staffPosition',
+        'Chức vụ KN',
+        choices(
+          Object.entries({ ...(draft.position && { [draft.position]: draft.position }), ...POSITION_LABELS }).map(
+            ([value, label]) => ({ value, label }),
+          ),
+          draft.position,
+          '-- Chọn chức vụ --',
+        ),
+        (value) => (draft.position = value),
+        { look: 'col-12 col-md-6', required: true },
+      )}
       <div class="col-6 col-md-3">
         <label class="form-label k-req" for="staffFrom">Từ ngày</label>
         ${dateField({ id: 'staffFrom', value: draft.validFrom, change: (day) => (draft.validFrom = day) })}

@@ -2,7 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, openDialog, reasonOf } from '#components/dialog'
-import { empty, redraw } from '#components/screens'
+import { empty } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { capped } from '#components/unroll'
 import type { Training } from '#records/laboratory-people'
@@ -35,12 +36,9 @@ const forms = [
 const options = (kinds: readonly (readonly [string, string])[]) => kinds.map(([value, label]) => ({ value, label }))
 
 const filter = { person: '', type: '' }
-const choose =
-  (name: keyof typeof filter) =>
-  ({ target }: Event) => {
-    filter[name] = (target as HTMLSelectElement).value
-    redraw()
-  }
+const choose = (name: keyof typeof filter) => (value: string) => {
+  filter[name] = value
+}
 
 const row = (one: Stored<Training>) => {
   const { userId, type, tuNgay, denNgay, noiDung, coSoDaoTao, ketQua, danhGiaHieuQua } = one
@@ -76,12 +74,8 @@ export function view() {
     )
     .sort((a, b) => (b.tuNgay || '').localeCompare(a.tuNgay || ''))
   return html`<div class="k-bar align-items-center mb-2">
-      <select class="form-select w-auto" aria-label="Nhân viên" @change=${choose('person')}>
-        ${choices(codedPeople(), filter.person, 'Tất cả nhân viên')}
-      </select>
-      <select class="form-select w-auto" aria-label="Trạng thái" @change=${choose('type')}>
-        ${choices(options(types), filter.type, 'Kế hoạch và hoàn thành')}
-      </select>
+      ${filterSelect('', 'Nhân viên', choices(codedPeople(), filter.person, 'Tất cả nhân viên'), choose('person'))}
+      ${filterSelect('', 'Trạng thái', choices(options(types), filter.type, 'Kế hoạch và hoàn thành'), choose('type'))}
       ${
         mayKeepPeople()
           ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openTraining()}>

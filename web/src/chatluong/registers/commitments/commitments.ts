@@ -1,6 +1,7 @@
 // Commitments to confidentiality: of the staff, of contractors and of others who work for the laboratory.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { type Commitment, COMMITMENTS } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
@@ -124,16 +125,13 @@ function detail(row: Commitment) {
     <div class="card card-body">
       ${
         row.doiTuong === 'nhansu' && register.may()
-          ? html`<div class="mb-3">
-              <label class="form-label" for="bmNhanSu">Chọn trong danh sách nhân sự</label>
-              <select
-                class="form-select"
-                id="bmNhanSu"
-                @change=${({ target }: Event) => chonNhanSu((target as HTMLSelectElement).value)}
-              >
-                ${choices(personChoices(), row.userId, '-- Chọn --')}
-              </select>
-            </div>`
+          ? selectField(
+              'bmNhanSu',
+              'Chọn trong danh sách nhân sự',
+              choices(personChoices(), row.userId, '-- Chọn --'),
+              chonNhanSu,
+              { look: 'mb-3' },
+            )
           : nothing
       }
       ${registerFields(register, [

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { type Complaint, COMPLAINTS, type NonconformingWork } from '#records/laboratory-registers'
 import { OLDER_NONCONFORMING } from '#records/shared-register'
 import { showDay, today } from '#utils/dates'
@@ -174,18 +175,16 @@ const newest =
 
 function tools(days: readonly string[]) {
   const years = [...new Set(days.map((day) => (day || '').slice(0, 4)).filter(Boolean))].sort().reverse()
-  return html`<select
-      class="form-select w-auto"
-      aria-label="Năm"
-      @change=${({ target }: Event) => locNam((target as HTMLSelectElement).value)}
-    >
-      ${choices(
+  return html`${filterSelect(
+      '',
+      'Năm',
+      choices(
         years.map((year) => ({ value: year, label: `Năm ${year}` })),
         register().filter,
         'Mọi năm',
-      )}
-    </select>
-    <button type="button" class="btn btn-outline-secondary" @click=${inSo}>🖨 In sổ</button>`
+      ),
+      locNam,
+    )} <button type="button" class="btn btn-outline-secondary" @click=${inSo}>🖨 In sổ</button>`
 }
 
 const inYear = <Row>(rows: readonly Row[], day: (row: Row) => string) =>

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, busyButton, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { RISK_ROUNDS, type RiskRound } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
@@ -89,13 +90,7 @@ function list() {
     rows: chosen(),
     add: 'Đợt mới',
     empty: 'Chưa có đợt đánh giá nào',
-    tools: html`<select
-        class="form-select w-auto"
-        aria-label="Năm"
-        @change=${({ target }: Event) => locNam((target as HTMLSelectElement).value)}
-      >
-        ${choices(years, register.filter, 'Mọi năm')}
-      </select>
+    tools: html`${filterSelect('', 'Năm', choices(years, register.filter, 'Mọi năm'), locNam)}
       <button type="button" class="btn btn-outline-secondary" @click=${inSo}>🖨 In sổ</button>`,
     followed: { risk: 'đợt đánh giá rủi ro' },
     columns: [
