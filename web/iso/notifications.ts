@@ -1,7 +1,9 @@
 // The bell: what waits for the signed-in person, from the page's lists.
 import { html, nothing } from 'lit-html'
+import { goTo } from '#components/frame'
 import { redraw } from '#components/screens'
 import { openMenu } from '#components/menu'
+import { openDocDetail } from '#iso/operations'
 import { showDay, daysBetween, dayOf, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { waitingFor } from './documents/core/queues'
@@ -26,7 +28,7 @@ export const BEFORE = 30
 export const AFTER = 90
 
 export function _gatherNotifications(): Notification[] {
-  const open = (id: string) => () => modules.openDocDetail?.(id)
+  const open = (id: string) => () => openDocDetail(id)
   const name = ({ docCode = '', title = '' }) => `${docCode} — ${title}`
   const steps = waitingFor(allDocs, me()).map((doc): Notification => {
     const [icon, title] = waiting[doc.status!]!
@@ -41,7 +43,7 @@ export function _gatherNotifications(): Notification[] {
   const uid = me()
   const records = allRecords.flatMap((record): Notification[] => {
     const { status, filledBy, createdBy, expiryDate, recordCode = '', title = '' } = record
-    const run = () => modules.switchTab?.('records')
+    const run = () => goTo('records')
     if (status === 'disposed') return []
     if (status === 'pending_disposal')
       return modules.isAdmin
@@ -65,8 +67,7 @@ function openList(event: Event) {
     >`,
     run,
   }))
-  if (all.length > MOST)
-    items.push({ label: html`… và ${all.length - MOST} việc nữa`, run: () => modules.switchTab?.('workflow') })
+  if (all.length > MOST) items.push({ label: html`… và ${all.length - MOST} việc nữa`, run: () => goTo('workflow') })
   const none = { label: html`✅ <b>Không có thông báo</b><br />Bạn đã xử lý xong mọi việc!`, run: () => {} }
   openMenu(event, items.length ? items : [none], { id: 'notifPanel', width: 360 })
 }

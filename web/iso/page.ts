@@ -52,11 +52,8 @@ declare module '#utils/modules' {
     /** An administrator of the management system. */
     isAdmin: boolean
     allExternalStandards: ExternalStandard[]
-    /** The dialog that signs a document's PDF and then takes the step of this role. Without it, nothing is signed here. */
-    openSignDocument: (docId: string, role: 'drafter' | 'reviewer' | 'approver') => unknown
     /** After every change of documents, records or acknowledgements. */
     updateNotifications: () => unknown
-    openDocDetail: (id: string) => unknown
   }
 }
 

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { loadPersonnel } from '#iso/mirrors'
+import { openApiConfigModal } from '#iso/operations'
 import { readOnly } from '#iso/page'
 import { modules, publish } from '#utils/modules'
 import { openSystemAuditLog } from './audit-log'
@@ -70,7 +71,7 @@ export function view() {
       '✍️ Ký số',
       html`<div class="card-body d-flex flex-wrap gap-2 align-items-center justify-content-between">
         <div id="admSignStatus">${renderAdminSignStatus()}</div>
-        ${writes ? button('⚙️ Cấu hình ký số', () => modules.openApiConfigModal?.()) : nothing}
+        ${writes ? button('⚙️ Cấu hình ký số', () => openApiConfigModal()) : nothing}
       </div>`,
     )}
     ${

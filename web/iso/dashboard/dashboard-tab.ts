@@ -1,4 +1,5 @@
 // The state of the management system at a glance, and its reports.
+import { goTo } from '#components/frame'
 import { openLabStatus } from '#iso/laboratory/status-dialog'
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
@@ -9,12 +10,13 @@ import { tiles } from '#components/tiles'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getActiveDocs, getDeptName, getDocStandards, getPersonName } from '#iso/names'
 import { openNcrs } from '#iso/nonconformities/core/register'
+import { openDocDetail } from '#iso/operations'
 import { allDocs, allNCRs, allRecords, docOf, failed, isOwner, loaded } from '#iso/page'
 import { lostLists } from '#iso/lost-lists'
 import { _statusBadge } from '#iso/records/badge'
 import type { IsoRecord } from '#records/iso-records'
 import { instantOf, showDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { coverage } from './core/coverage'
 import { heatmap, shadeOf, SHADES } from './core/heatmap'
 import { exportComplianceReport, exportCoverageMatrix, exportDispositionSchedule } from './exports'
@@ -25,7 +27,7 @@ const NEWEST = 10
 
 /** Opens the documents in force, of one standard. */
 export async function filterByStandardFromDashboard(code: string) {
-  await modules.switchTab?.('active')
+  await goTo('active')
   drawNow()
   const select = document.querySelector<HTMLSelectElement>('#filterStdScope')
   if (!select) return showToast('Đã chuyển sang Tài liệu hiệu lực', 'info')
@@ -33,7 +35,7 @@ export async function filterByStandardFromDashboard(code: string) {
   select.dispatchEvent(new Event('change', { bubbles: true }))
 }
 
-const go = (tab: string) => () => void modules.switchTab?.(tab)
+const go = (tab: string) => () => void goTo(tab)
 
 function counters() {
   const active = getActiveDocs()
@@ -105,7 +107,7 @@ function renderCoverageMatrix() {
                       type="button"
                       class="btn btn-link p-0 me-2"
                       title=${title ?? nothing}
-                      @click=${() => modules.openDocDetail?.(id)}
+                      @click=${() => openDocDetail(id)}
                     >
                       ${docCode || title}
                     </button>`,
@@ -155,7 +157,7 @@ function renderRecordsHeatmap() {
 
 function recordRow(record: IsoRecord) {
   const parent = docOf(record.documentId)
-  const open = () => (parent ? modules.openDocDetail?.(parent.id) : modules.switchTab?.('records'))
+  const open = () => (parent ? openDocDetail(parent.id) : goTo('records'))
   return html`<tr style="cursor:pointer" @click=${open}>
     <td><button type="button" class="btn btn-link p-0 fw-bold">${record.recordCode || record.id}</button></td>
     <td class="k-wrap">${record.title}</td>

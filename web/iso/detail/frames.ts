@@ -6,6 +6,7 @@ import { ATTACHMENT_TYPES, STEP_LABELS } from '#iso/constants'
 import { formatFileSize } from '#iso/documents/files'
 import { isUnread, sharesOf } from '#iso/documents/reading'
 import { getDeptName, getDocAttachments, getPersonName, personLabel } from '#iso/names'
+import { openRecordModal, openRecordModalForAttachment, openTemplateManager, viewOnlineRecord } from '#iso/operations'
 import { allDocs, allReadAcks, allRecords, allVersions, docOf, isKnown, loaded, readOnly } from '#iso/page'
 import { unknownVersions } from '#iso/unknown'
 import { openStoredFile } from '#iso/viewers/office-viewer'
@@ -73,11 +74,11 @@ export function annexFrame(doc: IsoDocument, edit: unknown) {
       <td>${fileButton(`📎 ${fileName} ${formatFileSize(fileSize)}`, annex.fileUrl, annex.filePath, fileName)}</td>
       <td>
         ${
-          canFill && modules.openRecordModalForAttachment
+          canFill
             ? html`<button
                 type="button"
                 class="btn btn-link"
-                @click=${() => modules.openRecordModalForAttachment?.(doc.id, annex.id)}
+                @click=${() => openRecordModalForAttachment(doc.id, annex.id)}
               >
                 + Lập hồ sơ
               </button>`
@@ -127,12 +128,12 @@ export function recordFrame(doc: IsoDocument) {
       <td>${showDay(record.createdAt)}</td>
       <td>
         ${
-          record.mode === 'online' && modules.viewOnlineRecord
+          record.mode === 'online'
             ? html`<button
                 type="button"
                 class="btn btn-link"
                 aria-label="Xem hồ sơ"
-                @click=${() => modules.viewOnlineRecord?.(record.id)}
+                @click=${() => viewOnlineRecord(record.id)}
               >
                 📋
               </button>`
@@ -150,15 +151,11 @@ export function recordFrame(doc: IsoDocument) {
     <div class="k-bar align-items-center">
       <h3 class="h6 mb-0"><b>${records.length} hồ sơ</b></h3>
       ${
-        modules.isAdmin && modules.openRecordModal
-          ? html`<button
-                type="button"
-                class="btn btn-outline-secondary k-push"
-                @click=${() => modules.openRecordModal?.(doc.id)}
-              >
+        modules.isAdmin
+          ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${() => openRecordModal(doc.id)}>
                 + Thêm hồ sơ
               </button>
-              <button type="button" class="btn btn-outline-secondary" @click=${() => modules.openTemplateManager?.()}>
+              <button type="button" class="btn btn-outline-secondary" @click=${() => openTemplateManager()}>
                 📐 Mẫu form
               </button>`
           : nothing

@@ -9,12 +9,12 @@ import { capped } from '#components/unroll'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { downloadDocPdfWithWatermark, downloadVersionStamped } from '#iso/detail/downloads'
 import { getDocStandards } from '#iso/names'
+import { openDocDetail } from '#iso/operations'
 import { allDocs, allVersions, isKnown } from '#iso/page'
 import { unknownDocs, unknownVersions } from '#iso/unknown'
 import type { IsoDocument, IsoVersion } from '#records/iso-documents'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
-import { modules } from '#utils/modules'
 import { fold } from '#utils/text'
 
 const copyButton = (download: () => unknown) =>
@@ -55,7 +55,7 @@ function withdrawn(docs: IsoDocument[]) {
   const row = (doc: IsoDocument) =>
     html`<tr>
       <td>
-        <button type="button" class="btn btn-link" @click=${() => modules.openDocDetail?.(doc.id)}>
+        <button type="button" class="btn btn-link" @click=${() => openDocDetail(doc.id)}>
           <b>${doc.docCode}</b>
         </button>
       </td>

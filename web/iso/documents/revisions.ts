@@ -8,6 +8,7 @@ import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'
 import { STATUS_LABELS } from '#iso/constants'
 import { getDocStandards } from '#iso/names'
+import { openDocDetail } from '#iso/operations'
 import { allDocs, docOf, hasIsoRole, me, whenListed } from '#iso/page'
 import { ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument, type IsoVersion } from '#records/iso-documents'
 import {
@@ -125,7 +126,7 @@ export async function openNewVersionModal(id: string) {
       `Tài liệu này đang có bản soát xét lần ${currentVersion} (${STATUS_LABELS[status!]}) — mở bản đó để làm tiếp`,
       'warning',
     )
-    return void modules.openDocDetail?.(pending.id)
+    return void openDocDetail(pending.id)
   }
   const citing = allDocs.filter(({ relatedDocs }) => relatedDocs?.includes(id))
   const text = `${citing.map(({ docCode, title }) => `• ${docCode} — ${title}`).join('\n')}\n\nKhi soát xét, nội dung mới có thể ảnh hưởng tới các tài liệu trên. Vui lòng review chúng sau khi ban hành.\n\nTiếp tục soát xét?`
@@ -175,7 +176,7 @@ export async function startRevision(document: IsoDocument, form: VersionForm) {
     noteStep(transaction, { documentId: document.id, step: 'revision_started', toUid: null, comment })
   })
   showToast(`✅ Đã tạo bản soát xét lần ${version} — sửa rồi gửi xem xét`, 'success')
-  void whenListed(place.id).then(() => modules.openDocDetail?.(place.id))
+  void whenListed(place.id).then(() => openDocDetail(place.id))
 }
 
 export function openHistoricalVersionModal(id: string) {

@@ -5,6 +5,7 @@ import { ask, busyButton, openDialog } from '#components/dialog'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
+import { openSignDocument } from '#iso/operations'
 import { docOf, me, readOnly } from '#iso/page'
 import { lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
@@ -44,13 +45,7 @@ export function openWfActionModal(id: string, step: Step) {
   const document = docOf(id)
   if (!document) return showToast('Không tìm thấy tài liệu', 'error')
   const signer = signerOf(document, step)
-  if (signer) {
-    if (modules.openSignDocument) return modules.openSignDocument(id, signer)
-    return showToast(
-      'Tài liệu này phải ký số, nhưng trang chưa có phần ký số. Bỏ đánh dấu ký số trong phần sửa.',
-      'warning',
-    )
-  }
+  if (signer) return openSignDocument(id, signer)
   const form = forms[step]
   const { next } = form
   const before = step === 'submit' && personItemsOf().find(({ value }) => value === document.reviewerUid)?.value

@@ -9,6 +9,7 @@ import { filterSearch } from '#components/search-field'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { statusBadge } from '#iso/badges'
+import { openDocDetail, openUserSignatureModal } from '#iso/operations'
 import { allDocs, docOf, me, readOnly } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
 import { unknownDocs } from '#iso/unknown'
@@ -96,7 +97,7 @@ function bulkBar() {
 }
 
 function row(doc: IsoDocument) {
-  const open = () => modules.openDocDetail?.(doc.id)
+  const open = () => openDocDetail(doc.id)
   return html`<tr>
     <td class="k-wrap">
       ${
@@ -145,11 +146,7 @@ export function view() {
       ${
         readOnly()
           ? nothing
-          : html`<button
-                type="button"
-                class="btn btn-outline-secondary"
-                @click=${() => modules.openUserSignatureModal?.()}
-              >
+          : html`<button type="button" class="btn btn-outline-secondary" @click=${() => openUserSignatureModal()}>
                 ✍️ Chữ ký của tôi
               </button>
               <button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>

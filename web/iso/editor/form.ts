@@ -45,9 +45,6 @@ export interface DocForm {
   scanHint?: string
 }
 
-/** Signing needs its dialog; a page without it issues documents unsigned. */
-export const canSign = () => !!modules.openSignDocument
-
 export function newForm(): DocForm {
   const { id, department = '' } = modules.userData!
   return {
@@ -66,7 +63,7 @@ export function newForm(): DocForm {
     clauses: '',
     distributionMode: 'departments',
     distributionDepts: department ? [department] : [],
-    requireSign: canSign(),
+    requireSign: true,
     annexes: [],
     mode: 'draft',
     reviewer: '',

@@ -24,7 +24,7 @@ const pdf = (name: string) => new File(['%PDF'], name, { type: 'application/pdf'
 test('a drafter writes a document, sends it, and nobody loses what two people change', async () => {
   const { documents, files, doc, steps } = await start()
   const form = newForm()
-  Object.assign(form, { docCode: ' TT-KT-07 ', title: 'Bón phân', pdf: pdf('bon phan.pdf') })
+  Object.assign(form, { docCode: ' TT-KT-07 ', title: 'Bón phân', pdf: pdf('bon phan.pdf'), requireSign: false })
   form.annexes.push({ id: 'a', code: 'BM-01', name: 'Sổ', file: pdf('so.pdf') })
   await expect(saveDocument({ ...form, annexes: [{ id: 'b', code: 'x', name: '' }] })).rejects.toThrow(
     'thiếu mã hoặc tên',

@@ -6,6 +6,7 @@ import { archivedVersion, noteStep } from '#iso/documents/history'
 import { notifyNext } from '#iso/documents/notices'
 import { forgetRound } from '#iso/documents/steps'
 import { parseIsoClauses } from '#iso/core/standards'
+import { openSignDocument } from '#iso/operations'
 import { me } from '#iso/page'
 import { rememberPerson } from '#iso/pickers/people'
 import { type Annex, ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument } from '#records/iso-documents'
@@ -118,8 +119,6 @@ export async function saveDocument(form: DocForm): Promise<string> {
   const actor = { uid: me(), isAdmin: modules.isAdmin }
   if (mode === 'direct' && !actor.isAdmin) throw new Error('Chỉ quản trị ISO ban hành ngay được')
   if (mode === 'submit' && !reviewer && !form.requireSign) throw new Error('Chọn người xem xét')
-  if (mode === 'submit' && form.requireSign && !modules.openSignDocument)
-    throw new Error('Trang này chưa có phần ký số. Bỏ đánh dấu "Ký số" để gửi không ký.')
   const problem = annexProblem(annexes)
   if (problem) throw new Error(problem)
   const all = collection(db, ISO_DOCUMENTS)
@@ -188,7 +187,7 @@ export async function saveDocument(form: DocForm): Promise<string> {
     void notifyNext('submit', { ...typed, id } as IsoDocument, reviewer)
   }
   if (mode === 'submit' && form.requireSign) {
-    void modules.openSignDocument?.(id, 'drafter')
+    void openSignDocument(id, 'drafter')
     return '✅ Đã lưu. Ký số để gửi xem xét.'
   }
   if (isIssued(form)) return '✅ Đã lưu tài liệu'

@@ -8,7 +8,7 @@ import { getDeptName, getPersonName } from '#iso/names'
 import { lastPerson, personItemsOf } from '#iso/pickers/people'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { canSign, type DocForm, isIssued, type Mode } from './form'
+import { type DocForm, isIssued, type Mode } from './form'
 import { radio } from './fields'
 
 export function presetReviewer(form: DocForm) {
@@ -70,23 +70,19 @@ function sending(form: DocForm) {
   return html`<fieldset class="mt-3">
     <legend class="form-label fs-6">Sau khi lưu</legend>
     ${one('draft')} ${one('submit')} ${modules.isAdmin && !form.shown?.revisionOfDocId ? one('direct') : nothing}
-    ${
-      canSign() || form.requireSign
-        ? html`<label class="form-check mt-2">
-            <input
-              class="form-check-input"
-              type="checkbox"
-              id="requireSign"
-              .checked=${live(form.requireSign)}
-              @change=${({ target }: Event) => {
-                form.requireSign = (target as HTMLInputElement).checked
-                redraw()
-              }}
-            />
-            <span class="form-check-label">Ký số khi soạn, xem xét và phê duyệt</span>
-          </label>`
-        : nothing
-    }
+    <label class="form-check mt-2">
+      <input
+        class="form-check-input"
+        type="checkbox"
+        id="requireSign"
+        .checked=${live(form.requireSign)}
+        @change=${({ target }: Event) => {
+          form.requireSign = (target as HTMLInputElement).checked
+          redraw()
+        }}
+      />
+      <span class="form-check-label">Ký số khi soạn, xem xét và phê duyệt</span>
+    </label>
     ${
       form.mode === 'submit' && !form.requireSign
         ? html`<div class="mt-2" style="max-width:28rem">

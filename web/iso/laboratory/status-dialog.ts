@@ -1,11 +1,12 @@
 // The laboratory's ISO/IEC 17025 system at a glance: what needs attention, and which clause is managed where.
 import { html, nothing } from 'lit-html'
 import { busyButton, type Dialog, openDialog } from '#components/dialog'
+import { goTo } from '#components/frame'
 import { table } from '#components/plain-table'
 import { empty, failure, skeleton } from '#components/screens'
 import { today } from '#utils/dates'
 import { type Rows, saveSheets } from '#utils/excel'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { _LAB_LEVEL, addressOf, lab17025CoverageRows, type Place } from './core/coverage'
 import { _labStatus, isLoading, loadLab17025Status } from './status'
 
@@ -41,7 +42,7 @@ export const _labWhereHtml = (place: Place, dialog?: Dialog) =>
         class="btn btn-link p-0 align-baseline"
         @click=${() => {
           dialog?.close()
-          void modules.switchTab?.(place.go!)
+          void goTo(place.go!)
         }}
       >
         ${place.label}

@@ -1,4 +1,5 @@
 // Everything that waits for the signed-in person, from the page's lists.
+import { goTo } from '#components/frame'
 import { unsentKey } from '#iso/audits/core/audits'
 import { calcNextReview } from '#iso/documents/core/review-day'
 import { isDrafter } from '#iso/documents/core/workflow'
@@ -8,6 +9,7 @@ import { _labStatus } from '#iso/laboratory/status'
 import { getDeptName, getPersonName } from '#iso/names'
 import { AFTER, BEFORE } from '#iso/notifications'
 import { deadlineOf, statusOf } from '#iso/nonconformities/core/register'
+import { openAuditExecute, openDispositionModal, openDocDetail, openLabStatus, openNCRModal } from '#iso/operations'
 import { allAuditPlans, allDocs, allNCRs, allRecords, isOwner, me } from '#iso/page'
 import { STANDARD_LABELS } from '#iso/constants'
 import type { IsoDocument } from '#records/iso-documents'
@@ -53,7 +55,7 @@ function ofDocument(document: IsoDocument, work: Work, day: string) {
   const item = (fields: Pick<WorkItem, 'icon' | 'color' | 'label' | 'btn'> & Partial<WorkItem>): WorkItem => ({
     code,
     title,
-    run: () => modules.openDocDetail?.(id),
+    run: () => openDocDetail(id),
     ...fields,
   })
   const revision = revisionOfDocId ? `Bản soát xét lần ${currentVersion}` : ''
@@ -124,7 +126,7 @@ function ofRecords({ rec, admin }: Work, day: string) {
           title,
           meta: [dispositionReason ?? ''],
           btn: 'Duyệt',
-          run: () => modules.openDispositionModal?.(id, 'approve'),
+          run: () => openDispositionModal(id, 'approve'),
         })
       continue
     }
@@ -140,7 +142,7 @@ function ofRecords({ rec, admin }: Work, day: string) {
       due: dueTag(days, 'Hết hạn lưu'),
       days,
       btn: 'Xem',
-      run: () => modules.switchTab?.('records'),
+      run: () => goTo('records'),
     })
   }
 }
@@ -160,7 +162,7 @@ function ofNonconformities({ ncr }: Work, day: string) {
       due: dueTag(days, status === 'verifying' ? 'Hạn kiểm lại' : undefined),
       days,
       btn: 'Mở',
-      run: () => modules.openNCRModal?.(one.id),
+      run: () => openNCRModal(one.id),
     })
   }
 }
@@ -183,7 +185,7 @@ function ofAudits({ audit }: Work, day: string) {
       due: dueTag(days, 'Ngày đánh giá'),
       days,
       btn: 'Thực hiện',
-      run: () => modules.openAuditExecute?.(id),
+      run: () => openAuditExecute(id),
     })
   }
 }
@@ -204,7 +206,7 @@ export function gatherMyWork(day = today()): Work {
     title,
     meta: [`Lần soát xét ${currentVersion || 0}`, `Hiệu lực ${showDay(effectiveDate)}`],
     btn: 'Đọc',
-    run: () => modules.openDocDetail?.(id),
+    run: () => openDocDetail(id),
   }))
   ofRecords(work, day)
   ofNonconformities(work, day)
@@ -217,7 +219,7 @@ export function gatherMyWork(day = today()): Work {
       title: n ? `${n} mục` : '',
       meta: [sub, list.slice(0, 5).join(', ') + (list.length > 5 ? '…' : '')],
       btn: 'Xem',
-      run: () => modules.openLabStatus?.(),
+      run: () => openLabStatus(),
     }))
   for (const items of Object.values(work))
     items.sort((a, b) => (a.sort ?? 0) - (b.sort ?? 0) || (a.days ?? Infinity) - (b.days ?? Infinity) || 0)
@@ -226,11 +228,3 @@ export function gatherMyWork(day = today()): Work {
 export const countOf = (work: Work) => Object.values(work).reduce((sum, items) => sum + items.length, 0)
 
 publish({ gatherMyWork, _mwUnreadIds })
-declare module '#utils/modules' {
-  interface Modules {
-    openNCRModal: (id?: string | null) => unknown
-    openAuditExecute: (planId: string) => unknown
-    openLabStatus: () => unknown
-    openCreateDocModal: () => unknown
-  }
-}

@@ -1,12 +1,14 @@
 // The person's own work: documents, nonconformities, audits and records that wait for somebody.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
+import { goTo } from '#components/frame'
 import { empty, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { ackReadAll } from '#iso/documents/reading'
 import { loadOnce } from '#iso/laboratory/status'
 import { _cleanPersonName } from '#iso/names'
 import { GATHERED, lostLists } from '#iso/lost-lists'
+import { openCreateDocModal, openLabStatus, openRecordModal } from '#iso/operations'
 import { allDocs, failed, isKnown, isOwner, loaded, readOnly } from '#iso/page'
 import { modules } from '#utils/modules'
 import { countOf, gatherMyWork, type Work, type WorkItem } from './gather'
@@ -105,18 +107,18 @@ export function view() {
         ${
           readOnly()
             ? nothing
-            : html`<button type="button" class="btn btn-primary" @click=${() => modules.openCreateDocModal?.()}>
+            : html`<button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>
                   + Soạn tài liệu</button
-                ><button type="button" class="btn btn-outline-secondary" @click=${() => modules.openRecordModal?.()}>
+                ><button type="button" class="btn btn-outline-secondary" @click=${() => openRecordModal()}>
                   + Tạo hồ sơ
                 </button>`
         }
-        <button type="button" class="btn btn-outline-secondary" @click=${() => modules.switchTab?.('active')}>
+        <button type="button" class="btn btn-outline-secondary" @click=${() => goTo('active')}>
           📚 Tra cứu tài liệu
         </button>
         ${
           isOwner()
-            ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => modules.openLabStatus?.()}>
+            ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => openLabStatus()}>
                 🔬 Phòng thí nghiệm 17025
               </button>`
             : nothing

@@ -3,16 +3,9 @@ import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { citedIn, type Cited } from '#iso/core/standards'
+import { quickAddExternalStandard } from '#iso/operations'
 import { allExternalStandards, allDocs, docOf, isOwner } from '#iso/page'
-import { modules } from '#utils/modules'
 import { pageTexts } from '#utils/pdf'
-
-declare module '#utils/modules' {
-  interface Modules {
-    /** The register of outside standards; begins an entry for this code. */
-    quickAddExternalStandard: (code: string) => unknown
-  }
-}
 
 export interface Citing {
   relatedDocs: string[]
@@ -64,7 +57,7 @@ export function offerCited({ documents, clauses, standards }: Cited, apply: (cho
           : nothing
       }
       ${
-        standards.length && isOwner() && modules.quickAddExternalStandard
+        standards.length && isOwner()
           ? html`<h3 class="h6 mt-3">Tiêu chuẩn bên ngoài chưa đăng ký</h3>
               ${standards.map(
                 (code) =>
@@ -73,7 +66,7 @@ export function offerCited({ documents, clauses, standards }: Cited, apply: (cho
                     class="btn btn-outline-secondary btn-sm me-1 mb-1"
                     @click=${() => {
                       dialog.close()
-                      void modules.quickAddExternalStandard?.(code)
+                      void quickAddExternalStandard(code)
                     }}
                   >
                     ➕ ${code}

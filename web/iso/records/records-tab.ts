@@ -4,6 +4,7 @@ import { openMenu } from '#components/menu'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { subscribeRecords } from '#iso/mirrors'
+import { openRecordModal, openTemplateManager } from '#iso/operations'
 import { allRecords, failed, loaded, readOnly } from '#iso/page'
 import type { IsoRecord } from '#records/iso-records'
 import { instantOf } from '#utils/dates'
@@ -39,7 +40,7 @@ const howShown = () =>
 const more = (event: Event) =>
   openMenu(event, [
     { label: '📥 Xuất Excel theo bộ lọc', run: exportRecordsExcel },
-    modules.isAdmin && { label: '📐 Mẫu form', run: () => modules.openTemplateManager?.(), apart: true },
+    modules.isAdmin && { label: '📐 Mẫu form', run: () => openTemplateManager(), apart: true },
   ])
 
 const bar = () =>
@@ -47,7 +48,7 @@ const bar = () =>
       ${mainFilters()} ${howShown()}
       <div class="k-push d-flex gap-2">
         <button type="button" class="btn btn-outline-secondary" aria-haspopup="menu" @click=${more}>Việc khác ▾</button>
-        ${readOnly() ? nothing : button('+ Tạo hồ sơ mới', () => modules.openRecordModal?.(), 'btn btn-primary')}
+        ${readOnly() ? nothing : button('+ Tạo hồ sơ mới', () => openRecordModal(), 'btn btn-primary')}
       </div>
     </div>
     ${moreFilters()}`

@@ -6,6 +6,7 @@ import { empty, redraw } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { viewSwitch } from '#components/view-switch'
+import { openExternalStandards } from '#iso/operations'
 import { unknownDocs } from '#iso/unknown'
 import { LEVEL_LABELS, STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { openCreateDocModal, openEditDoc } from '#iso/editor/editor'
@@ -82,7 +83,7 @@ const bar = () =>
         : nothing
     }
     <div class="k-push d-flex flex-wrap gap-2">
-      <button type="button" class="btn btn-outline-secondary" @click=${() => modules.openExternalStandards?.()}>
+      <button type="button" class="btn btn-outline-secondary" @click=${() => openExternalStandards()}>
         📖 Tiêu chuẩn ngoài
       </button>
       <button type="button" class="btn btn-outline-secondary" aria-haspopup="menu" @click=${files}>Excel ▾</button>

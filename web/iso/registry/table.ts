@@ -6,6 +6,7 @@ import { TYPE_LABELS } from '#iso/constants'
 import { openEditDoc } from '#iso/editor/editor'
 import { getDeptName, getDocLevel } from '#iso/names'
 import type { IsoDocument } from '#records/iso-documents'
+import { openDocDetail } from '#iso/operations'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { modules } from '#utils/modules'
@@ -45,7 +46,7 @@ function row(doc: IsoDocument, showLevel: boolean) {
   const { id, docCode, title, department, type = '', currentVersion, pdfUrl, softUrl, softFileType } = doc
   const open = (event: Event) => {
     if ((event.target as Element).closest('a, [data-apart]')) return
-    void modules.openDocDetail?.(id)
+    void openDocDetail(id)
   }
   return html`<tr
     style="cursor:pointer"

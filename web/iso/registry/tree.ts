@@ -5,10 +5,11 @@ import { narrow } from '#components/narrow'
 import { tree, type TreeNode } from '#components/tree'
 import { LEVEL_LABELS, TYPE_LABELS } from '#iso/constants'
 import { getDocAttachments } from '#iso/names'
+import { openDocDetail } from '#iso/operations'
 import { allFolders } from '#iso/page'
 import type { Annex, IsoDocument, IsoFolder } from '#records/iso-documents'
 import { safeUrl } from '#utils/html'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { type Branch, byParent, deptKeyOf, foldersIn, hasFolders } from './core/folders'
 import { chosen, getFilteredActiveDocs, isSearching } from './filters'
@@ -92,7 +93,7 @@ const annexNode = (doc: IsoDocument, annex: Annex, at: number): TreeNode => ({
 
 function documentBranch(doc: IsoDocument): TreeNode {
   const annexes = getDocAttachments(doc)
-  const open = () => modules.openDocDetail?.(doc.id)
+  const open = () => openDocDetail(doc.id)
   return {
     id: documentNode(doc.id),
     label: html`📄 <b>${doc.docCode}</b> — ${doc.title}
@@ -190,7 +191,7 @@ export function treeView(shown: readonly IsoDocument[]) {
   })
   const pick = (id: string) => {
     const [kind, doc] = id.split('|')
-    if (kind === 'doc') void modules.openDocDetail?.(doc!)
+    if (kind === 'doc') void openDocDetail(doc!)
   }
   return tree({ nodes, open, turn: toggleTreeNode, pick, label: 'Tài liệu theo cấp, phòng ban và thư mục' })
 }

@@ -57,8 +57,5 @@ declare module '#utils/modules' {
     apiSignConfig: SigningSettings | null
     unsubUserSig: () => void
     unsubApiCfg: () => void
-    openUserSignatureModal: () => unknown
-    /** For the administrators. */
-    openApiConfigModal: () => unknown
   }
 }

@@ -96,8 +96,3 @@ export function openExternalStandards() {
 }
 
 publish({ openExternalStandards, renderExternalStandardsList: redraw })
-declare module '#utils/modules' {
-  interface Modules {
-    openExternalStandards: typeof openExternalStandards
-  }
-}

@@ -1,4 +1,5 @@
 // The management system's page: controlled documents and their records.
+import { openDocDetail } from '#iso/operations'
 import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
@@ -21,7 +22,6 @@ import {
 } from '#iso/mirrors'
 import { allDocs, docOf, hasIsoRole, loaded } from '#iso/page'
 import { bell } from '#iso/notifications'
-import '#iso/records/operations'
 import { subscribeApiConfig, subscribeUserSignature } from '#iso/signing/mirrors'
 import { watchTables } from '#iso/table-labels'
 import { accountChip, UserProfile } from '#profile/user-profile'
@@ -52,7 +52,7 @@ function openLinked(id: string) {
   const wait = setInterval(() => {
     if (!docOf(id) && !loaded.has('docs')) return
     clearInterval(wait)
-    if (docOf(id)) void modules.openDocDetail?.(id)
+    if (docOf(id)) void openDocDetail(id)
     else showToast('Không tìm thấy tài liệu của mã QR này.', 'warning')
   }, 200)
 }
@@ -105,17 +105,4 @@ publish({
   getActiveDocs: () => allDocs.filter((one) => one.status === 'active'),
 })
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
-publish(later(() => import('#iso/detail/detail'), 'openDocDetail'))
-publish(later(() => import('#iso/detail/downloads'), 'downloadDocFile', 'downloadDocPdfWithWatermark'))
-publish(later(() => import('#iso/editor/editor'), 'openCreateDocModal', 'openEditDoc', 'openAttachmentsEditor'))
-publish(later(() => import('#iso/nonconformities/ncr-dialog'), 'openNCRModal'))
-publish(later(() => import('#iso/audits/run-dialog'), 'openAuditExecute'))
-publish(later(() => import('#iso/laboratory/status-dialog'), 'openLabStatus', 'exportLab17025Coverage'))
-publish(later(() => import('#iso/standards/form'), 'openExternalStandardForm', 'quickAddExternalStandard'))
-publish(later(() => import('#iso/standards/register'), 'openExternalStandards'))
-publish(later(() => import('#iso/admin/audit-log'), 'openSystemAuditLog'))
-publish(later(() => import('#iso/admin/backup'), 'backupIsoData', 'restoreIsoData'))
-publish(later(() => import('#iso/signing/sign-dialog'), 'openSignDocument'))
-publish(later(() => import('#iso/signing/signature'), 'openUserSignatureModal'))
-publish(later(() => import('#iso/signing/settings'), 'openApiConfigModal'))
 whenSignedIn(signedIn)

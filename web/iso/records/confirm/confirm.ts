@@ -10,6 +10,7 @@ import type { IsoRecord } from '#records/iso-records'
 import { arrayUnion, db, serverTimestamp, writeBatch } from '#utils/db'
 import { showDayTime } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { whenSaved } from '#utils/when-saved'
 
 export function _rpMyName(): string {
@@ -54,7 +55,7 @@ App ghi lại danh tính, thời điểm và mã kiểm tra dữ liệu. Sau nà
   try {
     const sent = await storeConfirmation(record, role)
     showToast(`Đã xác nhận điện tử${sent ? '' : ' — trên máy này, sẽ gửi khi có mạng'}`, 'success')
-    void modules.renderRecordDetail?.(true)
+    changed('recordConfirmations')
   } catch (error) {
     console.error(error)
     showToast(`Lỗi xác nhận: ${reasonOf(error)}`, 'error')
@@ -84,3 +85,9 @@ export function rpSignaturesHtml({ signatures = [], formData }: IsoRecord) {
 }
 
 publish({ signRecordOnline, rpSignaturesHtml })
+declare module '#utils/news' {
+  interface News {
+    /** Somebody has confirmed what a record of the management system says. */
+    recordConfirmations: void
+  }
+}

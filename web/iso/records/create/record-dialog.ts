@@ -334,9 +334,3 @@ export function openRecordModalForAttachment(docId: string, annexId: string, per
 }
 
 publish({ openRecordModal, openRecordModalForAttachment })
-declare module '#utils/modules' {
-  interface Modules {
-    openRecordModal: typeof openRecordModal
-    openRecordModalForAttachment: typeof openRecordModalForAttachment
-  }
-}

@@ -1,4 +1,14 @@
 // A record as every list opens it: what it holds, where it stands, and all that can be done with it.
+import {
+  cancelDisposition,
+  deleteRecord,
+  openDispositionModal,
+  openDocDetail,
+  openRecordAuditModal,
+  openRecordVersionsHistory,
+  openUpdateRecordFileModal,
+  printRecord,
+} from '#iso/operations'
 import { signRecordOnline } from '#iso/records/confirm/confirm'
 import { trackRecordDownload } from '#iso/records/trail/download'
 import { html, nothing } from 'lit-html'
@@ -18,6 +28,7 @@ import { PdfViewer } from '#iso/viewers/pdf-viewer'
 import type { IsoRecord } from '#records/iso-records'
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { _rdNoteHtml } from './note'
 import { _rdPreviewHtml, hasForm } from './preview'
 
@@ -36,7 +47,7 @@ const summary = (record: IsoRecord) => {
 
 function openParent(id: string) {
   open?.dialog?.close()
-  void modules.openDocDetail?.(id)
+  void openDocDetail(id)
 }
 
 function facts(record: IsoRecord) {
@@ -72,10 +83,9 @@ function facts(record: IsoRecord) {
 function further(record: IsoRecord, may: boolean) {
   const { id, fileUrl, mode } = record
   return [
-    !!fileUrl &&
-      mode !== 'online' && { label: '📚 Các lần cập nhật tệp', run: () => modules.openRecordVersionsHistory?.(id) },
-    { label: '🕒 Nhật ký hồ sơ', run: () => modules.openRecordAuditModal?.(id) },
-    may && { label: '🗑️ Xoá hồ sơ', run: () => modules.deleteRecord?.(id), danger: true, apart: true },
+    !!fileUrl && mode !== 'online' && { label: '📚 Các lần cập nhật tệp', run: () => openRecordVersionsHistory(id) },
+    { label: '🕒 Nhật ký hồ sơ', run: () => openRecordAuditModal(id) },
+    may && { label: '🗑️ Xoá hồ sơ', run: () => deleteRecord(id), danger: true, apart: true },
   ]
 }
 
@@ -89,7 +99,7 @@ export function _rdRenderFooter(record: IsoRecord, leave: () => void) {
   const button = (shown: boolean, label: string, run: () => unknown, look = 'btn btn-outline-secondary') =>
     shown ? html`<button type="button" class=${look} @click=${run}>${label}</button>` : nothing
   const pending = status === 'pending_disposal' && isAdmin
-  const approve = () => modules.openDispositionModal?.(id, 'approve')
+  const approve = () => openDispositionModal(id, 'approve')
   return html`<button
       type="button"
       class="btn btn-outline-secondary me-auto"
@@ -98,17 +108,17 @@ export function _rdRenderFooter(record: IsoRecord, leave: () => void) {
     >
       ⋯ Thao tác khác
     </button>
-    ${button(pending, '↩ Huỷ đề xuất', () => modules.cancelDisposition?.(id))}
+    ${button(pending, '↩ Huỷ đề xuất', () => cancelDisposition(id))}
     ${button(pending, '✅ Duyệt thanh lý', approve, 'btn btn-primary')}
     ${button(isAdmin && keepsFile(record), '🗑️ Xoá nốt file', approve)}
     ${button((status === 'expired' || status === 'warn') && may, '📋 Đề xuất thanh lý', () =>
-      modules.openDispositionModal?.(id, 'request'),
+      openDispositionModal(id, 'request'),
     )}
-    ${button(hasFile && may, '📝 Cập nhật tệp', () => modules.openUpdateRecordFileModal?.(id))}
+    ${button(hasFile && may, '📝 Cập nhật tệp', () => openUpdateRecordFileModal(id))}
     ${button(hasFile, '📥 Tải tệp', () => trackRecordDownload(id, fileUrl))}
     ${
       filled
-        ? busyButton('🖨️ In / lưu PDF', () => modules.printRecord?.(id), {
+        ? busyButton('🖨️ In / lưu PDF', () => printRecord(id), {
             look: 'btn btn-outline-secondary',
             busy: 'Đang tải…',
           })
@@ -166,5 +176,7 @@ export function openRecordDetail(id: string) {
     },
   })
 }
+
+onChanged('recordConfirmations', () => renderRecordDetail(true))
 
 publish({ openRecordDetail, renderRecordDetail })

@@ -40,8 +40,3 @@ export function viewOnlineRecord(id: string) {
 }
 
 publish({ viewOnlineRecord })
-declare module '#utils/modules' {
-  interface Modules {
-    viewOnlineRecord: typeof viewOnlineRecord
-  }
-}

@@ -1,5 +1,13 @@
 // What can be done with a record, as small buttons beside its name.
 import { html, nothing } from 'lit-html'
+import {
+  cancelDisposition,
+  deleteRecord,
+  openDispositionModal,
+  openRecordAuditModal,
+  openRecordVersionsHistory,
+  openUpdateRecordFileModal,
+} from '#iso/operations'
 import { me, readOnly } from '#iso/page'
 import { _recordStatus } from '#iso/records/core/retention'
 import { ownsRecord } from '#iso/records/core/rights'
@@ -28,22 +36,22 @@ export function _renderRecordActions(record: IsoRecord) {
   }${
     pending && isAdmin
       ? [
-          button('✅', 'Phê duyệt thanh lý', () => modules.openDispositionModal?.(id, 'approve')),
-          button('↩', 'Hủy đề xuất', () => modules.cancelDisposition?.(id)),
+          button('✅', 'Phê duyệt thanh lý', () => openDispositionModal(id, 'approve')),
+          button('↩', 'Hủy đề xuất', () => cancelDisposition(id)),
         ]
       : nothing
   }${pending && !isAdmin ? html`<small class="text-secondary">Chờ admin duyệt</small>` : nothing}${
     (status === 'expired' || status === 'warn') && may
-      ? button('📋', 'Đề xuất thanh lý', () => modules.openDispositionModal?.(id, 'request'))
+      ? button('📋', 'Đề xuất thanh lý', () => openDispositionModal(id, 'request'))
       : nothing
   }${
     hasFile && may && status !== 'disposed'
-      ? button('📝', 'Cập nhật file (lưu lịch sử phiên bản)', () => modules.openUpdateRecordFileModal?.(id))
+      ? button('📝', 'Cập nhật file (lưu lịch sử phiên bản)', () => openUpdateRecordFileModal(id))
       : nothing
   }${
-    hasFile ? button('📚', 'Lịch sử các phiên bản file', () => modules.openRecordVersionsHistory?.(id)) : nothing
-  }${button('🕒', 'Xem nhật ký', () => modules.openRecordAuditModal?.(id))}${
-    may ? button('🗑️', 'Xoá vĩnh viễn', () => modules.deleteRecord?.(id)) : nothing
+    hasFile ? button('📚', 'Lịch sử các phiên bản file', () => openRecordVersionsHistory(id)) : nothing
+  }${button('🕒', 'Xem nhật ký', () => openRecordAuditModal(id))}${
+    may ? button('🗑️', 'Xoá vĩnh viễn', () => deleteRecord(id)) : nothing
   }`
 }
 

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { empty, redraw } from '#components/screens'
 import { capped } from '#components/unroll'
+import { openRecordDetail, openRecordModalForAttachment } from '#iso/operations'
 import { allDocs, allRecords, isKnown, readOnly } from '#iso/page'
 import { type CycleRow, cycleRows } from '#iso/records/core/cycles'
 import { showDay } from '#utils/dates'
@@ -32,7 +33,7 @@ function state({ tre, chuaToiHan, records }: CycleRow) {
   const [first] = records
   const text = `Đã có ${records.length} hồ sơ`
   return records.length === 1
-    ? html`<button type="button" class="btn btn-link" @click=${() => modules.openRecordDetail?.(first!.id)}>
+    ? html`<button type="button" class="btn btn-link" @click=${() => openRecordDetail(first!.id)}>
         ✓ ${first!.recordCode}
       </button>`
     : html`<span class="k-st ok">${text}</span>`
@@ -52,7 +53,7 @@ const row = (one: CycleRow) =>
           : html`<button
               type="button"
               class="btn btn-link"
-              @click=${() => modules.openRecordModalForAttachment?.(one.doc.id, one.att.id, one.key)}
+              @click=${() => openRecordModalForAttachment(one.doc.id, one.att.id, one.key)}
             >
               + Lập hồ sơ
             </button>`

@@ -4,12 +4,13 @@ import { live } from 'lit-html/directives/live.js'
 import { narrow } from '#components/narrow'
 import { unroll } from '#components/unroll'
 import { getPersonName } from '#iso/names'
+import { openDocDetail, openRecordDetail } from '#iso/operations'
 import { docOf } from '#iso/page'
 import { _statusBadge } from '#iso/records/badge'
 import { fillerOf } from '#iso/records/core/filter'
 import type { IsoRecord } from '#records/iso-records'
 import { showDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { selectedRecordIds, toggleAllRecords, toggleRecordSelection } from './selection'
 
 const more = unroll()
@@ -20,12 +21,7 @@ function underDocument({ documentId, attachmentCode, attachmentName }: IsoRecord
   const parent = docOf(documentId)
   return html`${
     parent
-      ? html`<button
-          type="button"
-          class="btn btn-link p-0"
-          data-apart
-          @click=${() => modules.openDocDetail?.(parent.id)}
-        >
+      ? html`<button type="button" class="btn btn-link p-0" data-apart @click=${() => openDocDetail(parent.id)}>
           ${parent.docCode}
         </button>`
       : html`<span class="text-secondary">—</span>`
@@ -42,7 +38,7 @@ function row(record: IsoRecord) {
   const { id, recordCode, title, mode, fileUrl, isConfidential } = record
   const selected = selectedRecordIds.has(id)
   const open = (event: Event) => {
-    if (!(event.target as Element).closest('[data-apart]')) void modules.openRecordDetail?.(id)
+    if (!(event.target as Element).closest('[data-apart]')) void openRecordDetail(id)
   }
   return html`<tr
     class=${selected && !narrow.matches ? 'table-success' : nothing}

@@ -3,12 +3,13 @@ import { html } from 'lit-html'
 import { narrow } from '#components/narrow'
 import { redraw } from '#components/screens'
 import { tree, type TreeNode } from '#components/tree'
+import { openRecordDetail } from '#iso/operations'
 import { docOf } from '#iso/page'
 import { _statusBadge } from '#iso/records/badge'
 import type { IsoRecord } from '#records/iso-records'
 import { dayOf, showMonth, today } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { _renderRecordActions } from './actions'
 import { _filterRecords } from './filters'
 
@@ -78,7 +79,7 @@ export function _renderRecordsTree(records: readonly IsoRecord[]) {
       if (!recordsTreeExpanded.delete(id)) recordsTreeExpanded.add(id)
       keep()
     },
-    pick: (id) => void modules.openRecordDetail?.(id),
+    pick: (id) => void openRecordDetail(id),
   })
 }
 

@@ -175,9 +175,3 @@ export function openTemplateDesigner(id?: string) {
 }
 
 publish({ openTemplateManager, openTemplateDesigner })
-declare module '#utils/modules' {
-  interface Modules {
-    /** For the management system's administrators. */
-    openTemplateManager: typeof openTemplateManager
-  }
-}
