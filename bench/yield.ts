@@ -47,6 +47,7 @@ const given = result.lots.reduce((sum, { qk }) => sum + qk, 0)
 const missing = result.official - given - result.unalloc - result.choTsc
 console.log(`${result.weighings} weighings; of ${result.official.toFixed(0)} kg ${missing.toFixed(2)} unaccounted for`)
 await measure('all tables, the first time', () => rebuildYield(backend))
+await rebuildYield(backend) // makes the indexes of the tables
 await measure('all tables, the next night', () => rebuildYield(backend))
 await measure('read the table of lots', () => backend.documents.list(LOT_YIELD))
 await backend.close()

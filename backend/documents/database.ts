@@ -38,8 +38,8 @@ export class Database {
     readonly reading = false,
   ) {
     if (reading) {
-      this.sqlite = new DatabaseSync(file, { readOnly: true })
-      this.sqlite.exec('pragma busy_timeout=5000; pragma temp_store=memory')
+      this.sqlite = new DatabaseSync(file)
+      this.sqlite.exec('pragma busy_timeout=5000; pragma query_only=on; pragma temp_store=memory')
       return
     }
     if (file !== ':memory:') mkdirSync(dirname(file), { recursive: true })
@@ -93,6 +93,18 @@ export class Database {
     } catch (error) {
       if (this.sqlite.isTransaction) this.run('rollback')
       throw error
+    }
+  }
+
+  /** What `work` reads is of one moment. */
+  async snapshot<Result>(work: () => Result | Promise<Result>): Promise<Result> {
+    this.run('begin')
+    try {
+      return await work()
+    } finally {
+      this.run('commit')
+      // Meanwhile the log has grown: to bring it into the file here spares the connection that writes, which others wait for.
+      this.all('pragma wal_checkpoint(passive)')
     }
   }
 

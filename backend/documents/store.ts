@@ -362,14 +362,8 @@ export const openStore = (file: string, options?: StoreOptions): Store => new Do
 export function openReader(file: string) {
   const database = new Database(file, true)
   return {
-    async see<Result>(work: (store: Store) => Result | Promise<Result>): Promise<Result> {
-      database.run('begin')
-      try {
-        return await work(new DocumentStore(database))
-      } finally {
-        database.run('commit')
-      }
-    },
+    see: <Result>(work: (store: Store) => Result | Promise<Result>): Promise<Result> =>
+      database.snapshot(() => work(new DocumentStore(database))),
     close: () => database.close(),
   }
 }

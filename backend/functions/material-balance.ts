@@ -5,13 +5,13 @@ import { factories } from '#records/factories'
 import { daysBetween, isDay } from '#utils/dates'
 import { callable, FunctionError, staffOnly, text } from './registry'
 
-callable('refreshCanDoi', staffOnly, (call) => {
+callable('refreshCanDoi', staffOnly, async (call) => {
   const [factory, from, to] = ['factory', 'from', 'to'].map((name) => text(call.data[name])) as [string, string, string]
   if (!Object.hasOwn(factories, factory) || !isDay(from) || !isDay(to) || to < from)
     throw new FunctionError('INVALID_ARGUMENT', 'Nhà máy hoặc khoảng ngày không hợp lệ.')
   const days = daysBetween(from, to) + 1
   if (days > MOST_BALANCE_DAYS)
     throw new FunctionError('INVALID_ARGUMENT', `Mỗi lần tính nhiều nhất ${MOST_BALANCE_DAYS} ngày.`)
-  keepBalanceDays(call.backend, factory, from, to)
+  await keepBalanceDays(call.backend, factory, from, to)
   return { days }
 })

@@ -1,15 +1,10 @@
 // Harvest and yield: figures of any period, the yearly tables built anew, and the import from the weighbridge system.
 import { importHarvest } from '#backend/jobs/harvest'
 import { rebuildYield } from '#backend/jobs/yield'
-import { lotYield } from '#backend/jobs/yield-reckoning'
+import { harvestByDay, lotYield, returnedLatex } from '#backend/jobs/yield-reckoning'
 import { isAdmin, mayWrite, opens, staff } from '#backend/rules/people'
 import { type FactoryCode, factories } from '#records/factories'
-import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { WORKER_DAYS, type WorkerDay } from '#records/yield-tables'
-import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { isGardenAdmin } from '#sanluong/core/rights'
-import { sumPairs } from '#sanluong/workers/core/worker-lines'
-import type { ReturnedRow } from '#sanluong/yield/yield-server'
 import { isDay, lastDay } from '#utils/dates'
 import { adminsOnly, callable, FunctionError, only, plain, staffOnly, text } from './registry'
 
@@ -18,10 +13,6 @@ function period(from: unknown, to: unknown) {
     throw new FunctionError('INVALID_ARGUMENT', 'Khoảng ngày không hợp lệ (YYYY-MM-DD, từ ngày ≤ đến ngày).')
   return { from, to }
 }
-const between = (field: string, from: string, to: string): [string, '>=' | '<=', string][] => [
-  [field, '>=', from],
-  [field, '<=', to],
-]
 
 plain('sanluongYieldByLot', staffOnly, async (call) => {
   const { data, backend } = call
@@ -35,36 +26,15 @@ plain('recomputeLoYieldNow', adminsOnly, async (call) => {
   return { success: true, ...(await rebuildYield(call.backend)) }
 })
 
-callable('sanluongQuiTraCN', staffOnly, (call) => {
-  const { from, to } = period(call.data.from, call.data.to)
-  const found = call.backend.documents.list<WorkerDay>(WORKER_DAYS, { where: between('ngay', from, to) })
-  return {
-    rows: sumPairs(found.map(({ data }) => data)).map(
-      ({ idnhanvien, phanCaoId, doiId, toId, n, qkNuoc, qkChen, qkDong, qkDay, qk }): ReturnedRow => [
-        idnhanvien,
-        phanCaoId,
-        doiId,
-        toId,
-        n,
-        qkNuoc,
-        qkChen,
-        qkDong,
-        qkDay,
-        qk,
-      ],
-    ),
-    docs: found.length,
-  }
-})
+callable('sanluongQuiTraCN', staffOnly, (call) => returnedLatex(call.backend, period(call.data.from, call.data.to)))
 
 /** Always added up from the records as they are, so `force` has nothing to do here. */
-callable('sanluongHarvestSummary', staffOnly, (call) => {
+callable('sanluongHarvestSummary', staffOnly, async (call) => {
   const [year, months] = [Number(call.data.year), Number(call.data.monthsCount ?? 12)]
   if (!Number.isInteger(year) || year < 2000 || year > 2100 || !(months >= 1 && months <= 12))
     throw new FunctionError('INVALID_ARGUMENT', 'Năm hoặc số tháng không hợp lệ.')
   const to = lastDay(`${year}-${String(Math.floor(months)).padStart(2, '0')}`)
-  const where = between('importDate', `${year}-01-01`, to)
-  return { days: harvestDays(call.backend.documents.list<HarvestRecord>(HARVEST, { where }).map(({ data }) => data)) }
+  return { days: await harvestByDay(call.backend, { from: `${year}-01-01`, to }) }
 })
 
 /** Garden administrators, and the people of the factories that weigh. */

@@ -2,53 +2,45 @@
 // missing of the last weeks comes back at night.
 import type { Backend } from '#backend/services'
 import { BALANCE_DAYS, BALANCE_FORM, type BalanceDay, balanceDayId, MOST_BALANCE_DAYS } from '#records/balance-days'
-import { BLENDING, type BlendingTank, type Tank } from '#records/blending'
+import { BLENDING, type BlendingTank } from '#records/blending'
 import { factories, type FactoryCode } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { BALE_TYPES, type BaleType } from '#records/packaging'
+import { BALE_TYPES } from '#records/packaging'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
-import { usualBaleType } from '#sanxuat/bales/core/bales'
-import { balanceOfDays, baleWeights, batchSpans } from '#sanxuat/material-balance/core/tank-balance'
 import { addDays, dayOf, daysFrom, today } from '#utils/dates'
+import { balanceDays } from './balance-reckoning'
 import { daily, onWrite } from './index'
 
 const codes = Object.keys(factories) as FactoryCode[]
 
-/** Reckons and keeps these days. Read and written in one go: what changes meanwhile comes after it. */
-export function keepBalanceDays({ documents }: Backend, factory: string, from: string, to: string) {
-  const list = <Row>(name: string, first?: string | Date, last?: string | Date) =>
-    documents
-      .list<object>(
-        name,
-        first && last
-          ? {
-              where: [
-                ['date', '>=', first],
-                ['date', '<=', last],
-              ],
-            }
-          : {},
+/** Days that became old while they were reckoned; `ALL` stands for every one. */
+const old = new Set<Set<string>>()
+const ALL = ''
+
+/** Reckons and keeps these days. What changes meanwhile is reckoned again. */
+export async function keepBalanceDays(backend: Backend, factory: string, from: string, to: string) {
+  const about = { cdVer: BALANCE_FORM, factory }
+  let missing = daysFrom(from, to)
+  while (missing.length) {
+    const changed = new Set<string>()
+    old.add(changed)
+    try {
+      const computedAt = new Date()
+      const days = await balanceDays(backend, { factory, from: missing[0]!, to: missing.at(-1)! })
+      const isOld = (day: string) => changed.has(ALL) || changed.has(balanceDayId(factory, day))
+      backend.documents.commit(
+        days
+          .filter(({ date }) => !isOld(date))
+          .map((day) => ({
+            set: `${BALANCE_DAYS}/${balanceDayId(factory, day.date)}`,
+            data: { ...about, computedAt, ...day } satisfies BalanceDay,
+          })),
       )
-      .map(({ id, data }) => ({ ...data, id }) as Row)
-  const types = list<BaleType & { deletedAt?: unknown }>(BALE_TYPES).filter(
-    ({ status, deletedAt }) => !deletedAt && (!status || status === 'active'),
-  )
-  const { days } = balanceOfDays({
-    factory,
-    from,
-    to,
-    tanks: list<Tank>(BLENDING, from, to),
-    batches: batchSpans(from, to).flatMap((days) => list<ProductionBatch>(PRODUCTION_BATCHES, ...days)),
-    lots: list<FinishedLot>(FINISHED_LOTS),
-    baleWeight: baleWeights(types, usualBaleType(types)),
-  })
-  const about = { cdVer: BALANCE_FORM, factory, computedAt: new Date() }
-  documents.commit(
-    days.map((day) => ({
-      set: `${BALANCE_DAYS}/${balanceDayId(factory, day.date)}`,
-      data: { ...about, ...day } satisfies BalanceDay,
-    })),
-  )
+      missing = missing.filter(isOld)
+    } finally {
+      old.delete(changed)
+    }
+  }
 }
 
 // ---- what makes a kept day old
@@ -57,7 +49,9 @@ export function keepBalanceDays({ documents }: Backend, factory: string, from: s
 function drop({ documents }: Backend, factory: string | undefined, day: string) {
   if (!day) return
   for (const code of factory ? [factory] : codes) {
-    const path = `${BALANCE_DAYS}/${balanceDayId(code, day)}`
+    const id = balanceDayId(code, day)
+    for (const days of old) days.add(id)
+    const path = `${BALANCE_DAYS}/${id}`
     if (documents.get(path)) documents.delete(path)
   }
 }
@@ -90,6 +84,7 @@ onWrite(FINISHED_LOTS, ({ backend, before, after }) => {
 
 onWrite(BALE_TYPES, ({ backend: { documents }, before, after }) => {
   if (before?.baleWeight === after?.baleWeight && before?.status === after?.status) return
+  for (const days of old) days.add(ALL)
   const kept = documents.list(BALANCE_DAYS)
   if (kept.length) documents.commit(kept.map(({ id }) => ({ delete: `${BALANCE_DAYS}/${id}` })))
 })
@@ -102,7 +97,6 @@ daily('material balance', '02:50', async (backend) => {
   for (const factory of codes) {
     if (factories[factory].line !== 'field-latex') continue
     const missing = days.filter((day) => !backend.documents.get(`${BALANCE_DAYS}/${balanceDayId(factory, day)}`))
-    if (missing.length) keepBalanceDays(backend, factory, missing[0]!, missing.at(-1)!)
-    await new Promise(setImmediate) // others get their answers
+    if (missing.length) await keepBalanceDays(backend, factory, missing[0]!, missing.at(-1)!)
   }
 })

@@ -3,7 +3,7 @@ import type { Operation } from '#backend/documents/admin'
 import { beside, type Reader } from '#backend/threads/index'
 import { COL, type CycleStart } from '#records/garden'
 import { HANDOVERS } from '#records/handovers'
-import { HARVEST } from '#records/harvest'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { Lot } from '#records/lots'
 import { isProductionTeam, type Unit } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
@@ -14,12 +14,16 @@ import {
   WORKER_YIELD,
   YIELD_STATE,
   type LotYieldRecord,
+  type WorkerDay,
   type YieldState,
 } from '#records/yield-tables'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
+import { sumPairs } from '#sanluong/workers/core/worker-lines'
+import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import type { Team } from '#sanluong/yield/core/yield-allocate'
 import { createYieldEngine, type Condition, type YieldSource } from '#sanluong/yield/core/yield-engine'
 import { lotIndexOf, yearTables } from '#sanluong/yield/core/yield-tables'
+import type { ReturnedRow } from '#sanluong/yield/yield-server'
 import { addDays, dayOf } from '#utils/dates'
 
 const BY_DAY = [
@@ -54,6 +58,45 @@ function lotsAndTeams(documents: Reader) {
     .map(({ id, data }) => ({ idphongban: data.idphongban || id, ten_doi: data.ten_doi }))
   return { lots: lotIndexOf(documents.list<Lot>(COL.lo).map(({ id, data }) => ({ ...data, id }))), teams }
 }
+
+const between = (field: string, from: string, to: string): Condition[] => [
+  [field, '>=', from],
+  [field, '<=', to],
+]
+
+/** What each worker got back for each panel over these days. */
+export const returnedLatex = beside(
+  import.meta.url,
+  'returnedLatex',
+  (documents, { from, to }: { from: string; to: string }) => {
+    const found = documents.list<WorkerDay>(WORKER_DAYS, { where: between('ngay', from, to) })
+    const rows = sumPairs(found.map(({ data }) => data)).map(
+      ({ idnhanvien, phanCaoId, doiId, toId, n, qkNuoc, qkChen, qkDong, qkDay, qk }): ReturnedRow => [
+        idnhanvien,
+        phanCaoId,
+        doiId,
+        toId,
+        n,
+        qkNuoc,
+        qkChen,
+        qkDong,
+        qkDay,
+        qk,
+      ],
+    )
+    return { rows, docs: found.length }
+  },
+)
+
+/** The factories' accepted latex of these days, added up by day. */
+export const harvestByDay = beside(
+  import.meta.url,
+  'harvestByDay',
+  (documents, { from, to }: { from: string; to: string }) => {
+    const found = documents.list<HarvestRecord>(HARVEST, { where: between('importDate', from, to) })
+    return harvestDays(found.map(({ data }) => data))
+  },
+)
 
 /** The yield of all lots over these days; `cutoff` is the cycle start, if it is not the stored one. */
 export const lotYield = beside(
@@ -136,11 +179,7 @@ export const reckonYear = beside(import.meta.url, 'reckonYear', async (documents
       [WORKER_DAYS, workerDays],
       [POINT_DAYS, pointDays],
     ] as const) {
-      const where: Condition[] = [
-        ['ngay', '>=', from],
-        ['ngay', '<=', to],
-      ]
-      const stored = documents.list<{ ngay: string }>(name, { where })
+      const stored = documents.list<{ ngay: string }>(name, { where: between('ngay', from, to) })
       for (const { operation, row } of changes<{ ngay: string }>(name, rows, stored).operations) {
         const day = days.get(row.ngay)
         if (day) day.push(operation)

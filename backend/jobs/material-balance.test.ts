@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { BalanceDay } from '#records/balance-days'
+import { keepBalanceDays } from './material-balance'
+
+test('what changes while a day is reckoned counts', async () => {
+  const tank = { date: '2026-03-01', factory: 'A1', code: 'H1/1-01/03/26', tankNo: 1, inputDryKg: 1000 }
+  const backend = await withBackend({ 'eudrBlending/t1': tank, 'eudrBlending/t2': { ...tank, date: '2026-03-02' } })
+  const kept = keepBalanceDays(backend, 'A1', '2026-03-01', '2026-03-02')
+  backend.documents.update('eudrBlending/t1', { inputDryKg: 1500 })
+  await kept
+  const days = backend.documents.list<BalanceDay>('sanxuat_candoi_daily')
+  expect(days.map(({ data }) => data.rows?.map(({ nl }) => nl))).toEqual([[1500], [1000]])
+})
