@@ -6,6 +6,7 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { isOwnWord } from '#utils/read-only-guard'
 import type {} from './perm'
+import { SxPerm } from '#sanxuat/perm'
 
 const REFUSAL = '🔒 Chế độ Giám sát: bạn chỉ được XEM, KHÔNG được sửa dữ liệu Sản Xuất.'
 const BANNER = '👁️ Chế độ GIÁM SÁT — bạn chỉ được XEM app Sản Xuất. Cần quyền sửa? Liên hệ quản trị (🔐 Phân Quyền).'
@@ -61,7 +62,7 @@ function hideControls() {
 
 /** After the rights are loaded, before anything can be changed, and whenever they have changed. */
 export function _showMonitorBanner() {
-  if (!modules.SxPerm?.isMonitorOnly()) {
+  if (!SxPerm.isMonitorOnly()) {
     document.getElementById('sxMonitorBanner')?.remove()
     if (modules.__SX_RO__) {
       publish({ __SX_RO__: false, __RO_ACTIVE__: false })

@@ -56,6 +56,23 @@ export const SanxuatParams = { getLabel: parameterLabel }
 export const currentProduct = () =>
   document.querySelector<HTMLSelectElement>('#batchProduct')?.value || modules.currentProduct || ''
 
+/** For the product at work, else the factory's usual one. */
+export const getStageLabel = (stage: string) =>
+  SanxuatStages.getStageLabelByProduct(stage, currentProduct() || productsOf(modules.currentFactory ?? '')[0])
+
+/** Does the open form run pressing and packing, and rolling and crumbing, as one stage? */
+export const mergesPacking = () => mergedStages(modules.currentFactory ?? '', currentProduct()).packing
+export const mergesCrumbing = () => mergedStages(modules.currentFactory ?? '', currentProduct()).crumbing
+
+/** Lines that work coagulum out of storage compartments. */
+export const coagulumLines = () =>
+  SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '').filter(({ lineGroup }) => lineGroup === 'muTap')
+export const isCoagulumLine = (line: string) => coagulumLines().some(({ id }) => id === line)
+
+/** Cup lump makes the better grade; what lay longer or on the bark the other. Nothing for an unknown category. */
+export const gradeOfScrap = (category: string | null | undefined) =>
+  ({ chen: 'SVR10', dongchen: 'SVR10', dong: 'SVR20', day: 'SVR20' })[category ?? ''] ?? null
+
 const page = {
   PARAM_LABELS: parameterLabels,
   getSpecText: limitText,
@@ -67,29 +84,20 @@ const page = {
   LONG_STAGES: longStages,
   SVR1020_STAGE_LABELS: stageLabels.svr1020,
   LATEX_STAGE_LABELS: stageLabels.latex,
-  /** For the product at work, else the factory's usual one. */
-  getStageLabel: (stage: string) =>
-    SanxuatStages.getStageLabelByProduct(stage, currentProduct() || productsOf(modules.currentFactory ?? '')[0]),
+  getStageLabel,
 
   isProductLatex: () => familyOf(currentProduct()) === 'latex',
   isProductSVR10_20: () => familyOf(currentProduct()) === 'svr1020',
   isProductCV: () => currentProduct().startsWith('SVRCV'),
   isProductSVRL: () => currentProduct() === 'SVRL',
   getTCCSSpecs: () => TCCSSpecs.getForProduct(currentProduct()),
-  /** Does the open form run pressing and packing, or rolling and crumbing, as one stage? */
-  _isMergedEB: () => mergedStages(modules.currentFactory ?? '', currentProduct()).packing,
-  _isMergedCH: () => mergedStages(modules.currentFactory ?? '', currentProduct()).crumbing,
+  _isMergedEB: mergesPacking,
+  _isMergedCH: mergesCrumbing,
 
-  /** Lines that work coagulum out of storage compartments. */
-  _muTapDcLines: () => coagulumLines(),
-  _isMuTapDc: (line: string) => coagulumLines().some(({ id }) => id === line),
-  /** Cup lump makes the better grade; what lay longer or on the bark the other. Nothing for an unknown category. */
-  _suggestTapProduct: (category: string | null | undefined) =>
-    ({ chen: 'SVR10', dongchen: 'SVR10', dong: 'SVR20', day: 'SVR20' })[category ?? ''] ?? null,
+  _muTapDcLines: coagulumLines,
+  _isMuTapDc: isCoagulumLine,
+  _suggestTapProduct: gradeOfScrap,
 }
-
-const coagulumLines = () =>
-  SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '').filter(({ lineGroup }) => lineGroup === 'muTap')
 
 publish({ SanxuatStages, SanxuatParams, ...page })
 type Page = typeof page

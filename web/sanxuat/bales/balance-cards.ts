@@ -50,7 +50,6 @@ import {
   _baleWeightOf,
   _defaultBT,
   _hoBalCfg,
-  _hoBalLoadWide,
   _hoGoToDay,
   _hoQuyKhoInfo,
   _loadHoBalCfg,
@@ -58,8 +57,8 @@ import {
   tankName,
   tankOf,
   tanksOfWeek,
-  weekFailed,
 } from './day-tanks'
+import { _hoBalLoadWide, weekFailed } from './week-sheets'
 
 const BOX = 'hoBalanceCards'
 const mayCount = () => mayAt('epbanh')('edit')

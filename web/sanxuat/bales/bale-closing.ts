@@ -37,7 +37,8 @@ import { addDays, showDay } from '#utils/dates'
 import { arrayUnion, db, doc, getDoc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { _hoBalLoadWide, groupsOf, tankOf, tanksOfWeek, weekFailed, weekRead } from './day-tanks'
+import { groupsOf, tankOf, tanksOfWeek } from './day-tanks'
+import { _hoBalLoadWide, weekFailed, weekRead } from './week-sheets'
 
 const COAGULUM = 'muTap'
 /** Centrifuged latex has no bales. */

@@ -2,74 +2,21 @@
 // blending tanks, the types of bales, the grades, and how much may be lost.
 import { redraw } from '#components/screens'
 import { BLENDING, OLD_TANKS } from '#records/blending'
-import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { highestLoss } from '#sanxuat/compartments/compartment-balance'
-import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
 import { usualBaleType } from '#sanxuat/bales/core/bales'
 import { dryShare, shiftGroups } from '#sanxuat/bales/core/tank-balance'
 import { type TankTrolleys, trolleysByTank } from '#sanxuat/bales/core/tank-trolleys'
 import { catalogs, loadPackaging } from '#sanxuat/lots/lot-book'
-import { daySheets, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { type Grade, loadGrades } from '#sanxuat/lots/factory-lots'
-import { batches, lineRecords, mes, mesTankData } from '#sanxuat/processing/processing-state'
+import { batches, lineRecords, mesTankData } from '#sanxuat/processing/processing-state'
 import { onMESDateChange } from '#sanxuat/processing/day-in-view'
-import { addDays } from '#utils/dates'
-import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { db, doc, getDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
 import { pressedBy } from './trolley-exits'
-
-// ---- the sheets of a week
-
-const DAYS = 7
-/** Read once for a day: it only adds what the lists that follow the store do not reach. */
-const week = { place: '', records: [] as LineRecord[], reading: '', failed: '' }
-const here = () => (modules.currentFactory && mes.date ? `${modules.currentFactory}|${mes.date}` : '')
-
-/** Are the sheets of all these days known? */
-export const weekRead = () => !!week.place && week.place === here()
-/** Older sheets could not be read: tanks may be missing. */
-export const weekFailed = () => !!week.failed && week.failed === here()
-
-/** The sheets of the day in view and of the six days before. */
-export async function _hoBalLoadWide(): Promise<void> {
-  const place = here()
-  if (!place || week.place === place || week.reading === place) return
-  week.reading = place
-  try {
-    const days = Array.from({ length: DAYS }, (_, at) => addDays(mes.date, -at))
-    const { docs } = await getDocs(
-      query(collection(db, LINE_RECORDS), where('factory', '==', modules.currentFactory), where('date', 'in', days)),
-    )
-    if (here() !== place) return
-    week.records = docs
-      .map((one) => ({ ...one.data(), id: one.id }) as LineRecord)
-      .filter(({ deletedAt }) => !deletedAt)
-    week.place = place
-    week.failed = ''
-  } catch (error) {
-    console.warn('[hoBalWide] nạp 7 ngày lỗi (dùng ngày đang xem):', (error as Error).message)
-    if (here() === place) week.failed = place
-  } finally {
-    if (week.reading === place) week.reading = ''
-    redraw()
-  }
-}
-
-/** The sheets of the week, each once. Those that the page follows are as they are now. */
-export function _hoLotWideRecs(): LineRecord[] {
-  const current = daySheets()
-  if (week.place !== here()) return current
-  const ids = new Set(current.map(({ id }) => id))
-  const followed = sheetsRead() ? spillDays(mes.date) : []
-  const older = week.records.filter(
-    ({ id, date, taodongDate = '' }) => !ids.has(id) && date !== mes.date && !followed.includes(taodongDate),
-  )
-  return [...current, ...older]
-}
-
-const _hoLotFindRec = (id: string) => _hoLotWideRecs().find((record) => record.id === id)
+import { _hoLotWideRecs } from './week-sheets'
 
 // ---- tanks
 
@@ -184,9 +131,6 @@ export const _baleWeightOf = (id: string | undefined) =>
 export const _hoGoToDay = (day: string) => (day ? onMESDateChange(day) : undefined)
 
 const names = {
-  _hoBalLoadWide,
-  _hoLotWideRecs,
-  _hoLotFindRec,
   _computeHoThung,
   _hoLoadMissingBatch,
   _hoLoadTankDry,

@@ -5,11 +5,12 @@ import { mes } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
 import * as batchList from './batch-list'
 import { _updateCoagAccumulation, createSVR5FromAccum } from './accumulation'
+import * as dialog from '#components/dialog'
 
-const { currentFactory, currentUser, showConfirm, showToast } = modules
+const { currentFactory, currentUser, showToast } = modules
 afterAll(() => {
   mes.workspace = ''
-  publish({ currentFactory, currentUser, showConfirm, showToast })
+  publish({ currentFactory, currentUser, showToast })
 })
 
 test('froth gathers from several machines, and makes one batch of all that is there by then', async () => {
@@ -31,7 +32,8 @@ test('froth gathers from several machines, and makes one batch of all that is th
   expect(total()).toBe(3100)
 
   await modules.loadCoagAccumulation!()
-  publish({ showConfirm: () => add(50).then(() => true) }) // while the question stands open
+  const asked = vi.spyOn(dialog, 'showConfirm')
+  asked.mockImplementation(() => add(50).then(() => true)) // while the question stands open
   await createSVR5FromAccum()
   const batches = () => documents.list<ProductionBatch>('productionBatches').map(({ data }) => data)
   expect(batches()).toMatchObject([{ product: 'SVR5', status: 'active', inputWeight: 3150, lineGroup: 'muNuoc' }])
@@ -40,7 +42,7 @@ test('froth gathers from several machines, and makes one batch of all that is th
   await add(90)
   await modules.loadCoagAccumulation!()
   await add(-90) // used on another machine
-  publish({ showConfirm: async () => true })
+  asked.mockResolvedValue(true)
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await createSVR5FromAccum()
   expect(batches()).toHaveLength(1)

@@ -1,6 +1,6 @@
 // Froth and tank bottoms of a line group: batches add to them and take back, and an SVR 5 batch is made of them.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton, showConfirm } from '#components/dialog'
 import { redraw, show } from '#components/screens'
 import { COAGULUM_STORAGE, type CoagulumStorage, coagulumStorageId } from '#records/coagulum-storage'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
@@ -113,7 +113,7 @@ function view() {
 export async function createSVR5FromAccum() {
   if (!stored || !SxPerm.guard('mes', 'create', 'xulymu')) return
   const { id, factory, totalKl } = stored
-  if (!(await modules.showConfirm?.(`Tạo hồ SVR 5 từ mương tích lũy (${showNumber(totalKl)} kg)?`))) return
+  if (!(await showConfirm(`Tạo hồ SVR 5 từ mương tích lũy (${showNumber(totalKl)} kg)?`))) return
   const day = today()
   const by = modules.currentUser?.id ?? null
   try {

@@ -16,6 +16,7 @@ import {
   validateMuongDuplicate,
 } from './coagulation-channels'
 import { createBatchFromTank, editBatch, editBatchAtStage, saveBatch } from './batch-form'
+import * as dialogs from '#components/dialog'
 
 const day = '2026-03-05'
 const tank = {
@@ -163,12 +164,10 @@ test('who edits a batch that line records rest on is warned, and may leave', asy
   })
   batches.push({ id: 'b', batchNo: 'H01/01', date: day, product: 'SVR3L', processStage: 'taodong' } as ProductionBatch)
   const asked = vi.fn<(text: string) => Promise<boolean>>().mockResolvedValue(false)
-  const { showConfirm } = modules
-  publish({ showConfirm: asked })
+  vi.spyOn(dialogs, 'showConfirm').mockImplementation(asked)
   await editBatch('b')
   expect(asked.mock.calls[0]![0]).toContain('1 phiếu DC/lô liên kết (MN1-SX1)')
   expect(dialog()).toBeNull()
-  publish({ showConfirm })
 })
 
 test('fewer troughs share the same latex, and those that were rolled stay', async () => {

@@ -1,7 +1,7 @@
 // The form of a production batch: from a tank, with the parameters of its treatment or coagulation.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { type Dialog, openDialog } from '#components/dialog'
+import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import { LINE_STAGES, STAGES, type StageParams } from '#records/production-stages'
@@ -48,6 +48,7 @@ import {
 import { calcDoses, materialSource, prefillKLPhaLoang, recognizeDoses, showXulymuEndTime } from './batch-treatment'
 import { getMaterialSources, loadMaterialSources, loadTscDrcFactors } from './material-sources'
 import { changed } from '#utils/news'
+import { getStageLabel } from '#sanxuat/stages'
 
 let dialog: Dialog | undefined
 /** Only the parameters of one stage are entered: the head is a line of text. */
@@ -59,7 +60,7 @@ let head: Record<string, unknown> = {}
 
 const batchInForm = () => batches.find(({ id }) => id === text('batchId'))
 const stage = () => text('batchStage')
-const labelOf = (one: string) => modules.getStageLabel?.(one) ?? one
+const labelOf = getStageLabel
 
 // ---- opening
 
@@ -189,7 +190,7 @@ export async function editBatch(id: string) {
     '',
     'Vẫn tiếp tục sửa?',
   ].join('\n')
-  if (!(await modules.showConfirm?.(question)) && mine()) dialog?.close()
+  if (!(await showConfirm(question)) && mine()) dialog?.close()
 }
 
 // ---- saving

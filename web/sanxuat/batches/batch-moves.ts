@@ -15,6 +15,7 @@ import { allRecords, rolls } from '#sanxuat/processing/record-uses'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { loadBatches } from './batch-list'
 import { changed } from '#utils/news'
+import { showConfirm } from '#components/dialog'
 
 /** The batch that is being written; one at a time. */
 export const advancing = { batch: '' }
@@ -60,7 +61,7 @@ export async function advanceBatch(id: string): Promise<void> {
     : finished
       ? 'Hoàn thành lô này?'
       : `Chuyển sang bước "${label}"?`
-  if (!(await modules.showConfirm?.(question)) || advancing.batch) return
+  if (!(await showConfirm(question)) || advancing.batch) return
   advancing.batch = id
   redraw()
   const toStage = finished ? 'taodong_done' : next
@@ -107,7 +108,7 @@ export async function revertBatch(id: string): Promise<void> {
   if (isFinished(batch) && !(await isUnused(batch))) return
   const [from, to] = [labelOf(fromStage, batch), labelOf(toStage, batch)]
   const question = `Quay lại bước "${to}"? Thông số bước "${from}" đã nhập sẽ được GIỮ LẠI (không xóa).`
-  if (!(await modules.showConfirm?.(question))) return
+  if (!(await showConfirm(question))) return
   try {
     await write(batch, {
       processStage: toStage,
@@ -125,7 +126,7 @@ export async function revertBatch(id: string): Promise<void> {
 export async function revertTaodongDone(id: string): Promise<void> {
   const batch = batches.find((one) => one.id === id)
   if (!batch || !mayMove(batch) || !(await isUnused(batch))) return
-  if (!(await modules.showConfirm?.('Quay lại trạng thái đang xử lý Tạo Đông?'))) return
+  if (!(await showConfirm('Quay lại trạng thái đang xử lý Tạo Đông?'))) return
   const details = { fromStatus: 'taodong_done', toStatus: 'processing' }
   try {
     await write(batch, {

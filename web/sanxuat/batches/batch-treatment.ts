@@ -9,12 +9,13 @@ import { timeOf } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { getTscDrcFactor } from './material-sources'
+import { SanxuatFactories } from '#sanxuat/page'
 
 /** The chosen source, else that of the tank. */
 export const materialSource = () => text('batchMaterialSource') || text('tankSource')
 
 export const _tscDrcFactor = (source?: string) =>
-  getTscDrcFactor(source) || modules.SanxuatFactories?.getTscDrcFactor(modules.currentFactory ?? '') || USUAL_FACTOR
+  getTscDrcFactor(source) || SanxuatFactories.getTscDrcFactor(modules.currentFactory ?? '') || USUAL_FACTOR
 
 export function calcDRCFromTSC() {
   const factor = _tscDrcFactor(materialSource())

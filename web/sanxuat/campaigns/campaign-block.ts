@@ -23,10 +23,11 @@ import { redraw } from '#components/screens'
 import { absoluteMinutes, minutesOf } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
+import { coagulumLines } from '#sanxuat/stages'
 
 // ---- campaigns
 
-export const campaignLines = (): readonly ProcessingLine[] => modules._muTapDcLines?.() ?? []
+export const campaignLines = (): readonly ProcessingLine[] => coagulumLines()
 
 const byLabel = (one: LineRecord, other: LineRecord) =>
   campaignLabel(one).localeCompare(campaignLabel(other), 'vi', { numeric: true }) || one.id.localeCompare(other.id)

@@ -27,9 +27,9 @@ import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { openCampaigns } from './campaign-block'
 import { showStage } from '#sanxuat/processing/stage-in-view'
+import { gradeOfScrap } from '#sanxuat/stages'
 
-const suggested = (compartment: string) =>
-  modules._suggestTapProduct?.(_getStorageBinData(compartment)?.binCategory) ?? ''
+const suggested = (compartment: string) => gradeOfScrap(_getStorageBinData(compartment)?.binCategory) ?? ''
 
 const campaignIn = (line: string, compartment: string) =>
   openCampaigns(line).find(({ storageCompartment }) => storageCompartment === compartment)

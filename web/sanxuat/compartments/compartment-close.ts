@@ -13,8 +13,9 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { deleteLineRecord } from '#sanxuat/processing/record-removal'
 import { showStage } from '#sanxuat/processing/stage-in-view'
+import { coagulumLines } from '#sanxuat/stages'
 
-const firstLine = () => modules._muTapDcLines?.()[0]?.id
+const firstLine = () => coagulumLines()[0]?.id
 
 /** Of all days: the server knows them better than the page. */
 async function campaignsOf(compartment: string): Promise<LineRecord[]> {

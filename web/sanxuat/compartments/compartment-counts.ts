@@ -13,15 +13,16 @@ import { SxPerm } from '#sanxuat/perm'
 import { productionShiftsNow, readShiftsAgain } from '#sanxuat/shifts/shift-plans'
 import { countedNow } from '#sanxuat/timeline'
 import { balesIn, type ExtraField, placeOf } from '#sanxuat/bales/balance-save'
-import { _hoLotWideRecs } from '#sanxuat/bales/day-tanks'
+import { _hoLotWideRecs } from '#sanxuat/bales/week-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
 import { db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { coagulumLines } from '#sanxuat/stages'
 
 // ---- campaigns
 
-export const coagulumLine = () => modules._muTapDcLines?.()[0]?.id ?? ''
+export const coagulumLine = () => coagulumLines()[0]?.id ?? ''
 
 /** All that the page knows of the line, closed ones too. */
 export const campaignsHere = (): LineRecord[] => {

@@ -20,9 +20,10 @@ import { type Entry, plugRows, sheet, tickedTroughs } from '#sanxuat/processing/
 import { put, text } from '#sanxuat/processing/form-state'
 import { _currentTapBin } from '#sanxuat/lines/line-compartment'
 import { batches } from '#sanxuat/processing/processing-state'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { besideUnread, loadBeside, numbering, readBeside, recordsBeside } from '#sanxuat/drying/drying-neighbours'
 import { changes, isWrongTime, textCell, timeCell } from '#sanxuat/drying/drying-inputs'
+import { mergesCrumbing } from '#sanxuat/stages'
 
 interface Row {
   key: number
@@ -58,7 +59,7 @@ const rowOf = (trolley: Partial<FilledTrolley>, stored?: FilledTrolley): Row => 
 // ---- where the rubber comes from
 
 /** Rolled and crumbed in one go: coagulum out of a compartment, which the record names. */
-const ofCompartment = () => !!modules._isMergedCH?.()
+const ofCompartment = () => mergesCrumbing()
 
 /** The ticked troughs, else those of the record, else all that coagulated on its day. */
 export function troughsHere(): number[] {

@@ -31,10 +31,11 @@ import { gardens } from '#sanxuat/gardens/supplier-gardens'
 import { mapPlots } from '#sanxuat/gardens/company-plots'
 import { collection, db, getDocs, limit, query, where } from '#utils/db'
 import { dayOf, instantOf, timeNow, timeOf, today } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { compareText, matches } from '#utils/text'
 import { deliveries, type Note, saveDelivery } from './deliveries'
+import { makesConcentrate } from '#sanxuat/page'
+import { datedCode } from '#utils/codes'
 
 /** Whole kilograms, unless the stored note has parts of one. */
 const kilograms = (): NumberForm => ({ amount: true, decimals: (stored?.grossWeight ?? 0) % 1 ? 2 : 0 })
@@ -347,11 +348,11 @@ const isRainy = (day: string) => +day.slice(5, 7) >= 5 && +day.slice(5, 7) <= 11
 function valuesOf(note: Note | undefined): Values {
   if (!note)
     return {
-      deliveryNo: modules.generateCode?.('GN') ?? `GN${Date.now()}`,
+      deliveryNo: datedCode('GN'),
       date: today(),
       time: timeNow(),
       materialType: 'latex',
-      productType: modules._isLatexFactory?.() ? 'concentrate' : 'svr',
+      productType: makesConcentrate() ? 'concentrate' : 'svr',
       season: isRainy(today()) ? 'rainy' : 'dry',
       status: 'pending',
       coagType: 'block',

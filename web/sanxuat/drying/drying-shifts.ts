@@ -2,13 +2,12 @@
 import { redraw } from '#components/screens'
 import type { TrolleyShift } from '#records/line-records'
 import type { ShiftName } from '#records/production-stages'
-import { type LineSchedules, type ShiftEntry, shiftScheduleId } from '#records/shift-schedules'
+import { type ShiftEntry } from '#records/shift-schedules'
 import { stageShifts } from '#sanxuat/drying/core/oven-run'
 import { _populateLineRecordShifts } from '#sanxuat/lines/line-shifts'
-import { usableShifts } from '#sanxuat/shifts/core/shift-plan'
 import { isPlanned, scheduleEnd, shiftAt } from '#sanxuat/shifts/core/shifts'
 import { SxPerm } from '#sanxuat/perm'
-import { groupsOf, knownShifts, shiftPlan, userShift } from '#sanxuat/shifts/shift-plans'
+import { knownShifts, userShift } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
 import { sheet } from '#sanxuat/processing/form-rows'
 import { text } from '#sanxuat/processing/form-state'
@@ -17,42 +16,16 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { Permissions } from '#utils/permissions'
 import { type DryingRow, isCarried, ovenId, rows } from './drying-sheet'
+import { _ensureScheduleLoadedForDate, formPlans, getScheduleForOven, plansLoaded } from '#sanxuat/lines/form-plans'
 
 const factory = () => modules.currentFactory ?? ''
-
-// ---- the plans of the form's production day, and of the day after it
-
-/** Which days `_cachedLineSchedules` holds; '' for none. */
-let loaded = ''
-
-/** A night shift counts for the day on which it ends, and stands in the plan of the day on which it begins. */
-const planDays = (day: string) => [...new Set([day, text('lineRecordShiftStartDate') || day])]
-const keyOf = (days: readonly string[]) => [factory(), ...days].join('|')
-
-/** Rejects when the plan cannot be read: no plan is something else. */
-export async function _ensureScheduleLoadedForDate(day: string) {
-  if (!day || !factory()) return
-  const days = planDays(day)
-  const key = keyOf(days)
-  if (key === loaded) return
-  loaded = ''
-  publish({ _cachedLineSchedules: null })
-  const groups = groupsOf(factory()).map((group) => group.id)
-  const read = Promise.all(days.map((one) => shiftPlan(shiftScheduleId(factory(), one))))
-  const [plans] = await Promise.all([read, modules._loadNextDaySchedule?.(day)])
-  if (key !== keyOf(planDays(text('lineRecordProductionDate')))) return
-  const usable = plans.map((plan) => usableShifts(plan, groups))
-  const schedules = groups.map((group) => [group, usable.flatMap((plan) => plan[group] ?? [])])
-  publish({ _cachedLineSchedules: Object.fromEntries(schedules) as LineSchedules })
-  loaded = key
-}
 
 let unread = false
 
 /** For the day in the form; when it could not be read, the next time that is entered tries again. */
 export async function _ensureScheduleThenResolveTrolleys() {
   const day = text('lineRecordProductionDate')
-  if (!day || keyOf(planDays(day)) === loaded) return
+  if (!day || plansLoaded(day)) return
   try {
     await _ensureScheduleLoadedForDate(day)
     unread = false
@@ -64,26 +37,17 @@ export async function _ensureScheduleThenResolveTrolleys() {
   await checkAccess()
 }
 
-/** Another production day has other shifts, also to choose from. */
-export async function onLineRecordDateChange() {
-  await Promise.all([
-    modules._applyMuTapDateUI?.(),
-    _populateLineRecordShifts(null),
-    _ensureScheduleThenResolveTrolleys(),
-  ])
-}
-
 const groupOf = (line: string) =>
   SanxuatStages.getDCLinesForFactory(factory()).find(({ id }) => id === line)?.lineGroup ?? ''
 
 /** A trolley that stays over night leaves by the plan of the next day, which is the sheet's own where it was carried on. */
 function planFor({ overnight }: DryingRow, direction: Direction): { plan: readonly ShiftEntry[]; next: boolean } {
   if (overnight && direction === 'out' && !isCarried())
-    return { plan: modules._cachedNextDaySchedules?.[groupOf(text('lineRecordDCLine'))] ?? [], next: true }
-  return { plan: modules.getScheduleForOven?.(ovenId()) ?? [], next: false }
+    return { plan: formPlans.next[groupOf(text('lineRecordDCLine'))] ?? [], next: true }
+  return { plan: getScheduleForOven(ovenId()) ?? [], next: false }
 }
 
-export const hasNextDayPlan = () => Object.values(modules._cachedNextDaySchedules ?? {}).some(({ length }) => length)
+export const hasNextDayPlan = () => Object.values(formPlans.next).some(({ length }) => length)
 
 // ---- the shifts of a trolley
 
@@ -158,7 +122,7 @@ export interface Access {
 
 /** The lines on which a shift is planned on the day in the form. */
 export function getUserAllowedDCLines(shift: string | null): string[] {
-  const plans = modules._cachedLineSchedules
+  const plans = formPlans.day
   if (!shift || !plans) return []
   const works = (group: string) => plans[group]?.some((entry) => entry.code === shift && isPlanned(entry))
   return SanxuatStages.getDCLinesForFactory(factory())
@@ -187,8 +151,7 @@ export async function canUserAccessLineRecord(): Promise<Access> {
   }
   if (!shift) return answer(true, 'admin')
   if (unread) return answer(false, 'Chưa đọc được lịch ca. Kiểm tra mạng rồi thử lại.', shift)
-  if (!modules._cachedLineSchedules)
-    return answer(false, 'Chưa có lịch ca cho ngày này. Vui lòng lưu lịch ca trước.', shift)
+  if (!formPlans.day) return answer(false, 'Chưa có lịch ca cho ngày này. Vui lòng lưu lịch ca trước.', shift)
   const lines = getUserAllowedDCLines(shift)
   if (!lines.length) return answer(false, 'Ca của bạn không được phân công trong lịch ngày này', shift)
   return answer(true, 'shift', shift, lines)
@@ -216,10 +179,8 @@ export const tellRefused = (refusals: readonly string[]) => {
 }
 
 const names = {
-  _ensureScheduleLoadedForDate,
   _ensureScheduleThenResolveTrolleys,
   _resolveAllTrolleyShifts,
-  onLineRecordDateChange,
   getUserAllowedDCLines,
   canUserAccessLineRecord,
   _deriveSayShiftFromTrolleys,
@@ -227,8 +188,5 @@ const names = {
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {
-    /** Usable shifts of the production day in the line record's form, by line group; null until they are read. */
-    _cachedLineSchedules: LineSchedules | null
-  }
+  interface Modules extends Names {}
 }

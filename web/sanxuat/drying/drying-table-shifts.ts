@@ -14,6 +14,8 @@ import { shiftChip } from '#sanxuat/processing/entry-table'
 import { windowsOf } from '#sanxuat/processing/shift-windows'
 import { minutesOf } from '#utils/dates'
 import { modules } from '#utils/modules'
+import { isCoagulumLine } from '#sanxuat/stages'
+import { worksCoagulum } from '#sanxuat/page'
 
 // ---- windows
 
@@ -27,7 +29,7 @@ export const dryingWindowsOf = (line: string, anchor: string) => kept.get(place(
 export async function loadDryingWindows(line: string, anchor: string): Promise<readonly DryingWindow[]> {
   if (!anchor) return []
   const mine = place(line, anchor)
-  const coagulum = (line ? modules._isMuTapDc?.(line) : modules._factoryIsMuTap?.()) ?? false
+  const coagulum = (line ? isCoagulumLine(line) : worksCoagulum()) ?? false
   const plans = await Promise.all(
     windowDays(anchor).map(async (day): Promise<[string, readonly ShiftEntry[]]> => {
       const shifts = await (coagulum ? productionShifts(line, day) : shiftsOfLine(line, day))

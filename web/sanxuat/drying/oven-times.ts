@@ -16,11 +16,12 @@ import {
 } from '#sanxuat/drying/core/oven-run'
 import { number, text } from '#sanxuat/processing/form-state'
 import { minutesOf } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readNumber } from '#utils/numbers'
 import { collectLog, type DryingRow, interval, log, logRowOf, ovenId, ovenTimes, rows } from './drying-sheet'
 import { resolveShift, tellRefused } from './drying-shifts'
+import { getScheduleForOven } from '#sanxuat/lines/form-plans'
 
 // ---- temperatures
 
@@ -109,7 +110,7 @@ export function autoFillExitTimes() {
     ...ovenTimes(),
     interval: interval(),
     trolleys: number('paramSoThungTrongLo') || number('paramSoThungSayDC') || list.length,
-    planEnd: planEnd(modules.getScheduleForOven?.(ovenId())),
+    planEnd: planEnd(getScheduleForOven(ovenId())),
   })
   const refused: string[] = []
   for (const [at, time] of exits.times) {

@@ -1,7 +1,7 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { DryingTrolley } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
-import { modules } from '#utils/modules'
+import * as shiftPlans from '#sanxuat/shifts/shift-plans'
 import { productionDayOfExit, stampProductionDays } from './trolley-days'
 
 const entry = (code: string, startTime: string, endTime?: string): ShiftEntry => ({
@@ -13,12 +13,8 @@ const entry = (code: string, startTime: string, endTime?: string): ShiftEntry =>
 const threeShifts = [entry('SX-1', '06:00', '14:00'), entry('SX-2', '14:00', '22:00'), entry('SX-3', '22:00', '06:00')]
 let plans: Record<string, ShiftEntry[] | null> = {}
 
-const { _getScheduledShiftsForDcDate } = modules
 beforeEach(() => {
-  modules._getScheduledShiftsForDcDate = async (_, day) => (day in plans ? plans[day]! : [])
-})
-afterEach(() => {
-  Object.assign(globalThis, { _getScheduledShiftsForDcDate })
+  vi.spyOn(shiftPlans, 'shiftsOfLine').mockImplementation(async (_, day) => (day in plans ? plans[day]! : []))
 })
 
 test.each<[string, number | null, string, string]>([

@@ -2,15 +2,16 @@
 import type { DryingStage, DryingTrolley } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
 import { minutesOf } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { exitMinute, exitShift, type ExitShift, mostFrequent, planDays } from './core/trolley-shift'
+import { shiftsOfLine } from '#sanxuat/shifts/shift-plans'
 
 /** The shift in which a trolley left; `unread` when a plan could not be read and no other one tells the shift. */
 async function findShift(line: string, absolute: number): Promise<ExitShift & { unread?: boolean }> {
   const plans = new Map<string, readonly ShiftEntry[]>()
   let unread = false
   for (const day of planDays(absolute)) {
-    const shifts = await modules._getScheduledShiftsForDcDate?.(line, day).catch(() => null)
+    const shifts = await shiftsOfLine(line, day)
     if (shifts) plans.set(day, shifts)
     else unread = true
   }

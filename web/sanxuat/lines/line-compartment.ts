@@ -12,6 +12,8 @@ import { daysBetween, today } from '#utils/dates'
 import { answered, collection, db, doc, getDocs, query, type Transaction, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
+import { gradeOfScrap, isCoagulumLine } from '#sanxuat/stages'
+import { worksCoagulum } from '#sanxuat/page'
 
 /** A compartment that can go into production. Weights in kg, DRC in percent, age in whole days. */
 export interface CompartmentRow {
@@ -81,7 +83,7 @@ export function _currentTapBin(): { id: string; name: string } | null {
 /** Does the line in the form work coagulum? */
 export function takesCompartment() {
   const line = text('lineRecordDCLine')
-  return line ? !!modules._isMuTapDc?.(line) : !!modules._factoryIsMuTap?.()
+  return line ? isCoagulumLine(line) : worksCoagulum()
 }
 
 export async function fillCompartments() {
@@ -99,7 +101,7 @@ export async function fillCompartments() {
 /** The grade that the coagulum usually makes, unless one was chosen. */
 function suggestProduct() {
   const bin = _getStorageBinData(text('lineRecordStorageBin'))
-  const grade = modules._suggestTapProduct?.(bin?.binCategory)
+  const grade = gradeOfScrap(bin?.binCategory)
   if (!bin || !grade || text('lineRecordTapProduct')) return
   put('lineRecordTapProduct', grade)
   chooseProduct()

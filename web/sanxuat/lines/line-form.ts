@@ -41,6 +41,7 @@ import { newRecordId, shownEntry, type StageSheet, storeLineRecord } from './lin
 import './line-stages'
 import { openLineRecordTrace } from '#sanxuat/processing/forms'
 import { _revertMuTapCompartment, deleteLineRecord } from '#sanxuat/processing/record-removal'
+import { getStageLabel } from '#sanxuat/stages'
 
 let dialog: Dialog | undefined
 /** Where a new sheet will be stored. */
@@ -51,7 +52,7 @@ let reading: 'reading' | 'failed' | 'ready' = 'ready'
 const stage = () => text('batchStage')
 const entryOf = (record: LineRecord | undefined, at: string) =>
   (record?.stageData as Record<string, Entry> | undefined)?.[at]
-const labelOf = (one: string) => modules.getStageLabel?.(one) ?? one
+const labelOf = getStageLabel
 
 // ---- opening
 

@@ -12,8 +12,8 @@ import { _recordPredictedGrade, gradeChoices, proposeAnew } from '#sanxuat/proce
 import { follow, form, put, text } from '#sanxuat/processing/form-state'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lotsOfRecord } from '#sanxuat/processing/record-uses'
-import { addDays, showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { addDays, showDay, showShortDay, today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
 import {
   _currentTapBin,
   compartmentFields,
@@ -21,7 +21,7 @@ import {
   fillCompartments,
   takesCompartment,
 } from './line-compartment'
-import { _populateLineRecordShifts, chosenShift, onLineRecordShiftChange, shiftInput, shiftOf } from './line-shifts'
+import { _populateLineRecordShifts, chosenShift, shiftInput, shiftOf } from './line-shifts'
 import {
   _populateLineRecordMuongs,
   batchInfo,
@@ -31,6 +31,7 @@ import {
   troughList,
   troughProblem,
 } from './line-troughs'
+import { _ensureScheduleThenResolveTrolleys } from '#sanxuat/drying/drying-shifts'
 
 /** Finished lots of the record: what they come from is printed on them. */
 const lots = { codes: [] as readonly string[], unread: false }
@@ -88,11 +89,33 @@ follow({
   lineRecordTaodongDate: () => void _onLineRecordTaodongChange(),
   lineRecordProductionDate: () => {
     form.hints.lineRecordProdDateHint = ''
-    // Drying shifts follow the day, too; their part of the form fills this list again.
-    if (modules.onLineRecordDateChange) void modules.onLineRecordDateChange()
-    else void _populateLineRecordShifts(null)
+    void onLineRecordDateChange()
   },
 })
+
+/** Another production day has other shifts, also to choose from and for the trolleys in the oven. */
+export async function onLineRecordDateChange() {
+  await Promise.all([fillCompartments(), _populateLineRecordShifts(null), _ensureScheduleThenResolveTrolleys()])
+}
+
+/** A shift counts for the day on which it ends. */
+export function onLineRecordShiftChange() {
+  const shift = chosenShift()
+  if (!shift) return
+  const { startDate, endDate, code } = shift
+  put('lineRecordShiftStartDate', startDate)
+  if (!text('lineRecordId')) put('shiftCode', code) // who begins a sheet also does its stage
+  if (text('lineRecordProductionDate') !== endDate) {
+    put('lineRecordProductionDate', endDate)
+    void fillCompartments()
+    void _ensureScheduleThenResolveTrolleys()
+    form.hints.lineRecordProdDateHint =
+      endDate === startDate
+        ? 'Tự điền = ngày kết thúc ca (theo lịch)'
+        : `Ngày KẾT THÚC ca cán (ca xuyên đêm — bắt đầu ${showShortDay(startDate)})`
+  }
+  redraw()
+}
 
 export async function _onLineRecordTaodongChange() {
   await Promise.all([_populateLineRecordMuongs(), _populateLineRecordShifts(null)])
@@ -242,4 +265,11 @@ export function headView() {
       )}
       ${scrap ? compartmentView(locked()) : html`<div class="col-12">${troughList(locked())} ${batchInfo()}</div>`}
     </div>`
+}
+
+const names = { onLineRecordDateChange, onLineRecordShiftChange }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
 }

@@ -16,6 +16,7 @@ import { lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
 import { shiftOf, windowsFor } from './line-shifts'
 import { _availableMuongData, onTroughs } from './line-troughs'
+import { isCoagulumLine } from '#sanxuat/stages'
 
 /** The troughs in the order of the rows. */
 export const rollingRows = () => (form.lists.canmuRows ?? []) as readonly number[]
@@ -205,7 +206,7 @@ function view() {
   const count = rollingRows().length
   if (!count) {
     const none = sheet.batch ? 'Không có dữ liệu mương từ bước Tạo Đông' : 'Chọn mương ở đầu phiếu để nhập giờ cán.'
-    return modules._isMuTapDc?.(text('lineRecordDCLine'))
+    return isCoagulumLine(text('lineRecordDCLine'))
       ? nothing
       : html`<p class="text-secondary m-0" id="canmuMuongContainer">${none}</p>`
   }

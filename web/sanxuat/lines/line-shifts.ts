@@ -4,12 +4,18 @@ import type { LineRecord } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
 import { type RollingWindow, rollingWindows } from '#sanxuat/rolling/core/rolling-windows'
 import { endsNextDay } from '#sanxuat/shifts/core/shift-plan'
-import { knownShifts, shiftDefinitions, shiftName, shiftsOfLine } from '#sanxuat/shifts/shift-plans'
-import { SanxuatStages } from '#sanxuat/stages'
+import {
+  knownShifts,
+  shiftDefinitions,
+  shiftName,
+  shiftsForProductionDay,
+  shiftsOfLine,
+} from '#sanxuat/shifts/shift-plans'
+import { isCoagulumLine } from '#sanxuat/stages'
 import { selectInput } from '#sanxuat/processing/form-fields'
 import { form, put, putList, text } from '#sanxuat/processing/form-state'
 import { addDays, showDay, showShortDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { redraw } from '#components/screens'
 
 /** A shift that can be chosen, with the days on which it begins and ends. */
@@ -45,8 +51,8 @@ function offer({ code, name, startTime, endTime = '', openEnded = false, crew = 
 
 /** Latex that coagulated on `coagulated` is rolled by its own shifts; what had to wait, by those of the production day. */
 async function plannedShifts(line: string, coagulated: string, day: string): Promise<OfferedShift[]> {
-  if (modules._isMuTapDc?.(line)) {
-    const planned = (await modules._mtShiftsForProdDate?.(line, day)) ?? []
+  if (isCoagulumLine(line)) {
+    const planned = await shiftsForProductionDay(line, day)
     return planned.map((shift) => offer({ ...shift, startDate: addDays(day, shift.dayOffset === -1 ? -1 : 0) }))
   }
   const days = [...new Set([coagulated, addDays(day, -1), addDays(day, -2)])].filter(Boolean)
@@ -95,25 +101,6 @@ export async function _populateLineRecordShifts(code: string | null = null) {
   redraw()
 }
 
-/** A shift counts for the day on which it ends. */
-export function onLineRecordShiftChange() {
-  const shift = chosenShift()
-  if (!shift) return
-  const { startDate, endDate, code } = shift
-  put('lineRecordShiftStartDate', startDate)
-  if (!text('lineRecordId')) put('shiftCode', code) // who begins a sheet also does its stage
-  if (text('lineRecordProductionDate') !== endDate) {
-    put('lineRecordProductionDate', endDate)
-    void modules._applyMuTapDateUI?.()
-    void modules._ensureScheduleThenResolveTrolleys?.()
-    form.hints.lineRecordProdDateHint =
-      endDate === startDate
-        ? 'Tự điền = ngày kết thúc ca (theo lịch)'
-        : `Ngày KẾT THÚC ca cán (ca xuyên đêm — bắt đầu ${showShortDay(startDate)})`
-  }
-  redraw()
-}
-
 export const shiftInput = () =>
   selectInput(
     'lineRecordShift',
@@ -135,18 +122,11 @@ export function windowsFor({ shift, shiftStartDate, date }: Partial<LineRecord>)
   return startTime ? [{ code: shift, startTime, startDate } as RollingWindow] : []
 }
 
-/** The shifts of the line that an oven serves, on the production day of the form; null while they are not known. */
-function getScheduleForOven(oven: string): ShiftEntry[] | null {
-  const lines = SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '')
-  const line = lines.find(({ id }) => id === text('lineRecordDCLine')) ?? lines.find(({ ovenId }) => ovenId === oven)
-  return (line && modules._cachedLineSchedules?.[line.lineGroup]) ?? null
-}
-
 /** For the head of the form: "Ca 1". */
 export const shiftShown = () => (text('lineRecordShift') ? shiftName(shiftOf(text('lineRecordShift'))) : '')
 export const dayShown = (day: string) => showDay(day) || day
 
-const names = { _populateLineRecordShifts, onLineRecordShiftChange, getScheduleForOven }
+const names = { _populateLineRecordShifts }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {

@@ -10,13 +10,14 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { loadLineRecords } from './day-records'
+import { showConfirm } from '#components/dialog'
 
 const labelOf = (record: LineRecord, stage: string) =>
   SanxuatStages.getStageLabelByProduct(stage, record.product || _recordPredictedGrade(record))
 
 /** Asks, writes, and says how it went; the day's list follows by itself. */
 async function move(question: string, done: string, failed: string, write: () => Promise<unknown>) {
-  if (!(await modules.showConfirm?.(question))) return
+  if (!(await showConfirm(question))) return
   try {
     await write()
     notify(done, 'success')

@@ -11,6 +11,7 @@ import { collection, db, getDocs } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { QCache } from '#utils/qcache'
+import { getFactoryProducts } from '#sanxuat/page'
 
 export const PRODUCT_LABELS: Readonly<Record<string, string>> = Object.fromEntries(
   Object.entries(products).map(([code, { name }]) => [code, name]),
@@ -132,5 +133,5 @@ export const loadGrades = (): Promise<Grade[]> =>
 export async function offeredGrades(): Promise<Grade[]> {
   const found = await loadGrades()
   if (found.length) return found
-  return (modules.getFactoryProducts?.() ?? []).map((code) => ({ code, name: productLabel(code) }))
+  return getFactoryProducts().map((code) => ({ code, name: productLabel(code) }))
 }

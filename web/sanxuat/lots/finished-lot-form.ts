@@ -26,6 +26,7 @@ import { notify } from '#utils/notify'
 import { round } from '#utils/numbers'
 import { hasShipped, liveLot, loadFinishedLots, productLabel } from './factory-lots'
 import { baleTypeChoices, nameOfType, palletChoices, sourceChoices, wrapChoices } from './finished-lot-fields'
+import { getFactoryProducts } from '#sanxuat/page'
 
 let form: Form | undefined
 let stored: FinishedLot | undefined
@@ -271,7 +272,7 @@ export async function openLotModal(id?: string) {
   const lot = id ? liveLot(id) : undefined
   if (id && !lot) return notify('Không tìm thấy lô', 'error')
   stored = lot
-  const made: string[] = [...(modules.getFactoryProducts?.() ?? [])]
+  const made: string[] = [...getFactoryProducts()]
   if (lot?.product && !made.includes(lot.product)) made.unshift(lot.product)
   modal.setFieldOptions(
     'product',

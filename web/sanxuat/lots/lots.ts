@@ -50,6 +50,8 @@ import {
   suffixOf,
   takeNumbers,
 } from './lot-book'
+import { sheetOfWeek } from '#sanxuat/bales/week-sheets'
+import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 
 export interface PlanOptions {
   baleTypeId: string
@@ -71,11 +73,8 @@ export const planAutoLots = (options: PlanOptions): PlannedLots =>
     suffix: suffixOf(options.materialSource),
   })
 
-const pageBatches = () => (modules as { batches?: ProductionBatch[] }).batches ?? []
-const pageRecords = () => (modules as { lineRecords?: LineRecord[] }).lineRecords ?? []
-
 export const trolleyDryWeights = (record: LineRecord) =>
-  dryWeights(record, pageBatches(), (id) => modules._hoLotFindRec?.(id) ?? pageRecords().find((one) => one.id === id))
+  dryWeights(record, batches, (id) => sheetOfWeek(id) ?? lineRecords.find((one) => one.id === id))
 
 // ---- where the rubber came from
 
@@ -133,7 +132,7 @@ export async function originOfTanks(ids: readonly string[]): Promise<Origin> {
 export async function _lotOriginFromBatches(ids: readonly string[]): Promise<Origin> {
   const found: ProductionBatch[] = []
   for (const id of new Set(ids.filter(Boolean))) {
-    const batch = pageBatches().find((one) => one.id === id) ?? (await stored<ProductionBatch>(PRODUCTION_BATCHES, id))
+    const batch = batches.find((one) => one.id === id) ?? (await stored<ProductionBatch>(PRODUCTION_BATCHES, id))
     if (batch) found.push(batch)
   }
   const origin = await originOfTanks(found.map(({ sourceTankId }) => sourceTankId ?? ''))
@@ -154,7 +153,7 @@ export async function originOfRecords(records: readonly LineRecord[]): Promise<O
 
 export async function recordsOf(ids: readonly string[]): Promise<LineRecord[]> {
   const found = await Promise.all(
-    ids.map(async (id) => pageRecords().find((one) => one.id === id) ?? (await stored<LineRecord>(LINE_RECORDS, id))),
+    ids.map(async (id) => lineRecords.find((one) => one.id === id) ?? (await stored<LineRecord>(LINE_RECORDS, id))),
   )
   return found.filter((one): one is LineRecord => !!one)
 }

@@ -41,6 +41,7 @@ import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
 import { checkState, openLot, trucksOfTank } from './calculations'
 import { applySettings } from './specification'
+import { SxPerm } from '#sanxuat/perm'
 
 export type BookKey = 'tq' | 'pl1' | 'ptn' | 'xe' | 'ho' | 'may' | 'tc' | 'cl' | 'bon' | 'xuat' | 'nxt' | 'cd' | 'truy'
 export type Action = 'view' | 'create' | 'edit' | 'delete'
@@ -127,12 +128,12 @@ const words: Record<Action, string> = { view: 'xem', create: 'nhập', edit: 's�
 
 /** May the person do this? For what is drawn. */
 export const quyen = (action: Action, whose: Whose = false): boolean =>
-  modules.SxPerm?.can('lytam', action, stage(whose)) ?? action === 'view'
+  SxPerm.can('lytam', action, stage(whose)) ?? action === 'view'
 
 /** The same for what is done: says so when the answer is no. `if (!chan('edit')) return` */
 export function chan(action: Action, whose: Whose = false): boolean {
   if (quyen(action, whose)) return true
-  const label = modules.SxPerm?.LT_STAGE_LABELS[stage(whose) ?? '']
+  const label = SxPerm.LT_STAGE_LABELS[stage(whose) ?? '']
   notify(`Bạn không có quyền ${words[action]}${label ? ` ở sổ ${label}` : ` ở tab ${tabLabels.lytam}`}`, 'error')
   return false
 }

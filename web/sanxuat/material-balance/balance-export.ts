@@ -4,12 +4,13 @@ import type { TankStatus } from '#records/blending'
 import { sourceOf } from '#sanxuat/lots/lot-book'
 import { showDay } from '#utils/dates'
 import type { ReportColumn } from '#utils/excel-report'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round, sum } from '#utils/numbers'
 import { balance, type Report } from './balance'
 import { compartmentTotals } from './core/compartment-rows'
 import { lossOf, type MergedRow } from './core/tank-balance'
+import { getFactoryName, worksCoagulum } from '#sanxuat/page'
 
 const older: Record<string, string> = {
   cngty: 'Công ty',
@@ -47,7 +48,7 @@ async function write(make: (excel: typeof import('#utils/excel-report')) => Prom
 }
 
 export async function _exportCanDoiExcel() {
-  if (modules._factoryIsMuTap?.()) return _exportCanDoiNganExcel()
+  if (worksCoagulum()) return _exportCanDoiNganExcel()
   const { report } = balance
   if (!report?.rows.length) return notify('Chưa có dữ liệu cân đối để xuất', 'warning')
   const { rows, date, dateTo } = report
@@ -61,7 +62,7 @@ export async function _exportCanDoiExcel() {
       sheet: 'CanDoi',
       huong: 'ngang',
       tieuDe: 'CÂN ĐỐI NGUYÊN LIỆU – THÀNH PHẨM THEO HỒ',
-      phuDe: `${modules.getFactoryName?.() || report.factory}${period && ` · Ngày ${period}`}`,
+      phuDe: `${getFactoryName() || report.factory}${period && ` · Ngày ${period}`}`,
       cot: [
         column('STT', 4.5, 'stt'),
         column('Hồ', 16, 'chu'),
@@ -127,7 +128,7 @@ export async function _exportCanDoiNganExcel() {
       sheet: 'CanDoiNgan',
       huong: 'ngang',
       tieuDe: 'CÂN ĐỐI NGUYÊN LIỆU – THÀNH PHẨM THEO NGĂN (MỦ TẠP)',
-      phuDe: `${modules.getFactoryName?.() || report.factory} · Từ ${showDay(date)} đến ${showDay(dateTo)}`,
+      phuDe: `${getFactoryName() || report.factory} · Từ ${showDay(date)} đến ${showDay(dateTo)}`,
       cot: [
         column('STT', 4.5, 'stt'),
         column('Ngăn', 9, 'ma'),

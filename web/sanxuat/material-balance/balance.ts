@@ -31,6 +31,7 @@ import {
   mergeDays,
   tankCodeOf,
 } from './core/tank-balance'
+import { worksCoagulum } from '#sanxuat/page'
 
 export interface Report {
   factory: string
@@ -142,7 +143,7 @@ async function byCompartment(factory: string, from: string, to: string) {
 async function build(factory: string, from: string, to: string, force: boolean): Promise<Report> {
   const about = { factory, date: from, dateTo: to }
   void loadSources().then(redraw, () => {})
-  if (modules._factoryIsMuTap?.()) {
+  if (worksCoagulum()) {
     const found = await byCompartment(factory, from, to)
     return { ...about, rows: [], nXe: 0, ...found }
   }

@@ -21,6 +21,8 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { dryingBlocks } from '#sanxuat/drying/drying-block'
 import { coagulationDay, shiftInfo } from './shift-windows'
+import { _computeHoThung } from '#sanxuat/bales/day-tanks'
+import { _exitShiftDate } from '#sanxuat/bales/trolley-exits'
 
 const factory = () => modules.currentFactory ?? ''
 const linesHere = () => SanxuatStages.getDCLinesForFactory(factory())
@@ -142,13 +144,13 @@ export function _diagSayStore() {
 }
 
 const exitDay = ({ dc, anchorDN, ovenStartMins, exitMins }: TankTrolley) =>
-  modules._exitShiftDate?.(dc, anchorDN, ovenStartMins, exitMins)
+  _exitShiftDate(dc, anchorDN, ovenStartMins, exitMins)
 
 /** Stored production days of the tanks' trolleys beside those that the shift plans give now. */
 export async function _diagHoNsx() {
   if (!mayRun()) return undefined
   const day = mes.date
-  const tanks = Object.entries(modules._computeHoThung?.(lineRecords) ?? {})
+  const tanks = Object.entries(_computeHoThung(lineRecords))
   // The first question begins to read the shift plans.
   const unread = () => tanks.some(([, { thungs }]) => Object.values(thungs).some((one) => exitDay(one) === undefined))
   for (let left = 30; left && unread(); left--) await new Promise((next) => setTimeout(next, 100))

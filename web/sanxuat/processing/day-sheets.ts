@@ -18,15 +18,14 @@ import { collection, db, query, where } from '#utils/db'
 import { addDays } from '#utils/dates'
 import { liveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
+import { worksCoagulum } from '#sanxuat/page'
 
 /** A compartment is worked off in some days; nobody corrects a campaign that began so long ago. */
 const CAMPAIGN_DAYS = 60
 
 /** Campaigns that began later count, too: their trolleys pushed those of the day out of the oven. */
 const ofDay = (day: string) =>
-  modules._factoryIsMuTap?.()
-    ? where('date', '>=', addDays(day, -CAMPAIGN_DAYS))
-    : where('taodongDate', 'in', spillDays(day))
+  worksCoagulum() ? where('date', '>=', addDays(day, -CAMPAIGN_DAYS)) : where('taodongDate', 'in', spillDays(day))
 
 /** Of yesterday's batches and of those before them, whichever day they were rolled. */
 export const batchSheets: LineRecord[] = []

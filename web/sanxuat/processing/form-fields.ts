@@ -10,10 +10,10 @@ import { parameterField } from '#sanxuat/core/parameter-fields'
 import { parameterLabel } from '#sanxuat/core/parameters'
 import { maskMinutes } from '#sanxuat/time-masks'
 import { completeTime, showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { form, misread, put, settle, text, type } from './form-state'
 import { dryTempHint, fieldsOf, gradeChoices, limitOf, validateTCCSField } from './stage-parameters'
+import { getStageLabel, mergesCrumbing, mergesPacking } from '#sanxuat/stages'
 
 type Event_ = Event & { target: HTMLInputElement }
 
@@ -247,7 +247,7 @@ function reviewGroup(stage: string, params: StageParams, edit?: (stage: string) 
   const entered = fieldsOf(stage).filter((id) => isReadable(params[id]) && params[id] !== '')
   return html`<details class="card bg-body-tertiary" id="params_${stage}" data-review open>
     <summary class="card-header py-2">
-      👁 Thông số bước ${modules.getStageLabel?.(stage) ?? stage} — đã nhập trước đó, chỉ để xem lại
+      👁 Thông số bước ${getStageLabel(stage)} — đã nhập trước đó, chỉ để xem lại
     </summary>
     <dl class="card-body row g-2 m-0 py-2">
       ${entered.map(
@@ -271,7 +271,7 @@ function reviewGroup(stage: string, params: StageParams, edit?: (stage: string) 
 }
 
 const stageGroup = (stage: string) =>
-  html`<section class="d-grid gap-3" id="params_${stage}" aria-label=${modules.getStageLabel?.(stage) ?? stage}>
+  html`<section class="d-grid gap-3" id="params_${stage}" aria-label=${getStageLabel(stage)}>
     <div class="row g-2">${fieldsOf(stage).map((id) => parameter(id, stage))}</div>
     ${stageParts[stage]?.()}
   </section>`
@@ -279,8 +279,8 @@ const stageGroup = (stage: string) =>
 /** The chosen stage, with the one that the factory runs together with it. */
 export function stagesTogether() {
   const stage = text('batchStage')
-  if (stage === 'epbanh' && modules._isMergedEB?.()) return [stage, 'baogoi']
-  return stage === 'canmu' && modules._isMergedCH?.() ? [stage, 'taohat'] : [stage]
+  if (stage === 'epbanh' && mergesPacking()) return [stage, 'baogoi']
+  return stage === 'canmu' && mergesCrumbing() ? [stage, 'taohat'] : [stage]
 }
 
 /**

@@ -10,6 +10,7 @@ import '#sanxuat/page'
 import { TabMES } from './processing'
 import { modules, publish } from '#utils/modules'
 import { advanceBatch, revertBatch, revertTaodongDone } from '#sanxuat/batches/batch-moves'
+import * as dialog from '#components/dialog'
 
 const day = '2026-03-05'
 const next = '2026-03-06'
@@ -47,7 +48,6 @@ const before = {
   currentFactory: modules.currentFactory,
   currentUser: modules.currentUser,
   showToast: (modules as Record<string, unknown>).showToast,
-  showConfirm: modules.showConfirm,
 }
 const lastSaid = () => said.mock.lastCall?.[0]
 
@@ -72,8 +72,8 @@ beforeEach(() => {
     currentFactory: 'A1',
     currentUser: { id: 'tester', role: 'admin', hoTen: 'Nguyễn Thị Ca' },
     showToast: said,
-    showConfirm: asked,
   })
+  vi.spyOn(dialog, 'showConfirm').mockImplementation(asked)
   // The rows stay as the page last read them.
   vi.spyOn(batchList, 'loadBatches').mockResolvedValue()
   vi.spyOn(dayRecords, 'loadLineRecords').mockResolvedValue()

@@ -17,6 +17,8 @@ import { loadBatches } from '#sanxuat/batches/batch-list'
 import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { showStage } from './stage-in-view'
 import { changed } from '#utils/news'
+import { sheetOfWeek } from '#sanxuat/bales/week-sheets'
+import { showConfirm } from '#components/dialog'
 
 /** Null when it cannot be known. */
 async function known<Answer>(reading: Promise<Answer>): Promise<Answer | null> {
@@ -45,7 +47,7 @@ export async function deleteBatch(id: string): Promise<void> {
       `Không thể xóa: bước sau (phiếu DC) còn liên kết — ${linked.map(codeOf).join(', ')}. Hãy xóa các phiếu DC đó TRƯỚC.`,
       'error',
     )
-  if (!(await modules.showConfirm?.('Bạn có chắc muốn xóa lô sản xuất này?'))) return
+  if (!(await showConfirm('Bạn có chắc muốn xóa lô sản xuất này?'))) return
   try {
     await BatchProcessor.deleteBatch(id, (transaction, { factory, lineGroup, stageData }) => {
       const froth = Number(stageData?.taodong?.params?.paramKLBotDayHo) || 0
@@ -92,7 +94,7 @@ async function storedRecord(id: string) {
 
 export async function deleteLineRecord(id: string): Promise<void> {
   // A campaign of the coagulum line lasts longer than the day of its date.
-  const shown = lineRecords.find((one) => one.id === id) ?? modules._hoLotFindRec?.(id)
+  const shown = lineRecords.find((one) => one.id === id) ?? sheetOfWeek(id)
   const { processStage, stage } = (shown ?? {}) as { processStage?: string; stage?: string }
   if (!SxPerm.guard('mes', 'delete', processStage || stage || mes.stage) || !shown) return
   const found = await known(Promise.all([lotsOfRecord(id), storedRecord(id)]))
@@ -108,7 +110,7 @@ export async function deleteLineRecord(id: string): Promise<void> {
       'error',
     )
   if (!record || record.deletedAt) return notify('Phiếu đã bị xóa trên máy khác.', 'warning')
-  if (!(await modules.showConfirm?.(question(record)))) return
+  if (!(await showConfirm(question(record)))) return
   try {
     await LineRecordProcessor.deleteRecord(id)
     void _audit('delete', LINE_RECORDS, id, record)

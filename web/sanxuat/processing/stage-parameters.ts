@@ -8,12 +8,13 @@ import type { StageParams } from '#records/production-stages'
 import { dryTonnes, isWithin, limitText } from '#sanxuat/core/limits'
 import { parameterField, proposedParameters } from '#sanxuat/core/parameter-fields'
 import { stageFields } from '#sanxuat/core/stages'
-import { SanxuatStages } from '#sanxuat/stages'
+import { mergesPacking, SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs, TCCSValidator } from '#sanxuat/standards'
-import { batches } from './processing-state'
-import { modules, publish } from '#utils/modules'
+import { batches, mes } from './processing-state'
+import { publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { form, number, positive, put, text } from './form-state'
+import { getFactoryProducts } from '#sanxuat/page'
 
 export const product = () => text('batchProduct')
 export const fieldsOf = (stage: string) => SanxuatStages.getFieldsForStage(stage, product())
@@ -60,14 +61,14 @@ export function collectStageParamsFor(stage: string): StageParams {
 
 /** The grade of the packed rubber, unless one was chosen. */
 export function _autofillPhanHang(grade?: string) {
-  const wanted = grade || modules.currentProduct || ''
+  const wanted = grade || mes.product
   if (!text('paramPhanHang') && gradeChoices().includes(wanted)) put('paramPhanHang', wanted)
 }
-export const gradeChoices = (): readonly string[] => modules.getFactoryProducts?.() ?? []
+export const gradeChoices = (): readonly string[] => getFactoryProducts()
 
 /** After the stage or the product of the form has changed. */
 export function toggleStageParams() {
-  if (text('batchStage') === 'epbanh' && modules._isMergedEB?.()) _autofillPhanHang()
+  if (text('batchStage') === 'epbanh' && mergesPacking()) _autofillPhanHang()
   redraw()
 }
 

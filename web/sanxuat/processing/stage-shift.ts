@@ -5,10 +5,12 @@ import type { ShiftName, StageEntry } from '#records/production-stages'
 import { longStages } from '#sanxuat/core/stages'
 import { knownShifts } from '#sanxuat/shifts/shift-plans'
 import { minutesOf } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { selectInput, stageParts, timeInput } from './form-fields'
 import { put, text } from './form-state'
+import { getStageLabel } from '#sanxuat/stages'
+import { _deriveSayShiftFromTrolleys } from '#sanxuat/drying/drying-shifts'
 
 type When = Partial<Pick<StageEntry, 'stageTimeStart' | 'stageTimeEnd' | 'shift' | 'shiftIn' | 'shiftOut'>>
 
@@ -21,7 +23,7 @@ function chosen(id: string): ShiftName | null {
 
 export function collectShiftData(stage: string): When {
   // Drying takes as long as its trolleys are in the oven.
-  if (stage === 'say') return modules._deriveSayShiftFromTrolleys?.() ?? {}
+  if (stage === 'say') return _deriveSayShiftFromTrolleys()
   if (stage === 'taodong')
     return { stageTimeStart: text('paramTGBatDauMuong'), stageTimeEnd: text('paramTGKetThucMuong') }
   if (stage === 'xulymu') return { stageTimeStart: text('stageTimeStart'), stageTimeEnd: text('stageTimeEnd') }
@@ -64,11 +66,7 @@ function shiftField(id: string, label: string) {
 
 function fields(stage: string) {
   if (stage === 'xulymu')
-    return html`${field(
-      'stageTimeStart',
-      `Bắt đầu ${modules.getStageLabel?.(stage) ?? ''}`,
-      timeInput('stageTimeStart', checkTimes),
-    )}
+    return html`${field('stageTimeStart', `Bắt đầu ${getStageLabel(stage)}`, timeInput('stageTimeStart', checkTimes))}
     ${field('stageTimeEnd', 'Kết thúc', timeInput('stageTimeEnd', checkTimes, { mark: endsEarly() ? 'param-warning' : '' }))}`
   if (isLong(stage)) return [shiftField('shiftIn', 'Ca vào (bắt đầu)'), shiftField('shiftOut', 'Ca ra (kết thúc)')]
   return shiftField('shiftCode', 'Ca sản xuất')

@@ -4,6 +4,7 @@ import { BatchProcessor } from '#sanxuat/batches/batch-processor'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { batches, mes, mesTankData, workspace } from './processing-state'
+import { createBatchFromTank, editBatch } from './forms'
 
 let tankReads = 0
 
@@ -44,7 +45,7 @@ export function openHoBatch(tankId: string, tankNo?: number) {
   mes.tankId = tankId
   const batch = batchOfTank(tankId)
   redraw()
-  return batch ? modules.editBatch?.(batch.id) : modules.createBatchFromTank?.(tankId)
+  return batch ? editBatch(batch.id) : createBatchFromTank(tankId)
 }
 
 /** Somebody saved a tank on this page. */

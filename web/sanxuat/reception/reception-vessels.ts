@@ -4,18 +4,19 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { failure, redraw } from '#components/screens'
 import { EudrBlending } from '#eudr/blending/blending'
 import { isCompartment, ofFactory, statusLabel } from '#eudr/blending/core/tanks'
-import { factoryKind } from '#sanxuat/reception/core/receipts'
 import { SxPerm } from '#sanxuat/perm'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber, sum } from '#utils/numbers'
 import { reception } from './reception-day'
+import { factoryKind } from '#sanxuat/reception/core/receipts'
+import { getFactoryProducts } from '#sanxuat/page'
 
 const words = {
   latex: { icon: '🛢️', name: 'Bồn Nạp Liệu', short: 'Bồn' },
   munuoc: { icon: '🫙', name: 'Hồ Phối Liệu', short: 'Hồ' },
 }
-export const kindHere = () => factoryKind(modules.getFactoryProducts?.() ?? [])
+export const kindHere = () => factoryKind(getFactoryProducts())
 export const vesselWords = () => words[kindHere() === 'latex' ? 'latex' : 'munuoc']
 
 const VESSELS = [1, 2, 3, 4]

@@ -11,6 +11,7 @@ import { auth } from '#utils/backend'
 import { lastDay, thisMonth, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { showReceiptsOf } from './reception-day'
+import { getFactoryName } from '#sanxuat/page'
 
 type StatusType = 'info' | 'success' | 'error' | 'loading'
 const looks: Record<StatusType, string> = {
@@ -32,7 +33,7 @@ export function showFactoryWexStatus(message: string, type: StatusType = 'info')
 export const closeFactoryWexSync = () => dialog?.close()
 
 const body = () =>
-  html`<p id="wexModalDesc">Lấy dữ liệu phiếu cân từ hệ thống WEX cho ${modules.getFactoryName?.()}</p>
+  html`<p id="wexModalDesc">Lấy dữ liệu phiếu cân từ hệ thống WEX cho ${getFactoryName()}</p>
     <div class="row g-3">
       <div class="col-12">
         <label class="form-label" for="factoryWexDvcs">Đơn vị</label>

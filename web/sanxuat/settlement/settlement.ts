@@ -22,6 +22,7 @@ import { whenSaved } from '#utils/when-saved'
 import type { Check, ReadMonth } from './core/sheets'
 import { fmt, so } from './core/numbers'
 import { monthInWork } from './core/table'
+import { SxPerm } from '#sanxuat/perm'
 
 export type SettlementView = 'qt' | 'sl' | 'nam'
 export interface PendingImport {
@@ -56,7 +57,7 @@ declare module '#utils/modules' {
 // ---- rights
 
 const words = { create: 'nhập', edit: 'sửa' }
-export const may = (action: keyof typeof words) => !!modules.SxPerm?.can('vattu', action)
+export const may = (action: keyof typeof words) => !!SxPerm.can('vattu', action)
 export function chan(action: keyof typeof words): boolean {
   if (may(action)) return true
   showToast(`Bạn không có quyền ${words[action]} ở tab ${tabLabels.vattu}`, 'error')

@@ -9,11 +9,12 @@ import { LINE_RECORDS, type LineRecord, type ShiftHandover } from '#records/line
 import type { ShiftEntry } from '#records/shift-schedules'
 import { carriedOver, type HandoverState, handoverState, lastShift } from '#sanxuat/shifts/core/handover'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
-import { knownShifts, shiftDefinitions, shiftName, userShift } from './shift-plans'
+import { knownShifts, shiftDefinitions, shiftName, shiftsOfLine, userShift } from './shift-plans'
 import { addDays, showDayTime } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { getScheduleForOven } from '#sanxuat/lines/form-plans'
 
 /** A row of the drying form, as far as shifts go. */
 export interface SheetRow {
@@ -160,7 +161,6 @@ async function filterTrolleys() {
     row.locked = unread ? !!by : !all && by === mine
     addLabel(row, by && !row.ofOtherShift ? by : '')
   }
-  modules.updateOvenSummary?.()
   redraw()
 }
 
@@ -171,7 +171,7 @@ function addLabel(row: SheetRow, shift: string) {
 // ---- over night
 
 async function checkOvernight(shift: string, trolleys: readonly number[]) {
-  const plan = modules.getScheduleForOven?.(dryingSheet.ovenId)
+  const plan = getScheduleForOven(dryingSheet.ovenId)
   if (!trolleys.length || !plan?.length || lastShift(plan)?.code !== shift) return
   const text = `${trolleys.length} thùng còn trong lò sẽ được chuyển sang phiếu ngày mới. Tiếp tục?`
   if (!(await showConfirm(text))) return
@@ -191,7 +191,7 @@ export async function carryOver(recordId: string, trolleys: readonly number[]): 
   if (!stored.exists() || !record.date) throw new Error('Không tìm thấy phiếu đang mở.')
   const date = addDays(record.date, 1)
   const line = record.productionLine ?? ''
-  const planned = (await modules._getScheduledShiftsForDcDate?.(line, date)) ?? []
+  const planned = (await shiftsOfLine(line, date)) ?? []
   const { code: shift, crew } = (planned[0] ?? (await shiftDefinitions())[0]!) as Pick<ShiftEntry, 'code' | 'crew'>
   const recordCode = LineRecordProcessor.generateRecordCode(line, shift, date)
   const next = carriedOver(record, trolleys, { date, shift, ...(crew && { crew }), recordCode })

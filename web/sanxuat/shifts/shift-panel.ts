@@ -22,16 +22,17 @@ import {
 } from '#sanxuat/shifts/core/shift-plan'
 import { UNTIL_USED_UP } from '#sanxuat/shifts/core/shifts'
 import { SxPerm } from '#sanxuat/perm'
-import { crewOptions, groupsOf, loadCrews, planPair, saveShiftPlan, shiftDefinitions } from './shift-plans'
+import { crewOptions, forgetPlans, groupsOf, loadCrews, planPair, saveShiftPlan, shiftDefinitions } from './shift-plans'
 import type { LineSchedules } from '#records/shift-schedules'
 import { minutesOf, showDay, showShortDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { beginLookBack, lookBack } from './shift-look-back'
+import { worksCoagulum } from '#sanxuat/page'
 
 const DRUM = '🛢️'
 const factory = () => modules.currentFactory ?? ''
-const kindHere = () => (modules._factoryIsMuTap?.() ? byProduction : byCoagulation)
+const kindHere = () => (worksCoagulum() ? byProduction : byCoagulation)
 
 const texts = {
   coagDate: {
@@ -76,7 +77,7 @@ async function load(kind: PlanKind, day: string) {
   redraw()
   try {
     // What other devices saved meanwhile counts here.
-    for (const one of [day, otherDay(kind, day)]) modules._invalidateSchedDoc?.(`${code}_${one}`)
+    for (const one of [day, otherDay(kind, day)]) forgetPlans(`${code}_${one}`)
     const [definitions, plans] = await Promise.all([shiftDefinitions(), planPair(kind, day), loadCrews()])
     if (turn !== panel.filled) return
     panel.rows = groupsOf(code).flatMap(({ id }) => planRows(kind, day, id, definitions, plans))

@@ -4,7 +4,6 @@ import {
   CREWS,
   type CrewList,
   FACTORY_SETTINGS,
-  type LineSchedules,
   SHIFT_SCHEDULES,
   type ShiftEntry,
   type ShiftSchedule,
@@ -36,7 +35,6 @@ import {
   type PlanPair,
   type PlanRow,
   shiftsOfProductionDay,
-  usableShifts,
   withRows,
 } from './core/shift-plan'
 import { isPlanned, shiftsOfGroup } from './core/shifts'
@@ -44,7 +42,7 @@ import { SanxuatStages } from '#sanxuat/stages'
 
 const factory = () => modules.currentFactory ?? ''
 export const groupsOf = (code: string): readonly LineGroup[] => lineGroups[code as FactoryCode] ?? []
-const groupIds = (code: string) => groupsOf(code).map(({ id }) => id)
+export const groupIds = (code: string) => groupsOf(code).map(({ id }) => id)
 
 // ---- plans
 
@@ -64,7 +62,7 @@ export function shiftPlan(id: string): Promise<ShiftSchedule | null> {
 }
 
 /** Forgets one plan, or all. */
-function forgetPlans(id?: string) {
+export function forgetPlans(id?: string) {
   if (id) plans.delete(id)
   else plans.clear()
 }
@@ -120,7 +118,7 @@ export async function productionShifts(line: string, day: string): Promise<Shift
 }
 
 /** The same without a plan that cannot be read. */
-async function shiftsForProductionDay(line: string, day: string): Promise<ShiftEntry[]> {
+export async function shiftsForProductionDay(line: string, day: string): Promise<ShiftEntry[]> {
   const group = groupOfLine(line)
   if (!day || !group) return []
   const [own, other] = await Promise.all(idsOf(byProduction, day).map((id) => shiftPlan(id).catch(() => null)))
@@ -179,16 +177,6 @@ export const plansFailed = () => failed.size > 0
 export function readPlansAgain() {
   failed.clear()
   redraw()
-}
-
-let nextDay = ''
-/** The usable shifts of the day after, by line group, under their page-wide name. */
-async function loadNextDay(day: string) {
-  const id = day && shiftScheduleId(factory(), addDays(day, 1))
-  nextDay = id
-  publish({ _cachedNextDaySchedules: {} })
-  const plan = id ? await shiftPlan(id).catch(() => null) : null
-  if (nextDay === id) publish({ _cachedNextDaySchedules: usableShifts(plan, groupIds(factory())) })
 }
 
 // ---- the factory's shifts
@@ -312,7 +300,6 @@ const names = {
   _invalidateSchedDoc: forgetPlans,
   _getScheduledShiftsForDcDate: shiftsOfLine,
   _mtShiftsForProdDate: shiftsForProductionDay,
-  _loadNextDaySchedule: loadNextDay,
   _getSXShiftsFromAdmin: shiftDefinitions,
   _getSXShiftsCached: knownShifts,
   /** After a change of the factory. */
@@ -325,10 +312,7 @@ const names = {
   getUserShiftCode: userShift,
 }
 publish(names)
-publish({ _cachedNextDaySchedules: {} })
 type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {
-    _cachedNextDaySchedules: LineSchedules
-  }
+  interface Modules extends Names {}
 }

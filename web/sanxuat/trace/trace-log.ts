@@ -5,10 +5,10 @@ import { parameterLabels } from '#sanxuat/core/parameters'
 import { inOrder } from '#sanxuat/trace/core/trace'
 import { actionBadge, actionLabel } from '#sanxuat/labels'
 import { showDayTime } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { getStageLabel } from '#sanxuat/stages'
 
 const ends: Record<string, string> = { completed: 'Hoàn thành', taodong_done: 'TĐ xong' }
-export const stageLabel = (stage: string) => ends[stage] ?? modules.getStageLabel?.(stage) ?? stage
+export const stageLabel = (stage: string) => ends[stage] ?? getStageLabel(stage)
 const parameterName = (id: string) => parameterLabels[id] ?? id.replace('param', '')
 
 const looks: Record<string, string> = {

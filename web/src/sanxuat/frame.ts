@@ -8,7 +8,14 @@ import { drawNow, empty, failure, openTab, redraw, show, type TabFiles } from '#
 import { accountChip } from '#profile/user-profile'
 import type {} from '#eudr/blending/blending'
 import { type FactoryCode, factories } from '#records/factories'
-import { setCurrentFactory } from '#sanxuat/page'
+import {
+  FACTORY_PROCESS,
+  getFactoryName,
+  getFactoryProcess,
+  getFactoryProducts,
+  setCurrentFactory,
+  worksCoagulum,
+} from '#sanxuat/page'
 import { _showMonitorBanner } from '#sanxuat/monitor'
 import { SxPerm } from '#sanxuat/perm'
 import { modules, publish } from '#utils/modules'
@@ -67,7 +74,7 @@ export async function switchFactory(code: string) {
 export function updateFactoryUI() {
   drawNow()
   const details = document.getElementById('batchTableDetails')
-  if (details) details.hidden = !!modules._factoryIsMuTap?.()
+  if (details) details.hidden = worksCoagulum()
   modules.renderMESProcessChain?.()
   modules.TabReception?.updateReceptionSubTabs()
   const tanks: { applyMaterialUI?: () => unknown; render: () => unknown } | undefined = modules.EudrBlending
@@ -84,7 +91,7 @@ export function updateFactoryUI() {
 
 /** The batch form offers what is made here. */
 export function filterProductsByFactory() {
-  const made: readonly string[] = modules.getFactoryProducts?.() ?? []
+  const made: readonly string[] = getFactoryProducts()
   const list = document.getElementById('batchProduct') as HTMLSelectElement | null
   if (!list || !made.length) return
   for (const option of list.options) if (option.value) option.hidden = option.disabled = !made.includes(option.value)
@@ -149,8 +156,8 @@ function view() {
   if (!modules.currentFactory)
     return html`${topBar({ title: '🏭 Nhà máy' })}
       <p class="k-state" role="status">Đang mở…</p>`
-  const name = modules.getFactoryName?.()
-  const { type = '', chain = '' } = modules.getFactoryProcess?.() ?? {}
+  const name = getFactoryName()
+  const { type, chain } = getFactoryProcess()
   return html`${topBar({
       title: html`<span class=${offered.length > 1 ? 'd-none d-md-inline' : ''}>🏭 Nhà máy</span>`, // phones: the choice says it
       subtitle: html`<span class="d-none d-md-inline" title=${chain}>${name}${type && ` • ${type}`}</span>`,
@@ -186,7 +193,7 @@ const selector = () =>
     >
       ${choices(
         offered.map((code) => {
-          const { icon = '🏭', type = '' } = modules.FACTORY_PROCESS?.[code as FactoryCode] ?? {}
+          const { icon, type } = FACTORY_PROCESS[code as FactoryCode]
           const { shortName } = factories[code as FactoryCode]
           return { value: code, label: `${icon} ${code} · ${shortName}${type && ` (${type})`}` }
         }),
@@ -210,7 +217,7 @@ const tabButton = (tab: FactoryTab) =>
     ${
       tab.key === 'mes'
         ? html`<span id="tab2FactoryLabel" class="d-none d-md-inline"
-            >— ${modules.getFactoryName?.()} (${modules.currentFactory})</span
+            >— ${getFactoryName()} (${modules.currentFactory})</span
           >`
         : nothing
     }

@@ -2,7 +2,7 @@
 // one is not offered. Links and other modules name a tab by its position, so a new one goes to the end.
 import { tabFiles } from '#components/screens'
 import type { TabKey } from '#sanxuat/core/rights'
-import { modules } from '#utils/modules'
+import { makesConcentrate, settlesMaterials } from '#sanxuat/page'
 
 export interface FactoryTab {
   /** Also the name under which rights are given. */
@@ -13,7 +13,7 @@ export interface FactoryTab {
   here?: () => boolean
 }
 
-const blockRubber = () => !modules._isLatexFactory?.()
+const blockRubber = () => !makesConcentrate()
 
 export const tabs: readonly FactoryTab[] = [
   { key: 'giaonhan', icon: '🚛', label: 'Giao nhận' },
@@ -26,7 +26,7 @@ export const tabs: readonly FactoryTab[] = [
   { key: 'quantri', icon: '⚙', label: 'Quản trị' },
   { key: 'candoi', icon: '⚖️', label: 'Cân đối NL-TP', here: blockRubber },
   { key: 'lytam', icon: '🌀', label: 'Ly tâm', here: () => !blockRubber() },
-  { key: 'vattu', icon: '🧴', label: 'Vật tư', here: () => !!modules._isVALT?.() },
+  { key: 'vattu', icon: '🧴', label: 'Vật tư', here: () => settlesMaterials() },
 ]
 
 /** Where the tabs' screens lie, beside the rules and prints of their subject. */

@@ -5,13 +5,15 @@ import { bookRead } from '#sanxuat/lots/lot-book'
 import { openBalance } from '#sanxuat/bales/packing-groups'
 import { lotCards, openLotCards } from '#sanxuat/bales/lot-cards'
 import { lotMapping } from '#sanxuat/bales/lot-mapping'
-import { _hoBalLoadWide, _loadHoBalCfg, weekFailed } from '#sanxuat/bales/day-tanks'
+import { _loadHoBalCfg } from '#sanxuat/bales/day-tanks'
+import { _hoBalLoadWide, weekFailed } from '#sanxuat/bales/week-sheets'
 import { book, loadFinishedLots } from '#sanxuat/lots/factory-lots'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { openSheets, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { rollingLines } from '#sanxuat/processing/shift-windows'
+import { worksCoagulum } from '#sanxuat/page'
 
 type Mode = 'auto' | 'manual'
 let _lmMode: Mode = 'auto'
@@ -59,7 +61,7 @@ const byCompartment = () =>
 
 export function view() {
   if (!mes.date) return nothing
-  if (!rollingLines().length) return modules._factoryIsMuTap?.() ? byCompartment() : nothing
+  if (!rollingLines().length) return worksCoagulum() ? byCompartment() : nothing
   return html`<div class="d-grid gap-3" id="hoLotPanel">
     <div class="k-bar align-items-center">
       <h3 class="h6 m-0">${titles[_lmMode]}</h3>

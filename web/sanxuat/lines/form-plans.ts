@@ -1,0 +1,69 @@
+// The shift plans of the production day in the line record's form, and of the day after it.
+import { type LineSchedules, type ShiftEntry, shiftScheduleId } from '#records/shift-schedules'
+import { text } from '#sanxuat/processing/form-state'
+import { usableShifts } from '#sanxuat/shifts/core/shift-plan'
+import { groupIds, shiftPlan } from '#sanxuat/shifts/shift-plans'
+import { SanxuatStages } from '#sanxuat/stages'
+import { addDays } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+
+/** Usable shifts by line group. `day`: null until they are read. */
+export const formPlans = { day: null as LineSchedules | null, next: {} as LineSchedules }
+
+function take(plans: Partial<typeof formPlans>) {
+  const { day, next } = Object.assign(formPlans, plans)
+  publish({ _cachedLineSchedules: day, _cachedNextDaySchedules: next })
+}
+
+const factory = () => modules.currentFactory ?? ''
+
+let nextDay = ''
+/** The usable shifts of the day after, by line group. */
+async function loadNextDay(day: string) {
+  const id = day && shiftScheduleId(factory(), addDays(day, 1))
+  nextDay = id
+  take({ next: {} })
+  const plan = id ? await shiftPlan(id).catch(() => null) : null
+  if (nextDay === id) take({ next: usableShifts(plan, groupIds(factory())) })
+}
+
+/** Which days `formPlans.day` holds; '' for none. */
+let loaded = ''
+
+/** A night shift counts for the day on which it ends, and stands in the plan of the day on which it begins. */
+const planDays = (day: string) => [...new Set([day, text('lineRecordShiftStartDate') || day])]
+const keyOf = (days: readonly string[]) => [factory(), ...days].join('|')
+
+/** Rejects when the plan cannot be read: no plan is something else. */
+export async function _ensureScheduleLoadedForDate(day: string) {
+  if (!day || !factory()) return
+  const days = planDays(day)
+  const key = keyOf(days)
+  if (key === loaded) return
+  loaded = ''
+  take({ day: null })
+  const groups = groupIds(factory())
+  const read = Promise.all(days.map((one) => shiftPlan(shiftScheduleId(factory(), one))))
+  const [plans] = await Promise.all([read, loadNextDay(day)])
+  if (key !== keyOf(planDays(text('lineRecordProductionDate')))) return
+  const usable = plans.map((plan) => usableShifts(plan, groups))
+  const schedules = groups.map((group) => [group, usable.flatMap((plan) => plan[group] ?? [])])
+  take({ day: Object.fromEntries(schedules) as LineSchedules })
+  loaded = key
+}
+
+export const plansLoaded = (day: string) => keyOf(planDays(day)) === loaded
+
+/** The shifts of the line that an oven serves, on the production day of the form; null while they are not known. */
+export function getScheduleForOven(oven: string): ShiftEntry[] | null {
+  const lines = SanxuatStages.getDCLinesForFactory(factory())
+  const line = lines.find(({ id }) => id === text('lineRecordDCLine')) ?? lines.find(({ ovenId }) => ovenId === oven)
+  return (line && formPlans.day?.[line.lineGroup]) ?? null
+}
+
+const names = { _ensureScheduleLoadedForDate, _loadNextDaySchedule: loadNextDay, getScheduleForOven }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
