@@ -9,6 +9,7 @@ import { EudrToll } from '#eudr/toll/toll'
 import { today } from '#utils/dates'
 import { collection, db, doc } from '#utils/db'
 import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { askBalances } from './compartment-balances'
@@ -142,8 +143,8 @@ export function keep(stored: Tank) {
   const known = tanks.findIndex(({ id }) => id === stored.id)
   if (known < 0) tanks.unshift(stored)
   else tanks[known] = stored
-  modules.BatchProcessor?.invalidateBlendingCache()
-  modules._invalidateNganBal?.()
+  changed('tanks')
+  changed('compartments')
   redraw()
   askBalances()
 }

@@ -26,6 +26,7 @@ import { dayOf, showDay, today } from '#utils/dates'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { readAmount, round, showNumber } from '#utils/numbers'
 import { fold, matches } from '#utils/text'
@@ -189,7 +190,7 @@ function followSource() {
   else if (isPurchase(form.source)) form.source = companySource()
 }
 
-function changed() {
+function touched() {
   followSource()
   if (dialog) dialog.changed = true
   if (form && !form.factory) form.factory = routing().defaultFactory
@@ -373,7 +374,7 @@ async function save(): Promise<boolean> {
   const known = tanks.findIndex((tank) => tank.id === id)
   if (known < 0) tanks.unshift(stored)
   else tanks[known] = stored
-  modules.BatchProcessor?.invalidateBlendingCache()
+  changed('tanks')
   notify(`Đã lưu ${stored.code} · ${showNumber(stored.totalWeight)} kg`, 'success')
   if (theirs.length)
     notify(`Người khác vừa sửa hồ này: giữ số kg họ đã lưu cho xe ${theirs.join(', ')}. Mở lại hồ để xem.`, 'warning')
@@ -402,7 +403,7 @@ export const tankForm = {
     const kg = round(Math.min(wanted, row.free), 2)
     if (kg > 0) form.lines.set(id, lineOf(row.truck, kg))
     else form.lines.delete(id)
-    changed()
+    touched()
   },
 
   onRowClick(element: HTMLElement, event?: Event) {
@@ -410,7 +411,7 @@ export const tankForm = {
     const row = allRows().find(({ truck }) => truck.id === element.dataset.id)
     if (!row) return
     take(row, row.kg > 0 ? 0 : row.free)
-    changed()
+    touched()
   },
 
   selectAllVisible() {
@@ -418,7 +419,7 @@ export const tankForm = {
     if (!rows.length) return notify('Không có xe để chọn', 'info')
     const all = rows.every(({ kg }) => kg > 0)
     for (const row of rows) if (all || row.free > 0) take(row, all ? 0 : row.free)
-    changed()
+    touched()
   },
 
   /** Purchases in the order in which they were weighed: a tank ends at the seller where it was full. */
@@ -431,7 +432,7 @@ export const tankForm = {
     const chosen = rows.filter(({ truck, free }) => truck._stt! >= from && truck._stt! <= to && free > 0)
     if (!chosen.length) return notify(`Không có xe nào trong dải #${from}–#${to} (còn KL)`, 'info')
     for (const row of chosen) take(row)
-    changed()
+    touched()
     const kg = round(
       chosen.reduce((sum, { free }) => sum + free, 0),
       2,
@@ -442,13 +443,13 @@ export const tankForm = {
   deselectAll() {
     form?.lines.clear()
     form?.typing.clear()
-    changed()
+    touched()
   },
 
   /** A truck whose record is gone leaves the tank. */
   removeOrphan(id: string) {
     form?.lines.delete(id)
-    changed()
+    touched()
   },
 
   onVehSearch() {

@@ -8,7 +8,7 @@ import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
 import { showDay } from '#utils/dates'
 import { type Doc, FirestoreService } from '#utils/firestore-service'
-import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { renewTanks } from './blending-frame'
 import { may } from './blending-rights'
@@ -75,8 +75,8 @@ export async function remove(id: string) {
   }
   const at = tanks.findIndex((one) => one.id === id)
   if (at >= 0) tanks.splice(at, 1)
-  modules.BatchProcessor?.invalidateBlendingCache()
-  modules._invalidateNganBal?.()
+  changed('tanks')
+  changed('compartments')
   notify('Đã xóa!', 'success')
   redraw()
   void renewTanks()

@@ -3,7 +3,7 @@ import { redraw } from '#components/screens'
 import { BLENDING, type Tank, type TankStatus } from '#records/blending'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { FirestoreService } from '#utils/firestore-service'
-import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
@@ -59,7 +59,7 @@ export const store = {
     // A truck that somebody added meanwhile keeps its lots.
     const lotsNow = (truck: Origin & { plotCodes?: string[] }, day: string, instead?: string[]) =>
       found.get(keyOf(truck, day)) ?? truck.plotCodes ?? instead
-    const changed = await FirestoreService.changeDoc(BLENDING, id, (stored) => {
+    const written = await FirestoreService.changeDoc(BLENDING, id, (stored) => {
       const now = stored as unknown as Tank
       if (now.materialType === 'coagulum') {
         const fills = (now.fills ?? []).map((fill) => {
@@ -75,8 +75,8 @@ export const store = {
       }))
       return { allocations, plotCodes: union(allocations.map(({ plotCodes }) => plotCodes)) }
     })
-    if (!changed) return null
-    const { allocations, fills, plotCodes } = changed as unknown as Tank
+    if (!written) return null
+    const { allocations, fills, plotCodes } = written as unknown as Tank
     Object.assign(tank, { plotCodes, ...(fills && { fills }), ...(allocations && { allocations }) })
     return plotCodes ?? []
   },
@@ -105,6 +105,7 @@ async function lotsOf(truck: Origin, day: string) {
 }
 
 async function move(name: string, ids: readonly string[], to: TankStatus, allowed: (status: TankStatus) => boolean) {
+  let moved = false
   for (const id of ids) {
     const tank = store.getById(id)
     if (!tank) continue
@@ -112,12 +113,14 @@ async function move(name: string, ids: readonly string[], to: TankStatus, allowe
       const stored = await FirestoreService.changeDoc(BLENDING, id, ({ status }) =>
         allowed(status ?? 'filling') ? { status: to } : null,
       )
-      if (stored) tank.status = stored.status
+      if (!stored) continue
+      tank.status = stored.status
+      moved = true
     } catch (error) {
       console.error(`[EUDR] ${name}`, error)
     }
   }
-  modules.BatchProcessor?.invalidateBlendingCache()
+  if (moved) changed('tanks')
   redraw()
 }
 
@@ -127,4 +130,13 @@ export async function cocOfLots(lots: readonly string[]) {
   await EudrPlots.ensureLoaded()
   const certificates = lots.map((lot) => EudrPlots.findPlot(lot)?.certificate)
   return EudrCompliance.deriveCoc(certificates)
+}
+
+declare module '#utils/news' {
+  interface News {
+    /** A tank or compartment was written. */
+    tanks: void
+    /** A compartment was written: it may hold another weight. */
+    compartments: void
+  }
 }

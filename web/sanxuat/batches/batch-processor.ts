@@ -31,14 +31,7 @@ import { mean, round, sum } from '#utils/numbers'
 import { parameterLabel } from '#sanxuat/core/parameters'
 import { productionLines } from '#sanxuat/core/stages'
 import { SanxuatStages } from '#sanxuat/stages'
-import { changed } from '#utils/news'
-
-declare module '#utils/news' {
-  interface News {
-    /** A blending tank or a storage compartment was written. */
-    tanks: void
-  }
-}
+import { changed, onChanged } from '#utils/news'
 
 /** What a batch form saves. An update writes every field again: what is missing goes back to its beginning. */
 export interface BatchValues {
@@ -103,9 +96,13 @@ const actor = () => modules.currentUser?.id ?? null
 /** How long the tanks of a day serve, in ms. */
 const FRESH = 20_000
 
-/** When somebody last wrote a tank past the tank store: nothing that was read before counts. */
+/** When somebody last wrote a tank: nothing that was read before counts. */
 let invalidated = 0
 const readings = new Map<string, { began: number; tanks: Promise<Tank[]> }>()
+onChanged('tanks', () => {
+  invalidated = Date.now()
+  readings.clear()
+})
 
 /** With other days' tanks among them. */
 async function readTanks(day: string): Promise<Tank[]> {
@@ -244,11 +241,7 @@ export const BatchProcessor = {
   },
 
   /** For whoever writes `eudrBlending` past the tank store, after the write. */
-  invalidateBlendingCache() {
-    invalidated = Date.now()
-    readings.clear()
-    changed('tanks')
-  },
+  invalidateBlendingCache: () => changed('tanks'),
 
   /** Gives the batch's id. The entries of the other stages stay as they are. */
   async saveBatch(values: BatchValues, batchId?: string | null, currentUser?: Person): Promise<string> {

@@ -5,6 +5,7 @@ import type { LineRecord } from '#records/line-records'
 import { COMPARTMENT_LOSS, FACTORY_SETTINGS } from '#records/shift-schedules'
 import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { readNumber, showNumber } from '#utils/numbers'
 import { QCache } from '#utils/qcache'
 import { type CompartmentBalance, compartmentBalances } from './core/coagulum-balance'
@@ -57,6 +58,7 @@ export const _loadNganBalanceData = (): Promise<BalanceData> => {
 
 /** After a change that moves weight into or out of a compartment. */
 export const _invalidateNganBal = () => QCache.drop(KEY, true)
+onChanged('compartments', _invalidateNganBal)
 
 /** By compartment, from what was read last; empty before. */
 export function _computeNganBalMap(): Record<string, CompartmentBalance> {
