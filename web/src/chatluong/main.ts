@@ -44,8 +44,8 @@ async function record({ uid, email }: User): Promise<Personnel> {
 }
 
 /** Goes on by itself; the others do not wait for it. */
-const start = (name: string, work: (() => Promise<unknown>) | undefined) =>
-  Promise.resolve(work?.()).catch((error: unknown) => console.error(`[${name}]`, error))
+const start = (name: string, work: () => Promise<unknown>) =>
+  work().catch((error: unknown) => console.error(`[${name}]`, error))
 
 async function signedIn(account: User) {
   const modulesThere = loadBackground()
@@ -54,9 +54,9 @@ async function signedIn(account: User) {
   redraw()
   await modulesThere
   void start('offline', syncLocalToFirestore)
-  void start('equipment', modules.loadEquipment)
-  const staff = start('staff', modules.loadStaff).then(redraw)
-  void start('factories', modules.loadFactories)
+  void start('equipment', async () => (await import('./equipment/equipment')).loadEquipment())
+  const staff = start('staff', async () => (await import('./people/staff')).loadStaff()).then(redraw)
+  void start('factories', async () => (await import('./frame/organisation')).loadFactories())
   // Which indicators a tester sees is known only then; the first tab shows its books to everybody.
   if (linkedTab()) await Promise.race([staff, new Promise((done) => setTimeout(done, 3000))])
   await openFirst()

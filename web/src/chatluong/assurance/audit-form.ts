@@ -279,7 +279,11 @@ function sheetCell(
   const sheet = sheetOf(round.id, finding, corrections.rows)
   if (sheet) {
     const repair = _carLoai(sheet) === 'suachua'
-    const open = () => (repair ? modules.QlclAssurance?.openFix(sheet.id) : modules.QlclAssurance?.openCAR(sheet.id))
+    const open = async () => {
+      const { openCAR, openFix } = await import('./correction-form')
+      if (repair) openFix(sheet.id)
+      else openCAR(sheet.id)
+    }
     return html`<button type="button" class="btn btn-outline-secondary" title="Mở phiếu" @click=${open}>
         ${repair ? '🔧' : '🚨'} ${sheet.carCode}
       </button>

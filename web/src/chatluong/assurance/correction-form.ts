@@ -111,8 +111,8 @@ function openSheet(asked: CorrectionKind, id?: string) {
     closed: () => (open = undefined),
   })
 }
-const openCAR = (id?: string) => openSheet('yhk', id)
-const openFix = (id?: string) => openSheet('suachua', id)
+export const openCAR = (id?: string) => openSheet('yhk', id)
+export const openFix = (id?: string) => openSheet('suachua', id)
 const closeCAR = () => open?.dialog.close()
 
 const mayEdit = ({ before }: Open) => mayKeep() && !isLocked(before)

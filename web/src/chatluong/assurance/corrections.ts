@@ -18,7 +18,7 @@ import { _currentUserCan } from '#src/chatluong/frame/rights'
 import type { Batch } from '#src/chatluong/register-frame/shared-register'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { corrections, evaluations } from './assurance-books'
 
 /** How far a sheet is, the same wherever it is shown. */
@@ -97,7 +97,7 @@ export async function _evalTaoHDKP(evaluationId: string) {
   try {
     await _createCARFromEval(evaluationId)
     redraw()
-    await modules.QlclBuoc?.moLoai('danhgia', evaluation)
+    await QlclBuoc.moLoai('danhgia', evaluation)
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }

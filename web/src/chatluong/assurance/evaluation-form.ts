@@ -26,15 +26,18 @@ import {
   mergeContent,
   type TypedRow,
 } from '#src/chatluong/assurance/core/evaluation'
-import { timCAR } from '#src/chatluong/next-steps/next-steps-corrective'
+import { timCAR } from '#src/chatluong/assurance/raised-corrections'
 import { personChoices, personName } from '#src/chatluong/frame/organisation'
 import { oldCopy } from '#src/chatluong/register-frame/register-list'
 import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { collection, db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
+import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { evaluations, validations } from './assurance-books'
+import { _createCARFromEval } from './corrections'
 import { offer } from './assurance-module'
 import { _getMVEntry, _getR, activeTable } from './validation'
 
@@ -350,7 +353,7 @@ async function linkToProfile(evaluation: Evaluation & { id: string }) {
     transaction.update(place, { accuracyTestRecords: [...others, ...records], updatedAt: serverTimestamp() })
     return true
   })
-  if (found) void modules.QlclHR?.loadAll()
+  if (found) changed('profiles')
 }
 
 async function saveEval() {
@@ -360,15 +363,13 @@ async function saveEval() {
     const { entry, isNew } = await store({ status: 'draft' })
     showToast('Đã lưu phiên đánh giá')
     const question = 'Kết quả không đạt. Lập phiếu Hành động khắc phục (HĐKP) cho phiên này?'
-    const raise = modules.QlclAssurance?._createCARFromEval
     if (
-      raise &&
       entry.overallResult === 'fail' &&
       !entry.correctiveActionId &&
       !timCAR(undefined, 'PL4', entry.id) &&
       (await ask({ title: question, yes: 'Lập phiếu' }))
     )
-      await raise(entry.id)
+      await _createCARFromEval(entry.id)
     done(entry, isNew)
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
@@ -397,7 +398,7 @@ async function signEval() {
 function done(entry: Evaluation, isNew: boolean) {
   closeEval()
   redraw()
-  if (isNew) void modules.QlclBuoc?.moLoai('danhgia', entry)
+  if (isNew) void QlclBuoc.moLoai('danhgia', entry)
 }
 
 async function unsignEval() {
@@ -421,4 +422,10 @@ offer(operations)
 type Operations = typeof operations
 declare module './assurance-module' {
   interface Assurance extends Operations {}
+}
+declare module '#utils/news' {
+  interface News {
+    /** Personnel records of the laboratory were written outside their own screens. */
+    profiles: void
+  }
 }

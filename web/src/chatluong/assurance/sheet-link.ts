@@ -1,13 +1,12 @@
 // The corrective action that a record has led to: how far it is, and the way to it.
 import { html, nothing } from 'lit-html'
 import type { CorrectiveAction } from '#records/corrective-actions'
-import { modules } from '#utils/modules'
 import { corrections } from './assurance-books'
 import { stateOf } from './corrections'
 
 async function open(id: string | undefined) {
-  await Promise.all([import('./correction-form'), corrections.byId(id) ?? corrections.load()])
-  modules.QlclAssurance?.openCAR(id)
+  const [{ openCAR }] = await Promise.all([import('./correction-form'), corrections.byId(id) ?? corrections.load()])
+  openCAR(id)
 }
 
 export const sheetLink = (sheet: CorrectiveAction | undefined) =>

@@ -3,11 +3,12 @@ import { html } from 'lit-html'
 import { type Evaluation, EVALUATIONS } from '#records/laboratory-assurance'
 import { indicatorLabel } from '#src/chatluong/assurance/core/assured'
 import { complete, done, missing } from '#src/chatluong/next-steps/core/next-steps-rules'
-import { moTaCAR, timCAR } from '#src/chatluong/next-steps/next-steps-corrective'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { moTaCAR, timCAR } from '#src/chatluong/assurance/raised-corrections'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { personName } from '#src/chatluong/frame/organisation'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { evaluations } from './assurance-books'
+import { _evalTaoHDKP } from './corrections'
 
 const THU_TUC = 'TT-QLCL-08/12'
 const FAILED = 'không đạt'
@@ -118,7 +119,7 @@ export const danhgia: Registration<Evaluation> = {
       canCu: `${THU_TUC} B.4`,
       nhanh: FAILED,
       kiem(row) {
-        const again = dgLai(row, modules.QlclAssurance?.dsDanhGia() ?? [])
+        const again = dgLai(row, evaluations.rows)
         return again
           ? done(`Đánh giá lại đạt ngày ${showDay(again.evalDate)}.`)
           : missing('danhgialai', 'Chưa có phiên đánh giá lại nào đạt — chưa giao lại phép thử này.')
@@ -126,11 +127,10 @@ export const danhgia: Registration<Evaluation> = {
     },
   ],
   hanhDong: {
-    mo: ({ id }) => modules.QlclAssurance?.openEval(id),
-    hdkp: ({ id }) => modules.QlclAssurance?._evalTaoHDKP(id!),
-    danhgialai: () => modules.QlclAssurance?.openEval(),
+    mo: async ({ id }) => (await import('./evaluation-form')).openEval(id),
+    hdkp: ({ id }) => _evalTaoHDKP(id!),
+    danhgialai: async () => (await import('./evaluation-form')).openEval(),
   },
   nhanNut: { mo: '✏️ Mở phiên đánh giá', hdkp: 'Lập phiếu HĐKP', danhgialai: '+ Phiên đánh giá' },
-  sauKhiDoi: () => modules.QlclAssurance?._veLaiEval(),
 }
-modules.QlclBuoc?.dangKy('danhgia', danhgia)
+dangKy('danhgia', danhgia)

@@ -4,10 +4,10 @@ import { METHOD_VALIDATIONS, type MethodValidation, type PtRound } from '#record
 import { congNam } from '#src/chatluong/frame/core/month-rule'
 import { done, missing, type Step } from '#src/chatluong/next-steps/core/next-steps-rules'
 import { groupOf } from '#src/chatluong/assurance/core/proficiency'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dotted } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { rounds } from './assurance-books'
 
 const THU_TUC = 'TT-QLCL-21/03'
 const HEAD = 'Trưởng phòng QLCL'
@@ -35,7 +35,7 @@ const files = (ma: string, ten: string, what: string, canCu: string): Step<Metho
 })
 
 function steps(row: MethodValidation): Step<MethodValidation>[] {
-  const latest = ptGanNhat(row, modules.QlclAssurance?._state.rounds ?? [])
+  const latest = ptGanNhat(row, rounds.rows)
   const uncertainty: Pick<Step<MethodValidation>, 'ma' | 'tay' | 'kiem' | 'goiY'> = latest
     ? {
         ma: `dkdbd_${latest.nam}_${latest.dot}`,
@@ -84,10 +84,9 @@ export const mv: Registration<MethodValidation> = {
   theoDoi: ({ status }) => status !== 'superseded',
   buoc: steps,
   hanhDong: {
-    mo: ({ id }) => modules.QlclAssurance?.openCreateMV(id),
-    moi: () => modules.QlclAssurance?.openCreateMV(),
+    mo: async ({ id }) => (await import('./validation-form')).openCreateMV(id),
+    moi: async () => (await import('./validation-form')).openCreateMV(),
   },
   nhanNut: { mo: '✏️ Mở bản MV', moi: '+ Bản MV mới' },
-  sauKhiDoi: () => modules.QlclAssurance?._veLaiMV(),
 }
-modules.QlclBuoc?.dangKy('mv', mv)
+dangKy('mv', mv)

@@ -4,11 +4,10 @@ import { PT_ROUNDS, type PtRound, type PtRow } from '#records/laboratory-assuran
 import { _getIndicator, INDICATORS } from '#src/chatluong/assurance/core/assured'
 import { complete, done, missing, type Step } from '#src/chatluong/next-steps/core/next-steps-rules'
 import { groupOf } from '#src/chatluong/assurance/core/proficiency'
-import { moTaCAR, timCAR } from '#src/chatluong/next-steps/next-steps-corrective'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { moTaCAR, timCAR } from '#src/chatluong/assurance/raised-corrections'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dotted } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 const THU_TUC = 'TT-QLCL-08/12'
@@ -147,8 +146,8 @@ function steps({ id, chiTieu, denNgay, tepDangKy, tepBaoCao }: PtRound): Step<Pt
 /** Opens the corrective action of one indicator. */
 const openAction = (ma: string) => async (round: PtRound) => {
   const id = round.chiTieu.find((row) => row.ma === ma)?.correctiveActionId
-  await import('#src/chatluong/assurance/correction-form')
-  modules.QlclAssurance?.openCAR(timCAR(id, 'PT', round.id, ma)?.id)
+  const { openCAR } = await import('./correction-form')
+  openCAR(timCAR(id, 'PT', round.id, ma)?.id)
 }
 const forEach = <Value>(value: (ma: string) => Value) =>
   Object.fromEntries(INDICATORS.map(({ key }) => [`hdkp_${key}`, value(key)]))
@@ -170,8 +169,7 @@ export const pt: Registration<PtRound> = {
   choNhanh: 'Nếu có kết quả 1*: ghi nhận, theo dõi · 2*: tìm nguyên nhân, lập HĐKP, gửi bản sao cho BoA',
   theoDoi: ({ deleted }) => !deleted,
   buoc: steps,
-  hanhDong: { mo: ({ id }) => modules.QlclAssurance?.openRound(id), ...forEach(openAction) },
+  hanhDong: { mo: async ({ id }) => (await import('./tabs/pt')).openRound(id), ...forEach(openAction) },
   nhanNut: { mo: '✏️ Mở hồ sơ đợt', ...forEach(() => '✏️ Mở phiếu HĐKP') },
-  sauKhiDoi: () => modules.QlclAssurance?._veLaiPT(),
 }
-modules.QlclBuoc?.dangKy('pt', pt)
+dangKy('pt', pt)

@@ -26,6 +26,7 @@ import { attachFile, chooseFiles, removeFile, showSize } from '#utils/attachment
 import { collection, db, doc, serverTimestamp, writeBatch } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { showDay, today } from '#utils/dates'
+import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { modules } from '#utils/modules'
 import { validations } from './assurance-books'
 import { offer } from './assurance-module'
@@ -95,7 +96,7 @@ export function entryOf(indicator: string, grade: string): ValidationEntry {
   return (entries[grade] ??= { r: null, rPct: null, R: null, RPct: null, bias: null, U: null })
 }
 
-function openCreateMV(id?: string) {
+export function openCreateMV(id?: string) {
   if (!_currentUserCan('canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
   const stored = validations.byId(id)
   draft = stored ? copyOf(stored) : newVersion()
@@ -349,7 +350,7 @@ Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U 
   showToast(`Đã kích hoạt bản MV ${version.version}`)
   closeCreateMV()
   redraw()
-  void modules.QlclBuoc?.moLoai('mv', entry)
+  void QlclBuoc.moLoai('mv', entry)
 }
 
 const operations = { openCreateMV, closeCreateMV, saveMVDraft, activateMV, _mvTaiTep, _mvXoaTep }

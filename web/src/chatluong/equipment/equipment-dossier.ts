@@ -17,6 +17,7 @@ import { isLocal } from '#utils/device-list'
 import { showDay, today } from '#utils/dates'
 import { userName } from '#utils/current-user'
 import { safeUrl } from '#utils/html'
+import { nhanHang } from '#src/chatluong/next-steps/next-steps-devices'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 import { type Entry, entryOf, newEntry } from './equipment-entry'
@@ -243,13 +244,7 @@ function row(dossier: Dossier, record: DeviceRecord) {
   return html`<tr class=${dossier.editing === record ? 'table-active' : ''}>
     <td>
       ${showDay(ngay)}
-      ${
-        modules.QlclBuoc
-          ? html`<div class="text-wrap" style="width:11.5rem">
-              ${modules.QlclBuoc.nhanHang(record, dossier.records)}
-            </div>`
-          : nothing
-      }
+      <div class="text-wrap" style="width:11.5rem">${nhanHang(record, dossier.records)}</div>
     </td>
     <td class="k-wrap">${donVi || '—'}</td>
     <td class="k-wrap">

@@ -17,7 +17,8 @@ import {
   indicatorsOfDevice,
   figure,
 } from '#src/chatluong/equipment/core/devices'
-import { deleteEquipment, devices, loadEquipment } from './equipment'
+import { QlclCalibImport } from './certificate-import'
+import { deleteEquipment, devices, forms, loadEquipment } from './equipment'
 import { _bmThuoc } from '#src/chatluong/frame/form-templates'
 import { equipment } from '#src/chatluong/frame/page'
 import { showDay } from '#utils/dates'
@@ -107,7 +108,7 @@ function row({ e: device, con }: { e: LabDevice; con: boolean }) {
         type="button"
         class="btn btn-link"
         title="Hiệu chuẩn · Kiểm tra · Bảo trì · Sự cố"
-        @click=${() => modules.moHoSoThietBi?.(id)}
+        @click=${() => forms.moHoSoThietBi(id)}
       >
         📁 Hồ sơ</button
       >${
@@ -117,7 +118,7 @@ function row({ e: device, con }: { e: LabDevice; con: boolean }) {
                 class="btn btn-link"
                 title="Sửa"
                 aria-label="Sửa ${code}"
-                @click=${() => modules.openEquipmentModal?.(id)}
+                @click=${() => forms.openEquipmentModal(id)}
               >
                 ✏️</button
               ><button
@@ -143,8 +144,7 @@ const READ = '🤖 Đọc giấy hiệu chuẩn'
 function emptyRow() {
   if (equipment.length)
     return `Không có thiết bị nào khớp bộ lọc — có ${equipment.length} thiết bị, bỏ bớt điều kiện lọc để xem.`
-  const buttons = [ADD, ...(modules.QlclCalibImport ? [READ] : [])].map((label) => `"${label}"`).join(' hoặc ')
-  return `⚠ Chưa khai thiết bị nào — Danh mục thiết bị (TT-QLCL-03 PL2) là đầu vào của lịch hiệu chuẩn, lý lịch máy và cảnh báo hết hạn. Bấm ${buttons}.`
+  return `⚠ Chưa khai thiết bị nào — Danh mục thiết bị (TT-QLCL-03 PL2) là đầu vào của lịch hiệu chuẩn, lý lịch máy và cảnh báo hết hạn. Bấm "${ADD}" hoặc "${READ}".`
 }
 
 const heads = 'Mã TB|Tên thiết bị|Hãng · Model|Phạm vi đo|Chỉ tiêu|Chu kỳ|Hiệu chuẩn|Hạn kế tiếp|Trạng thái|'.split('|')
@@ -210,14 +210,10 @@ export function equipmentView() {
           <h2 class="h5 m-0">⚖️ Danh mục thiết bị đo</h2>
           <div class="k-push d-flex flex-wrap gap-2">
             ${busyButton('📥 Xuất Excel', exportEquipment, { ...quiet, busy: 'Đang xuất…' })}
-            ${busyButton('🖨 In danh mục', () => modules.inDanhMucThietBi?.(), { ...quiet, busy: 'Đang lập…' })}
+            ${busyButton('🖨 In danh mục', forms.inDanhMucThietBi, { ...quiet, busy: 'Đang lập…' })}
             ${
-              write && modules.QlclCalibImport
-                ? html`<button
-                    type="button"
-                    class="btn btn-outline-secondary"
-                    @click=${() => modules.QlclCalibImport?.open()}
-                  >
+              write
+                ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => QlclCalibImport.open()}>
                     ${READ}
                   </button>`
                 : nothing
@@ -228,7 +224,7 @@ export function equipmentView() {
                     type="button"
                     class="btn btn-primary"
                     id="equipAdd"
-                    @click=${() => modules.openEquipmentModal?.()}
+                    @click=${() => forms.openEquipmentModal()}
                   >
                     ${ADD}
                   </button>`

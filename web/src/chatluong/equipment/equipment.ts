@@ -5,7 +5,8 @@ import { showToast } from '#components/toast'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import type { LabDevice } from '#records/laboratory-devices'
 import { instantOf, today } from '#utils/dates'
-import { later, modules, publish } from '#utils/modules'
+import { later, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { compareText } from '#utils/text'
 import { _tbKeHoach, _tbLichNam, TB_VIEC } from './core/control-plan'
 import { _tbCfLoai, _tbKetLuan, _tbSapXepMeCon, getEquipStatusText, isDue } from './core/devices'
@@ -28,11 +29,22 @@ function markDue() {
 /** Failures stay inside: the device's copy is shown, and `devices.problem` tells why. */
 export async function loadEquipment() {
   await devices.load()
-  await modules.QlclBuoc?.napTatCa()
+  changed('devices')
 }
 
 /** After records of devices were written: their plans are others, and the forms in front show the records, too. */
-export const recordsChanged = () => Promise.all([loadEquipment(), modules.loadScheduleList?.(), modules.loadLyLich?.()])
+export function recordsChanged() {
+  changed('deviceRecords')
+  return loadEquipment()
+}
+
+/** Their files come with the first call. */
+export const forms = {
+  ...later(() => import('./equipment-form'), 'openEquipmentModal', 'editEquipment'),
+  ...later(() => import('./equipment-dossier'), 'moHoSoThietBi', 'tbChonLoai', 'tbSuaBanGhi'),
+  ...later(() => import('./equipment-export'), 'exportEquipment'),
+  ...later(() => import('./equipment-print'), 'inDanhMucThietBi'),
+}
 
 export const _tbTim = (id?: string) => devices.byId(id)
 
@@ -68,11 +80,7 @@ const names = {
   _tbKeHoach,
   _tbLichNam,
 }
-publish(names)
-publish(later(() => import('./equipment-form'), 'openEquipmentModal', 'editEquipment'))
-publish(later(() => import('./equipment-dossier'), 'moHoSoThietBi', 'tbChonLoai', 'tbSuaBanGhi'))
-publish(later(() => import('./equipment-export'), 'exportEquipment'))
-publish(later(() => import('./equipment-print'), 'inDanhMucThietBi'))
+publish({ ...names, ...forms })
 type Names = typeof names
 declare module '#utils/modules' {
   interface Modules extends Names {
@@ -85,5 +93,13 @@ declare module '#utils/modules' {
     tbChonLoai: (kind: string) => Promise<void>
     /** In the open dossier: takes a record into the form. */
     tbSuaBanGhi: (recordId: string) => Promise<void>
+  }
+}
+declare module '#utils/news' {
+  interface News {
+    /** The register of measuring equipment was read. */
+    devices: void
+    /** Certificates or sheets of devices were written. */
+    deviceRecords: void
   }
 }

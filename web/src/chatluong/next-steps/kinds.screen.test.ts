@@ -7,7 +7,6 @@ import type {
   Chemical,
   Complaint,
   ControlReading,
-  ControlSample,
   ControlSheet,
   EnvReading,
   EnvSheet,
@@ -16,14 +15,20 @@ import type {
   Supplier,
 } from '#records/laboratory-registers'
 import type { FollowedRecord } from '#records/next-steps'
-import { judged, shortDays } from '#src/chatluong/registers/environment/core/environment-rules'
+import { corrections, evaluations } from '#src/chatluong/assurance/assurance-books'
+import { refill } from '#src/chatluong/frame/page'
+import { trainings } from '#src/chatluong/people/people-books'
+import type { FoundAction } from '#src/chatluong/registers/complaints/complaint-actions'
+import { kiemHDKP } from '#src/chatluong/registers/complaints/complaint-steps'
+import { sheets as envSheets } from '#src/chatluong/registers/environment/environment-store'
+import { reviews } from '#src/chatluong/registers/reviews/review-store'
+import { samples, sheets as controlSheets } from '#src/chatluong/registers/stability/stability-store'
 import { evaluateSteps } from '#src/chatluong/next-steps/core/next-steps-rules'
 import { REVIEW_INPUTS } from '#src/chatluong/registers/reviews/core/reviews-rules'
-import { judgedControls } from '#src/chatluong/registers/stability/core/stability-rules'
-import { tooRare } from './next-steps-frequency'
+import { tooRare } from '#src/chatluong/assurance/control-frequency'
 import { daotao, klDaoTao } from '#src/chatluong/people/steps-daotao'
 import { danhgia } from '#src/chatluong/assurance/steps-danhgia'
-import { danhgianam } from '#src/chatluong/assurance/steps-danhgianam'
+import { danhgianam } from '#src/chatluong/people/steps-danhgianam'
 import { dungdich } from '#src/chatluong/registers/chemicals/steps-dungdich'
 import { chuKyKiem, hoachat } from '#src/chatluong/registers/chemicals/steps-hoachat'
 import { khieunai } from '#src/chatluong/registers/complaints/steps-khieunai'
@@ -106,9 +111,11 @@ test('the corrective action of a complaint is looked up in the shared register',
     'NCR-1': { ncrCode: 'NCR-1', status: 'verifying' },
     'X-1': null,
   }
-  vi.stubGlobal('QlclKhieuNai', { timHDKP: (number: string) => found[number] })
   const row: Partial<Complaint> = { thuocTrachNhiem: true, trangThai: 'dong', tep: [] }
-  const step = (maHDKP: string) => list(khieunai, { ...row, maHDKP }).hdkp
+  function step(maHDKP: string) {
+    const { tt, ghi } = kiemHDKP({ ...row, maHDKP } as Complaint, (number) => found[number] as FoundAction | null)
+    return `${tt}: ${text(ghi)}`
+  }
   expect(step(' ')).toMatch(/^thieu: Chưa ghi số phiếu/)
   expect(step('?')).toMatch(/^cho: Đang đối chiếu số \?/)
   expect(step('X-1')).toMatch(/^thieu: Không có phiếu nào mang số X-1/)
@@ -131,7 +138,7 @@ test('environment sheets: quarters are checked once for all, a new exceedance as
   })
   const row = sheet('a')
   const ended = sheet('b', { ts: { ...row.ts, hanHC: '2026-05-20' }, dongDo: [], buocTiep: { kt3t_2026Q1: tick } })
-  vi.stubGlobal('QlclMoiTruong', { chamPhieu: judged, ngayHut: shortDays, dsPhieu: () => [row, ended], dsKv: () => [] })
+  refill(envSheets.rows, [row, ended] as typeof envSheets.rows)
   expect(quyDaQua(row).map(({ ma }) => ma)).toEqual(['kt3t_2026Q1', 'kt3t_2026Q2'])
   expect(quyDaQua(ended).map(({ chu }) => chu)).toEqual(['quý 1/2026', 'quý 2/2026'])
   const steps = list(moitruong, row)
@@ -178,8 +185,8 @@ test('control sheets: after a violation only a good reading lets the device back
     dongDo,
   } as unknown as ControlSheet
   const other = { ...sheet, id: 'b', maPhieu: 'KS-2', buocTiep: { dochech: tick } }
-  let samples = [sample] as unknown as ControlSample[]
-  vi.stubGlobal('QlclOnDinh', { chamPhieu: judgedControls, dsMau: () => samples, dsPhieu: () => [sheet, other] })
+  refill(samples.rows, [sample] as unknown as typeof samples.rows)
+  refill(controlSheets.rows, [sheet, other] as typeof controlSheets.rows)
   expect(list(ondinh, sheet)).toMatchObject({
     chuan: expect.stringMatching(/^thieu: .*chưa đính kèm biên bản tạo mẫu/),
     hanmau: 'xong: Tạo 31/01/2026 · hạn 30/04/2026',
@@ -188,7 +195,7 @@ test('control sheets: after a violation only a good reading lets the device back
     vp_hieuchinh_20260202: 'tay: ',
     vp_datlai: expect.stringMatching(/^thieu/),
   })
-  samples = [{ ...samples[0]!, hanDung: '2026-05-01' }]
+  samples.rows[0]!.hanDung = '2026-05-01'
   sheet.dongDo = [...dongDo, { ...dongDo[0]!, ngay: '2026-02-04', giaTri: 60.5 }]
   expect(list(ondinh, sheet)).toMatchObject({
     hanmau: expect.stringMatching(/^thieu: .*vượt 3 tháng/),
@@ -208,8 +215,8 @@ test('management reviews: decisions are followed until they are done or taken ov
     dauVao: Object.fromEntries(REVIEW_INPUTS.slice(2).map(([letter]) => [letter, { daXet: true, ghi: '' }])),
     quyetDinh: [decision('Mua máy'), decision(' '), decision('Đào tạo', '2026-12-31')] as never,
   }
-  let reviews = [row]
-  vi.stubGlobal('QlclXemXet', { ds: () => reviews })
+  const held = (...all: Partial<ManagementReview>[]) => refill(reviews.rows, all as typeof reviews.rows)
+  held(row)
   expect(list(xemxet, row)).toMatchObject({
     dauvao: 'thieu: Còn 2/15 nội dung chưa xem xét: a, b. Mở kỳ xem xét, tích mục đã xem xét ở mục 3.',
     hop: 'xong: Họp 10/03/2025 · chủ trì Lan · 1 người dự',
@@ -222,7 +229,7 @@ test('management reviews: decisions are followed until they are done or taken ov
     ['2026-03-10', 'xong'],
     ['2026-03-11', 'thieu'],
   ] as const) {
-    reviews = [row, { id: 'b', nam: 2026, ngayHop }]
+    held(row, { id: 'b', nam: 2026, ngayHop })
     const { arl_12thang, theodoi } = list(xemxet, row)
     expect(arl_12thang).toMatch(new RegExp(`^${state}`))
     expect(theodoi).toMatch(/^xong: 2 việc chưa xong đã chuyển sang theo dõi ở kỳ 2026/)
@@ -246,7 +253,6 @@ test('risk rounds: a later approved round takes the place of those it covers', (
     expect(replaced(round(phamVi), [round(phamVi), round(by, later)])).toBe(gone)
   expect(replaced(round('hoatdong'), [round('caihai', { ...later, trangThai: 'dangthuchien' })])).toBe(false)
 
-  vi.stubGlobal('QlclRisk', { ds: () => [] })
   const steps = (soRuiRo: number | null, soCoHoi: number | null) => {
     const row = round('caihai', { soRuiRo, soCoHoi })
     return risk
@@ -267,15 +273,15 @@ test('a failed evaluation asks for a corrective action and a passed one after it
   const one = (id: string, more: Partial<Evaluation> = {}) =>
     ({ id, indicator: 'PRI', performerId: 'lan', evalDate: '2026-05-01', overallResult: 'pass', ...more }) as Evaluation
   const failed = one('a', { overallResult: 'fail' })
-  let all = [failed, one('b', { indicator: 'CB' }), one('c', { evalDate: '2026-04-30' }), one('d', { deleted: true })]
-  const cars: object[] = []
-  vi.stubGlobal('QlclAssurance', { dsDanhGia: () => all, _state: { cars } })
+  const others = [one('b', { indicator: 'CB' }), one('c', { evalDate: '2026-04-30' }), one('d', { deleted: true })]
+  refill(evaluations.rows, [failed, ...others] as typeof evaluations.rows)
   expect(list(danhgia, failed)).toMatchObject({
     hdkp: expect.stringMatching(/^thieu/),
     danhgialai: expect.stringMatching(/^thieu/),
   })
-  all = [...all, one('e')]
-  cars.push({ id: 'x', carCode: 'HĐKP-2026-001', source: 'PL4', sourceId: 'a', status: 'submitted' })
+  evaluations.rows.push(one('e') as (typeof evaluations.rows)[0])
+  const raised = { id: 'x', carCode: 'HĐKP-2026-001', source: 'PL4', sourceId: 'a', status: 'submitted' }
+  refill(corrections.rows, [raised] as typeof corrections.rows)
   expect(list(danhgia, failed)).toMatchObject({
     hdkp: 'xong: Phiếu HĐKP-2026-001 (chờ xác nhận)',
     danhgialai: 'xong: Đánh giá lại đạt ngày 01/05/2026.',
@@ -291,7 +297,6 @@ test('proficiency tests: poor results have their steps, the uncertainty comes fr
       dot,
       chiTieu: symbols.map((kyHieu, at) => ({ ma: ['PRI', 'CB'][at], kyHieu, z: 3.2 })),
     }) as unknown as PtRound
-  vi.stubGlobal('QlclAssurance', { _state: { cars: [], rounds: [] } })
   const codes = (...symbols: (string | null)[]) => Object.keys(list(pt, round(2026, 1, symbols))).slice(7)
   expect(codes(null, 'Đạt')).toEqual(['_cho', 'luu'])
   expect(codes('Đạt', 'Đạt')).toEqual(['luu'])
@@ -325,14 +330,14 @@ test('trainings: the conclusion decides who gets the work', () => {
     ...more,
   })
   const failed = course('a', 'Không đạt')
-  let trainingRecords = [
+  const courses = [
     failed,
     course('b', 'Đạt', { userId: 'binh', tuNgay: '2026-04-01' }),
     course('c', 'Đạt', { tuNgay: '2026-03-02' }),
   ]
-  vi.stubGlobal('QlclHR', { _state: () => ({ trainingRecords }) })
+  refill(trainings.rows, courses as typeof trainings.rows)
   expect(list(daotao, failed).kd_daotaolai).toMatch(/^thieu: .*sau ngày 03\/03\/2026/)
-  trainingRecords = [...trainingRecords, course('d', 'Đạt', { tuNgay: '2026-03-03' })]
+  trainings.rows.push(course('d', 'Đạt', { tuNgay: '2026-03-03' }) as (typeof trainings.rows)[0])
   expect(list(daotao, failed).kd_daotaolai).toMatch(/^xong/)
   expect(list(daotao, course('e', 'Tốt'))).toEqual({
     ketqua: 'xong: Kết quả: Tốt',

@@ -5,10 +5,11 @@ import { showToast } from '#components/toast'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import { arlSoSanh } from '#src/chatluong/equipment/core/control-intervals'
 import type { Evaluation } from '#src/chatluong/next-steps/core/next-steps-rules'
+import { forms } from '#src/chatluong/equipment/equipment'
 import { equipment } from '#src/chatluong/frame/page'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { readMany } from '#utils/whole-collection'
 import { BUOC, danhGia, isUnfounded, laMoiNhat, TEN_THU_TUC, THU_TUC } from './device-steps'
 import { openPanel } from './next-steps-panel'
@@ -25,7 +26,7 @@ let read = false
 const deviceOf = ({ equipId }: DeviceRecord): LabDevice => equipment.find(({ id }) => id === equipId) ?? { id: '' }
 const evaluate = (record: DeviceRecord) => danhGia(steps, record, deviceOf(record))
 
-/** After the register was loaded. When the reading fails, what was there before stays. */
+/** After the register was read. When the reading fails, what was there before stays. */
 export async function napTatCa() {
   try {
     const found = await readMany<DeviceRecord>(collection(db, EQUIPMENT_RECORDS))
@@ -36,6 +37,7 @@ export async function napTatCa() {
   }
   redraw()
 }
+onChanged('devices', napTatCa)
 
 export function nhanHang(record: DeviceRecord, ofDevice: readonly DeviceRecord[]): unknown {
   if (!read || records.has(record.id)) records.set(record.id, record) // else it was deleted, or is too new
@@ -77,7 +79,7 @@ export async function mo(id: string) {
     evaluate: () => evaluate(row()),
     action: (name) =>
       ({
-        thietbi: { label: '✏️ Mở thiết bị', run: () => modules.openEquipmentModal?.(row().equipId) },
+        thietbi: { label: '✏️ Mở thiết bị', run: () => forms.openEquipmentModal(row().equipId) },
         banghi: { label: '✏️ Sửa bản ghi', run: () => edit(row()) },
       })[name],
     example: 'số công văn, người được thông báo, ngày dán tem',
@@ -87,9 +89,9 @@ export async function mo(id: string) {
 }
 
 async function edit({ id, equipId, loai }: DeviceRecord) {
-  await modules.moHoSoThietBi?.(equipId)
-  await modules.tbChonLoai?.(loai)
-  await modules.tbSuaBanGhi?.(id)
+  await forms.moHoSoThietBi(equipId)
+  await forms.tbChonLoai(loai)
+  await forms.tbSuaBanGhi(id)
 }
 
 // ---- above the register
@@ -140,7 +142,7 @@ function bands() {
           >
           — kết luận chưa có căn cứ theo ${THU_TUC} A.III.4 (so ĐKĐBĐ và số hiệu chính với yêu cầu sử dụng). Mở từng
           thiết bị khai U, đơn vị, yêu cầu sử dụng.`,
-        unfounded.map(({ id }) => [tenMay(id), () => modules.openEquipmentModal?.(id), nothing]),
+        unfounded.map(({ id }) => [tenMay(id), () => forms.openEquipmentModal(id), nothing]),
       ),
     tooLong.length &&
       band(
@@ -149,7 +151,7 @@ function bands() {
           (dài hơn tối đa, hoặc chưa khai kiểm tra định kỳ mà bảng có yêu cầu).`,
         tooLong.map(({ device, compared }) => [
           tenMay(device.id),
-          () => modules.openEquipmentModal?.(device.id),
+          () => forms.openEquipmentModal(device.id),
           ` (${compared!.dong.ten}): ${compared!.loi.join('; ')}`,
         ]),
       ),

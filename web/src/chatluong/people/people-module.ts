@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { tabBar } from '#components/frame'
 import { openTab, redraw, show, type TabFiles } from '#components/screens'
 import { later, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import {
   assessments,
   computeProfileStatus,
@@ -90,6 +91,8 @@ type Operations = typeof operations
 export interface People extends Operations, Forms {}
 export const QlclHR = { ...operations, ...forms } as People
 export const offer = (more: Partial<People>) => void Object.assign(QlclHR, more)
+
+onChanged('profiles', loadAll)
 
 publish({ QlclHR })
 openProfileIs(null)

@@ -4,6 +4,7 @@ import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_REQUIREMENTS, LAB_TRAININGS } from '
 import { personnelList, refill, staffAssignments } from '#src/chatluong/frame/page'
 import { setCurrentUser } from '#utils/current-user'
 import { today } from '#utils/dates'
+import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { modules } from '#utils/modules'
 import { requirements } from './people-books'
 import { QlclHR } from './people-module'
@@ -92,8 +93,7 @@ test('a profile begins with the person’s name and keeps what others write into
 
 test('an assessment takes what two people write, and keeps still once it is signed', async () => {
   const backend = await withBackend({}, { as: { uid: 'u', role: 'admin' } })
-  const moLoai = vi.fn()
-  vi.stubGlobal('QlclBuoc', { moLoai, nhan: () => '', tomTatHtml: () => '' })
+  const moLoai = vi.spyOn(QlclBuoc, 'moLoai').mockResolvedValue()
   await QlclHR.loadAll()
   const path = `${LAB_ASSESSMENTS}/an_2026`
   const judge = (place: number) => document.querySelectorAll<HTMLInputElement>('#assessmentModal [type=radio]')[place]!
@@ -178,8 +178,7 @@ test('only who approves signs, and a signed assessment is nobody’s to change',
 
 test('an effect is stored of courses that were held; a new one of these opens its next steps', async () => {
   const backend = await withBackend({})
-  const moLoai = vi.fn()
-  vi.stubGlobal('QlclBuoc', { moLoai, nhan: () => '', tomTatHtml: () => '' })
+  const moLoai = vi.spyOn(QlclBuoc, 'moLoai').mockResolvedValue()
   await QlclHR.loadAll()
   QlclHR.openTraining()
   type('hrTraining-userId', 'an')

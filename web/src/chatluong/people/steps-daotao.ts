@@ -2,12 +2,12 @@
 import { html } from 'lit-html'
 import { LAB_TRAININGS, type Training } from '#records/laboratory-people'
 import { complete, done, missing, type StepResult } from '#src/chatluong/next-steps/core/next-steps-rules'
-import { buocPhanCong, HEAD, peopleActions, peopleButtons, THU_TUC } from '#src/chatluong/next-steps/people-steps'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { buocPhanCong, HEAD, peopleActions, peopleButtons, THU_TUC } from '#src/chatluong/people/people-steps'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dotted } from '#src/chatluong/next-steps/next-steps-shared'
 import { personName } from '#src/chatluong/frame/organisation'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { trainings } from './people-books'
 import { fold } from '#utils/text'
 
 /** Does a conclusion say "passed" or "not passed"? "?" when it says neither, or both. */
@@ -103,7 +103,7 @@ export const daotao: Registration<Training> = {
       canCu: `${THU_TUC} bước 2–3 (chỉ phân công khi đào tạo được đánh giá đạt)`,
       nhanh: 'KD',
       kiem(row) {
-        const again = trainedAgain(row, modules.QlclHR?._state().trainingRecords ?? [])
+        const again = trainedAgain(row, trainings.rows)
         return again
           ? done(`Đã đào tạo lại, đánh giá Đạt: ${again.noiDung} (${showDay(again.tuNgay)})`)
           : missing(
@@ -116,4 +116,4 @@ export const daotao: Registration<Training> = {
   hanhDong: peopleActions,
   nhanNut: peopleButtons,
 }
-modules.QlclBuoc?.dangKy('daotao', daotao)
+dangKy('daotao', daotao)

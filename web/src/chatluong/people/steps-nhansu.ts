@@ -9,23 +9,23 @@ import {
   assignmentOf,
   buocPhanCong,
   HEAD,
+  openAssessment,
   peopleActions,
   peopleButtons,
   THU_TUC,
-} from '#src/chatluong/next-steps/people-steps'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+} from '#src/chatluong/people/people-steps'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { personName } from '#src/chatluong/frame/organisation'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { computeProfileStatus, profiles, trainings } from './people-books'
 
 interface Person extends FollowedRecord {
   userId: string
   supervisedFrom?: string
 }
 
-const state = () => modules.QlclHR?._state()
-const profileOf = ({ userId }: Person) => state()?.profiles.find((one) => one.userId === userId || one.id === userId)
-const come = ({ userId }: Person) => modules.QlclHR?.computeProfileStatus(userId)
+const profileOf = ({ userId }: Person) => profiles.rows.find((one) => one.userId === userId || one.id === userId)
+const come = ({ userId }: Person) => computeProfileStatus(userId)
 
 /** Has the person learned the standard? */
 export function coDaoTao17025(
@@ -78,7 +78,7 @@ export const nhansu: Registration<Person> = {
       ai: HEAD,
       canCu: 'ISO/IEC 17025 §6.2',
       kiem(row) {
-        const own = state()?.trainingRecords.filter(({ userId }) => userId === row.userId) ?? []
+        const own = trainings.rows.filter(({ userId }) => userId === row.userId)
         return coDaoTao17025(own, profileOf(row)?.quaTrinhDaoTao)
           ? done('Đã đào tạo')
           : missing('daotaoMoi', 'Chưa thấy khóa đào tạo nào về ISO/IEC 17025.')
@@ -117,12 +117,9 @@ export const nhansu: Registration<Person> = {
   ],
   hanhDong: {
     ...peopleActions,
-    hoso: ({ userId }) => modules.QlclHR?.openProfile(userId),
-    async danhgia({ userId }) {
-      await modules.QlclHR?.showTab('assessment')
-      modules.QlclHR?.openAssessment(userId, today().slice(0, 4))
-    },
+    hoso: async ({ userId }) => (await import('./people-profile')).openProfile(userId),
+    danhgia: ({ userId }) => openAssessment(userId, today().slice(0, 4)),
   },
   nhanNut: { ...peopleButtons, hoso: '📂 Mở hồ sơ', danhgia: '⭐ Mở phiếu đánh giá' },
 }
-modules.QlclBuoc?.dangKy('nhansu', nhansu)
+dangKy('nhansu', nhansu)

@@ -10,7 +10,7 @@ import { showToast } from '#components/toast'
 import { doubledIn } from '#src/chatluong/frame/core/readings'
 import { judgedOnce } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { compareText } from '#utils/text'
 import type { RecordBook, Stored } from './register-book'
 import { type draft, type Field, registerFields } from './register-form'
@@ -184,7 +184,7 @@ export function readingSheets<
         open = ''
         if (created !== id) return
         created = ''
-        void modules.QlclBuoc?.moLoai(kind, now())
+        void QlclBuoc.moLoai(kind, now())
       },
     })
     toTheEnd()

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { CHEMICALS, REVIEWS, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
 import { _hanThat, reviewDue } from '#utils/laboratory-expiry'
+import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { QlclXemXet } from '#src/chatluong/registers/reviews/reviews'
 import { QlclNCC } from '#src/chatluong/registers/suppliers/suppliers'
 import { modules } from '#utils/modules'
@@ -17,10 +18,9 @@ const stored = {
 
 test('a record is added once, keeps what others changed meanwhile, and hands over only when it is new', async () => {
   const backend = await withBackend({ [`${SUPPLIERS}/a`]: stored })
-  const moLoai = vi.fn()
-  const before = { QlclBuoc: modules.QlclBuoc, currentUser: modules.currentUser }
+  const moLoai = vi.spyOn(QlclBuoc, 'moLoai').mockResolvedValue()
+  const before = modules.currentUser
   modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser
-  modules.QlclBuoc = { moLoai, nhan: () => '', tomTatHtml: () => '' } as unknown as typeof modules.QlclBuoc
   try {
     await QlclNCC.loadAll()
 
@@ -54,7 +54,7 @@ test('a record is added once, keeps what others changed meanwhile, and hands ove
     expect(moLoai).toHaveBeenCalledExactlyOnceWith('ncc', QlclNCC.ds()[0])
     await QlclNCC.leave() // asks nothing: the saved record is closed
   } finally {
-    Object.assign(modules, before)
+    modules.currentUser = before
   }
 })
 

@@ -11,7 +11,7 @@ import type { RegisterRecord } from '#records/laboratory-registers'
 import { refusal, uploadAttachment } from '#src/chatluong/frame/attachments'
 import { mayInRegister } from '#src/chatluong/frame/rights'
 import { chooseFiles, removeFile } from '#utils/attachments'
-import { modules } from '#utils/modules'
+import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { readNumber } from '#utils/numbers'
 import { copyOf, DELETED, type RecordBook, type Stored } from './register-book'
 
@@ -171,7 +171,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     const isNew = options.followsOnlyAdding ? adds : created
     if (row === current && !options.staysOpen) register.dong()
     const kind = isNew && options.followed?.(entry)
-    if (kind) void modules.QlclBuoc?.moLoai(kind, entry)
+    if (kind) void QlclBuoc.moLoai(kind, entry)
     return true
   }
 

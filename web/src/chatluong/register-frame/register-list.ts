@@ -6,7 +6,7 @@ import { empty } from '#components/screens'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { _bmThuoc } from '#src/chatluong/frame/form-templates'
 import { daysBetween, showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import type { Stored } from './register-book'
 import type { Register } from './register-frame'
 
@@ -48,9 +48,9 @@ export interface RegisterList<Row extends RegisterRecord> {
 }
 
 export const followUp = (kind: string, rows: readonly RegisterRecord[], noun: string) =>
-  modules.QlclBuoc?.tomTatHtml(kind, rows, noun)
+  QlclBuoc.tomTatHtml(kind, rows, noun)
 /** It stands with the record's name, at the beginning of the row: there people see it on a phone, too. */
-export const followBadge = (kind: string, row: RegisterRecord) => modules.QlclBuoc?.nhan(kind, row)
+export const followBadge = (kind: string, row: RegisterRecord) => QlclBuoc.nhan(kind, row)
 
 interface ReadList {
   /** Why it could not be read. */

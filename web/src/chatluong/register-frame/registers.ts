@@ -11,22 +11,20 @@ export interface LabRegister {
   render: () => unknown
 }
 
-const loaded = new Set<string>()
+const loaded = new Set<LabRegister>()
 
 export const _dangTai = (pane: string) => show(pane, () => skeleton())
 
 /** Brings a register to the front: loaded once per page, drawn at every opening. What failed is loaded at the next one. */
-export async function _veModule(name: string, pane: string, needsEquipment = false) {
-  const register = (modules as Record<string, LabRegister | undefined>)[name]
-  if (!register) return
-  if (!loaded.has(name)) {
+async function showRegister(register: LabRegister, pane: string, needsEquipment: boolean) {
+  if (!loaded.has(register)) {
     _dangTai(pane)
     await _capState(needsEquipment)
     try {
       await register.loadAll()
-      loaded.add(name)
+      loaded.add(register)
     } catch (error) {
-      console.error('Không nạp được', name, error)
+      console.error('Không nạp được', pane, error)
     }
   }
   _dongBoStateChoModule()
@@ -34,64 +32,17 @@ export async function _veModule(name: string, pane: string, needsEquipment = fal
   redraw()
 }
 
-/**
- * The whole file of a part that shows one register: `export const { view, open } = registerTab('QlclNCC', 'nccPane')`,
- * below the import of the register.
- */
-export const registerTab = (name: string, pane: string, needsEquipment = false) => ({
+/** The same by its page-wide name. */
+export async function _veModule(name: string, pane: string, needsEquipment = false) {
+  const register = (modules as Record<string, LabRegister | undefined>)[name]
+  if (register) await showRegister(register, pane, needsEquipment)
+}
+
+/** The whole file of a part that shows one register: `export const { view, open } = registerTab(QlclNCC, 'nccPane')`. */
+export const registerTab = (register: LabRegister, pane: string, needsEquipment = false) => ({
   view: () => html`<div id=${pane}></div>`,
-  open: () => _veModule(name, pane, needsEquipment),
+  open: () => showRegister(register, pane, needsEquipment),
 })
-
-let peopleLoaded = false
-
-/** People and competence: the personnel module around the table of assignments. */
-export const peopleTab = {
-  view: () => html`<div id="adminSubTab1"></div>`,
-  open: async () => {
-    if (!peopleLoaded) _dangTai('adminSubTab1')
-    await _capState()
-    if (!peopleLoaded) peopleLoaded = (await modules.QlclHR?.loadAll()) === true
-    _dongBoStateChoModule()
-    await modules.QlclHR?.init()
-    modules.renderStaff?.()
-    redraw()
-  },
-}
-
-let assuranceLoaded = false
-
-/** People and the assurance module's lists, once per page; what failed is loaded at the next opening. */
-async function loadAssurance() {
-  await _capState()
-  if (assuranceLoaded) return
-  _dongBoStateChoModule()
-  try {
-    await modules.QlclAssurance?.loadAll()
-    assuranceLoaded = true
-  } catch (error) {
-    console.error('[Hồ Sơ Hệ Thống] nạp Đảm bảo KQ:', (error as Error).message)
-  }
-}
-
-/** A part that shows the assurance module's records: internal audits and corrective actions stand by themselves. */
-export const assurancePart = (pane: string, render: () => unknown) => ({
-  view: () => html`<div id=${pane}></div>`,
-  open: async () => {
-    if (!assuranceLoaded) _dangTai(pane)
-    await loadAssurance()
-    render()
-  },
-})
-
-/** Plan, evaluations, proficiency tests and validations. */
-export const assuranceTab = {
-  view: () => html`<div id="adminSubTab9"></div>`,
-  open: async () => {
-    await loadAssurance()
-    await modules.QlclAssurance?.init()
-  },
-}
 
 publish({ _veModule, _dangTai })
 declare module '#utils/modules' {

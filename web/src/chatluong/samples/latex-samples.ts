@@ -10,11 +10,11 @@ import { statusTexts } from '#src/chatluong/samples/core/sample-book'
 import { getFormTemplateCode } from '#src/chatluong/frame/form-templates'
 import { latexSampleList, latexSamples } from './samples'
 import { showDay, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { matches } from '#utils/text'
 import { generateLatexBatchPKN, saveLatexSample } from './latex-entry'
 import { latexBook, latexGrades, removeRecord, rowButton, trimmed } from './latex-frame'
-import { mayWriteBook } from './sample-list'
+import { mayWriteBook, printNhanMauLuu } from './sample-list'
 
 /** An older sample without marks is tested for all but its viscosity. */
 const isAsked = (sample: Partial<LatexSample>, flag: keyof LatexSample) =>
@@ -86,7 +86,7 @@ const line = (sample: LatexSample) => {
     <td class="text-end text-nowrap">
       ${batchPKN ? rowButton('🧪', 'Thử nghiệm', batchPKN, () => startLatexTest(id)) : nothing}
       ${mayWriteBook() ? rowButton('✏️', 'Sửa', batchPKN, () => edit(sample)) : nothing}
-      ${modules.printNhanMauLuu ? rowButton('🏷️', 'In nhãn mẫu lưu', batchPKN, () => modules.printNhanMauLuu!('Latex', id)) : nothing}
+      ${rowButton('🏷️', 'In nhãn mẫu lưu', batchPKN, () => printNhanMauLuu('Latex', id))}
       ${mayWriteBook() ? rowButton('🗑️', 'Xóa', batchPKN, () => remove(sample)) : nothing}
     </td>
   </tr>`
@@ -134,7 +134,7 @@ export const latexSamplesView = () =>
         type="button"
         class="btn btn-outline-secondary"
         title="In nhãn mẫu lưu của các mẫu đang hiện"
-        @click=${() => modules.printNhanMauLuu?.('Latex', '', _getFilteredLatexSamples())}
+        @click=${() => printNhanMauLuu('Latex', '', _getFilteredLatexSamples())}
       >
         🏷️ In nhãn
       </button>`,

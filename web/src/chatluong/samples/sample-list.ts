@@ -18,7 +18,7 @@ import { loadSamples, lots, sampleList, samples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
-import { modules, publish } from '#utils/modules'
+import { later, modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { filter } from './sample-state'
 
@@ -27,6 +27,8 @@ export const sampleActions: ((sample: SvrSample) => MenuItem | false | undefined
 export const bookButtons: View[] = []
 
 export const mayWriteBook = () => !modules.__RO_ACTIVE__
+
+export const { printNhanMauLuu } = later(() => import('./sample-labels'), 'printNhanMauLuu')
 
 /** What the four filters leave, hidden samples too. */
 export const _getFilteredSamples = () => samples.filter((sample) => passes(sample, filter))

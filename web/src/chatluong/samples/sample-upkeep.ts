@@ -4,8 +4,7 @@ import { html, nothing } from 'lit-html'
 import { openMenu } from '#components/menu'
 import { bookOrder } from '#src/chatluong/samples/core/sample-book'
 import { _canEditSampleQty } from '#src/chatluong/sampling/sampling-rights'
-import { modules } from '#utils/modules'
-import { _getFilteredSamples, bookButtons, mayWriteBook, sampleActions } from './sample-list'
+import { _getFilteredSamples, bookButtons, mayWriteBook, printNhanMauLuu, sampleActions } from './sample-list'
 import { deleteAllSamplesByDate, deleteSample, mayRearrange, restoreSample } from './sample-removal'
 
 sampleActions.push(({ id, deletedAt }) => {
@@ -16,7 +15,7 @@ sampleActions.push(({ id, deletedAt }) => {
 })
 
 sampleActions.push(({ id, deletedAt }) =>
-  deletedAt ? undefined : { label: '🏷️ In nhãn mẫu lưu', run: () => modules.printNhanMauLuu?.('SVR', id) },
+  deletedAt ? undefined : { label: '🏷️ In nhãn mẫu lưu', run: () => printNhanMauLuu('SVR', id) },
 )
 bookButtons.push(
   () =>
@@ -24,7 +23,7 @@ bookButtons.push(
       type="button"
       class="btn btn-outline-secondary"
       title="In nhãn mẫu lưu của các lô đang hiện"
-      @click=${() => modules.printNhanMauLuu?.('SVR', '', _getFilteredSamples().sort(bookOrder))}
+      @click=${() => printNhanMauLuu('SVR', '', _getFilteredSamples().sort(bookOrder))}
     >
       🏷️ In nhãn
     </button>`,

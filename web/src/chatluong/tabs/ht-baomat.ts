@@ -1,5 +1,5 @@
 // Commitments to confidentiality.
-import '#src/chatluong/registers/commitments/commitments'
+import { QlclBaoMat } from '#src/chatluong/registers/commitments/commitments'
 import { registerTab } from '#src/chatluong/register-frame/registers'
 
-export const { view, open } = registerTab('QlclBaoMat', 'bmPane')
+export const { view, open } = registerTab(QlclBaoMat, 'bmPane')

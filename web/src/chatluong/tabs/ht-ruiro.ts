@@ -1,5 +1,5 @@
 // Risks and opportunities.
-import '#src/chatluong/registers/risks/risks'
+import { QlclRisk } from '#src/chatluong/registers/risks/risks'
 import { registerTab } from '#src/chatluong/register-frame/registers'
 
-export const { view, open } = registerTab('QlclRisk', 'rrPane')
+export const { view, open } = registerTab(QlclRisk, 'rrPane')

@@ -1,5 +1,5 @@
 // Reviews by the management.
-import '#src/chatluong/registers/reviews/reviews'
+import { QlclXemXet } from '#src/chatluong/registers/reviews/reviews'
 import { registerTab } from '#src/chatluong/register-frame/registers'
 
-export const { view, open } = registerTab('QlclXemXet', 'xxPane')
+export const { view, open } = registerTab(QlclXemXet, 'xxPane')

@@ -1,5 +1,4 @@
 // Assurance of test results.
-import '#src/chatluong/assurance/assurance-module'
-import { assuranceTab } from '#src/chatluong/register-frame/registers'
+import { assuranceTab } from '#src/chatluong/assurance/assurance-tab'
 
 export const { view, open } = assuranceTab

@@ -1,5 +1,5 @@
 // Chemicals, reference standards and solutions.
-import '#src/chatluong/registers/chemicals/chemicals'
+import { QlclHoaChat } from '#src/chatluong/registers/chemicals/chemicals'
 import { registerTab } from '#src/chatluong/register-frame/registers'
 
-export const { view, open } = registerTab('QlclHoaChat', 'hcPane')
+export const { view, open } = registerTab(QlclHoaChat, 'hcPane')

@@ -1,5 +1,5 @@
 // Complaints and nonconforming work.
-import '#src/chatluong/registers/complaints/complaints'
+import { QlclKhieuNai } from '#src/chatluong/registers/complaints/complaints'
 import { registerTab } from '#src/chatluong/register-frame/registers'
 
-export const { view, open } = registerTab('QlclKhieuNai', 'knPane')
+export const { view, open } = registerTab(QlclKhieuNai, 'knPane')

@@ -1,5 +1,5 @@
 // Temperature and humidity of the laboratory's rooms.
-import '#src/chatluong/registers/environment/environment'
+import { QlclMoiTruong } from '#src/chatluong/registers/environment/environment'
 import { registerTab } from '#src/chatluong/register-frame/registers'
 
-export const { view, open } = registerTab('QlclMoiTruong', 'mtPane', true)
+export const { view, open } = registerTab(QlclMoiTruong, 'mtPane', true)

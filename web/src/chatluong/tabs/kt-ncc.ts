@@ -1,5 +1,5 @@
 // External providers.
-import '#src/chatluong/registers/suppliers/suppliers'
+import { QlclNCC } from '#src/chatluong/registers/suppliers/suppliers'
 import { registerTab } from '#src/chatluong/register-frame/registers'
 
-export const { view, open } = registerTab('QlclNCC', 'nccPane')
+export const { view, open } = registerTab(QlclNCC, 'nccPane')

@@ -18,6 +18,7 @@ import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 
 let year = thisYear()
 let filed: ReadonlySet<string> = new Set()
@@ -170,6 +171,8 @@ async function exportScheduleListExcel() {
     ]),
   })
 }
+
+onChanged('deviceRecords', loadScheduleList)
 
 publish({ loadScheduleList })
 declare module '#utils/modules' {

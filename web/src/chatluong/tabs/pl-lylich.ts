@@ -17,6 +17,7 @@ import { selectField } from '#components/select-field'
 import { showDay } from '#utils/dates'
 import { escapeHtml, safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 
 /** Kept for the life of the page: who comes back finds the same device. */
 let lyLichEquipId = ''
@@ -167,6 +168,8 @@ export function view() {
             : html`<p class="text-secondary my-3">Chọn thiết bị để xem sổ lý lịch</p>`
     }`
 }
+
+onChanged('deviceRecords', () => loadLyLich())
 
 publish({ loadLyLich })
 declare module '#utils/modules' {

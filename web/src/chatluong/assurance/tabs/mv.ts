@@ -6,14 +6,13 @@ import { validationFigures } from '#records/laboratory-assurance'
 import { validations } from '#src/chatluong/assurance/assurance-books'
 import { offer } from '#src/chatluong/assurance/assurance-module'
 import { activeTable } from '#src/chatluong/assurance/validation'
-import { MV_HOSO, statusLook, statusOf } from '#src/chatluong/assurance/validation-form'
+import { MV_HOSO, openCreateMV, statusLook, statusOf } from '#src/chatluong/assurance/validation-form'
 import { INDICATORS } from '#src/chatluong/assurance/core/assured'
 import { byGrade } from '#src/chatluong/assurance/core/validation-data'
 import { followBadge, followUp, oldCopy } from '#src/chatluong/register-frame/register-list'
 import { printRegister } from '#src/chatluong/register-frame/register-print'
 import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 
 let history = false
 
@@ -78,9 +77,7 @@ function inForce() {
         <button type="button" class="btn btn-outline-secondary" @click=${printMV}>🖨 In bảng tổng hợp</button>
         ${
           _currentUserCan('canApprove')
-            ? html`<button type="button" class="btn btn-primary" @click=${() => modules.QlclAssurance?.openCreateMV()}>
-                + Bản MV mới
-              </button>`
+            ? html`<button type="button" class="btn btn-primary" @click=${() => openCreateMV()}>+ Bản MV mới</button>`
             : nothing
         }
       </div>
@@ -134,7 +131,7 @@ function versions() {
                           class="btn btn-link p-0"
                           title="Xem/Sửa"
                           aria-label="Xem/Sửa bản ${one.version}"
-                          @click=${() => modules.QlclAssurance?.openCreateMV(one.id)}
+                          @click=${() => openCreateMV(one.id)}
                         >
                           ✏
                         </button>

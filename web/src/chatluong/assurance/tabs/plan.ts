@@ -10,7 +10,7 @@ import { type AssurancePlan, ASSURANCE_PLANS, type PlanItem } from '#records/lab
 import { plans } from '#src/chatluong/assurance/assurance-books'
 import { offer } from '#src/chatluong/assurance/assurance-module'
 import { type AssuredIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/assurance/core/assured'
-import { QlclBuocQC } from '#src/chatluong/next-steps/next-steps-frequency'
+import { QlclBuocQC } from '#src/chatluong/assurance/control-frequency'
 import { personChoices, personName } from '#src/chatluong/frame/organisation'
 import { oldCopy } from '#src/chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#src/chatluong/register-frame/register-print'

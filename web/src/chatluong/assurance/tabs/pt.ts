@@ -12,6 +12,7 @@ import type { Attachment } from '#records/attachments'
 import type { PtRound, PtRow } from '#records/laboratory-assurance'
 import { providers, rounds } from '#src/chatluong/assurance/assurance-books'
 import { offer } from '#src/chatluong/assurance/assurance-module'
+import { _carAdd, _carSoMoi } from '#src/chatluong/assurance/corrections'
 import { sheetLink } from '#src/chatluong/assurance/sheet-link'
 import { attachments } from '#src/chatluong/frame/attachments'
 import { _getIndicator } from '#src/chatluong/assurance/core/assured'
@@ -24,7 +25,7 @@ import {
   nextRound,
 } from '#src/chatluong/assurance/core/proficiency'
 import { huongDanPhuongPhapHtml } from '#src/chatluong/catalogs/guides'
-import { timCAR } from '#src/chatluong/next-steps/next-steps-corrective'
+import { timCAR } from '#src/chatluong/assurance/raised-corrections'
 import { personChoices, personName } from '#src/chatluong/frame/organisation'
 import { registerFields } from '#src/chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#src/chatluong/register-frame/register-frame'
@@ -324,7 +325,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
         ${
           sheet
             ? html`<div class="d-flex flex-column align-items-start gap-1">${sheetLink(sheet)}</div>`
-            : may && row.kyHieu === '2*' && modules.QlclAssurance?._carAdd
+            : may && row.kyHieu === '2*'
               ? busyButton('Lập phiếu HĐKP', () => _ptTaoCAR(at), { look: 'btn btn-sm btn-outline-danger' })
               : nothing
         }
@@ -348,7 +349,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
 
 // ---- what its controls do
 
-const openRound = (id?: string) => register.mo(id)
+export const openRound = (id?: string) => register.mo(id)
 const closeRound = () => register.dong()
 const saveRound = () => register.luu()
 const _ptSet = (field: string, value: unknown) => register.dat(field, value)
@@ -401,10 +402,9 @@ async function _ptXoaChiTieu(at: number) {
 
 /** A corrective action for an unsatisfactory result. */
 async function _ptTaoCAR(at: number) {
-  const { _carAdd, _carSoMoi } = modules.QlclAssurance ?? {}
   const round = register.row
   const row = round?.chiTieu[at]
-  if (!round || !row || !_carAdd || !_carSoMoi) return
+  if (!round || !row) return
   if (sheetOf(row)) return showToast('Chỉ tiêu này đã có phiếu HĐKP', 'warning')
   if (!register.open && !(await register.luu(true))) return
   const { nam, dot, chuongTrinh, nhaCungCap } = round

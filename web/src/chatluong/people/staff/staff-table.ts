@@ -5,7 +5,6 @@ import { busyButton } from '#components/dialog'
 import { failure, show, skeleton } from '#components/screens'
 import type { LabAssignment } from '#records/laboratory'
 import { today } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { holdsOn } from '#src/chatluong/frame/core/assignments'
 import { latexTests, levels, permissions, positionLabel, svrTests } from '#src/chatluong/frame/core/levels'
 import { staffAssignments } from '#src/chatluong/frame/page'
@@ -16,16 +15,14 @@ import { openStaffModal } from './staff-form'
 import { QlclPC } from './staff-jobs'
 
 const nameOf = ({ userId = '', name }: LabAssignment) =>
-  modules.QlclHR
-    ? html`<button
-        type="button"
-        class="btn btn-link p-0"
-        title="Mở hồ sơ cá nhân (PL1)"
-        @click=${() => modules.QlclHR?.openProfile(userId)}
-      >
-        ${name}
-      </button>`
-    : html`<b>${name}</b>`
+  html`<button
+    type="button"
+    class="btn btn-link p-0"
+    title="Mở hồ sơ cá nhân (PL1)"
+    @click=${async () => (await import('#src/chatluong/people/people-profile')).openProfile(userId)}
+  >
+    ${name}
+  </button>`
 
 const row = (day: string) => (one: LabAssignment) =>
   html`<tr class=${holdsOn(day, one) ? '' : 'opacity-50'}>

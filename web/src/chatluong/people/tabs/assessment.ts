@@ -27,6 +27,7 @@ import { draft, type Field, registerFields } from '#src/chatluong/register-frame
 import { followBadge, followUp, oldCopy } from '#src/chatluong/register-frame/register-list'
 import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { showDay, today } from '#utils/dates'
+import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { modules } from '#utils/modules'
 
 let year = +today().slice(0, 4)
@@ -254,7 +255,7 @@ function openAssessment(userId: string, of: number | string) {
     },
     save: disabled ? undefined : { label: '💾 Lưu nháp', run: saveDraft },
     closed: () => {
-      if (followed) void modules.QlclBuoc?.moLoai('danhgianam', followed)
+      if (followed) void QlclBuoc.moLoai('danhgianam', followed)
     },
   })
 }

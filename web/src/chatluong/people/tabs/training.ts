@@ -22,7 +22,7 @@ import { draft, type Field, registerFields } from '#src/chatluong/register-frame
 import { followBadge, followUp, labelOf, oldCopy } from '#src/chatluong/register-frame/register-list'
 import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 
 const types = [
   ['planned', 'Kế hoạch'],
@@ -205,7 +205,7 @@ function openTraining(id?: string, known: Partial<Training> = {}) {
         }
       : undefined,
     closed: () => {
-      if (fresh) void modules.QlclBuoc?.moLoai('daotao', fresh)
+      if (fresh) void QlclBuoc.moLoai('daotao', fresh)
     },
   })
 }

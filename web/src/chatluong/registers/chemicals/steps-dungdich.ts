@@ -1,10 +1,9 @@
 // Solutions that the laboratory prepares itself.
 import { CHEMICALS, type Chemical } from '#records/laboratory-registers'
 import { complete, done, missing } from '#src/chatluong/next-steps/core/next-steps-rules'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dotted } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
 
 const ARL = 'ARL 05 v5.25 mục 6.4'
 const maker = 'Người pha'
@@ -72,8 +71,7 @@ export const dungdich: Registration<Chemical> = {
       },
     },
   ],
-  hanhDong: { sua: ({ id }) => modules.QlclHoaChat?.mo(id) },
+  hanhDong: { sua: async ({ id }) => (await import('./chemicals')).QlclHoaChat.mo(id) },
   nhanNut: { sua: '✏️ Mở dung dịch' },
-  sauKhiDoi: () => modules.QlclHoaChat?.render(),
 }
-modules.QlclBuoc?.dangKy('dungdich', dungdich)
+dangKy('dungdich', dungdich)

@@ -4,10 +4,9 @@ import { _hanThat } from '#utils/laboratory-expiry'
 import { ARL05 } from '#src/chatluong/equipment/core/control-intervals'
 import { congThang } from '#src/chatluong/frame/core/month-rule'
 import { complete, done, missing, type Step } from '#src/chatluong/next-steps/core/next-steps-rules'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dotted } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { fold } from '#utils/text'
 
 const THU_TUC = 'TT-QLCL-07/07'
@@ -138,8 +137,7 @@ export const hoachat: Registration<Chemical> = {
   phu: ({ ma, soLo, daHuy }) => dotted(ma, soLo && `lô ${soLo}`, daHuy && 'đã hủy'),
   theoDoi: ({ loai }) => loai === 'chatchuan',
   buoc: ({ daHuy }) => (daHuy ? CHUNG : [...CHUNG, ...DANG_DUNG]),
-  hanhDong: { sua: ({ id }) => modules.QlclHoaChat?.mo(id) },
+  hanhDong: { sua: async ({ id }) => (await import('./chemicals')).QlclHoaChat.mo(id) },
   nhanNut: { sua: '✏️ Mở chất chuẩn' },
-  sauKhiDoi: () => modules.QlclHoaChat?.render(),
 }
-modules.QlclBuoc?.dangKy('hoachat', hoachat)
+dangKy('hoachat', hoachat)

@@ -2,10 +2,9 @@
 import { type Commitment, COMMITMENTS } from '#records/laboratory-registers'
 import { isLapsed } from '#src/chatluong/registers/commitments/core/commitments-rules'
 import { done, missing } from '#src/chatluong/next-steps/core/next-steps-rules'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dotted } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 
 export const baomat: Registration<Commitment> = {
   thuTuc: 'TT-QLCL-10',
@@ -29,8 +28,7 @@ export const baomat: Registration<Commitment> = {
         tepCamKet?.length ? done(`${tepCamKet.length} tệp`) : missing('mo', 'Chưa tải bản cam kết có chữ ký lên.'),
     },
   ],
-  hanhDong: { mo: ({ id }) => modules.QlclBaoMat?.mo(id) },
+  hanhDong: { mo: async ({ id }) => (await import('./commitments')).QlclBaoMat.mo(id) },
   nhanNut: { mo: '✏️ Mở cam kết' },
-  sauKhiDoi: () => modules.QlclBaoMat?.render(),
 }
-modules.QlclBuoc?.dangKy('baomat', baomat)
+dangKy('baomat', baomat)

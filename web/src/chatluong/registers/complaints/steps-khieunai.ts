@@ -3,11 +3,10 @@ import { html } from 'lit-html'
 import { type Complaint, COMPLAINTS } from '#records/laboratory-registers'
 import { notIndependent } from '#src/chatluong/registers/complaints/core/complaints-rules'
 import { complete, done, missing } from '#src/chatluong/next-steps/core/next-steps-rules'
-import { kiemHDKP, luuHoSo, openIn, opening } from '#src/chatluong/next-steps/complaint-steps'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { kiemHDKP, luuHoSo, openIn, opening } from '#src/chatluong/registers/complaints/complaint-steps'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dotted } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 
 const OURS = 'thuộc trách nhiệm của phòng'
 const CLAUSE = 'ISO/IEC 17025 §7.9'
@@ -80,7 +79,7 @@ export const khieunai: Registration<Complaint> = {
       ten: 'Lập phiếu hành động khắc phục (HĐKP), ghi số phiếu',
       ai: LEADER,
       nhanh: OURS,
-      kiem: kiemHDKP,
+      kiem: (row) => kiemHDKP(row),
     },
     {
       ma: 'duyet',
@@ -109,6 +108,5 @@ export const khieunai: Registration<Complaint> = {
   ],
   hanhDong: { phieu: openIn('kn') },
   nhanNut: { phieu: '✏️ Mở phiếu khiếu nại' },
-  sauKhiDoi: () => modules.QlclKhieuNai?.render(),
 }
-modules.QlclBuoc?.dangKy('khieunai', khieunai)
+dangKy('khieunai', khieunai)

@@ -3,10 +3,9 @@ import { html } from 'lit-html'
 import type { NonconformingWork } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
 import { complete, done, missing } from '#src/chatluong/next-steps/core/next-steps-rules'
-import { kiemHDKP, luuHoSo, openIn, opening } from '#src/chatluong/next-steps/complaint-steps'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { kiemHDKP, luuHoSo, openIn, opening } from '#src/chatluong/registers/complaints/complaint-steps'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 
 const THU_TUC = 'TT-QLCL-16/05'
 const NEEDED = 'cần hành động khắc phục'
@@ -94,7 +93,7 @@ export const kph: Registration<NonconformingWork> = {
       ten: 'Lập phiếu hành động khắc phục (HĐKP), ghi số phiếu',
       ai: LEADER,
       nhanh: NEEDED,
-      kiem: kiemHDKP,
+      kiem: (row) => kiemHDKP(row),
     },
     {
       ma: 'tieptuc',
@@ -112,6 +111,5 @@ export const kph: Registration<NonconformingWork> = {
   ],
   hanhDong: { phieu: openIn('kp') },
   nhanNut: { phieu: '✏️ Mở phiếu' },
-  sauKhiDoi: () => modules.QlclKhieuNai?.render(),
 }
-modules.QlclBuoc?.dangKy('kph', kph)
+dangKy('kph', kph)

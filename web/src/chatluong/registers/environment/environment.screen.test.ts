@@ -3,6 +3,7 @@ import { cutNetwork, withBackend } from '#backend/testing'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { ENV_AREAS, ENV_SHEETS, type EnvSheet } from '#records/laboratory-registers'
 import { loadEquipment } from '#src/chatluong/equipment/equipment'
+import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { QlclMoiTruong } from './environment'
 import { addDays, today } from '#utils/dates'
 import { db, disableNetwork, enableNetwork } from '#utils/db'
@@ -27,9 +28,8 @@ test('a sheet takes the readings of several devices, and opens its next steps on
     [`${LAB_EQUIPMENT}/NA-01`]: { code: 'NA-01', name: 'Nhiệt ẩm kế', nextCalibDate: due },
     [`${ENV_AREAS}/k`]: { ten: 'Phòng cân', tMin: 25, tMax: 29, shcNhiet: -0.3, uNhiet: 0.5, thietBiId: 'NA-01' },
   })
-  const moLoai = vi.fn()
+  const moLoai = vi.spyOn(QlclBuoc, 'moLoai').mockResolvedValue()
   vi.stubGlobal('currentUser', { id: 'tester', role: 'admin', hoTen: 'Lan' })
-  vi.stubGlobal('QlclBuoc', { moLoai, nhan: () => '', tomTatHtml: () => '', napTatCa: () => {} })
   await loadEquipment()
   await QlclMoiTruong.loadAll()
 

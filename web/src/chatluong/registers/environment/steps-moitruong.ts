@@ -1,18 +1,27 @@
 // Monitoring sheets of temperature and humidity.
 import { html } from 'lit-html'
 import { ENV_SHEETS, type EnvSheet } from '#records/laboratory-registers'
-import { isLimited, quantities, span, startOf } from '#src/chatluong/registers/environment/core/environment-rules'
+import {
+  isLimited,
+  judged,
+  quantities,
+  shortDays,
+  span,
+  startOf,
+} from '#src/chatluong/registers/environment/core/environment-rules'
 import { done, missing, type Step } from '#src/chatluong/next-steps/core/next-steps-rules'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dotted, endedMark, judgedOnce, lamChung, tenMay } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { areas, sheets as book } from './environment-store'
 
 const THU_TUC = 'TT-QLCL-06/08'
 const OUTSIDE = 'có lần vượt ngưỡng'
 const NVBT_KNV = 'NVBT / KNV'
 
-const graded = judgedOnce((sheet: EnvSheet) => modules.QlclMoiTruong?.chamPhieu(sheet))
+const register = async () => (await import('./environment')).QlclMoiTruong
+
+const graded = judgedOnce(judged)
 const exceeded = (sheet: EnvSheet) => graded(sheet).filter(({ vp }) => vp.length)
 const hasEnded = ({ ts }: EnvSheet) => !!ts.hanHC && ts.hanHC < today()
 
@@ -45,7 +54,7 @@ function steps(sheet: EnvSheet): Step<EnvSheet>[] {
   const lastOutside = outside.at(-1)?.d.ngay ?? ''
   /** A later exceedance asks anew. */
   const event = lastOutside && `_${lastOutside.replaceAll('-', '')}`
-  const sheets = modules.QlclMoiTruong?.dsPhieu() ?? []
+  const sheets = book.rows
   return [
     {
       ma: 'nguong',
@@ -82,7 +91,7 @@ function steps(sheet: EnvSheet): Step<EnvSheet>[] {
       kiem() {
         if (!readings.length) return missing('ghi', 'Phiếu chưa có lần ghi nào — chưa có bằng chứng theo dõi.')
         // Today's readings may still come.
-        const short = (modules.QlclMoiTruong?.ngayHut(sheet) ?? []).filter(({ ngay }) => ngay < today())
+        const short = shortDays(sheet).filter(({ ngay }) => ngay < today())
         const days = short.slice(0, 5).map(({ ngay, co, can }) => `${showDay(ngay)} (${co}/${can})`)
         return short.length
           ? missing(
@@ -152,7 +161,7 @@ function steps(sheet: EnvSheet): Step<EnvSheet>[] {
       canCu: `${THU_TUC} bước 2`,
       chiKhi: hasEnded,
       kiem() {
-        const area = modules.QlclMoiTruong?.dsKv().find((one) => one.id === ts.khuVucId)
+        const area = areas.rows.find((one) => one.id === ts.khuVucId)
         if (area?.ngungTheoDoi) return done('Khu vực đã ngừng theo dõi.')
         const next = sheets.find(
           (one) => one.id !== id && one.ts.khuVucId === ts.khuVucId && startOf(one) > startOf(sheet),
@@ -181,11 +190,10 @@ export const moitruong: Registration<EnvSheet> = {
   theoDoi: (sheet) => !(sheet as { deleted?: boolean }).deleted,
   buoc: steps,
   hanhDong: {
-    ghi: ({ id }) => modules.QlclMoiTruong?.moPhieu(id!),
-    khuvuc: ({ ts }) => modules.QlclMoiTruong?.moKv(ts.khuVucId),
-    taophieu: ({ ts }) => modules.QlclMoiTruong?.taoPhieu(ts.khuVucId),
+    ghi: async ({ id }) => (await register()).moPhieu(id!),
+    khuvuc: async ({ ts }) => (await register()).moKv(ts.khuVucId),
+    taophieu: async ({ ts }) => (await register()).taoPhieu(ts.khuVucId),
   },
   nhanNut: { ghi: '📝 Mở phiếu ghi nhận', khuvuc: '✏️ Mở khu vực', taophieu: '+ Tạo phiếu mới' },
-  sauKhiDoi: () => document.getElementById('mtPane') && modules.QlclMoiTruong?.render(),
 }
-modules.QlclBuoc?.dangKy('moitruong', moitruong)
+dangKy('moitruong', moitruong)

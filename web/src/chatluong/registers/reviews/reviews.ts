@@ -6,32 +6,16 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
-import { type ManagementReview, type ReviewDecision, REVIEWS } from '#records/laboratory-registers'
+import { type ManagementReview, type ReviewDecision } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { mergedRows } from '#src/chatluong/people/core/people'
-import {
-  carriedOver,
-  DECISION_GROUPS,
-  DECISION_STATES,
-  emptyDecision,
-  mergedInputs,
-  REVIEW_INPUTS,
-} from './core/reviews-rules'
+import { carriedOver, DECISION_GROUPS, DECISION_STATES, emptyDecision, REVIEW_INPUTS } from './core/reviews-rules'
 import { peopleNames } from '#src/chatluong/frame/organisation'
-import { recordBook } from '#src/chatluong/register-frame/register-book'
+import { reviews as book } from './review-store'
 import { type FieldOwner, fileLink, recordHead, registerFields } from '#src/chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#src/chatluong/register-frame/register-frame'
 import { registerList } from '#src/chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#src/chatluong/register-frame/register-print'
-
-const book = recordBook<ManagementReview>(REVIEWS, {
-  merge: {
-    thanhPhan: (before, mine, stored) => mergedRows(before ?? [], mine, stored ?? []),
-    quyetDinh: (before, mine, stored) => mergedRows(before ?? [], mine, stored ?? []),
-    dauVao: mergedInputs,
-  },
-})
 
 const register: Register<ManagementReview> = labRegister<ManagementReview>({
   book,

@@ -3,10 +3,10 @@ import { html } from 'lit-html'
 import { type ManagementReview, REVIEWS } from '#records/laboratory-registers'
 import { complete, done, missing, type Step, type StepResult } from '#src/chatluong/next-steps/core/next-steps-rules'
 import { REVIEW_INPUTS } from '#src/chatluong/registers/reviews/core/reviews-rules'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dotted } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { reviews } from './review-store'
 
 const THU_TUC = 'TT-QLCL-18/05'
 const HEAD = 'Trưởng phòng QLCL'
@@ -68,7 +68,7 @@ function followed(row: ManagementReview, next: ManagementReview | undefined): St
 function steps(row: ManagementReview): Step<ManagementReview>[] {
   const { ngayHop, chuTri, thanhPhan, dauVao, tepBienBan } = row
   const decisions = decisionsOf(row)
-  const next = kySau(row, modules.QlclXemXet?.ds() ?? [])
+  const next = kySau(row, reviews.rows)
   return [
     {
       ma: 'dauvao',
@@ -200,8 +200,7 @@ export const xemxet: Registration<ManagementReview> = {
     ),
   theoDoi: ({ deleted }) => !deleted,
   buoc: steps,
-  hanhDong: { mo: ({ id }) => modules.QlclXemXet?.mo(id) },
+  hanhDong: { mo: async ({ id }) => (await import('./reviews')).QlclXemXet.mo(id) },
   nhanNut: { mo: '✏️ Mở kỳ xem xét' },
-  sauKhiDoi: () => modules.QlclXemXet?.render(),
 }
-modules.QlclBuoc?.dangKy('xemxet', xemxet)
+dangKy('xemxet', xemxet)

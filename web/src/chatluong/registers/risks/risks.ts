@@ -5,12 +5,12 @@ import { ask, busyButton, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
-import { RISK_ROUNDS, type RiskRound } from '#records/laboratory-registers'
+import type { RiskRound } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { missingOf, nextCode } from './core/risks-rules'
 import { peopleNames } from '#src/chatluong/frame/organisation'
-import { recordBook } from '#src/chatluong/register-frame/register-book'
+import { rounds as book } from './risk-store'
 import { recordFiles, recordHead, registerFields } from '#src/chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#src/chatluong/register-frame/register-frame'
 import { type Kinds, kindTag, labelOf, registerList } from '#src/chatluong/register-frame/register-list'
@@ -23,7 +23,6 @@ export const RR_PHAMVI: Kinds = [
   ['khac', 'Phạm vi khác'],
 ]
 
-const book = recordBook<RiskRound>(RISK_ROUNDS)
 const thisYear = () => +today().slice(0, 4)
 
 const register: Register<RiskRound> = labRegister<RiskRound>({

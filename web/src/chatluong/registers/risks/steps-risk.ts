@@ -3,10 +3,11 @@ import { html } from 'lit-html'
 import { type ManagementReview, RISK_ROUNDS, type RiskRound } from '#records/laboratory-registers'
 import { congThang } from '#src/chatluong/frame/core/month-rule'
 import { complete, done, missing, type Step, type StepResult } from '#src/chatluong/next-steps/core/next-steps-rules'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { recordsOf } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { reviews } from '#src/chatluong/registers/reviews/review-store'
+import { rounds as book } from './risk-store'
 
 const THU_TUC = 'TT-QLCL-28/01'
 const HEAD = 'Trưởng phòng QLCL'
@@ -17,8 +18,10 @@ const parts = Object.keys(scopes) as Part[]
 const covers = ({ phamVi }: RiskRound, part: Part) => phamVi === part || phamVi === 'caihai'
 const partsOf = (row: RiskRound) => parts.filter((part) => covers(row, part))
 
+const register = async () => (await import('./risks')).QlclRisk
+
 const isGone = (row: RiskRound) => (row as { deleted?: boolean }).deleted
-const rounds = () => (modules.QlclRisk?.ds() ?? []).filter((one) => !isGone(one))
+const rounds = () => book.rows.filter((one) => !isGone(one))
 
 /** A later round that was approved and covers as much takes its place. */
 export const replaced = (row: RiskRound, all: readonly RiskRound[]) =>
@@ -53,7 +56,7 @@ function inScope(row: RiskRound): StepResult {
 
 const readReviews = recordsOf(
   async () => (await import('#src/chatluong/registers/reviews/reviews')).QlclXemXet,
-  () => modules.QlclXemXet?.ds(),
+  () => reviews.rows,
 )
 
 /** The results belong to what the next review by the management looks at. */
@@ -159,8 +162,10 @@ export const risk: Registration<RiskRound> = {
       }${isTold(soCoHoi) ? `, ${soCoHoi} cơ hội` : ''}`,
   theoDoi: (row) => !isGone(row) && !replaced(row, rounds()),
   buoc: () => steps,
-  hanhDong: { mo: ({ id }) => modules.QlclRisk?.mo(id), duyet: ({ id }) => modules.QlclRisk?.pheDuyet(id!) },
+  hanhDong: {
+    mo: async ({ id }) => (await register()).mo(id),
+    duyet: async ({ id }) => (await register()).pheDuyet(id!),
+  },
   nhanNut: { mo: '✏️ Mở đợt đánh giá', duyet: '✅ Phê duyệt' },
-  sauKhiDoi: () => modules.QlclRisk?.render(),
 }
-modules.QlclBuoc?.dangKy('risk', risk)
+dangKy('risk', risk)

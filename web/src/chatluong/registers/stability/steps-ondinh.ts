@@ -3,12 +3,17 @@ import { html } from 'lit-html'
 import { CONTROL_SHEETS, type ControlSample, type ControlSheet } from '#records/laboratory-registers'
 import { congThang } from '#src/chatluong/frame/core/month-rule'
 import { done, missing, type Step, type StepResult } from '#src/chatluong/next-steps/core/next-steps-rules'
-import { controlEnded, type JudgedControl, showValue } from '#src/chatluong/registers/stability/core/stability-rules'
+import {
+  controlEnded,
+  type JudgedControl,
+  judgedControls,
+  showValue,
+} from '#src/chatluong/registers/stability/core/stability-rules'
 import { _tbTim } from '#src/chatluong/equipment/equipment'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dotted, endedMark, judgedOnce, lamChung, tenMay } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { samples, sheets as book } from './stability-store'
 import { typedNumber } from '#components/number-field'
 import { fold } from '#utils/text'
 
@@ -42,13 +47,15 @@ export function kieu(indicator: string | undefined, loai?: string): Kind {
   return loai === 'mau' ? 'mauvl' : 'khac'
 }
 
-const sampleOf = ({ ts }: ControlSheet) => modules.QlclOnDinh?.dsMau().find(({ id }) => id === ts.mauId)
+const register = async () => (await import('./stability')).QlclOnDinh
+
+const sampleOf = ({ ts }: ControlSheet) => samples.rows.find(({ id }) => id === ts.mauId)
 function kindOf(sheet: ControlSheet) {
   const sample = sampleOf(sheet)
   return kieu(sheet.ts.chiTieuTen || sample?.chiTieuTen, sample?.loai)
 }
 
-const graded = judgedOnce((sheet: ControlSheet) => modules.QlclOnDinh?.chamPhieu(sheet))
+const graded = judgedOnce(judgedControls)
 const isViolation = ({ kl, vp }: JudgedControl) => kl.ma === 'khongdat' || vp.some(({ muc }) => muc === 'do')
 const violations = (sheet: ControlSheet) => graded(sheet).filter(isViolation)
 const hasEnded = (sheet: ControlSheet) => controlEnded(sheet, today())
@@ -113,7 +120,7 @@ function steps(sheet: ControlSheet): Step<ControlSheet>[] {
   const broken = violations(sheet)
   const last = broken.at(-1)
   const event = last ? `_${last.d.ngay.replaceAll('-', '')}` : ''
-  const sheets = modules.QlclOnDinh?.dsPhieu() ?? []
+  const sheets = book.rows
   const sameCheck = sheets.filter((one) => one.thietBiId === thietBiId && one.ts.mauId === ts.mauId)
   const bias = { mooney: ' I.2a', po: ' I.2b' }[kind as string] ?? ' I.2'
   const standard: Step<ControlSheet>[] = material.includes(kind)
@@ -260,11 +267,13 @@ export const ondinh: Registration<ControlSheet> = {
   theoDoi: ({ deleted }) => !deleted,
   buoc: steps,
   hanhDong: {
-    nhap: ({ id }) => modules.QlclOnDinh?.moPhieu(id!),
-    mau: (sheet) => (sampleOf(sheet) ? modules.QlclOnDinh?.moMau(sheet.ts.mauId) : modules.QlclOnDinh?.doiMan('mau')),
-    taophieu: ({ thietBiId }) => modules.QlclOnDinh?.taoPhieu(thietBiId),
+    nhap: async ({ id }) => (await register()).moPhieu(id!),
+    async mau(sheet) {
+      if (sampleOf(sheet)) (await register()).moMau(sheet.ts.mauId)
+      else (await register()).doiMan('mau')
+    },
+    taophieu: async ({ thietBiId }) => (await register()).taoPhieu(thietBiId),
   },
   nhanNut: { nhap: '📝 Mở phiếu nhập số liệu', mau: '✏️ Mở chuẩn kiểm soát', taophieu: '+ Tạo phiếu mới' },
-  sauKhiDoi: () => document.getElementById('odPane') && modules.QlclOnDinh?.render(),
 }
-modules.QlclBuoc?.dangKy('ondinh', ondinh)
+dangKy('ondinh', ondinh)

@@ -3,9 +3,8 @@ import { html } from 'lit-html'
 import { SUPPLIERS, type Supplier } from '#records/laboratory-registers'
 import { congThang } from '#src/chatluong/frame/core/month-rule'
 import { done, missing } from '#src/chatluong/next-steps/core/next-steps-rules'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dayOf, showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
 
 const THU_TUC = 'TT-QLCL-11/05'
 const ACCEPTED = 'đã chấp nhận'
@@ -88,8 +87,7 @@ export const ncc: Registration<Supplier> = {
       },
     ]
   },
-  hanhDong: { sua: ({ id }) => modules.QlclNCC?.mo(id) },
+  hanhDong: { sua: async ({ id }) => (await import('./suppliers')).QlclNCC.mo(id) },
   nhanNut: { sua: '✏️ Mở nhà thầu phụ' },
-  sauKhiDoi: () => modules.QlclNCC?.render(),
 }
-modules.QlclBuoc?.dangKy('ncc', ncc)
+dangKy('ncc', ncc)

@@ -5,8 +5,10 @@ import type { ControlSheet } from '#records/laboratory-registers'
 import { type AssuredIndicator, INDICATORS } from '#src/chatluong/assurance/core/assured'
 import { congThang } from '#src/chatluong/frame/core/month-rule'
 import { showDay, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
-import { recordsOf } from './next-steps-shared'
+import { publish } from '#utils/modules'
+import { sheets as controlSheets } from '#src/chatluong/registers/stability/stability-store'
+import { evaluations, rounds } from './assurance-books'
+import { recordsOf } from '#src/chatluong/next-steps/next-steps-shared'
 
 export interface Controls {
   evaluations: readonly Partial<Evaluation>[]
@@ -48,15 +50,14 @@ export function tooRare({ evaluations, rounds, sheets }: Controls, now = today()
 
 const readSheets = recordsOf(
   async () => (await import('#src/chatluong/registers/stability/stability')).QlclOnDinh,
-  () => modules.QlclOnDinh?.dsPhieu(),
+  () => controlSheets.rows,
 )
 
 /** The warning above the evaluations; '' when every indicator is controlled often enough. */
 export function QlclBuocQC(): unknown {
-  const { dsDanhGia, dsDotPT } = modules.QlclAssurance ?? {}
   const sheets = readSheets()
-  if (!dsDanhGia || !dsDotPT || !sheets) return ''
-  const found = tooRare({ evaluations: dsDanhGia(), rounds: dsDotPT(), sheets })
+  if (!sheets) return ''
+  const found = tooRare({ evaluations: evaluations.rows, rounds: rounds.rows, sheets })
   if (!found.length) return ''
   return html`<div class="alert alert-warning py-2 mb-2">
     ⚠

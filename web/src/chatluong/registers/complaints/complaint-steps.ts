@@ -4,19 +4,19 @@ import type { Complaint, NonconformingWork } from '#records/laboratory-registers
 import { SHARED_STATUSES } from '#records/shared-register'
 import { CAR_TRANGTHAI } from '#src/chatluong/assurance/core/corrections-rules'
 import { complete, done, missing, type Step, type StepResult } from '#src/chatluong/next-steps/core/next-steps-rules'
-import { modules } from '#utils/modules'
+import { timHDKP } from './complaint-actions'
 
 type Filed = Pick<Complaint | NonconformingWork, 'maHDKP' | 'tep' | 'trangThai'>
 
 /** Does the number that a record names belong to a corrective action? */
-export function kiemHDKP({ maHDKP }: Filed): StepResult {
+export function kiemHDKP({ maHDKP }: Filed, look = timHDKP): StepResult {
   const number = maHDKP?.trim()
   if (!number)
     return missing(
       'phieu',
       'Chưa ghi số phiếu hành động khắc phục. Lập phiếu HĐKP (mục Hành động khắc phục / app Hồ sơ ISO) rồi ghi đúng số phiếu vào đây.',
     )
-  const found = modules.QlclKhieuNai?.timHDKP(number)
+  const found = look(number)
   if (found === undefined) return { tt: 'cho', ghi: `Đang đối chiếu số ${number} với sổ khắc phục chung…` }
   if (!found)
     return missing(
@@ -62,7 +62,8 @@ export const opening = (text: string | undefined) => (text && text.length > 160 
 /** Opens a record in its register, whichever of the two was shown. */
 export const openIn =
   (tab: 'kn' | 'kp') =>
-  ({ id }: { id?: string }) => {
-    modules.QlclKhieuNai?.doiTab(tab)
-    modules.QlclKhieuNai?.mo(id)
+  async ({ id }: { id?: string }) => {
+    const { QlclKhieuNai } = await import('./complaints')
+    QlclKhieuNai.doiTab(tab)
+    QlclKhieuNai.mo(id)
   }

@@ -2,12 +2,11 @@
 import { type Assessment, LAB_ASSESSMENTS } from '#records/laboratory-people'
 import { ASSESSED } from '#src/chatluong/people/core/competence'
 import { complete, done, missing } from '#src/chatluong/next-steps/core/next-steps-rules'
-import { HEAD, THU_TUC } from '#src/chatluong/next-steps/people-steps'
-import type { Registration } from '#src/chatluong/next-steps/next-steps-registry'
+import { HEAD, openAssessment, THU_TUC } from '#src/chatluong/people/people-steps'
+import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dotted } from '#src/chatluong/next-steps/next-steps-shared'
 import { personName } from '#src/chatluong/frame/organisation'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 
 const STEP = `${THU_TUC} bước 5`
 const isSigned = ({ status }: Assessment) => status === 'signed'
@@ -78,11 +77,8 @@ export const danhgianam: Registration<Assessment> = {
     },
   ],
   hanhDong: {
-    async phieu({ userId, nam }) {
-      await modules.QlclHR?.showTab('assessment')
-      modules.QlclHR?.openAssessment(userId, nam)
-    },
+    phieu: ({ userId, nam }) => openAssessment(userId, nam),
   },
   nhanNut: { phieu: '✏️ Mở phiếu đánh giá' },
 }
-modules.QlclBuoc?.dangKy('danhgianam', danhgianam)
+dangKy('danhgianam', danhgianam)

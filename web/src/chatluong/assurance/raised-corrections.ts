@@ -1,10 +1,10 @@
 // The corrective actions that evaluations and proficiency tests have led to.
 import type { CorrectiveAction } from '#records/corrective-actions'
-import { modules } from '#utils/modules'
+import { corrections } from './assurance-books'
 
 /** By its id, else by the record from which it was raised. */
 export function timCAR(id: string | undefined, source: 'PL4' | 'PT', sourceId: string | undefined, indicator?: string) {
-  const all = modules.QlclAssurance?._state.cars ?? []
+  const all = corrections.rows
   return (
     (id && all.find((one) => one.id === id)) ||
     all.find(

@@ -4,7 +4,6 @@ import { done, missing, type Step } from '#src/chatluong/next-steps/core/next-st
 import { staffAssignments } from '#src/chatluong/frame/page'
 import { _pcTim } from '#src/chatluong/frame/rights'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 
 export const THU_TUC = 'TT-QLCL-20/01'
 export const HEAD = 'Trưởng phòng QLCL'
@@ -26,12 +25,20 @@ export const buocPhanCong = <Row extends { userId: string }>(canCu: string): Ste
   },
 })
 
+const people = () => import('./people-module')
+
 async function training(id?: string, known?: Partial<Training>) {
-  await modules.QlclHR?.showTab('training')
-  modules.QlclHR?.openTraining(id, known)
+  const { QlclHR } = await people()
+  await QlclHR.showTab('training')
+  QlclHR.openTraining(id, known)
+}
+export async function openAssessment(userId: string, year: number | string) {
+  const { QlclHR } = await people()
+  await QlclHR.showTab('assessment')
+  QlclHR.openAssessment(userId, year)
 }
 export const peopleActions = {
-  phancong: () => modules.QlclHR?.showTab('assignment'),
+  phancong: async () => (await people()).QlclHR.showTab('assignment'),
   daotaoSua: ({ id }: { id?: string }) => training(id),
   daotaoMoi: ({ userId, noiDung = '' }: { userId: string; noiDung?: string }) =>
     training(undefined, { userId, noiDung }),
