@@ -6,6 +6,7 @@ import { timeNow } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
 import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
 import { GPS_SETTINGS } from './constants'
 import { addToHeader, isSecurityGuard, me, showToast } from './page'
 
@@ -107,7 +108,7 @@ export function handleAppComingToForeground() {
   if (!isSecurityGuard()) return
   const shares = !!sharing.timer
   if (shares) sharing.share?.()
-  void modules.syncNativeStoredGpsPoints?.()
+  changed('guardAwake')
   if (shares) setPace(GPS_SETTINGS.securityGpsInterval)
 }
 
@@ -156,10 +157,14 @@ export function watchNetwork() {
   )
 }
 
+declare module '#utils/news' {
+  interface News {
+    /** A guard looks at the page again: the Android application may have recorded while the screen was off. */
+    guardAwake: void
+  }
+}
 declare module '#utils/modules' {
   interface Modules {
-    /** Takes over what the Android application recorded while the screen was off. */
-    syncNativeStoredGpsPoints: () => Promise<unknown>
     /** The Android application's frame. */
     Capacitor: {
       Plugins?: {

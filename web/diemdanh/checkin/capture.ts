@@ -5,9 +5,10 @@ import { recognizeFaceOffline } from '#diemdanh/faces/matching'
 import { models } from '#diemdanh/faces/models'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { incrementTodayRecognitionsCount, showSuccessAnimation } from '#diemdanh/faces/success'
+import { sendLocalNotification } from '#diemdanh/notices/notices'
 import { saveToOfflineQueue } from '#diemdanh/offline/queue'
 import { hideLoading, showLoading, showToast } from '#diemdanh/page'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { isGuardBlocked } from './gates'
 import { blockIfNoOwnFace } from './own-face'
 import { type Person, saveCheckin } from './record'
@@ -26,7 +27,7 @@ export const keptText = ({ name }: Pick<Person, 'name'>) => `${name}: sẽ gửi
 
 function fail(kind: 'warning' | 'error', message: (count: number) => string) {
   attempts.failed++
-  if (attempts.failed >= LIMIT) modules.showManualOverride?.()
+  if (attempts.failed >= LIMIT) void import('./manual').then(({ showManualOverride }) => showManualOverride())
   else showResult(kind, undefined, message(attempts.failed))
 }
 
@@ -72,7 +73,7 @@ async function capture() {
     attempts.failed = 0
     showSuccessAnimation(employee.name, confidence, 'FACE_ID_OFFLINE')
     incrementTodayRecognitionsCount()
-    modules.sendLocalNotification?.('✅ Điểm danh thành công', `${employee.name} - ${confidence.toFixed(1)}%`, '🔒')
+    sendLocalNotification('✅ Điểm danh thành công', `${employee.name} - ${confidence.toFixed(1)}%`, '🔒')
     if (end === 'kept') showResult('pending', undefined, keptText(employee), false)
     else showResult('success', employee)
   } catch (error) {

@@ -5,7 +5,8 @@ import { _laAdminToanCuc, addCard, hideLoading, showLoading, showToast } from '#
 import { CHECKINS } from '#records/checkins'
 import { inBatches } from '#utils/batches'
 import { collection, db, getDocsFromServer } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 
 const WORD = 'HGPTFRGTZEK'
 
@@ -41,7 +42,7 @@ export async function clearAllCheckins() {
     if (!docs.length) return showToast('Không có dữ liệu để xóa', 'info')
     const count = await inBatches(db, docs, (batch, { ref }) => batch.delete(ref), 500)
     showToast(`✅ Đã xóa ${count} bản ghi điểm danh!`, 'success')
-    void modules.loadReportData?.()
+    changed('checkins')
   } catch (error) {
     showToast(`❌ Lỗi: ${reasonOf(error)}`, 'error')
   } finally {

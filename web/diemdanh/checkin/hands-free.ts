@@ -14,8 +14,9 @@ import { matchFaceWithDatabase } from '#diemdanh/faces/matching'
 import { models } from '#diemdanh/faces/models'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { incrementTodayRecognitionsCount, showSuccessAnimation } from '#diemdanh/faces/success'
+import { sendLocalNotification } from '#diemdanh/notices/notices'
 import { showToast } from '#diemdanh/page'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { clearFaceOverlay, drawDetectionBox, drawFaceBoxWithLabel } from './boxes'
 import { isGuardBlocked } from './gates'
 import { blockIfNoOwnFace } from './own-face'
@@ -74,7 +75,7 @@ async function record(
     const [label, icon] = method === 'FACE_ID_LIVE' ? ['Live Detection', '🎯'] : ['Multiple Faces', '👥']
     incrementTodayRecognitionsCount()
     const text = `${person.name} - ${confidence.toFixed(1)}% (${label})`
-    modules.sendLocalNotification?.('✅ Điểm danh thành công', text, icon)
+    sendLocalNotification('✅ Điểm danh thành công', text, icon)
     showCameraFlash()
     if (end === 'kept') showToast(`${person.name}: đã lưu offline, sẽ gửi khi có mạng`, 'info')
     return true

@@ -7,7 +7,7 @@ import { today } from '#diemdanh/faces/success'
 import { addCard, goToTab, me, showToast } from '#diemdanh/page'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { db, doc, getDoc } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 
 export const ownFace = { status: 'unknown' as 'unknown' | 'yes' | 'no' }
 
@@ -43,8 +43,10 @@ export function startSelfEnroll() {
   if (!user?.uid) return
   goToTab('enrollment')
   const { uid, name = '', employeeCode = uid, departmentName = '' } = user
-  if (!modules.selectEnrollEmployee) return showToast('Phần đăng ký khuôn mặt chưa tải xong. Thử lại sau.', 'warning')
-  void modules.selectEnrollEmployee(uid, name, employeeCode || uid, departmentName)
+  import('#diemdanh/enrolment/enrol').then(
+    ({ selectEnrollEmployee }) => selectEnrollEmployee(uid, name, employeeCode || uid, departmentName),
+    () => showToast('Phần đăng ký khuôn mặt chưa tải xong. Thử lại sau.', 'warning'),
+  )
 }
 
 addCard('checkin', 5, 'myFacePlace', () =>

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
 import { here } from '#diemdanh/page'
 import { findNearestLot } from '#diemdanh/place/lots'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { lotNameOf, nearLot, type Person } from './core/record'
 import { clockText } from './watermark'
 
@@ -45,7 +45,7 @@ export function showResult(kind: ResultKind, person?: Person, message?: string, 
     title: 'Kết quả điểm danh',
     words: wordsOf(shown),
     facts: { 'Thời gian': clockText(), 'Vị trí': placeText(), 'Phương thức': wayOf(shown) },
-    next: ['Điểm danh tiếp', () => modules.captureAndRecognize?.()],
+    next: ['Điểm danh tiếp', async () => (await import('./capture')).captureAndRecognize()],
   })
 }
 

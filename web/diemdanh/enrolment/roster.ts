@@ -8,7 +8,8 @@ import { ROSTER_ROWS } from '#diemdanh/constants'
 import { whenStored } from '#diemdanh/offline/store'
 import { whenOpened } from '#diemdanh/page'
 import { whenIdle } from '#utils/idle'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { fold } from '#utils/text'
 import { allowedUnits, catalogue, forgetUnitFaces, loadCat, lookup, unitFaces } from './catalogue'
 import { enrolmentId, rosterRows, type RosterState } from './core/roster'
@@ -69,7 +70,8 @@ async function pick({ worker, state }: Row) {
   if (state === 'yes' && !(await ask({ title, text, yes: 'Chụp lại', no: 'Giữ lại' }))) return
   const unit = catalogue!.units.find(({ id }) => id === worker.unit)?.name ?? ''
   const known = { doiId: worker.unit, toId: worker.point, maNV: worker.code }
-  await modules.selectEnrollEmployee?.(enrolmentId(catalogue!, worker.code), worker.name, worker.code, unit, known)
+  const { selectEnrollEmployee } = await import('./enrol')
+  await selectEnrollEmployee(enrolmentId(catalogue!, worker.code), worker.name, worker.code, unit, known)
 }
 
 // ---- the screen
@@ -210,7 +212,7 @@ export function rosterView() {
 }
 
 /** At the start the device fetches its faces; the list waits until somebody opens it. */
-async function init() {
+export async function initFaceRoster() {
   whenStored(watchTakenBack)
   await whenIdle(10_000)
   await loadCat()
@@ -219,12 +221,7 @@ async function init() {
   await sync()
 }
 whenOpened(['enrollment'], openList)
+onChanged('faceEnrolments', refresh)
 
-export const faceRoster = { init, refresh, sync, lookup, renderDevice: redraw }
-const loadRegisteredEmployees = refresh
-declare module '#utils/modules' {
-  interface Modules {
-    loadRegisteredEmployees: typeof refresh
-  }
-}
-publish({ faceRoster, initFaceRoster: init, loadRegisteredEmployees })
+export const faceRoster = { init: initFaceRoster, refresh, sync, lookup, renderDevice: redraw }
+publish({ faceRoster, initFaceRoster, loadRegisteredEmployees: refresh })

@@ -8,7 +8,8 @@ import { FACES } from '#records/faces'
 import { showDayTime } from '#utils/dates'
 import { db, deleteField, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { safeUrl } from '#utils/html'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { whenSaved } from '#utils/when-saved'
 import {
   clearFaceStore,
@@ -190,7 +191,7 @@ export async function confirmDeleteLocalFace(employeeId: string, employeeName: s
   }
   hideLoading()
   facesChanged()
-  void modules.loadRegisteredEmployees?.()
+  changed('faceEnrolments')
 }
 
 /** On this device only. */
@@ -210,3 +211,9 @@ export async function clearLocalFaces() {
 }
 
 publish({ updateRegisteredFacesCount, loadLocalFaces, confirmDeleteLocalFace, showFacePreview, clearLocalFaces })
+declare module '#utils/news' {
+  interface News {
+    /** An enrolled face was deleted for all devices. */
+    faceEnrolments: void
+  }
+}

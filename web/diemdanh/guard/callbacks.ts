@@ -7,6 +7,7 @@ import { offlineDB } from '#diemdanh/offline/store'
 import { here, isSecurityGuard, me, type Place, showToast } from '#diemdanh/page'
 import { distance } from '#utils/geo'
 import { modules, publish } from '#utils/modules'
+import { changed, onChanged } from '#utils/news'
 import { exclusive } from '#utils/upload-queue'
 import { clearDenial, markDenied, saveGpsDenialStatus, showGpsDenialPopup } from './denial'
 import { logGpsEvent } from './events'
@@ -85,7 +86,7 @@ let lastGpsSaveTime = 0
 export async function onNativeGpsUpdate({ latitude, longitude, accuracy }: Place) {
   const place = { latitude, longitude, accuracy }
   here.position = place
-  modules.updateMyLocationMarker?.()
+  changed('guardPosition')
   if (Date.now() - lastGpsSaveTime < PAUSE) return
   const last = guard.lastRecorded
   const moved = last
@@ -147,4 +148,5 @@ export const syncNativeStoredGpsPoints = () =>
     }
   })
 
+onChanged('guardAwake', syncNativeStoredGpsPoints)
 publish({ onNativePermissionResult, onBackgroundLocationStatus, initNativeSecurityGps, syncNativeStoredGpsPoints })

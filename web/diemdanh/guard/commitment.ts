@@ -1,7 +1,8 @@
 // A guard's own choice about the recording of positions, as the shared notice keeps it.
 import { GpsCamKet } from '#profile/gps-cam-ket'
 import type { PositionChoice } from '#records/position-commitment'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 
 export type Choice = PositionChoice['luaChon'] | null
 
@@ -17,7 +18,7 @@ export function napCamKet(uid: string) {
   const phienBanApp = document.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content ?? ''
   const khiDoi = (choice: Choice) => {
     remember(uid, choice)
-    void modules.initSecurityGuardGps?.() // sharing ends with the agreement, and begins with it
+    changed('positionAgreement')
   }
   GpsCamKet.cauHinh({ app: 'rerididuva-catruc', khoa: uid, phienBanApp, khiDoi })
   return GpsCamKet
@@ -64,5 +65,11 @@ publish({ napCamKet, trangThaiViTri, xacNhanViTri, moXemCamKet })
 declare module '#utils/modules' {
   interface Modules {
     trangThaiViTri: typeof trangThaiViTri
+  }
+}
+declare module '#utils/news' {
+  interface News {
+    /** The person agreed to the recording of positions, or took the agreement back. */
+    positionAgreement: void
   }
 }

@@ -3,6 +3,7 @@
 import { html } from 'lit-html'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import { setPace, sharing, state, stopPace, updateLive, whenOnline } from '#diemdanh/network'
+import { updateOfflineBadge } from '#diemdanh/offline/queue'
 import { offlineDB, waiting, whenStored } from '#diemdanh/offline/store'
 import { here, isSecurityGuard, me, type Place, showToast } from '#diemdanh/page'
 import { GUARD_POINTS, GUARD_STATUS, type GuardPoint, LIVE_GUARDS } from '#records/guards'
@@ -10,6 +11,7 @@ import { newCode } from '#utils/codes'
 import { db, deleteField, doc, serverTimestamp, setDoc } from '#utils/db'
 import { distance } from '#utils/geo'
 import { modules, publish } from '#utils/modules'
+import { changed, onChanged } from '#utils/news'
 import { enableNoSleep } from './awake'
 import { lookAgain, napCamKet, trangThaiViTri, xacNhanViTri } from './commitment'
 import { clearDenial, markDenied, startGpsEnforcement, stopGpsEnforcement } from './denial'
@@ -151,7 +153,7 @@ export async function syncGpsQueue() {
     atOnce: 20,
     starts: (count) => showToast(`📍 Đang đồng bộ ${count} vị trí GPS...`, 'info'),
   })
-  void modules.updateOfflineBadge?.()
+  void updateOfflineBadge()
   if (!sent) return
   showToast(`📍 Đã đồng bộ ${sent} vị trí GPS`, 'success')
   const uid = me()?.uid
@@ -174,7 +176,7 @@ function take(place: Place, least: number) {
   const back = clearDenial('✅ GPS đã được bật! Bạn có thể điểm danh.')
   if (!back && isNear(place, least)) return void sendRtdbHeartbeat()
   guard.lastRecorded = place
-  modules.updateMyLocationMarker?.()
+  changed('guardPosition')
   saveSecurityGpsLocation().catch((error) => console.warn('[gps]', error))
 }
 
@@ -245,7 +247,7 @@ export async function initSecurityGuardGps() {
         getUser: me,
         onLocation(place) {
           here.position = place
-          modules.updateMyLocationMarker?.()
+          changed('guardPosition')
         },
       }),
     )
@@ -270,17 +272,21 @@ export async function initSecurityGuardGps() {
   if (!sharing.noSleepEnabled) await enableNoSleep()
 }
 
+onChanged('positionAgreement', initSecurityGuardGps) // it ends with the agreement, and begins with it
 whenOnline(20, syncGpsQueue)
 /** What an earlier page left behind: no network returns when the page opens with one. */
 whenStored(() => setTimeout(syncGpsQueue, 6000))
 publish({ initSecurityGuardGps, startSecurityGpsSharing, stopSecurityGpsSharing, getCurrentPositionAndShare })
 publish({ saveSecurityGpsLocation, executeGpsWrite, sendRtdbHeartbeat, saveGpsToOfflineQueue, syncGpsQueue })
 
+declare module '#utils/news' {
+  interface News {
+    /** A guard's position that this device shares. */
+    guardPosition: void
+  }
+}
 declare module '#utils/modules' {
   interface Modules {
-    /** On the map of the GPS tab. */
-    updateMyLocationMarker: () => void
-    updateOfflineBadge: () => Promise<void>
     initSecurityGuardGps: typeof initSecurityGuardGps
     syncGpsQueue: typeof syncGpsQueue
   }

@@ -4,12 +4,13 @@ import { html, nothing } from 'lit-html'
 import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { sendCheckin } from '#diemdanh/checkin/evidence'
+import { recognizeFaceFromImage } from '#diemdanh/faces/matching'
 import { faceModelsReady } from '#diemdanh/faces/models'
 import { whenOnline } from '#diemdanh/network'
 import { addCard, createImageFromBlob, here, hideLoading, me, type Place, showLoading, showToast } from '#diemdanh/page'
 import type { Checkin } from '#records/checkins'
 import { dayOf, showDayTime } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { offlineDB, waiting, whenStored } from './store'
 import { whenAskedToSync } from './status'
 
@@ -103,10 +104,12 @@ export async function syncOfflineQueue() {
     const picture = imageData ? pictureOf(imageData) : undefined
     const at = new Date(timestamp)
     if (!record && picture) {
-      const found = await modules.recognizeFaceFromImage?.(await createImageFromBlob(picture))
+      const found = await recognizeFaceFromImage(await createImageFromBlob(picture))
       const taken = { documentId, at, place: location, by: { uid: userId, name: userName } }
-      if (found?.success && found.employee && modules.saveCheckin)
-        return modules.saveCheckin(found.employee, 'FACE_ID', picture, undefined, taken)
+      if (found.success && found.employee) {
+        const { saveCheckin } = await import('#diemdanh/checkin/record')
+        return saveCheckin(found.employee, 'FACE_ID', picture, undefined, taken)
+      }
     }
     const unknown: Checkin = {
       checkinDate: dayOf(at),
@@ -202,9 +205,9 @@ export async function forceOfflineSync() {
   showLoading('Đang đồng bộ...')
   try {
     await syncOfflineQueue()
-    await modules.syncGpsQueue?.()
-    await modules.syncGpsEventsQueue?.()
-    await modules.syncOfflinePatrols?.()
+    await (await import('#diemdanh/guard/sharing')).syncGpsQueue()
+    await (await import('#diemdanh/guard/events')).syncGpsEventsQueue()
+    await (await import('#diemdanh/patrols/log')).syncOfflinePatrols()
     await updateOfflineBadge()
     const left = await everything()
     closeOfflineQueueModal()

@@ -2,10 +2,11 @@
 import { html } from 'lit-html'
 import { redraw } from '#components/screens'
 import { describePlace } from '#diemdanh/checkin/watermark'
-import { addCard, here } from '#diemdanh/page'
+import { addCard, here, type Place } from '#diemdanh/page'
 import { readGardenMap } from '#utils/garden-map'
 import { whenIdle } from '#utils/idle'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { gardenLots } from './lots'
 
 const signal = { icon: '📍', status: 'Đang lấy vị trí...', coords: '--' }
@@ -51,7 +52,7 @@ export function updateGPSDisplay() {
   const coords = describePlace(place, (coordinates) => `${coordinates} (±${Math.round(place.accuracy)}m)`)
   Object.assign(signal, { icon: '✅', status: 'Đã xác định vị trí', coords })
   redraw()
-  void modules.updateMyGpsLocation?.(place)
+  changed('ownPosition', place)
 }
 
 const view = (icon: string, status: string, coords: string) =>
@@ -66,3 +67,9 @@ addCard('checkin', 30, 'checkinPlace', () => view('gpsIcon', 'gpsStatus', 'gpsCo
 addCard('patrol', 30, 'patrolPlace', () => view('patrolGpsIcon', 'patrolGpsStatus', 'patrolGpsCoords'))
 
 publish({ initGPS, updateGPSDisplay })
+declare module '#utils/news' {
+  interface News {
+    /** Where the device is now, as it says itself. */
+    ownPosition: Place
+  }
+}

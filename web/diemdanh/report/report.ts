@@ -24,6 +24,7 @@ import {
   where,
 } from '#utils/db'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { byText } from '#utils/text'
 import { daysOf, type Figures, figuresOf, getHeatmapColor, type Method, offlineRate, type Range } from './core/figures'
 
@@ -365,5 +366,6 @@ function view() {
 addCard('report', 10, 'reportCards', view)
 whenOpened(['report'], loadDashboardData)
 whenOpened(['report'], () => state.recentProblem && loadRecent())
+onChanged('checkins', loadReportData)
 publish({ loadDashboardData, loadReportData, loadChartData, setTimeRange, onStatsTeamFilterChange, _ckCuaToi })
 publish({ getEmployeeIdsByTeam })

@@ -22,7 +22,8 @@ import {
   where,
 } from '#utils/db'
 import { safeUrl } from '#utils/html'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 
 const MOST = 20
 type Waiting = Checkin & { id: string }
@@ -77,7 +78,7 @@ async function decide(id: string, decision: { adminVerifiedStatus: CheckinState;
 
 export async function approveCheckin(id: string) {
   if (!(await ask({ title: 'Duyệt điểm danh', text: 'Xác nhận duyệt điểm danh này?', yes: 'Duyệt' }))) return
-  if (await decide(id, { adminVerifiedStatus: 'APPROVED' })) await modules.loadReportData?.()
+  if (await decide(id, { adminVerifiedStatus: 'APPROVED' })) changed('checkins')
 }
 
 export async function rejectCheckin(id: string) {
@@ -158,5 +159,11 @@ publish({ loadReviewQueue, approveCheckin, rejectCheckin })
 declare module '#utils/modules' {
   interface Modules {
     loadReportData: () => Promise<void>
+  }
+}
+declare module '#utils/news' {
+  interface News {
+    /** Check-ins were approved or deleted. */
+    checkins: void
   }
 }

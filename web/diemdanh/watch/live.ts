@@ -1,11 +1,12 @@
 // Keeps the guards on the GPS tab current while somebody watches: the real-time tree first, the documents behind it.
 import { redraw } from '#components/screens'
+import { renderGuardControl } from '#diemdanh/board/board'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import { isManager } from '#diemdanh/page'
 import { GUARD_STATUS, LIVE_GUARDS, type LiveGuard } from '#records/guards'
 import { collection, db, onSnapshot, query, where } from '#utils/db'
 import { type DataSnapshot, live, onChildAdded, onChildChanged, ref } from '#utils/live'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { DRAW_MS, REFRESH_MS } from './constants'
 import { fixOf, msOf, newsOf } from './core/entries'
 import { moveMarker, updateMapMarkers } from './markers'
@@ -72,7 +73,7 @@ function documentChanged(id: string, document: LiveGuard) {
 export function refreshGuardSignals() {
   for (const entry of employeeLocations) judgeSignal(entry)
   updateMapMarkers()
-  modules.renderGuardControl?.()
+  renderGuardControl()
   redraw()
 }
 

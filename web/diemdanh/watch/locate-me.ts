@@ -5,6 +5,7 @@ import { drawn } from '#components/map'
 import { redraw } from '#components/screens'
 import { me, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { gps } from './map-state'
 import { ownPlace } from './state'
 
@@ -115,4 +116,5 @@ export function updateMyLocationMarker() {
     .addTo(map)
 }
 
+onChanged('guardPosition', updateMyLocationMarker)
 publish({ toggleUserLocationTracking, stopUserLocationTracking, updateGpsUserLocationMarker, updateMyLocationMarker })

@@ -1,13 +1,15 @@
 // The position of whoever has this page open, for those who watch: only with a valid agreement, and not beside the
 // sharing of a guard, which records by itself.
 import { guards } from '#diemdanh/core/roles'
+import { trangThaiViTri } from '#diemdanh/guard/commitment'
 import { sharing } from '#diemdanh/network'
 import { me, type Place } from '#diemdanh/page'
 import { GUARD_POINTS, OWN_POINTS } from '#records/guards'
 import { today } from '#utils/dates'
 import { collection, db, doc, serverTimestamp, writeBatch } from '#utils/db'
 import { distance } from '#utils/geo'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { OWN_PACE } from './constants'
 import { ownPlace } from './state'
 
@@ -27,7 +29,7 @@ export async function updateMyGpsLocation(place = ownPlace()) {
   if (refused.uid === user.uid && Date.now() - refused.at < OWN_PACE.askAgain) return
   busy = true
   try {
-    if ((await modules.trangThaiViTri?.(user.uid)) !== 'agree') {
+    if ((await trangThaiViTri(user.uid)) !== 'agree') {
       refused = { uid: user.uid, at: Date.now() }
       return
     }
@@ -59,6 +61,7 @@ export async function updateMyGpsLocation(place = ownPlace()) {
   }
 }
 
+onChanged('ownPosition', updateMyGpsLocation)
 publish({ updateMyGpsLocation })
 declare module '#utils/modules' {
   interface Modules {

@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { here } from '#diemdanh/page'
 import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS, type LiveGuard, OWN_POINTS } from '#records/guards'
 import { PERSONNEL } from '#records/personnel'
+import { GpsCamKet } from '#profile/gps-cam-ket'
 import { callFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
 import { _gomGpsCanXoa, _xoaRefs } from './deletion'
@@ -103,18 +104,16 @@ test('the own position is recorded with an agreement alone, and not at every ste
     here.position = { latitude, longitude: 106, accuracy: 5 }
     await updateMyGpsLocation()
   }
-  const asked = modules.trangThaiViTri
   onTestFinished(() => {
     vi.useRealTimers()
     here.position = null
-    publish({ trangThaiViTri: asked })
   })
-  const answer = vi.fn(async () => 'withdraw')
-  publish({ trangThaiViTri: answer })
+  const choice = (luaChon: string) => ({ hopLe: true, luaChon }) as Awaited<ReturnType<typeof GpsCamKet.trangThai>>
+  const answer = vi.spyOn(GpsCamKet, 'trangThai').mockResolvedValue(choice('withdraw'))
   await stand(11)
   await stand(11.2)
   expect([answer.mock.calls.length, documents.list(OWN_POINTS)]).toEqual([1, []])
-  publish({ trangThaiViTri: async () => 'agree' })
+  answer.mockResolvedValue(choice('agree'))
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 400_000 })
   await stand(11)
   await stand(11.1)

@@ -2,21 +2,6 @@
 import { later, publish } from '#utils/modules'
 import { confirmDialog } from './shared'
 
-export interface PersonnelDialogs {
-  confirmDialog: typeof confirmDialog
-  openEmployeeForm: (id?: string) => unknown
-  openEmployeeDetail: (id: string) => unknown
-  openMultiPosition: (id: string) => unknown
-  openDeptForm: (id?: string) => unknown
-  openFactoryForm: (id?: string) => unknown
-  openTeamForm: (id?: string | null, department?: string) => unknown
-  openAssignManager: (id: string) => unknown
-  openPositionsList: () => unknown
-  openPosForm: (id?: string) => unknown
-  openMyPerms: () => unknown
-  openImport: () => unknown
-}
-
 export const NhansuModals = {
   confirmDialog,
   ...later(() => import('./employee-form'), 'openEmployeeForm'),
@@ -26,7 +11,7 @@ export const NhansuModals = {
   ...later(() => import('./positions'), 'openPositionsList', 'openPosForm'),
   ...later(() => import('./my-permissions'), 'openMyPerms'),
   ...later(() => import('#nhansu/import/wizard'), 'openImport'),
-} as PersonnelDialogs
+}
 
 /** The drivers' accounts, a dialog with a module of its own. */
 export const NhansuTaiXe = { mo: async () => (await import('#nhansu/drivers/dialog')).openDrivers() }
@@ -34,7 +19,7 @@ export const NhansuTaiXe = { mo: async () => (await import('#nhansu/drivers/dial
 publish({ NhansuModals, NhansuTaiXe })
 declare module '#utils/modules' {
   interface Modules {
-    NhansuModals: PersonnelDialogs
+    NhansuModals: typeof NhansuModals
     NhansuTaiXe: typeof NhansuTaiXe
   }
 }

@@ -4,6 +4,7 @@ import { reasonOf } from '#components/dialog'
 import { type MenuItem, openMenu } from '#components/menu'
 import { failure, redraw, skeleton } from '#components/screens'
 import { WHOLE } from '#nhansu/core/units'
+import { NhansuModals, NhansuTaiXe } from '#nhansu/modals/modals'
 import { loading, NhansuMain } from '#nhansu/page'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuState } from '#nhansu/state'
@@ -17,23 +18,23 @@ let view: View = 'list'
 
 /** The dialogs that each action opens. */
 const dialogs = {
-  'add-employee': () => modules.NhansuModals?.openEmployeeForm(),
-  'edit-emp': (id) => modules.NhansuModals?.openEmployeeForm(id),
-  'detail-emp': (id) => modules.NhansuModals?.openEmployeeDetail(id!),
-  'add-dept': () => modules.NhansuModals?.openDeptForm(),
-  'edit-dept': (id) => modules.NhansuModals?.openDeptForm(id),
-  'add-factory': () => modules.NhansuModals?.openFactoryForm(),
-  'edit-factory': (id) => modules.NhansuModals?.openFactoryForm(id),
-  'add-team': (id) => modules.NhansuModals?.openTeamForm(null, id ?? NhansuState.selection.id),
-  'edit-team': (id) => modules.NhansuModals?.openTeamForm(id),
-  'assign-manager': (id) => modules.NhansuModals?.openAssignManager(id!),
-  'manage-positions': () => modules.NhansuModals?.openPositionsList(),
-  import: () => modules.NhansuModals?.openImport(),
+  'add-employee': () => NhansuModals.openEmployeeForm(),
+  'edit-emp': (id) => NhansuModals.openEmployeeForm(id),
+  'detail-emp': (id) => NhansuModals.openEmployeeDetail(id!),
+  'add-dept': () => NhansuModals.openDeptForm(),
+  'edit-dept': (id) => NhansuModals.openDeptForm(id),
+  'add-factory': () => NhansuModals.openFactoryForm(),
+  'edit-factory': (id) => NhansuModals.openFactoryForm(id),
+  'add-team': (id) => NhansuModals.openTeamForm(null, id ?? NhansuState.selection.id),
+  'edit-team': (id) => NhansuModals.openTeamForm(id),
+  'assign-manager': (id) => NhansuModals.openAssignManager(id!),
+  'manage-positions': () => NhansuModals.openPositionsList(),
+  import: () => NhansuModals.openImport(),
 } satisfies Record<string, (id?: string) => unknown>
 
 async function handleAction(action: string, id?: string) {
   try {
-    if (action === 'taixe-accounts') await modules.NhansuTaiXe?.mo()
+    if (action === 'taixe-accounts') await NhansuTaiXe.mo()
     else if (action === 'export') await NhansuMain.exportExcel()
     else if (Object.hasOwn(dialogs, action)) await (dialogs as Record<string, (id?: string) => unknown>)[action]!(id)
   } catch (error) {
@@ -94,7 +95,7 @@ function menu(event: Event) {
     admin && item('📥 Import CCCD/Email', 'import', undefined, true),
     admin && item('🚚 Tài khoản tài xế', 'taixe-accounts'),
     item('📤 Xuất Excel', 'export', undefined, organises),
-    { label: '🔐 Quyền của tôi', run: () => modules.NhansuModals?.openMyPerms() },
+    { label: '🔐 Quyền của tôi', run: () => NhansuModals.openMyPerms() },
   ])
 }
 

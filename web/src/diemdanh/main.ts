@@ -1,5 +1,5 @@
 // The attendance page: who is here, also without a network, and then everything else in a fixed order. Subjects are
-// brought by the files in `background/`; what they offer is called by its page-wide name.
+// brought by the files in `background/`.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
@@ -109,10 +109,10 @@ export async function logout() {
   location.assign('/')
 }
 
-/** Starts what has this page-wide name, where it is there. A failure stops nothing else. */
-async function start(name: string) {
+/** Starts one of the subjects, by the name of its entry point. A failure stops nothing else. */
+async function start<Name extends string>(name: Name, file: Promise<Record<Name, () => unknown>>) {
   try {
-    await (globalThis as unknown as Record<string, (() => unknown) | undefined>)[name]?.()
+    await (await file)[name]()
   } catch (error) {
     console.error(`[${name}]`, error)
   }
@@ -121,14 +121,18 @@ async function start(name: string) {
 export async function initializeApp() {
   setInterval(updateDateTime, 1000)
   applyTabPermissions()
-  void start('initGPS')
-  void start('checkMyFace')
-  if (page.isSecurityGuard()) void start('initSecurityGuardGps')
-  await start('initOfflineDB') // without it a manager at a desk can still review and watch
-  for (const name of ['initFaceModels', 'initNotifications']) void start(name)
+  void start('initGPS', import('#diemdanh/place/position'))
+  void start('checkMyFace', import('#diemdanh/checkin/own-face'))
+  if (page.isSecurityGuard()) void start('initSecurityGuardGps', import('#diemdanh/guard/sharing'))
+  await start('initOfflineDB', import('#diemdanh/offline/store')) // without it a manager at a desk can still review and watch
+  void start('initFaceModels', import('#diemdanh/faces/models'))
+  void start('initNotifications', import('#diemdanh/notices/notices'))
   watchNetwork()
-  for (const name of ['loadLocalFaces', 'initFaceRoster', 'loadReviewQueue', 'loadReportData']) void start(name)
-  void start('loadDepartments').then(() => start('loadTeams'))
+  void start('loadLocalFaces', import('#diemdanh/faces/device-list'))
+  void start('initFaceRoster', import('#diemdanh/enrolment/roster'))
+  void start('loadReviewQueue', import('#diemdanh/review/review'))
+  void start('loadReportData', import('#diemdanh/report/report'))
+  void start('loadTeams', import('#diemdanh/checkin/team'))
   const asked = location.hash.slice(1) || (new URLSearchParams(location.search).has('baocao') ? 'gpsTracking' : '')
   if (!asked || !openTab(asked as page.TabKey)) openTab('checkin')
   redraw()
