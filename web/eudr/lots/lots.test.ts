@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { Container } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -129,6 +129,21 @@ test('a lot carries the gardens of its tanks; another person’s top-up is plann
   const lots = backend.documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => data)
   expect(Object.fromEntries(lots.map(({ code, totalBales }) => [code, totalBales]))).toEqual({ '1K': 144, '2K': 6 })
   expect(lots.find(({ code }) => code === '1K')!.declaredSource!.plotCodes).toEqual(['P1', 'P2', 'P3'])
+})
+
+test('a new grade of a tank passes to its lots, but for those in containers', async () => {
+  const made = { blendingRefs: ['h1'], product: 'SVR10' }
+  const backend = await withBackend({
+    'eudrBlending/h1': { ...tank, date: '2026-03-01' },
+    [`${FINISHED_LOTS}/packed`]: made,
+    [`${FINISHED_LOTS}/free`]: made,
+    'eudrContainers/c': { lotIds: ['packed'] },
+  })
+  vi.stubGlobal('__isEudrApp', true)
+  await Promise.all([EudrLots.load(), EudrBlending.taiMayChu()])
+  expect(await EudrLots.cascadeGradeFromBlend('h1')).toEqual({ updated: 1, skipped: 1 })
+  const grade = (id: string) => (backend.documents.get(`${FINISHED_LOTS}/${id}`) as FinishedLot).product
+  expect([grade('packed'), grade('free')]).toEqual(['SVR10', 'SVR3L'])
 })
 
 test('a storage tank takes the next cycle and the gardens of all its feeders, also of those that are used up', () => {
