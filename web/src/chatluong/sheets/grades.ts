@@ -44,6 +44,7 @@ export async function _ghiHangXuongPhieuSVR(lot: string, grade: string, days: re
   try {
     for (const day of new Set(days)) {
       if (!day) continue
+      const before = total
       for (const sheet of await readDay('SVR', day)) {
         // A closed sheet is its administrators' alone; on the page its rows follow the book all the same.
         if (!sheet.rows?.some(isOld) || (sheet.submittedBy && !_isAdminUser())) continue
@@ -54,7 +55,7 @@ export async function _ghiHangXuongPhieuSVR(lot: string, grade: string, days: re
         })
         total += count
       }
-      changed('sheets', { kind: 'SVR', days: [day] })
+      if (total === before) changed('sheets', { kind: 'SVR', days: [day] }) // else each written sheet has told it
     }
   } catch (error) {
     console.warn(`[Hạng lô] chưa ghi được hạng xuống phiếu lô ${lot}:`, (error as Error).message)
