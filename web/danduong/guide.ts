@@ -1,10 +1,8 @@
 // The ways to a destination and the guidance along one of them.
 import { startGuidanceViews } from './guidance/guidance'
 import { startOptionsPanel } from './options/options'
-import { startTurnCard } from './turns/card'
 
 startOptionsPanel()
-startTurnCard()
 startGuidanceViews()
 
 export { enterGuidance, type Trip } from './guidance/guidance'

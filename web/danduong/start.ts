@@ -9,7 +9,11 @@ import { page } from './page'
 import { startFollowing } from './position/marker'
 import { startGpsTracking } from './position/position'
 import { showToast } from './toast'
-import { modules, publish } from '#utils/modules'
+import { later, publish } from '#utils/modules'
+
+const { kiemSanSangOffline } = later(() => import('./offline/prepare'), 'kiemSanSangOffline')
+const { _choRoiMoLoTheoLink } = later(() => import('./search/links'), '_choRoiMoLoTheoLink')
+const { setupSearch } = later(() => import('./search/search-bar'), 'setupSearch')
 
 const PATIENCE = 3000
 const after = (ms: number) => new Promise((done) => setTimeout(done, ms))
@@ -18,25 +22,20 @@ const after = (ms: number) => new Promise((done) => setTimeout(done, ms))
 export async function initApp(subjects: Promise<unknown>) {
   const _bootGuard = setTimeout(hideLoading, 15_000)
   void _dangKySWDanDuong()
-  setTimeout(() => {
-    void modules.kiemSanSangOffline?.()
-    modules._veNutDocLo?.()
-  }, 4000)
-  navigator.serviceWorker?.addEventListener('controllerchange', () =>
-    setTimeout(() => void modules.kiemSanSangOffline?.(), 1500),
-  )
+  setTimeout(kiemSanSangOffline, 4000)
+  navigator.serviceWorker?.addEventListener('controllerchange', () => setTimeout(kiemSanSangOffline, 1500))
   try {
     await Promise.race([waitForAuthReady(), after(PATIENCE)])
     await initMap()
     await subjects
     await loadGeoJson()
-    void modules._choRoiMoLoTheoLink?.()
+    void _choRoiMoLoTheoLink()
     setTimeout(() => page.currentUser && void checkMapUpdate(true), 3000)
     if (!page.currentUser)
       setTimeout(() => page.currentUser || showToast('💡 Đăng nhập để xem cảnh báo lô', 3000), 2000)
     startFollowing()
     startGpsTracking()
-    modules.setupSearch?.()
+    void setupSearch()
     void import('#components/build-check').then(({ watchBuild }) => watchBuild()) // it leaves guidance alone
   } catch (error) {
     console.error('[Khởi tạo]', error)

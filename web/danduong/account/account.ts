@@ -14,6 +14,7 @@ import { userName } from '#utils/current-user'
 import { safeUrl } from '#utils/html'
 import { accountEmail, deviceUser, keepDeviceUser, noteSignIn, takeAccountOver } from '#utils/identity'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 
 function setUser(user: SignedInUser | null) {
   page.currentUser = user
@@ -136,10 +137,7 @@ export async function handleLogin() {
   }
   hideLoginModal()
   showToast('✅ Đăng nhập thành công')
-  void modules._loadLotCatalog?.()
-  void modules.napDiemGiao?.()
-  void modules.napTruSo?.()
-  void modules.loadRoadReports?.()
+  changed('lotsKnown')
   void loadAlerts().then(() => renderGeoJson(page.farmFilter))
   return true
 }

@@ -13,6 +13,7 @@ import { formatDistance } from '#danduong/turns/words'
 import { ROAD_REPORTS, type RoadReport, type RoadTrouble, roadTroubles } from '#records/road-reports'
 import { userName } from '#utils/current-user'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { whenSaved } from '#utils/when-saved'
 
 const DAYS = 30
@@ -197,6 +198,7 @@ export function openRoadReports() {
 }
 
 const names = { loadRoadReports }
+onChanged('lotsKnown', loadRoadReports)
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {

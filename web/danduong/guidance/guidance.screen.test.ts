@@ -1,9 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from '#danduong/page'
 import { fixes, takeFix } from '#danduong/position/position'
 import { _routeFromCoords } from '#danduong/routing/offline'
 import type { LngLat } from '#danduong/routing/route'
-import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { cancelNavigation, enterGuidance, recalculateRoute, tripOf } from './guidance'
 
 const line: LngLat[] = [
@@ -19,25 +19,23 @@ const fix = ([longitude, latitude]: LngLat) =>
 
 beforeEach(() => {
   document.body.innerHTML = '<div id="toast"></div>'
-  publish({ saveRecordedRoute: vi.fn(), speakArrival: vi.fn() })
   page.selectedLot = { name: 'VA-1', center: [11.22, 106.79] }
   fix(line[0]!)
   enterGuidance(tripOf(_routeFromCoords(line, 'osm')))
 })
 afterEach(() => {
   cancelNavigation()
-  publish({ saveRecordedRoute: undefined, speakArrival: undefined })
   page.currentPosition = undefined
 })
 
 test('a drive is recorded and ends at the lot, which keeps its track', () => {
   expect(fixes.length).toBeGreaterThan(0)
-  const saved = vi.mocked(modules.saveRecordedRoute!)
-  saved.mockImplementation(() => expect(page.recordedRoutePoints).toHaveLength(3))
+  const saved = vi.fn(() => page.recordedRoutePoints.length)
+  onTestFinished(onChanged('arrived', saved))
   fix(line[1]!)
   expect([page.isNavigating, page.currentStepIndex]).toEqual([true, 2])
   fix(line[2]!)
-  expect(saved).toHaveBeenCalledOnce()
+  expect(saved.mock.results.map(({ value }) => value as number)).toEqual([3])
   expect([page.isNavigating, page.isRecordingRoute, page.selectedLot?.name]).toEqual([false, false, 'VA-1'])
 })
 

@@ -4,7 +4,7 @@ import { drawNow, redraw, show } from '#components/screens'
 import { REROUTE_COOLDOWN } from '#danduong/constants'
 import { removeFromMap } from '#danduong/map/map'
 import { page } from '#danduong/page'
-import { _navZoom, belowCard, cardHeight, here, updateMarkerStyle } from '#danduong/position/marker'
+import { _navZoom, belowCard, cardHeight, here, metresToTurn, updateMarkerStyle } from '#danduong/position/marker'
 import { fixes } from '#danduong/position/position'
 import { fetchMapboxDirections } from '#danduong/routing/directions'
 import { _pathLength, calculateBearing, metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
@@ -14,12 +14,15 @@ import { showToast } from '#danduong/toast'
 import {
   hideTurnCard,
   showTurnInstruction,
+  startTurnCard,
   updateArrival,
   updateTurnInstructionInfo,
   updateTurnProgress,
 } from '#danduong/turns/card'
+import { isSpeaking, speak, speakArrival } from '#danduong/voice/speech'
 import { keepOnDevice } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { leavesRoute, onRoute } from './off-route'
 import { _distToPolylineM, arrivalIn, guide, hasArrived, onLine, stepPlaces } from './progress'
 import {
@@ -112,10 +115,10 @@ export function updateRealTimeNavigation() {
   const before = { index, announced: page.lastAnnouncedDistance }
   const now = guide(before, steps, position, page.fullRouteCoords, places)
   // A turn that cannot be announced now is announced with the next fix.
-  const waits = !!now.say && now.index === index && modules.isSpeaking?.()
+  const waits = !!now.say && now.index === index && isSpeaking()
   Object.assign(page, { currentStepIndex: now.index, lastAnnouncedDistance: waits ? Infinity : now.announced })
   const arrived = !!selectedLot && hasArrived(position, targetOf(selectedLot), centreOf(selectedLot))
-  if (now.say && !waits && !arrived) modules.speak?.(now.say)
+  if (now.say && !waits && !arrived) speak(now.say)
   checkOffRoute()
   if (now.index !== index) showTurnInstruction(steps[now.index]!)
   else updateTurnProgress(now.distance)
@@ -123,8 +126,8 @@ export function updateRealTimeNavigation() {
 }
 
 function arrive(lot: Lot) {
-  modules.saveRecordedRoute?.(lot)
-  modules.speakArrival?.(lot.name)
+  changed('arrived', lot)
+  speakArrival(lot.name)
   showArrivalNotification(lot.name)
   leave(true)
 }
@@ -139,7 +142,7 @@ export function checkOffRoute() {
       : Math.min(...steps.flatMap(({ geometry }) => geometry?.coordinates ?? []).map((at) => metres(position, at)))
   if (!leavesRoute(off, away, currentPosition.accuracy, Date.now())) return
   showToast('📍 Đang tính lại tuyến đường...')
-  modules.speak?.('Đang tính lại tuyến đường')
+  speak('Đang tính lại tuyến đường')
   const of = trip
   setTimeout(() => of === trip && void recalculateRoute(), REROUTE_DELAY)
 }
@@ -334,12 +337,7 @@ const speedView = () => {
 export function startGuidanceViews() {
   show('arrivalOverlay', arrivalView)
   show('speedometer', speedView)
-}
-
-const metresToTurn = () => {
-  const step = page.currentRouteSteps[page.currentStepIndex]
-  const position = here()
-  return step && position ? metres(position, step.maneuver.location) : Infinity
+  startTurnCard({ toggleQuickMute, toggleRouteOverview, cancelNavigation })
 }
 
 const names = { toggleQuickMute, toggleRouteOverview, cancelNavigation, endNavigation, metresToTurn }
@@ -347,6 +345,12 @@ publish(names)
 publish({ updateRealTimeNavigation, recalculateRoute, requestWakeLock, showArrivalNotification, closeArrivalOverlay })
 publish({ checkOffRoute, updateDynamicETA, enable3DMode, disable3DMode })
 type Names = typeof names
+declare module '#utils/news' {
+  interface News {
+    /** A guided drive has reached its lot; `page.recordedRoutePoints` still has its track. */
+    arrived: Lot
+  }
+}
 declare module '#utils/modules' {
   interface Modules extends Names {}
 }

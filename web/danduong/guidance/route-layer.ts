@@ -1,7 +1,7 @@
 // The route on the map while it is followed: what lies ahead in blue, what was driven in grey; the lots step back.
 import type { ExpressionSpecification } from 'maplibre-gl'
 import { LOT_PAINT } from '#danduong/map/lot-layer'
-import { feature, removeFromMap, setSource } from '#danduong/map/map'
+import { feature, removeFromMap, setSource, styleChanged } from '#danduong/map/map'
 import { page } from '#danduong/page'
 import { here } from '#danduong/position/marker'
 import { metres } from '#danduong/routing/geometry'
@@ -113,6 +113,13 @@ export function stopRouteAnimation() {
   cancelAnimationFrame(running)
   removeFromMap(['route-animated'], ['route-animated-source'])
 }
+
+// It lies below what others draw.
+styleChanged.unshift(() => {
+  const chosen = page.routeAlternatives[page.selectedRouteIndex]
+  if (page.isNavigating && (chosen || page.fullRouteCoords.length))
+    drawRouteOnMap({ type: 'LineString', coordinates: page.fullRouteCoords })
+})
 
 publish({ drawRouteOnMap, trimRouteToCurrentPosition, _lotsNhuongTuyen, startRouteAnimation, stopRouteAnimation })
 declare module '#utils/modules' {

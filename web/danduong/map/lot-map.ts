@@ -16,7 +16,8 @@ import {
 } from '#records/garden-map'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { keepMapCopy, parsedMap } from '#utils/map-copy'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { loadAlerts } from './alerts'
 import { populateFarmFilter, renderGeoJson, updateAlertLotsLayer } from './lot-layer'
 
@@ -90,10 +91,7 @@ async function storedMap() {
 
 /** What follows every new map: catalog, places, roads, alerts. Nobody waits for it. */
 export async function _alertsInBackground() {
-  void modules._loadLotCatalog?.()
-  void modules.napDiemGiao?.()
-  void modules.napTruSo?.()
-  void modules.loadRoadReports?.()
+  changed('lotsKnown')
   setTimeout(() => {
     loadRoadGraph().catch((error: unknown) => console.warn('[Đường offline] dựng sẵn lỗi:', error))
   }, 3000)
@@ -203,3 +201,9 @@ export async function checkOfflineData() {
 
 publish({ loadGeoJson, checkMapUpdate, showMapUpdateBanner, applyMapUpdate, checkOfflineData, mapUpdateFromMenu })
 publish({ _alertsInBackground })
+declare module '#utils/news' {
+  interface News {
+    /** The map has its lots, or somebody has signed in who may read more about them. */
+    lotsKnown: void
+  }
+}

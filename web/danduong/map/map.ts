@@ -4,8 +4,10 @@ import { redraw } from '#components/screens'
 import type { Geometry } from 'geojson'
 import { page } from '#danduong/page'
 import { showToast } from '#danduong/toast'
+import type { GardenFeature } from '#records/garden-map'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { settings } from '#utils/settings'
 import { drawnLots, renderGeoJson } from './lot-layer'
 import { type BaseStyle, baseStyles, mapStyle, OFFLINE_STYLE } from './styles'
@@ -51,7 +53,7 @@ export async function initMap() {
     if (taps.take) return taps.take(event.lngLat.toArray())
     if (isOverLots(map, event)) return
     const lot = lotAt(map, event)
-    if (lot) modules.showLotPopup?.(lot)
+    if (lot) changed('lotTapped', lot)
   })
   offerPoints(map)
   // Who moves the map looks somewhere else: guidance leaves it there until the position button is pressed.
@@ -86,7 +88,7 @@ function offerPoints(map: MapView) {
     clearTimeout(pressed)
     if (taps.take || performance.now() - last < 1000 || lotAt(map, event)) return // phones say it twice
     last = performance.now()
-    modules.showCustomDestinationPopup?.(event.lngLat)
+    changed('pointPressed', event.lngLat)
   }
   map.on('contextmenu', offer)
   map.on('touchstart', (event) => {
@@ -156,13 +158,10 @@ export function chooseStyle(base: BaseStyle) {
   changeStyle(mapStyle(base))
 }
 
-/** Lots and route are drawn again on the new style; so are the layers of whoever waits for `styleChanged`. */
+/** Lots are drawn again on the new style; so are the layers of whoever waits for `styleChanged`. */
 export function _reloadLayersAfterStyle() {
   page.lotsLayerInitialized = false
   if (page.geoJsonData) renderGeoJson(page.farmFilter)
-  const chosen = page.routeAlternatives[page.selectedRouteIndex]
-  if (page.isNavigating && (chosen || page.fullRouteCoords.length))
-    modules.drawRouteOnMap?.({ type: 'LineString', coordinates: page.fullRouteCoords })
   for (const draw of styleChanged) draw()
 }
 /** Add here what draws your layers: it runs after every change of the map's style. */
@@ -190,3 +189,11 @@ export const feature = (geometry: Geometry, properties: Record<string, unknown> 
 })
 
 publish({ initMap, useOfflineStyle, _reloadLayersAfterStyle })
+declare module '#utils/news' {
+  interface News {
+    /** Somebody tapped a lot of the map. */
+    lotTapped: GardenFeature
+    /** A long press beside the lots, or the right button. */
+    pointPressed: { lng: number; lat: number }
+  }
+}

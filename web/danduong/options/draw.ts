@@ -5,7 +5,8 @@ import { feature, maps, OVER_LOTS, removeFromMap, setSource } from '#danduong/ma
 import { page } from '#danduong/page'
 import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import type { LearnedRoute, LngLat, Route } from '#danduong/routing/route'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 
 const SLOTS = [0, 1, 2, 3]
 const WALK = 50
@@ -44,7 +45,7 @@ export function drawAllRoutes(routes: Route[], selectedIndex: number) {
     const [enter, leave] = [look(true), look(false)]
     const tap = (event: MapLayerMouseEvent) => {
       event.preventDefault()
-      modules.selectRoute?.(i)
+      changed('routeTapped', i)
     }
     map.on('click', id, tap)
     map.on('mouseenter', id, enter)
@@ -143,3 +144,9 @@ export function fitAllRoutesInView(routes: { geometry: { coordinates: LngLat[] }
 }
 
 publish({ drawAllRoutes, drawRoute, _drawLearnedRouteOnMap, _boVeThuTuyen, fitAllRoutesInView })
+declare module '#utils/news' {
+  interface News {
+    /** Somebody tapped the line of another route on the map, by its place in `page.routeAlternatives`. */
+    routeTapped: number
+  }
+}

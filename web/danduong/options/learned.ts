@@ -1,8 +1,11 @@
 // Learned roads near a destination: a chain of tracks towards it, and where a computed route meets the learned net.
 import { page } from '#danduong/page'
+import { findNearestRoadNode } from '#danduong/roads/network'
+import { buildLearnedRoadNetwork, findLearnedShortestRouteWithCloud } from '#danduong/roads/smart'
+import { fetchAllCloudRoutesForNetwork } from '#danduong/roads/tracks'
 import { _pathLength, metres } from '#danduong/routing/geometry'
 import type { LearnedRoute, Lot, LngLat, Route } from '#danduong/routing/route'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 
 const NEAR_LOT = 3000
 const LONGEST = 5000
@@ -54,12 +57,12 @@ export function _findNearestMapboxPointToNetwork(
   mapboxCoords: LngLat[],
   tracks: { coordinates: LngLat[] }[] = [],
 ): LngLat | undefined {
-  if (mapboxCoords.length < 2 || !modules.buildLearnedRoadNetwork || !modules.findNearestRoadNode) return undefined
-  const network = modules.buildLearnedRoadNetwork(tracks)
+  if (mapboxCoords.length < 2) return undefined
+  const network = buildLearnedRoadNetwork(tracks)
   if (network.size < 2) return undefined
   let best: { at: LngLat; distance: number } | undefined
   for (const at of mapboxCoords.slice(Math.floor(0.7 * mapboxCoords.length)).reverse()) {
-    const found = modules.findNearestRoadNode(network, at, MEETING)
+    const found = findNearestRoadNode(network, at, MEETING)
     if (found && (!best || found.distance < best.distance)) best = { at, distance: found.distance }
   }
   return best?.at
@@ -71,15 +74,15 @@ export async function learnedWay(
   end: LngLat,
   computed: Route | undefined,
 ): Promise<LearnedRoute | undefined> {
-  const whole = await modules.findLearnedShortestRouteWithCloud?.(start, end)
+  const whole = await findLearnedShortestRouteWithCloud(start, end)
   if (whole && whole.coordinates.length >= 2) return whole
   const line = computed?.geometry.coordinates
   if (!line || !page.selectedLot) return undefined
-  const tracks = (await modules.fetchAllCloudRoutesForNetwork?.()) ?? []
+  const tracks = await fetchAllCloudRoutesForNetwork()
   const meeting = _findNearestMapboxPointToNetwork(line, tracks)
   if (!meeting) return undefined
   const found =
-    (await modules.findLearnedShortestRouteWithCloud?.(meeting, end))?.coordinates ??
+    (await findLearnedShortestRouteWithCloud(meeting, end))?.coordinates ??
     _findLearnedSegmentToLot(page.selectedLot, tracks)?.coordinates
   if (!found) return undefined
   const rest = metres(found[0]!, meeting) <= metres(found.at(-1)!, meeting) ? found : [...found].reverse()

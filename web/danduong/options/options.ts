@@ -5,14 +5,20 @@ import { centreOf, endNavigation, enterGuidance, tripOf } from '#danduong/guidan
 import { styleChanged } from '#danduong/map/map'
 import { page } from '#danduong/page'
 import { here } from '#danduong/position/marker'
+import { drawSavedRouteOnMap, useLearnedRoute, useSavedRoute } from '#danduong/roads/recorded'
+import { getSmartDestination } from '#danduong/roads/smart'
+import { fetchAllCloudRoutesForNetwork, getCloudRoutesForLot, getSavedRoutesForLot } from '#danduong/roads/tracks'
 import { fetchMapboxDirections } from '#danduong/routing/directions'
 import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import { appendLotEdgeTail, buildOfflineRoutes } from '#danduong/routing/offline'
 import type { Lot, LngLat, Route, SavedRoute } from '#danduong/routing/route'
+import { _ganThongTinLo } from '#danduong/search/lot-line'
 import { showToast } from '#danduong/toast'
 import { formatDistance, formatMinutes, USUAL_SPEED } from '#danduong/turns/words'
+import { speakStartNavigation } from '#danduong/voice/speech'
 import { showDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import {
   _boVeThuTuyen,
   _drawLearnedRouteOnMap,
@@ -45,7 +51,7 @@ async function destinationOf(lot: Lot, start: LngLat): Promise<LngLat> {
   if (lot._navTarget) return lot._navTarget
   if (lot.lotId === 'custom') return centreOf(lot)
   try {
-    const smart = await modules.getSmartDestination?.(lot)
+    const smart = await getSmartDestination(lot)
     if (smart) {
       lot._smartDest = smart
       return smart.coord
@@ -83,7 +89,7 @@ export async function startNavigation() {
     let { routes } = await fetchMapboxDirections(String(start), String(end))
     if (isOld()) return
     if (!routes.length) {
-      const tracks = (await modules.fetchAllCloudRoutesForNetwork?.()) ?? []
+      const tracks = await fetchAllCloudRoutesForNetwork()
       if (isOld()) return
       ;({ routes } = await buildOfflineRoutes(start, end, tracks))
     }
@@ -93,7 +99,7 @@ export async function startNavigation() {
     chosen = routes.length ? { kind: 'route', index: 0 } : undefined
     finding = false
     redraw()
-    void modules._ganThongTinLo?.(lot)
+    void _ganThongTinLo(lot)
     drawAllRoutes(page.routeAlternatives, 0)
     requestAnimationFrame(() => isOld() || fitAllRoutesInView(page.routeAlternatives)) // the panel has its height then
     await offerDriven(lot, start, end, isOld)
@@ -112,8 +118,8 @@ export async function startNavigation() {
 async function offerDriven(lot: Lot, start: LngLat, end: LngLat, isOld: () => boolean) {
   const key = lot.lotId ?? lot.name
   if (key !== 'custom') {
-    const mine = modules.getSavedRoutesForLot?.(key) ?? []
-    const others = (await modules.getCloudRoutesForLot?.(key)) ?? []
+    const mine = getSavedRoutesForLot(key)
+    const others = await getCloudRoutesForLot(key)
     if (isOld() || !page.optionsOpen) return
     page.allSavedRoutesForPanel = [...mine, ...others].filter(({ coordinates }) => coordinates.length >= 2)
     redraw()
@@ -138,11 +144,13 @@ export function selectRoute(index: number) {
   redraw()
 }
 
+onChanged('routeTapped', selectRoute)
+
 export function chonTuyenDaLuu(idx: number) {
   const saved = page.allSavedRoutesForPanel[idx]
   if (!saved || saved.coordinates.length < 2) return
   _boVeThuTuyen()
-  modules.drawSavedRouteOnMap?.(saved.coordinates)
+  drawSavedRouteOnMap(saved.coordinates)
   chosen = { kind: 'saved', index: idx }
   try {
     fitAllRoutesInView([{ geometry: saved }])
@@ -177,7 +185,7 @@ export function startSelectedRoute() {
     const away = metres(position, [from.lng, from.lat])
     if (away > NEAR_START)
       showToast(`Bạn đang cách điểm đi ${formatDistance(away)} — app dẫn từ VỊ TRÍ GPS của bạn tới đích`, 5000)
-    modules.boDiemDi?.(true)
+    void import('#danduong/search/destination').then(({ boDiemDi }) => boDiemDi(true))
     page._diemDi = undefined
     if (away > NEAR_START) return void startNavigation()
   }
@@ -190,7 +198,7 @@ export function startSelectedRoute() {
   if (!route) return
   leavePanel()
   enterGuidance(tripOf(route))
-  modules.speakStartNavigation?.(page.selectedLot?.name ?? '')
+  speakStartNavigation(page.selectedLot?.name ?? '')
 }
 
 /** Guidance takes over the map. */
@@ -206,13 +214,13 @@ export function useLearnedRouteFromPanel() {
   const { currentLearnedRoute, selectedLot } = page
   if (!currentLearnedRoute || !selectedLot) return
   leavePanel()
-  modules.useLearnedRoute?.(currentLearnedRoute, selectedLot)
+  useLearnedRoute(currentLearnedRoute, selectedLot)
 }
 export function useSavedRouteByIndex(index: number) {
   const saved = page.allSavedRoutesForPanel[index]
   if (!saved || !page.selectedLot) return
   leavePanel()
-  modules.useSavedRoute?.(saved, page.selectedLot)
+  useSavedRoute(saved, page.selectedLot)
 }
 
 // ---- the panel

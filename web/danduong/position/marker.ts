@@ -7,7 +7,7 @@ import { page } from '#danduong/page'
 import { metres } from '#danduong/routing/geometry'
 import type { LngLat } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { fixes, takeFix } from './position'
 
@@ -57,10 +57,17 @@ export function updateMarkerStyle() {
   ;(element.firstElementChild as HTMLElement).style.transform = `rotate(${turn}deg)`
 }
 
-/** The zoom while guiding: the faster, the farther ahead. `metresToTurn`: near a turn the map shows it closely. */
-export function _navZoom(metresToTurn = modules.metresToTurn?.() ?? Infinity, speed = page.currentSpeed) {
+/** To the next turn while guiding; else infinitely many. */
+export const metresToTurn = () => {
+  const step = page.currentRouteSteps[page.currentStepIndex]
+  const position = here()
+  return step && position ? metres(position, step.maneuver.location) : Infinity
+}
+
+/** The zoom while guiding: the faster, the farther ahead. `toTurn`: near a turn the map shows it closely. */
+export function _navZoom(toTurn = metresToTurn(), speed = page.currentSpeed) {
   const zoom = speed < 15 ? 17 : speed < 30 ? 16.5 : speed < 50 ? 16 : 15.5
-  return metresToTurn < 150 ? Math.max(17, zoom) : zoom
+  return toTurn < 150 ? Math.max(17, zoom) : zoom
 }
 
 /** So much of the map's upper part the turn card covers while guiding, in pixels. */

@@ -1,7 +1,7 @@
 // The track of every guided trip is kept and shared; a place can be marked as the lot's entrance; and tracks are followed.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { enterGuidance } from '#danduong/guide'
+import { enterGuidance } from '#danduong/guidance/guidance'
 import { line, round } from '#danduong/guidance/route-layer'
 import { removeFromMap, setSource } from '#danduong/map/map'
 import { page } from '#danduong/page'
@@ -10,7 +10,9 @@ import { _pathLength, metres, simplifyRoute } from '#danduong/routing/geometry'
 import type { LearnedRoute, Lot, LngLat, RouteStep, SavedRoute } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import { USUAL_SPEED } from '#danduong/turns/words'
-import { modules, publish } from '#utils/modules'
+import { speak } from '#danduong/voice/speech'
+import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { isOffline, whenSaved } from '#utils/when-saved'
 import { encoded, forgetShared, getSavedRoutesForLot, keepTrack, type OwnTrack, share } from './tracks'
 
@@ -141,7 +143,7 @@ function followTrack({ coordinates, distance }: Pick<SavedRoute, 'coordinates' |
   page.selectedLot = lot
   markedFor = undefined
   enterGuidance({ steps, coordinates, distance, duration })
-  modules.speak?.(words)
+  speak(words)
 }
 /** A track leads away from where it was begun: people also stand at its other end. */
 const towards = <Track extends { coordinates: LngLat[] }>(track: Track): Track => {
@@ -164,6 +166,8 @@ export function useLearnedRoute(learnedRoute: LearnedRoute, lot: Lot) {
   followTrack(learnedRoute, lot, 'Đi theo tuyến ngắn nhất đã học')
   showToast('🧠 Đang dẫn theo tuyến ngắn nhất đã học')
 }
+
+onChanged('arrived', saveRecordedRoute)
 
 const names = { saveRecordedRoute, getSavedRoutesForLot, drawSavedRouteOnMap, useSavedRoute, useLearnedRoute }
 publish(names)

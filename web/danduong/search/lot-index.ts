@@ -16,6 +16,7 @@ import type { Lot as LotRecord } from '#records/lots'
 import type { GardenFeature, GardenMap } from '#records/garden-map'
 import { _loKeyOf as _maKey } from '#sanluong/core/lot-key'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { findLots, type LotEntry, lotEntry } from './lot-search'
 import { isInCountry } from './places'
 import type { SearchResult } from './results'
@@ -94,6 +95,7 @@ export async function _loadLotCatalog() {
 
 export { _maKey }
 const names = { searchLots, _loadLotCatalog }
+onChanged('lotsKnown', _loadLotCatalog)
 publish(names)
 publish({ _lotIndex, _applyLotCatalog })
 type Names = typeof names

@@ -6,6 +6,7 @@ import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { listMay, type Site } from '#utils/known-sites'
 import { publish } from '#utils/modules'
 import { DOI_TEN } from '#danduong/map/lots'
+import { onChanged } from '#utils/news'
 import { origin, searchLots } from './lot-index'
 import type { PlaceEntry, SearchResult } from './results'
 import { _doiMaCua, entriesOf, findPoints, findSites, laCauDiemGiao, laCauTruSo, namesPoint } from './places'
@@ -93,6 +94,8 @@ export function timTrongO(query: string): SearchResult[] {
 }
 
 const names = { napDiemGiao, napTruSo, timTrongO }
+onChanged('lotsKnown', napDiemGiao)
+onChanged('lotsKnown', napTruSo)
 publish(names)
 publish({ timTruSo, timDiemGiao })
 type Names = typeof names

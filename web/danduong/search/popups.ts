@@ -25,6 +25,7 @@ import type { GardenFeature } from '#records/garden-map'
 import { kindOf } from '#sanluong/alerts/core/alert-rules'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { _gocTuyen, diTuDay, flip, lotOf, putPin, putPoint, showNavigationPanel } from './destination'
 import { pointName } from './places'
 
@@ -163,6 +164,9 @@ export function navigateToCustomPoint(lat: number, lng: number) {
   page.customDestMarker = undefined
   void startNavigation()
 }
+
+onChanged('lotTapped', showLotPopup)
+onChanged('pointPressed', showCustomDestinationPopup)
 
 const names = { showLotPopup, showCustomDestinationPopup, goToRouteSelection }
 publish(names)

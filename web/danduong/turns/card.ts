@@ -5,7 +5,7 @@ import { redraw, show } from '#components/screens'
 import { page } from '#danduong/page'
 import type { RouteStep } from '#danduong/routing/route'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import {
   clockIn,
   extractRoadName,
@@ -102,7 +102,7 @@ function cardView() {
         id="voiceMuteBtn"
         class=${page.voiceEnabled ? nothing : 'muted'}
         title="Tắt/bật giọng nói"
-        @click=${() => modules.toggleQuickMute?.()}
+        @click=${() => press.toggleQuickMute()}
       >
         ${page.voiceEnabled ? '🔊' : '🔇'}
       </button>
@@ -111,7 +111,7 @@ function cardView() {
         id="overviewBtn"
         class=${page.isOverviewMode ? 'on' : nothing}
         title="Tổng quan đường đi"
-        @click=${() => modules.toggleRouteOverview?.()}
+        @click=${() => press.toggleRouteOverview()}
       >
         🗺️
       </button>
@@ -147,9 +147,7 @@ function cardView() {
       <span>⏱ <span id="turnEta">${card.eta}</span></span>
       <span id="turnArrivalTime">Đến lúc ${card.arrival}</span>
       <strong id="turnDestination">${card.destination}</strong>
-      <button type="button" class="btn btn-danger" @click=${() => modules.cancelNavigation?.()}>
-        ■ Dừng dẫn đường
-      </button>
+      <button type="button" class="btn btn-danger" @click=${() => press.cancelNavigation()}>■ Dừng dẫn đường</button>
     </footer>`
 }
 
@@ -242,7 +240,12 @@ function putBack() {
   if (Number.isFinite(kept?.x) && Number.isFinite(kept?.y)) place(kept!)
 }
 
-export const startTurnCard = () => show('turnInstruction', cardView)
+type Buttons = Record<'toggleQuickMute' | 'toggleRouteOverview' | 'cancelNavigation', () => void>
+let press: Buttons
+export function startTurnCard(buttons: Buttons) {
+  press = buttons
+  show('turnInstruction', cardView)
+}
 
 publish({ showTurnInstruction, showTurnInstructionSilent, updateTurnInstructionInfo, updateTurnProgress })
 publish({ updateTurnArrow, showInstructions })

@@ -4,12 +4,12 @@ import { redraw } from '#components/screens'
 import { getLotArea, getLotId, getLotName, outlineOf } from '#danduong/map/lots'
 import { menuStates } from '#danduong/menu/menu'
 import { page } from '#danduong/page'
-import { here } from '#danduong/position/marker'
+import { here, metresToTurn } from '#danduong/position/marker'
 import { fixes } from '#danduong/position/position'
 import type { GardenFeature, GardenMap } from '#records/garden-map'
 import { boundingBox, contains, nearestEdge } from '#utils/geo'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { maySpeak, speak } from './speech'
 import { pronounceLotName } from './spoken'
 
@@ -56,7 +56,7 @@ fixes.push(() => {
   const lot = (beside = lotBeside(page.geoJsonData, ...position))
   if (!lot || !maySpeak()) return
   // The next turn must not be drowned.
-  if (page.isNavigating && (modules.metresToTurn?.() ?? Infinity) < 250) return
+  if (page.isNavigating && metresToTurn() < 250) return
   const key = getLotId(lot)
   if (Date.now() - (spoken.get(key) ?? -Infinity) < AGAIN) return
   spoken.set(key, Date.now())

@@ -2,8 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { toggleQuickMute } from '#danduong/guidance/guidance'
 import { page } from '#danduong/page'
-import { modules } from '#utils/modules'
 import { hasVoice, keepLook, knowsVietnamese, look, speak } from './speech'
 
 const slider = (name: 'rate' | 'volume', label: string, min: number, max: number) =>
@@ -35,7 +35,7 @@ export const openVoiceSettings = () =>
           role="switch"
           aria-checked=${page.voiceEnabled}
           @click=${() => {
-            modules.toggleQuickMute?.()
+            toggleQuickMute()
             redraw()
           }}
         >
