@@ -45,6 +45,24 @@ export async function withBackend(documents: Record<string, object> = {}, { as }
   return backend
 }
 
+/** A new browser's key-value store, until `vi.unstubAllGlobals()`. */
+export function emptyDevice() {
+  const device = {
+    getItem(key: string) {
+      return (this as Record<string, unknown>)[key] ?? null
+    },
+    setItem(key: string, value: string) {
+      Object.assign(this, { [key]: value })
+    },
+    removeItem(key: string) {
+      delete (this as Record<string, unknown>)[key]
+    },
+  }
+  const localStorage = Object.create(device) as Record<string, string>
+  vi.stubGlobal('localStorage', localStorage)
+  return localStorage
+}
+
 /** No transaction or count gets through, until `vi.unstubAllGlobals()` and `vi.restoreAllMocks()`. */
 export function cutNetwork() {
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)

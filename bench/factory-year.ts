@@ -21,9 +21,10 @@ const copied = [
 ] as const
 
 /** A stored value as it was so many days before; days also stand in codes, as 20261208 and 08/12/26. */
-function earlier(value: unknown, days: number, name = ''): unknown {
+export function earlier(value: unknown, days: number, name = ''): unknown {
   if (value instanceof Date) return new Date(+value - days * 86_400_000)
-  if (typeof value === 'number') return name.endsWith('Abs') ? value - days * 1440 : value
+  if (typeof value === 'number')
+    return name.endsWith('Abs') ? value - days * 1440 : name.endsWith('AtMs') ? value - days * 86_400_000 : value
   if (typeof value === 'string') return earlierText(value, days)
   if (Array.isArray(value)) return value.map((one) => earlier(one, days))
   if (value && typeof value === 'object')
@@ -32,7 +33,7 @@ function earlier(value: unknown, days: number, name = ''): unknown {
     )
   return value
 }
-const earlierText = (text: string, days: number) =>
+export const earlierText = (text: string, days: number) =>
   text
     .replace(/20\d\d-\d\d-\d\d/g, (day) => addDays(day, -days))
     .replace(/20\d{6}/g, (day) => addDays(day.replace(/(....)(..)(..)/, '$1-$2-$3'), -days).replaceAll('-', ''))

@@ -67,45 +67,57 @@ function follow<Row extends { id: string }>(
   return list.ready
 }
 
-/** The same for what grows by thousands. `refused`: the person may not read all of it. */
+interface Whole {
+  parts?: Parts
+  /** The person may not read all of it. */
+  refused?: () => void
+  kept?: boolean
+  failed?: (error: Error) => void
+}
+/** The same for what grows by thousands. Answers when the first rows are there, or cannot be had. */
 function followWhole<Row extends { id: string }>(
   name: Name,
   path: Parameters<typeof wholeList>[0],
   rows: Row[],
   newest: string,
-  parts: Parts = [[]],
-  refused?: () => void,
+  { parts = [[]], refused, kept, failed }: Whole = {},
 ) {
   stops.get(name)?.()
   lost.delete(name)
-  const stop = wholeList<Row>(path, {
-    rows,
-    parts,
-    newest,
-    changed(complete) {
-      if (complete) lost.delete(name)
-      changed(name, !complete)
-    },
-    failed(error, isRefused) {
-      if (isRefused && refused) return refused()
-      console.error(`[${name}]`, error)
-      lost.add(name)
-      redraw()
-    },
+  return new Promise<void>((ready) => {
+    const stop = wholeList<Row>(path, {
+      rows,
+      parts,
+      newest,
+      kept,
+      changed(complete) {
+        if (complete) lost.delete(name)
+        changed(name, !complete)
+        ready()
+      },
+      failed(error, isRefused) {
+        ready()
+        if (isRefused && refused) return refused()
+        console.error(`[${name}]`, error)
+        lost.add(name)
+        failed?.(error as Error)
+        redraw()
+      },
+    })
+    stops.set(name, stop)
   })
-  stops.set(name, stop)
 }
 
 let docsShown = Promise.resolve()
 /** The first documents are there: what follows does not hold them up. */
 export const whenDocsShown = () => docsShown
 export const subscribeDocs = () => {
-  docsShown = follow('docs', collection(db, ISO_DOCUMENTS), allDocs, (error) => {
-    console.error('[docs]', error)
-    showToast(`Lỗi tải tài liệu: ${error.message}`, 'error')
+  docsShown = followWhole('docs', ISO_DOCUMENTS, allDocs, 'updatedAt', {
+    kept: true,
+    failed: ({ message }) => showToast(`Lỗi tải tài liệu: ${message}`, 'error'),
   })
 }
-export const subscribeVersions = () => followWhole('versions', ISO_VERSIONS, allVersions, 'createdAt')
+export const subscribeVersions = () => void followWhole('versions', ISO_VERSIONS, allVersions, 'createdAt')
 export const subscribeFolders = () => void follow('folders', collection(db, ISO_FOLDERS), allFolders)
 export const subscribeTemplates = () => void follow('templates', collection(db, ISO_RECORD_TEMPLATES), allTemplates)
 
@@ -128,7 +140,7 @@ export const subscribeExternalStandards = () =>
 /** Everybody's for the administration and the secretary, who count the readers; else the person's own. */
 export function subscribeReadAcks() {
   readAcks.full = !!modules.isAdmin || hasIsoRole('iso_owner')
-  if (readAcks.full) followWhole('acks', ISO_READ_ACKS, allReadAcks, 'readAt')
+  if (readAcks.full) void followWhole('acks', ISO_READ_ACKS, allReadAcks, 'readAt')
   else void follow('acks', query(collection(db, ISO_READ_ACKS), where('userId', '==', me())), allReadAcks)
 }
 
@@ -138,9 +150,8 @@ export function subscribeReadAcks() {
  */
 export function subscribeRecords() {
   const open: Parts = [[['isConfidential', '==', false]], [['createdBy', '==', me()]], [['filledBy', '==', me()]]]
-  const follows = (parts?: Parts, refused?: () => void) =>
-    followWhole('records', ISO_RECORDS, allRecords, 'createdAt', parts, refused)
-  follows(undefined, () => follows(open))
+  const follows = (options: Whole) => void followWhole('records', ISO_RECORDS, allRecords, 'createdAt', options)
+  follows({ refused: () => follows({ parts: open }) })
 }
 
 /** People and departments, once; a failure leaves what there was. */

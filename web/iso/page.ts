@@ -66,6 +66,12 @@ export const planOf = (id: string | null | undefined) => (id ? allAuditPlans.fin
 export async function whenListed(id: string) {
   for (let tries = 0; !docOf(id) && tries < 50; tries++) await new Promise((done) => setTimeout(done, 100))
 }
+/** The whole list comes a moment after its newest documents; false when it does not. */
+export async function whenAllListed() {
+  for (let tries = 0; !loaded.has('docs') && !failed.has('docs') && tries < 50; tries++)
+    await new Promise((done) => setTimeout(done, 100))
+  return loaded.has('docs')
+}
 export const me = () => modules.userData?.id ?? ''
 /** The secretary and the administrators. */
 export const isOwner = () => !!modules.isAdmin || hasIsoRole('iso_owner')

@@ -12,6 +12,16 @@ export function unknownDocs() {
   return loaded.has('docs') ? undefined : skeleton()
 }
 
+/** Above documents of which some may be missing. */
+export const missingDocs = () =>
+  allDocs.length && failed.has('docs')
+    ? failure('Không tải được đủ danh sách tài liệu.', 'Danh sách bên dưới có thể thiếu hoặc đã cũ.', subscribeDocs)
+    : nothing
+
+/** That there are none is said only when all are known; without a network, those of this device. */
+export const noDocs = (words: unknown) =>
+  loaded.has('docs') || failed.has('docs') || !navigator.onLine ? words : skeleton()
+
 /** Earlier revisions that could not be read are not none. */
 export function unknownVersions() {
   if (failed.has('versions'))

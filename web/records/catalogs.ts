@@ -26,6 +26,7 @@ export type CatalogName = (typeof catalogNames)[number]
 
 /** Large collections that pages hold as a whole (`utils/whole-list`, `utils/whole-copy`): the server notes their changes, too. */
 export const followedNames = [
+  'isoDocuments',
   'isoRecords',
   'isoDocReadAcks',
   'isoDocumentVersions',

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { emptyDevice, withBackend } from '#backend/testing'
 import { changeLogPath, versionsPath } from '#records/catalogs'
 import { CatalogCache } from './catalog-cache'
 import {
@@ -149,19 +149,7 @@ test('callers get the values that the database gives, and cannot spoil them for 
 })
 
 test('a page that is opened again reads nothing, but another account finds nothing of it', async () => {
-  const device = {
-    getItem(key: string) {
-      return (this as Record<string, unknown>)[key] ?? null
-    },
-    setItem(key: string, value: string) {
-      Object.assign(this, { [key]: value })
-    },
-    removeItem(key: string) {
-      delete (this as Record<string, unknown>)[key]
-    },
-  }
-  const localStorage = Object.create(device) as Record<string, string>
-  vi.stubGlobal('localStorage', localStorage)
+  const localStorage = emptyDevice()
   const open = async (page: number) =>
     ((await import(/* @vite-ignore */ `./catalog-cache?page=${page}`)) as { CatalogCache: typeof CatalogCache })
       .CatalogCache

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { emptyDevice, withBackend } from '#backend/testing'
 import { changeLogPath } from '#records/catalogs'
 import { type CollectionReference, db, deleteDoc, doc, hook, type Timestamp, updateDoc } from './db'
 import { keptRows, storedRows } from './whole-copy'
@@ -14,12 +14,7 @@ interface Lot {
 let reads: string[] = []
 let unhook = () => {}
 beforeEach(() => {
-  const kept = new Map<string, string>()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => kept.set(key, text),
-    removeItem: (key: string) => kept.delete(key),
-  })
+  emptyDevice()
   unhook = hook({
     around(call, next) {
       if (call.name === 'readWhole') reads.push((call.target as CollectionReference).path)

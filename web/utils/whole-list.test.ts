@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { emptyDevice, withBackend } from '#backend/testing'
 import { collection, db, deleteDoc, doc, setDoc, updateDoc } from './db'
 import { wholeList } from './whole-list'
 
@@ -8,7 +8,10 @@ interface Row {
   title: string
 }
 let stop = () => {}
-afterEach(() => stop())
+afterEach(() => {
+  stop()
+  vi.unstubAllGlobals()
+})
 
 const record = (title: string, more = {}) => ({ title, isConfidential: false, createdAt: new Date(), ...more })
 
@@ -71,4 +74,31 @@ test('who may not see all of them follows what is open, and nothing of it that i
   ])
   await vi.waitFor(() => expect(rows.map(({ id }) => id).sort()).toEqual(['cua-toi', 'them']))
   expect(failed).not.toHaveBeenCalled()
+})
+
+test('a kept list begins with the device’s copy, and ends as the server has it; another account sees none of it', async () => {
+  const device = emptyDevice()
+  const { documents } = await withBackend({ 'isoDocuments/a': record('A'), 'isoDocuments/b': record('B') })
+  const open = () => {
+    const seen: string[] = []
+    const rows: Row[] = []
+    const changed = (complete: boolean) => seen.push(`${rows.map(({ title }) => title).join()} ${complete}`)
+    const failed = (error: unknown) => seen.push(String(error))
+    stop = wholeList<Row>('isoDocuments', { rows, parts: [[]], newest: 'createdAt', changed, failed, kept: true })
+    return seen
+  }
+  const first = open()
+  await vi.waitFor(() => expect(first.at(-1)).toBe('A,B true'))
+  await vi.waitFor(() => expect(device['catalog:isoDocuments']).toContain('"B"'))
+  stop()
+  documents.commit([{ update: 'isoDocuments/a', data: { title: 'A2' } }, { delete: 'isoDocuments/b' }])
+  const again = open()
+  await vi.waitFor(() => expect(again.at(-1)).toBe('A2 true'))
+  expect(again[0]).toBe('A,B false')
+  stop()
+
+  await withBackend({ 'isoDocuments/d': record('D') }, { as: { uid: 'an', role: 'user' } })
+  const other = open()
+  await vi.waitFor(() => expect(other.at(-1)).toBe('D true'))
+  expect(other.join()).not.toContain('A')
 })

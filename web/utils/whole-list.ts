@@ -16,6 +16,7 @@ import {
 } from './db'
 import { whenIdle } from './idle'
 import { isRefused, readDocuments, readInPieces, readWhole } from './whole-collection'
+import { keptRows, storedRows } from './whole-copy'
 
 /** Documents in one answer: a phone takes a few of them in a tenth of a second. */
 const PIECE = 1000
@@ -35,12 +36,14 @@ interface Options<Row> {
   /** `complete`: the server has answered all of it. */
   changed: (complete: boolean) => void
   failed: (error: unknown, isRefused: boolean) => void
+  /** Begins with the device's copy, which also serves without a network. Only for what everybody here may read whole. */
+  kept?: boolean
 }
 
 /** Answers the way to stop it. */
 export function wholeList<Row extends { id: string }>(
   name: (typeof followedNames)[number],
-  { rows, parts, newest, changed, failed }: Options<Row>,
+  { rows, parts, newest, changed, failed, kept }: Options<Row>,
 ) {
   const all = collection(db, name)
   let stored = new Map<string, Row>()
@@ -67,6 +70,21 @@ export function wholeList<Row extends { id: string }>(
     else stored.delete(id)
   }
 
+  const newestFirst = { orderBy: [{ field: { fieldPath: newest }, direction: 'DESCENDING' }], limit: FIRST }
+  /** What the device has, else the newest; the log is asked for meanwhile. */
+  async function readFirst() {
+    const copy = kept ? await keptRows<Row>(name) : []
+    const found = copy.length
+      ? copy
+      : (await Promise.all(parts.map((part) => readWhole(all, part, newestFirst))))
+          .flat()
+          .map(({ id, data }) => ({ ...data, id }) as Row)
+    for (const row of found) if (!fresh.has(row.id)) stored.set(row.id, row)
+    if (!complete) tell()
+  }
+  let first: Promise<void> | undefined = readFirst()
+  first.catch(() => {}) // the whole read tells of it
+
   async function readAll() {
     const mine = ++run
     fresh.clear()
@@ -77,22 +95,25 @@ export function wholeList<Row extends { id: string }>(
     }
     try {
       if (!complete) {
-        const order = { orderBy: [{ field: { fieldPath: newest }, direction: 'DESCENDING' }], limit: FIRST }
-        for (const piece of await Promise.all(parts.map((part) => readWhole(all, part, order)))) take(stored)(piece)
-        tell()
-        await whenIdle(1000)
+        await (first ??= readFirst())
+        if (!kept) await whenIdle(1000)
       }
-      for (const part of parts)
-        await readInPieces(all, part, PIECE, async (piece) => {
-          take(found)(piece)
-          await whenIdle(500)
-        })
+      // Fails also while something written here has not been sent.
+      const copy = kept && (await storedRows<Row>(name).catch(() => undefined))
+      if (copy) take(found)(copy.map((row) => ({ id: row.id, data: row })))
+      else
+        for (const part of parts)
+          await readInPieces(all, part, PIECE, async (piece) => {
+            take(found)(piece)
+            await whenIdle(500)
+          })
       if (mine !== run) return
       for (const id of fresh) if (stored.has(id)) found.set(id, stored.get(id)!)
       stored = found
       complete = true
       tell()
     } catch (error) {
+      first = undefined
       if (mine === run && !stopped) failed(error, isRefused(error))
     }
   }

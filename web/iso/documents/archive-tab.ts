@@ -11,7 +11,7 @@ import { downloadDocPdfWithWatermark, downloadVersionStamped } from '#iso/detail
 import { getDocStandards } from '#iso/names'
 import { openDocDetail } from '#iso/operations'
 import { allDocs, allVersions, isKnown } from '#iso/page'
-import { unknownDocs, unknownVersions } from '#iso/unknown'
+import { missingDocs, unknownDocs, unknownVersions } from '#iso/unknown'
 import type { IsoDocument, IsoVersion } from '#records/iso-documents'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
@@ -112,7 +112,8 @@ export function view() {
     .filter((version) => fits(version, search, standard))
     .sort((a, b) => ((a.effectiveTo ?? '') < (b.effectiveTo ?? '') ? 1 : -1))
   const nothingThere = empty('Lưu trữ trống', 'Khi tài liệu hết hiệu lực hoặc soát xét mới, sẽ hiển thị tại đây.', '🗃️')
-  return html`<div class="k-bar">
+  return html`${missingDocs()}
+    <div class="k-bar">
       ${filterSearch('searchArchive', 'Tìm trong lưu trữ', '🔍 Tìm mã, tên, ghi chú…')}
       ${filterSelect(
         'filterArchiveStd',
@@ -125,5 +126,5 @@ export function view() {
       )}
     </div>
     ${unknownVersions()}
-    ${docs.length || versions.length || !isKnown('versions') ? [withdrawn(docs), earlier(versions)] : html`<div class="card">${nothingThere}</div>`}`
+    ${docs.length || versions.length || !isKnown('docs', 'versions') ? [withdrawn(docs), earlier(versions)] : html`<div class="card">${nothingThere}</div>`}`
 }

@@ -12,7 +12,7 @@ import { statusBadge } from '#iso/badges'
 import { openDocDetail, openUserSignatureModal } from '#iso/operations'
 import { allDocs, docOf, me, readOnly } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
-import { unknownDocs } from '#iso/unknown'
+import { missingDocs, noDocs, unknownDocs } from '#iso/unknown'
 import type { IsoDocument } from '#records/iso-documents'
 import { modules } from '#utils/modules'
 import { byText, matches } from '#utils/text'
@@ -137,7 +137,8 @@ export function view() {
     { key: 'processed', label: 'Tôi đã xử lý' },
     { key: 'all', label: 'Tất cả đang xử lý' },
   ]
-  return html`<div class="k-bar">
+  return html`${missingDocs()}
+    <div class="k-bar">
       ${tabBar(tabs, shown, (key) => {
         shown = key as typeof shown
         redraw()
@@ -174,7 +175,7 @@ export function view() {
                 </tbody>
               </table>
             </div>`
-          : empty(shown === 'mine' ? 'Không có tài liệu nào chờ bạn' : 'Không có tài liệu nào', nothing, '✅')
+          : noDocs(empty(shown === 'mine' ? 'Không có tài liệu nào chờ bạn' : 'Không có tài liệu nào', nothing, '✅'))
       }
     </div>`
 }

@@ -10,7 +10,7 @@ import { STANDARD_LABELS, STANDARDS, TYPE_LABELS } from '#iso/constants'
 import { proposeCode } from '#iso/documents/core/codes'
 import { calcNextReview } from '#iso/documents/core/review-day'
 import { getDeptName } from '#iso/names'
-import { allDocs, allPersonnel, loaded } from '#iso/page'
+import { allDocs, allPersonnel, whenAllListed } from '#iso/page'
 import { choosesDepartment, departmentItems, personItemsOf } from '#iso/pickers/people'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -18,8 +18,8 @@ import type { DocForm } from './form'
 import { field, radio, setText, text, ticks } from './fields'
 import { presetReviewer } from './sending-step'
 
-function suggest(form: DocForm) {
-  if (!loaded.has('docs')) return showToast('Danh sách tài liệu chưa tải xong, thử lại sau', 'warning')
+async function suggest(form: DocForm) {
+  if (!(await whenAllListed())) return showToast('Danh sách tài liệu chưa tải xong, thử lại sau', 'warning')
   const { code, hint } = proposeCode({ typed: form.docCode, type: form.type, department: form.department }, allDocs)
   if (code) {
     form.docCode = code

@@ -7,7 +7,7 @@ import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { viewSwitch } from '#components/view-switch'
 import { openExternalStandards } from '#iso/operations'
-import { unknownDocs } from '#iso/unknown'
+import { missingDocs, noDocs, unknownDocs } from '#iso/unknown'
 import { LEVEL_LABELS, STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { openCreateDocModal, openEditDoc } from '#iso/editor/editor'
 import { getActiveDocs } from '#iso/names'
@@ -122,10 +122,10 @@ function list() {
     return html`<div class="card p-2">${treeView(docs)}</div>`
   if (docs.length) return html`<div class="card">${tableView(docs, !chosen().level)}</div>`
   const what = getActiveDocs().length ? 'Không có tài liệu nào khớp bộ lọc' : 'Chưa có tài liệu nào đang hiệu lực'
-  return html`<div class="card">${empty(what, nothing, '📗')}</div>`
+  return html`<div class="card">${noDocs(empty(what, nothing, '📗'))}</div>`
 }
 
 /** Without the list nothing can be found, nor a code proposed for a new document. */
-export const view = () => unknownDocs() ?? [bar(), withoutFiles(), list()]
+export const view = () => unknownDocs() ?? [missingDocs(), bar(), withoutFiles(), list()]
 
 publish({ renderActiveList: redraw, renderActiveTree: () => turnTo('tree') })
