@@ -117,6 +117,7 @@ const table = dataTable<Note>({
   ],
 })
 
+const known = () => notes.fresh || deliveries.length > 0
 const renderDeliveries = (list: readonly Note[] = deliveries) => table.setData([...list])
 
 function stats() {
@@ -131,9 +132,9 @@ function stats() {
         { label: '⚖️ Quy khô', value: kg(day.dry), unit: 'kg', id: 'totalDryDelivered' },
       ],
       'Hôm nay',
-      { line: true, read: notes.done },
+      { line: true, read: known() },
     )}
-    <div ?hidden=${!notes.done} class="d-flex flex-wrap column-gap-5 row-gap-1">
+    <div ?hidden=${!known()} class="d-flex flex-wrap column-gap-5 row-gap-1">
       <span>
         💧 ${part('DRC TB', 'avgLatexDRC', `${day.latexDrc === null ? 0 : showNumber(day.latexDrc, 1)}%`)} ·
         ${part('Loại 1', 'latexGrade1', kg(day.grade1))} kg · ${part('Loại 2', 'latexGrade2', kg(day.grade2))} kg ·
@@ -172,13 +173,13 @@ function timeline() {
 
 export const view = () =>
   html`${stats()} ${timeline()}
-  ${notes.failed ? failure('Không tải được phiếu giao nhận.', notes.done ? 'Đang hiện bản lưu trên máy.' : 'Kiểm tra mạng rồi thử lại.', load) : nothing}
-  ${notes.done || notes.failed ? table.view() : html`<div class="card">${skeleton()}</div>`}`
+  ${notes.problem ? failure('Không tải được phiếu giao nhận.', known() ? 'Đang hiện bản lưu trên máy.' : 'Kiểm tra mạng rồi thử lại.', load) : nothing}
+  ${known() || notes.problem ? table.view() : html`<div class="card">${skeleton()}</div>`}`
 
 async function load() {
   if (deliveries.length) renderDeliveries()
   await loadDeliveries()
-  if (notes.done) renderDeliveries()
+  if (known()) renderDeliveries()
 }
 export const open = load
 

@@ -29,6 +29,8 @@ function choose(wanted: typeof half) {
   if (half === 'map') void initGardenMap()
 }
 
+const known = () => catalog.fresh || gardens.length > 0
+
 function found() {
   const search = typed('gardenSearch').toLowerCase()
   return gardens.filter(({ code, ownerName, address }) =>
@@ -98,17 +100,17 @@ function list() {
       </span>
     </div>
     ${
-      catalog.failed
+      catalog.problem
         ? failure(
             'Không tải được danh mục vườn.',
-            catalog.done ? 'Đang hiện bản lưu trên máy.' : 'Kiểm tra mạng rồi thử lại.',
+            known() ? 'Đang hiện bản lưu trên máy.' : 'Kiểm tra mạng rồi thử lại.',
             loadGardens,
           )
         : nothing
     }
     <div class="card">
       ${
-        catalog.done || catalog.failed
+        known() || catalog.problem
           ? html`<div class="k-scroll">
               <table class="table table-hover k-table">
                 <thead>

@@ -12,24 +12,11 @@ import {
   svrReadings,
 } from '#sanxuat/quality/core/quality-readings'
 import { SanxuatFactories } from '#sanxuat/page'
+import { newestOf, saveOwn } from '#sanxuat/own-records'
 import { SxPerm } from '#sanxuat/perm'
 import { batches } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
-import {
-  answered,
-  addDoc,
-  collection,
-  db,
-  deleteDoc,
-  doc,
-  getDocs,
-  limit,
-  orderBy,
-  query,
-  serverTimestamp,
-  updateDoc,
-  where,
-} from '#utils/db'
+import { collection, db, deleteDoc, doc, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { dayOf, showDay } from '#utils/dates'
 import { type ExportColumn, ExportService } from '#utils/export-service'
 import { modules } from '#utils/modules'
@@ -75,11 +62,9 @@ export async function loadTests() {
     listed = asked
   }
   try {
-    const newest = query(collection(db, QUALITY_TESTS), orderBy('createdAt', 'desc'), limit(MOST_TESTS))
-    const [found, { docs }] = await Promise.all([batchesHere(), getDocs(newest).then(answered)])
+    const [found, all] = await Promise.all([batchesHere(), newestOf<Test>(QUALITY_TESTS, MOST_TESTS)])
     if (asked !== factory()) return // another one was chosen meanwhile
     offered.splice(0, offered.length, ...found)
-    const all = docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as QualityTest), id: one.id }))
     tests.splice(0, tests.length, ...all.filter((test) => !test.factory || test.factory === asked))
     Object.assign(loading, { failed: false, done: true })
   } catch (error) {
@@ -113,8 +98,7 @@ export interface TestValues {
 export async function saveTest({ readings, date, batchId, ...values }: TestValues, stored?: Test) {
   const set = takesLatex(batchId, stored) ? latexReadings : svrReadings
   const batch = offered.find(({ id }) => id === batchId)
-  const by = modules.currentUser?.id ?? null
-  const record: QualityTest = {
+  const record: Omit<QualityTest, 'updatedAt' | 'updatedBy'> = {
     ...values,
     date: new Date(date),
     batchId,
@@ -122,16 +106,8 @@ export async function saveTest({ readings, date, batchId, ...values }: TestValue
     testResults: Object.fromEntries(set.map(({ key }) => [key, readings[key] ?? null])),
     testedBy: userName(),
     factory: factory(),
-    updatedAt: serverTimestamp() as never,
-    updatedBy: by,
   }
-  const saved = await whenSaved(
-    stored
-      ? updateDoc(doc(db, QUALITY_TESTS, stored.id), { ...record })
-      : addDoc(collection(db, QUALITY_TESTS), { ...record, createdAt: serverTimestamp(), createdBy: by }),
-  )
-  if (!saved) showToast('Đã lưu offline!', 'warning')
-  else showToast(stored ? 'Cập nhật thành công!' : 'Lưu kết quả thành công!')
+  await saveOwn(QUALITY_TESTS, record, stored?.id, 'Lưu kết quả thành công!')
   void loadTests()
 }
 
