@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { crc32, deflateSync } from 'node:zlib'
+import { png } from '#backend/png'
 import { stations } from '#moitruong/constants'
 import type { LiveLink } from '#records/environment'
 import { showDayTime } from '#utils/dates'
@@ -119,21 +119,5 @@ function draw(count: number) {
       const colour = dot ? [255, 255, 255] : y < 70 ? [139, 154, 122] : [79 + wave, 138 + wave, 153 + wave]
       rows.set(colour, y * (1 + WIDE * 3) + 1 + x * 3)
     }
-  const part = (name: string, data: Buffer) => {
-    const body = Buffer.concat([Buffer.from(name), data])
-    const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)]
-    length.writeUInt32BE(data.length)
-    sum.writeUInt32BE(crc32(body))
-    return Buffer.concat([length, body, sum])
-  }
-  const head = Buffer.alloc(13)
-  head.writeUInt32BE(WIDE)
-  head.writeUInt32BE(HIGH, 4)
-  head.set([8, 2], 8)
-  return Buffer.concat([
-    Buffer.from('89504e470d0a1a0a', 'hex'),
-    part('IHDR', head),
-    part('IDAT', deflateSync(rows)),
-    part('IEND', Buffer.alloc(0)),
-  ])
+  return png(WIDE, HIGH, rows)
 }

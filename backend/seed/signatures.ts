@@ -1,5 +1,5 @@
 // Signatures of the sample company's people and its stamp, drawn stroke by stroke.
-import { crc32, deflateSync } from 'node:zlib'
+import { png } from '#backend/png'
 import { type CompanyStamp, USER_SIGNATURES, type UserSignature } from '#records/signing'
 import { accounts, type SampleRecords } from './index'
 
@@ -24,19 +24,7 @@ function drawing(width: number, height: number, [red, green, blue]: number[], pe
         const ink = Math.round(255 * Math.max(0, Math.min(1, pen - Math.hypot(x - x0, y - y0))))
         if (ink > rows[at + 3]!) rows.set([red!, green!, blue!, ink], at)
       }
-  const part = (name: string, data: Buffer) => {
-    const body = Buffer.concat([Buffer.from(name), data])
-    const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)]
-    length.writeUInt32BE(data.length)
-    sum.writeUInt32BE(crc32(body))
-    return Buffer.concat([length, body, sum])
-  }
-  const head = Buffer.alloc(13)
-  head.writeUInt32BE(width)
-  head.writeUInt32BE(height, 4)
-  head.set([8, 6], 8)
-  const png = [part('IHDR', head), part('IDAT', deflateSync(rows)), part('IEND', Buffer.alloc(0))]
-  return Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), ...png]).toString('base64')
+  return png(width, height, rows, true).toString('base64')
 }
 
 /** Loops across the paper, another hand for each person. */

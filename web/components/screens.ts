@@ -53,6 +53,9 @@ export function typed(id: string) {
   return (document.getElementById(id) as HTMLInputElement | null)?.value.trim() ?? ''
 }
 
+/** What a field holds when it tells that somebody typed or chose: `@input=${(event: Event) => (form.name = valueOf(event))}`. */
+export const valueOf = ({ target }: Event) => (target as HTMLInputElement).value
+
 /** The file of a tab. `open` runs at every opening: it reads what the tab shows. */
 export interface TabFile {
   view: View

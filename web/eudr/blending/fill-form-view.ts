@@ -5,7 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
-import { empty, failure, skeleton } from '#components/screens'
+import { empty, failure, skeleton, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { isUnusual, isWhole, readTyped, SUBTYPE, sumsOf, type TypedTruck } from '#eudr/blending/core/fills'
 import { drcOf } from '#eudr/blending/core/tanks'
@@ -29,7 +29,6 @@ import {
   truckRows,
 } from './fill-form'
 
-const valueOf = (event: Event) => (event.target as HTMLInputElement).value
 const noEnter = (event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault() // it would add the intake
 const toggle = (event: Event) => act._toggleRow(event.currentTarget as HTMLElement, event)
 

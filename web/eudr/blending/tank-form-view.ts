@@ -5,7 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { empty, failure, redraw, skeleton, valueOf } from '#components/screens'
 import { filterSelect, selectField } from '#components/select-field'
 import { dryOf } from '#eudr/blending/core/allocations'
 import { EudrFactories } from '#eudr/factories'
@@ -34,7 +34,6 @@ const TANKS = 12
 const FEED_TANKS = 4
 
 const kg = (value: number) => showNumber(value)
-const valueOf = (event: Event) => (event.target as HTMLInputElement).value
 const noEnter = (event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault() // it would save the tank
 
 const choice = (id: string, label: string, options: unknown, change: (value: string) => void) =>

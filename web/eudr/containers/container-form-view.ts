@@ -5,6 +5,7 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type Choice, choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
+import { valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { type ContainerStatus, containerStatus } from '#records/containers'
@@ -35,7 +36,6 @@ import {
 } from './container-form'
 import { containers, containerStore } from './container-store'
 
-const valueOf = (event: Event) => (event.target as HTMLInputElement).value
 const isPicked = (lot: FinishedLot) => (state!.open.entries.get(lot.id) ?? 0) > 0
 
 function strip() {

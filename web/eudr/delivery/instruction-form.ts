@@ -5,7 +5,8 @@ import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
-import { redraw } from '#components/screens'
+import { redraw, valueOf } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import {
   CONT_TONS_MAC_DINH,
@@ -20,6 +21,7 @@ import { type GradeStock, noStock } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
 import { EudrAccess } from '#eudr/access'
+import { field } from '#eudr/field'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
@@ -107,12 +109,6 @@ function channelInfo() {
   >`
 }
 
-const valueOf = (event: Event) => (event.target as HTMLInputElement).value
-const field = (id: string, label: unknown, content: unknown, width = 'col-6 col-md-4') =>
-  html`<div class=${width}>
-    <label class="form-label" for=${id}>${label}</label>
-    ${content}
-  </div>`
 const text = (key: 'diCode' | 'vessel' | 'port' | 'approvedBy' | 'notes', label: unknown, width?: string) =>
   field(
     `di-${key}`,
@@ -126,22 +122,13 @@ const text = (key: 'diCode' | 'vessel' | 'port' | 'approvedBy' | 'notes', label:
     />`,
     width,
   )
-const select = (id: string, label: unknown, options: unknown, change: (value: string) => void, width?: string) =>
-  field(
-    id,
-    label,
-    html`<select
-      class="form-select"
-      id=${id}
-      @change=${(event: Event) => {
-        change(valueOf(event))
-        redraw()
-      }}
-    >
-      ${options}
-    </select>`,
-    width,
-  )
+const select = (
+  id: string,
+  label: unknown,
+  options: unknown,
+  change: (value: string) => void,
+  width = 'col-6 col-md-4',
+) => selectField(id, label, options, change, { look: width })
 const readonly = (id: string, label: unknown, value: string, width?: string) =>
   field(id, label, html`<input class="form-control" id=${id} readonly tabindex="-1" .value=${live(value)} />`, width)
 

@@ -5,8 +5,8 @@ import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
-import { redraw } from '#components/screens'
-import { filterSelect } from '#components/select-field'
+import { redraw, valueOf } from '#components/screens'
+import { filterSelect, selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { ChannelKey } from '#records/channels'
 import { factories, productsOf } from '#records/factories'
@@ -17,6 +17,7 @@ import { EudrFactories } from '#eudr/factories'
 import { EudrSettings } from '#eudr/settings'
 import { EudrAccess } from '#eudr/access'
 import { book as statementBook } from '#eudr/dds/statement-store'
+import { field } from '#eudr/field'
 import { lotStore } from '#eudr/lots/lot-store'
 import { today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
@@ -58,14 +59,6 @@ const baleChoices = (product: string | undefined, chosen: string | undefined, na
     : list
 }
 
-const valueOf = (event: Event) => (event.target as HTMLInputElement).value
-
-const field = (id: string, label: unknown, content: unknown, width = 'col-6 col-md-4') =>
-  html`<div class=${width}>
-    <label class="form-label" for=${id}>${label}</label>
-    ${content}
-  </div>`
-
 type TextKey = 'orderCode' | 'buyerName' | 'buyerCountry' | 'buyerEori' | 'hsCode'
 const text = (key: TextKey, label: unknown, locked: boolean, more: { list?: string; width?: string } = {}) =>
   field(
@@ -86,22 +79,13 @@ const text = (key: TextKey, label: unknown, locked: boolean, more: { list?: stri
     more.width,
   )
 
-const select = (key: keyof Order, label: unknown, options: unknown, locked: boolean, change: (value: string) => void) =>
-  field(
-    `order-${key}`,
-    label,
-    html`<select
-      class="form-select"
-      id="order-${key}"
-      ?disabled=${locked}
-      @change=${(event: Event) => {
-        change(valueOf(event))
-        redraw()
-      }}
-    >
-      ${options}
-    </select>`,
-  )
+const select = (
+  key: keyof Order,
+  label: unknown,
+  options: unknown,
+  disabled: boolean,
+  change: (value: string) => void,
+) => selectField(`order-${key}`, label, options, change, { look: 'col-6 col-md-4', disabled })
 
 function hint(channel: ChannelKey) {
   const { icon, label, bg, color, requireCert } = EudrChannels.profile(channel)

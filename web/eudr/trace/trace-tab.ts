@@ -1,7 +1,7 @@
 // The trace for the company's people: by any code, by scanning, or by factory, grade and number.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { redraw } from '#components/screens'
+import { redraw, valueOf } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { packageLetter } from '#eudr/lots/core/packages'
@@ -35,7 +35,6 @@ async function traceLot() {
   redraw()
 }
 
-const valueOf = (event: Event) => (event.target as HTMLInputElement).value
 const select = (label: string, options: unknown, change: (value: string) => void) =>
   filterSelect('', label, options, change)
 

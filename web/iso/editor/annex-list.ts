@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask, showAlert, reasonOf } from '#components/dialog'
-import { redraw } from '#components/screens'
+import { redraw, valueOf } from '#components/screens'
 import { showToast } from '#components/toast'
 import { ATTACHMENT_TYPES } from '#iso/constants'
 import { newAnnex, setCycle, type WorkingAnnex } from '#iso/documents/core/annexes'
@@ -16,8 +16,6 @@ import { openSchemaDesigner } from '#iso/records/schema/designer'
 import type { FormSchemaField } from '#records/iso-documents'
 import { callFunction } from '#utils/functions'
 import type { DocForm } from './form'
-
-const valueOf = (event: Event) => (event.target as HTMLInputElement).value
 
 function pickFile(annex: WorkingAnnex, event: Event) {
   const field = event.target as HTMLInputElement

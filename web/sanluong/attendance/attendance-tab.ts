@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { empty } from '#components/screens'
+import { viewSwitch } from '#components/view-switch'
 import { _canViewScope } from '#sanluong/rights'
 import { ccRecompute, ccSetMode, initChamCong, mayRecompute, type Mode, NO_SCOPE, tab } from './attendance'
 import { dayView } from './day-view'
@@ -18,17 +19,7 @@ const MODES: readonly (readonly [Mode, string, () => unknown])[] = [
 
 export const view = () =>
   html`<div class="k-bar align-items-center">
-      ${MODES.map(
-        ([mode, label]) =>
-          html`<button
-            type="button"
-            class=${mode === tab.mode ? 'btn btn-primary' : 'btn btn-outline-secondary'}
-            aria-pressed=${mode === tab.mode}
-            @click=${() => ccSetMode(mode)}
-          >
-            ${label}
-          </button>`,
-      )}
+      ${viewSwitch('Cách xem', MODES, tab.mode, ccSetMode)}
       ${
         mayRecompute()
           ? html`<div class="k-push">

@@ -6,7 +6,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton, openDialog, reasonOf, showAlert } from '#components/dialog'
 import { misread, numberField } from '#components/number-field'
-import { redraw } from '#components/screens'
+import { redraw, valueOf } from '#components/screens'
 import { showToast } from '#components/toast'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { guardEdit } from '#sanluong/rights'
@@ -114,8 +114,6 @@ function provinces({ texts }: TitleDraft) {
   return all.map(({ d, label }, at) => html`<option value=${d} ?selected=${at === chosen}>${label}</option>`)
 }
 
-const value = (event: Event) => (event.target as HTMLInputElement).value
-
 /** A labelled field in its place of the grid; yellow while it holds what a machine has read. */
 const cell = (
   form: TitleDraft,
@@ -137,7 +135,7 @@ const text = (form: TitleDraft, field: TextField, id: string) =>
     id=${id}
     autocomplete="off"
     .value=${live(form.texts[field])}
-    @input=${(event: Event) => type(field, value(event))}
+    @input=${(event: Event) => type(field, valueOf(event))}
   />`
 const area = (form: TitleDraft, field: TextField, id: string, rows: number) =>
   html`<textarea
@@ -146,12 +144,12 @@ const area = (form: TitleDraft, field: TextField, id: string, rows: number) =>
     rows=${rows}
     spellcheck="false"
     .value=${live(form.texts[field])}
-    @input=${(event: Event) => type(field, value(event))}
+    @input=${(event: Event) => type(field, valueOf(event))}
   ></textarea>`
 const day = (form: TitleDraft, field: TextField, id: string) =>
   dateField({ id, value: form.texts[field], change: (chosen) => type(field, chosen) })
 const select = (form: TitleDraft, field: TextField, id: string, options: [value: string, label: string][]) =>
-  html`<select class="form-select" id=${id} @change=${(event: Event) => type(field, value(event))}>
+  html`<select class="form-select" id=${id} @change=${(event: Event) => type(field, valueOf(event))}>
     ${choices(
       options.map(([key, label]) => ({ value: key, label })),
       form.texts[field],
@@ -168,7 +166,7 @@ function boundary(form: TitleDraft) {
         'sd_ktt',
         'Tỉnh — kinh tuyến trục',
         'col-12 col-sm-5',
-        html`<select class="form-select" id="sd_ktt" @change=${(event: Event) => type('ktt', value(event))}>
+        html`<select class="form-select" id="sd_ktt" @change=${(event: Event) => type('ktt', valueOf(event))}>
           ${provinces(form)}
         </select>`,
       )}

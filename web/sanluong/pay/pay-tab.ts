@@ -9,6 +9,7 @@ import { busyButton } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
+import { viewSwitch } from '#components/view-switch'
 import { ALL_TEAMS, type KindPrices } from '#records/pay-prices'
 import { latexNames, LOAI } from '#records/weighings'
 import { doiName, toName } from '#sanluong/core/names'
@@ -266,20 +267,10 @@ function fundsView() {
 
 export const view = () =>
   html`<div class="k-bar">
-      ${MODES.map(
-        ([mode, label]) =>
-          html`<button
-            type="button"
-            class=${mode === tab.mode ? 'btn btn-primary' : 'btn btn-outline-secondary'}
-            aria-pressed=${mode === tab.mode}
-            @click=${() => {
-              tab.mode = mode
-              redraw()
-            }}
-          >
-            ${label}
-          </button>`,
-      )}
+      ${viewSwitch('Nội dung', MODES, tab.mode, (mode) => {
+        tab.mode = mode
+        redraw()
+      })}
     </div>
     ${tab.mode === 'pay' ? payView() : fundsView()}`
 

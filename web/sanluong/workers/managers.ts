@@ -2,26 +2,19 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { openDialog, reasonOf, showAlert } from '#components/dialog'
-import { redraw, typed } from '#components/screens'
+import { reasonOf, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
 import { COL } from '#records/garden'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { _isSXDoi } from '#sanluong/core/names'
+import { about, grantees, openGrants } from '#sanluong/grant-dialog'
 import { ALLDOIS, TOS } from '#sanluong/page'
-import {
-  _permDept,
-  _permName,
-  _permPos,
-  _permUsers,
-  loadPermMeta,
-  loadPermUsers,
-  type PermUser,
-} from '#sanluong/people'
+import { _permName } from '#sanluong/people'
 import { _canGrantTeams, _doiManagers, _toManagers } from '#sanluong/rights'
 import { arrayRemove, arrayUnion, db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
-import { byText, matches } from '#utils/text'
+import { byText } from '#utils/text'
 
 interface Grants {
   /** Its elements: the dialog `…Ov`, the search `…Search`, the list `…Body`. */
@@ -106,19 +99,14 @@ async function grant(grants: Grants, uid: string, code: string, ticked: boolean)
   }
 }
 
-const about = (user: PermUser) => [_permPos(user), _permDept(user)].filter(Boolean).join(' · ')
-
 function list(grants: Grants) {
   const { id, map, most, what, lines } = grants
-  const search = typed(`${id}Search`)
-  const users = search
-    ? _permUsers.filter((user) => matches(search, _permName(user), user.id, _permPos(user))).slice(0, most)
-    : _permUsers.filter((user) => map[user.id]?.length)
+  const { search, users } = grantees(id, most, (user) => !!map[user.id]?.length)
   if (!users.length)
     return search ? 'Không tìm thấy người dùng.' : `Chưa gán ai. Gõ tên/mã người dùng để tìm và gán ${what}.`
   const offered = lines()
   return repeat(
-    users.sort(byText(_permName)),
+    users,
     (user) => user.id,
     (user) =>
       html`<fieldset class="border-top pt-2 mb-3">
@@ -147,30 +135,7 @@ function list(grants: Grants) {
 
 async function open(grants: Grants) {
   if (!_canGrantTeams()) return refuse(grants)
-  let state = 'Đang tải người dùng…'
-  openDialog({
-    id: `${grants.id}Ov`,
-    title: grants.title,
-    size: 'lg',
-    guard: false,
-    body: () =>
-      html`<input
-          class="form-control mb-3"
-          type="search"
-          id="${grants.id}Search"
-          placeholder="🔍 Tên, mã hoặc chức vụ"
-          aria-label="Tìm người dùng"
-          @input=${redraw}
-        />
-        <div id="${grants.id}Body" style="min-height:50vh">${state || list(grants)}</div>`,
-  })
-  try {
-    await Promise.all([grants.load(), loadPermMeta(), loadPermUsers({ again: grants === teams })])
-    state = ''
-  } catch (error) {
-    state = `Lỗi tải người dùng: ${reasonOf(error)}`
-  }
-  redraw()
+  await openGrants({ ...grants, list: () => list(grants), again: grants === teams })
 }
 
 export const openDoiPerm = () => open(teams)

@@ -2,24 +2,17 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { openDialog, reasonOf, showAlert } from '#components/dialog'
-import { redraw, typed } from '#components/screens'
+import { reasonOf, showAlert } from '#components/dialog'
+import { redraw } from '#components/screens'
 import { AUDIT_LOG } from '#records/audit-log'
 import type { HrAccess, HrGrant } from '#records/garden'
 import { auditEntry } from '#sanluong/audit'
+import { about, grantees, openGrants } from '#sanluong/grant-dialog'
 import { DOIS } from '#sanluong/page'
-import {
-  _permDept,
-  _permName,
-  _permPos,
-  _permUsers,
-  loadPermMeta,
-  loadPermUsers,
-  type PermUser,
-} from '#sanluong/people'
+import { _permName, type PermUser } from '#sanluong/people'
 import { arrayRemove, collection, db, deleteField, doc, runTransaction } from '#utils/db'
 import { modules, publish } from '#utils/modules'
-import { byText, matches } from '#utils/text'
+import { byText } from '#utils/text'
 import { grantsOf } from './core/hr-grants'
 import { _canGrantHr, _hrGrants, accessRef, rereadHrAccess } from './hr-access'
 
@@ -93,8 +86,6 @@ export const toggleHrPii = (uid: string, on: boolean) =>
 
 // ---- the dialog
 
-const about = (user: PermUser) => [_permPos(user), _permDept(user)].filter(Boolean).join(' · ')
-
 const box = (label: unknown, checked: boolean, change: (on: boolean) => unknown, radio = '') =>
   html`<label class="form-check m-0">
     <input
@@ -144,41 +135,20 @@ function person(user: PermUser) {
 }
 
 export function _renderHrPerm() {
-  const search = typed('hrPermSearch')
-  const users = search
-    ? _permUsers.filter((user) => matches(search, _permName(user), user.id, _permPos(user))).slice(0, MOST)
-    : _permUsers.filter(({ id }) => _hrGrants[id])
+  const { search, users } = grantees('hrPerm', MOST, ({ id }) => !!_hrGrants[id])
   if (!users.length)
     return search ? 'Không tìm thấy người dùng.' : 'Chưa cấp cho ai. Gõ tên/mã người dùng để tìm và cấp quyền.'
-  return repeat(users.sort(byText(_permName)), ({ id }) => id, person)
+  return repeat(users, ({ id }) => id, person)
 }
 
 export async function openHrPerm() {
   if (!_canGrantHr()) return showAlert('Chỉ admin cấp được quyền HR.')
-  let state = 'Đang tải người dùng…'
-  openDialog({
-    id: 'hrPermOv',
+  await openGrants({
+    id: 'hrPerm',
     title: '🔐 Phân quyền nhân sự (HR)',
-    size: 'lg',
-    guard: false,
-    body: () =>
-      html`<input
-          class="form-control mb-3"
-          type="search"
-          id="hrPermSearch"
-          placeholder="🔍 Tên, mã hoặc chức vụ"
-          aria-label="Tìm người dùng"
-          @input=${redraw}
-        />
-        <div id="hrPermBody" style="min-height:50vh">${state || _renderHrPerm()}</div>`,
+    list: _renderHrPerm,
+    load: rereadHrAccess,
   })
-  try {
-    await Promise.all([rereadHrAccess(), loadPermMeta(), loadPermUsers({ again: false })])
-    state = ''
-  } catch (error) {
-    state = `Lỗi tải người dùng: ${reasonOf(error)}`
-  }
-  redraw()
 }
 
 publish({ openHrPerm })

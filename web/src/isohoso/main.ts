@@ -5,7 +5,8 @@ import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
 import { html } from 'lit-html'
 import { goTo, startFrame } from '#components/frame'
-import { empty, redraw, show } from '#components/screens'
+import { noRecord } from '#components/no-record'
+import { redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import {
   loadPersonnel,
@@ -64,13 +65,7 @@ async function signedIn({ uid, email }: User) {
   } catch (error) {
     console.error(error)
   }
-  if (!record)
-    return show('page', () =>
-      empty(
-        'Không đọc được hồ sơ nhân sự của tài khoản này.',
-        html`<a href="">↻ Thử lại</a> <a href="/">← Trang chủ</a>`,
-      ),
-    )
+  if (!record) return show('page', noRecord)
   const user = setCurrentUser(uid, { email: email ?? '', ...record })
   Permissions.initFromUserData(user)
   publish({ userData: user })

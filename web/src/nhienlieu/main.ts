@@ -2,9 +2,10 @@
 import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { currentTab, goTo, startFrame } from '#components/frame'
-import { empty, show, type TabFiles } from '#components/screens'
+import { noRecord } from '#components/no-record'
+import { show, type TabFiles } from '#components/screens'
 import { fuelRights } from '#nhienlieu/core/rights'
 import { page } from '#nhienlieu/page'
 import { veTheoKhoang } from '#nhienlieu/station/load'
@@ -81,13 +82,7 @@ export async function initApp(user: CurrentUser) {
 
 async function signedIn({ uid, email }: User) {
   const record = await read<Personnel>(`${PERSONNEL}/${uid}`)
-  if (!record)
-    return show('page', () =>
-      empty(
-        'Không đọc được hồ sơ nhân sự của tài khoản này.',
-        html`<a href="">↻ Thử lại</a> <a href="/">← Trang chủ</a>`,
-      ),
-    )
+  if (!record) return show('page', noRecord)
   watchOtherDevices(uid)
   await initApp(setCurrentUser(uid, { email: email ?? '', ...record }))
 }

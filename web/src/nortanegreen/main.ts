@@ -2,9 +2,9 @@
 import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
-import { html } from 'lit-html'
 import { reasonOf } from '#components/dialog'
-import { empty, failure, redraw, show } from '#components/screens'
+import { noRecord } from '#components/no-record'
+import { failure, redraw, show } from '#components/screens'
 import { UserProfile } from '#profile/user-profile'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth } from '#utils/backend'
@@ -26,13 +26,7 @@ async function signedIn({ uid, email }: User) {
   } catch (error) {
     console.error(error)
   }
-  if (!record)
-    return show('page', () =>
-      empty(
-        'Không đọc được hồ sơ nhân sự của tài khoản này.',
-        html`<a href="">↻ Thử lại</a> <a href="/">← Trang chủ</a>`,
-      ),
-    )
+  if (!record) return show('page', noRecord)
   const user = setCurrentUser(uid, { email: email ?? '', ...record })
   UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
   Permissions.initFromUserData(user)

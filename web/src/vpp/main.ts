@@ -6,7 +6,8 @@ import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { goTo, startFrame } from '#components/frame'
 import { lbOpen } from '#components/lightbox'
-import { empty, redraw, show, type TabFiles } from '#components/screens'
+import { noRecord } from '#components/no-record'
+import { redraw, show, type TabFiles } from '#components/screens'
 import { toastRules } from '#components/toast'
 import { accountChip, logout, mountProfile } from '#profile/account'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -104,13 +105,7 @@ async function signedIn({ uid, email }: User) {
       return undefined
     },
   )
-  if (!record)
-    return show('page', () =>
-      empty(
-        'Không đọc được hồ sơ nhân sự của tài khoản này.',
-        html`<a href="">↻ Thử lại</a> <a href="/">← Trang chủ</a>`,
-      ),
-    )
+  if (!record) return show('page', noRecord)
   Permissions.initFromUserData({ ...record, uid })
   const [held, departmentName] = await Promise.all([
     positionsHeld(uid, record),

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
+import { valueOf } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { TT_SAU_KY } from '#vpp/constants'
 import { allProducts } from '#vpp/page'
@@ -25,8 +26,6 @@ import {
   vbSL,
   waiting,
 } from './batch'
-
-const value = (event: Event) => (event.target as HTMLInputElement).value
 
 function tag(letter: Letter) {
   const look = (kind: string, text: string) => html`<span class=${kind}>${text}</span>`
@@ -88,7 +87,7 @@ function lineRow(letter: number, line: Line, at: number) {
         aria-label="Số lượng ${ten}"
         .value=${live(String(sl))}
         ?disabled=${bo}
-        @change=${(event: Event) => vbSL(letter, at, value(event))}
+        @change=${(event: Event) => vbSL(letter, at, valueOf(event))}
       />
     </td>
     <td style="min-width:16rem">
@@ -99,7 +98,7 @@ function lineRow(letter: number, line: Line, at: number) {
         placeholder=${outside ? 'Ngoài danh mục' : 'Chọn sản phẩm…'}
         .value=${live(product?.name ?? '')}
         ?disabled=${bo}
-        @change=${(event: Event) => vbChonSP(letter, at, value(event))}
+        @change=${(event: Event) => vbChonSP(letter, at, valueOf(event))}
       />
       <div class="d-flex flex-wrap gap-1 mt-1">
         ${

@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask, type Dialog, openDialog } from '#components/dialog'
-import { redraw } from '#components/screens'
+import { redraw, valueOf } from '#components/screens'
 import { showToast } from '#components/toast'
 import { keyFields, keyOf } from '#iso/records/core/field-keys'
 import { formulaProblem } from '#iso/records/core/formula'
@@ -44,7 +44,6 @@ const ids = new WeakMap<FormSchemaField, number>()
 let count = 0
 const idOf = (field: FormSchemaField) => ids.get(field) ?? (ids.set(field, ++count), count)
 
-const valueOf = (event: Event) => (event.target as HTMLInputElement).value
 const isTicked = (event: Event) => (event.target as HTMLInputElement).checked
 
 function options(field: FormSchemaField) {

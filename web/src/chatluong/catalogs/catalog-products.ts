@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
-import { redraw } from '#components/screens'
+import { redraw, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { Standard } from '#records/laboratory-standards'
@@ -87,7 +87,6 @@ const flip = <Key>(set: Set<Key>, key: Key, on: boolean) => {
   if (on) set.add(key)
   else set.delete(key)
 }
-const valueOf = (event: Event) => (event.target as HTMLInputElement).value
 
 function body() {
   if (!draft) return nothing

@@ -5,7 +5,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
-import { redraw } from '#components/screens'
+import { redraw, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { FormTemplate } from '#records/form-templates'
@@ -60,7 +60,6 @@ function fieldsOf(code: string, stored: FormTemplate['fields'] = {}) {
   return Object.fromEntries([...names].map((name) => [name, String((stored[name] ?? standard[name] ?? '') as string)]))
 }
 
-const valueOf = (event: Event) => (event.target as HTMLInputElement).value
 const text = (key: 'code' | 'name' | 'procedure' | 'note', label: string, required = false, width = 'col-6') =>
   html`<div class=${width}>
     <label class=${required ? 'form-label k-req' : 'form-label'} for="template-${key}">${label}</label>

@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choices, suggestions } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
-import { redraw } from '#components/screens'
+import { redraw, valueOf } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { DeviceStatus, LabDevice } from '#records/laboratory-devices'
 import { _tbKeHoach, followingPlan, mainOf } from '#src/chatluong/equipment/core/control-plan'
@@ -144,8 +144,6 @@ const commonUnits = [
   'cP',
 ]
 const units = () => [...new Set([...equipment.map(({ unit = '' }) => unit.trim()).filter(Boolean), ...commonUnits])]
-
-const valueOf = ({ target }: Event) => (target as HTMLInputElement).value
 
 function fieldsOf(draft: Draft) {
   const column = (id: string, label: string, width: string, field: unknown, required = false) =>

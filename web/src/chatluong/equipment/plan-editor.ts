@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { numberField } from '#components/number-field'
-import { redraw } from '#components/screens'
+import { redraw, valueOf } from '#components/screens'
 import type { ControlPlan, DeviceRecord, PlanEntry, PlannedWork } from '#records/laboratory-devices'
 import {
   _tbHienThang,
@@ -73,7 +73,6 @@ const description = ({ moc, chuKy }: PlanEntry, theoThang = false) => {
   return html`${when}<span class="text-secondary">${more}</span>`
 }
 
-const valueOf = ({ target }: Event) => (target as HTMLSelectElement).value
 const fromDossier = 'Lấy từ lần ghi nhận gần nhất trong Hồ sơ thiết bị'
 
 function monthChoice(row: Row, name: string) {

@@ -5,7 +5,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton, reasonOf } from '#components/dialog'
-import { redraw } from '#components/screens'
+import { redraw, valueOf } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { LabDevice, ReturnCheck } from '#records/laboratory-devices'
 import { devices } from './equipment'
@@ -93,7 +93,6 @@ function row(checks: ReturnChecks, check: ReturnCheck, at: number) {
     checks.changed = true
     redraw()
   }
-  const valueOf = ({ target }: Event) => (target as HTMLInputElement).value
   const text = (field: keyof ReturnCheck, label: string) =>
     html`<input
       class="form-control form-control-sm"

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { ask, openDialog, reasonOf } from '#components/dialog'
-import { failure } from '#components/screens'
+import { failure, valueOf } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
@@ -23,8 +23,6 @@ const matches = (one: ShippingOrder) => {
   const found = [one.orderNo, one.customer].some((value) => (value ?? '').toLowerCase().includes(text))
   return found && (!filter.status || statusOf(one) === filter.status)
 }
-
-const value = (event: Event) => (event.target as HTMLInputElement).value
 
 export function ordersView() {
   const may = !modules.__RO_ACTIVE__
@@ -175,7 +173,7 @@ function openIssueCertModal(order: ShippingOrder) {
         class="form-control"
         id="cc-${field}"
         .defaultValue=${typed[field]}
-        @input=${(event: Event) => (typed[field] = value(event).trim())}
+        @input=${(event: Event) => (typed[field] = valueOf(event).trim())}
       />
     </div>`
   const facts = [

@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
-import { redraw } from '#components/screens'
+import { redraw, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { LabAssignment, LabLevel } from '#records/laboratory'
@@ -68,7 +68,6 @@ const draftOf = (stored: LabAssignment | undefined): Draft => ({
   note: stored?.note ?? '',
 })
 
-const valueOf = ({ target }: Event) => (target as HTMLInputElement).value
 const nameOf = ({ hoTen, name, email }: (typeof personnelList)[number]) => hoTen || name || email || ''
 
 const levelChoices = Object.entries(levels).map(([value, { sign, name }]) => ({ value, label: `${sign} ${name}` }))

@@ -1,0 +1,64 @@
+// A dialog that gives people rights: a search over everybody with an account, and a list below it.
+import { html } from 'lit-html'
+import { openDialog, reasonOf } from '#components/dialog'
+import { redraw, typed } from '#components/screens'
+import {
+  _permDept,
+  _permName,
+  _permPos,
+  _permUsers,
+  loadPermMeta,
+  loadPermUsers,
+  type PermUser,
+} from '#sanluong/people'
+import { byText, matches } from '#utils/text'
+
+/** Position and department. */
+export const about = (user: PermUser) => [_permPos(user), _permDept(user)].filter(Boolean).join(' · ')
+
+interface GrantDialog {
+  /** Its elements: the dialog `…Ov`, the search `…Search`, the list `…Body`. */
+  id: string
+  title: string
+  list: () => unknown
+  /** What the list stands on, besides the people. */
+  load: () => Promise<unknown>
+  /** The people are read again. */
+  again?: boolean
+}
+
+export async function openGrants({ id, title, list, load, again = false }: GrantDialog) {
+  let state = 'Đang tải người dùng…'
+  openDialog({
+    id: `${id}Ov`,
+    title,
+    size: 'lg',
+    guard: false,
+    body: () =>
+      html`<input
+          class="form-control mb-3"
+          type="search"
+          id="${id}Search"
+          placeholder="🔍 Tên, mã hoặc chức vụ"
+          aria-label="Tìm người dùng"
+          @input=${redraw}
+        />
+        <div id="${id}Body" style="min-height:50vh">${state || list()}</div>`,
+  })
+  try {
+    await Promise.all([load(), loadPermMeta(), loadPermUsers({ again })])
+    state = ''
+  } catch (error) {
+    state = `Lỗi tải người dùng: ${reasonOf(error)}`
+  }
+  redraw()
+}
+
+/** Those who are looked for, at most so many; without a search those who hold something. */
+export function grantees(id: string, most: number, holds: (user: PermUser) => boolean) {
+  const search = typed(`${id}Search`)
+  const users = search
+    ? _permUsers.filter((user) => matches(search, _permName(user), user.id, _permPos(user))).slice(0, most)
+    : _permUsers.filter(holds)
+  return { search, users: users.sort(byText(_permName)) }
+}
