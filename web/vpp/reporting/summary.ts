@@ -1,8 +1,8 @@
 // The first screen of the reports: orders by status and department, and the approved ones as an Excel file.
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { busyButton, reasonOf } from '#components/dialog'
 import { table } from '#components/plain-table'
-import { failure, redraw, skeleton } from '#components/screens'
+import { reading } from '#components/reading'
 import { tiles } from '#components/tiles'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
@@ -14,21 +14,15 @@ import { showToast } from '#vpp/page'
 import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
 import { byDepartment, byStatus, type DepartmentFigures } from './figures'
 
-let shown: { counts: ReturnType<typeof byStatus>; departments: ReturnType<typeof byDepartment> } | undefined
-let problem = ''
-
-export async function loadReports() {
-  try {
+const summary = reading(
+  'Lỗi tải báo cáo',
+  async () => {
     const orders = await allOrders()
-    shown = { counts: byStatus(orders), departments: byDepartment(orders) }
-    problem = ''
-  } catch (error) {
-    console.error('[VPP]', error)
-    problem = reasonOf(error)
-    showToast('error', 'Lỗi tải báo cáo')
-  }
-  redraw()
-}
+    return { counts: byStatus(orders), departments: byDepartment(orders) }
+  },
+  true,
+)
+export const loadReports = () => summary.load()
 export const open = loadReports
 
 export function reportSheets(every: readonly SupplyOrder[]) {
@@ -93,15 +87,14 @@ export const departmentTable = (departments: readonly DepartmentFigures[]) =>
     none: 'Chưa có dữ liệu',
   })
 
-export function view() {
-  const trouble = problem ? failure('Lỗi tải báo cáo', problem, () => void loadReports()) : nothing
-  if (!shown) return problem ? trouble : skeleton()
-  const { counts, departments } = shown
-  return html`${trouble} ${statusTiles(counts)}
-    <div class="k-bar my-2">
-      ${busyButton('⬇️ Xuất Excel', exportReport, { look: 'btn btn-outline-secondary k-push', busy: 'Đang xuất…' })}
-    </div>
-    <div class="card">${departmentTable(departments)}</div>`
-}
+export const view = () =>
+  summary.view(
+    ({ counts, departments }) =>
+      html`${statusTiles(counts)}
+        <div class="k-bar my-2">
+          ${busyButton('⬇️ Xuất Excel', exportReport, { look: 'btn btn-outline-secondary k-push', busy: 'Đang xuất…' })}
+        </div>
+        <div class="card">${departmentTable(departments)}</div>`,
+  )
 
 publish({ loadReports, exportReport })
