@@ -51,7 +51,6 @@ declare module '#utils/modules' {
     userData: IsoPerson
     /** An administrator of the management system. */
     isAdmin: boolean
-    allExternalStandards: ExternalStandard[]
     /** After every change of documents, records or acknowledgements. */
     updateNotifications: () => unknown
   }

@@ -106,8 +106,3 @@ export const NhansuMain = {
 }
 
 publish({ NhansuMain })
-declare module '#utils/modules' {
-  interface Modules {
-    NhansuMain: typeof NhansuMain
-  }
-}

@@ -60,8 +60,3 @@ export const NhansuPerms = {
 }
 
 publish({ NhansuPerms })
-declare module '#utils/modules' {
-  interface Modules {
-    NhansuPerms: typeof NhansuPerms
-  }
-}

@@ -288,8 +288,3 @@ export const NhansuServices = {
 }
 
 publish({ NhansuServices })
-declare module '#utils/modules' {
-  interface Modules {
-    NhansuServices: typeof NhansuServices
-  }
-}

@@ -89,8 +89,3 @@ export const NhansuState = {
 toastRules({ single: true, ms: { success: 2500, info: 2500 } })
 
 publish({ NhansuState })
-declare module '#utils/modules' {
-  interface Modules {
-    NhansuState: typeof NhansuState
-  }
-}

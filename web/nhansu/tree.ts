@@ -92,8 +92,3 @@ export function treeView() {
 }
 
 publish({ NhansuTree })
-declare module '#utils/modules' {
-  interface Modules {
-    NhansuTree: typeof NhansuTree
-  }
-}

@@ -24,8 +24,3 @@ export async function slAudit(action: string, detail?: object) {
 }
 
 publish({ slAudit })
-declare module '#utils/modules' {
-  interface Modules {
-    slAudit: typeof slAudit
-  }
-}

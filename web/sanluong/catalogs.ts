@@ -147,14 +147,3 @@ export const loadDoiManagers = () => loadManagers('doi_managers', _doiManagers)
 export const loadToManagers = () => loadManagers('to_managers', _toManagers)
 
 publish({ loadMaster, loadLo, loadPc, loadDoiManagers, loadToManagers, _pcAllPeriods })
-declare module '#utils/modules' {
-  interface Modules {
-    loadMaster: typeof loadMaster
-    loadLo: typeof loadLo
-    loadPc: typeof loadPc
-    loadDoiManagers: typeof loadDoiManagers
-    loadToManagers: typeof loadToManagers
-    _pcAllPeriods: typeof _pcAllPeriods
-    __eudrTraceAux: { doi: Record<string, string>; to: Record<string, string>; lo: (Row<Lot> & { _id: string })[] }
-  }
-}

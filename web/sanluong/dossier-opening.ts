@@ -97,8 +97,3 @@ const actions = {
 }
 
 publish({ openLoDossier, _ensureDossier })
-declare module '#utils/modules' {
-  interface Modules {
-    openLoDossier: typeof openLoDossier
-  }
-}

@@ -118,8 +118,3 @@ for (const topic of ['gardenLots', 'gardenAlerts', 'lotYield'] as const)
   onChanged(topic, () => SanluongDossier.refresh())
 
 publish({ SanluongDossier })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongDossier: typeof SanluongDossier
-  }
-}

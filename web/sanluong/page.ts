@@ -41,15 +41,3 @@ export function refill<Item>(list: Item[], items: Iterable<Item>) {
 }
 
 publish({ ALLDOIS, DOIS, TOS, WORKERS, PHIENS, PHIEN_SET, LOS, PCS })
-declare module '#utils/modules' {
-  interface Modules {
-    ALLDOIS: typeof ALLDOIS
-    DOIS: typeof DOIS
-    TOS: typeof TOS
-    WORKERS: typeof WORKERS
-    PHIENS: typeof PHIENS
-    PHIEN_SET: typeof PHIEN_SET
-    LOS: typeof LOS
-    PCS: typeof PCS
-  }
-}

@@ -74,9 +74,3 @@ export const isActive = ({ status = 'active', disabled, ...rest }: PermUser) =>
   !('ngayNghi' in rest && rest.ngayNghi)
 
 publish({ _permUsers, _posMap, _posLevelMap, _deptMap, loadPermMeta })
-declare module '#utils/modules' {
-  interface Modules {
-    _permUsers: typeof _permUsers
-    loadPermMeta: typeof loadPermMeta
-  }
-}

@@ -60,8 +60,3 @@ export async function goLoMap(code: string) {
 }
 
 publish({ goLoMap })
-declare module '#utils/modules' {
-  interface Modules {
-    goLoMap: typeof goLoMap
-  }
-}

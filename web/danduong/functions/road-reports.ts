@@ -197,10 +197,5 @@ export function openRoadReports() {
   })
 }
 
-const names = { loadRoadReports }
 onChanged('lotsKnown', loadRoadReports)
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ loadRoadReports })

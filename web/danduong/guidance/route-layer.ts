@@ -122,8 +122,3 @@ styleChanged.unshift(() => {
 })
 
 publish({ drawRouteOnMap, trimRouteToCurrentPosition, _lotsNhuongTuyen, startRouteAnimation, stopRouteAnimation })
-declare module '#utils/modules' {
-  interface Modules {
-    drawRouteOnMap: typeof drawRouteOnMap
-  }
-}

@@ -253,8 +253,3 @@ export function renderGuardControl() {
 }
 
 publish({ renderGuardControl, _chonDoi })
-declare module '#utils/modules' {
-  interface Modules {
-    renderGuardControl: typeof renderGuardControl
-  }
-}

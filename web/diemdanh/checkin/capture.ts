@@ -84,9 +84,4 @@ async function capture() {
   }
 }
 
-declare module '#utils/modules' {
-  interface Modules {
-    captureAndRecognize: typeof captureAndRecognize
-  }
-}
 publish({ captureAndRecognize })

@@ -253,9 +253,4 @@ addCard(
       ${form.open ? section() : nothing}`,
 )
 
-declare module '#utils/modules' {
-  interface Modules {
-    showManualOverride: typeof showManualOverride
-  }
-}
 publish({ showManualOverride, moDiemDanhKhongKhuonMat, submitManualCheckin })

@@ -51,9 +51,4 @@ export async function saveCheckin(
   )
 }
 
-declare module '#utils/modules' {
-  interface Modules {
-    saveCheckin: typeof saveCheckin
-  }
-}
 publish({ saveCheckin })

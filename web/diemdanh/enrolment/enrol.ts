@@ -257,10 +257,4 @@ addCard('enrollment', 10, 'enrolPlace', () => {
 })
 whenOpened(['checkin', 'patrol'], () => enrolment.person && stopAllCameras())
 
-declare module '#utils/modules' {
-  interface Modules {
-    /** Without `unit` the person's unit is looked up. */
-    selectEnrollEmployee: typeof selectEnrollEmployee
-  }
-}
 publish({ selectEnrollEmployee, captureEnrollPhoto, saveEnrollment, resetEnrollment })

@@ -57,9 +57,4 @@ export async function matchFaceWithDatabase(descriptor: ArrayLike<number>): Prom
   }
 }
 
-declare module '#utils/modules' {
-  interface Modules {
-    recognizeFaceFromImage: typeof recognizeFaceFromImage
-  }
-}
 publish({ extractFaceDescriptor, recognizeFaceOffline, recognizeFaceFromImage, matchFaceWithDatabase })

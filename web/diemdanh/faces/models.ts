@@ -125,9 +125,4 @@ export async function faceModelsReady() {
   return run!
 }
 
-declare module '#utils/modules' {
-  interface Modules {
-    faceModelsReady: typeof faceModelsReady
-  }
-}
 publish({ initFaceModels, faceModelsReady, updateAIProgress, updateFaceIdBadge })

@@ -62,11 +62,6 @@ export function moXemCamKet(uid: string, khiDoi: (choice: Choice) => unknown) {
 }
 
 publish({ napCamKet, trangThaiViTri, xacNhanViTri, moXemCamKet })
-declare module '#utils/modules' {
-  interface Modules {
-    trangThaiViTri: typeof trangThaiViTri
-  }
-}
 declare module '#utils/news' {
   interface News {
     /** The person agreed to the recording of positions, or took the agreement back. */

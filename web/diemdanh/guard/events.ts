@@ -46,8 +46,3 @@ export async function syncGpsEventsQueue() {
 whenOnline(25, syncGpsEventsQueue)
 whenStored(() => setTimeout(syncGpsEventsQueue, 7000))
 publish({ logGpsEvent, syncGpsEventsQueue })
-declare module '#utils/modules' {
-  interface Modules {
-    syncGpsEventsQueue: typeof syncGpsEventsQueue
-  }
-}

@@ -285,9 +285,3 @@ declare module '#utils/news' {
     guardPosition: void
   }
 }
-declare module '#utils/modules' {
-  interface Modules {
-    initSecurityGuardGps: typeof initSecurityGuardGps
-    syncGpsQueue: typeof syncGpsQueue
-  }
-}

@@ -375,8 +375,3 @@ if (typeof document !== 'undefined') {
 publish({ initNotifications, requestNotificationPermission, toggleNotificationPanel, clearAllNotifications })
 publish({ deleteNotification, viewStrangerAlert, addNotification, formatNotificationTime, listenToStrangerAlerts })
 publish({ playAlertSound, sendLocalNotification })
-declare module '#utils/modules' {
-  interface Modules {
-    sendLocalNotification: typeof sendLocalNotification
-  }
-}

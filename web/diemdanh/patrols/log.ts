@@ -103,9 +103,4 @@ whenOnline(30, syncOfflinePatrols)
 /** What a closed page left behind finds no change of the network. */
 whenStored(() => setTimeout(syncOfflinePatrols, 6000))
 
-declare module '#utils/modules' {
-  interface Modules {
-    syncOfflinePatrols: typeof syncOfflinePatrols
-  }
-}
 publish({ savePatrolLog, sendStrangerAlert, savePatrolToIndexedDB, syncOfflinePatrols })

@@ -156,11 +156,6 @@ addCard(
 )
 whenOpened(['review'], loadReviewQueue)
 publish({ loadReviewQueue, approveCheckin, rejectCheckin })
-declare module '#utils/modules' {
-  interface Modules {
-    loadReportData: () => Promise<void>
-  }
-}
 declare module '#utils/news' {
   interface News {
     /** Check-ins were approved or deleted. */

@@ -63,8 +63,3 @@ export async function updateMyGpsLocation(place = ownPlace()) {
 
 onChanged('ownPosition', updateMyGpsLocation)
 publish({ updateMyGpsLocation })
-declare module '#utils/modules' {
-  interface Modules {
-    updateMyGpsLocation: typeof updateMyGpsLocation
-  }
-}

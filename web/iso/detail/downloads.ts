@@ -100,8 +100,3 @@ async function saveStamped(doc: Withdrawn, why: string, name: string) {
 }
 
 publish({ downloadDocFile, downloadDocPdfWithWatermark })
-declare module '#utils/modules' {
-  interface Modules {
-    downloadDocPdfWithWatermark: typeof downloadDocPdfWithWatermark
-  }
-}

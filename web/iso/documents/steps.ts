@@ -248,8 +248,3 @@ export async function revokeSignature(id: string, role: Signer) {
 }
 
 publish({ finalizeRevisionApproval })
-declare module '#utils/modules' {
-  interface Modules {
-    finalizeRevisionApproval: typeof finalizeRevisionApproval
-  }
-}

@@ -17,9 +17,3 @@ export const NhansuModals = {
 export const NhansuTaiXe = { mo: async () => (await import('#nhansu/drivers/dialog')).openDrivers() }
 
 publish({ NhansuModals, NhansuTaiXe })
-declare module '#utils/modules' {
-  interface Modules {
-    NhansuModals: typeof NhansuModals
-    NhansuTaiXe: typeof NhansuTaiXe
-  }
-}

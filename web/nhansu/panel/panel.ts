@@ -165,8 +165,3 @@ export function panelView() {
 }
 
 publish({ NhansuPanel })
-declare module '#utils/modules' {
-  interface Modules {
-    NhansuPanel: typeof NhansuPanel
-  }
-}

@@ -31,10 +31,3 @@ declare module '#utils/news' {
     gardenAlerts: void
   }
 }
-declare module '#utils/modules' {
-  interface Modules {
-    fillAlertUI: typeof fillAlertUI
-    onAlertChange: typeof onAlertChange
-    updateAlertBadge: typeof updateAlertBadge
-  }
-}

@@ -218,8 +218,3 @@ export async function openAlertDetail(id: string) {
 }
 
 publish({ _loadAlComments, addAlertComment, openAlertDetail, submitAlert })
-declare module '#utils/modules' {
-  interface Modules {
-    openAlertDetail: typeof openAlertDetail
-  }
-}

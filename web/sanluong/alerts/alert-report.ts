@@ -98,8 +98,3 @@ export function openAlertForm(lotCode = '') {
 }
 
 publish({ openAlertForm })
-declare module '#utils/modules' {
-  interface Modules {
-    openAlertForm: typeof openAlertForm
-  }
-}

@@ -345,8 +345,3 @@ export const SanluongAlerts = {
 }
 
 publish({ SanluongAlerts })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongAlerts: typeof SanluongAlerts
-  }
-}

@@ -46,8 +46,3 @@ mapParts.belowBar = bar
 popupParts.push(inLot)
 
 publish({ SanluongCameras })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongCameras: typeof SanluongCameras
-  }
-}

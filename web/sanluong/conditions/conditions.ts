@@ -131,8 +131,3 @@ export const SanluongCondition = {
 }
 
 publish({ SanluongCondition })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongCondition: typeof SanluongCondition
-  }
-}

@@ -249,8 +249,3 @@ const outputs = later(() => import('./outputs'), 'banDo', 'inHoSo', 'xuatExcel')
 
 export const SanluongNongVu = { ...base, ...actions, ...catalog, ...outputs }
 publish({ SanluongNongVu })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongNongVu: typeof SanluongNongVu
-  }
-}

@@ -289,8 +289,3 @@ export interface BonPhan extends Base {}
 type Base = typeof base
 export const SanluongBonPhan = base as BonPhan
 publish({ SanluongBonPhan })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongBonPhan: BonPhan
-  }
-}

@@ -62,8 +62,3 @@ export const SanluongDuBao = {
 }
 
 publish({ SanluongDuBao })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongDuBao: typeof SanluongDuBao
-  }
-}

@@ -120,8 +120,3 @@ export const SanluongDashDatDai = {
 }
 
 publish({ SanluongDashDatDai })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongDashDatDai: typeof SanluongDashDatDai
-  }
-}

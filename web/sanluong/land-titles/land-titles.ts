@@ -149,8 +149,3 @@ export const SanluongSoDat = {
 }
 
 publish({ SanluongSoDat })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongSoDat: typeof SanluongSoDat
-  }
-}

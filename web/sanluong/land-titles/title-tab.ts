@@ -249,8 +249,3 @@ declare module '#utils/news' {
     landTitles: void
   }
 }
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongSoDatTab: typeof SanluongSoDatTab
-  }
-}

@@ -68,8 +68,3 @@ export const SanluongLoDocs = {
 }
 
 publish({ SanluongLoDocs })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongLoDocs: typeof SanluongLoDocs
-  }
-}

@@ -152,8 +152,3 @@ mapParts.drawing = () =>
     : nothing
 
 publish({ SanluongTraCuu })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongTraCuu: typeof SanluongTraCuu
-  }
-}

@@ -140,8 +140,3 @@ export const SanluongLoImport = {
 }
 
 publish({ SanluongLoImport })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongLoImport: typeof SanluongLoImport
-  }
-}

@@ -157,9 +157,3 @@ export const SchemaRender = {
 }
 
 publish({ SL_SCHEMA, SchemaRender })
-declare module '#utils/modules' {
-  interface Modules {
-    SL_SCHEMA: typeof SL_SCHEMA
-    SchemaRender: typeof SchemaRender
-  }
-}

@@ -233,8 +233,3 @@ export function open() {
 }
 
 publish({ openLoForm })
-declare module '#utils/modules' {
-  interface Modules {
-    openLoForm: typeof openLoForm
-  }
-}

@@ -139,8 +139,3 @@ export async function exportUnmatched() {
 }
 
 publish({ renderMapKpis, showUnmatchedLots, exportUnmatched })
-declare module '#utils/modules' {
-  interface Modules {
-    renderMapKpis: typeof renderMapKpis
-  }
-}

@@ -163,9 +163,3 @@ export const inBar = [
 
 /** What other modules say of every lot in its popup: a view, or `nothing`. */
 export const popupParts: ((plot: Plot) => Markup)[] = []
-
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongMap: LotMap
-  }
-}

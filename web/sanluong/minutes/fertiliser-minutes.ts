@@ -55,8 +55,3 @@ export const SanluongBpGS = {
 }
 
 publish({ SanluongBpGS })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongBpGS: typeof SanluongBpGS
-  }
-}

@@ -43,8 +43,3 @@ export const SanluongNVGS = {
 }
 
 publish({ SanluongNVGS })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongNVGS: typeof SanluongNVGS
-  }
-}

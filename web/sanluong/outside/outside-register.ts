@@ -156,8 +156,3 @@ export const SanluongVuonNgoai = {
 }
 
 publish({ SanluongVuonNgoai })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongVuonNgoai: typeof SanluongVuonNgoai
-  }
-}

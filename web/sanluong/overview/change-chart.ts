@@ -163,8 +163,3 @@ export const SanluongBdChart = {
 }
 
 publish({ SanluongBdChart })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongBdChart: typeof SanluongBdChart
-  }
-}

@@ -151,8 +151,3 @@ export async function showConditions(period: string) {
 onChanged('lotRecords', () => SanluongVcTong.invalidate())
 
 publish({ SanluongVcTong })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongVcTong: typeof SanluongVcTong
-  }
-}

@@ -442,8 +442,3 @@ export const SanluongAssign = {
 }
 
 publish({ SanluongAssign })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongAssign: typeof SanluongAssign
-  }
-}

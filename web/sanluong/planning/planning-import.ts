@@ -118,8 +118,3 @@ async function clearOlder(mine: string, source: string) {
 }
 
 publish({ SanluongQhImport })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongQhImport: typeof SanluongQhImport
-  }
-}

@@ -94,8 +94,3 @@ export const SanluongQuyHoach = {
 onChanged('roadmap', () => SanluongQuyHoach.load(true))
 
 publish({ SanluongQuyHoach })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongQuyHoach: typeof SanluongQuyHoach
-  }
-}

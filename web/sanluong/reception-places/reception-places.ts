@@ -53,8 +53,3 @@ mapParts.points = () =>
   </div>`
 
 publish({ SanluongDiemTN })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongDiemTN: typeof SanluongDiemTN
-  }
-}

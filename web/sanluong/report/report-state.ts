@@ -2,13 +2,7 @@
 import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
-import {
-  companyReport,
-  type CompanyReport,
-  type DrcDays,
-  type ReportSource,
-  teamYields,
-} from '#sanluong/report/core/company-report'
+import { companyReport, type CompanyReport, type ReportSource, teamYields } from '#sanluong/report/core/company-report'
 import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
 import { baseTable } from '#sanluong/yield/core/lot-table'
 import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
@@ -132,7 +126,5 @@ declare module '#utils/modules' {
   interface Modules {
     /** Days that a link to the report has named. */
     _bcLienKet: { tu: string; den: string } | undefined
-    /** Field latex by day and delivering unit, of the report's period. */
-    _bcDrcData: DrcDays
   }
 }

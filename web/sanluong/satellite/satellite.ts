@@ -134,8 +134,3 @@ function chart({ obs }: LotCanopy) {
 export const SanluongVeTinh = { banDo, nap, popup }
 
 publish({ SanluongVeTinh })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongVeTinh: typeof SanluongVeTinh
-  }
-}

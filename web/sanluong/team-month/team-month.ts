@@ -20,8 +20,3 @@ export const SanluongKLNT = {
   },
 }
 publish({ SanluongKLNT })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongKLNT: typeof SanluongKLNT
-  }
-}

@@ -65,8 +65,3 @@ export const SanluongTdImport = {
 }
 
 publish({ SanluongTdImport })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongTdImport: typeof SanluongTdImport
-  }
-}

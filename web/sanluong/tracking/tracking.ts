@@ -171,8 +171,3 @@ export const SanluongTheoDoi = {
 onChanged('trackedYear', (nam) => SanluongTheoDoi.show(nam, true))
 
 publish({ SanluongTheoDoi })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongTheoDoi: typeof SanluongTheoDoi
-  }
-}

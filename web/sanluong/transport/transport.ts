@@ -116,8 +116,3 @@ export const SanluongVanChuyen = {
 }
 
 publish({ SanluongVanChuyen })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongVanChuyen: typeof SanluongVanChuyen
-  }
-}

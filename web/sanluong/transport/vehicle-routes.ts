@@ -315,8 +315,3 @@ export const SanluongLoTrinhXe = {
 }
 
 publish({ SanluongLoTrinhXe })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongLoTrinhXe: typeof SanluongLoTrinhXe
-  }
-}

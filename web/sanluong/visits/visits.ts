@@ -114,8 +114,3 @@ declare module '#utils/news' {
     lotRecords: void
   }
 }
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongMonitoring: typeof SanluongMonitoring
-  }
-}

@@ -95,8 +95,3 @@ export const open = loadHrDataCounts
 onChanged('personnelFiles', loadHrDataCounts)
 
 publish({ loadHrDataCounts })
-declare module '#utils/modules' {
-  interface Modules {
-    loadHrDataCounts: typeof loadHrDataCounts
-  }
-}

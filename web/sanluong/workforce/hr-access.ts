@@ -44,8 +44,3 @@ export const _canManageWorkerDoi = (unit: string | null | undefined) =>
   mayWrite() && (!!modules.CAN_EDIT || _hrInScope(unit))
 
 publish({ loadHrAccess })
-declare module '#utils/modules' {
-  interface Modules {
-    loadHrAccess: typeof loadHrAccess
-  }
-}

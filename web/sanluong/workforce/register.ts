@@ -187,10 +187,3 @@ export function openRegister() {
 
 // Tree, filters and list are views: one drawing shows all of them anew.
 publish({ buildWkTree: redraw, fillWkDropdowns: redraw, renderWorkers: redraw })
-declare module '#utils/modules' {
-  interface Modules {
-    /** The workforce's tree of units, and its selects, after a change of units or reception points. */
-    buildWkTree: () => void
-    fillWkDropdowns: () => void
-  }
-}

@@ -82,9 +82,3 @@ declare module '#utils/news' {
     yield: void
   }
 }
-declare module '#utils/modules' {
-  interface Modules {
-    loadCycleStart: typeof loadCycleStart
-    _cycleStart: string
-  }
-}

@@ -132,13 +132,3 @@ declare module '#utils/news' {
     lotYield: void
   }
 }
-declare module '#utils/modules' {
-  interface Modules {
-    loadLoYield: typeof loadLoYield
-    slYieldOf: typeof slYieldOf
-    /** By lot code; and whether it was read, and the last day that it holds (`DD/MM/YYYY`). */
-    _loYield: typeof lotYield.table
-    _loYieldLoaded: boolean
-    _loYieldAsOf: string
-  }
-}

@@ -469,11 +469,3 @@ export function initQuiTra() {
 publish({ initKhSl, loadKhSl, renderKhSlForm: redraw, saveKhSl })
 publish({ initKhTm, loadKhTm, khTmCapNhatTong: redraw, khTmChiaDeu, saveKhTm })
 publish({ initQuiTra, loadQuiTraList, addQuiTra, delQuiTra })
-declare module '#utils/modules' {
-  interface Modules {
-    /** Cards of the settings for administrators; each call reads them anew. */
-    initKhSl: () => Promise<void>
-    initKhTm: () => Promise<void>
-    initQuiTra: () => Promise<void>
-  }
-}

@@ -204,9 +204,3 @@ onChanged('yield', () => {
 })
 
 publish({ gsThuThap, loadYieldFromBase, loadYield, ylThemNgayLe, ylDefaultDates })
-declare module '#utils/modules' {
-  interface Modules {
-    /** Computes the days that the yield tab shows anew, after an import. */
-    loadYield: typeof loadYield
-  }
-}

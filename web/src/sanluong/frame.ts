@@ -247,7 +247,6 @@ Object.assign(frame, { switchTab, callTab })
 publish({ switchTab, switchGroup, switchHrTab, backToMode })
 declare module '#utils/modules' {
   interface Modules {
-    switchTab: typeof switchTab
     chooseMode: (mode: Mode) => Promise<void>
   }
 }

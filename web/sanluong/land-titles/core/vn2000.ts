@@ -170,8 +170,3 @@ function warning(km: number) {
 }
 
 publish({ VN2000 })
-declare module '#utils/modules' {
-  interface Modules {
-    VN2000: typeof VN2000
-  }
-}

@@ -56,8 +56,3 @@ export function centroidOf(pieces: readonly Piece[]) {
 }
 
 publish({ SLArea })
-declare module '#utils/modules' {
-  interface Modules {
-    SLArea: typeof SLArea
-  }
-}
