@@ -59,8 +59,17 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
     return lastRead() ? read('cache') : []
   }
 
+  const rows: Item[] = []
   const body = serverList<Item>(path, {
-    read: () => readStored().catch(() => read()),
+    rows,
+    async read() {
+      const { version } = state
+      const found = await readStored().catch((error) => {
+        if (!lastRead()) throw error // the SDK may know some of them: those are not the list
+        return read()
+      })
+      return state.version === version ? found : rows // a later reading was faster
+    },
     order: sort,
     renewed() {
       state.loadedAt = Date.now()
@@ -68,7 +77,6 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
       renewed?.()
     },
   })
-  const { rows } = body
 
   function hold(found: Item[]) {
     body.fill(found)
@@ -117,7 +125,7 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
       const kept = state.loadedAt && past() ? rows : await readKept().catch(() => [])
       if (!kept.length) await body.renew()
       else {
-        if (kept !== rows) hold(kept)
+        if (!state.loadedAt || !past()) hold(kept) // the server may have been faster
         void refreshLater()
       }
       return rows

@@ -48,6 +48,7 @@ async function save() {
 }
 
 async function saveChannels() {
+  await EudrChannels.load() // the profiles are stored whole: what others have ticked meanwhile stays
   const profiles = Object.fromEntries(
     EudrChannels.keys().map((key) => {
       const profile: ChannelProfile = { ...EudrChannels.profile(key) }

@@ -52,15 +52,24 @@ export const EudrSettings = {
       certificate: typed.certificate || 'PEFC',
       cutoffYear: parseInt(typed.cutoffYear, 10) || EudrCompliance.DEFAULT_CUTOFF_YEAR,
     }
+    const shown = EudrSettings.get()
+    const isTyped = (name: string) => record[name as keyof EudrOperator] !== shown[name as keyof EudrOperator]
+    let saved = record
     try {
-      await FirestoreService.upsertDoc(APP_SETTINGS, EUDR_SETTINGS, record)
+      await FirestoreService.transaction(async (read) => {
+        const stored = await read(APP_SETTINGS, EUDR_SETTINGS)
+        // What somebody else has changed since this page read the settings stays.
+        const untouched = Object.entries(stored ?? {}).filter(([name]) => name in record && !isTyped(name))
+        saved = { ...record, ...Object.fromEntries(untouched) }
+        return [{ type: stored ? 'update' : 'create', collection: APP_SETTINGS, docId: EUDR_SETTINGS, data: saved }]
+      })
     } catch (error) {
       console.error(error)
       showToast(`Lỗi lưu cài đặt: ${(error as Error).message}`, 'error')
       return false
     }
-    loaded = { ...defaults(), ...record }
-    EudrCompliance.setCutoffYear(record.cutoffYear)
+    loaded = { ...defaults(), ...saved }
+    EudrCompliance.setCutoffYear(saved.cutoffYear)
     changed('cut-off year')
     redraw()
     showToast('Đã lưu cài đặt EUDR!', 'success')

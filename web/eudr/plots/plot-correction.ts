@@ -13,6 +13,7 @@ import { EudrPlots, overrides } from './plots'
 import { mayEdit, saving } from '#eudr/toll/toll-parts'
 import { PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { db, doc, setDoc } from '#utils/db'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { whenSaved } from '#utils/when-saved'
@@ -20,6 +21,8 @@ import { whenSaved } from '#utils/when-saved'
 export const mayCorrect = () => EudrAccess.isAdmin() && mayEdit()
 
 let dialog: Dialog | undefined
+/** What the dialog first showed. */
+let shown: Partial<PlotOverride> = {}
 
 const heldPlot = (id: string) => EudrPlots.getPlots().find((plot) => plot.id === id)
 
@@ -28,6 +31,7 @@ export function openPlotEdit(id: string) {
   const plot = heldPlot(id)
   if (!plot) return showToast('Không tìm thấy lô', 'error')
   const { code, name, team, area, year, certificate = '' } = plot
+  shown = { name, team, area: area ? typedNumber(area) : '', year: String(year ?? ''), certificate }
   const teams = [...new Set(EudrPlots.getPlots().map((one) => one.team))].filter(Boolean).sort()
   const field = (of: string, label: string, value: unknown, more = {}) => {
     const { list = '', mode = 'text' } = more as { list?: string; mode?: string }
@@ -52,7 +56,7 @@ export function openPlotEdit(id: string) {
         <div class="row g-3">
           ${field('plotEditName', 'Tên lô', name)} ${field('plotEditTeam', 'Đội', team, { list: 'plotEditTeams' })}
           <datalist id="plotEditTeams">${suggestions(teams)}</datalist>
-          ${field('plotEditArea', 'Diện tích (ha)', area ? typedNumber(area) : '', { mode: 'decimal' })}
+          ${field('plotEditArea', 'Diện tích (ha)', shown.area, { mode: 'decimal' })}
           ${field('plotEditYear', 'Năm trồng', year ?? '', { mode: 'numeric' })}
           <div class="col-md-6">
             <label class="form-label" for="plotEditCert">Chứng chỉ</label>
@@ -83,14 +87,17 @@ async function save() {
   if (!plot) return
   const key = overrideKey(plot)
   const { tollPartnerId, id, code } = plot
-  const fields = {
-    ...(tollPartnerId && { tollPartnerId }),
-    code: code || id,
+  const values = {
     name: typed('plotEditName'),
     team: typed('plotEditTeam'),
     area: typed('plotEditArea'),
     year: typed('plotEditYear'),
     certificate: typed('plotEditCert'),
+  }
+  const fields = {
+    ...(tollPartnerId && { tollPartnerId }),
+    code: code || id,
+    ...changes(values, shown),
     updatedAt: new Date().toISOString(),
     updatedBy: modules.currentUser?.name || modules.currentUser?.username || '',
   } satisfies PlotOverride

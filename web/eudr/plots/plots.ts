@@ -268,7 +268,10 @@ export const EudrPlots = {
 onChanged('cut-off year', EudrPlots.refreshCompliance)
 onChanged('partner plots', (partner) => {
   EudrPlots.clearTollCache(partner)
-  if (listed === `toll/${partner}`) return ensureLoaded(true)
+  if ([listed, running?.source].includes(`toll/${partner}`)) return ensureLoaded(true)
+})
+onChanged('plots', () => {
+  if (listed === 'company') garden = undefined // read before this, beside a partner's plots
 })
 
 publish({ EudrPlots })

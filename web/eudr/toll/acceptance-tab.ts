@@ -35,7 +35,7 @@ async function saveAcceptance(vehicle: CompanyVehicle) {
   if (textOf(vehicle, 'drc').trim() && (drc === null || drc < 0 || drc > 100))
     return showToast('DRC phải là số từ 0 đến 100%', 'error')
   await saving(async () => {
-    await _acceptVehicle(vehicle.id, kg, drc)
+    await _acceptVehicle(vehicle.id, kg, drc, vehicle.vehicleNo)
     for (const name of Object.keys(forms)) {
       const key = `${vehicle.id} ${name}`
       if (typing.get(key) === sent.get(key)) typing.delete(key)

@@ -176,7 +176,7 @@ export function openShipModal(id?: string) {
     if (!fields.ngay) return complain('Chọn ngày xuất')
     if (points.length && !form.receptionPointId) return complain('Chọn điểm tiếp nhận')
     if (!(form.kg > 0)) return complain('Nhập KL xuất xe')
-    const saved = await saveShipment(partner, fields, id)
+    const saved = await saveShipment(partner, fields, id, shipment)
     if (!saved) return false
     const { freshKg, entries, plotCodes } = saved
     showToast(

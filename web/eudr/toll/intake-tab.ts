@@ -234,6 +234,7 @@ export function openModal(id?: string) {
         plotCodes,
       },
       receipt?.id,
+      receipt,
     )
     if (arrived) showToast(`Đã lưu phiếu nhập (${plotCodes.length} lô nguồn)`)
     else showToast('Chưa có mạng: phiếu được giữ trên máy và gửi khi có mạng.', 'warning')

@@ -10,6 +10,7 @@ import { type Phase, PHASES, TOLL_POINTS, type TollPoint } from '#records/toll'
 import { EudrToll } from './toll'
 import { EudrTollDelivery, refresh } from './toll-delivery'
 import { FirestoreService } from '#utils/firestore-service'
+import { changes } from '#utils/merged-members'
 import { whenSaved } from '#utils/when-saved'
 import { chips, chosenPartner, heads, mayEdit, onlyRow, rowButton, saving } from './toll-parts'
 
@@ -68,6 +69,15 @@ const fields: [name: 'code' | 'name' | 'location' | 'note', label: string][] = [
   ['location', 'Địa điểm'],
   ['note', 'Ghi chú'],
 ]
+
+/** Each session by itself: somebody else may be choosing the plots of another one. */
+const changedPhases = (phases: Record<Phase, string[]>, point: TollPoint) =>
+  Object.fromEntries(
+    PHASES.filter((phase) => JSON.stringify(phases[phase]) !== JSON.stringify(point.phases?.[phase])).map((phase) => [
+      `phases.${phase}`,
+      phases[phase],
+    ]),
+  )
 
 export function openPointForm(id?: string) {
   const partner = chosenPartner()
@@ -158,10 +168,13 @@ export function openPointForm(id?: string) {
             return false
           }
           const shown = (document.getElementById('point-active') as HTMLInputElement).checked
-          const data = { tollPartnerId: partner, code, name, location, note, active: shown, phases }
+          const data = { code, name, location, note, active: shown }
           const write = point
-            ? FirestoreService.updateDoc(TOLL_POINTS, point.id, data)
-            : FirestoreService.createDoc(TOLL_POINTS, data)
+            ? FirestoreService.updateDoc(TOLL_POINTS, point.id, {
+                ...changes(data, { ...point, active: point.active !== false }),
+                ...changedPhases(phases, point),
+              })
+            : FirestoreService.createDoc(TOLL_POINTS, { tollPartnerId: partner, ...data, phases })
           const arrived = await whenSaved(write)
           await refresh(partner)
           if (arrived) showToast('Đã lưu điểm tiếp nhận')

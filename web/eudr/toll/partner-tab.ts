@@ -15,6 +15,7 @@ import { attachFile, chooseFiles } from '#utils/attachments'
 import { showDayTime } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { safeUrl } from '#utils/html'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
@@ -165,6 +166,12 @@ const sourceLabel = (name = '', suffix = '') => (suffix ? `${name} (${suffix})` 
 export async function openModal(id?: string) {
   if (!sources.length) sources = await EudrToll._loadMatSources()
   const partner: Partial<Partner> = (id && EudrToll.getById(id)) || {}
+  const linked = sourceOf(partner)
+  const shown: Record<string, unknown> = {
+    ...Object.fromEntries(texts.map(([name]) => [name, String(partner[name] ?? '').trim()])),
+    ddsRole: partner.ddsRole || 'dorvan',
+    deforestationFree: !!partner.deforestationFree,
+  }
 
   async function save() {
     const fields = Object.fromEntries(texts.map(([name, field]) => [name, typed(field)]))
@@ -179,15 +186,12 @@ export async function openModal(id?: string) {
       materialSourceId: source?.id ?? '',
       materialSourceName: source?.name ?? '',
     }
-    await EudrToll.savePartner(
-      {
-        ...fields,
-        ddsRole: typed('tollDdsRole') || 'dorvan',
-        ...(chosen !== LINKED && link),
-        deforestationFree: (document.getElementById('tollDefoFree') as HTMLInputElement).checked,
-      },
-      id,
-    )
+    const next = {
+      ...fields,
+      ddsRole: typed('tollDdsRole') || 'dorvan',
+      deforestationFree: (document.getElementById('tollDefoFree') as HTMLInputElement).checked,
+    }
+    await EudrToll.savePartner({ ...(id ? changes(next, shown) : next), ...(chosen !== linked && link) }, id)
     showToast('Đã lưu đối tác gia công')
     return true
   }
@@ -213,11 +217,11 @@ export async function openModal(id?: string) {
         </div>
         <div class="col-md-6">
           <label class="form-label" for="tollMatSource">Nguồn nguyên liệu của phòng kiểm nghiệm</label>
-          <select class="form-select" id="tollMatSource" .value=${unlessTyped(sourceOf(partner))}>
+          <select class="form-select" id="tollMatSource" .value=${unlessTyped(linked)}>
             ${choices(
               [
                 ...sources.map(({ name, suffix }, at) => ({ value: String(at), label: sourceLabel(name, suffix) })),
-                ...(sourceOf(partner) === LINKED
+                ...(linked === LINKED
                   ? [{ value: LINKED, label: sourceLabel(partner.materialSourceName, partner.materialSuffix) }]
                   : []),
               ],

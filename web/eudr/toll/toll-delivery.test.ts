@@ -75,6 +75,35 @@ test('from the receipt to the factory nothing that later steps rest on is lost',
   await expect(removeTransshipment('p1', id)).rejects.toThrow('28/3')
 })
 
+test('who saves a form that somebody else has overtaken is told, and weights never reach another vehicle', async () => {
+  const trip = (outputs: object[]) => ({
+    tollPartnerId: 'p1',
+    ngay: '2026-05-05',
+    category: 'dong',
+    inputShipmentIds: ['s'],
+    outputs,
+    plotCodes: [],
+  })
+  const { documents } = await withBackend({
+    ...records,
+    'eudrTollShipments/s': { tollPartnerId: 'p1', ...truck('61C-1', 0), freshKg: 0, receiptRefs: [], plotCodes: [] },
+    'eudrTollTransship/t': trip([{ vehicleNo: '93H-1' }, { vehicleNo: '93H-2' }]),
+  })
+  await EudrTollDelivery.load()
+  const [shown, trips] = [EudrTollDelivery.getById('a')!, EudrTollDelivery.getTransshipById('t')!]
+  await updateDoc(doc(db, 'eudrTollDeliveries/a'), { freshKg: 110 })
+  await expect(saveReceipt('p1', receipt('2026-05-03', 100, 'GC-001'), 'a', shown)).rejects.toThrow('Người khác')
+
+  await _acceptVehicle('t#0', 70, 50, '93H-1')
+  const form = { ngay: '2026-05-06', category: 'dong', inputShipmentIds: ['s'] } as const
+  const save = (vehicles: string[]) =>
+    saveTransshipment('p1', { ...form, inputShipmentIds: ['s'], vehicles }, 't', trips)
+  await save(['93H-1', '93H-3']) // what the factory has weighed meanwhile is no other form
+  await expect(save(['93H-1'])).rejects.toThrow('Người khác')
+  await expect(_acceptVehicle('t#1', 48, null, '93H-2')).rejects.toThrow('93H-3')
+  expect(documents.get('eudrTollTransship/t')!.outputs).toMatchObject([{ weighedKg: 70 }, { vehicleNo: '93H-3' }])
+})
+
 test('only the factory accepts: a partner changes the rest of its transshipment', async () => {
   const outputs = [{ vehicleNo: '93H-1', weighedKg: 70, drc: 50, dryKg: 35 }, { vehicleNo: '93H-2' }]
   await withBackend(

@@ -8,6 +8,7 @@ import {
   type TollCategory,
   type TollReceipt,
   type TollShipment,
+  type TollTransshipment,
 } from '#records/toll'
 import {
   allocate,
@@ -32,6 +33,12 @@ type Fields<Type> = Omit<Type, 'id' | 'tollPartnerId' | 'createdAt' | 'createdBy
 const stored = <Row>(row: Row | undefined): Row => {
   if (!row) throw new Error('Bản ghi này vừa bị người khác xóa')
   return row
+}
+
+/** Two people in one record: the later one looks again, instead of putting back what the other has changed. */
+function tellOfOthers<Row extends object>(shown: Row | undefined, now: Row, fields: readonly (keyof Row)[]) {
+  const same = (name: keyof Row) => JSON.stringify(shown?.[name] ?? '') === JSON.stringify(now[name] ?? '')
+  if (shown && !fields.every(same)) throw new Error('Người khác vừa sửa bản ghi này. Đóng rồi mở lại để sửa tiếp.')
 }
 
 const carriers = (partner: string, receiptId: string) =>
@@ -61,8 +68,16 @@ function followers(partner: string, changed: readonly Pick<TollShipment, 'id' | 
 export const newReceiptNo = (day: string) =>
   `PN${day.slice(2).replaceAll('-', '')}-${newCode().slice(0, 5).toUpperCase()}`
 
-/** A new one only adds stock and may wait on the device for the network: false while it does. */
-export async function saveReceipt(partner: string, fields: Fields<TollReceipt>, id?: string): Promise<boolean> {
+/**
+ * A new one only adds stock and may wait on the device for the network: false while it does. `shown`: the receipt as the
+ * form first showed it.
+ */
+export async function saveReceipt(
+  partner: string,
+  fields: Fields<TollReceipt>,
+  id?: string,
+  shown?: TollReceipt,
+): Promise<boolean> {
   if (!id) {
     const arrived = await whenSaved(FirestoreService.createDoc(TOLL_RECEIPTS, { tollPartnerId: partner, ...fields }))
     await refresh(partner)
@@ -70,6 +85,7 @@ export async function saveReceipt(partner: string, fields: Fields<TollReceipt>, 
   }
   return saveBy(partner, () => {
     const before = stored(EudrTollDelivery.getById(id))
+    tellOfOthers(shown, before, ['ngay', 'subtype', 'receptionPointId', 'phase', 'freshKg', 'plotCodes'])
     const trucks = carriers(partner, id)
     if (trucks.length) {
       const taken = takenKg([before], EudrTollDelivery.forShipments(partner)).get(id) ?? 0
@@ -132,7 +148,7 @@ export function planShipment(
 }
 
 /** Gives what was stored; undefined when there is no stock or the person declined to send less. */
-export async function saveShipment(partner: string, form: ShipmentForm, id?: string) {
+export async function saveShipment(partner: string, form: ShipmentForm, id?: string, shown?: TollShipment) {
   const { kg, ...fields } = form
   let planned: ReturnType<typeof planShipment> | undefined
   let agreed = 0
@@ -141,6 +157,7 @@ export async function saveShipment(partner: string, form: ShipmentForm, id?: str
     const { entries, short, receiptRefs, plotCodes, freshKg } = planned
     if (id) {
       const before = stored(EudrTollDelivery.forShipments(partner).find((one) => one.id === id))
+      tellOfOthers(shown, before, ['ngay', 'vehicleNo', 'category', 'exportType', 'receptionPointId', 'freshKg'])
       if (reloaded(partner, id) && (before.category !== form.category || form.exportType !== 'congty'))
         throw new Error('Xe này đã sang xe tại khẩu: không đổi được loại mủ và nơi gửi')
     }
@@ -183,7 +200,12 @@ export const reloadable = (partner: string, category: TollCategory, id?: string)
     .filter(({ exportType }) => (exportType || 'congty') === 'congty')
     .map((shipment) => ({ shipment, locked: !!reloaded(partner, shipment.id, id) }))
 
-export async function saveTransshipment(partner: string, form: TransshipmentForm, id?: string) {
+export async function saveTransshipment(
+  partner: string,
+  form: TransshipmentForm,
+  id?: string,
+  shown?: TollTransshipment,
+) {
   const { vehicles, ...fields } = form
   let data: object & { outputs: unknown[]; plotCodes: string[] } = { outputs: [], plotCodes: [] }
   await saveBy(partner, () => {
@@ -191,6 +213,14 @@ export async function saveTransshipment(partner: string, form: TransshipmentForm
     const taken = form.inputShipmentIds.find((input) => !free.some(({ shipment }) => shipment.id === input))
     if (taken) throw new Error('Một xe đầu vào vừa được sang xe khác hoặc đã thay đổi. Hãy chọn lại xe đầu vào.')
     const before = id ? stored(EudrTollDelivery.getTransshipById(id)) : undefined
+    if (shown && before) {
+      // What the factory accepted meanwhile is kept below.
+      const asTyped = (one: TollTransshipment) => ({
+        ...one,
+        outputs: one.outputs.map(({ vehicleNo }) => ({ vehicleNo })),
+      })
+      tellOfOthers(asTyped(shown), asTyped(before), ['ngay', 'category', 'inputShipmentIds', 'outputs'])
+    }
     const outputs = changedOutputs(vehicles, before?.outputs)
     data = { ...fields, outputs, plotCodes: plotsOf(form.inputShipmentIds, EudrTollDelivery.forShipments(partner)) }
     return id
@@ -224,14 +254,16 @@ export const removeTransshipment = (partner: string, id: string) =>
     return [{ type: 'delete', collection: TOLL_TRANSSHIPMENTS, docId: id }]
   })
 
-/** What the factory weighed and measured. The last one counts. */
-export async function _acceptVehicle(vehicleId: string, weighedKg: number, drc: number | null) {
+/** What the factory weighed and measured. The last one counts. `vehicleNo`: the vehicle that stood on the scales. */
+export async function _acceptVehicle(vehicleId: string, weighedKg: number, drc: number | null, vehicleNo?: string) {
   if (modules.eudrIsPartner) throw new Error('Chỉ nhà máy được nghiệm thu')
   const [id = '', at = ''] = vehicleId.split('#')
   const partner = stored(EudrTollDelivery.getTransshipById(id)).tollPartnerId
   return saveBy(partner, () => {
     const { outputs } = stored(EudrTollDelivery.getTransshipById(id))
     const vehicle = stored(outputs[Number(at)])
+    if (vehicleNo && vehicle.vehicleNo !== vehicleNo)
+      throw new Error(`Chuyến sang xe vừa được sửa: vị trí này nay là xe ${vehicle.vehicleNo}. Xem lại rồi nhập lại.`)
     const accepted = { ...vehicle, weighedKg, drc, dryKg: dryKgOf(weighedKg, drc) }
     const data = { outputs: outputs.map((output) => (output === vehicle ? accepted : output)) }
     return [{ type: 'update', collection: TOLL_TRANSSHIPMENTS, docId: id, data }]

@@ -161,7 +161,12 @@ export function openTransshipModal(id?: string) {
     if (!inputShipmentIds.length) return complain('Chọn ít nhất 1 xe đầu vào')
     const numbers = vehicles.map(({ vehicleNo }) => vehicleNo)
     if (!numbers.some((one) => one.trim())) return complain('Thêm ít nhất 1 xe về công ty (nhập số xe)')
-    const saved = await saveTransshipment(partner, { ngay, category, inputShipmentIds, vehicles: numbers }, id)
+    const saved = await saveTransshipment(
+      partner,
+      { ngay, category, inputShipmentIds, vehicles: numbers },
+      id,
+      transship,
+    )
     showToast(`Đã lưu sang xe (${saved.outputs.length} xe về công ty · ${saved.plotCodes.length} lô)`)
     return true
   }
