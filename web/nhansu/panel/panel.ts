@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { type MenuItem, openMenu } from '#components/menu'
 import { failure, redraw, skeleton } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { WHOLE } from '#nhansu/core/units'
 import { NhansuModals, NhansuTaiXe } from '#nhansu/modals/modals'
 import { loading, NhansuMain } from '#nhansu/page'
@@ -123,9 +124,8 @@ export function panelView() {
     >
       ${label}
     </button>`
-  const choose = ({ target }: Event) => {
-    NhansuState.statusFilter = (target as HTMLSelectElement).value
-    redraw()
+  const choose = (value: string) => {
+    NhansuState.statusFilter = value
   }
   return html`${crumbs()}
     <div class="k-bar my-2">
@@ -134,12 +134,15 @@ export function panelView() {
       </div>
       ${
         view === 'list'
-          ? html`<select class="form-select w-auto" aria-label="Trạng thái" @change=${choose}>
-              ${Object.entries(statuses).map(
+          ? filterSelect(
+              '',
+              'Trạng thái',
+              Object.entries(statuses).map(
                 ([value, label]) =>
                   html`<option value=${value} ?selected=${value === NhansuState.statusFilter}>${label}</option>`,
-              )}
-            </select>`
+              ),
+              choose,
+            )
           : nothing
       }
       <div class="k-push d-flex gap-2">

@@ -5,6 +5,7 @@ import { dateField } from '#components/date-field'
 import { openDialog, showAlert, type Dialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { loadPc } from '#sanluong/catalogs'
 import { _pcLoai, genMaPhanCao, isVacant, sessionOf } from '#sanluong/panels/core/panel-code'
@@ -97,51 +98,44 @@ function view(form: Form) {
       redraw()
     }
   return html`<div class="row g-3">
-    <div class="col-md-6">
-      <label class="form-label k-req" for="f_pc_doi">Đội</label>
-      <select
-        class="form-select"
-        id="f_pc_doi"
-        ?disabled=${!mayMove}
-        @change=${set((team) => {
-          Object.assign(form, { team, point: '', lotSearch: '' }, isNew && { lot: '' })
-        })}
-      >
-        ${choices(
-          DOIS.map((team) => ({ value: team.idphongban, label: team.ten_doi || team.idphongban })),
-          form.team,
-          '— Chọn đội —',
-        )}
-      </select>
-    </div>
-    <div class="col-md-6">
-      <label class="form-label k-req" for="f_pc_to">Điểm tiếp nhận</label>
-      <select
-        class="form-select"
-        id="f_pc_to"
-        ?disabled=${!mayMove}
-        @change=${set((point) => {
-          form.point = point
-          if (isNew && !fillPcLos({ ...form, lotSearch: '' }).some(({ value }) => value === form.lot)) form.lot = ''
-        })}
-      >
-        ${choices(points(form), form.point, '— Chọn điểm tiếp nhận —')}
-      </select>
-    </div>
+    ${selectField(
+      'f_pc_doi',
+      'Đội',
+      choices(
+        DOIS.map((team) => ({ value: team.idphongban, label: team.ten_doi || team.idphongban })),
+        form.team,
+        '— Chọn đội —',
+      ),
+      (team) => {
+        Object.assign(form, { team, point: '', lotSearch: '' }, isNew && { lot: '' })
+      },
+      { look: 'col-md-6', required: true, disabled: !mayMove },
+    )}
+    ${selectField(
+      'f_pc_to',
+      'Điểm tiếp nhận',
+      choices(points(form), form.point, '— Chọn điểm tiếp nhận —'),
+      (point) => {
+        form.point = point
+        if (isNew && !fillPcLos({ ...form, lotSearch: '' }).some(({ value }) => value === form.lot)) form.lot = ''
+      },
+      { look: 'col-md-6', required: true, disabled: !mayMove },
+    )}
     ${isNew ? place(form, set) : nothing}
-    <div class="col-md-4">
-      <label class="form-label" for="f_pc_loai">Nhóm phần cạo</label>
-      <select class="form-select" id="f_pc_loai" @change=${set((kind) => (form.kind = kind as Form['kind']))}>
-        ${choices(
-          [
-            { value: 'chinh', label: 'Phần chính' },
-            { value: 'phu', label: 'Phần phụ' },
-          ],
-          form.kind,
-        )}
-      </select>
-    </div>
-    ${isNew ? sessionBoxes(form, set) : oneSession(form, set)}
+    ${selectField(
+      'f_pc_loai',
+      'Nhóm phần cạo',
+      choices(
+        [
+          { value: 'chinh', label: 'Phần chính' },
+          { value: 'phu', label: 'Phần phụ' },
+        ],
+        form.kind,
+      ),
+      (kind) => (form.kind = kind as Form['kind']),
+      { look: 'col-md-4' },
+    )}
+    ${isNew ? sessionBoxes(form, set) : oneSession(form)}
     ${isNew ? html`<div class="col-12" id="pcGenPreview" ?hidden=${!form.lot}>${preview(form)}</div>` : nothing}
     <div class="col-md-8">
       <label class="form-label" for="f_pc_cn_disp">Công nhân phụ trách</label>
@@ -196,12 +190,13 @@ const place = (form: Form, set: Set) =>
         @input=${set((text) => (form.lotSearch = text))}
       />
     </div>
-    <div class="col-md-5">
-      <label class="form-label k-req" for="f_pc_lo">Lô</label>
-      <select class="form-select" id="f_pc_lo" @change=${set((lot) => (form.lot = lot))}>
-        ${choices(fillPcLos(form), form.lot, form.point ? '— Chọn lô —' : '— Chọn điểm tiếp nhận trước —')}
-      </select>
-    </div>
+    ${selectField(
+      'f_pc_lo',
+      'Lô',
+      choices(fillPcLos(form), form.lot, form.point ? '— Chọn lô —' : '— Chọn điểm tiếp nhận trước —'),
+      (lot) => (form.lot = lot),
+      { look: 'col-md-5', required: true },
+    )}
     <div class="col-md-3">
       <label class="form-label" for="f_pc_stt">Số thứ tự</label>
       <input
@@ -238,13 +233,18 @@ const sessionBoxes = (form: Form, set: Set) =>
     </div>
   </fieldset>`
 
-const oneSession = (form: Form, set: Set) =>
-  html`<div class="col-md-4">
-    <label class="form-label" for="f_pc_phien_single">Phiên cạo</label>
-    <select class="form-select" id="f_pc_phien_single" @change=${set((session) => (form.sessions = [session]))}>
-      ${choices([...new Set([...PHIEN_SET, ...form.sessions])].filter(Boolean), form.sessions[0], form.sessions[0] ? undefined : '—')}
-    </select>
-  </div>`
+const oneSession = (form: Form) =>
+  selectField(
+    'f_pc_phien_single',
+    'Phiên cạo',
+    choices(
+      [...new Set([...PHIEN_SET, ...form.sessions])].filter(Boolean),
+      form.sessions[0],
+      form.sessions[0] ? undefined : '—',
+    ),
+    (session) => (form.sessions = [session]),
+    { look: 'col-md-4' },
+  )
 
 function preview(form: Form) {
   if (!form.sessions.length) return html`Chọn ít nhất 1 <b>phiên</b> để sinh mã.`

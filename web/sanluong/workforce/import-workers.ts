@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
 import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
 import { uploadZone } from '#components/upload-zone'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
@@ -55,19 +56,13 @@ export function openImportWorkers() {
     read: false,
     codes: [],
   }
-  const change = (key: 'kind' | 'unit' | 'point') => (event: Event) => {
-    state[key] = (event.target as HTMLSelectElement).value
+  const change = (key: 'kind' | 'unit' | 'point') => (value: string) => {
+    state[key] = value
     if (key === 'unit') state.point = ''
     if (key === 'kind') void askUsed(state)
-    redraw()
   }
   const select = (id: string, label: string, options: unknown, key: 'kind' | 'unit' | 'point') =>
-    html`<div class="col-12 col-md-4">
-      <label class="form-label k-req" for=${id}>${label}</label>
-      <select class="form-select" id=${id} @change=${change(key)}>
-        ${options}
-      </select>
-    </div>`
+    selectField(id, label, options, change(key), { look: 'col-12 col-md-4', required: true })
   void askUsed(state)
   openDialog({
     id: 'impWkOv',

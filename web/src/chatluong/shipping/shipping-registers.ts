@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, busyButton, reasonOf } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
+import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import {
   CERTIFICATES_LATEX,
@@ -81,8 +82,8 @@ function register<Row extends SvrCertificate | LatexCertificate>(
     }
     redraw()
   }
-  const choose = (set: (value: string) => void) => (event: Event) => {
-    set((event.target as HTMLSelectElement).value)
+  const choose = (set: (value: string) => void) => (value: string) => {
+    set(value)
     rows = undefined
     redraw()
     void load()
@@ -139,12 +140,18 @@ function register<Row extends SvrCertificate | LatexCertificate>(
     const months = Array.from({ length: 12 }, (_, at) => ({ value: String(at + 1), label: `Tháng ${at + 1}` }))
     const message = rows ? 'Chưa có dữ liệu' : problem ? 'Lỗi tải dữ liệu' : 'Đang tải...'
     return html`<div class="k-bar align-items-center mb-2">
-        <select class="form-select w-auto" aria-label="Năm" @change=${choose((chosen) => (year = +chosen))}>
-          ${choices(years, String(year))}
-        </select>
-        <select class="form-select w-auto" aria-label="Tháng" @change=${choose((chosen) => (month = chosen))}>
-          ${choices(months, month, 'Cả năm')}
-        </select>
+        ${filterSelect(
+          '',
+          'Năm',
+          choices(years, String(year)),
+          choose((chosen) => (year = +chosen)),
+        )}
+        ${filterSelect(
+          '',
+          'Tháng',
+          choices(months, month, 'Cả năm'),
+          choose((chosen) => (month = chosen)),
+        )}
         <div class="k-push">${busyButton('📊 Xuất Excel', exportExcel, { look: 'btn btn-outline-secondary' })}</div>
       </div>
       ${problem ? failure('Lỗi tải dữ liệu.', problem, () => void load()) : nothing}
