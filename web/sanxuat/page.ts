@@ -99,6 +99,13 @@ const names = {
   _QC: <Value>(key: string, read: () => Value | Promise<Value>) => QCache.get(key, SETTINGS_LIFETIME, read),
 }
 
+declare module '#utils/news' {
+  interface News {
+    /** The page works for another factory now. */
+    factory: void
+  }
+}
+
 /** Also for the traceability modules on the page. */
 export const setCurrentFactory = (code: string) => publish({ currentFactory: code, currentEudrFactory: code })
 

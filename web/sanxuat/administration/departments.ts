@@ -7,7 +7,6 @@ import type { DepartmentRow } from '#sanxuat/core/organisation'
 import * as organisation from '#sanxuat/organisation'
 import { SanxuatFactories } from '#sanxuat/page'
 import { modules } from '#utils/modules'
-import { QCache } from '#utils/qcache'
 import {
   _guardAdmin,
   addButton,
@@ -20,6 +19,7 @@ import {
   rowActions,
   wrong,
 } from './shared'
+import { changed } from '#utils/news'
 
 const types = { ca_sx: 'Ca sản xuất', ca_tn: 'Ca tiếp nhận', quan_ly: 'Bộ phận QL' } as const
 const typeChoices = [
@@ -42,10 +42,15 @@ export async function loadDepartments() {
   redraw()
 }
 
-/** After a change: the page's shifts are made of these departments. */
-async function changed() {
-  QCache.drop('sx:shifts')
-  modules._forgetSXShifts?.()
+declare module '#utils/news' {
+  interface News {
+    /** One was written or deleted; the production shifts are among them. */
+    departments: void
+  }
+}
+
+async function written() {
+  changed('departments')
   await loadDepartments()
 }
 
@@ -95,12 +100,12 @@ async function store(typed: Record<string, any>, department?: DepartmentRow) {
   }
   if (!fields.name) return wrong(form!, 'name', 'Vui lòng nhập tên bộ phận')
   if (!(await keep(DEPARTMENTS, fields, department, 'bộ phận'))) return false
-  void changed()
+  void written()
   return true
 }
 
 export async function deleteDepartment(id: string) {
-  if (await discard(DEPARTMENTS, id, 'bộ phận')) await changed()
+  if (await discard(DEPARTMENTS, id, 'bộ phận')) await written()
 }
 
 export const departmentsView = () =>

@@ -10,10 +10,9 @@ import { COMPARTMENT_LOSS, type CrewList, CREWS, FACTORY_SETTINGS, TSC_FACTORS }
 import { _audit } from '#sanxuat/audit'
 import { loadSources, loadTscDrcFactors } from '#sanxuat/batches/material-sources'
 import { type TscFactors, USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
-import { _invalidateNganBal, HIGHEST_LOSS } from '#sanxuat/compartments/compartment-balance'
+import { onEudrBinsRendered, _invalidateNganBal, HIGHEST_LOSS } from '#sanxuat/compartments/compartment-balance'
 import { takeCrews } from '#sanxuat/shifts/shift-plans'
 import { db, doc, getDoc, runTransaction, serverTimestamp, setDoc } from '#utils/db'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readNumber, showNumber } from '#utils/numbers'
 import { QCache } from '#utils/qcache'
@@ -100,7 +99,7 @@ export async function saveNganCfg() {
   settings!.loss = haoHutMax
   void _audit('update', FACTORY_SETTINGS, COMPARTMENT_LOSS, null, { haoHutMax })
   _invalidateNganBal()
-  void modules.onEudrBinsRendered?.()
+  void onEudrBinsRendered()
   redraw()
 }
 

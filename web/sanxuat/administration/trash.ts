@@ -31,6 +31,7 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { QCache } from '#utils/qcache'
 import { _guardAdmin, failed, list, mayAdminister, type Reading, rowActions } from './shared'
+import { changed } from '#utils/news'
 
 interface Deleted {
   deletedAt?: StoredDate
@@ -97,7 +98,7 @@ const itemOf = (col: string, docId: string) => trash.items.find((one) => one.col
 /** The lists that keep what was read for some minutes. */
 function forget(col: string) {
   if (col === WAREHOUSES) QCache.drop('sx:warehouses')
-  else modules._invalidateNganBal?.()
+  else changed('compartments')
 }
 
 export async function restoreSxItem(col: string, docId: string) {

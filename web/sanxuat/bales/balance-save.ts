@@ -15,6 +15,7 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
 import { _defaultBT, _hoBalCfg, groupsOf, tankChanged, tankName, tankOf, tanksOfWeek } from './day-tanks'
+import { changed } from '#utils/news'
 
 const place = (id: string) => doc(db, PRODUCTION_BATCHES, id)
 
@@ -50,6 +51,13 @@ export function balesIn(text: string): number | null | undefined {
   return undefined
 }
 
+declare module '#utils/news' {
+  interface News {
+    /** Shifts ("2026-02-14|SX-1") whose bales were counted anew. */
+    'counted bales': readonly string[]
+  }
+}
+
 // ---- counts
 
 /** An empty text takes the count of the shift away; 0 is a count. */
@@ -67,7 +75,7 @@ export async function saveHoBanhCa(id: string, key: string, text: string): Promi
   if (day && code)
     for (const map of ['soBanhByCa', 'soBanhByCaGhi']) fields.push([new FieldPath(map, code), deleteField()])
   const saved = await write(id, fields, 'Lỗi lưu bành theo ca: ')
-  if (saved) void modules._bcGhiSuaSauChot?.([key])
+  if (saved) changed('counted bales', [key])
   return saved
 }
 
@@ -194,7 +202,7 @@ export async function saveHoExtra(id: string, at: number, field: ExtraField, typ
   }
   const saved = await changeLine(id, line, at, { [field]: value, ...countedNow() })
   const keys = [...new Set([line.key, next.key])].filter(Boolean)
-  if (saved && keys.length) void modules._bcGhiSuaSauChot?.(keys)
+  if (saved && keys.length) changed('counted bales', keys)
   return saved
 }
 
@@ -202,7 +210,7 @@ export async function delHoExtra(id: string, at: number) {
   if (!mayCount()) return
   const line = tankOf(id)?.hoBanhExtra?.[at]
   if (!line) return
-  if ((await changeLine(id, line, at, null)) && line.key) void modules._bcGhiSuaSauChot?.([line.key])
+  if ((await changeLine(id, line, at, null)) && line.key) changed('counted bales', [line.key])
 }
 
 // ---- closing

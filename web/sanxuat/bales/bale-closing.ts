@@ -25,7 +25,7 @@ import { campaignLabel, compartmentKey } from '#sanxuat/lines/core/line-days'
 import { type ShiftGroups, shiftsEndingOn, splitKey } from '#sanxuat/bales/core/tank-balance'
 import type { TankTrolleys } from '#sanxuat/bales/core/tank-trolleys'
 import { SxPerm } from '#sanxuat/perm'
-import { productionShiftsNow, shiftPlan, shiftsNow } from '#sanxuat/shifts/shift-plans'
+import { forgetPlans, productionShiftsNow, shiftPlan, shiftsNow } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
 import { countedNow } from '#sanxuat/timeline'
 import { campaignsHere, shiftsOfDay } from '#sanxuat/compartments/compartment-counts'
@@ -39,6 +39,7 @@ import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { groupsOf, tankOf, tanksOfWeek } from './day-tanks'
 import { _hoBalLoadWide, weekFailed, weekRead } from './week-sheets'
+import { onChanged } from '#utils/news'
 
 const COAGULUM = 'muTap'
 /** Centrifuged latex has no bales. */
@@ -146,7 +147,7 @@ async function readState(id: string): Promise<State | undefined> {
     states.set(id, state)
     // Pages stay open for days: with an old plan, two of them would open and close the same shift in turns.
     const planned = (await shiftPlan(id))?.lineSchedules
-    if (JSON.stringify(planned) !== JSON.stringify(lineSchedules)) modules._invalidateSchedDoc?.(id)
+    if (JSON.stringify(planned) !== JSON.stringify(lineSchedules)) forgetPlans(id)
     return state
   } catch (error) {
     console.warn('[banhChot]', (error as Error).message)
@@ -237,6 +238,8 @@ async function _bcGhiSuaSauChot(keys: readonly string[]) {
     ).catch((error: Error) => console.warn('[banhChot]', error.message))
   }
 }
+
+onChanged('counted bales', _bcGhiSuaSauChot)
 
 /** Reads and writes what is due; runs with each drawing. */
 function keepUp(day: string, closing: ClosingOfDay | undefined) {

@@ -12,7 +12,7 @@ import { planAutoLots } from '#sanxuat/lots/lots'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { mes } from '#sanxuat/processing/processing-state'
 import { showDay, showShortDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import {
   groupsHere,
@@ -25,6 +25,7 @@ import {
   openBalance,
   packBales,
 } from './packing-groups'
+import { _hoLotGoLot } from '#sanxuat/lots/ways-to-lots'
 
 interface Choice {
   /** Tanks that are left out this time. */
@@ -121,7 +122,7 @@ function tankEntry(group: PackingGroup, tank: PackedTank) {
                 title="Mở lô ${code} — nhận ${count} bành từ hồ này"
                 @click=${(event: Event) => {
                   event.preventDefault()
-                  void modules._hoLotGoLot?.(lot)
+                  void _hoLotGoLot(lot)
                 }}
               >
                 ${code} (${count})

@@ -19,7 +19,7 @@ import { addedPackages, catalogOptions } from '#sanxuat/lots/lot-plan'
 import { planAutoLots } from '#sanxuat/lots/lots'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { showDay, showShortDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import {
   groupsHere,
@@ -42,7 +42,6 @@ const _lmRows_ = (key: string): readonly MappingRow[] => rowsOf.get(key) ?? []
 
 /** The latex that is pressed on the day in view coagulated the day before. */
 export function _lmBuild() {
-  if (!modules.TabFinishedLots) return { keys: [], groups: {} }
   const day = coagulationDay()
   const found = groupsHere((tank) => !day || tank.date === day || (_lmCarry && isCarried(tank) && tank.remain > 0))
   const keys = [...found.values()].filter(({ remain }) => remain > 0).map(({ key }) => key)

@@ -84,8 +84,8 @@ export const noBaleType = () =>
   </div>`
 
 export function openBalance() {
+  mes.dryingTab = 'ho'
   selectStage('say')
-  modules._sayTab?.('ho')
 }
 
 // ---- making the lots

@@ -5,7 +5,6 @@ import { openDialog, reasonOf } from '#components/dialog'
 import { selectField } from '#components/select-field'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
-import { BatchProcessor } from '#sanxuat/batches/batch-processor'
 import { campaignLabel } from '#sanxuat/lines/core/line-days'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
@@ -28,6 +27,7 @@ import { showNumber } from '#utils/numbers'
 import { openCampaigns } from './campaign-block'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { gradeOfScrap } from '#sanxuat/stages'
+import { changed } from '#utils/news'
 
 const suggested = (compartment: string) => gradeOfScrap(_getStorageBinData(compartment)?.binCategory) ?? ''
 
@@ -153,7 +153,7 @@ async function createCampaign(line: string, day: string, { bin, product }: { bin
       await LineRecordProcessor.saveRecord(record, null, modules.currentUser, { transaction, id })
       return undefined
     })
-    BatchProcessor.invalidateBlendingCache()
+    changed('tanks')
     if (found) return going(found)
   } catch (error) {
     console.error('[campaigns]', error)

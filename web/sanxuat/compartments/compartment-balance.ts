@@ -70,7 +70,7 @@ export function _computeNganBalMap(): Record<string, CompartmentBalance> {
 const kg = (value: number) => `${showNumber(value, 0)} kg`
 
 /** Writes the balances into the cards of the compartments. */
-async function onEudrBinsRendered() {
+export async function onEudrBinsRendered() {
   if (!document.querySelector('[data-bin-balance]')) return
   await _loadNganBalanceData()
   const balances = _computeNganBalMap()

@@ -4,7 +4,6 @@ import { redraw } from '#components/screens'
 import { BLENDING, type BlendingTank, type Tank, type TankStatus } from '#records/blending'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { _audit } from '#sanxuat/audit'
-import { BatchProcessor } from '#sanxuat/batches/batch-processor'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { compartmentOf, compartmentRow } from '#sanxuat/lines/line-compartment'
@@ -14,6 +13,7 @@ import { notify } from '#utils/notify'
 import { deleteLineRecord } from '#sanxuat/processing/record-removal'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { coagulumLines } from '#sanxuat/stages'
+import { changed } from '#utils/news'
 
 const firstLine = () => coagulumLines()[0]?.id
 
@@ -55,8 +55,8 @@ async function move({ compartment, next, change }: Change): Promise<number> {
   })
   const held = modules.EudrBlending?.getById(compartment) as Tank | undefined
   if (held) held.status = done.status
-  BatchProcessor.invalidateBlendingCache()
-  modules._invalidateNganBal?.()
+  changed('tanks')
+  changed('compartments')
   if (done.status !== done.before)
     void _audit('update', BLENDING, compartment, { status: done.before }, { status: done.status })
   showStage('say')
@@ -127,7 +127,7 @@ export async function deleteCampaigns(compartment: string): Promise<void> {
   } catch (error) {
     notify(`Lỗi xoá phiếu: ${reasonOf(error)}`, 'error')
   } finally {
-    modules._invalidateNganBal?.()
+    changed('compartments')
     redraw()
   }
 }

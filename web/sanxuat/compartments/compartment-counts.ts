@@ -19,6 +19,7 @@ import { db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { coagulumLines } from '#sanxuat/stages'
+import { changed } from '#utils/news'
 
 // ---- campaigns
 
@@ -120,7 +121,7 @@ async function changeBales(
   turns.set(key, mine)
   const saved = await mine
   const counted = [...new Set(keys)].filter(Boolean)
-  if (saved && counted.length) void modules._bcGhiSuaSauChot?.(counted)
+  if (saved && counted.length) changed('counted bales', counted)
   return saved
 }
 

@@ -6,7 +6,8 @@ import { deleteOwn, ownList, saveOwn } from '#sanxuat/own-records'
 import { SxPerm } from '#sanxuat/perm'
 import { showDay } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 
 const MOST_NOTES = 100
 
@@ -23,16 +24,22 @@ export async function loadDeliveries() {
   await notes.load()
 }
 
+declare module '#utils/news' {
+  interface News {
+    /** One was written, or deleted. */
+    'delivery notes': void
+  }
+}
+
 /** Rejects when the back end refuses. */
 export async function saveDelivery(values: Omit<DeliveryNote, 'createdAt' | 'updatedAt'>, id?: string) {
   await saveOwn(DELIVERY_NOTES, values, id, 'Tạo phiếu thành công!')
-  void modules.TabDelivery?.loadDeliveries()
+  changed('delivery notes')
 }
 
 export async function deleteDelivery(id: string) {
   if (!SxPerm.guard('giaonhan', 'delete')) return
-  if (await deleteOwn(DELIVERY_NOTES, id, 'Bạn có chắc muốn xóa phiếu giao nhận này?'))
-    await modules.TabDelivery?.loadDeliveries()
+  if (await deleteOwn(DELIVERY_NOTES, id, 'Bạn có chắc muốn xóa phiếu giao nhận này?')) changed('delivery notes')
 }
 
 export const materialNames: Record<string, string> = { latex: 'Mủ nước', coagulum: 'Mủ đông' }

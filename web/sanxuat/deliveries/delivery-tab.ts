@@ -21,6 +21,7 @@ import {
 import { instantOf, showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { onChanged } from '#utils/news'
 
 const statusLooks: Record<string, string> = { pending: 'warn', in_transit: 'info', received: 'ok' }
 
@@ -182,6 +183,7 @@ async function load() {
   if (known()) renderDeliveries()
 }
 export const open = load
+onChanged('delivery notes', load)
 
 export const TabDelivery = {
   loadDeliveries: load,

@@ -2,13 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { sheetKeys } from '#components/entry-sheet'
-import { later, modules, publish } from '#utils/modules'
+import { later, publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
 import { changes, textCell, timeCell } from './drying-inputs'
 import { log, type LogRow } from './drying-sheet'
 import { addTempRow, checkTempRange, generateTempTimeSlots, wrongTempRows } from './oven-times'
 
-publish(later(() => import('./trolley-charts'), 'openOvenTempChart'))
+const charts = later(() => import('./trolley-charts'), 'openOvenTempChart')
+publish(charts)
 declare module '#utils/modules' {
   interface Modules {
     openOvenTempChart: () => unknown
@@ -92,7 +93,7 @@ export function temperatureLog() {
         type="button"
         class="btn btn-outline-secondary"
         id="btnOvenChart"
-        @click=${() => modules.openOvenTempChart?.()}
+        @click=${() => charts.openOvenTempChart()}
       >
         🌡 Biểu đồ nhiệt
       </button>

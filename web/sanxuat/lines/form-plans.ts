@@ -14,6 +14,7 @@ function take(plans: Partial<typeof formPlans>) {
   const { day, next } = Object.assign(formPlans, plans)
   publish({ _cachedLineSchedules: day, _cachedNextDaySchedules: next })
 }
+take({})
 
 const factory = () => modules.currentFactory ?? ''
 

@@ -4,7 +4,6 @@ import { redraw } from '#components/screens'
 import { BLENDING, type Tank } from '#records/blending'
 import type { LineRecord } from '#records/line-records'
 import { CATEGORY } from '#records/toll'
-import { BatchProcessor } from '#sanxuat/batches/batch-processor'
 import { selectInput } from '#sanxuat/processing/form-fields'
 import { gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
 import { follow, form, put, text } from '#sanxuat/processing/form-state'
@@ -137,7 +136,6 @@ export async function takeCompartment(transaction: Transaction, id: string) {
   return () => {
     if (stored.status !== 'full') return
     transaction.update(ref, { status: 'processing', updatedAt: new Date().toISOString() })
-    BatchProcessor.invalidateBlendingCache()
   }
 }
 

@@ -23,7 +23,7 @@ import { lineRecords } from '#sanxuat/processing/processing-state'
 import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
 import { dryingSheet, refreshHandover } from '#sanxuat/shifts/shift-handover'
 import { db, doc, getDoc } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { getDocSoon } from '#utils/read-soon'
 import { takeCompartment } from './line-compartment'
@@ -42,6 +42,7 @@ import './line-stages'
 import { openLineRecordTrace } from '#sanxuat/processing/forms'
 import { _revertMuTapCompartment, deleteLineRecord } from '#sanxuat/processing/record-removal'
 import { getStageLabel } from '#sanxuat/stages'
+import { changed } from '#utils/news'
 
 let dialog: Dialog | undefined
 /** Where a new sheet will be stored. */
@@ -187,7 +188,10 @@ async function store() {
   if (!sheet.record) head.currentStage = stage() as LineStage
   await storeLineRecord(id, sheet.record, head, stages, together)
   if (taken && left) await _revertMuTapCompartment(left, id)
-  if (taken) modules._invalidateNganBal?.()
+  if (taken) {
+    changed('tanks')
+    changed('compartments')
+  }
   return { id, stages }
 }
 

@@ -16,6 +16,7 @@ import { showNumber } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
 import { loadFinishedLots, offeredGrades } from './factory-lots'
 import { baleTypeChoices, nameOfType, palletChoices, sourceChoices, wrapChoices } from './finished-lot-fields'
+import { changed } from '#utils/news'
 
 let form: Form | undefined
 let warehouses: readonly { id: string; name: string }[] = []
@@ -93,10 +94,13 @@ async function write(data: Record<string, any>) {
     arrived ? 'success' : 'info',
   )
   if (arrived) void loadFinishedLots()
-  try {
-    await modules.TabWarehouse?.loadWarehouse()
-  } catch (error) {
-    console.warn('[warehouse]', error)
+  changed('bought lots')
+}
+
+declare module '#utils/news' {
+  interface News {
+    /** A lot of somebody else came into the warehouse. */
+    'bought lots': void
   }
 }
 

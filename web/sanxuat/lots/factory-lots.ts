@@ -12,6 +12,7 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { QCache } from '#utils/qcache'
 import { getFactoryProducts } from '#sanxuat/page'
+import { _invalidateNganBal } from '#sanxuat/compartments/compartment-balance'
 
 export const PRODUCT_LABELS: Readonly<Record<string, string>> = Object.fromEntries(
   Object.entries(products).map(([code, { name }]) => [code, name]),
@@ -40,7 +41,7 @@ export const liveLot = (id: string) => getLots().find((lot) => lot.id === id)
 
 /** False: it could not be read, and what was there stays. `tuDem`: from the device at once, from the server a little later. */
 export async function loadFinishedLots({ tuDem = false } = {}): Promise<boolean> {
-  modules._invalidateNganBal?.()
+  _invalidateNganBal()
   loadPackaging().then(redraw, (error: unknown) => console.warn('[lots]', error))
   void XuatKho.nap().then(redraw)
   if (tuDem && !bookRead && (await loadKeptLots())) {
@@ -69,8 +70,7 @@ function _henDocMayChu() {
   planned = true
   const run = async () => {
     planned = false
-    if (bookRead || !(await loadFinishedLots())) return
-    ;(modules._renderLotPanel ?? modules.renderNganLotCards)?.()
+    if (!bookRead) await loadFinishedLots()
   }
   if (typeof requestIdleCallback === 'function') requestIdleCallback(() => void run(), { timeout: 5000 })
   else setTimeout(() => void run(), 3000)

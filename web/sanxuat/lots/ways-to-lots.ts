@@ -1,15 +1,16 @@
 // Ways from the sheets of production into the book of finished lots.
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 
 /** The book is loaded after the first tab; somebody may need it before. */
 async function lotBook() {
-  if (!modules.TabFinishedLots)
-    await import('./lot-book-module').catch((error: unknown) => console.error('[lots]', error))
-  const book = modules.TabFinishedLots
-  if (book?.openLotModal) return book
-  notify('Chưa tải module Lô Thành Phẩm', 'error')
-  return undefined
+  try {
+    return (await import('./lot-book-module')).TabFinishedLots
+  } catch (error) {
+    console.error('[lots]', error)
+    notify('Chưa tải module Lô Thành Phẩm', 'error')
+    return undefined
+  }
 }
 
 const failed = (error: unknown) => notify(`Không mở được lô: ${(error as Error).message}`, 'error')

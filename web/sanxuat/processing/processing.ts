@@ -35,6 +35,7 @@ import {
   selectWorkspace,
   syncLegacyProductionLine,
 } from './workspaces'
+import { onChanged } from '#utils/news'
 
 export const TabMES = {
   async init() {
@@ -99,6 +100,11 @@ export const TabMES = {
   _revertMuTapCompartment,
   _recordHasLots,
 }
+
+onChanged('factory', () => {
+  renderMESProcessChain()
+  initWorkspaceTabs()
+})
 
 const names = {
   TabMES,

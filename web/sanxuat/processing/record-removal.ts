@@ -117,7 +117,7 @@ export async function deleteLineRecord(id: string): Promise<void> {
     notify('Đã xóa phiếu!', 'success')
     if (record.linkedBatches?.length) await _revertLinkedBatches(record)
     if (record.storageCompartment) await _revertMuTapCompartment(record.storageCompartment, id)
-    modules._invalidateNganBal?.()
+    changed('compartments')
     await Promise.all([loadLineRecords(), loadBatches()])
     showStage()
   } catch (error) {
@@ -162,7 +162,7 @@ export async function _revertMuTapCompartment(compartment: string, deleted: stri
         transaction.update(ref, { status: 'full', updatedAt: new Date().toISOString() })
     }),
   )
-  BatchProcessor.invalidateBlendingCache()
+  changed('tanks')
 }
 
 /** For the form: are lots made of the record already? */

@@ -15,6 +15,7 @@ import { showNumber, sum } from '#utils/numbers'
 import { factoryReceipts, loadFactoryReceipts, reception, showReceiptsOf } from './reception-day'
 import { openManualReceiptModal } from './manual-receipt'
 import { openFactoryWexSync } from './reception-wex'
+import { onChanged } from '#utils/news'
 
 const kinds = [
   ['Nước', 'muNuoc', 'qkMuNuoc'],
@@ -245,12 +246,15 @@ export const receiptsPanel = () =>
     }
     ${stats()} ${validation()} ${table()}`
 
+/** After a change of the list; also when the tanks that hold its trucks are there. */
+function renderFactoryReceiptTable() {
+  redraw()
+  void readOldTanks()
+}
+onChanged('receipts', renderFactoryReceiptTable)
+
 const names = {
-  /** After a change of the list; also when the tanks that hold its trucks are there. */
-  renderFactoryReceiptTable() {
-    redraw()
-    void readOldTanks()
-  },
+  renderFactoryReceiptTable,
   updateFactoryReceiptStats: redraw,
   renderFactoryValidation: redraw,
 }

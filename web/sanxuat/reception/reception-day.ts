@@ -8,6 +8,7 @@ import { collection, db, query, where } from '#utils/db'
 import { today } from '#utils/dates'
 import { type LiveList, liveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 
 export const factoryReceipts: Receipt[] = []
 
@@ -18,6 +19,13 @@ export const reception = {
   loading: false,
   /** What could not be read: the list lacks it. */
   unread: new Set<string>(),
+}
+
+declare module '#utils/news' {
+  interface News {
+    /** The list of the day's trucks is another one. */
+    receipts: void
+  }
 }
 
 interface Listening {
@@ -60,8 +68,8 @@ export function loadFactoryReceipts() {
     const isHere = (record: Pick<HarvestRecord, 'wexDvcs'>) => SanxuatFactories.harvestAreaMatches(record, factory)
     factoryReceipts.splice(0, factoryReceipts.length, ...receiptsOf(day, harvest, typed, isHere))
     reception.loading = false
-    modules.renderFactoryReceiptTable?.()
-    modules.updateFactoryReceiptStats?.()
+    redraw()
+    changed('receipts')
   }
   const failed = (what: string) => (error: Error) => {
     console.warn(`${what} listener error:`, error.message)

@@ -12,6 +12,7 @@ import { scrapPanel } from './scrap-compartments'
 import { loadMiscStorage } from './scrap-storage'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 
 interface Panel {
   id?: string
@@ -113,6 +114,8 @@ export const view = () =>
           ${Number(key) === current ? panel.view() : nothing}
         </section>`,
     )}`
+
+onChanged('factory', () => TabReception.updateReceptionSubTabs())
 
 publish({ TabReception })
 declare module '#utils/modules' {

@@ -9,12 +9,19 @@ import { numberField, readTyped, typedNumber } from '#components/number-field'
 import { empty, redraw } from '#components/screens'
 import { SxPerm } from '#sanxuat/perm'
 import { showDay } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber, sum } from '#utils/numbers'
 import { dryOf, kinds } from './core/scrap-storage'
 import { latexCells, latexHeads, may } from './scrap-cells'
-import { correctEntry, type Correction, deleteMiscLog, type Entry, miscStorageLogs } from './scrap-storage'
+import {
+  correctEntry,
+  type Correction,
+  deleteMiscLog,
+  type Entry,
+  loadMiscStorage,
+  miscStorageLogs,
+} from './scrap-storage'
 
 let shown = ''
 let detail: Dialog | undefined
@@ -61,7 +68,7 @@ export async function saveEditMiscLog(id: string, name: string) {
     return notify(`Lỗi: ${reasonOf(error)}`, 'error')
   }
   notify('Đã cập nhật!', 'success')
-  await modules.TabReception?.loadMiscStorage()
+  await loadMiscStorage()
   showCompartmentDetail(name)
 }
 

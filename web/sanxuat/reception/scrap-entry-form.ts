@@ -13,7 +13,7 @@ import { showNumber } from '#utils/numbers'
 import { notify } from '#utils/notify'
 import { scrapCompartments } from './constants'
 import { columns, dryOf, holderOf, kindOf, kinds, type ScrapTruck, truckTotals } from './core/scrap-storage'
-import { addEntry, isFull, miscStorageLogs, readScrapTrucks, storage } from './scrap-storage'
+import { addEntry, isFull, loadMiscStorage, miscStorageLogs, readScrapTrucks, storage } from './scrap-storage'
 
 const KG = { amount: true } as const
 const targets = [
@@ -244,7 +244,7 @@ async function save() {
     targetProduct: target,
   })
   notify('Đã lưu!', 'success')
-  void modules.TabReception?.loadMiscStorage()
+  void loadMiscStorage()
 }
 
 export function openMiscStorageModal() {

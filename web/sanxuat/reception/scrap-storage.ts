@@ -73,8 +73,7 @@ export async function loadMiscStorage() {
     if (factory !== here()) return
     storage.state = 'failed'
   }
-  modules.renderCompartmentCards?.()
-  modules.renderMiscStorageTable?.()
+  redraw()
 }
 
 /** Trucks of a day that brought scrap to this factory's reception area. */
@@ -177,7 +176,7 @@ async function run(work: () => Promise<string>, what = 'Lỗi: ') {
     console.error('[scrap storage]', error)
     notify(`${what}${reasonOf(error)}`, 'error')
   }
-  await modules.TabReception?.loadMiscStorage()
+  await loadMiscStorage()
 }
 
 export async function deleteMiscLog(id: string) {

@@ -21,6 +21,7 @@ import { saveReport, stageWith } from '#sanxuat/processing/table-saving'
 import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, loadPlans, planUnread, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
 import { machineParameters, rolledToday, type Row, rowKey, rollingRows, typed } from './rolling-rows'
+import { CanmuSimulator } from './rolling-simulator'
 
 type Parameters = Record<string, number | null>
 
@@ -161,5 +162,5 @@ export async function saveRolling(): Promise<void> {
   sheet.saved(new Map([...sent].filter(([key]) => !open.has(key))))
   if (done) say(`Đã lưu ${count} phiếu cán.`, 'success')
   else say(`${count} phiếu cán đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
-  void modules.CanmuSimulator?.render('canmuSimCard')
+  void CanmuSimulator.render('canmuSimCard')
 }

@@ -12,7 +12,6 @@ import { lists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { showShortDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { OLDER, olderBatch, tankName } from '#sanxuat/processing/batch-marks'
 import { entryTable, shiftChip, layoutSwitch } from '#sanxuat/processing/entry-table'
 import { parameterCard } from '#sanxuat/processing/day-parameters'
@@ -21,6 +20,7 @@ import { coagulationDay, loadPlans, planUnread, rollingLines, windowsOf } from '
 import { machineFields, machineParameters, type Row, rollingRows, typed } from './rolling-rows'
 import { sheetTables } from './rolling-by-sheet'
 import { saveRolling, troubles } from './rolling-save'
+import { CanmuSimulator } from './rolling-simulator'
 
 const short = (day: string) => showShortDay(day) || '—'
 const mayWrite = () => mayAt('canmu')('edit')
@@ -187,6 +187,6 @@ export async function open() {
   await Promise.all([openSheets(), loadPlans()])
   redraw()
   void Promise.resolve()
-    .then(() => modules.CanmuSimulator?.render('canmuSimCard'))
+    .then(() => CanmuSimulator.render('canmuSimCard'))
     .catch((error: Error) => console.warn('CanmuSimulator:', error.message))
 }

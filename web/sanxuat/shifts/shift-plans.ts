@@ -39,6 +39,8 @@ import {
 } from './core/shift-plan'
 import { isPlanned, shiftsOfGroup } from './core/shifts'
 import { SanxuatStages } from '#sanxuat/stages'
+import { onChanged } from '#utils/news'
+import { TabAdmin } from '#sanxuat/organisation'
 
 const factory = () => modules.currentFactory ?? ''
 export const groupsOf = (code: string): readonly LineGroup[] => lineGroups[code as FactoryCode] ?? []
@@ -196,7 +198,7 @@ let definitions: readonly ShiftDefinition[] = []
 let reading: Promise<readonly ShiftDefinition[]> | undefined
 
 async function departmentsOf(code: string): Promise<Department[]> {
-  const found = await modules.TabAdmin?.getDepartmentsByType(SHIFT_TYPE).catch((error: Error) => {
+  const found = await TabAdmin.getDepartmentsByType(SHIFT_TYPE).catch((error: Error) => {
     console.warn('[ca sản xuất]', error.message)
     return []
   })
@@ -229,6 +231,19 @@ export function shiftDefinitions(): Promise<readonly ShiftDefinition[]> {
   reading = mine
   return mine
 }
+
+function forgetDefinitions() {
+  definitions = []
+  reading = undefined
+}
+onChanged('factory', () => {
+  forgetDefinitions()
+  forgetPlans()
+})
+onChanged('departments', () => {
+  QCache.drop('sx:shifts')
+  forgetDefinitions()
+})
 
 /** At once, for names and choices. */
 export const knownShifts = (): readonly ShiftDefinition[] => (definitions.length ? definitions : shifts.sanxuat)
@@ -302,11 +317,7 @@ const names = {
   _mtShiftsForProdDate: shiftsForProductionDay,
   _getSXShiftsFromAdmin: shiftDefinitions,
   _getSXShiftsCached: knownShifts,
-  /** After a change of the factory. */
-  _forgetSXShifts() {
-    definitions = []
-    reading = undefined
-  },
+  _forgetSXShifts: forgetDefinitions,
   _ensureSxCrews: loadCrews,
   _sxCrewOptions: crewOptions,
   getUserShiftCode: userShift,

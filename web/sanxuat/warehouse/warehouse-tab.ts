@@ -13,6 +13,7 @@ import { deleteWarehouse, exportInventory, loadWarehouse, type Voucher, warehous
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { round, showNumber, sum } from '#utils/numbers'
+import { onChanged } from '#utils/news'
 
 const may = (action: string) => SxPerm.can('kho', action)
 
@@ -186,6 +187,7 @@ export function view() {
 }
 
 export const open = loadWarehouse
+onChanged('bought lots', loadWarehouse)
 
 export const TabWarehouse = {
   init: loadWarehouse,

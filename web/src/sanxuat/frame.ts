@@ -21,6 +21,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { type FactoryTab, tabs } from './tabs'
+import { changed } from '#utils/news'
 
 const FACTORY = 'currentFactory' // this browser tab's, also on the traceability page
 const codes = Object.keys(factories)
@@ -64,19 +65,17 @@ function takeFactory(code: string) {
 
 export async function switchFactory(code: string) {
   if (!Object.hasOwn(factories, code)) return
-  modules._forgetSXShifts?.()
-  modules._invalidateSchedDoc?.()
   takeFactory(code)
   await reopen()
 }
 
 /** Everything that looks different from factory to factory. */
 export function updateFactoryUI() {
+  publish({ currentProductionLine: 'all' }) // until the processing tab knows it
+  changed('factory')
   drawNow()
   const details = document.getElementById('batchTableDetails')
   if (details) details.hidden = worksCoagulum()
-  modules.renderMESProcessChain?.()
-  modules.TabReception?.updateReceptionSubTabs()
   const tanks: { applyMaterialUI?: () => unknown; render: () => unknown } | undefined = modules.EudrBlending
   try {
     tanks?.applyMaterialUI?.()
@@ -85,8 +84,6 @@ export function updateFactoryUI() {
     console.error('[EudrBlending]', error)
   }
   filterProductsByFactory()
-  if (modules.TabMES) modules.TabMES.initWorkspaceTabs()
-  else publish({ currentProductionLine: 'all' })
 }
 
 /** The batch form offers what is made here. */

@@ -1,5 +1,4 @@
 // Above the records of the rolling stage: the table in which their times are entered.
-import '#sanxuat/rolling/rolling-simulator'
 import { publish } from '#utils/modules'
 import { saveRolling } from '#sanxuat/rolling/rolling-save'
 import { open, view } from '#sanxuat/rolling/rolling-table'
