@@ -3,9 +3,10 @@ import { yieldEngine } from '#backend/jobs/yield'
 import { gardenRecords, smallCompany } from '#backend/seed/garden'
 import { withBackend } from '#backend/testing'
 import { loadMaster } from '#sanluong/catalogs'
+import { SanluongYield } from '#sanluong/yield/yield'
 import { setCurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { db, doc, setDoc } from '#utils/db'
 import { fundAmount, fundRows, luongOf, withBucketShares } from './core/pay'
 import { calcLuong, calcQuy, loadPrices, payRows, saveDgNguon, saveDongia, shownFunds, tab } from './pay'
@@ -92,7 +93,7 @@ test('the page pays what the server reckons; representative accounts are no tapp
   })
   await loadPrices()
   Object.assign(tab, { from, to, fundFrom: from, fundTo: to })
-  modules.SanluongYield?.setCutoff('')
+  SanluongYield.setCutoff('')
   await calcLuong()
   expect(tab.problem).toBe('')
 

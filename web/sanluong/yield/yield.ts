@@ -29,8 +29,3 @@ export const SanluongYield = {
 }
 
 publish({ SanluongYield })
-declare module '#utils/modules' {
-  interface Modules {
-    SanluongYield: typeof SanluongYield
-  }
-}
