@@ -13,6 +13,7 @@ test('a procedure is drafted, reviewed, issued, read and withdrawn, and opens st
   const drafter = await suite.open('/app-isohoso?tab=active', { as: 'kiemnghiem' })
   await drafter.getByRole('button', { name: '+ Tạo tài liệu' }).click()
   await drafter.getByRole('button', { name: 'Đề xuất mã' }).click()
+  await drafter.getByText('đề xuất số tiếp theo').waitFor() // it looks through all documents
   await drafter.locator('#docTitle').fill('Xác định chỉ số PRI')
   await drafter.getByRole('button', { name: 'Tiếp →' }).click()
   await drafter.locator('#inputPdf').setInputFiles({ name: 'PRI.pdf', mimeType: 'application/pdf', buffer: pdf!.bytes })
