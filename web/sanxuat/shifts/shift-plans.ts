@@ -40,7 +40,6 @@ import {
 import { isPlanned, shiftsOfGroup } from './core/shifts'
 import { SanxuatStages } from '#sanxuat/stages'
 import { onChanged } from '#utils/news'
-import { TabAdmin } from '#sanxuat/organisation'
 
 const factory = () => modules.currentFactory ?? ''
 export const groupsOf = (code: string): readonly LineGroup[] => lineGroups[code as FactoryCode] ?? []
@@ -198,7 +197,7 @@ let definitions: readonly ShiftDefinition[] = []
 let reading: Promise<readonly ShiftDefinition[]> | undefined
 
 async function departmentsOf(code: string): Promise<Department[]> {
-  const found = await TabAdmin.getDepartmentsByType(SHIFT_TYPE).catch((error: Error) => {
+  const found = await modules.TabAdmin?.getDepartmentsByType(SHIFT_TYPE).catch((error: Error) => {
     console.warn('[ca sản xuất]', error.message)
     return []
   })
