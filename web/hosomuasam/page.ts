@@ -40,6 +40,8 @@ export const S = {
   nhaThau: [] as (Contractor & { id: string })[],
   /** Newest change first. */
   dsGoi: [] as (Goi & { id: string })[],
+  /** Of the older packages: on their way, or not to be had. */
+  conLai: '' as '' | 'dang_tai' | 'loi',
   chiMuc: [] as IndexEntry[],
   kinhNghiem: { mac: {}, khoang: {}, canhBao: {}, soBanKy: 0, soGoi: 0 } as Lessons,
   phongBan: [] as DepartmentEntry[],

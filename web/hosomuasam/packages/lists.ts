@@ -1,11 +1,12 @@
-// What the page reads at its start: packages, their index, the settings.
+// What the page reads at its start: the newest packages and the settings, then all packages and their index.
 import { CAU_HINH_MAC_DINH } from '#hosomuasam/constants'
 import { S, xemHet } from '#hosomuasam/page'
 import { C_CH, C_CM, C_GOI, type Goi, type IndexEntry, type ProcurementSettings } from '#records/procurement'
 import { collection, db } from '#utils/db'
 import { instantOf } from '#utils/dates'
+import { whenIdle } from '#utils/idle'
 import { modules } from '#utils/modules'
-import { readMany, type Where } from '#utils/whole-collection'
+import { readInPieces, readMany, readWhole, type Where } from '#utils/whole-collection'
 
 /** Straight from the server: a company has hundreds of packages. */
 const rowsOf = async <Row>(name: string, conditions?: Where) =>
@@ -14,16 +15,52 @@ const rowsOf = async <Row>(name: string, conditions?: Where) =>
 const changed = ({ sua_luc }: Goi) => instantOf(sua_luc)?.getTime() ?? 0
 export const byChange = (a: Goi, b: Goi) => changed(b) - changed(a)
 
-export async function taiDsGoi() {
-  const own: Where = [['tao_boi', '==', modules.currentUser?.uid ?? '']]
-  const found = await rowsOf<Goi>(C_GOI, xemHet() ? [] : own)
-  S.dsGoi = found.filter(({ da_xoa }) => !da_xoa).sort(byChange)
+type Row = (typeof S.dsGoi)[number]
+const NEWEST = 60
+const PIECE = 500
+const seen = (): Where => (xemHet() ? [] : [['tao_boi', '==', modules.currentUser?.uid ?? '']])
+
+/** These in place of what the list has of them; deleted ones leave it. */
+function take(found: Row[], before: Row[]) {
+  const ids = new Set(found.map(({ id }) => id))
+  S.dsGoi = [...found, ...before.filter(({ id }) => !ids.has(id))].filter(({ da_xoa }) => !da_xoa).sort(byChange)
+}
+async function newest(): Promise<Row[]> {
+  const order = { orderBy: [{ field: { fieldPath: 'sua_luc' }, direction: 'DESCENDING' }], limit: NEWEST }
+  return (await readWhole(collection(db, C_GOI), seen(), order)).map(
+    ({ id, data }) => ({ ...data, id }) as unknown as Row,
+  )
 }
 
-/** The server keeps it with every save, of all departments. */
-export async function taiChiMuc() {
-  S.chiMuc = await rowsOf<IndexEntry>(C_CM)
+/** What was changed last, here or elsewhere. */
+export const taiGoiMoiSua = async () => take(await newest(), S.dsGoi)
+
+export async function taiDsGoi() {
+  S.conLai = 'dang_tai'
+  try {
+    const all: Row[] = []
+    await readInPieces<Goi>(collection(db, C_GOI), seen(), PIECE, async (piece) => {
+      for (const { id, data } of piece) all.push({ ...data, id })
+      await whenIdle(200)
+    })
+    take(await newest(), all) // some were changed meanwhile
+    S.conLai = ''
+  } catch (error) {
+    S.conLai = 'loi'
+    throw error
+  }
 }
+
+let index: Promise<void> | undefined
+/** The server keeps it with every save, of all departments. Without it nobody sees that a need is split. */
+export const coChiMuc = () =>
+  (index ??= rowsOf<IndexEntry>(C_CM).then(
+    (found) => void (S.chiMuc = found),
+    (error: unknown) => {
+      index = undefined
+      throw error
+    },
+  ))
 
 /** The company's settings, and the signers that departments have saved as their own (`tp_CODE`). */
 export async function taiCauHinh() {

@@ -18,7 +18,7 @@ import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { fieldAt } from '#utils/field-at'
 import { modules } from '#utils/modules'
 import { saveVersion } from '#utils/versioned-save'
-import { taiDsGoi } from './lists'
+import { taiGoiMoiSua } from './lists'
 import { moGoi, roiGoi } from './open-package'
 
 /** Null: no department is known, the settings' signers apply. */
@@ -180,7 +180,7 @@ async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
   const stamps = { tao_luc: serverTimestamp(), sua_luc: serverTimestamp(), tao_boi_ten: name, sua_boi: uid }
   const ref = doc(collection(db, C_GOI))
   await saveVersion(ref, { ...goi, ...stamps, sua_boi_ten: name }, 0)
-  await taiDsGoi().catch(console.error) // it is made all the same
+  await taiGoiMoiSua().catch(console.error) // it is made all the same
   S.tab = 'chung'
   await moGoi(ref.id)
   setTimeout(() => document.getElementById('f_ten_goi')?.focus(), 50)

@@ -11,7 +11,7 @@ import { db, doc, getDocFromServer, serverTimestamp } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { modules } from '#utils/modules'
 import { NewerVersion } from '#utils/versioned-save'
-import { byChange, taiDsGoi } from './lists'
+import { byChange, coChiMuc, taiGoiMoiSua } from './lists'
 
 const texts = {
   saved: '✓ Đã lưu',
@@ -81,7 +81,8 @@ export async function moGoi(id: string, anew = false) {
   if (!anew && !(await roiGoi())) return
   let stored: Goi | undefined
   try {
-    stored = (await getDocFromServer(doc(db, C_GOI, id))).data() as Goi | undefined
+    const [found] = await Promise.all([getDocFromServer(doc(db, C_GOI, id)), coChiMuc()])
+    stored = found.data() as Goi | undefined
   } catch (error) {
     console.error(error)
     return toast(`Không mở được gói: ${reasonOf(error)}`, 'loi')
@@ -135,7 +136,7 @@ async function hide(goi: Goi) {
     return
   }
   if (S.goi === goi) dongGoi()
-  await taiDsGoi().catch((error: unknown) => toast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'loi'))
+  await taiGoiMoiSua().catch((error: unknown) => toast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'loi'))
   redraw()
 }
 

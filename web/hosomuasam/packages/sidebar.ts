@@ -1,6 +1,6 @@
 // The person's packages beside the open one.
 import { html, nothing } from 'lit-html'
-import { redraw } from '#components/screens'
+import { failure, redraw } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { vietHoaDau } from '#hosomuasam/core/names'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
@@ -10,6 +10,7 @@ import { on } from '#hosomuasam/events'
 import { chiXem, S, xemHet } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 import { modules } from '#utils/modules'
+import { taiDsGoi } from './lists'
 import { tienDo } from './progress'
 
 /** The contract price once every line has one, else the estimate, VAT included. */
@@ -50,13 +51,22 @@ export function veBen() {
       aria-label="Tìm gói, nhà thầu"
     />
     ${
+      S.conLai === 'loi'
+        ? failure('Không tải được các gói cũ hơn.', 'Kiểm tra mạng rồi thử lại.', () =>
+            taiDsGoi().catch(console.error).then(redraw),
+          )
+        : nothing
+    }
+    ${
       found.length
         ? html`<div class="list-group">${more(found, 0, card, 'gói')}</div>`
         : html`<p class="text-secondary">
             ${
-              all.length
-                ? 'Không gói nào khớp từ khoá.'
-                : html`Chưa có gói thầu nào.<br />Bấm ＋ Gói thầu mới để bắt đầu.`
+              S.conLai === 'dang_tai'
+                ? 'Đang tải các gói cũ hơn…'
+                : all.length
+                  ? 'Không gói nào khớp từ khoá.'
+                  : html`Chưa có gói thầu nào.<br />Bấm ＋ Gói thầu mới để bắt đầu.`
             }
           </p>`
     }`

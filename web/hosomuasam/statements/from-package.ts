@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { nutBan } from '#hosomuasam/documents/merge-pdf'
 import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
-import { taiDsGoi } from '#hosomuasam/packages/lists'
+import { taiGoiMoiSua } from '#hosomuasam/packages/lists'
 import { dongGoi } from '#hosomuasam/packages/open-package'
 import { chiXem, luuGoi, S } from '#hosomuasam/page'
 import { C_GOI } from '#records/procurement'
@@ -99,7 +99,7 @@ async function xoaGoiNham(id: string) {
     const { xem } = S
     if (S.goiId === id) dongGoi()
     S.xem = xem
-    await taiDsGoi().catch(console.error)
+    await taiGoiMoiSua().catch(console.error)
     redraw()
     toast('Đã xoá gói lập nhầm')
   } catch (error) {

@@ -8,7 +8,7 @@ import { topBar } from '#components/frame'
 import { narrow } from '#components/narrow'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { toast } from '#hosomuasam/messages'
-import { taiCauHinh, taiChiMuc, taiDsGoi } from '#hosomuasam/packages/lists'
+import { coChiMuc, taiCauHinh, taiDsGoi, taiGoiMoiSua } from '#hosomuasam/packages/lists'
 import { dongGoi, moGoi, roiGoi } from '#hosomuasam/packages/open-package'
 import { veTheoDoi } from '#hosomuasam/packages/overview'
 import { veBen } from '#hosomuasam/packages/sidebar'
@@ -87,9 +87,13 @@ const frame = (content: unknown) =>
 
 async function load() {
   const contractors = import('#hosomuasam/contractors/book').then(({ taiNhaThau }) => taiNhaThau())
-  await Promise.all([taiCauHinh(), contractors, taiDsGoi(), taiChiMuc()])
+  await Promise.all([taiCauHinh(), contractors, taiGoiMoiSua()])
+  const rest = taiDsGoi().catch(console.error).then(redraw)
+  coChiMuc().catch(console.error) // asked for again with the first package that is opened
   const linked = new URLSearchParams(location.search).get('goi')
-  if (linked && S.dsGoi.some(({ id }) => id === linked)) await moGoi(linked)
+  const isListed = () => S.dsGoi.some(({ id }) => id === linked)
+  if (linked && !isListed()) await rest
+  if (linked && isListed()) await moGoi(linked)
 }
 
 async function signedIn({ uid, email }: User) {
