@@ -25,11 +25,12 @@ interface Summary {
 const state = { summaries: [] as Summary[], loaded: false, problem: '', days: '7' }
 let run = 0
 
-/** Reads the last 24 hours of all stations; what is shown stays when that fails. */
-export async function loadDashboard() {
+/** Reads the last 24 hours of all stations; what is shown stays when that fails. `judged`: the limits are known. */
+export async function loadDashboard(judged?: Promise<unknown>) {
   const mine = ++run
   try {
-    const byTag = flatten(await loadReadings(addDays(today(), -1), today()))
+    const [days] = await Promise.all([loadReadings(addDays(today(), -1), today()), judged])
+    const byTag = flatten(days)
     if (mine !== run) return
     const since = Date.now() - 24 * 3_600_000
     // The company's own stations are there also when they send nothing.

@@ -44,15 +44,14 @@ async function signedIn({ uid, email }: User) {
         ? failure(
             'Không đọc được ngưỡng đã cài đặt.',
             'Số liệu đang được so với ngưỡng mặc định của QCVN.',
-            () => void loadConfigData().then(loadDashboard),
+            () => void loadDashboard(loadConfigData()),
           )
         : nothing,
     user: accountChip,
   })
   mountProfile()
   void goTo('dashboard') // before anything is read: who chooses another tab meanwhile stays there
-  await loadConfigData()
-  await loadDashboard()
+  await loadDashboard(loadConfigData())
   await loadAlerts()
   clearInterval(timer)
   timer = setInterval(refresh, REFRESH_MINUTES * 60_000)
