@@ -67,7 +67,7 @@ const grown: readonly (readonly [collection: string, count: number, change?: Cha
   [IT_INVENTORY, 300],
   [READINGS, 2190],
   [ENV_ALERTS, 1600, () => ({ status: 'resolved' })],
-  [SUPERVISION_MINUTES, 3000],
+  [SUPERVISION_MINUTES, 3000, () => ({ trangThai: 'hoanThanh' })],
   [SUPERVISION_ENTRIES, 9000],
   [CHECKINS, 20_000],
   [SUPPLY_ORDERS, 3000, () => ({ status: 'Đã Xuất Kho' })],

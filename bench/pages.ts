@@ -1,6 +1,6 @@
-// How long people wait for a page with a year of production behind it: npx tsx bench/pages.ts [slower] [folder] [page]
+// How long people wait for a page with a year of production, or three of office work, behind it: npx tsx bench/pages.ts [slower] [folder] [page]
 // `slower`: by how much the device's processor is slower than this one. The data are made anew each time, or kept in the
-// folder for the next. `page`: `processing` or `traceability`, else both. On a busy machine look at the processor time, which others hardly change.
+// folder for the next. `page`: `processing`, `traceability` or `office`, else all. On a busy machine look at the processor time, which others hardly change.
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -9,6 +9,7 @@ import { startBackend } from '#backend/server'
 import { browserHere, PASSWORD, run } from '#e2e/browser'
 import { personsBrowser } from '#e2e/person'
 import { addYear } from './factory-year'
+import { addOfficeYears } from './office-year'
 
 const TIMES = 7
 const slower = Number(process.argv[2] ?? 1)
@@ -20,7 +21,7 @@ await run(['tools/build.js'])
 const isNew = !existsSync(join(dataDir, 'documents.db'))
 if (isNew) await run(['--import', 'tsx', 'e2e/company.ts', dataDir], { SAMPLE_PASSWORD: PASSWORD })
 const backend = await startBackend({ dataDir, pages: 'dist', timers: false, identity: { cheapHash: true } })
-if (isNew) console.log(addYear(backend))
+if (isNew) console.log({ ...addYear(backend), ...addOfficeYears(backend) })
 const browser = await chromium.launch(browserHere())
 
 const median = (numbers: number[]) => numbers.sort((a, b) => a - b)[Math.floor(numbers.length / 2)]!.toFixed(0)
@@ -99,24 +100,44 @@ async function processing() {
   await measure('processing: by a link, the device knows it', link, { ready: listed, known })
 }
 
-async function traceability() {
-  const start = '/app-eudr'
-  /** By then a device has its copy of the large lists, ms. */
-  const settled = 10_000
-  /** The tabs with what stands in them once they are read; where somebody is who presses on them, and the factory. */
-  const tabs = [
+/** A tab with what stands in it once it is read; where somebody is who presses on it, and the factory. */
+type Tab = readonly [what: string, tab: string, selector: string, from?: string, press?: string, factory?: string]
+
+function traceability() {
+  const tabs: Tab[] = [
     ['overview', '?tab=tongquan', '.k-kpi:nth-child(8)'],
     ['tanks', '?tab=hotron', ':is(#blendingHead, .k-state)', '', 'text=🏭 Chế biến'],
     ['compartments', '?tab=hotron', '[data-bin-balance]', '', 'text=🏭 Chế biến', 'A4'],
     ['lots', '?tab=lo', ':is(#lotsBody, .k-state)', '?tab=hotron', 'button[data-tab=lo]'],
     ['storage tanks', '?tab=lo', '#latexTanksBody tr', '?tab=hotron', 'button[data-tab=lo]', 'A2'],
     ['containers', '?tab=container', '#containersBody tr', '?tab=hopdong', 'button[data-tab=container]'],
-  ] as const
+  ]
+  return open('/app-eudr', tabs)
+}
+
+const office = () =>
+  open('/app-', [
+    ['ISO, my work', 'isohoso', '.k-kpi'],
+    ['ISO documents', 'isohoso?tab=active', 'tbody td', 'isohoso?tab=audit', 'button[data-tab=active]'],
+    ['ISO records', 'isohoso?tab=records', 'tbody td', 'isohoso?tab=audit', 'button[data-tab=records]'],
+    ['procurement', 'hosomuasam', 'tbody td'],
+    ['people', 'nhansu', '[data-person], .card'],
+    ['checked texts', 'kiemsoatvanban?tab=history', 'tbody td', 'kiemsoatvanban', 'button[data-tab=history]'],
+    ['computers', 'itam', 'tbody td'],
+    ['waste water', 'moitruong', 'tbody td'],
+    ['supervision', 'giamsatmu', '.k-kpi'],
+    ['supervision minutes', 'giamsatmu?tab=bb', '#bbSheet'],
+    ['supplies', 'vpp', '.card'],
+  ])
+
+async function open(start: string, tabs: readonly Tab[]) {
+  /** By then a device has its copy of the large lists, ms. */
+  const settled = 10_000
   const known = await device('admin')
   const visit = await known.newPage()
   for (const [, tab] of tabs) {
     await visit.goto(start + tab)
-    await visit.waitForTimeout(tab === tabs[0][1] ? settled : 5000)
+    await visit.waitForTimeout(tab === tabs[0]![1] ? settled : 5000)
   }
   await visit.close()
   for (const [what, tab, selector, from, press, factory] of tabs) {
@@ -134,6 +155,7 @@ async function traceability() {
 
 if (!only || only === 'processing') await processing()
 if (!only || only === 'traceability') await traceability()
+if (!only || only === 'office') await office()
 await browser.close()
 await backend.close()
 if (!kept) rmSync(dataDir, { recursive: true })
