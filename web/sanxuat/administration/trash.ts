@@ -32,6 +32,7 @@ import { notify } from '#utils/notify'
 import { QCache } from '#utils/qcache'
 import { _guardAdmin, failed, list, mayAdminister, type Reading, rowActions } from './shared'
 import { changed } from '#utils/news'
+import { EudrBales } from '#eudr/lots/bales'
 
 interface Deleted {
   deletedAt?: StoredDate
@@ -110,7 +111,7 @@ export async function restoreSxItem(col: string, docId: string) {
       const taken = await unbinLot({ ...item.data, id: docId } as FinishedLot)
       if (taken.length)
         throw new Error(`thùng / bành của lô đã được xếp vào lô ${taken.map(lotCode).join(', ')}. Xóa lô đó trước.`)
-      await modules.EudrBales?.setDeletedByLot(docId, false)
+      await EudrBales.setDeletedByLot(docId, false)
     } else await updateDoc(doc(db, col, docId), { deletedAt: deleteField(), deletedBy: deleteField() })
     void _audit('update', col, docId, item?.data, { note: 'Khôi phục từ Thùng rác' })
     forget(col)

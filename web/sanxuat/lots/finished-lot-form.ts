@@ -27,6 +27,7 @@ import { round } from '#utils/numbers'
 import { hasShipped, liveLot, loadFinishedLots, productLabel } from './factory-lots'
 import { baleTypeChoices, nameOfType, palletChoices, sourceChoices, wrapChoices } from './finished-lot-fields'
 import { getFactoryProducts } from '#sanxuat/page'
+import { EudrBales } from '#eudr/lots/bales'
 
 let form: Form | undefined
 let stored: FinishedLot | undefined
@@ -176,8 +177,8 @@ async function write(data: Record<string, any>) {
   void _audit(lot ? 'update' : 'create', FINISHED_LOTS, place.id, lot ?? null, data_)
   // Lots that were packed have packages already; those of others are made with their labels.
   if (lot?.packedTrolleys?.length && 'totalBales' in data_)
-    await modules.EudrBales?.generateForLot({ ...lot, ...data_ } as FinishedLot, { added: [] }).catch(
-      (error: unknown) => console.error('[packages]', error),
+    await EudrBales.generateForLot({ ...lot, ...data_ } as FinishedLot, { added: [] }).catch((error: unknown) =>
+      console.error('[packages]', error),
     )
   notify(lot ? 'Cập nhật lô thành phẩm thành công!' : `Tạo lô thành phẩm "${code}" thành công!`, 'success')
   void loadFinishedLots()

@@ -13,6 +13,7 @@ import { db, deleteField, doc, runTransaction, serverTimestamp, updateDoc } from
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { deletedLots, hasShipped, liveLot, loadFinishedLots } from './factory-lots'
+import { EudrBales } from '#eudr/lots/bales'
 
 const place = (id: string) => doc(db, FINISHED_LOTS, id)
 const by = () => modules.currentUser?.id ?? null
@@ -41,7 +42,7 @@ export async function binLot(lot: FinishedLot): Promise<boolean> {
     return false
   }
   await updateDoc(place(lot.id), { deletedAt: serverTimestamp(), deletedBy: by() })
-  await modules.EudrBales?.setDeletedByLot(lot.id, true)
+  await EudrBales.setDeletedByLot(lot.id, true)
   void _audit('delete', FINISHED_LOTS, lot.id, lot)
   return true
 }
@@ -90,7 +91,7 @@ Vẫn khôi phục? (nên đổi số 1 trong 2 lô sau đó)`
         )
       }
     } else await updateDoc(place(id), { deletedAt: deleteField(), deletedBy: deleteField() })
-    await modules.EudrBales?.setDeletedByLot(id, false)
+    await EudrBales.setDeletedByLot(id, false)
     const note = { code: lot ? lotCode(lot) : id, note: 'Khôi phục từ Thùng rác' }
     void _audit('update', FINISHED_LOTS, id, lot ?? null, note)
     notify('Đã khôi phục lô!', 'success')
@@ -136,7 +137,7 @@ Kiện QR tạo lại theo ${before} bành.`
       return void loadFinishedLots()
     }
     void _audit('update', FINISHED_LOTS, id, lot, { note: `Hoàn tác lấp: ${now}→${before} bành` })
-    await modules.EudrBales?.generateForLot(written.lot, { added: [], gone: written.gone }).catch((error: unknown) =>
+    await EudrBales.generateForLot(written.lot, { added: [], gone: written.gone }).catch((error: unknown) =>
       console.error('[packages]', error),
     )
     notify(`Đã hoàn tác lấp — lô ${lotCode(lot)} về ${before} bành; ${removed} bành trả về hồ.`, 'success')

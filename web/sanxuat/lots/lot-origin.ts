@@ -4,9 +4,9 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { lotBales, lotCode, lotDay, lotWeight } from '#sanxuat/lots/core/finished-lots'
 import { _aggregateCrateAllocations } from './lots'
 import { db, doc, getDocFromServer } from '#utils/db'
-import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { liveLot, sourceName } from './factory-lots'
+import { EudrBales } from '#eudr/lots/bales'
 
 async function storedLot(id: string): Promise<FinishedLot | undefined> {
   const held = liveLot(id)
@@ -44,7 +44,7 @@ export async function traceLotProduction(id: string) {
 
 /** Packages that were made with the lot know their trolleys better than the packing sheets of whole records. */
 async function trolleysOfPackages(lot: FinishedLot) {
-  const packages = lot.packedTrolleys?.length ? await modules.EudrBales!.getByLot(lot.id) : []
+  const packages = lot.packedTrolleys?.length ? await EudrBales.getByLot(lot.id) : []
   if (packages.some(({ trolleyAllocations }) => trolleyAllocations?.length)) return null
   // Records that cannot be read now must not take away what the packages know.
   return _aggregateCrateAllocations(lot).catch((error: unknown) => {
@@ -56,7 +56,6 @@ async function trolleysOfPackages(lot: FinishedLot) {
 export async function printKienForLot(id: string) {
   const lot = liveLot(id)
   if (!lot) return notify('Không tìm thấy lô', 'error')
-  if (!modules.EudrBales) return notify('Chưa tải module kiện (EUDR)', 'error')
   const bales = lotBales(lot) ?? 0
   if (!(bales > 0)) return notify('Lô chưa có số bành > 0 để chia kiện', 'warning')
   if (!lot.balesPerPackage && !(await showConfirm('Lô chưa chọn loại bành → chỉ tạo 1 kiện. Vẫn in?')))
@@ -77,7 +76,7 @@ export async function printKienForLot(id: string) {
   }
   try {
     const crateAllocations = await trolleysOfPackages(lot)
-    await modules.EudrBales.printForLot(id, { lot: summary, crateAllocations })
+    await EudrBales.printForLot(id, { lot: summary, crateAllocations })
   } catch (error) {
     console.error('[packages]', error)
     notify(`Lỗi in QR kiện: ${reasonOf(error)}`, 'error')

@@ -52,6 +52,7 @@ import {
 } from './lot-book'
 import { sheetOfWeek } from '#sanxuat/bales/week-sheets'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
+import { EudrBales } from '#eudr/lots/bales'
 
 export interface PlanOptions {
   baleTypeId: string
@@ -516,7 +517,7 @@ const refreshPackages = (written: readonly { lot: FinishedLot; parts: PackedPart
   Promise.all(
     written.map(async ({ lot, parts }) => {
       try {
-        await modules.EudrBales?.generateForLot(lot, { added: packageCells(parts) })
+        await EudrBales.generateForLot(lot, { added: packageCells(parts) })
       } catch (error) {
         console.error('[packages]', lot.code, error)
         const { notify } = await import('#utils/notify')
