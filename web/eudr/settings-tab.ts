@@ -40,8 +40,11 @@ const ticked = new Map<string, boolean>()
 
 const isRead = () => EudrSettings.isRead() && EudrChannels.isRead()
 const readOnly = () => !!modules.__RO_ACTIVE__ || !!modules.eudrIsPartner || !isRead()
+/** Who the company is, on every statement. */
+const operatorReadOnly = () => readOnly() || !EudrAccess.isAdmin()
 
 async function save() {
+  if (operatorReadOnly()) return // Enter sends the form, too
   const text = Object.fromEntries(fields.map(([name, id]) => [name, typed(id)])) as Record<TextField, string>
   const stamp = document.getElementById('setDdsStamp') as HTMLInputElement
   await EudrSettings.save({ ...text, ddsStampOnExport: stamp.checked })
@@ -150,7 +153,7 @@ export function view() {
                   id=${id}
                   inputmode=${name === 'cutoffYear' ? 'numeric' : 'text'}
                   autocomplete="off"
-                  ?readonly=${readOnly()}
+                  ?readonly=${operatorReadOnly()}
                   .value=${unlessTyped(settings[name])}
                 />
               </div>`,
@@ -160,12 +163,16 @@ export function view() {
               class="form-check-input"
               type="checkbox"
               id="setDdsStamp"
-              ?disabled=${readOnly()}
+              ?disabled=${operatorReadOnly()}
               .checked=${unlessTyped(settings.ddsStampOnExport)}
             />
             PDF tờ khai DDS có sẵn chữ ký và con dấu
           </label>
-          ${readOnly() ? '' : html`<div>${busyButton('💾 Lưu cài đặt', save)}</div>`}
+          ${
+            operatorReadOnly()
+              ? html`<p class="form-text m-0">Chỉ quản trị viên sửa được phần này.</p>`
+              : html`<div>${busyButton('💾 Lưu cài đặt', save)}</div>`
+          }
         </form>
       </div>
     </section>

@@ -11,7 +11,7 @@ import { showToast } from '#components/toast'
 import { capped } from '#components/unroll'
 import { EudrCompliance } from '#eudr/compliance'
 import { showCodeCheck } from './plot-code-check'
-import { closePlotEdit, openPlotEdit, savePlotEdit } from './plot-correction'
+import { closePlotEdit, mayCorrect, openPlotEdit, savePlotEdit } from './plot-correction'
 import * as map from './plot-map'
 import { isScreening, runWhispCheck } from './plot-screening'
 import { EudrPlots, plotsNow } from './plots'
@@ -265,7 +265,7 @@ function garden(plots: readonly Plot[]) {
         ofCompany()
           ? html`<span class="k-push d-flex flex-wrap gap-2">
               ${
-                mayEdit()
+                mayCorrect()
                   ? html`<input
                         class="form-control w-auto"
                         id="eudrGardenFile"

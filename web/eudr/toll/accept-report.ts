@@ -1,11 +1,13 @@
 // What the factory found, on paper for the partner.
-import { printInWindow } from '#components/print-window'
+import { reasonOf } from '#components/dialog'
+import { openWaiting, printIn } from '#components/print-window'
 import { showToast } from '#components/toast'
 import { companyVehicles } from '#eudr/toll/core/toll-flow'
 import { EudrToll } from './toll'
 import { EudrTollDelivery } from './toll-delivery'
-import type { TollTransshipment } from '#records/toll'
+import { TOLL_TRANSSHIPMENTS, type TollTransshipment } from '#records/toll'
 import { showDay } from '#utils/dates'
+import { FirestoreService } from '#utils/firestore-service'
 import { escapeHtml } from '#utils/html'
 import { showNumber, sum } from '#utils/numbers'
 import { categoryLabel } from './toll-saves'
@@ -41,8 +43,24 @@ small { display: block; margin-top: 16px }
 </body></html>`
 }
 
-export function printAcceptReport(id: string) {
-  const transship = EudrTollDelivery.getTransshipById(id)
-  if (!transship) return showToast('Không tìm thấy sang xe', 'error')
-  if (!printInWindow(acceptReport(transship))) showToast('Cho phép popup', 'error')
+/** As the server has it now: the factory may have weighed another vehicle since the list was read. */
+async function stored({ id, tollPartnerId }: TollTransshipment) {
+  const where = [['tollPartnerId', '==', tollPartnerId]] as const
+  const found = await FirestoreService.getDocs(TOLL_TRANSSHIPMENTS, { where, source: 'server' })
+  return found.find((one) => one.id === id) as TollTransshipment | undefined
+}
+
+export async function printAcceptReport(id: string) {
+  const known = EudrTollDelivery.getTransshipById(id)
+  if (!known) return showToast('Không tìm thấy sang xe', 'error')
+  const page = openWaiting('Đang lập báo cáo…')
+  if (!page) return showToast('Cho phép popup', 'error')
+  try {
+    const transship = await stored(known)
+    if (transship) return printIn(page, acceptReport(transship))
+    showToast('Không tìm thấy sang xe', 'error')
+  } catch (error) {
+    showToast(`Chưa đọc được số liệu nghiệm thu: ${reasonOf(error)}`, 'error')
+  }
+  page.close()
 }

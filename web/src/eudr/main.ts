@@ -30,6 +30,8 @@ import { whenSignedIn } from '#utils/signed-in'
 import { groups, SCREENS, type EudrTab } from './tabs'
 
 const FACTORY = 'currentFactory' // this browser tab's, also on the factory page
+/** What staff chose on the same device says nothing of a partner's goods. */
+const PARTNERS_FACTORY = 'partnersFactory'
 
 let mode: 'company' | 'toll' = 'company'
 let partner = ''
@@ -58,7 +60,7 @@ export function setEudrMode(next: typeof mode) {
 
 export function setEudrFactory(factory: string) {
   publish({ currentEudrFactory: factory })
-  sessionStorage.setItem(FACTORY, factory)
+  sessionStorage.setItem(modules.eudrIsPartner ? PARTNERS_FACTORY : FACTORY, factory)
   redraw()
   if (currentTab()) again()
 }
@@ -155,6 +157,8 @@ const chosenFactory = () => sessionStorage.getItem(FACTORY) || deviceText(FACTOR
 
 /** A partner knows its rubber, not the company's factories: the page opens at the one that works it. */
 async function goWhereGoodsAre() {
+  const chosen = sessionStorage.getItem(PARTNERS_FACTORY)
+  if (chosen) return publish({ currentEudrFactory: chosen })
   try {
     const found = await Promise.all(
       [FINISHED_LOTS, BLENDING].map((name) => FirestoreService.getDocs(name, { limit: 1 })),
@@ -180,7 +184,7 @@ async function signedIn(account: User) {
     (snapshot) => snapshot.data() as Personnel | undefined,
     () => undefined,
   )
-  if (eudrIsPartner && !chosenFactory()) await goWhereGoodsAre()
+  if (eudrIsPartner) await goWhereGoodsAre()
   const user = setCurrentUser(uid, record ?? { name: email ?? '' })
   Permissions.initFromUserData(user)
   // A partner's account reads no settings of the company: the built-in ones hold for it.
