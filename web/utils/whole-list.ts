@@ -25,6 +25,8 @@ const FIRST = 200
 const MOST_CHANGES = 100
 /** Documents written here that are followed one by one, so that they are seen at once. */
 const MOST_OWN = 50
+/** After the last change, ms. */
+const COPIED = 2000
 
 interface Options<Row> {
   /** The page's list. It is refilled, so that everybody who holds it sees the new rows. */
@@ -64,7 +66,14 @@ export function wholeList<Row extends { id: string }>(
   /** Whoever may see only some of them hears of the others' changes, too. */
   const fits = (data: object) =>
     parts.some((part) => part.every(([field, , value]) => (data as Record<string, unknown>)[field] === value))
+  /** What has changed on an open page must not look unchanged on the next one that has no network. */
+  let copying: ReturnType<typeof setTimeout> | undefined
+  const copyLater = () => {
+    clearTimeout(copying)
+    if (kept && !stopped) copying = setTimeout(() => void storedRows(name).catch(() => {}), COPIED)
+  }
   const put = (id: string, data: object | undefined) => {
+    copyLater()
     fresh.add(id)
     if (data && fits(data)) stored.set(id, { ...data, id } as Row)
     else stored.delete(id)
@@ -175,6 +184,7 @@ export function wholeList<Row extends { id: string }>(
   return () => {
     stopped = true
     run++
+    clearTimeout(copying)
     stopLog()
     removeHook()
     for (const stop of own.values()) stop()
