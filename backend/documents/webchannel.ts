@@ -21,6 +21,9 @@ const largestUnknown = 1 << 18
 /** Open channels of one account or, of who has none, from one address. A page has two. */
 const mostChannels = 1000
 
+/** Milliseconds after which what else a page has asked for waits until others had their turn. */
+const longestTurn = 10
+
 /** Documents shrink to a twentieth; each message still goes out at once. */
 const squeeze = { level: 1, flush: constants.Z_SYNC_FLUSH }
 
@@ -55,6 +58,9 @@ class Channel {
   private flushing = false
   /** How many messages of the page were heard. */
   private heard = 0
+  /** Those that still wait: a page may ask for ten long lists at once, and others want their answers in between. */
+  private readonly asked: Message[] = []
+  private taking = false
   private readonly noops = setInterval(() => {
     if (this.back) this.push('["noop"]')
   }, keepAlive - 5000)
@@ -146,9 +152,24 @@ class Channel {
       this.heard = from + Number(place) + 1
       const message: unknown = JSON.parse(text)
       if (!message || typeof message !== 'object') throw new SyntaxError('Not a message')
-      this.stream.receive(message as Message)
+      this.asked.push(message as Message)
     }
+    if (!this.taking) this.take()
     if (!this.back) this.wait()
+  }
+
+  private take() {
+    const start = performance.now()
+    this.taking = true
+    try {
+      while (this.asked.length && performance.now() - start < longestTurn) this.stream.receive(this.asked.shift()!)
+    } catch (error) {
+      console.error('Documents:', error)
+      this.asked.length = 0
+      this.close()
+    }
+    if (this.asked.length) setImmediate(() => this.take())
+    else this.taking = false
   }
 
   attach(response: ServerResponse, packed: boolean, single: boolean, acknowledged: number) {
@@ -183,6 +204,7 @@ class Channel {
   close() {
     clearTimeout(this.waiting)
     clearInterval(this.noops)
+    for (const message of this.asked.splice(0)) if (message.writes) this.stream.receive(message) // the page may not come back
     this.stream.close()
     this.back?.end()
     this.back = undefined

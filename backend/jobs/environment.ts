@@ -1,5 +1,6 @@
 // The waste-water stations, quarter of an hour by quarter of an hour: their readings are stored, and whoever is in charge
 // hears when a station passes from normal to a violation.
+import { setImmediate as breathe } from 'node:timers/promises'
 import type { Operation } from '#backend/documents/admin'
 import { sendMail } from '#backend/outside/mail'
 import { cameraPicture, stationCameras } from '#backend/outside/station-cameras'
@@ -21,7 +22,7 @@ import {
   type StationSettings,
   type StoredThresholds,
 } from '#records/environment'
-import { addDays, dayOf, showDayTime, timeOf, today } from '#utils/dates'
+import { addDays, dayOf, daysFrom, showDayTime, timeOf, today } from '#utils/dates'
 import { documentId, fileName } from '#utils/text'
 import { every } from './index'
 
@@ -68,6 +69,7 @@ export async function syncReadings(backend: Backend, days = 0): Promise<number> 
   let written = 0
   for (let date = from; date <= day; date = addDays(date, 1))
     for (const sent of await stationReadings(backend, date, date)) {
+      await breathe()
       const path = dayPath(sent.tag, sent.date)
       const { written: more, points } = merged(documents.get<ReadingDay>(path)?.points ?? [], sent.points)
       if (!more) continue
@@ -89,13 +91,17 @@ export async function checkStations(backend: Backend, now = Date.now()): Promise
   const { documents } = backend
   const judge = judgeBy(standardOf(documents.get<StoredThresholds>(`${ENV_CONFIG}/thresholds`)))
   const settings = documents.get<StationSettings>(`${ENV_CONFIG}/stations`)
-  const states = new Map(documents.list<StoredState>(STATION_STATES).map(({ data }) => [data.tag, data]))
-  const first = firstNew([...states.values()], now)
+  const stored = () => documents.list<StoredState>(STATION_STATES).map(({ data }) => data)
   const readings = new Map<string, RawReading[]>()
-  for (const { data } of documents.list<ReadingDay>(READINGS, { where: [['date', '>=', first]], orderBy: 'date' })) {
-    if (!readings.has(data.tag)) readings.set(data.tag, [])
-    readings.get(data.tag)!.push(...data.points.map((point) => ({ ...point, ts: `${data.date} ${point.t}` })))
+  for (const date of daysFrom(firstNew(stored(), now), today(new Date(now + AHEAD * 60_000)))) {
+    for (const { data } of documents.list<ReadingDay>(READINGS, { where: [['date', '==', date]] })) {
+      if (!readings.has(data.tag)) readings.set(data.tag, [])
+      readings.get(data.tag)!.push(...data.points.map((point) => ({ ...point, ts: `${date} ${point.t}` })))
+    }
+    await breathe()
   }
+  // Another check may have looked at them meanwhile.
+  const states = new Map(stored().map((state) => [state.tag, state]))
   const operations: Operation[] = []
   const raised = new Map<string, EnvAlert[]>()
   const latest = wallClock(new Date(now + AHEAD * 60_000))
