@@ -84,18 +84,28 @@ function checkStranger(stranger: string, writes: Write[]) {
     throw new StoreError('RESOURCE_EXHAUSTED', 'This account cannot store so much')
 }
 
-/** References are kept without the name of the database. */
+/** References are kept without the name of the database. What holds none stays the same object. */
 function named(value: Value, root: string): Value {
   if ('referenceValue' in value) return { referenceValue: root + relative(value.referenceValue) }
-  if ('mapValue' in value) return { mapValue: { fields: namedFields(value.mapValue.fields ?? {}, root) } }
-  if ('arrayValue' in value)
-    return { arrayValue: { values: (value.arrayValue.values ?? []).map((one) => named(one, root)) } }
+  if ('mapValue' in value) {
+    const { fields = {} } = value.mapValue
+    const all = namedFields(fields, root)
+    return all === fields ? value : { mapValue: { fields: all } }
+  }
+  if ('arrayValue' in value) {
+    const { values = [] } = value.arrayValue
+    const all = values.map((one) => named(one, root))
+    return all.every((one, i) => one === values[i]) ? value : { arrayValue: { values: all } }
+  }
   return value
 }
 function namedFields(fields: Fields, root: string): Fields {
-  const result: Fields = {}
-  for (const name in fields) result[name] = named(fields[name]!, root)
-  return result
+  let changed: Fields | undefined
+  for (const name in fields) {
+    const value = named(fields[name]!, root)
+    if (value !== fields[name]) (changed ??= { ...fields })[name] = value
+  }
+  return changed ?? fields
 }
 
 const messages = new WeakMap<StoredDocument, { name: string }>()

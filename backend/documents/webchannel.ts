@@ -44,6 +44,8 @@ const framed = (text: string) => `${text.length}\n${text}`
 class Channel {
   readonly id = randomBytes(12).toString('base64url')
   stream!: Stream
+  /** Messages that are not written as text yet. */
+  private fresh: Message[] = []
   /** Arrays that the page has not acknowledged. */
   private queue: [number: number, text: string][] = []
   private last = 0
@@ -74,15 +76,33 @@ class Channel {
     this.wait()
   }
 
-  readonly send: Send = (message) => this.push(`[${textOf(message)}]`)
+  readonly send: Send = (message) => {
+    this.fresh.push(message)
+    this.flushSoon()
+  }
 
   private push(payload: string) {
     const number = ++this.last
     this.queue.push([number, `[${number},${payload}]`])
+    this.flushSoon()
+  }
+
+  /** A long list takes several turns: others get their answers in between. */
+  private write() {
+    const start = performance.now()
+    let at = 0
+    while (at < this.fresh.length && performance.now() - start < longestTurn)
+      this.push(`[${textOf(this.fresh[at++]!)}]`)
+    this.fresh = this.fresh.slice(at)
+  }
+
+  private flushSoon() {
     if (this.flushing) return
     this.flushing = true
     setImmediate(() => {
+      this.write()
       this.flushing = false
+      if (this.fresh.length) this.flushSoon()
       this.flush()
     })
   }
