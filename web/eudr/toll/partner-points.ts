@@ -150,7 +150,7 @@ export function openPointForm(id?: string) {
               redraw()
             },
           )}
-          ${grid(dialog)}
+          <div class="mt-2">${grid(dialog)}</div>
         </div>
       </div>`,
     save: {

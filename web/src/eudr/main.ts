@@ -17,11 +17,12 @@ import { accountChip, UserProfile } from '#profile/user-profile'
 import { BLENDING } from '#records/blending'
 import { factories, type FactoryCode } from '#records/factories'
 import { FINISHED_LOTS } from '#records/finished-lots'
+import { MAP_COPY } from '#records/garden-map'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth } from '#utils/backend'
 import { setCurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
-import { deviceText } from '#utils/device-store'
+import { deviceText, keepOnDevice } from '#utils/device-store'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
@@ -170,6 +171,12 @@ async function goWhereGoodsAre() {
   }
 }
 
+/** People of the company may have used this device before, and not signed out. */
+async function forgetCompany(uid: string) {
+  for (const key of Object.values(MAP_COPY)) keepOnDevice(key, undefined)
+  await (await import('#utils/catalog-store')).claimCopies(uid)
+}
+
 async function signedIn(account: User) {
   const { uid, email } = account
   const { claims } = await account.getIdTokenResult()
@@ -184,7 +191,10 @@ async function signedIn(account: User) {
     (snapshot) => snapshot.data() as Personnel | undefined,
     () => undefined,
   )
-  if (eudrIsPartner) await goWhereGoodsAre()
+  if (eudrIsPartner) {
+    forgetCompany(uid).catch(console.warn)
+    await goWhereGoodsAre()
+  }
   const user = setCurrentUser(uid, record ?? { name: email ?? '' })
   Permissions.initFromUserData(user)
   // A partner's account reads no settings of the company: the built-in ones hold for it.
