@@ -79,9 +79,10 @@ const readers: Record<Grouping, (who: Asking, period: Period, teams: Map<string,
       .map(([day, kg]) => ({ ngay: showDay(day), ...kg })),
   cong_nhan({ backend }, period, teams) {
     const { documents } = backend
+    const [team] = teams.keys()
     const days = documents
-      .list<WorkerDay>(WORKER_DAYS, { where: within('ngay', period) })
-      .flatMap(({ data }) => (teams.has(data.doiId) ? data : []))
+      .list<WorkerDay>(WORKER_DAYS, { where: [['doiId', '==', team], ...within('ngay', period)] })
+      .map(({ data }) => data)
     const point = pointNames(backend)
     const pointOf = new Map(days.map(({ idnhanvien, toId }) => [idnhanvien, point(toId)]))
     const names = new Map(
