@@ -9,13 +9,20 @@ import { publish } from '#utils/modules'
 
 let known: ReadonlySet<LotKey> | undefined
 let reading: Promise<ReadonlySet<LotKey>> | undefined
+/** Of two readings under way the later one holds, whichever answers first. */
+let turn = 0
+let shown = 0
 
 async function read() {
+  const own = ++turn
   const { docs, metadata } = await getDocs(collection(db, PUBLISHED_LOTS))
   if (metadata.fromCache && !docs.length) throw new Error('Không đọc được danh sách lô đã công bố. Kiểm tra mạng.')
-  known = new Set(
+  const found = new Set(
     docs.flatMap((year) => Object.keys((year.data() as PublishedLots).lots).map((n) => `${year.id}/${n}`)),
   )
+  if (own < shown) return known ?? found
+  shown = own
+  known = found
   publish({ _qcPubPkns: known })
   return known
 }
