@@ -1,7 +1,6 @@
 // Garden alerts: everybody reports and comments; a step is taken by those whom it concerns.
 import { ALERTS, type GardenAlert } from '#records/alerts'
-import { isAssignee } from '#sanluong/alerts/core/alert-rules'
-import { isGardenAdmin } from '#sanluong/core/rights'
+import { mayTake, stepsOf } from '#sanluong/alerts/core/alert-rules'
 import { inCharge } from './garden'
 import type { Rules } from './index'
 import { changed, mayWrite, staff } from './people'
@@ -15,11 +14,12 @@ export const rules: Rules = {
       const { doc, next, caller } = ask
       if (!next || !mayWrite(ask)) return false
       if (!doc) return next.createdBy === caller!.uid && ['active', 'assigned'].includes(String(next.status))
-      if (changed(ask).every((name) => name === 'updatedAt')) return true // somebody commented
+      const names = changed(ask)
+      if (names.every((name) => name === 'updatedAt')) return true // somebody commented
       const alert = doc as unknown as GardenAlert
       const lot = { idphongban: alert.doiId, idbophan: alert.toId }
-      const concerned = isAssignee(alert, caller!.uid) || alert.assignedBy === caller!.uid || inCharge(ask, lot)
-      return alert.status !== 'resolved' && (isGardenAdmin(staff(ask)) || concerned)
+      const who = { id: caller!.uid, person: staff(ask), inCharge: inCharge(ask, lot) }
+      return stepsOf(names, next, who.id).some((step) => mayTake(step, alert, who))
     },
   },
   [`${ALERTS}/{alert}/comments`]: {

@@ -13,6 +13,8 @@ export interface SiteLayerOptions {
   db: () => Firestore | null | undefined
   /** The page's Leaflet map, or nothing yet. */
   getMap: () => unknown
+  /** Resolves when the map is there; without it the layer looks for the map, for half a minute. */
+  arrives?: Promise<unknown>
   /** The layer's button. It stands empty in the page's template, or with `nhanNut: false` with a label of its own; its clicks are taken here. */
   btnId?: string
   canEdit?: () => boolean
@@ -62,7 +64,7 @@ const openDialog = async (db: Firestore, options: SiteDialogOptions) =>
   (await import('./site-dialog')).moBang(db, options)
 
 function ganLeaflet(options: SiteLayerOptions): SiteLayer {
-  const { db, getMap, btnId = '', canEdit = () => false, me, key, nhanNut = true, macDinh = true } = options
+  const { db, getMap, arrives, btnId = '', canEdit = () => false, me, key, nhanNut = true, macDinh = true } = options
   const kept = `truSo_hien_${key}`
   let shown = (deviceText(kept) ?? (macDinh ? '1' : '0')) === '1'
   let sites: Site[] = []
@@ -151,9 +153,11 @@ function ganLeaflet(options: SiteLayerOptions): SiteLayer {
 
   // The page builds its map and signs in later than it attaches this layer.
   let looks = 0
+  const first = () => nap().catch((error: unknown) => console.warn('[TruSo]', error))
   function wait() {
     drawButton()
-    if (getMap() && db()) nap().catch((error: unknown) => console.warn('[TruSo]', error))
+    if (getMap() && db()) void first()
+    else if (arrives) void arrives.then(first)
     else if (++looks < 60) setTimeout(wait, 500)
   }
   wait()

@@ -11,16 +11,23 @@ import { db, doc, getDoc } from '#utils/db'
 import { showDay, showDayTime } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { openAssign } from './alert-assign'
+import { onAlertChange } from './alert-badges'
 import { _alProgress, _alStatusBadge, photoIn, thumbnail } from './alert-parts'
 
 let shown: { alert: Alert; comments?: AlertEntry[]; unread?: boolean; dialog?: Dialog } | undefined
 
-/** Follows the store after each step; a resolved alert leaves the open list and is read by itself. */
+async function read(id: string): Promise<Alert | undefined> {
+  const data = (await getDoc(doc(db, ALERTS, id))).data({ serverTimestamps: 'estimate' }) as GardenAlert | undefined
+  return data && { ...data, id }
+}
+
+/** The list may be older than the last step: others work on the same alert. */
 async function refresh(id: string) {
-  const open = SanluongAlerts.getActive().find((one) => one.id === id)
-  const alert = open ?? { ...((await getDoc(doc(db, ALERTS, id))).data() as GardenAlert), id }
-  if (shown?.alert.id === id) shown.alert = alert
+  const alert = await read(id).catch((error: unknown) => console.warn('[alerts]', error))
+  if (alert && shown?.alert.id === id) shown.alert = alert
   redraw()
+  const listed = SanluongAlerts.getActive().find((one) => one.id === id)
+  if (alert && listed && alert.status !== listed.status) await SanluongAlerts.load().then(onAlertChange)
 }
 
 export async function _loadAlComments(id: string) {
@@ -128,7 +135,7 @@ function body() {
       ${fact('Phối hợp', (alert.cooperations ?? []).map(({ assignedToName }) => assignedToName).join(', '))}
       ${fact('Thực hiện', alert.executor?.assignedToName)} ${fact('Hạn', showDay(alert.dueDate))}
       ${fact('Ghi chú giao', [alert.assignNote, alert.execNote].filter(Boolean).join(' · '))}
-      ${fact('Kết quả', alert.handledAt && `${alert.handleNote || 'Đã xử lý'} (${alert.handledByName ?? ''})`)}
+      ${fact('Kết quả', alert.handledAt && `${alert.handleNote || 'Đã xử lý'}${alert.handledByName ? ` (${alert.handledByName})` : ''}`)}
       ${fact('Lý do từ chối', alert.status === 'inprogress' && alert.rejectReason)}
     </dl>
     ${thumbnail(alert.handleImageUrl)}
@@ -194,12 +201,12 @@ function body() {
 }
 
 export async function openAlertDetail(id: string) {
-  let alert = SanluongAlerts.getActive().find((one) => one.id === id)
+  const listed = SanluongAlerts.getActive().find((one) => one.id === id)
+  let alert = listed
   if (!alert)
     try {
-      const data = (await getDoc(doc(db, ALERTS, id))).data() as GardenAlert | undefined
-      if (!data) return showToast('Không tìm thấy cảnh báo', 'warning')
-      alert = { ...data, id }
+      alert = await read(id)
+      if (!alert) return showToast('Không tìm thấy cảnh báo', 'warning')
     } catch (error) {
       return showToast(`Không mở được cảnh báo: ${reasonOf(error)}`, 'error')
     }
@@ -214,7 +221,7 @@ export async function openAlertDetail(id: string) {
     },
   })
   shown.dialog = dialog
-  await _loadAlComments(id)
+  await Promise.all([_loadAlComments(id), listed && refresh(id)])
 }
 
 publish({ _loadAlComments, addAlertComment, openAlertDetail, submitAlert })

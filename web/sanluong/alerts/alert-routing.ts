@@ -7,7 +7,7 @@ import { type AlertRouting, COL } from '#records/garden'
 import { SanluongAlerts } from './alerts'
 import { _permName, _permPos, _permUsers, isActive, loadPermMeta, loadPermUsers } from '#sanluong/people'
 import { _isAdminRole } from '#sanluong/rights'
-import { db, doc, getDocFromServer, setDoc } from '#utils/db'
+import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { byText, fold } from '#utils/text'
 
@@ -30,24 +30,32 @@ export function _alPersonOptions(savedId = '', savedName = '') {
 export async function openAlRoute() {
   if (!_isAdminRole()) return showToast('Chỉ admin được thiết lập phân công.', 'warning')
   const place = doc(db, COL.rights, 'alert_routing')
-  let routes: Routes
+  let stored: Routes
+  /** What the person chose; undefined: nobody. */
+  const chosen = new Map<string, Routes[string] | undefined>()
   try {
-    // The table is written as a whole: an old copy would undo somebody's work.
-    const [stored] = await Promise.all([
+    const [found] = await Promise.all([
       getDocFromServer(place),
       loadPermMeta(),
       loadPermUsers({ again: false }).catch(console.warn),
     ])
-    routes = { ...(stored.data() as AlertRouting | undefined)?.map }
+    stored = (found.data() as AlertRouting | undefined)?.map ?? {}
   } catch (error) {
     return showToast(`Không tải được phân công: ${reasonOf(error)}`, 'error')
   }
 
   async function saveAlRoute() {
     if (!_isAdminRole()) throw new Error('Chỉ admin.')
-    const record = { map: routes, updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+    const stamps = { updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
     try {
-      await setDoc(place, record, { mergeFields: ['map', 'updatedAt', 'updatedBy'] })
+      // Another administrator may have routed other kinds since the table was opened.
+      await runTransaction(db, async (transaction) => {
+        const map = { ...((await transaction.get(place)).data() as AlertRouting | undefined)?.map }
+        for (const [kind, route] of chosen)
+          if (route) map[kind] = route
+          else delete map[kind]
+        transaction.set(place, { map, ...stamps }, { mergeFields: ['map', ...Object.keys(stamps)] })
+      })
     } catch (error) {
       throw new Error(`Lỗi lưu: ${reasonOf(error)}`, { cause: error })
     }
@@ -62,7 +70,8 @@ export async function openAlRoute() {
     body: () =>
       html`<div class="d-grid gap-2">
         ${[...SanluongAlerts.types(), ...SanluongAlerts.autoTypes()].map(({ k, i, n }) => {
-          const { options, chosen } = _alPersonOptions(routes[k]?.toId, routes[k]?.name)
+          const { options, chosen: before } = _alPersonOptions(stored[k]?.toId, stored[k]?.name)
+          const now = chosen.has(k) && chosen.get(k) !== stored[k] ? (chosen.get(k)?.toId ?? '') : before
           return html`<div class="row g-2 align-items-center">
             <label class="col-sm-5 m-0" for="alRoute-${k}">${i} ${n}</label>
             <div class="col-sm-7">
@@ -73,11 +82,11 @@ export async function openAlRoute() {
                 @change=${({ target }: Event) => {
                   const { value } = target as HTMLSelectElement
                   const user = _permUsers.find(({ id }) => id === value)
-                  if (user) routes[k] = { name: _permName(user), toId: user.id }
-                  else delete routes[k]
+                  const kept = value === before && value ? stored[k] : undefined // also who is no longer in the list
+                  chosen.set(k, kept ?? (user && { name: _permName(user), toId: user.id }))
                 }}
               >
-                ${choices(options, chosen, '— Không chỉ định —')}
+                ${choices(options, now, '— Không chỉ định —')}
               </select>
             </div>
           </div>`

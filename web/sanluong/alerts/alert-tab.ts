@@ -8,18 +8,21 @@ import { filterSelect } from '#components/select-field'
 import type { AlertStatus } from '#records/alerts'
 import { type Alert, SanluongAlerts } from './alerts'
 import { _hasTeamScope, _isAdminRole, inScope } from '#sanluong/rights'
-import { updateAlertBadge } from './alert-badges'
+import { onAlertChange } from './alert-badges'
 import { openAlertDetail } from './alert-detail'
 import { _alAssignedToMe, _alProgress, _alStatusBadge, thumbnail } from './alert-parts'
 import { openAlertForm } from './alert-report'
 import { openAlRoute } from './alert-routing'
 import { showDay, showDayTime } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 
 const RESOLVED = 150
 
 const filter = { status: 'open', type: '', mine: false }
-let resolved: Alert[] | undefined
+let resolved: Alert[] = []
+/** Somebody may have approved one since they were read. */
+let stale = true
 /** What was asked for could not be read. */
 let failed = false
 
@@ -38,13 +41,17 @@ const isMine = (alert: Alert) =>
   alert.createdBy === modules.currentUser?.id ||
   (_hasTeamScope() && inScope({ idphongban: alert.doiId, idbophan: alert.toId }))
 
+const wantsResolved = () => filter.status === '' || filter.status === 'resolved'
+
 export async function renderAlerts() {
-  const wanted = filter.status === '' || filter.status === 'resolved'
   try {
-    if (wanted && !resolved) resolved = await SanluongAlerts.loadResolved(RESOLVED)
+    if (wantsResolved() && stale) {
+      resolved = await SanluongAlerts.loadResolved(RESOLVED)
+      stale = false
+    }
     if (!SanluongAlerts.isLoaded()) {
       await SanluongAlerts.load()
-      updateAlertBadge()
+      if (SanluongAlerts.isLoaded()) onAlertChange()
     }
     failed = !SanluongAlerts.isLoaded()
   } catch (error) {
@@ -56,8 +63,9 @@ export async function renderAlerts() {
 
 function listed() {
   const { status, type, mine } = filter
-  const open = SanluongAlerts.getActive()
-  const all = status === 'resolved' ? (resolved ?? []) : status === '' ? [...open, ...(resolved ?? [])] : open
+  const done = new Set(wantsResolved() ? resolved.map(({ id }) => id) : [])
+  const open = SanluongAlerts.getActive().filter(({ id }) => !done.has(id))
+  const all = status === 'resolved' ? resolved : status === '' ? [...open, ...resolved] : open
   return all.filter(
     (alert) =>
       (!type || alert.alertType === type) &&
@@ -165,9 +173,15 @@ export function view() {
     </div>`
 }
 
+onChanged('gardenAlerts', () => {
+  stale = true
+  if (wantsResolved()) void renderAlerts()
+})
+
+/** What is known shows at once; others report and approve meanwhile. */
 export function open() {
-  resolved = undefined // somebody may have approved one meanwhile
-  updateAlertBadge()
+  stale = true
+  if (SanluongAlerts.isLoaded()) void SanluongAlerts.load().then(onAlertChange)
   return renderAlerts()
 }
 

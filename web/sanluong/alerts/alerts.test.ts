@@ -65,6 +65,21 @@ test('whom an alert does not concern may comment, and change nothing', async () 
   SanluongAlerts.init({ getCurrentUser: () => modules.currentUser })
 })
 
+test('whoever handles an alert reports the result, and approves it by no other way either', async () => {
+  const alert = { ...lot, alertType: 'gaydo', status: 'assigned', createdBy: 'lan', assignedToId: 'minh' }
+  await withBackend({ [`${ALERTS}/a`]: alert }, { as: { uid: 'minh', role: 'user' } })
+  const write = (fields: object) => updateDoc(doc(db, ALERTS, 'a'), fields)
+  const refused = [
+    { status: 'resolved', approvedBy: 'minh' },
+    { status: 'pending', handledBy: 'lan' }, // in another's name: then he could approve it
+    { lotId: 'VA9' },
+    { status: 'pending', handledBy: 'minh', createdBy: 'minh' },
+  ]
+  for (const fields of refused) await expect(write(fields), JSON.stringify(fields)).rejects.toThrow(/permission/i)
+  await write({ status: 'pending', handledBy: 'minh', handleNote: 'Đã dọn' })
+  await expect(write({ status: 'resolved', approvedBy: 'minh' })).rejects.toThrow(/permission/i)
+})
+
 test('without network the alert is kept at once, and only its photo is left out', async () => {
   const backend = await withBackend({}, { as: { uid: 'minh', role: 'user' } })
   SanluongAlerts.init({ getCurrentUser: () => ({ id: 'minh', name: 'Minh' }) })

@@ -32,6 +32,8 @@ interface Form {
   dialog?: Dialog
   /** Undefined: a new camera. */
   id?: string
+  /** The camera as the form first showed it. */
+  before?: Placed
   ten: string
   serial: string
   kenh: string
@@ -62,6 +64,7 @@ export function moForm(id?: string, place?: Point & { acc?: number }) {
   const { ten = '', serial = '', kenh, ghiChu = '', loCode = '', loName = '' } = camera ?? ({} as Partial<Placed>)
   const mine: Form = {
     id,
+    before: camera && { ...camera },
     ten,
     serial,
     kenh: kenh || '0',
@@ -232,6 +235,16 @@ function body(mine: Form) {
   </div>`
 }
 
+/** What the form changed: somebody else may have corrected the rest meanwhile. A place and its lot are one. */
+function changesOf({ before }: Form, record: Camera): Partial<Camera> {
+  const { lat, lng, loCode, loName, ten, serial, kenh, ghiChu, ...stamp } = record
+  const texts = Object.entries({ ten, serial, kenh, ghiChu }).filter(
+    ([name, value]) => value !== (before?.[name as 'ten'] || (name === 'kenh' ? '0' : '')),
+  )
+  const moved = lat !== before?.lat || lng !== before.lng || loCode !== (before.loCode ?? '')
+  return { ...Object.fromEntries(texts), ...(moved && { lat, lng, loCode, loName }), ...stamp }
+}
+
 async function save(mine: Form) {
   const stop = (text: string) => {
     notify(text, 'error')
@@ -258,11 +271,12 @@ async function save(mine: Form) {
     ...stamps(),
   }
   const ref = mine.id ? doc(db, CAMERAS, mine.id) : doc(collection(db, CAMERAS))
+  const changes = changesOf(mine, record)
   let arrived: boolean
   try {
     arrived = await whenSaved(
       mine.id
-        ? updateDoc(ref, { ...record })
+        ? updateDoc(ref, changes)
         : setDoc(ref, { ...record, createdAt: record.updatedAt, createdBy: record.updatedBy }),
     )
   } catch (error) {
@@ -273,7 +287,7 @@ async function save(mine: Form) {
   if (arrived) notify(done, 'success')
   else notify(`${done} (lưu trên máy, sẽ gửi khi có mạng)`, 'info')
   const known = cameraOf(ref.id)
-  if (known) Object.assign(known, record)
+  if (known) Object.assign(known, changes)
   else cameras.push({ ...record, id: ref.id })
   cameras.sort(byText((camera) => camera.ten))
   void reload(arrived)

@@ -51,6 +51,18 @@ test('the table: new, moved and removed cameras in one go', async () => {
   expect(stored.sort()).toEqual([' 11.2', 'MAU002D7F 11.4', 'mau001d7f 11.15'])
 })
 
+test('the form saves what it changed: somebody else moved the camera meanwhile', async () => {
+  const { documents, said } = await start()
+  SanluongCameras.moForm('a')
+  documents.set('sanluong_cameras/a', { lat: 11.5 }, { merge: true })
+  const note = await vi.waitFor(() => document.querySelector<HTMLInputElement>('#cam_ghichu')!)
+  note.value = 'Cột sắt'
+  note.dispatchEvent(new Event('input', { bubbles: true }))
+  void SanluongCameras.luu()
+  await vi.waitFor(() => expect(said.mock.lastCall?.[0]).toBe('Đã lưu camera Cổng A'))
+  expect(documents.get<Camera>('sanluong_cameras/a')).toMatchObject({ ghiChu: 'Cột sắt', lat: 11.5 })
+})
+
 test('pictures: none without a serial number, and only the newest one counts', async () => {
   const { said } = await start()
   await SanluongCameras.chupAnh('b')

@@ -111,7 +111,7 @@ export function setColorMode(wanted: string, answer?: KeyOf) {
   mode = wanted === 'nangsuat' || wanted === 'alert' || wanted === 'theme' ? wanted : 'status'
   if (answer && mode !== 'status') keyOf[mode] = answer
   recolour()
-  refreshPopup()
+  redrawPopup(true)
 }
 
 export function setTheme(title: string, answer: KeyOf, categories: Categories) {
@@ -154,18 +154,21 @@ function drawPopup() {
   draw(lotPopup({ ...content, extra: extra?.(plot) }), box)
 }
 
-export function refreshPopup() {
+/** With `follow` the map moves where a popup has grown over its edge. */
+function redrawPopup(follow: boolean) {
   if (!popup?.shown.isOpen()) return
+  const { box, shown } = popup
+  const before = box.offsetHeight
   drawPopup()
-  const { options } = popup.shown
-  options.autoPan = false
-  popup.shown.update()
-  options.autoPan = true
+  shown.options.autoPan = follow && box.offsetHeight > before
+  shown.update()
+  shown.options.autoPan = true
 }
+export const refreshPopup = () => redrawPopup(false)
 
 export function setPopupExtra(answer: typeof extra | null) {
   extra = answer ?? undefined
-  refreshPopup()
+  redrawPopup(true)
 }
 
 /** Popups of the lots stay closed while somebody marks places on the map. */

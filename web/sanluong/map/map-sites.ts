@@ -4,7 +4,7 @@ import { type SiteLayer, TruSo } from '#components/sites'
 import { db } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { SanluongMap } from './lot-map'
-import { mapParts } from './map-layers'
+import { mapParts, mapReady } from './map-layers'
 
 let layer: SiteLayer | undefined
 
@@ -13,6 +13,7 @@ export function openSites(canEdit: () => boolean) {
   layer ??= TruSo.ganLeaflet({
     db: () => db,
     getMap: SanluongMap.getMap,
+    arrives: mapReady,
     btnId: 'mlTruSo',
     canEdit,
     me: () => modules.currentUser,

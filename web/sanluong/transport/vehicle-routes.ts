@@ -184,7 +184,7 @@ function toggle() {
   shown = !shown
   if (shown) {
     small = false
-    if (!routes) void load()
+    if (!routes || trouble) void load()
     setTimeout(SanluongMap.invalidate, 60)
   } else {
     clear()

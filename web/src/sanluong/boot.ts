@@ -20,11 +20,11 @@ export async function bootData() {
   try {
     const garden = import('./garden')
     await Promise.all([
-      startCatalogs(),
+      startCatalogs().then(async () => (await garden).prepareMap()),
+      garden.then(({ startModules }) => startModules()).catch(failed('bootData')),
       ...Object.entries(background).map(([path, load]) => load().catch(failed(path))),
       import('#sanluong/workforce/hr-access').then(({ loadHrAccess }) => loadHrAccess()).catch(failed('hr_access')),
     ])
-    await (await garden).startModules()
   } catch (error) {
     failed('bootData')(error)
   } finally {

@@ -1,6 +1,8 @@
 // Garden mode behind its frame: what many tabs rest on, and what the map asks of the page.
+import { loadMaps } from '#components/map'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import { EudrPlots } from '#eudr/plots/plots'
 import { onAlertChange, updateAlertBadge } from '#sanluong/alerts/alert-badges'
 import { type Alert, SanluongAlerts } from '#sanluong/alerts/alerts'
 import { SanluongCameras } from '#sanluong/cameras/cameras'
@@ -64,16 +66,20 @@ function openMap() {
   void SanluongDiemTN.init({ canEdit, user, tos, doiName })
   SanluongLoTrinhXe.init({ canView: _coQuyenLoTrinhXe })
   openSites(keepsPlaces)
-  modules.EudrPlots?.ensureLoaded().then(redraw, () => {})
+  EudrPlots.ensureLoaded().then(redraw, () => {})
   void loadLoYield()
 }
 onOpening({ map: openMap })
 
 /** What many tabs rest on, read before the first one opens. */
 export async function startModules() {
-  await loadCycleStart()
   SanluongAssign.init({ db })
   SanluongAlerts.init({ getCurrentUser: () => modules.currentUser, onChange: onAlertChange })
-  await SanluongAlerts.load()
+  await Promise.all([loadCycleStart(), SanluongAlerts.load()])
   updateAlertBadge()
+}
+
+/** What the map needs comes while the person still chooses the mode. A failure is the map's own to tell. */
+export function prepareMap() {
+  for (const part of [loadMaps(), EudrPlots.ensureLoaded(), import('#sanluong/map/map-tab')]) part.catch(() => {})
 }

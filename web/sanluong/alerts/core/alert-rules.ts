@@ -52,8 +52,35 @@ export const isAssignee = (alert: GardenAlert, id: string) =>
     ...(alert.cooperations ?? []).map(({ assignedToId }) => assignedToId),
   ].includes(id)
 
-type Who = { id: string; person: Personnel | null | undefined; inCharge: boolean }
 export type Step = 'assign' | 'assign_exec' | 'submit' | 'approve' | 'reject'
+
+/** What a step writes beside `updatedAt`: the status that follows, and in whose name. */
+const WRITES: Record<Step, { status?: AlertStatus; by?: keyof GardenAlert; fields: string }> = {
+  assign: {
+    status: 'assigned',
+    by: 'assignedBy',
+    fields:
+      'assignedTeam dueDate assignNote assignedAt assignedByName assignedToId assignedToName primaryAssignment cooperations executor',
+  },
+  assign_exec: { fields: 'executor dueDate execNote' },
+  submit: { status: 'pending', by: 'handledBy', fields: 'handleNote handleImageUrl handledByName handledAt' },
+  approve: {
+    status: 'resolved',
+    by: 'approvedBy',
+    fields: 'approvedByName approvedAt resolvedBy resolvedByName resolvedAt',
+  },
+  reject: { status: 'inprogress', by: 'rejectedBy', fields: 'rejectReason rejectedByName rejectedAt' },
+}
+
+/** The steps that a change of these fields may be, when this person makes it. */
+export const stepsOf = (names: readonly string[], next: Partial<GardenAlert>, id: string) =>
+  (Object.keys(WRITES) as Step[]).filter((step) => {
+    const { status, by, fields } = WRITES[step]
+    const own = new Set([...fields.split(' '), 'updatedAt', ...(status ? ['status'] : []), by])
+    return names.every((name) => own.has(name)) && (!status || next.status === status) && (!by || next[by] === id)
+  })
+
+type Who = { id: string; person: Personnel | null | undefined; inCharge: boolean }
 
 /** Level 1 is up to the person it went to, and to whoever has the lot in charge; level 2 to the primary head. */
 export function mayTake(step: Step, alert: GardenAlert, { id, person, inCharge }: Who): boolean {
