@@ -154,7 +154,7 @@ async function readState(id: string): Promise<State | undefined> {
     return states.get(id)
   } finally {
     reading.delete(id)
-    redraw()
+    again()
   }
 }
 
@@ -215,12 +215,12 @@ async function _bcSync(day: string, closing: ClosingOfDay) {
       banhChot: { ...states.get(id)?.banhChot, [group]: { ...before, ...Object.fromEntries(now) } },
       banhChotNgay: { ...states.get(id)?.banhChotNgay, [group]: changes.day },
     })
-    redraw()
   } catch (error) {
-    console.warn('[banhChot] ghi trạng thái lỗi:', (error as Error).message)
+    return console.warn('[banhChot] ghi trạng thái lỗi:', (error as Error).message)
   } finally {
     writing.delete(id)
   }
+  again() // the last bales may have been counted meanwhile, and the strip be hidden by now
 }
 
 /** The bales of these shifts ("2026-02-14|SX-1") were counted anew: closed ones note it in their history. */
