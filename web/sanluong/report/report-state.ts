@@ -6,7 +6,7 @@ import { companyReport, type CompanyReport, type ReportSource, teamYields } from
 import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
 import { baseTable } from '#sanluong/yield/core/lot-table'
 import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
-import { readLotYield } from '#sanluong/yield/lot-yield'
+import { readYieldTable } from '#sanluong/yield/lot-yield'
 import { DOIS, generation, LOS } from '#sanluong/page'
 import { harvestYear } from '#sanluong/yield/harvest-summary'
 import { monthRange, showDay, showMonth, thisMonth, today } from '#utils/dates'
@@ -63,7 +63,7 @@ async function read({ from, to }: Period, force: boolean): Promise<ReportSource>
     Promise.all(years.map((one) => harvestYear(one, one === year ? Number(to.slice(5, 7)) : 12, force))),
     getDocFromServer(doc(db, PLANS, String(year))),
     Promise.all(years.map((one) => getDocsFromServer(query(collection(db, RETURNED), where('year', '==', one))))),
-    readLotYield(),
+    readYieldTable(),
   ])
   return {
     from,
@@ -71,7 +71,7 @@ async function read({ from, to }: Period, force: boolean): Promise<ReportSource>
     days: Object.assign({}, ...harvest.map(({ days }) => days)) as HarvestDays,
     plan: (plan.data() ?? {}) as Partial<YearPlan>,
     returned: returned.flatMap(({ docs }) => docs.map((found) => found.data() as ReturnedRubber)),
-    yields: teamYields(baseTable(lots, {}, lotIndexOf(LOS), yearOf(today())).lots),
+    yields: teamYields(baseTable(lots.rows, {}, lotIndexOf(LOS), yearOf(today())).lots),
   }
 }
 

@@ -1,11 +1,11 @@
 // What the tab "QK qui trả CN" shows: the dry rubber that the factory accepted, as it was given back to each worker.
 import { reasonOf, showAlert } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
-import { WORKER_DAYS, WORKER_YIELD, type WorkerDay, type WorkerYear } from '#records/yield-tables'
+import { WORKER_DAYS, WORKER_YIELD, type WorkerDay, type WorkerYear, type YieldState } from '#records/yield-tables'
 import { closingDay } from '#sanluong/yield/core/closing-day'
 import { _isDaidien, workerName } from '#sanluong/core/names'
 import { byWorker, returnedLine, sumPairs, type ReturnedLine } from '#sanluong/workers/core/worker-lines'
-import { _wpMeta } from '#sanluong/yield/lot-yield'
+import { _wpMeta, ofOneRun } from '#sanluong/yield/lot-yield'
 import { _slMemo, MINUTES_5 } from '#sanluong/memo'
 import { _canViewScope, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
@@ -124,10 +124,10 @@ export async function loadQttraFromBase() {
   const mine = begin('Đang đọc bảng qui trả đã chốt…')
   const year = Number(today().slice(0, 4))
   try {
-    const [meta, rows] = await Promise.all([
-      _wpMeta().catch(() => ({}) as Awaited<ReturnType<typeof _wpMeta>>),
-      _slMemo(`wpy|${year}`, MINUTES_5, () => readMany<WorkerYear>(collection(db, WORKER_YIELD))),
-    ])
+    const { state: meta, rows } = await _slMemo(`wpy|${year}`, MINUTES_5, () => {
+      const read = () => readMany<WorkerYear>(collection(db, WORKER_YIELD))
+      return ofOneRun(read).catch(async () => ({ state: {} as Partial<YieldState>, rows: await read() }))
+    })
     const settled = closingDay(meta.wpAsOf || meta.asOf, meta.computedAt)
     const days = { from: meta.from || tab.from, to: settled || tab.to }
     const ofYear = rows.map(({ data }) => data).filter((row) => !row.year || row.year === year)

@@ -3,7 +3,7 @@ import { reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import type { Plot } from '#records/plots'
 import { LOT_YIELD, YIELD_STATE, type LotYieldRecord, type YieldState } from '#records/yield-tables'
-import { showDay } from '#utils/dates'
+import { instantOf, showDay } from '#utils/dates'
 import { collection, db, doc, getDoc, getDocs } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
@@ -14,18 +14,36 @@ import { LOS } from '#sanluong/page'
 import { _isAdminRole } from '#sanluong/rights'
 import { recomputeYield } from './yield-server'
 
-const forEver = Infinity
+const stateOf = (lifetime: number) =>
+  _slMemo('wpMeta', lifetime, async () => ((await getDoc(doc(db, YIELD_STATE))).data() ?? {}) as Partial<YieldState>)
 
-/** What the server's tables hold, read once; empty before the first computation. */
-export const _wpMeta = () =>
-  _slMemo('wpMeta', forEver, async () => ((await getDoc(doc(db, YIELD_STATE))).data() ?? {}) as Partial<YieldState>)
+/** What the server's tables hold; empty before the first computation. */
+export const _wpMeta = () => stateOf(MINUTES_5)
 
-/** All rows of the lot table, also those of earlier years. */
-export const readLotYield = () =>
+/**
+ * Rows of the server's tables, with the state that belongs to them: a day that the one knows and the other does not
+ * would count twice, or never. The server changes both at once each night, also under a page that stayed open.
+ */
+export async function ofOneRun<Rows>(read: () => Promise<Rows>): Promise<{ state: Partial<YieldState>; rows: Rows }> {
+  const runOf = ({ computedAt }: Partial<YieldState>) => instantOf(computedAt)?.getTime()
+  let state = await _wpMeta()
+  for (;;) {
+    const rows = await read()
+    const now = await stateOf(0)
+    if (runOf(now) === runOf(state)) return { state, rows }
+    state = now
+  }
+}
+
+/** All rows of the lot table, also those of earlier years, and the state; that one may fail alone. */
+export const readYieldTable = () =>
   _slMemo('lotYield', MINUTES_5, async () => {
-    const { docs, empty, metadata } = await getDocs(collection(db, LOT_YIELD))
-    if (empty && metadata.fromCache) throw new Error('Không có mạng.')
-    return docs.map((one) => ({ id: one.id, data: one.data() as Partial<LotYieldRecord> }))
+    async function read() {
+      const { docs, empty, metadata } = await getDocs(collection(db, LOT_YIELD))
+      if (empty && metadata.fromCache) throw new Error('Không có mạng.')
+      return docs.map((one) => ({ id: one.id, data: one.data() as Partial<LotYieldRecord> }))
+    }
+    return ofOneRun(read).catch(async () => ({ state: {} as Partial<YieldState>, rows: await read() }))
   })
 
 // ---- what the map and the dossier show
@@ -54,11 +72,10 @@ export function loadLoYield(): Promise<void> {
 
 async function read() {
   try {
-    const state = _wpMeta().catch((): Partial<YieldState> => ({}))
-    const rows = await readLotYield()
+    const { state, rows } = await readYieldTable()
     const table = Object.fromEntries(rows.map(({ id, data }) => [data.code || id, data]))
     byKey = new Map(Object.entries(table).map(([code, row]) => [_loKeyOf(code), row]))
-    const asOf = showDay((await state).asOf) || lotYield.asOf
+    const asOf = showDay(state.asOf) || lotYield.asOf
     Object.assign(lotYield, { table, asOf, loaded: true })
     offer()
     changed('lotYield')

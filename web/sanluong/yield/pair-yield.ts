@@ -1,36 +1,24 @@
 // Dry rubber of this year by worker and panel: the server's table, and the days since then computed here.
-import { WORKER_YIELD, type WorkerYear } from '#records/yield-tables'
-import { addDays, today } from '#utils/dates'
+import { WORKER_YIELD, type WorkerYear, type YieldState } from '#records/yield-tables'
+import { today } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
-import { onChanged } from '#utils/news'
+import { _slMemo, MINUTES_5 } from '#sanluong/memo'
 import { closingDay } from './core/closing-day'
+import { laterDays } from './core/lot-table'
 import { workerPanelKey } from './core/yield-allocate'
-import { _wpMeta } from './lot-yield'
+import { _wpMeta, ofOneRun } from './lot-yield'
 import { DOIS } from '#sanluong/page'
 import { SanluongYield } from './yield'
 
-let delta: Promise<Record<string, number>> | undefined
-onChanged('yield', () => (delta = undefined))
-
 /** The last day of the server's table; '' before its first computation. */
-async function tableDay() {
-  const { wpAsOf, asOf, computedAt } = await _wpMeta()
-  return closingDay(wpAsOf || asOf, computedAt)
-}
+const tableDay = ({ wpAsOf, asOf, computedAt }: Partial<YieldState>) => closingDay(wpAsOf || asOf, computedAt)
 
-async function sinceTable() {
-  const [day, now] = [await tableDay(), today()]
-  // The table of an older year says nothing about this one.
-  const from = [addDays(day, 1), `${now.slice(0, 4)}-01-01`].sort().at(-1)!
-  return day && from <= now ? SanluongYield.allocateByWorkerPhanCao(from, now, DOIS) : {}
-}
-
-/** Kilograms by worker and panel since the table's last day, computed once; a failure is tried again by the next call. */
-export function _wpDelta() {
-  delta ??= sinceTable()
-  const mine = delta
-  mine.catch(() => delta === mine && (delta = undefined))
-  return mine
+/** Kilograms by worker and panel after the table's last day, up to today. */
+export async function _wpDelta(state?: Partial<YieldState>): Promise<Record<string, number>> {
+  const days = laterDays({ ngayChot: tableDay(state ?? (await _wpMeta())) }, today())
+  if (!days) return {}
+  const { from, to } = days
+  return _slMemo(`wpDelta|${from}|${to}`, MINUTES_5, () => SanluongYield.allocateByWorkerPhanCao(from, to, DOIS))
 }
 
 export interface PairYield {
@@ -43,15 +31,13 @@ export interface PairYield {
 
 /** This year's yield of a worker on each panel, or of a panel by each worker. */
 export async function _wpForKey(field: 'idnhanvien' | 'phanCaoId', value: string): Promise<PairYield> {
-  const [{ docs }, later, asOf] = await Promise.all([
-    getDocsFromServer(query(collection(db, WORKER_YIELD), where(field, '==', value))),
-    _wpDelta(),
-    tableDay(),
-  ])
+  const found = query(collection(db, WORKER_YIELD), where(field, '==', value))
+  const { state, rows } = await ofOneRun(() => getDocsFromServer(found))
+  const [later, asOf] = [await _wpDelta(state), tableDay(state)]
   const year = Number(today().slice(0, 4))
   const map: Record<string, number> = {}
-  for (const found of docs) {
-    const { idnhanvien, phanCaoId, qk, year: of } = found.data() as WorkerYear
+  for (const row of rows.docs) {
+    const { idnhanvien, phanCaoId, qk, year: of } = row.data() as WorkerYear
     if (of === year) map[workerPanelKey(idnhanvien, phanCaoId)] = qk || 0
   }
   for (const [pair, kg] of Object.entries(later)) {

@@ -10,7 +10,7 @@ import type { Unallocated } from '#sanluong/yield/core/yield-allocate'
 import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
 import { onChanged } from '#utils/news'
 import { cycleStart } from './cycle-start'
-import { _wpMeta, readLotYield } from './lot-yield'
+import { readYieldTable } from './lot-yield'
 import { _slMemo, MINUTES_5 } from '#sanluong/memo'
 import { DOIS, generation, LOS, PCS, TOS } from '#sanluong/page'
 import { SanluongYield } from './yield'
@@ -75,11 +75,11 @@ const lotIndex = () => lotIndexOf(LOS)
 export async function loadYieldFromBase() {
   const mine = begin('Đang đọc bảng qui trả đã tính sẵn…')
   try {
-    const [state, rows] = await Promise.all([_wpMeta().catch(() => ({})), readLotYield()])
+    const { state, rows } = await readYieldTable()
     if (mine !== reading) return
     const { lots, base } = baseTable(rows, state, lotIndex(), Number(today().slice(0, 4)))
     if (!lots.length && !base.asOf) return end(mine, { noTable: true, lots: [], base: undefined })
-    const { weighings = 0, harvest = 0 } = state as Partial<Totals>
+    const { weighings = 0, harvest = 0 } = state
     stored = { lots, totals: { weighings, harvest } }
     const days = { from: base.from || tab.from, to: base.ngayChot || tab.to }
     const hesoTsc = SanluongYield.getHesoTsc()
@@ -108,7 +108,8 @@ export async function ylThemNgayLe() {
       lots: withDays(stored.lots, lots),
       totals: { weighings: weighings + dem.weighings, harvest: harvest + dem.harvest },
       base: { ...base, themTu: days.from, themDen: days.to },
-      days: { from: tab.days.from, to: days.to },
+      // Of New Year's first days the table holds nothing yet.
+      days: { from: stored.lots.length ? tab.days.from : days.from, to: days.to },
       to: days.to,
     })
     say('')

@@ -30,7 +30,7 @@ export function readWexVehicle(text: unknown): WexVehicle {
   const plate = normCode(parts.slice(at, end).join(''))
   const rest = parts.slice(end)
   const trips = [isTrip(rest[0]) && rest.shift(), rest.length > 1 && isTrip(rest.at(-1)) && rest.pop()]
-  const letters = registration < 0 && /^\d+A(\d{1,2})$/.exec(plate)?.[1]
+  const letters = registration < 0 && /^\d+[AT](\d{1,2})$/.exec(plate)?.[1]
   const code = normCode(rest.join(''))
   return {
     plate,

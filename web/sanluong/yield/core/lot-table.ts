@@ -66,9 +66,9 @@ export function withDays(lots: readonly ShownLot[], later: readonly ShownLot[]):
   return [...all.values()]
 }
 
-/** The days after the table's last one; none when it holds today, or when nobody knows what it holds. */
-export function laterDays({ ngayChot }: BaseState, today: string) {
-  const from = addDays(ngayChot, 1)
+/** This year's days after the table's last one; none when it holds today, or when nobody knows what it holds. */
+export function laterDays({ ngayChot }: Pick<BaseState, 'ngayChot'>, today: string) {
+  const from = ngayChot && [addDays(ngayChot, 1), `${today.slice(0, 4)}-01-01`].sort().at(-1)!
   return from && from <= today ? { from, to: today } : undefined
 }
 

@@ -210,6 +210,7 @@ export function allocateToLots(
     const code = asListed(given)
     let lot = lots.get(code)
     if (!lot) {
+      if (!isLot(code)) written.set(_loKeyOf(code), code) // its first way of writing serves for all
       const { ten_lo = code, idphongban = '', idbophan = '' } = (isLot(code) && lotIndex[code]) || {}
       const empty = { qk: 0, byLoai: noKg(), n: 0, soPhanCao: 0, nangsuat: 0 }
       lots.set(code, (lot = { code, ten_lo, dienTich: areaOf(code), idphongban, idbophan, ...empty }))
