@@ -183,6 +183,7 @@ test('each step with a document is taken by whose turn it is', async () => {
       'isoDocuments/mine': sent,
       'isoDocuments/theirs': { ...sent, pendingFor: 'chi', reviewerUid: 'chi' },
       'isoDocuments/draft': { ...sent, status: 'draft', createdBy: 'an' },
+      'isoDocuments/other': { ...sent, status: 'active', docCode: 'HD-KT-01' },
     },
     { as: low },
   )
@@ -192,7 +193,8 @@ test('each step with a document is taken by whose turn it is', async () => {
   await expect(change('active', { title: 'Khác' })).rejects.toMatchObject(refused)
   await expect(change('mine', { ...pass, approverUid: 'binh', pendingFor: 'binh' })).rejects.toMatchObject(refused)
   await expect(change('mine', { ...pass, title: 'Khác' })).rejects.toMatchObject(refused)
-  await expect(change('draft', { status: 'active' })).rejects.toMatchObject(refused)
+  for (const data of [{ status: 'active' }, { docCode: 'HD-KT-01' }, { department: 'hc' }])
+    await expect(change('draft', data), Object.keys(data)[0]).rejects.toMatchObject(refused)
   await expect(deleteDoc(doc(db, 'isoDocuments/active'))).rejects.toMatchObject(refused)
   await change('mine', pass)
   await change('draft', { title: 'Sửa', status: 'review', reviewerUid: 'chi', pendingFor: 'chi' })

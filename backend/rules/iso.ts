@@ -88,6 +88,11 @@ function isSigned(ask: Ask, doc: IsoDocument, name: 'digitalSignatureReviewer' |
     : !doc.requireSign && !names.some((one) => PDF.includes(one))
 }
 
+const maySetDepartment = (ask: Ask, { department }: IsoDocument) =>
+  !department || department === staff(ask)?.department || isIsoOwner(ask)
+const isFreeCode = (ask: Ask, { docCode }: IsoDocument) =>
+  !!docCode && !ask.find(ISO_DOCUMENTS, 'docCode', '==', docCode).length
+
 function begins(ask: Ask, next: IsoDocument) {
   const uid = uidOf(ask)
   if (next.createdBy !== uid || (next.drafterUid ?? uid) !== uid) return false
@@ -97,8 +102,7 @@ function begins(ask: Ask, next: IsoDocument) {
     const parent = docAt(ask, next.revisionOfDocId)
     return parent?.status === 'active' && parent.docCode === next.docCode && mayRevise(parent, { uid }, isIsoOwner(ask))
   }
-  const own = !next.department || next.department === staff(ask)?.department || isIsoOwner(ask)
-  return own && !!next.docCode && !ask.find(ISO_DOCUMENTS, 'docCode', '==', next.docCode).length
+  return maySetDepartment(ask, next) && isFreeCode(ask, next)
 }
 
 /** The approved revision that this approver is bringing into its document, as it stands and as he approves it. */
@@ -181,7 +185,8 @@ function writesDocument(ask: Ask) {
   if (arranges(ask, doc.department) && only(['folderId', ...TRACES])) return true
   if (withdraws(actor.uid, doc, next)) return onlyTakesBack(ask, doc)
   if (mayTake('submit', doc, actor)) {
-    if (names.includes('docCode') && doc.revisionOfDocId) return false
+    if (names.includes('docCode') && (doc.revisionOfDocId || !isFreeCode(ask, next))) return false
+    if (names.includes('department') && !maySetDepartment(ask, next)) return false
     if (names.some((name) => OTHERS.includes(name) && ask.next![name] != null) || names.includes('mergedInto'))
       return false
     return next.status === doc.status || next.status === 'draft' || (next.status === 'review' && isSent(ask, next))

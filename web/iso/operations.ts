@@ -47,6 +47,29 @@ publish({ openDispositionModal, cancelDisposition, deleteRecord, openRecordAudit
 publish({ openUpdateRecordFileModal, openRecordVersionsHistory, printRecord })
 // Only by name.
 publish(later(() => import('./detail/downloads'), 'downloadDocFile', 'downloadDocPdfWithWatermark'))
+publish(
+  later(
+    () => import('./documents/revisions'),
+    'openNewVersionModal',
+    'openHistoricalVersionModal',
+    'markExpired',
+    'deleteDocument',
+  ),
+)
+publish(later(() => import('./documents/reassign'), 'openReassignDoc'))
+publish(later(() => import('./documents/step-actions'), 'openWfActionModal'))
+publish(later(() => import('./detail/compare'), 'openVersionCompare'))
+publish(
+  later(
+    () => import('./registry/folder-dialogs'),
+    'openIsoMove',
+    'createIsoFolder',
+    'renameIsoFolder',
+    'deleteIsoFolder',
+    'autoFolderByPrefix',
+  ),
+)
+publish(later(() => import('./registry/exports'), 'exportActiveListExcel', 'exportAllRegistry'))
 publish(later(() => import('./laboratory/status-dialog'), 'exportLab17025Coverage'))
 publish(later(() => import('./standards/form'), 'openExternalStandardForm'))
 publish(later(() => import('./admin/audit-log'), 'openSystemAuditLog'))

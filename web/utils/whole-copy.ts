@@ -3,7 +3,7 @@
 // for each thousand. The collection stands in `followedNames`.
 import { changeLogPath, type FollowedName } from '#records/catalogs'
 import { auth } from './backend'
-import { claimCopies, readCopy, writeCopy } from './catalog-store'
+import { claimCopies, dropCopy, readCopy, writeCopy } from './catalog-store'
 import { collection, db, doc, type Timestamp, waitForPendingWrites } from './db'
 import { whenIdle } from './idle'
 import { parseStored } from './stored-json'
@@ -80,6 +80,16 @@ async function broughtUp<One extends Row>(name: FollowedName, copy: Copy<One>): 
 
 /** What the device keeps of the collection; none where it keeps nothing. */
 export const keptRows = async <One extends Row>(name: FollowedName) => (await copyOf<One>(name))?.d ?? []
+
+const unsentName = (name: FollowedName) => `${name}/unsent`
+/** What was written on this device and has not been answered, by document; null for a deletion. */
+export async function keptUnsent(name: FollowedName): Promise<Record<string, Record<string, unknown> | null>> {
+  await claimCopies(account())
+  const text = await readCopy(unsentName(name))
+  return text ? parseStored(db, text) : {}
+}
+export const keepUnsent = (name: FollowedName, unsent: ReadonlyMap<string, object | null>) =>
+  unsent.size ? writeCopy(unsentName(name), JSON.stringify(Object.fromEntries(unsent))) : dropCopy(unsentName(name))
 
 /** All documents as the server has them now. Fails when it does not answer, and while it lacks what was written here. */
 export async function storedRows<One extends Row>(name: FollowedName): Promise<One[]> {

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { emptyDevice, withBackend } from '#backend/testing'
-import { collection, db, deleteDoc, doc, setDoc, updateDoc } from './db'
+import { collection, db, deleteDoc, disableNetwork, doc, enableNetwork, setDoc, updateDoc } from './db'
 import { wholeList } from './whole-list'
 
 interface Row {
@@ -103,4 +103,38 @@ test('a kept list begins with the device’s copy, and ends as the server has it
   const other = open()
   await vi.waitFor(() => expect(other.at(-1)).toBe('D true'))
   expect(other.join()).not.toContain('A')
+})
+
+test('what is changed without a network is seen at once, also by the next page, and arrives later', async () => {
+  const device = emptyDevice()
+  const { documents } = await withBackend({ 'isoDocuments/a': record('A'), 'isoDocuments/b': record('B') })
+  const rows: Row[] = []
+  const titles = () => rows.map(({ title }) => title).join()
+  const open = () =>
+    (stop = wholeList<Row>('isoDocuments', {
+      rows,
+      parts: [[]],
+      newest: 'createdAt',
+      changed: () => {},
+      failed: () => {},
+      kept: true,
+    }))
+  open()
+  await vi.waitFor(() => expect(device['catalog:isoDocuments']).toContain('"B"'))
+  await disableNetwork(db)
+  const sent = Promise.all([
+    updateDoc(doc(db, 'isoDocuments/a'), { title: 'A1' }),
+    deleteDoc(doc(db, 'isoDocuments/b')),
+  ])
+  await vi.waitFor(() => expect(titles()).toBe('A1'))
+  await vi.waitFor(() => expect(device['catalog:isoDocuments/unsent']).toContain('A1'))
+  stop()
+  rows.length = 0
+  open()
+  await vi.waitFor(() => expect(titles()).toBe('A1'))
+  await enableNetwork(db)
+  await sent
+  documents.update('isoDocuments/a', { title: 'A2' })
+  await vi.waitFor(() => expect(titles()).toBe('A2'), 5000)
+  await vi.waitFor(() => expect(device['catalog:isoDocuments/unsent']).toBeUndefined())
 })

@@ -16,7 +16,8 @@ import {
 } from './db'
 import { whenIdle } from './idle'
 import { isRefused, readDocuments, readInPieces, readWhole } from './whole-collection'
-import { keptRows, storedRows } from './whole-copy'
+import { keepUnsent, keptRows, keptUnsent, storedRows } from './whole-copy'
+import { plainChange } from './plain-change'
 
 /** Documents in one answer: a phone takes a few of them in a tenth of a second. */
 const PIECE = 1000
@@ -56,6 +57,8 @@ export function wholeList<Row extends { id: string }>(
   /** Known from after the read under way began: what it brings of them may be older. */
   const fresh = new Set<string>()
   const own = new Map<string, () => void>()
+  /** Written here and not answered yet. The SDK shows no change of a document that the device does not hold. */
+  const unsent = new Map<string, ReturnType<typeof plainChange>>()
 
   const tell = () => {
     if (stopped) return
@@ -79,6 +82,13 @@ export function wholeList<Row extends { id: string }>(
     else stored.delete(id)
   }
 
+  /** The row as it is with what was written here; nothing for one that was deleted or is not in the list. */
+  function changedHere(id: string) {
+    const row = stored.get(id)
+    const change = unsent.get(id)
+    return row && change !== null ? { ...row, ...change } : undefined
+  }
+
   const newestFirst = { orderBy: [{ field: { fieldPath: newest }, direction: 'DESCENDING' }], limit: FIRST }
   /** What the device has, else the newest; the log is asked for meanwhile. */
   async function readFirst() {
@@ -89,6 +99,14 @@ export function wholeList<Row extends { id: string }>(
           .flat()
           .map(({ id, data }) => ({ ...data, id }) as Row)
     for (const row of found) if (!fresh.has(row.id)) stored.set(row.id, row)
+    // From an earlier page, which had no network.
+    for (const [id, change] of Object.entries(kept ? await keptUnsent(name) : {})) {
+      unsent.set(id, change)
+      const row = changedHere(id)
+      if (row) stored.set(id, row)
+      else stored.delete(id)
+      follow(id)
+    }
     if (!complete) tell()
   }
   let first: Promise<void> | undefined = readFirst()
@@ -144,6 +162,29 @@ export function wholeList<Row extends { id: string }>(
     }
   }
 
+  /** One by one, so that what is written here is seen at once. */
+  function follow(id: string) {
+    if (stopped || own.has(id) || own.size >= MOST_OWN) return
+    own.set(id, () => {})
+    const stop = onSnapshot(
+      doc(all, id),
+      { includeMetadataChanges: true }, // else nobody says that a deletion has arrived
+      (found) => {
+        const { fromCache, hasPendingWrites } = found.metadata
+        // What the device holds may be older than the list, or nothing.
+        if (fromCache && !hasPendingWrites) return
+        if (!hasPendingWrites && unsent.delete(id) && kept) void keepUnsent(name, unsent)
+        put(id, found.data({ serverTimestamps: 'estimate' }))
+        tell()
+      },
+      () => {
+        put(id, undefined)
+        tell()
+      },
+    )
+    own.set(id, stop)
+  }
+
   // The first answer only says where the log stands.
   let known: Set<string> | undefined
   const log = query(collection(db, changeLogPath(name)), orderBy('at', 'desc'), limit(MOST_CHANGES))
@@ -162,22 +203,32 @@ export function wholeList<Row extends { id: string }>(
 
   const removeHook = hook({
     write({ ref }) {
-      if (ref.parent.path !== all.path || own.has(ref.id) || own.size >= MOST_OWN) return
-      own.set(ref.id, () => {})
-      const stop = onSnapshot(
-        doc(all, ref.id),
-        (found) => {
-          const { fromCache, hasPendingWrites } = found.metadata
-          if (!found.exists() && fromCache && !hasPendingWrites) return // the device does not know it
-          put(ref.id, found.data({ serverTimestamps: 'estimate' }))
-          tell()
-        },
-        () => {
-          put(ref.id, undefined)
-          tell()
-        },
-      )
-      own.set(ref.id, stop)
+      if (ref.parent.path === all.path) follow(ref.id)
+    },
+    around(call, next) {
+      const outcome = next()
+      const mine = call.writes.filter(({ ref }) => ref.parent.path === all.path)
+      // A transaction is stored or refused at once, and needs the network.
+      if (call.kind !== 'save' || call.name === 'runTransaction' || !mine.length) return outcome
+      const ids = [...new Set(mine.map(({ ref }) => ref.id))]
+      for (const write of mine) {
+        const { id } = write.ref
+        const change = plainChange(write)
+        unsent.set(id, change && { ...unsent.get(id), ...change })
+        if (stored.has(id)) put(id, changedHere(id))
+      }
+      tell()
+      const keep = () => kept && void keepUnsent(name, unsent)
+      keep()
+      const settled = () => {
+        for (const id of ids) unsent.delete(id)
+        keep()
+      }
+      ;(outcome as Promise<unknown>).then(settled, () => {
+        settled()
+        void readAgain(ids)
+      })
+      return outcome
     },
   })
 

@@ -2,7 +2,7 @@
 import { ask, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
-import { allDocs, allPersonnel, allReadAcks, docOf, me, readAcks } from '#iso/page'
+import { allDocs, allPersonnel, allReadAcks, docOf, loaded, me, readAcks } from '#iso/page'
 import { ISO_READ_ACKS, type IsoDocument } from '#records/iso-documents'
 import { isEmployed } from '#records/personnel'
 import { inBatches } from '#utils/batches'
@@ -15,10 +15,16 @@ export const _userNeedsToRead = (document: IsoDocument | undefined, _uid: string
 export const _hasUserRead = (id: string, uid: string, version: string | number) =>
   hasRead(allReadAcks, id, uid, version)
 
+/** Before that everything would seem unread, and a second confirmation would take the time of the first. */
+const knowsOwn = () => loaded.has('acks') || (!readAcks.full && !navigator.onLine)
+
 export const isUnread = (document: IsoDocument) =>
-  mustRead(document, modules.userData?.department) && !_hasUserRead(document.id, me(), revisionRead(document))
+  knowsOwn() &&
+  mustRead(document, modules.userData?.department) &&
+  !_hasUserRead(document.id, me(), revisionRead(document))
 /** Over all documents and everybody's confirmations, at every redraw. */
 export function unreadDocs() {
+  if (!knowsOwn()) return []
   const read = new Set(allReadAcks.filter(({ userId }) => userId === me()).map(({ id }) => id))
   const department = modules.userData?.department
   return allDocs.filter((document) => mustRead(document, department) && !read.has(ackId(document, me())))

@@ -15,6 +15,7 @@ import {
   collection,
   db,
   doc,
+  getDocFromServer,
   getDocsFromServer,
   query,
   runTransaction,
@@ -27,6 +28,7 @@ import { fileAt } from '#utils/files'
 import { deleteObject } from '#utils/files'
 import { modules, publish } from '#utils/modules'
 import { documentId } from '#utils/text'
+import { readWhole } from '#utils/whole-collection'
 import { _suggestNextVersion, revisionInProgress, revisionOf } from './core/revision'
 import { mayAddHistory, mayDelete, mayRevise } from './core/workflow'
 import { _validateSoftFile, extensionOf, formatFileSize, isPdf, storeFile, uploadProgress } from './files'
@@ -159,8 +161,12 @@ export async function startRevision(document: IsoDocument, form: VersionForm) {
   const files = await stored(form, place.id)
   await runTransaction(db, async (transaction) => {
     if ((await transaction.get(place)).exists()) throw new Error(`Đã có bản soát xét lần ${version}`)
+    const now = (await transaction.get(doc(all, document.id))).data() as IsoDocument | undefined
+    if (!now) throw new Error('Tài liệu này vừa bị xoá')
+    if (now.currentVersion !== document.currentVersion)
+      throw new Error(`Tài liệu vừa có lần soát xét ${now.currentVersion}. Đóng và mở lại để soát xét bản mới nhất.`)
     transaction.set(place, {
-      ...revisionOf(document),
+      ...revisionOf({ ...now, id: document.id }),
       ...files,
       currentVersion: version,
       changeNote: form.note.trim(),
@@ -251,14 +257,25 @@ const pathsOf = ({ pdfPath, softPath, attachments = [] }: Filed) =>
 
 /** Files that nothing else shows; after a merge, a revision and its document have theirs in common. */
 async function removeFiles(removed: readonly Filed[]) {
-  const left = await Promise.all([ISO_DOCUMENTS, ISO_VERSIONS].map((name) => getDocsFromServer(collection(db, name))))
-  const used = new Set(left.flatMap(({ docs }) => docs.flatMap((one) => pathsOf(one.data()))))
+  const select = { fields: ['pdfPath', 'softPath', 'attachments'].map((fieldPath) => ({ fieldPath })) }
+  const left = await Promise.all(
+    [ISO_DOCUMENTS, ISO_VERSIONS].map((name) => readWhole(collection(db, name), [], { select })),
+  )
+  const used = new Set(left.flat().flatMap(({ data }) => pathsOf(data)))
   const free = new Set(removed.flatMap(pathsOf).filter((path) => !used.has(path)))
   await Promise.allSettled([...free].map((path) => deleteObject(fileAt(path))))
 }
 
 export async function deleteDocument(id: string) {
-  const document = docOf(id)
+  let document: IsoDocument | undefined
+  try {
+    // What the page shows may be older: a draft that is in force by now.
+    const now = await getDocFromServer(doc(db, ISO_DOCUMENTS, id))
+    if (now.exists()) document = { ...now.data(), id }
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+    return false
+  }
   if (!document || !mayDelete(document, actor())) {
     showToast('Bạn không có quyền xóa tài liệu này', 'error')
     return false

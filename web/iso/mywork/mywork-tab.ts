@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { goTo } from '#components/frame'
-import { empty, skeleton } from '#components/screens'
+import { empty, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { ackReadAll } from '#iso/documents/reading'
 import { loadOnce } from '#iso/laboratory/status'
@@ -61,6 +61,24 @@ const item = ({ icon, color, label, code, title, meta = [], due, btn, run }: Wor
   </li>`
 }
 
+/** Somebody new has hundreds of documents to read: the sections below must stay near. */
+const FIRST = 20
+const MORE = 100
+const shown: Partial<Record<keyof Work, number>> = {}
+
+function further(key: keyof Work, count: number) {
+  const most = shown[key] ?? FIRST
+  const grow = () => {
+    shown[key] = most + MORE
+    redraw()
+  }
+  return count > most
+    ? html`<li class="border-top px-3 py-2">
+        <button type="button" class="btn btn-link" @click=${grow}>… và ${count - most} việc nữa</button>
+      </li>`
+    : nothing
+}
+
 function section({ key, title }: Section, items: readonly WorkItem[]) {
   if (!items.length) return nothing
   return html`<section class="card" id="mw-${key}">
@@ -75,7 +93,7 @@ function section({ key, title }: Section, items: readonly WorkItem[]) {
       }
     </div>
     <ul class="list-unstyled m-0">
-      ${items.map(item)}
+      ${items.slice(0, shown[key] ?? FIRST).map(item)} ${further(key, items.length)}
     </ul>
   </section>`
 }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { statusItems } from '#iso/laboratory/core/status-items'
 import { _labStatus, loadLab17025Status } from '#iso/laboratory/status'
-import { allAuditPlans, allDocs, allNCRs, allRecords } from '#iso/page'
+import { allAuditPlans, allDocs, allNCRs, allRecords, loaded } from '#iso/page'
 import { addDays } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { dueTag } from './core/due'
@@ -55,6 +55,7 @@ test('what waits for a person, and what only for the administrators', () => {
   allAuditPlans.splice(0, Infinity, { id: 'a', auditorUid: 'an', plannedDate: day }, { id: 'b', auditorUid: 'binh' })
 
   as(false)
+  loaded.add('acks')
   const work = gatherMyWork(day)
   expect(work.act.map(({ label, meta }) => [label, meta?.at(-1)])).toEqual([
     ['Chờ bạn phê duyệt', 'Bản soát xét lần 03'],
