@@ -2,6 +2,7 @@
 import type { Backend } from '#backend/services'
 import { BLENDING } from '#records/blending'
 import { FINISHED_LOTS } from '#records/finished-lots'
+import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { LINE_RECORDS } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { SHIFT_SCHEDULES } from '#records/shift-schedules'
@@ -18,6 +19,9 @@ const copied = [
   [LINE_RECORDS, 14, 'date'],
   [SHIFT_SCHEDULES, 14, 'date'],
   [FINISHED_LOTS, 112, 'productionDate'],
+  [SAMPLES, 112, 'prepDate'],
+  [TESTS_SVR, 112, 'testDate'],
+  [SAMPLING_TRACKING, 112, 'date'],
 ] as const
 
 /** A stored value as it was so many days before; days also stand in codes, as 20261208 and 08/12/26. */
@@ -41,6 +45,19 @@ export const earlierText = (text: string, days: number) =>
       showDay(addDays(`20${year}-${month}-${day}`, -days)).replace('/20', '/'),
     )
 
+/** Lots are counted by the year: the copies go on where the sample ends. */
+const numbers = ['batchNM', 'batchPKN', 'lotNM', 'lotPKN', 'lot']
+function renumbered(data: Record<string, unknown>, more: number): Record<string, unknown> {
+  const number = (value: unknown) => String(Number.parseInt(String(value), 10) + more)
+  const rows = data.rows as Record<string, unknown>[] | undefined
+  return {
+    ...Object.fromEntries(
+      Object.entries(data).map(([key, value]) => [key, value && numbers.includes(key) ? number(value) : value]),
+    ),
+    ...(rows && { rows: rows.map((row) => renumbered(row, more)) }),
+  }
+}
+
 const dayOf = (value: unknown) => (value instanceof Date ? value.toISOString() : String(value ?? '')).slice(0, 10)
 
 export function addYear({ documents }: Backend) {
@@ -55,7 +72,8 @@ export function addYear({ documents }: Backend) {
       documents.commit(
         stretch.map(({ id, data }) => {
           const there = earlierText(id, back)
-          const copy = earlier(data, back) as Record<string, unknown>
+          const before = earlier(data, back) as Record<string, unknown>
+          const copy = span === 112 ? renumbered(before, 1000 * (back / span)) : before
           if (collection === BLENDING && data.materialType === 'coagulum')
             Object.assign(copy, { status: 'done', binCycle: 1 + back / span }) // used up, and filled again
           if (collection === FINISHED_LOTS) {

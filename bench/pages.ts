@@ -1,6 +1,6 @@
 // How long people wait for a page with a year of production, or three of office work, behind it: npx tsx bench/pages.ts [slower] [folder] [page]
 // `slower`: by how much the device's processor is slower than this one. The data are made anew each time, or kept in the
-// folder for the next. `page`: `processing`, `traceability` or `office`, else all. On a busy machine look at the processor time, which others hardly change.
+// folder for the next. `page`: one of `parts` below, else all. On a busy machine look at the processor time, which others hardly change.
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -130,10 +130,30 @@ const office = () =>
     ['supplies', 'vpp', '.card'],
   ])
 
-async function open(start: string, tabs: readonly Tab[]) {
+const laboratory = () =>
+  open(
+    '/app-chatluong',
+    [
+      ['samples', '?tab=0', '#samplesTableBody td', '?tab=8', 'button[data-tab=mau]'],
+      ['SVR sheet', '?tab=1', '#svrSheetBody td', '?tab=8', 'button[data-tab=svr]'],
+      ['results of all lots', '?tab=4', '#summaryReportTable tr:nth-child(20)', '?tab=8', 'button[data-tab=thongke]'],
+    ],
+    'kiemnghiem',
+  )
+
+const garden = () =>
+  open('/app-sanluong', [
+    ['garden map', '?tab=map', '#slMapLegend li', '?tab=nongvu', 'button[data-tab=map]'],
+    ['yield of lots', '?tab=sanluong', 'tr:nth-child(20)', '?tab=giaoxe', 'button[data-tab=sanluong]'],
+  ])
+
+const factoryLots = () =>
+  open('/app-sanxuat', [['finished lots', '?tab=5', '#finishedLotsBody td', '?tab=1', '[data-tab=donggoi]']], 'sanxuat')
+
+async function open(start: string, tabs: readonly Tab[], as = 'admin') {
   /** By then a device has its copy of the large lists, ms. */
   const settled = 10_000
-  const known = await device('admin')
+  const known = await device(as)
   const visit = await known.newPage()
   for (const [, tab] of tabs) {
     await visit.goto(start + tab)
@@ -146,16 +166,15 @@ async function open(start: string, tabs: readonly Tab[]) {
       ['a new device', undefined],
       ['the device knows it', known],
     ] as const) {
-      const opening = { as: 'admin', ready, factory, known: context }
+      const opening = { as, ready, factory, known: context }
       await measure(`${what}: by a link, ${who}`, start + tab, opening)
       if (press) await measure(`${what}: press on the tab, ${who}`, start + from, { ...opening, press })
     }
   }
 }
 
-if (!only || only === 'processing') await processing()
-if (!only || only === 'traceability') await traceability()
-if (!only || only === 'office') await office()
+const parts = { processing, traceability, laboratory, garden, factoryLots, office }
+for (const [name, measured] of Object.entries(parts)) if (!only || only === name) await measured()
 await browser.close()
 await backend.close()
 if (!kept) rmSync(dataDir, { recursive: true })
