@@ -5,14 +5,19 @@ import type { Plot } from '#records/plots'
 import { LOT_YIELD, YIELD_STATE, type LotYieldRecord, type YieldState } from '#records/yield-tables'
 import { instantOf, showDay } from '#utils/dates'
 import { collection, db, doc, getDoc, getDocs } from '#utils/db'
+import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
+import { readWhole } from '#utils/whole-collection'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { LotYield } from '#sanluong/map/map-layers'
 import { _slMemo, MINUTES_5 } from '#sanluong/memo'
 import { LOS } from '#sanluong/page'
 import { _isAdminRole } from '#sanluong/rights'
 import { recomputeYield } from './yield-server'
+
+/** ms */
+const SETTLED = 20_000
 
 const stateOf = (lifetime: number) =>
   _slMemo('wpMeta', lifetime, async () => ((await getDoc(doc(db, YIELD_STATE))).data() ?? {}) as Partial<YieldState>)
@@ -39,6 +44,12 @@ export async function ofOneRun<Rows>(read: () => Promise<Rows>): Promise<{ state
 export const readYieldTable = () =>
   _slMemo('lotYield', MINUTES_5, async () => {
     async function read() {
+      // The SDK stores each row first; it gets its copy, for days without a network, when the person has settled.
+      const quick = await readWhole(collection(db, LOT_YIELD)).catch(() => [])
+      if (quick.length) {
+        setTimeout(() => void whenIdle(8000).then(() => getDocs(collection(db, LOT_YIELD)).catch(() => {})), SETTLED)
+        return quick as { id: string; data: Partial<LotYieldRecord> }[]
+      }
       const { docs, empty, metadata } = await getDocs(collection(db, LOT_YIELD))
       if (empty && metadata.fromCache) throw new Error('Không có mạng.')
       return docs.map((one) => ({ id: one.id, data: one.data() as Partial<LotYieldRecord> }))

@@ -1,5 +1,6 @@
 // What the first tab shows: at once from the device, then from the server.
 import { redraw } from '#components/screens'
+import { whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
 import { _enforceAppVersion } from './frame/version-gate'
 import { paintKpiFromPrecompute, updateSampleStats } from './samples/sample-figures'
@@ -32,9 +33,11 @@ export async function loadTab0(force = false) {
   await new Promise((done) => setTimeout(done)) // the browser paints what is there
 
   loadSampTrackingFromStorage()
-  // The first three show their device copy before their first wait.
-  const loads = [loadSamples, loadLatexSamples, loadTestsSVR].map(attempt)
+  // Samples show their device copy before their first wait. The sheets' large answer would hold theirs up.
+  const loads = [loadSamples, loadLatexSamples].map(attempt)
   paint()
+  const samplesThere = Promise.race([loads[0], new Promise((done) => setTimeout(done, 2000))])
+  loads.push(samplesThere.then(() => whenIdle(500)).then(() => attempt(loadTestsSVR)))
   loads.push(...[loadSampTracking, loadReceiveLog, loadLatexReceiveLog].map(attempt))
   void Promise.all(loads).then(() => {
     paint()

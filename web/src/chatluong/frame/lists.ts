@@ -33,6 +33,7 @@ import {
 } from '#utils/db'
 import { idNow, isLocal, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { _hoiSinhTs, _lsSet, keptRows } from './device'
@@ -116,7 +117,7 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
     rows,
     read,
     copy: () => [...unsent(), ...keptRows<Row>(name)],
-    arrived: (found) => void _lsSet(name, stored(found)),
+    arrived: () => void whenIdle(2000).then(() => _lsSet(name, stored(list.rows))), // first it is drawn
     only,
     renewed,
   })

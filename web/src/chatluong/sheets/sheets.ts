@@ -99,6 +99,7 @@ async function askDay(kind: SheetKind, day: string) {
   const read = sheetsIn(snapshot)
   if (!snapshot.metadata.fromCache) return { sheets: read, whole: true }
   // No network: what the page knows of the day counts as well.
+  sheetLists[kind].showCopy()
   const ids = new Set(read.map(({ id }) => id))
   return { sheets: [...read, ...rows.filter(({ id, testDate }) => testDate === day && !ids.has(id))], whole: false }
 }

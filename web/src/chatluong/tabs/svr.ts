@@ -200,9 +200,9 @@ export async function open() {
   await _cacheHydrate()
   // Which lots belong to a day, the sample book says; how many samples they need, rules and history.
   await Promise.all([settingsLoaded(), sampleList.fresh || loadSamples(), trackingList.fresh || loadSampTracking()])
-  if (!sheetLists.SVR.fresh) void loadTestsSVR()
   if (ready) void lockRows(true) // what was published since the tab was last open
   await initSVRSheet()
+  if (!sheetLists.SVR.fresh) void loadTestsSVR() // their answer is large: the day's own sheets come first
   ready = true
   redraw()
 }

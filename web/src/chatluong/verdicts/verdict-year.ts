@@ -15,6 +15,7 @@ import type { LotResults } from '#src/chatluong/samples/core/sample-book'
 import { auth } from '#utils/backend'
 import { today } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 
@@ -56,7 +57,7 @@ async function reckon() {
   await settingsLoaded()
   const keys = [...(touched ?? new Set(samples.filter(({ deletedAt }) => !deletedAt).map(lotKey)))]
   for (let at = 0; at < keys.length; at += CHUNK) {
-    if (at) await new Promise((done) => setTimeout(done))
+    await whenIdle(at ? 50 : 1000)
     if (own !== turn) return
     const chunk = keys.slice(at, at + CHUNK)
     const results = testedLots(new Set(chunk))
