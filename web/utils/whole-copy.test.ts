@@ -58,7 +58,7 @@ test('the device keeps the whole; then only what changed anywhere is read, or al
 test('without a network a table stands as it was last read; one that was never read is no empty one', async () => {
   await withBackend({ 'sanluong_lo_yield/a': { code: '1.4' } })
   await storedOrKept('sanluong_lo_yield')
-  await new Promise((done) => setTimeout(done, 200))
+  await vi.waitFor(() => expect(localStorage.getItem('catalog:sanluong_lo_yield')).toBeTruthy())
   vi.stubGlobal('fetch', () => Promise.reject(new Error('mất mạng')))
   expect(await storedOrKept('sanluong_lo_yield')).toEqual([{ id: 'a', code: '1.4' }])
   await expect(storedOrKept('sanluong_lo_yield_meta')).rejects.toThrow('mất mạng')
