@@ -47,7 +47,9 @@ async function keep<One extends Row>(name: string, copy: Copy<One>) {
   const d = copy.d.map((row) => ({ ...row })) // the page may change its rows
   await whenIdle(100) // the first rows are drawn meanwhile
   const text = JSON.stringify({ ...copy, d })
-  if (owner === account()) await writeCopy(name, text)
+  if (owner !== account()) return
+  await claimCopies(owner)
+  await writeCopy(name, text)
 }
 
 /** The newest entries of the log, the newest first. */
