@@ -16,7 +16,7 @@ import { submitSVRIndicator } from './sheet-submission'
 
 const testDate = '2026-05-12'
 const row = (sampleNo: number, m2: number): TestRow => ({
-  lot: '57',
+  lot: '91',
   sampleNo,
   grade: 'SVR 3L',
   m0: 10,
@@ -36,7 +36,7 @@ afterEach(() => {
 })
 
 test('only a value that stood there and is another one now is a change', () => {
-  const old = [row(1, 20.1), { lot: '57', sampleNo: 2, m0: null }, { lot: '58', sampleNo: 1, result: 5 }]
+  const old = [row(1, 20.1), { lot: '91', sampleNo: 2, m0: null }, { lot: '58', sampleNo: 1, result: 5 }]
   const edited = { ...row(1, 20.1), m0: '10', m1: null, result: '1.0' } as unknown as TestRow
   const changes = _auditDiffRows(old, [edited, row(2, 1), row(3, 1)], 'CB')
   expect(changes.map(({ field, newValue }) => [field, newValue])).toEqual([
@@ -48,7 +48,7 @@ test('only a value that stood there and is another one now is a change', () => {
   const entry = { ...changes[0]!, collection: TESTS_LATEX, sampleNo: 0, reason: 'Đọc "nhầm"', timestampLocal: 'T' }
   expect(logCsv([entry as unknown as TestChange]).split('\n')).toEqual([
     '\uFEFF"Thời gian","Người sửa","Email","Loại","Chỉ tiêu","Ngày TN","Lô","Mẫu#","Trường","Cũ","Mới","Lý do"',
-    '"T","","","Latex","","","57","","m1","20","","Đọc ""nhầm"""',
+    '"T","","","Latex","","","91","","m1","20","","Đọc ""nhầm"""',
   ])
 })
 
@@ -60,7 +60,7 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
       ...access,
       [`${LAB_ASSIGNMENTS}/a`]: assignment,
       [`${SAMPLES}/a`]: {
-        batchPKN: '57',
+        batchPKN: '91',
         grade: 'SVR 3L',
         chkCB: true,
         sampleDate: '2026-05-10',
@@ -101,14 +101,16 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
   await vi.waitFor(() => expect(document.getElementById('auditReasonModal')).toBeTruthy())
   reason('Cân lại', 1)
   press('auditConfirmBtn')
-  await vi.waitFor(() => expect(document.querySelector('[role=alert]')!.textContent).toContain('Thiếu lý do ở dòng 2'))
+  await vi.waitFor(() =>
+    expect(document.querySelector('#auditReasonModal [role=alert]')!.textContent).toContain('Thiếu lý do ở dòng 2'),
+  )
   reason('Đọc nhầm')
   press('auditConfirmBtn')
   await saving
   expect(stored().rows!.map(({ m2 }) => m2)).toEqual([20.3, 20.4])
   await vi.waitFor(() => expect(entries()).toHaveLength(2))
   const [m2, result] = ['m2', 'result'].map((name) => entries().find(({ field }) => field === name)!)
-  expect(m2).toMatchObject({ oldValue: 20.1, newValue: 20.3, reason: 'Cân lại', userId: 'lan', lot: '57', testDate })
+  expect(m2).toMatchObject({ oldValue: 20.1, newValue: 20.3, reason: 'Cân lại', userId: 'lan', lot: '91', testDate })
   expect(result!.reason).toBe('Đọc nhầm')
 
   const refused = expect.objectContaining({ code: 'permission-denied' })
@@ -130,7 +132,7 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
   await closing
   expect(stored()).toMatchObject({ submittedBy: 'lan', submittedByName: 'Lan' })
   await expect(saveSVRSheet()).rejects.toThrow('chỉ để xem')
-  const typed = { lot: '57', sampleNo: 1, cells: { m0: { was: [10], now: 11 } } }
+  const typed = { lot: '91', sampleNo: 1, cells: { m0: { was: [10], now: 11 } } }
   await expect(saveSheets([{ kind: 'SVR', indicator: 'CB', testDate, rows: [typed] }])).rejects.toThrow('hoàn tất')
   await expect(changeSheet('SVR', 'svr_CB_20260512', () => ({ tester: 'x' }))).rejects.toEqual(refused)
 }, 30_000)
