@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { emptyDevice, withBackend } from '#backend/testing'
 import { changeLogPath } from '#records/catalogs'
 import { type CollectionReference, db, deleteDoc, doc, hook, type Timestamp, updateDoc } from './db'
-import { keptRows, storedOrKept, storedRows } from './whole-copy'
+import { keptRows, storedRows } from './whole-copy'
 
 const name = 'eudrFinishedLots'
 interface Lot {
@@ -53,13 +53,4 @@ test('the device keeps the whole; then only what changed anywhere is read, or al
   for (const { path } of documents.list(changeLogPath(name))) documents.delete(path)
   documents.set(`${name}/d`, lot('4'))
   expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '4'], 1])
-})
-
-test('without a network a table stands as it was last read; one that was never read is no empty one', async () => {
-  await withBackend({ 'sanluong_lo_yield/a': { code: '1.4' } })
-  await storedOrKept('sanluong_lo_yield')
-  await vi.waitFor(() => expect(localStorage.getItem('catalog:sanluong_lo_yield')).toBeTruthy())
-  vi.stubGlobal('fetch', () => Promise.reject(new Error('mất mạng')))
-  expect(await storedOrKept('sanluong_lo_yield')).toEqual([{ id: 'a', code: '1.4' }])
-  await expect(storedOrKept('sanluong_lo_yield_meta')).rejects.toThrow('mất mạng')
 })

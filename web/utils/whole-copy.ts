@@ -7,7 +7,7 @@ import { claimCopies, dropCopy, readCopy, writeCopy } from './catalog-store'
 import { collection, db, doc, type Timestamp, waitForPendingWrites } from './db'
 import { whenIdle } from './idle'
 import { parseStored } from './stored-json'
-import { isRefused, readDocuments, readWhole } from './whole-collection'
+import { readDocuments, readWhole } from './whole-collection'
 
 /** With more changes the whole is read again. */
 const MOST_CHANGES = 300
@@ -15,7 +15,7 @@ const MOST_CHANGES = 300
 const LOOK_BACK = 10_000
 /** After so long the whole is read again, ms. */
 const OLDEST = 24 * 3_600_000
-/** For the network, ms. */
+/** For what this device has written: the server is asked past the SDK, ms. */
 const PATIENCE = 3000
 
 interface Row {
@@ -31,7 +31,7 @@ interface Copy<One extends Row> {
 
 const account = () => auth.currentUser?.uid ?? ''
 
-async function copyOf<One extends Row>(name: string): Promise<Copy<One> | undefined> {
+async function copyOf<One extends Row>(name: FollowedName): Promise<Copy<One> | undefined> {
   await claimCopies(account())
   const text = await readCopy(name)
   try {
@@ -42,7 +42,7 @@ async function copyOf<One extends Row>(name: string): Promise<Copy<One> | undefi
   }
 }
 
-async function keep<One extends Row>(name: string, copy: Copy<One>) {
+async function keep<One extends Row>(name: FollowedName, copy: Copy<One>) {
   const owner = account()
   const d = copy.d.map((row) => ({ ...row })) // the page may change its rows
   await whenIdle(100) // the first rows are drawn meanwhile
@@ -107,21 +107,4 @@ export async function storedRows<One extends Row>(name: FollowedName): Promise<O
   const rows = found.map(({ id, data }) => ({ ...data, id }) as unknown as One)
   void keep(name, { t: Date.now(), log: recent(log), d: rows })
   return rows
-}
-
-/**
- * The same for a collection that the server makes anew as a whole, without `followedNames`: as the server has it, or, where
- * that does not answer, as this device last read it.
- */
-export async function storedOrKept<One extends Row>(name: string): Promise<One[]> {
-  const stored = readWhole(collection(db, name)).then((found) => {
-    const rows = found.map(({ id, data }) => ({ ...data, id }) as unknown as One)
-    void keep(name, { t: Date.now(), log: [], d: rows })
-    return rows
-  })
-  const answer = stored.catch((error: unknown) => {
-    if (isRefused(error)) throw error
-  })
-  const late = new Promise<void>((done) => setTimeout(done, PATIENCE))
-  return (await Promise.race([answer, late])) ?? (await copyOf<One>(name))?.d ?? stored
 }

@@ -3,6 +3,7 @@ import { reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import type { Plot } from '#records/plots'
 import { LOT_YIELD, YIELD_STATE, type LotYieldRecord, type YieldState } from '#records/yield-tables'
+import { onPage } from '#utils/backend'
 import { instantOf, showDay } from '#utils/dates'
 import { collection, db, doc, getDoc, getDocs } from '#utils/db'
 import { whenIdle } from '#utils/idle'
@@ -47,7 +48,8 @@ export const readYieldTable = () =>
       // The SDK stores each row first; it gets its copy, for days without a network, when the person has settled.
       const quick = await readWhole(collection(db, LOT_YIELD)).catch(() => [])
       if (quick.length) {
-        setTimeout(() => void whenIdle(8000).then(() => getDocs(collection(db, LOT_YIELD)).catch(() => {})), SETTLED)
+        if (onPage)
+          setTimeout(() => void whenIdle(8000).then(() => getDocs(collection(db, LOT_YIELD)).catch(() => {})), SETTLED)
         return quick as { id: string; data: Partial<LotYieldRecord> }[]
       }
       const { docs, empty, metadata } = await getDocs(collection(db, LOT_YIELD))
