@@ -11,6 +11,8 @@ export interface PlainColumn<Row> {
   number?: boolean
   /** A text that runs over several lines. */
   long?: boolean
+  /** A name that breaks where room is short: on a phone the few columns behind it stay in sight. */
+  breaks?: boolean
   /** At the right edge: the buttons of a row. */
   end?: boolean
 }
@@ -35,8 +37,8 @@ interface PlainTable<Row> {
   stack?: boolean
 }
 
-const lookOf = ({ number, long, end }: PlainColumn<never>) =>
-  number ? 'k-num' : long ? 'k-wrap' : end ? 'text-end' : ''
+const lookOf = ({ number, long, breaks, end }: PlainColumn<never>) =>
+  number ? 'k-num' : long ? 'k-wrap' : breaks ? 'text-wrap' : end ? 'text-end' : ''
 
 export function table<Row>(options: PlainTable<Row>) {
   const { rows, none = nothing, key, rowClass, most = Infinity, more, rest, height, stack } = options

@@ -63,7 +63,7 @@ export function showCompareModal(
               ${keys.map((key) => {
                 const [was, is] = [then!.get(key)?.totalQuantity ?? 0, now!.get(key)?.totalQuantity ?? 0]
                 return html`<tr>
-                  <td class="k-wrap">${(now!.get(key) ?? then!.get(key))!.productName}</td>
+                  <td class="text-wrap">${(now!.get(key) ?? then!.get(key))!.productName}</td>
                   <td class="k-num">${was || ''}</td>
                   <td class="k-num">${is || ''}</td>
                   <td class="k-num">${is > was ? `+${is - was}` : is - was || ''}</td>

@@ -149,7 +149,7 @@ const products = (orders: readonly SupplyOrder[]) => {
   return html`<strong>📦 Chi tiết VPP tổng hợp:</strong> ${table({
       columns: [
         { label: 'STT', show: (_, at) => at + 1, number: true },
-        { label: 'Tên sản phẩm', show: ({ productName }) => productName, long: true },
+        { label: 'Tên sản phẩm', show: ({ productName }) => productName, breaks: true },
         { label: 'Đơn vị', show: ({ unit }) => unit || '-' },
         { label: 'Tổng SL', show: ({ totalQuantity }) => totalQuantity, number: true },
       ],
@@ -175,7 +175,7 @@ export const renderExecBatchTable = (groups: readonly Group[]) =>
             ${groups.map(
               (group) =>
                 html`<tr>
-                    <td class="k-wrap"><strong>${group.department}</strong></td>
+                    <td><strong>${group.department}</strong></td>
                     <td class="k-num">${group.orders.length}</td>
                     <td>${group.routedByName || '-'}</td>
                     <td>${showDay(group.routedAt)}</td>

@@ -121,7 +121,7 @@ export function renderCvpDemandSummary(orders: readonly SupplyOrder[]) {
         ? html`<div class="mt-2">
             ${table({
               columns: [
-                { label: 'Sản phẩm', show: ({ name }) => name, long: true },
+                { label: 'Sản phẩm', show: ({ name }) => name, breaks: true },
                 { label: 'Số lượng', show: ({ quantity }) => quantity, number: true },
                 { label: 'ĐVT', show: ({ unit }) => unit },
                 { label: 'Số đơn', show: ({ lines }) => lines, number: true },

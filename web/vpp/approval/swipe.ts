@@ -68,6 +68,19 @@ export function handleSwipeEnd(
   if (decided) setTimeout(() => void decided(orderId), SLIDE_MS)
 }
 
+/** The browser has taken the finger for its own scrolling: nothing is decided. */
+function handleSwipeCancel(event: Event) {
+  const card = cardOf(event)
+  swipeState.currentX = swipeState.startX
+  if (card)
+    handleSwipeEnd(
+      card,
+      '',
+      () => {},
+      () => {},
+    )
+}
+
 const containerOf = (id: string) => document.getElementById(`swipe-${id}`)
 function comeBack(id: string) {
   const card = containerOf(id)?.querySelector<HTMLElement>('.swipe-card')
@@ -162,6 +175,7 @@ export function renderSwipeApprovalCard(order: SupplyOrder, role: LevelKey, relo
       @touchstart=${touch?.start ?? nothing}
       @touchmove=${touch?.move ?? nothing}
       @touchend=${touch ? end : nothing}
+      @touchcancel=${touch ? handleSwipeCancel : nothing}
       @mousedown=${touch ? handleSwipeStart : nothing}
       @mousemove=${touch ? handleSwipeMove : nothing}
       @mouseup=${touch ? end : nothing}

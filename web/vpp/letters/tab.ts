@@ -53,7 +53,7 @@ export function veDonCho() {
   return html`${problem}
   ${table({
     columns: [
-      { label: 'Đơn vị', show: ({ department }) => department, long: true },
+      { label: 'Đơn vị', show: ({ department }) => department, breaks: true },
       { label: 'Mã đăng ký', show: ({ maDK }) => html`<b>${maDK || '—'}</b>` },
       { label: 'Người đăng ký', show: ({ requesterName }) => requesterName },
       { label: 'Đợt', show: ({ sessionName }) => sessionName },
@@ -70,6 +70,7 @@ export function veDonCho() {
     ],
     rows: waiting,
     key: ({ id }) => id,
+    stack: true,
   })}`
 }
 

@@ -59,17 +59,18 @@ export function showNotificationPermissionBanner() {
   if (sessionStorage.getItem(DISMISSED) || document.getElementById(BANNER)) return
   const banner = document.createElement('div')
   banner.id = BANNER
-  // Above the cart's button: tabs and bell stay within reach.
-  banner.style.cssText =
-    'position:fixed;bottom:5rem;left:50%;transform:translateX(-50%);z-index:20;width:min(94vw,30rem)'
-  document.body.append(banner)
+  // Above the page and with room of its own: floating, it would cover rows and buttons.
+  banner.style.cssText = 'width:min(100%,46rem);margin:0 auto;padding:.5rem'
+  document.body.prepend(banner)
   show(
     BANNER,
     () =>
-      html`<div class="card shadow p-3" role="status">
-        <strong>🔔 Bật thông báo đẩy</strong>
-        <span>Nhận thông báo khi có đợt đăng ký VPP mới hoặc khi hàng đã về</span>
-        <div class="k-bar mt-2">
+      html`<div class="card px-3 py-2 d-flex flex-md-row align-items-md-center gap-2" role="status">
+        <div class="flex-fill">
+          <strong>🔔 Bật thông báo đẩy</strong>
+          <div>Nhận thông báo khi có đợt đăng ký VPP mới hoặc khi hàng đã về</div>
+        </div>
+        <div class="k-bar flex-md-nowrap">
           <button type="button" class="btn btn-primary" @click=${requestVPPNotificationPermission}>Bật ngay</button>
           <button type="button" class="btn btn-outline-secondary" @click=${dismissNotificationBanner}>Để sau</button>
         </div>

@@ -60,7 +60,7 @@ function content(order: SupplyOrder) {
             ({ name, productName, quantity, unit }, at) =>
               html`<tr>
                 <td>${at + 1}</td>
-                <td class="k-wrap">${name || productName}</td>
+                <td class="text-wrap">${name || productName}</td>
                 <td class="k-num">${quantity}</td>
                 <td>${unit}</td>
               </tr>`,

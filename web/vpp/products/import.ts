@@ -22,10 +22,12 @@ export interface ImportRow {
 }
 
 const text = (cell: unknown) => String(cell ?? '').trim()
+const nameKey = (name: unknown) => text(name).toLowerCase()
+const nameKeys = (names: readonly string[]) => new Set(names.map(nameKey))
 
 /** Columns: running number, name, unit, group; the first row holds the headings. */
 export function importRows(sheet: readonly unknown[][], catalogue: readonly string[]): ImportRow[] {
-  const known = new Set(catalogue.map((name) => text(name).toLowerCase()))
+  const known = nameKeys(catalogue)
   return sheet
     .slice(1)
     .filter((cells) => cells.length > 1 && String(cells[1] ?? '') !== '')
@@ -36,7 +38,7 @@ export function importRows(sheet: readonly unknown[][], catalogue: readonly stri
         name,
         unit: unit || 'Cái',
         category: Object.keys(NHOM_SP).includes(category) ? category : 'Văn phòng',
-        isDuplicate: known.has(name.toLowerCase()),
+        isDuplicate: known.has(nameKey(name)),
         isValid: !!name,
       }
     })
@@ -45,6 +47,11 @@ export function importRows(sheet: readonly unknown[][], catalogue: readonly stri
 let importProductsData: ImportRow[] = []
 const newRows = () => importProductsData.filter(({ isValid, isDuplicate }) => isValid && !isDuplicate)
 let dialog: ReturnType<typeof openDialog> | undefined
+
+async function catalogueNames() {
+  const { docs } = await getDocsFromServer(collection(db, SUPPLY_PRODUCTS))
+  return docs.map((one) => (one.data() as SupplyProduct).name)
+}
 
 export async function handleExcelFile(file?: File) {
   if (!file) return
@@ -55,8 +62,7 @@ export async function handleExcelFile(file?: File) {
     )
   if (!isWorkbook) return showToast('error', 'Vui lòng chọn file Excel (.xlsx hoặc .xls)')
   try {
-    const [sheets, products] = await Promise.all([readSheets(file), getDocsFromServer(collection(db, SUPPLY_PRODUCTS))])
-    const names = products.docs.map((one) => (one.data() as SupplyProduct).name)
+    const [sheets, names] = await Promise.all([readSheets(file), catalogueNames()])
     importProductsData = importRows(sheets[0]?.rows ?? [], names)
   } catch (error) {
     console.error('[VPP]', error)
@@ -70,6 +76,13 @@ export async function confirmImportProducts() {
   if (!rows.length) return showToast('warning', 'Không có sản phẩm hợp lệ để import')
   if (!(await ask({ title: `Import ${rows.length} sản phẩm mới?`, yes: 'Import' }))) return
   try {
+    // A colleague may have imported the same file since it was shown here.
+    const known = nameKeys(await catalogueNames())
+    if (rows.some(({ name }) => known.has(nameKey(name)))) {
+      importProductsData = importProductsData.map((one) => ({ ...one, isDuplicate: known.has(nameKey(one.name)) }))
+      redraw()
+      return showToast('warning', 'Danh mục vừa có thêm sản phẩm trùng tên. Xem lại danh sách rồi bấm Import.')
+    }
     const batch = writeBatch(db)
     const stamp = { status: 'active', createdAt: serverTimestamp(), createdBy: me().id || 'system' }
     for (const { id, name, unit, category } of rows)
@@ -108,7 +121,7 @@ export const closeImportExcelModal = () => dialog?.close()
 
 const row = ({ name, unit, category, isDuplicate, isValid }: ImportRow) =>
   html`<tr class=${isValid ? (isDuplicate ? 'table-warning' : '') : 'table-danger'}>
-    <td class="k-wrap">${name || html`<em class="text-danger">Thiếu tên</em>`}</td>
+    <td class="text-wrap">${name || html`<em class="text-danger">Thiếu tên</em>`}</td>
     <td>${unit}</td>
     <td>${category}</td>
     <td>

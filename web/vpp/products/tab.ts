@@ -21,6 +21,18 @@ function search(value: string) {
   waiting = setTimeout(() => void loadAdminProducts(term), 250)
 }
 
+const picture = (name: string, imageUrl?: string) =>
+  imageUrl
+    ? html`<button
+        type="button"
+        class="btn btn-link p-0"
+        aria-label="Xem ảnh ${name}"
+        @click=${() => lbOpen(safeUrl(imageUrl), name)}
+      >
+        <img src=${safeUrl(imageUrl)} alt="" width="40" height="40" loading="lazy" style="object-fit:cover" />
+      </button>`
+    : html`<span class="fs-4" aria-hidden="true">📦</span>`
+
 const list = () => {
   if (adminRead.state === 'loading') return skeleton()
   if (adminRead.state === 'failed')
@@ -31,20 +43,12 @@ const list = () => {
   return table({
     columns: [
       {
-        label: 'Ảnh',
+        label: 'Tên sản phẩm',
         show: ({ name, imageUrl }) =>
-          imageUrl
-            ? html`<button
-                type="button"
-                class="btn btn-link p-0"
-                aria-label="Xem ảnh ${name}"
-                @click=${() => lbOpen(safeUrl(imageUrl), name)}
-              >
-                <img src=${safeUrl(imageUrl)} alt="" width="40" height="40" loading="lazy" style="object-fit:cover" />
-              </button>`
-            : html`<span class="fs-4" aria-hidden="true">📦</span>`,
+          html`<span class="d-inline-flex align-items-center gap-2 text-wrap"
+            >${picture(name, imageUrl)}<strong>${name}</strong></span
+          >`,
       },
-      { label: 'Tên sản phẩm', show: ({ name }) => html`<strong>${name}</strong>` },
       { label: 'Đơn vị', show: ({ unit }) => unit || '-' },
       { label: 'Nhóm', show: ({ category }) => category || '-' },
       { label: 'Trạng thái', show: ({ status }) => (status === 'active' ? '✅ Hoạt động' : '⏸️ Tạm ngưng') },
@@ -77,6 +81,7 @@ const list = () => {
     rows: adminProducts,
     more,
     rest: 'sản phẩm',
+    stack: true,
   })
 }
 

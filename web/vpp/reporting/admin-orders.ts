@@ -144,8 +144,8 @@ const row = (order: SupplyOrder) => {
       />
     </td>
     <td>${requesterName || 'N/A'}</td>
-    <td class="k-wrap">${department || 'N/A'}</td>
-    <td class="k-wrap">${sessionOf(order)}</td>
+    <td>${department || 'N/A'}</td>
+    <td>${sessionOf(order)}</td>
     <td class="k-num">${items?.length ?? 0}</td>
     <td>${statusBadge(status)}</td>
     <td>${showDay(createdAt) || 'N/A'}</td>

@@ -54,7 +54,7 @@ function trendText(trend: number) {
 
 const row = ({ productName, unit, avg, trend, forecast: next }: Forecast) =>
   html`<tr>
-    <td class="k-wrap">${productName}</td>
+    <td class="text-wrap">${productName}</td>
     <td>${unit}</td>
     <td class="k-num">${avg}</td>
     <td class="k-num">${trendText(trend)}</td>

@@ -39,7 +39,7 @@ const topRow = ({ name, quantity }: ProductCount, at: number) =>
 
 const orderRow = ({ sessionName, sessionId, createdAt, items, status }: SupplyOrder) =>
   html`<tr>
-    <td class="k-wrap">${sessionName || sessionId || 'N/A'}</td>
+    <td class="text-wrap">${sessionName || sessionId || 'N/A'}</td>
     <td>${showDay(createdAt) || 'N/A'}</td>
     <td class="k-num">${items?.length ?? 0}</td>
     <td>${statusBadge(status)}</td>

@@ -30,7 +30,7 @@ export function open() {
 const productTable = (products: readonly ProductFigures[]) =>
   table({
     columns: [
-      { label: 'Sản phẩm', show: ({ productName }) => productName, long: true },
+      { label: 'Sản phẩm', show: ({ productName }) => productName, breaks: true },
       { label: 'ĐVT', show: ({ unit }) => unit },
       { label: 'Tổng SL', show: ({ totalQuantity }) => html`<strong>${totalQuantity}</strong>`, number: true },
       { label: 'Chờ ký duyệt', show: ({ waiting }) => waiting, number: true },
@@ -41,6 +41,7 @@ const productTable = (products: readonly ProductFigures[]) =>
     none: 'Chưa có dữ liệu',
     more,
     rest: 'sản phẩm',
+    stack: true,
   })
 
 export const view = () =>

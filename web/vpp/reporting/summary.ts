@@ -77,7 +77,7 @@ export const statusTiles = ({ total, pending, approved, issued }: ReturnType<typ
 export const departmentTable = (departments: readonly DepartmentFigures[]) =>
   table({
     columns: [
-      { label: 'Đơn vị', show: (one) => one.department, long: true },
+      { label: 'Đơn vị', show: (one) => one.department, breaks: true },
       { label: 'Số đơn', show: (one) => one.orders, number: true },
       { label: 'Số SP', show: (one) => one.pieces, number: true },
       { label: 'Đã xuất', show: (one) => one.issued, number: true },
@@ -85,6 +85,7 @@ export const departmentTable = (departments: readonly DepartmentFigures[]) =>
     ],
     rows: departments,
     none: 'Chưa có dữ liệu',
+    stack: true,
   })
 
 export const view = () =>

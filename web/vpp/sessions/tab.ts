@@ -84,6 +84,7 @@ export function view() {
         rows: allSessions,
         none: 'Chưa có đợt đăng ký nào',
         key: ({ id }) => id,
+        stack: true,
       })}
     </div>`
 }

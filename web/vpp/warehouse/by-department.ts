@@ -171,7 +171,7 @@ const details = ({ orders, users }: DepartmentGroup) =>
     <h3 class="h6">📋 Danh sách sản phẩm gộp:</h3>
     ${table({
       columns: [
-        { label: 'Sản Phẩm', show: ({ productName }) => productName, long: true },
+        { label: 'Sản Phẩm', show: ({ productName }) => productName, breaks: true },
         { label: 'Tổng SL', show: ({ totalQuantity }) => totalQuantity, number: true },
         { label: 'ĐVT', show: ({ unit }) => unit },
       ],

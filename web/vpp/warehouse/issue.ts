@@ -101,7 +101,7 @@ export async function issueOrder(id: string) {
         <div class="mt-3">
           ${table({
             columns: [
-              { label: 'Sản phẩm', show: ({ name, productName }) => name || productName, long: true },
+              { label: 'Sản phẩm', show: ({ name, productName }) => name || productName, breaks: true },
               { label: 'ĐVT', show: ({ unit }) => unit || 'Cái' },
               { label: 'SL', show: ({ quantity }) => quantity, number: true },
             ],

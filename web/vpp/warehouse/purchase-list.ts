@@ -162,11 +162,11 @@ export async function exportPurchaseListExcel() {
 
 const row = ({ productId, productName, unit, totalQuantity, purchased, notes }: Row, at: number) =>
   html`<tr class=${purchased ? 'table-success' : ''}>
-    <td class="k-num">${at + 1}</td>
-    <td class="k-wrap">${productName}</td>
-    <td>${unit}</td>
-    <td class="k-num">${totalQuantity}</td>
-    <td class="text-center">
+    <td class="k-num d-none d-md-table-cell">${at + 1}</td>
+    <td class="text-wrap" style="flex:0 0 100%"><strong>${productName}</strong></td>
+    <td data-label="ĐVT">${unit}</td>
+    <td class="k-num" data-label="Số lượng">${totalQuantity}</td>
+    <td class="text-center" data-label="Đã mua">
       <input
         type="checkbox"
         class="form-check-input"
@@ -176,7 +176,7 @@ const row = ({ productId, productName, unit, totalQuantity, purchased, notes }: 
         @change=${({ target }: Event) => togglePurchased(productId, (target as HTMLInputElement).checked)}
       />
     </td>
-    <td>
+    <td class="flex-fill">
       <input
         class="form-control form-control-sm"
         style="min-width:9rem"
@@ -198,10 +198,10 @@ function body(rows: Row[]) {
   if (!rows.length) return html`${trouble} ${empty('Không có sản phẩm nào')}`
   return html`${trouble}
     <div class="k-scroll">
-      <table class="table table-hover k-table">
+      <table class="table table-hover k-table k-stack">
         <thead>
           <tr>
-            <th class="k-num">STT</th>
+            <th class="k-num d-none d-md-table-cell">STT</th>
             <th>Sản phẩm</th>
             <th>ĐVT</th>
             <th class="k-num">Số lượng</th>

@@ -60,8 +60,9 @@ const shownWaiting = () =>
 
 const waitingRow = (order: SupplyOrder) => {
   const { id, requesterName, department, approvals } = order
+  const reviewed = showDay(approvals?.cvp?.approvedAt)
   return html`<tr>
-    <td>
+    <td style="flex:none">
       ${
         mayWrite()
           ? html`<input
@@ -80,9 +81,9 @@ const waitingRow = (order: SupplyOrder) => {
     </td>
     <td>${shortId(order)}</td>
     <td>${requesterName}</td>
-    <td class="k-wrap">${department}</td>
-    <td class="k-num">${pieces(order)}</td>
-    <td>${showDay(approvals?.cvp?.approvedAt)}</td>
+    <td class="text-wrap">${department}</td>
+    <td class="k-num" data-label="Số SP">${pieces(order)}</td>
+    <td data-label=${reviewed ? 'CVP duyệt' : nothing}>${reviewed}</td>
     <td class="text-end text-nowrap">
       ${action('👁', 'Xem chi tiết', () => viewOrder(id))}
       ${userPermissions.isAdmin && mayWrite() ? action('✏️', 'Chỉnh sửa đơn', () => editOrderAsApprover(id)) : nothing}
@@ -100,36 +101,35 @@ export function renderWarehouseOrdersTable() {
       else ticked.add(id)
     redraw()
   }
-  const table = html`<div class="k-scroll">
-    <table class="table table-hover k-table">
-      <thead>
-        <tr>
-          <th>
-            ${
-              mayWrite()
-                ? html`<input
-                    type="checkbox"
-                    class="form-check-input"
-                    aria-label="Chọn tất cả"
-                    .checked=${all}
-                    @change=${tickAll}
-                  />`
-                : nothing
-            }
-          </th>
-          <th>Mã đơn</th>
-          <th>Người đăng ký</th>
-          <th>Đơn vị</th>
-          <th class="k-num">Số SP</th>
-          <th>CVP duyệt</th>
-          <th class="text-end">Thao tác</th>
-        </tr>
-      </thead>
-      <tbody>
-        ${repeat(rows, ({ id }) => id, waitingRow)}
-      </tbody>
-    </table>
-  </div>`
+  const everyOne = mayWrite()
+    ? html`<input
+        type="checkbox"
+        class="form-check-input"
+        aria-label="Chọn tất cả"
+        .checked=${all}
+        @change=${tickAll}
+      />`
+    : nothing
+  // On phones rows are cards, without the table's head.
+  const table = html`${mayWrite() ? html`<label class="d-md-none px-3 py-2">${everyOne} Chọn tất cả</label>` : nothing}
+    <div class="k-scroll">
+      <table class="table table-hover k-table k-stack">
+        <thead>
+          <tr>
+            <th>${everyOne}</th>
+            <th>Mã đơn</th>
+            <th>Người đăng ký</th>
+            <th>Đơn vị</th>
+            <th class="k-num">Số SP</th>
+            <th>CVP duyệt</th>
+            <th class="text-end">Thao tác</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${repeat(rows, ({ id }) => id, waitingRow)}
+        </tbody>
+      </table>
+    </div>`
   return body(waiting, 'Lỗi tải', loadWarehouseOrders, 'Không có đơn cần xuất kho', rows, table)
 }
 
@@ -138,13 +138,13 @@ const issuedRow = (order: SupplyOrder) => {
   const received = deliveryStatus === 'Đã nhận'
   return html`<tr>
     <td>${shortId(order)}</td>
-    <td class="k-wrap">${department}</td>
-    <td>
+    <td class="text-wrap">${department}</td>
+    <td data-label="Người nhận">
       ${receiverOf(order) || '-'}
       ${deliveryType === 'department' ? html`<div class="text-secondary">🏢 Đại diện đơn vị</div>` : nothing}
     </td>
-    <td>${showDay(approvals?.warehouse?.issuedAt)}</td>
-    <td class="k-num">${items?.length ?? 0}</td>
+    <td data-label="Ngày xuất">${showDay(approvals?.warehouse?.issuedAt)}</td>
+    <td class="k-num" data-label="Số SP">${items?.length ?? 0}</td>
     <td>
       ${received ? html`<span class="k-st ok">Đã nhận</span>` : html`<span class="k-st warn">Chờ xác nhận</span>`}
     </td>
@@ -169,7 +169,7 @@ export function renderIssuedOrdersTable() {
       [department, receiverName, requesterName, id].some((text) => (text ?? '').toLowerCase().includes(term)),
   )
   const table = html`<div class="k-scroll">
-    <table class="table table-hover k-table">
+    <table class="table table-hover k-table k-stack">
       <thead>
         <tr>
           <th>Mã đơn</th>
