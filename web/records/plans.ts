@@ -7,7 +7,7 @@ export const RETURNED = 'sanluong_quitra'
 
 export interface YearPlan {
   year: number
-  /** By team, in kg of dry rubber: for the year and for each month. Replaced as a whole. */
+  /** By team, in kg of dry rubber: for the year and for each month. */
   doi?: Record<string, { khNam?: number; khThang?: number }>
   /** The company's plan as the parent group gave it, in tonnes. */
   khTapDoan?: number | null

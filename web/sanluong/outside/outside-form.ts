@@ -291,41 +291,59 @@ function stamps() {
   }
 }
 
+/** The lots that the garden has by now, but for those that were ticked or unticked in this form. */
+const isOfGarden =
+  (shown: RegisteredGarden, now: RegisteredGarden) =>
+  ({ idvc_danhmuc_lo: lot }: Lot) => {
+    const ticked = form.ticked.has(lot)
+    return ticked === shown.lo.includes(lot) ? now.lo.includes(lot) : ticked
+  }
+
 export async function luu(dialog: Dialog) {
   const refuse = (problem: string) => {
     dialog.problem = problem
     return false
   }
-  const { garden, team: idphongban, point: idbophan, chungChi } = form
+  const { garden, team: idphongban } = form
   const ma = garden?.ma ?? standardCode(typed('vnMa'))
-  const [ten, lots] = [typed('vnTen'), tickedLots()]
-  const draft = { isNew: !garden, ma, ten, idphongban, idbophan, chungChi, lots }
+  let lots = tickedLots()
   try {
-    // Somebody else may have taken a lot or the code meanwhile.
-    const problem = gardenProblem(draft, await nap(), mayEditTeam)
-    if (problem) return refuse(problem)
-    const { updatedAt, ...by } = stamps()
-    const record: Partial<OutsideGarden> = {
+    // Somebody else may have taken a lot or the code meanwhile, or changed this garden.
+    const gardens = await nap()
+    const now = garden && gardenOf(ma)
+    if (now && now.idphongban !== garden.idphongban)
+      return refuse('Người khác vừa chuyển vườn này sang đội khác — đóng và mở lại để sửa.')
+    if (now && idphongban === garden.idphongban) lots = teamLots().filter(isOfGarden(garden, now))
+    /** What this person has left as the form showed it stays as it is by now. */
+    const own = <Name extends 'ten' | 'idbophan' | 'chungChi' | 'nguoiNhanKhoan' | 'dienThoai' | 'ghiChu'>(
+      name: Name,
+      value: OutsideGarden[Name],
+    ) => (now && value === (garden[name] ?? '') ? (now[name] ?? value) : value)
+    const codes = furtherCodes(typed('vnWex'), ma)
+    const record = {
       ma,
-      ten,
+      ten: own('ten', typed('vnTen')),
       idphongban,
-      idbophan,
+      idbophan: own('idbophan', form.point),
       lo: lots.map((lot) => lot.idvc_danhmuc_lo),
       dienTich: areaOf(lots),
-      chungChi,
-      nguoiNhanKhoan: typed('vnNguoi'),
-      dienThoai: typed('vnDT'),
-      maWexKhac: furtherCodes(typed('vnWex'), ma),
-      ghiChu: typed('vnGhiChu'),
-      updatedAt,
-      ...by,
+      chungChi: own('chungChi', form.chungChi),
+      nguoiNhanKhoan: own('nguoiNhanKhoan', typed('vnNguoi')),
+      dienThoai: own('dienThoai', typed('vnDT')),
+      maWexKhac: now && codes.join() === garden.maWexKhac.join() ? now.maWexKhac : codes,
+      ghiChu: own('ghiChu', typed('vnGhiChu')),
     }
+    const problem = gardenProblem({ ...record, isNew: !garden, lots }, gardens, mayEditTeam)
+    if (problem) return refuse(problem)
+    const { updatedAt, ...by } = stamps()
     const place = doc(db, OUTSIDE_GARDENS, ma)
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(place)).data() as OutsideGarden | undefined
       if (stored && !garden) throw new Error(`Mã ${ma} đã có — mở dòng đó để sửa.`)
+      if (stored?.updatedAt !== now?.updatedAt) throw new Error('Người khác vừa lưu vườn này — bấm lưu lần nữa.')
       const active = stored?.active ?? true
-      transaction.set(place, { ...record, active, ...(!stored && { createdAt: updatedAt }) }, { merge: true })
+      const made = stored ? {} : { createdAt: updatedAt }
+      transaction.set(place, { ...record, active, updatedAt, ...by, ...made }, { merge: true })
     })
   } catch (error) {
     return refuse(`Lỗi lưu: ${reasonOf(error)}`)

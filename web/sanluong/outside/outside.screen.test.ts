@@ -69,4 +69,21 @@ test('a team leader registers a garden; a code or lot that somebody took meanwhi
   await SanluongVuonNgoai.nap()
   drawNow()
   expect(document.getElementById('vnBang')!.textContent).toContain('✓ Đang dùng')
+
+  // Two people in one garden: each keeps what the other has changed.
+  const again = SanluongVuonNgoai.moSua('VĐ4')!
+  drawNow()
+  const theirs = { lo: ['J1', 'J2'], dienThoai: '0900', updatedAt: '2099-01-01T00:00:00.000Z' }
+  backend.documents.commit([
+    { delete: 'cansanluong_vuon_ngoai/TLL' },
+    { set: 'cansanluong_vuon_ngoai/VĐ4', data: theirs, merge: true },
+  ])
+  fill('vnTen', 'Vành đai Bắc')
+  await SanluongVuonNgoai.luu(again)
+  expect(backend.documents.get('cansanluong_vuon_ngoai/VĐ4')).toMatchObject({
+    ten: 'Vành đai Bắc',
+    lo: ['J1', 'J2'],
+    dienTich: 5,
+    dienThoai: '0900',
+  })
 })

@@ -6,7 +6,7 @@ import { thisMonth } from '#utils/dates'
 import { DOIS, refill } from '#sanluong/page'
 import { initKhSl, initKhTm, khTmChiaDeu, saveKhSl, saveKhTm, splitEvenly } from './yield-plans'
 
-test('each plan of a year is replaced as a whole and leaves the other alone', async () => {
+test('a plan of a year takes what was changed in the form, and leaves the other plan and other people’s figures alone', async () => {
   const year = thisMonth().slice(0, 4)
   const { documents, settled } = await withBackend({
     [`sanluong_kehoach_sl/${year}`]: {
@@ -29,6 +29,9 @@ test('each plan of a year is replaced as a whole and leaves the other alone', as
   await saveKhSl() // refused: that is no number
   expect(documents.get(`sanluong_kehoach_sl/${year}`)).toMatchObject({ doi: { J: { khNam: 5000 } } })
   type('[aria-label="Kế hoạch năm của Jalvo"]', '')
+  documents.commit([
+    { set: `sanluong_kehoach_sl/${year}`, data: { khTapDoan: 9, doi: { K: { khNam: 7500 } } }, merge: true },
+  ])
   await saveKhSl()
   type('#khTmNam', '100')
   khTmChiaDeu()
@@ -36,10 +39,10 @@ test('each plan of a year is replaced as a whole and leaves the other alone', as
   const saved = documents.get<{ thuMua: object }>(`sanluong_kehoach_sl/${year}`)
   expect(saved).toMatchObject({
     year: +year,
-    khTapDoan: null,
+    khTapDoan: 9,
     thuMua: { khNamTan: 100, khThangTan: { 1: 8.33, 12: 8.37 } },
   })
-  expect(saved).toHaveProperty('doi', { K: { khNam: 7000, khThang: 600 } })
+  expect(saved).toHaveProperty('doi', { K: { khNam: 7500, khThang: 600 } })
   expect(splitEvenly(1.2)).toEqual(Array.from({ length: 12 }, () => 0.1))
 
   await settled()

@@ -19,7 +19,7 @@ import {
   getDocFromServer,
   getDocsFromServer,
   query,
-  setDoc,
+  runTransaction,
   where,
 } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -109,33 +109,66 @@ function body(of: Card, again: () => unknown, content: () => unknown) {
 
 const inKg = (value: number | null) => (value && value > 0 ? `= ${showNumber(value * 1000)} kg` : nothing)
 
+type Figures = Record<string, number | null | undefined>
+
+/** The stored figures with those that this person has changed since the form showed them; what was emptied goes. */
+function merged(stored: Figures = {}, shown: Figures = {}, typed: Figures = {}) {
+  const all = { ...stored }
+  for (const name of Object.keys({ ...shown, ...typed }))
+    if ((typed[name] ?? null) !== (shown[name] ?? null)) all[name] = typed[name]
+  return Object.fromEntries(Object.entries(all).filter(([, value]) => value != null)) as Record<string, number>
+}
+
+/** Writes fields made of the year's plan as it is stored by now: several people keep it. */
+async function savePlan(year: number, make: (stored: Partial<YearPlan>) => Partial<YearPlan>) {
+  const place = doc(db, PLANS, String(year))
+  await runTransaction(db, async (transaction) => {
+    const plan = { year, ...make(((await transaction.get(place)).data() ?? {}) as Partial<YearPlan>) }
+    transaction.set(place, plan, { mergeFields: Object.keys(plan) })
+  })
+}
+
 // ---- yield plan
 
 type TeamPlan = { khNam?: number | null; khThang?: number | null }
-const yieldPlan = { ...card(), group: null as number | null, teams: {} as Record<string, TeamPlan> }
+const yieldPlan = {
+  ...card(),
+  group: null as number | null,
+  teams: {} as Record<string, TeamPlan>,
+  /** As it was read. */
+  shown: {} as Partial<YearPlan>,
+}
 
 export const loadKhSl = () =>
-  load(yieldPlan, planOf, ({ doi = {}, khTapDoan = null }) => {
+  load(yieldPlan, planOf, (plan) => {
+    const { doi = {}, khTapDoan = null } = plan
+    yieldPlan.shown = plan
     yieldPlan.group = khTapDoan
-    yieldPlan.teams = Object.fromEntries(Object.entries(doi).map(([team, plan]) => [team, { ...plan }]))
+    yieldPlan.teams = Object.fromEntries(Object.entries(doi).map(([team, figures]) => [team, { ...figures }]))
   })
 
 export async function saveKhSl() {
   if (mayNot() || misread('khSlForm')) return
-  const { year, group, teams } = yieldPlan
-  const doi: YearPlan['doi'] = {}
-  for (const [team, { khNam = null, khThang = null }] of Object.entries(teams))
-    if (khNam !== null || khThang !== null)
-      doi[team] = { ...(khNam !== null && { khNam }), ...(khThang !== null && { khThang }) }
-  const plan = { year, doi, khTapDoan: group, ...stamps() }
+  const { year, group, teams, shown } = yieldPlan
   try {
-    // Whole fields are replaced: what was emptied goes, and the purchase plan stays.
-    await setDoc(doc(db, PLANS, String(year)), plan, { mergeFields: Object.keys(plan) })
-    yieldPlan.changed = false
-    notify(`✅ Đã lưu kế hoạch sản lượng năm ${year}.`, 'success')
+    await savePlan(year, (stored) => {
+      const doi: YearPlan['doi'] = {}
+      for (const team of Object.keys({ ...stored.doi, ...teams })) {
+        const figures = merged(stored.doi?.[team], shown.doi?.[team], teams[team])
+        if (Object.keys(figures).length) doi[team] = figures
+      }
+      const { khTapDoan = null } = merged(
+        { khTapDoan: stored.khTapDoan },
+        { khTapDoan: shown.khTapDoan },
+        { khTapDoan: group },
+      )
+      return { doi, khTapDoan, ...stamps() }
+    })
   } catch (error) {
-    notify(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+    return notify(`Lỗi lưu: ${reasonOf(error)}`, 'error')
   }
+  notify(`✅ Đã lưu kế hoạch sản lượng năm ${year}.`, 'success')
+  await loadKhSl()
 }
 
 function yieldForm() {
@@ -204,10 +237,13 @@ const purchase = {
   total: null as number | null,
   byMonth: {} as Record<string, number | null>,
   savedAt: '',
+  /** As it was read. */
+  shown: {} as PurchasePlan,
 }
 
 export const loadKhTm = () =>
   load(purchase, planOf, ({ thuMua = {} }) => {
+    purchase.shown = thuMua
     purchase.total = thuMua.khNamTan ?? null
     purchase.byMonth = { ...thuMua.khThangTan }
     purchase.savedAt = thuMua.updatedAt ?? ''
@@ -232,12 +268,17 @@ export async function saveKhTm() {
   const { year, total, byMonth } = purchase
   if ((total ?? 0) < 0) return notify('KH không được âm.', 'warning')
   if (months.some((month) => (byMonth[month] ?? 0) < 0)) return notify('KH tháng không được âm.', 'warning')
-  const khThangTan = Object.fromEntries(
-    months.flatMap((month) => (byMonth[month] == null ? [] : [[month, byMonth[month]]])),
-  ) as Record<string, number>
-  const thuMua: PurchasePlan = { khNamTan: total, khThangTan, ...stamps() }
+  const { shown } = purchase
   try {
-    await setDoc(doc(db, PLANS, String(year)), { year, thuMua }, { mergeFields: ['year', 'thuMua'] })
+    await savePlan(year, ({ thuMua: stored = {} }) => {
+      const { khNamTan = null } = merged(
+        { khNamTan: stored.khNamTan },
+        { khNamTan: shown.khNamTan },
+        { khNamTan: total },
+      )
+      const khThangTan = merged(stored.khThangTan, shown.khThangTan, byMonth)
+      return { thuMua: { khNamTan, khThangTan, ...stamps() } }
+    })
     notify(`✅ Đã lưu kế hoạch thu mua năm ${year}.`, 'success')
     await loadKhTm()
   } catch (error) {
