@@ -59,7 +59,7 @@ test('a partner reaches its own records of every shared collection, and nobody e
     const allowed = [
       getDocs(query(all, mine, where('kg', '>', 1))),
       getDoc(doc(all, 'p1~own')),
-      setDoc(doc(all, 'p1~new'), { kg: 1, tollPartnerId: 'p1' }),
+      setDoc(doc(all, 'p1~new'), { kg: 1, tollPartnerId: 'p1', latexStorage: true }), // other lots have a bin
       updateDoc(doc(all, 'p1~own'), { kg: 8 }),
       deleteDoc(doc(all, 'p1~new')),
     ]
@@ -117,6 +117,7 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [false, () => add('eudrContainers', { lotEntries: [{ lotId: 'company', bales: 1 }], publicTraceGeo: false })],
     [false, () => add('eudrContainers', { lotIds: ['mine', 'company'] })],
     [true, () => add('eudrContainers', { lotEntries: [{ lotId: 'mine', bales: 1 }] })],
+    [false, () => deleteDoc(doc(db, 'eudrFinishedLots/mine'))],
     [false, () => add('eudrDDS', { orderId: 'company', status: 'approved' })],
     [false, () => add('eudrDocuments', { refType: 'lot', refId: 'company' })],
     [true, () => add('eudrDocuments', { refType: 'lot', refId: 'mine' })],
@@ -132,6 +133,25 @@ test('a partner’s records speak of that partner alone, and what the factory ac
   for (const [at, [allowed, attempt]] of attempts.entries())
     expect([at, await outcome(attempt())]).toEqual([at, allowed ? 'ok' : 'permission-denied'])
   expect(backend.documents.get('eudrTollShipments/s')).toMatchObject({ plotCodes: ['x'] })
+})
+
+test('a lot stays as large as what left of it in containers, and a contract while it is declared', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const { documents } = await withBackend({
+    'eudrFinishedLots/l': { code: '7', totalBales: 144 },
+    'eudrContainers/c': { lotIds: ['l'], lotEntries: [{ lotId: 'l', bales: 50, weight: 1750 }] },
+    'eudrOrders/o': { orderCode: 'HD' },
+    'eudrDDS/d': { orderId: 'o' },
+  })
+  const change = (data: object) => outcome(updateDoc(doc(db, 'eudrFinishedLots/l'), data))
+  expect(await change({ totalBales: 49 })).toBe('permission-denied')
+  expect(await change({ totalBales: 50 })).toBe('ok')
+  expect(await change({ deletedAt: new Date() })).toBe('permission-denied')
+  expect(await outcome(deleteDoc(doc(db, 'eudrOrders/o')))).toBe('permission-denied')
+  documents.update('eudrDDS/d', { deletedAt: new Date() })
+  documents.update('eudrContainers/c', { lotIds: [] })
+  expect(await outcome(deleteDoc(doc(db, 'eudrOrders/o')))).toBe('ok')
+  expect(await change({ deletedAt: new Date() })).toBe('ok')
 })
 
 test('a tank stays while lots that were made from it are there', async () => {

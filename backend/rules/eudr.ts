@@ -3,9 +3,10 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { BLENDING, BLENDING_DAYS } from '#records/blending'
 import { ACCESS_SWITCH } from '#records/channels'
-import { CONTAINERS } from '#records/containers'
+import { shippedOf, unitsOf } from '#eudr/containers/core/shipped'
+import { type Container, CONTAINERS } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
-import { FINISHED_LOTS } from '#records/finished-lots'
+import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'
 import { APP_SETTINGS } from '#records/garden-map'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { BUYERS, INSTRUCTIONS, ORDERS } from '#records/orders'
@@ -98,6 +99,20 @@ const isShipped = (ask: Ask, receipt: unknown) =>
 const keepsLotsSource = (ask: Ask) =>
   !!ask.next || !ask.find(FINISHED_LOTS, 'blendingRefs', 'array-contains', ask.id).some((lot) => !lot.deletedAt)
 
+/** What left in a container is told by its lot, which therefore stays, and stays large enough. Latex is weighed anew. */
+function keepsShipped(ask: Ask) {
+  const [before, next] = [ask.doc as FinishedLot | null, ask.next as FinishedLot | null]
+  if (!before || before.deletedAt) return true
+  const gone = !next || !!next.deletedAt
+  if (!gone && (next.latexStorage || unitsOf(next) >= unitsOf(before))) return true
+  const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
+  return gone ? !holding.length : shippedOf({ ...next, id: ask.id }, holding).ct <= unitsOf(next)
+}
+
+/** A contract stays while a statement rests on it. */
+const keepsDeclared = (ask: Ask) =>
+  !!ask.next || !ask.find(STATEMENTS, 'orderId', '==', ask.id).some((one) => !one.deletedAt)
+
 /** Also for their running numbers. */
 export const worksWithLots = (ask: Ask) => mayTrace(ask, 'lots', 'donggoi', 'mes', 'candoi', 'kho', 'lytam')
 
@@ -110,14 +125,15 @@ export const rules: Rules = {
   ),
   // Finished lots go into the bin; a purge from there is an administrator's. Latex tanks have no bin.
   [FINISHED_LOTS]: shared(
-    (ask) => worksWithLots(ask) && (!!ask.next || !!ask.doc?.latexStorage || isFactoryAdmin(ask)),
+    (ask) => worksWithLots(ask) && (!!ask.next || !!ask.doc?.latexStorage || isFactoryAdmin(ask)) && keepsShipped(ask),
+    (ask) => (!!ask.next || !!ask.doc?.latexStorage) && keepsShipped(ask),
   ),
   // They are made anew when their lot changes.
   [PACKAGES]: shared((ask) =>
     mayTrace({ ...ask, doc: ask.doc ?? {}, next: ask.next ?? {} }, 'lots', 'donggoi', 'mes', 'kho'),
   ),
   [CONTAINERS]: shared((ask) => mayTrace(ask, 'containers')),
-  [ORDERS]: shared((ask) => mayTrace(ask, 'orders')),
+  [ORDERS]: shared((ask) => mayTrace(ask, 'orders') && keepsDeclared(ask), keepsDeclared),
   [INSTRUCTIONS]: shared((ask) => mayTrace(ask, 'delivery')),
   [STATEMENTS]: shared(
     (ask) =>

@@ -118,6 +118,8 @@ export function keptList<Item extends { id: string }>(path: string, options: Kep
     /** When the last read from the server began; 0 before any. */
     refreshBegan: () => state.startedAt,
     byId: body.byId,
+    /** Shows what is kept on the device until the network returns. */
+    put: body.put,
 
     /** Fails when neither device nor server answer; what was loaded before stays. */
     load: async (): Promise<Item[]> => {

@@ -13,7 +13,9 @@ export function mergedMembers<Value extends object>(before: Value, mine: Value, 
 /** The fields of `next` that differ from what the form first showed: others may have changed the rest meanwhile. */
 export const changes = <Fields extends object>(next: Fields, shown: Partial<Fields>): Partial<Fields> =>
   Object.fromEntries(
-    Object.entries(next).filter(([name, value]) => value !== shown[name as keyof Fields]),
+    Object.entries(next).filter(
+      ([name, value]) => JSON.stringify(value) !== JSON.stringify(shown[name as keyof Fields]),
+    ),
   ) as Partial<Fields>
 
 /** The same for a list, whose rows are known by a key: rows added, changed and removed by both. */

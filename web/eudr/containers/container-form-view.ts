@@ -383,8 +383,8 @@ export function _goLot(id: string) {
 
 let dialog: ReturnType<typeof openDialog> | undefined
 
-const title = ({ seq, id }: Draft) =>
-  `${id ? 'Sửa Container' : 'Thêm Container'} — CONT ${seq}/${state?.plan?.soCont || 1}`
+const title = ({ seq, saved }: Draft) =>
+  `${saved ? 'Sửa Container' : 'Thêm Container'} — CONT ${seq}/${state?.plan?.soCont || 1}`
 
 export async function openModal(id?: string) {
   if (!EudrAccess.guard(id ? 'containers:edit' : 'containers:create')) return

@@ -15,6 +15,7 @@ import { EudrAccess } from '#eudr/access'
 import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
 import { storageTanks } from '#eudr/latex-storage/storage-store'
 import { syncOrderContainers } from '#eudr/orders/contract-store'
+import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
@@ -25,8 +26,9 @@ import { type Job, writeContainers } from './container-write'
 
 export interface Draft {
   seq: number
-  /** Of the saved container in the slot; empty: a new one. */
   id: string
+  /** The saved container of the slot, as the form first showed it; none: a new one. */
+  saved?: Container
   code: string
   seal: string
   contNo: string
@@ -58,9 +60,6 @@ export const unit = () => (isLatex() ? 'kg' : 'bành')
 
 export const instructionNow = (): Instruction | undefined => instructionBook.byId(form?.diId)
 
-/** Of the open slot. */
-export const savedNow = () => book.byId(form?.open.id || undefined)
-
 export function channelOfContainer(container: Pick<Container, 'diId' | 'channel'>) {
   const instruction = instructionBook.byId(container.diId)
   return instruction ? channelOf(instruction) : EudrChannels.channelOf(container)
@@ -68,7 +67,7 @@ export function channelOfContainer(container: Pick<Container, 'diId' | 'channel'
 export function _containerChannel() {
   const instruction = instructionNow()
   if (instruction) return channelOf(instruction)
-  const saved = savedNow()
+  const saved = form?.open.saved
   return saved ? channelOfContainer(saved) : EudrChannels.defaultForNew()
 }
 
@@ -86,7 +85,8 @@ export function offeredInstructions(): Instruction[] {
 }
 
 /** Codes are read over the telephone: date and three signs. */
-const newCode = () => `CONT-${today().slice(2).replaceAll('-', '')}-${EudrChannels.genCode('eudr').split('-').at(-1)}`
+const newContainerCode = () =>
+  `CONT-${today().slice(2).replaceAll('-', '')}-${EudrChannels.genCode('eudr').split('-').at(-1)}`
 
 const unitsSaved = (container: Container | undefined) =>
   new Map(container ? linesOf(container, lotById).map(({ lotId, bales }) => [lotId, Math.round(bales)]) : [])
@@ -96,8 +96,9 @@ function draftOf(seq: number, saved?: Container): Draft {
   const sibling = containers.find(({ diId, billNo }) => form?.diId && diId === form.diId && billNo)
   return {
     seq,
-    id: saved?.id ?? '',
-    code: saved?.containerCode ?? newCode(),
+    id: saved?.id ?? newCode(),
+    saved: saved && { ...saved },
+    code: saved?.containerCode ?? newContainerCode(),
     seal: saved?.sealCode ?? '',
     contNo: saved?.containerNo ?? '',
     bill: saved?.billNo ?? (saved ? '' : (typed ?? sibling?.billNo ?? '')),
@@ -112,7 +113,7 @@ const picks = ({ entries }: Draft) => [...entries.values()].some((units) => unit
 /** The open slot's content stays; a slot that was opened and left empty keeps nothing. */
 function keepDraft() {
   const { open, drafts } = form!
-  if (open.id || picks(open)) drafts.set(open.seq, open)
+  if (open.saved || picks(open)) drafts.set(open.seq, open)
   else drafts.delete(open.seq)
 }
 
@@ -121,7 +122,7 @@ export function heldByDrafts(): Map<string, number> {
   const held = new Map<string, number>()
   for (const draft of form?.drafts.values() ?? []) {
     if (draft.seq === form!.open.seq) continue
-    const saved = unitsSaved(book.byId(draft.id || undefined))
+    const saved = unitsSaved(book.byId(draft.id))
     for (const id of new Set([...draft.entries.keys(), ...saved.keys()]))
       held.set(id, (held.get(id) ?? 0) + (draft.entries.get(id) ?? 0) - (saved.get(id) ?? 0))
   }
@@ -209,7 +210,7 @@ function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[]; l
     return [{ lotId, bales: units, weight, partial: !!lot && units < unitsOf(lot) }]
   })
   const channel = _containerChannel()
-  const before = book.byId(draft.id || undefined)
+  const before = draft.saved
   const sum = (of: 'bales' | 'weight') => lotEntries.reduce((total, one) => total + one[of], 0)
   return {
     id: draft.id,
@@ -258,7 +259,7 @@ export const packing = {
     const instruction = instructionNow()
     mine.plan = instruction && containerPlan(instruction, containers, mine.open.id)
     mine.open.seq = mine.plan?.seq ?? 1
-    if (!mine.open.id) mine.open.bill ||= containers.find(({ diId, billNo }) => diId === id && billNo)?.billNo ?? ''
+    if (!mine.open.saved) mine.open.bill ||= containers.find(({ diId, billNo }) => diId === id && billNo)?.billNo ?? ''
     if (instruction?.product && !picks(mine.open)) mine.product = instruction.product
     offer()
     redraw()
@@ -305,7 +306,7 @@ export const packing = {
     const drafts = [...form!.drafts.values()].filter(changed)
     if (!drafts.length) return 'Chưa chọn lô nào cho container.'
     if (drafts.some(({ code }) => !code.trim())) return 'Chưa nhập mã container.'
-    if (!EudrAccess.guard(drafts.some(({ id }) => !id) ? 'containers:create' : 'containers:edit'))
+    if (!EudrAccess.guard(drafts.some(({ saved }) => !saved) ? 'containers:create' : 'containers:edit'))
       return 'Bạn không có quyền lưu container.'
     try {
       await readSources(drafts.flatMap(({ entries }) => [...entries.keys()].flatMap((id) => lotById(id) ?? [])))
@@ -336,7 +337,7 @@ export const packing = {
 
 /** Does the draft say something else than what is saved? */
 function changed(draft: Draft) {
-  const saved = book.byId(draft.id || undefined)
+  const { saved } = draft
   if (!saved) return picks(draft)
   const old = unitsSaved(saved)
   const picked = [...draft.entries].filter(([, units]) => units > 0)

@@ -81,9 +81,9 @@ async function remove(id: string) {
   const container = book.byId(id)
   if (!container || !EudrAccess.guard('containers:delete')) return
   if (!(await showConfirm('Xóa container này?'))) return
-  const lots = linesOf(container, lotById).map(({ lotId }) => lotId)
+  let lots: string[]
   try {
-    await deleteContainer(container)
+    lots = await deleteContainer(id)
   } catch (error) {
     return showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')
   }

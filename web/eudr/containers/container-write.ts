@@ -5,6 +5,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EudrChannels } from '#eudr/channels'
 import { linesOf, shipmentFields, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
 import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
+import { changes } from '#utils/merged-members'
 
 const ATTEMPTS = 40
 /** Values that one query may ask for. */
@@ -34,10 +35,10 @@ async function containersOf(ids: readonly string[]): Promise<Container[]> {
 }
 
 export interface Job {
-  /** Empty: a new container. */
+  /** Of a new container, too: sent twice, it is stored once. */
   id: string
   data: Omit<Container, 'id'> & { lotEntries: LotEntry[] }
-  /** The saved container as the form knew it. */
+  /** The saved container as the form first showed it; none for a new one. */
   before?: Container
 }
 
@@ -63,16 +64,19 @@ const sameLines = (one: Container, other: Container) =>
   JSON.stringify(linesOf(one, () => undefined).map(({ lotId, bales }) => [lotId, bales])) ===
   JSON.stringify(linesOf(other, () => undefined).map(({ lotId, bales }) => [lotId, bales]))
 
+/** What decides how much of a lot may be packed. */
+const stockOf = (lot: FinishedLot | undefined) =>
+  JSON.stringify(lot && [versionOf(lot), !lot.deletedAt, unitsOf(lot), unitsByHand(lot)])
+
 class Moved extends Error {}
 
-/** All containers or none, and never more of a lot than there is. Answers their ids. */
-export async function writeContainers(jobs: readonly Job[]): Promise<string[]> {
+/** All containers or none, and never more of a lot than there is. */
+export async function writeContainers(jobs: readonly Job[]): Promise<void> {
   const named = new Set(
     jobs.flatMap(({ data, before }) => [...data.lotEntries, ...(before ? linesOf(before, () => undefined) : [])]),
   )
   const ids = [...new Set([...named].map(({ lotId }) => lotId))]
   const own = new Set(jobs.map(({ id }) => id))
-  const newIds = jobs.map(({ id }) => id || crypto.randomUUID().replaceAll('-', '').slice(0, 20))
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     const lots = await readLots(ids)
     const holding = await containersOf(ids)
@@ -86,7 +90,7 @@ export async function writeContainers(jobs: readonly Job[]): Promise<string[]> {
         const operations: BatchOperation[] = []
         for (const id of ids) {
           const now = await read(FINISHED_LOTS, id)
-          if (versionOf(now) !== versionOf(lots.get(id))) throw new Moved()
+          if (stockOf((now as unknown as FinishedLot) ?? undefined) !== stockOf(lots.get(id))) throw new Moved()
           if (now)
             operations.push({
               type: 'update',
@@ -95,16 +99,18 @@ export async function writeContainers(jobs: readonly Job[]): Promise<string[]> {
               data: { packVersion: versionOf(now) + 1 },
             })
         }
-        for (const [at, { id, data, before }] of jobs.entries()) {
-          const now = id ? ((await read(CONTAINERS, id)) as unknown as Container | null) : null
-          if (id && !now) throw new NotPacked(`Container ${before?.containerCode ?? ''} vừa bị xóa trên máy khác.`)
+        for (const { id, data, before } of jobs) {
+          const now = (await read(CONTAINERS, id)) as unknown as Container | null
+          if (before && !now) throw new NotPacked(`Container ${before.containerCode} vừa bị xóa trên máy khác.`)
           if (now && before && !sameLines(now, before))
             throw new NotPacked(`Container ${now.containerCode} vừa được sửa trên máy khác. Đóng rồi mở lại.`)
-          operations.push({ type: id ? 'update' : 'create', collection: CONTAINERS, docId: newIds[at]!, data })
+          // Others may have written the seal or the bill meanwhile.
+          const fields = before ? changes(data, before) : data
+          operations.push({ type: now ? 'update' : 'create', collection: CONTAINERS, docId: id, data: fields })
         }
         return operations
       })
-      return newIds
+      return
     } catch (error) {
       if (!(error instanceof Moved)) throw error
       await new Promise((done) => setTimeout(done, Math.random() * 100 * (attempt + 1)))
@@ -113,22 +119,27 @@ export async function writeContainers(jobs: readonly Job[]): Promise<string[]> {
   throw new NotPacked('Nhiều người đang đóng cùng các lô này. Hãy thử lại sau ít giây.')
 }
 
-export async function deleteContainer(container: Container) {
-  const ids = [...new Set(linesOf(container, () => undefined).map(({ lotId }) => lotId))]
+/** Answers the lots that it held at last. */
+export async function deleteContainer(id: string): Promise<string[]> {
+  let ids: string[] = []
   await FirestoreService.transaction(async (read) => {
-    const operations: BatchOperation[] = [{ type: 'delete', collection: CONTAINERS, docId: container.id }]
-    for (const id of ids) {
-      const lot = await read(FINISHED_LOTS, id)
+    const container = (await read(CONTAINERS, id)) as unknown as Container | null
+    if (!container) return []
+    ids = [...new Set(linesOf(container, () => undefined).map(({ lotId }) => lotId))]
+    const operations: BatchOperation[] = [{ type: 'delete', collection: CONTAINERS, docId: id }]
+    for (const docId of ids) {
+      const lot = await read(FINISHED_LOTS, docId)
       if (lot)
         operations.push({
           type: 'update',
           collection: FINISHED_LOTS,
-          docId: id,
+          docId,
           data: { packVersion: versionOf(lot) + 1 },
         })
     }
     return operations
   })
+  return ids
 }
 
 /**

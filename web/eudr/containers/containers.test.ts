@@ -8,7 +8,7 @@ import { deleteContainer, type Job, NotPacked, writeContainers, writeShipments }
 
 const lot = { code: '7', totalBales: 144, baleWeight: 35, shipments: [{ bales: 4, weight: 140 }], factory: 'A1' }
 const job = (code: string, bales: number): Job => ({
-  id: '',
+  id: code,
   data: {
     containerCode: code,
     lotEntries: [{ lotId: 'l', bales, weight: bales * 35 }],
@@ -36,9 +36,22 @@ test('twenty people who pack the same lot at once ship no bale twice', async () 
   ])
 
   const [first] = packed()
-  await deleteContainer({ ...first!.data, id: first!.id })
+  expect(await deleteContainer(first!.id)).toEqual(['l'])
   await writeShipments(['l'])
   expect(stored()).toMatchObject({ shippedBales: 124, eudrShippedBales: 120 })
+})
+
+test('a container sent twice is stored once, and what others wrote into it meanwhile stays', async () => {
+  const backend = await withBackend({ [`${FINISHED_LOTS}/l`]: lot })
+  await writeContainers([job('C', 20)])
+  await writeContainers([job('C', 20)])
+  const stored = () => backend.documents.get<Container>(`${CONTAINERS}/C`)!
+  const before = { ...stored(), id: 'C' }
+  backend.documents.update(`${CONTAINERS}/C`, { sealCode: 'S1' })
+  await writeContainers([{ ...job('C', 30), before }])
+  expect(stored()).toMatchObject({ sealCode: 'S1', totalBales: 30 })
+  await expect(writeContainers([{ ...job('C', 40), before }])).rejects.toThrow('vừa được sửa trên máy khác')
+  expect(backend.documents.list(CONTAINERS)).toHaveLength(1)
 })
 
 test('an instruction is suggested for good reasons only', () => {

@@ -23,14 +23,18 @@ import { inScope } from '#eudr/scope'
 import { EudrAccess } from '#eudr/access'
 import { field } from '#eudr/field'
 import { book as orderBook } from '#eudr/orders/contract-store'
+import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
+import { whenSaved } from '#utils/when-saved'
 import { availableByProduct, book, factoryOf } from './instruction-store'
 
-interface DeliveryForm extends Omit<Instruction, 'id'> {
+interface DeliveryForm extends Instruction {
+  /** As the form first showed it. */
   stored?: Instruction
 }
 let form: DeliveryForm | undefined
@@ -40,7 +44,7 @@ let stock = new Map<string, GradeStock>()
 const TOLERANCE = 0.0005 // t
 
 /** "CT2612-K7Q", "CTT2612-K7Q" for the ordinary channel. */
-function newCode(channel: string) {
+function newNumber(channel: string) {
   const letters = EudrChannels.genCode(channel).split('-').at(-1)!
   return `${channel === 'standard' ? 'CTT' : 'CT'}${today().slice(2, 7).replace('-', '')}-${letters}`
 }
@@ -258,7 +262,7 @@ Vẫn lưu?`
     if (!(await showConfirm(question))) return false
   }
   const toll = modules.getEudrMode?.() === 'toll'
-  const data = {
+  const data: Omit<Instruction, 'id'> = {
     diCode,
     orderId: mine.orderId,
     orderCode: order?.orderCode ?? mine.stored?.orderCode ?? '',
@@ -282,14 +286,23 @@ Vẫn lưu?`
     tollPartnerId: order ? (order.tollPartnerId ?? '') : toll ? (modules.getTollPartner?.() ?? '') : '',
     channel: EudrChannels.channelOf(order ?? mine),
   }
+  const fields = changes(data, { ...mine.stored })
+  let sent: boolean
   try {
-    if (mine.stored) await FirestoreService.updateDoc(INSTRUCTIONS, mine.stored.id, data)
-    else await FirestoreService.createDoc(INSTRUCTIONS, data)
+    sent = await whenSaved(
+      mine.stored
+        ? FirestoreService.updateDoc(INSTRUCTIONS, mine.id, fields)
+        : FirestoreService.createDoc(INSTRUCTIONS, fields, mine.id),
+    )
   } catch (error) {
     return stop(`Lỗi lưu: ${(error as Error).message}`)
   }
-  showToast('Đã lưu chỉ thị giao hàng!', 'success')
-  await book.refresh()
+  showToast(
+    sent ? 'Đã lưu chỉ thị giao hàng!' : 'Đã lưu chỉ thị trên máy này; sẽ gửi khi có mạng',
+    sent ? 'success' : 'info',
+  )
+  if (sent) await book.refresh()
+  else book.put(mine.id, fields)
 }
 
 export const deliveryForm = {
@@ -299,11 +312,12 @@ export const deliveryForm = {
     if (!EudrAccess.guard(stored ? 'delivery:edit' : 'delivery:create')) return
     const order = orderBook.byId(stored?.orderId)
     form = {
+      id: newCode(),
       deliveryDate: today(),
       status: 'new',
       ...stored,
-      stored,
-      diCode: stored?.diCode ?? newCode(EudrChannels.defaultForNew()),
+      stored: stored && { ...stored },
+      diCode: stored?.diCode ?? newNumber(EudrChannels.defaultForNew()),
       contTons: stored?.contTons || CONT_TONS_MAC_DINH,
       factory: (stored && factoryOf(stored)) || modules.getEudrFactory?.() || EudrFactories.all()[0],
       // The instruction follows its contract, also after the contract was changed.
@@ -324,7 +338,7 @@ export const deliveryForm = {
   onOrderPick() {
     const order = orderNow()
     if (!form || !order) return redraw()
-    if (!form.stored && isAutomatic(form.diCode)) form.diCode = newCode(EudrChannels.channelOf(order))
+    if (!form.stored && isAutomatic(form.diCode)) form.diCode = newNumber(EudrChannels.channelOf(order))
     form.deliveryDate = order.deliveryDate || form.deliveryDate
     form.tons = order.tons || form.tons
     form.product = order.product || form.product

@@ -20,6 +20,7 @@ import { showDay, thisMonth } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { whenSaved } from '#utils/when-saved'
 import { book, channelOf, factoryOf } from './instruction-store'
 import { deliveryForm } from './instruction-form'
 
@@ -46,9 +47,9 @@ export async function removeDelivery(id: string) {
   if (!instruction || !EudrAccess.guard('delivery:delete', instruction.factory)) return
   if (!(await showConfirm('Xóa chỉ thị giao hàng này?'))) return
   try {
-    await FirestoreService.deleteDoc(INSTRUCTIONS, id)
-    showToast('Đã xóa!', 'success')
-    await book.refresh()
+    const sent = await whenSaved(FirestoreService.deleteDoc(INSTRUCTIONS, id))
+    showToast(sent ? 'Đã xóa!' : 'Sẽ xóa khi có mạng', sent ? 'success' : 'info')
+    if (sent) await book.refresh()
   } catch (error) {
     showToast(`Lỗi: ${(error as Error).message}`, 'error')
   }

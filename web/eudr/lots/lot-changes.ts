@@ -2,7 +2,7 @@
 import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { FINISHED_LOTS } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { plotsOf } from '#eudr/lots/core/lot-filter'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrAccess } from '#eudr/access'
@@ -12,23 +12,24 @@ import { modules } from '#utils/modules'
 import { book, lotById, lots } from './lot-store'
 
 /** A lot that stands in a container has left the warehouse: without it the container's origin would be lost. */
-async function containerOf(id: string) {
+async function isPacked({ id, code }: FinishedLot) {
   await containerBook.latest()
-  return containerBook.rows.find(
+  const container = containerBook.rows.find(
     ({ lotIds = [], lotEntries = [] }) => lotIds.includes(id) || lotEntries.some(({ lotId }) => lotId === id),
   )
+  if (container)
+    showToast(
+      `Lô ${code} đang nằm trong container ${container.containerCode}. Bỏ lô khỏi container trước khi xóa.`,
+      'warning',
+    )
+  return !!container
 }
 
 async function remove(id: string) {
   if (!EudrAccess.guard('lots:delete', modules.getEudrFactory?.())) return
   const lot = lotById(id)
   if (!lot) return
-  const container = await containerOf(id)
-  if (container)
-    return showToast(
-      `Lô ${lot.code} đang nằm trong container ${container.containerCode}. Bỏ lô khỏi container trước khi xóa.`,
-      'warning',
-    )
+  if (await isPacked(lot)) return
   if (!(await showConfirm('Xóa lô thành phẩm này?'))) return
   const { blendingRefs = [] } = lot
   try {
@@ -37,7 +38,9 @@ async function remove(id: string) {
       deletedBy: FirestoreService.getCurrentUserId() || null,
     })
   } catch (error) {
-    return showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')
+    // Somebody may have packed it while the question stood there: then the server keeps it.
+    if (!(await isPacked(lot))) showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')
+    return
   }
   lots.splice(lots.indexOf(lot), 1)
   redraw()

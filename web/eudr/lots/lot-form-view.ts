@@ -5,7 +5,6 @@ import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton, openDialog } from '#components/dialog'
 import { type NumberField, numberField, readTyped } from '#components/number-field'
-import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { SUBTYPE } from '#eudr/blending/core/fills'
@@ -97,10 +96,7 @@ function heading(form: LotForm) {
       ${dateField({
         id: 'lotDay',
         value: form.day,
-        change: (day) => {
-          form.day = day
-          redraw()
-        },
+        change: act.onDay,
       })}
     </div>
     ${choice(

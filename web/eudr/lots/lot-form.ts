@@ -57,6 +57,7 @@ export const _curSrc = () => sources().find(({ id }) => id === form?.source)
 
 const series = (source: string, suffix?: string) => ({
   suffix: suffix ?? suffixOf(source),
+  year: Number(form?.day.slice(0, 4)) || undefined,
   factory: _lotFactory(),
   product: form?.product,
 })
@@ -203,6 +204,11 @@ export const lotForm = {
     form!.baleTypeId = id
     form!.baleWeight = Number(baleType()?.baleWeight) || null
     weigh()
+    renumber()
+    redraw()
+  },
+  onDay: (day: string) => {
+    form!.day = day
     renumber()
     redraw()
   },

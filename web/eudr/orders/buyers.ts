@@ -7,7 +7,9 @@ import { showToast } from '#components/toast'
 import { type Buyer, BUYERS } from '#records/orders'
 import { EudrAccess } from '#eudr/access'
 import { FirestoreService } from '#utils/firestore-service'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
 import { areBuyersRead, buyers, loadBuyers } from './contract-store'
 
 export const mayKeepBuyers = () => !modules.__RO_ACTIVE__ && EudrAccess.canAt('orders:edit')
@@ -22,15 +24,21 @@ const form = ModalForm.create<Buyer>('buyer', {
     { key: 'port', label: 'Cảng đến' },
   ],
   missing: 'Nhập tên khách hàng',
-  async onSave(typed, id) {
+  async onSave(typed, id, shown) {
     const data: Record<string, unknown> = Object.fromEntries(
       Object.entries(typed).map(([key, value]) => [key, String(value ?? '').trim()]),
     )
     if (modules.eudrIsPartner) data.tollPartnerId = modules.eudrPartnerId
     else if (!id) data.tollPartnerId = ''
-    if (id) await FirestoreService.updateDoc(BUYERS, id, data)
-    else await FirestoreService.createDoc(BUYERS, data)
-    showToast('Đã lưu khách hàng!', 'success')
+    const sent = await whenSaved(
+      id
+        ? FirestoreService.updateDoc(BUYERS, id, changes(data, { ...shown }))
+        : FirestoreService.createDoc(BUYERS, data),
+    )
+    showToast(
+      sent ? 'Đã lưu khách hàng!' : 'Đã lưu khách hàng trên máy này; sẽ gửi khi có mạng',
+      sent ? 'success' : 'info',
+    )
     await loadBuyers(true).catch(console.warn)
   },
 })
@@ -38,8 +46,8 @@ const form = ModalForm.create<Buyer>('buyer', {
 async function removeBuyer(id: string) {
   if (!mayKeepBuyers() || !(await showConfirm('Xóa khách hàng này khỏi danh mục?'))) return
   try {
-    await FirestoreService.deleteDoc(BUYERS, id)
-    showToast('Đã xóa!', 'success')
+    const sent = await whenSaved(FirestoreService.deleteDoc(BUYERS, id))
+    showToast(sent ? 'Đã xóa!' : 'Sẽ xóa khi có mạng', sent ? 'success' : 'info')
     await loadBuyers(true)
   } catch (error) {
     showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')

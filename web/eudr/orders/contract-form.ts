@@ -19,16 +19,19 @@ import { EudrAccess } from '#eudr/access'
 import { book as statementBook } from '#eudr/dds/statement-store'
 import { field } from '#eudr/field'
 import { lotStore } from '#eudr/lots/lot-store'
+import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { safeUrl } from '#utils/html'
+import { changes, mergedRows } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { compareText } from '#utils/text'
+import { whenSaved } from '#utils/when-saved'
 import { ddsOf, statementLabel } from './contract-lock'
 import { book, buyers, upsertBuyer } from './contract-store'
 
-interface OrderForm extends Omit<Order, 'id'> {
-  id?: string
+interface OrderForm extends Order {
+  /** As the form first showed it. */
   stored?: Order
   channel: ChannelKey
   documents: { type: string; url: string }[]
@@ -275,14 +278,16 @@ const declared = [
   'contractDate',
 ] as const satisfies readonly (keyof Order)[]
 
+const keyOf = ({ type, url }: { type: string; url: string }) => `${type} ${url}`
+
 async function save(dialog: Dialog) {
   const mine = form!
   const { stored } = mine
   if (!EudrAccess.guard(stored ? 'orders:edit' : 'orders:create')) return false
   const locked = !!ddsOf(stored)
-  if (stored && !locked) {
-    await statementBook.latest()
-    if (ddsOf(stored)) {
+  if (stored) {
+    await Promise.all([statementBook.latest(), book.refresh()])
+    if (!locked && ddsOf(stored)) {
       dialog.problem = '✕ Hợp đồng này vừa được lập DDS trên máy khác: không sửa được thông tin khai báo nữa.'
       return false
     }
@@ -306,16 +311,25 @@ async function save(dialog: Dialog) {
     if (EudrChannels.profile(mine.channel).requireEori && !data.buyerEori)
       showToast('Chưa có số EORI của khách hàng: cần có trước khi lập DDS', 'warning')
   }
-  if (stored) await FirestoreService.updateDoc(ORDERS, stored.id, data)
-  else {
+  if (stored) {
+    const old = stored.documents ?? []
+    data.documents = mergedRows(old, data.documents as typeof old, book.byId(stored.id)?.documents ?? old, keyOf)
+  } else {
     const toll = modules.eudrIsPartner || modules.getEudrMode?.() === 'toll'
-    const tollPartnerId = modules.eudrIsPartner ? modules.eudrPartnerId : toll ? (modules.getTollPartner?.() ?? '') : ''
-    await FirestoreService.createDoc(ORDERS, { ...data, origin: tollPartnerId ? 'toll' : 'company', tollPartnerId })
+    data.tollPartnerId = modules.eudrIsPartner ? modules.eudrPartnerId : toll ? (modules.getTollPartner?.() ?? '') : ''
+    data.origin = data.tollPartnerId ? 'toll' : 'company'
   }
-  showToast('Đã lưu hợp đồng!', 'success')
+  const fields = changes(data, { ...stored })
+  const sent = await whenSaved(
+    stored
+      ? FirestoreService.updateDoc(ORDERS, stored.id, fields)
+      : FirestoreService.createDoc(ORDERS, fields, mine.id),
+  )
+  showToast(sent ? 'Đã lưu hợp đồng!' : 'Đã lưu hợp đồng trên máy này; sẽ gửi khi có mạng', sent ? 'success' : 'info')
   if (!locked)
     void upsertBuyer(String(data.buyerName ?? ''), String(data.buyerCountry ?? ''), String(data.buyerEori ?? ''))
-  await book.refresh()
+  if (sent) await book.refresh()
+  else book.put(mine.id, fields)
 }
 
 export const orderForm = {
@@ -328,11 +342,12 @@ export const orderForm = {
     const channel = stored ? EudrChannels.channelOf(stored) : EudrChannels.defaultForNew()
     const proposed = stored ? '' : EudrChannels.genCode(channel)
     form = {
+      id: newCode(),
       hsCode: EudrSettings.get().hsCode,
       contractDate: today(),
       orderCode: proposed,
       ...stored,
-      stored,
+      stored: stored && { ...stored },
       channel,
       proposed,
       documents: (stored?.documents ?? []).map((one) => ({ ...one })),

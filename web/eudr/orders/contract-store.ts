@@ -72,9 +72,17 @@ export function orderCompliance(ids: readonly string[]) {
 /** After a container of the contract was saved or deleted. */
 export async function syncOrderContainers(orderId: string) {
   if (!orderId) return
-  try {
+  const fields = () => {
     const containerIds = containerBook.rows.filter((container) => container.orderId === orderId).map(({ id }) => id)
-    await FirestoreService.updateDoc(ORDERS, orderId, { containerIds, compliance: orderCompliance(containerIds) })
+    return { containerIds, compliance: orderCompliance(containerIds) }
+  }
+  try {
+    let written: ReturnType<typeof fields>
+    // Two people may pack for one contract: whoever writes last looks whether he knew of the other's container.
+    do {
+      written = fields()
+      await FirestoreService.updateDoc(ORDERS, orderId, written)
+    } while ((await containerBook.refresh()) && JSON.stringify(fields()) !== JSON.stringify(written))
     await book.refresh()
   } catch (error) {
     console.warn('[EUDR] hợp đồng:', (error as Error).message)

@@ -2,6 +2,7 @@
 // ones.
 import type { FinishedLot } from '#records/finished-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { lotYear } from '#sanxuat/lots/core/finished-lots'
 import { round } from '#utils/numbers'
 import { capacityOfLot, totalOf } from './lot-filter'
 
@@ -15,13 +16,16 @@ const byNumber = (one: FinishedLot, other: FinishedLot) => (numberOf(one) ?? 0) 
 /** What is not known yet does not narrow the series. */
 export interface LotSeries {
   suffix: string
+  /** Numbers begin again each year, at the factory as well. */
+  year?: number
   factory?: string
   product?: string
 }
-const ofSeries = (lots: readonly FinishedLot[], { suffix, factory, product }: LotSeries) =>
+const ofSeries = (lots: readonly FinishedLot[], { suffix, year, factory, product }: LotSeries) =>
   lots.filter(
     (lot) =>
       (lot.materialSuffix ?? '') === suffix &&
+      (!year || (lotYear(lot) ?? year) === year) &&
       (!factory || lot.factory === factory) &&
       (!product || lot.product === product),
   )
