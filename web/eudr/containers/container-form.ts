@@ -22,7 +22,7 @@ import { round } from '#utils/numbers'
 import { compareText, fold } from '#utils/text'
 import { lotCompliance, readSources } from './container-compliance'
 import { book, containers, containerStore, shippedStock } from './container-store'
-import { type Job, writeContainers } from './container-write'
+import { type Job, NotPacked, writeContainers } from './container-write'
 
 export interface Draft {
   seq: number
@@ -322,7 +322,14 @@ export const packing = {
           .join('; ')}. Bỏ các lô đó rồi lưu lại.`
     }
     const before = new Set(jobs.flatMap((job) => job.before?.orderId ?? []))
-    await writeContainers(jobs)
+    try {
+      await writeContainers(jobs)
+    } catch (error) {
+      if (!(error instanceof NotPacked)) throw error
+      await containerStore.lamTuoi() // the rows say what is left now
+      redraw()
+      return error.message
+    }
     showToast(`Đã lưu ${jobs.map(({ data }) => data.containerCode).join(', ')}`, 'success')
     // From here on everything is saved: what fails now is mended by the recalculation.
     await containerStore.lamTuoi()

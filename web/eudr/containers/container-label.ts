@@ -23,6 +23,7 @@ const summary = (container: Container) => {
 }
 
 export async function printQR(id: string) {
+  await book.latest() // a label is stuck on as it was printed
   const container = book.byId(id)
   if (!container) return
   const { toDataURL } = await import('qrcode')

@@ -26,7 +26,7 @@ import { book as orderBook } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
-import { changes } from '#utils/merged-members'
+import { changes, mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
@@ -36,6 +36,7 @@ import { availableByProduct, book, factoryOf } from './instruction-store'
 interface DeliveryForm extends Instruction {
   /** As the form first showed it. */
   stored?: Instruction
+  shown?: Partial<Instruction>
 }
 let form: DeliveryForm | undefined
 /** Of the factory in the form; reckoned anew when it changes. */
@@ -240,8 +241,27 @@ function body() {
   </div>`
 }
 
+const typedOf = ({ tons, contTons, factory, product, orderId }: Partial<Instruction>) => ({
+  tons,
+  contTons,
+  factory,
+  product,
+  orderId,
+})
+
+/** The containers are planned from what this person typed and what somebody else has changed meanwhile. */
+async function followOthers(mine: DeliveryForm) {
+  const { stored, shown } = mine
+  const now = stored && (await book.refresh()) && book.byId(stored.id)
+  if (!now) return
+  const theirs = changes(typedOf(now), typedOf(stored))
+  Object.assign(mine, mergedMembers(typedOf(shown!), typedOf(mine), { ...typedOf(shown!), ...theirs }))
+  renderProducts()
+}
+
 async function save(dialog: Dialog) {
   const mine = form!
+  await followOthers(mine)
   const order = orderNow()
   const stop = (message: string) => {
     dialog.problem = `✕ ${message}`
@@ -324,6 +344,7 @@ export const deliveryForm = {
       tons: order?.tons || stored?.tons,
     }
     renderProducts()
+    form.shown = typedOf(form)
     openDialog({
       id: 'deliveryModal',
       title: stored ? 'Sửa Chỉ thị giao hàng' : 'Thêm Chỉ thị giao hàng',

@@ -334,11 +334,11 @@ async function save(dialog: Dialog) {
 
 export const orderForm = {
   async openModal(id?: string) {
-    const stored = book.byId(id)
-    if (id && !stored) return
-    if (!EudrAccess.guard(stored ? 'orders:edit' : 'orders:create')) return
+    if (!EudrAccess.guard(id ? 'orders:edit' : 'orders:create')) return
     // A lock that is not known yet must not be missed.
-    await statementBook.ensureLoaded().catch(console.warn)
+    await Promise.all([statementBook.ensureLoaded().catch(console.warn), id && book.latest()])
+    const stored = book.byId(id)
+    if (id && !stored) return showToast('Hợp đồng này vừa bị xóa.', 'warning')
     const channel = stored ? EudrChannels.channelOf(stored) : EudrChannels.defaultForNew()
     const proposed = stored ? '' : EudrChannels.genCode(channel)
     form = {
