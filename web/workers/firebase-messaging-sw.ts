@@ -36,7 +36,7 @@ async function openPage(event: FetchEvent, url: URL, fresh: Promise<Response>) {
   }
 }
 
-/** Files under /assets/ carry a hash: under one name there is only one content. */
+/** Files under /assets/ carry a hash: under one name there is only one content. Signs and pictures go at a new build. */
 async function openFile(request: Request) {
   const cache = await caches.open(STORE)
   const kept = await cache.match(request, ANY)
@@ -57,7 +57,7 @@ self.addEventListener('fetch', (event) => {
     const copy = fresh.then((response) => (response.ok && isBuilt(page) ? keep(page, response.clone()) : undefined))
     event.waitUntil(copy.catch(() => {}))
     event.respondWith(openPage(event, url, fresh))
-  } else if (url.pathname.startsWith('/assets/')) event.respondWith(openFile(request))
+  } else if (/^\/(assets|fonts|images)\//.test(url.pathname)) event.respondWith(openFile(request))
 })
 
 /** A new build: the kept pages are read again, then the files of the old one go. */

@@ -5,7 +5,7 @@ import { failure, redraw } from '#components/screens'
 import { baseShown, clustersOutlined, following, mapTrouble, SanluongMap, teamsOutlined } from './lot-map'
 import { inBar, mapParts } from './map-layers'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { barButton } from './map-button'
 import { weatherShown } from './map-tools'
 
@@ -80,7 +80,12 @@ export const view = () =>
           ${onMap('mlToanBo', '🎯', 'Xem toàn bộ lô', SanluongMap.fitBounds)}
           ${onMap('mlToanManHinh', '⛶', 'Toàn màn hình', SanluongMap.toggleFullscreen)}
         </div>
-        <div class="k-over" id="slMapLegend" ?hidden=${clustersOutlined() || weatherShown()}></div>
+        <div
+          class="k-over"
+          id="slMapLegend"
+          style=${modules.__RO_ACTIVE__ ? 'bottom:2.6rem' : nothing}
+          ?hidden=${clustersOutlined() || weatherShown()}
+        ></div>
         <div class="k-over" id="slMapCoords"></div>
       </div>
     </div>`
