@@ -81,7 +81,7 @@ export async function confirmImportProducts() {
     if (rows.some(({ name }) => known.has(nameKey(name)))) {
       importProductsData = importProductsData.map((one) => ({ ...one, isDuplicate: known.has(nameKey(one.name)) }))
       redraw()
-      return showToast('warning', 'Danh mục vừa có thêm sản phẩm trùng tên. Xem lại danh sách rồi bấm Import.')
+      return showToast('warning', 'Danh mục vừa có thêm sản phẩm trùng tên, chưa import gì. Xem lại danh sách.')
     }
     const batch = writeBatch(db)
     const stamp = { status: 'active', createdAt: serverTimestamp(), createdBy: me().id || 'system' }
@@ -122,8 +122,8 @@ export const closeImportExcelModal = () => dialog?.close()
 const row = ({ name, unit, category, isDuplicate, isValid }: ImportRow) =>
   html`<tr class=${isValid ? (isDuplicate ? 'table-warning' : '') : 'table-danger'}>
     <td class="text-wrap">${name || html`<em class="text-danger">Thiếu tên</em>`}</td>
-    <td>${unit}</td>
-    <td>${category}</td>
+    <td data-label="Đơn vị">${unit}</td>
+    <td data-label="Danh mục">${category}</td>
     <td>
       ${
         isValid
@@ -146,7 +146,7 @@ export function renderImportPreview() {
       <span class="text-danger">${count(({ isValid }) => !isValid)} lỗi</span>
     </p>
     <div class="k-scroll">
-      <table class="table k-table">
+      <table class="table k-table k-stack">
         <thead>
           <tr>
             <th>Tên sản phẩm</th>

@@ -120,7 +120,11 @@ export function applySuggestedCategory() {
   const list = document.getElementById('productCategory') as HTMLSelectElement | null
   if (!category || !list) return
   const option = [...list.options].find(({ text }) => text.trim() === category)
-  if (option) list.value = option.value
+  if (option) {
+    list.value = option.value
+    // As if chosen by hand: else the next drawing puts the stored group back.
+    list.dispatchEvent(new Event('change', { bubbles: true }))
+  }
   showToast('success', `Đã áp dụng danh mục: ${category}`)
   suggestProductCategory('')
 }
