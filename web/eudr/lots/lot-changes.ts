@@ -13,7 +13,10 @@ import { book, lotById, lots } from './lot-store'
 
 /** A lot that stands in a container has left the warehouse: without it the container's origin would be lost. */
 async function isPacked({ id, code }: FinishedLot) {
-  await containerBook.latest()
+  if (!(await containerBook.refresh())) {
+    showToast('Chưa đọc được sổ container nên chưa biết lô đã xuất hay chưa. Thử lại sau.', 'error')
+    return true
+  }
   const container = containerBook.rows.find(
     ({ lotIds = [], lotEntries = [] }) => lotIds.includes(id) || lotEntries.some(({ lotId }) => lotId === id),
   )

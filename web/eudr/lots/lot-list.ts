@@ -20,6 +20,7 @@ import {
   plotsOf,
   totalOf,
 } from '#eudr/lots/core/lot-filter'
+import { lotYear } from '#sanxuat/lots/core/finished-lots'
 import { containersOf, EudrFactories } from '#eudr/factories'
 import { EudrAccess } from '#eudr/access'
 import { book as containerBook } from '#eudr/containers/container-store'
@@ -267,13 +268,19 @@ async function print(lot: FinishedLot) {
   )
 }
 
+/** Numbers begin again each year: the same code a year later is no double. */
+const ofOneYear = (one: FinishedLot, other: FinishedLot) => {
+  const [year, next] = [lotYear(one), lotYear(other)]
+  return !year || !next || year === next
+}
+
 const row = (twins: ReadonlyMap<string, FinishedLot[]>) => (lot: FinishedLot) =>
   html`<tr>
     <td class="k-wrap">
       <strong>${lot.code}</strong> ${_facBadge(lot)}
       ${_twinBadge(
         lot,
-        (twins.get(lot.code ?? '') ?? []).filter(({ id }) => id !== lot.id),
+        (twins.get(lot.code ?? '') ?? []).filter((one) => one.id !== lot.id && ofOneYear(one, lot)),
       )}
     </td>
     <td>${lot.product}</td>
