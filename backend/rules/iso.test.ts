@@ -206,8 +206,14 @@ test('each step with a document is taken by whose turn it is', async () => {
   await expect(add('b', { docCode: 'TT-KT-01' })).rejects.toMatchObject(refused) // two at the same time
   await expect(add('c', { department: 'hc' })).rejects.toMatchObject(refused)
   await add('d', {})
-  const step = { documentId: 'active', step: 'approve', fromUid: 'binh' }
-  await expect(setDoc(doc(db, 'isoApprovalSteps/x'), step)).rejects.toMatchObject(refused)
+  for (const step of [
+    { step: 'historical_import', fromUid: 'binh' },
+    { step: 'approve', fromUid: 'an' }, // which he did not do
+  ])
+    await expect(
+      setDoc(doc(db, 'isoApprovalSteps/x'), { documentId: 'active', ...step }),
+      step.step,
+    ).rejects.toMatchObject(refused)
   const version = { parentDocId: 'active', version: '00', status: 'expired', createdBy: 'an', pdfUrl: '/other.pdf' }
   await setDoc(doc(db, 'isoDocumentVersions/past'), version)
   const smuggled = { ...version, isSignatureBackup: true, signRole: 'approver' }

@@ -238,6 +238,9 @@ function writesVersion(ask: Ask) {
   return takesPart(ask, parent) || merging()
 }
 
+/** Told of only together with the document's way to its next place. */
+const DECISIONS = ['submit_review', 'review_pass', 'review_reject', 'approve', 'final_reject', 'revoke_signature']
+
 /** The history is added to by who takes part; a backup that is played back changes nothing of it. */
 function writesStep(ask: Ask) {
   const step = ask.next as IsoStep | null
@@ -246,6 +249,7 @@ function writesStep(ask: Ask) {
   if (isIsoAdmin(ask)) return true
   const path = `${ISO_DOCUMENTS}/${step.documentId}`
   const parts = [ask.get(path), ask.after(path)]
+  if (DECISIONS.includes(step.step) && parts[0]?.status === parts[1]?.status) return false
   return step.fromUid === uidOf(ask) && parts.some((doc) => takesPart(ask, doc as IsoDocument | null))
 }
 

@@ -83,6 +83,8 @@ async function broughtUp<One extends Row>(name: FollowedName, copy: Copy<One>): 
 /** What the device keeps of the collection; none where it keeps nothing. */
 export const keptRows = async <One extends Row>(name: FollowedName) => (await copyOf<One>(name))?.d ?? []
 
+export const forgetRows = (name: FollowedName) => dropCopy(name)
+
 const unsentName = (name: FollowedName) => `${name}/unsent`
 /** What was written on this device and has not been answered, by document; null for a deletion. */
 export async function keptUnsent(name: FollowedName): Promise<Record<string, Record<string, unknown> | null>> {

@@ -103,6 +103,13 @@ test('a kept list begins with the device’s copy, and ends as the server has it
   const other = open()
   await vi.waitFor(() => expect(other.at(-1)).toBe('D true'))
   expect(other.join()).not.toContain('A')
+  stop()
+
+  await vi.waitFor(() => expect(device['catalog:isoDocuments']).toContain('"D"'))
+  documents.update('categoryPersonnel/an', { status: 'inactive' })
+  const gone = open()
+  await vi.waitFor(() => expect(gone.at(-1)).toContain('permission'))
+  await vi.waitFor(() => expect(device['catalog:isoDocuments']).toBeUndefined())
 })
 
 test('what is changed without a network is seen at once, also by the next page, and arrives later', async () => {

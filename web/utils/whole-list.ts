@@ -16,7 +16,7 @@ import {
 } from './db'
 import { whenIdle } from './idle'
 import { isRefused, readDocuments, readInPieces, readWhole } from './whole-collection'
-import { keepUnsent, keptRows, keptUnsent, storedRows } from './whole-copy'
+import { forgetRows, keepUnsent, keptRows, keptUnsent, storedRows } from './whole-copy'
 import { plainChange } from './plain-change'
 
 /** Documents in one answer: a phone takes a few of them in a tenth of a second. */
@@ -52,6 +52,8 @@ export function wholeList<Row extends { id: string }>(
   let stored = new Map<string, Row>()
   let complete = false
   let stopped = false
+  /** Who may not read them any more sees nothing of the device's copy either. */
+  let closed = false
   /** Of the read under way: an older one gives up. */
   let run = 0
   /** Known from after the read under way began: what it brings of them may be older. */
@@ -63,7 +65,7 @@ export function wholeList<Row extends { id: string }>(
   const tell = () => {
     if (stopped) return
     rows.length = 0
-    for (const row of stored.values()) rows.push(row)
+    if (!closed) for (const row of stored.values()) rows.push(row)
     changed(complete)
   }
   /** Whoever may see only some of them hears of the others' changes, too. */
@@ -197,9 +199,14 @@ export function wholeList<Row extends { id: string }>(
     if (news.length === MOST_CHANGES) void readAll()
     else if (news.length) void readAgain([...new Set(news)].filter((id) => !own.has(id)))
   }
-  const stopLog = onSnapshot(log, { includeMetadataChanges: true }, noted, (error: FirestoreError) =>
-    failed(error, false),
-  )
+  const stopLog = onSnapshot(log, { includeMetadataChanges: true }, noted, (error: FirestoreError) => {
+    if (kept && error.code === 'permission-denied') {
+      closed = true
+      rows.length = 0
+      void forgetRows(name)
+    }
+    failed(error, false)
+  })
 
   const removeHook = hook({
     write({ ref }) {

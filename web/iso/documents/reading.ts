@@ -2,7 +2,7 @@
 import { ask, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
-import { allDocs, allPersonnel, allReadAcks, docOf, loaded, me, readAcks } from '#iso/page'
+import { allDocs, allPersonnel, allReadAcks, docOf, loaded, me, readAcks, whenAllListed } from '#iso/page'
 import { ISO_READ_ACKS, type IsoDocument } from '#records/iso-documents'
 import { isEmployed } from '#records/personnel'
 import { inBatches } from '#utils/batches'
@@ -64,8 +64,13 @@ const store = (documents: readonly IsoDocument[]) =>
   )
 
 export async function ackReadDocument(id: string) {
+  const before = docOf(id)
+  await whenAllListed() // the device's copy may show an earlier revision
   const document = docOf(id)
-  if (!document) return
+  if (!before || !document) return
+  const version = revisionRead(document)
+  if (version !== revisionRead(before))
+    return showToast(`Tài liệu vừa có lần soát xét ${version}. Đọc bản mới rồi xác nhận.`, 'warning')
   try {
     await store([document])
     showToast('✅ Đã ghi nhận: bạn đã đọc và hiểu tài liệu', 'success')
@@ -75,6 +80,7 @@ export async function ackReadDocument(id: string) {
 }
 
 export async function ackReadAll() {
+  await whenAllListed()
   const documents = unreadDocs()
   if (!documents.length) return showToast('Không còn tài liệu nào cần xác nhận', 'info')
   const title = `Xác nhận bạn ĐÃ ĐỌC VÀ HIỂU ${documents.length} tài liệu đang chờ?`
