@@ -4,6 +4,7 @@ import { catalogNames, type CatalogName } from '#records/catalogs'
 import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db, doc, getDoc, type Firestore } from '#utils/db'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { readMany } from '#utils/whole-collection'
 import { createYieldEngine, type Condition, type YieldSource } from './core/yield-engine'
 
@@ -28,4 +29,5 @@ export const SanluongYield = {
     engine.init({ db: sourceOf(context.db), cutoff: context.cutoff }),
 }
 
+onChanged('yield', () => engine.forgetPeriods())
 publish({ SanluongYield })

@@ -141,6 +141,10 @@ export function createYieldEngine() {
     setCutoff(day?: string | null) {
       cutoff = day ?? ''
     },
+    /** Periods are read anew: their records have changed. */
+    forgetPeriods() {
+      periods.clear()
+    },
 
     // ---- the period on screen
 
