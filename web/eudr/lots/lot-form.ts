@@ -57,7 +57,6 @@ export const _curSrc = () => sources().find(({ id }) => id === form?.source)
 
 const series = (source: string, suffix?: string) => ({
   suffix: suffix ?? suffixOf(source),
-  year: Number(form?.day.slice(0, 4)) || undefined,
   factory: _lotFactory(),
   product: form?.product,
 })
@@ -209,7 +208,6 @@ export const lotForm = {
   },
   onDay: (day: string) => {
     form!.day = day
-    renumber()
     redraw()
   },
   onNumber: (typed: string) => {

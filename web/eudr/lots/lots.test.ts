@@ -55,8 +55,6 @@ test('typed bales fill up incomplete lots, then take the next numbers of the ser
   expect(suggestedNumber(lots, series)).toBe('12')
   expect(suggestedNumber(lots, series, 'other')).toBe('16')
   expect(nextNumber(lots, { ...series, factory: 'A3' })).toBe(21)
-  const lastYear = lots.map((one) => ({ ...one, year: 2026 }))
-  expect([2026, 2027].map((year) => suggestedNumber(lastYear, { ...series, year }))).toEqual(['12', '1'])
 })
 
 test('what stands in a container or was shipped by hand has left; written twice it stays the same', () => {

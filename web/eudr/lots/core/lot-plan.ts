@@ -2,7 +2,6 @@
 // ones.
 import type { FinishedLot } from '#records/finished-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { lotYear } from '#sanxuat/lots/core/finished-lots'
 import { round } from '#utils/numbers'
 import { capacityOfLot, totalOf } from './lot-filter'
 
@@ -13,19 +12,16 @@ export const numberOf = ({ batchNM }: Pick<FinishedLot, 'batchNM'>) => {
 }
 const byNumber = (one: FinishedLot, other: FinishedLot) => (numberOf(one) ?? 0) - (numberOf(other) ?? 0)
 
-/** What is not known yet does not narrow the series. */
+/** What is not known yet does not narrow the series. The year plays no part: a number names one lot of the series for good. */
 export interface LotSeries {
   suffix: string
-  /** Numbers begin again each year, at the factory as well. */
-  year?: number
   factory?: string
   product?: string
 }
-const ofSeries = (lots: readonly FinishedLot[], { suffix, year, factory, product }: LotSeries) =>
+const ofSeries = (lots: readonly FinishedLot[], { suffix, factory, product }: LotSeries) =>
   lots.filter(
     (lot) =>
       (lot.materialSuffix ?? '') === suffix &&
-      (!year || (lotYear(lot) ?? year) === year) &&
       (!factory || lot.factory === factory) &&
       (!product || lot.product === product),
   )
