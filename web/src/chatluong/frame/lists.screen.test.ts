@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { cutNetwork, withBackend } from '#backend/testing'
-import { PRODUCTS } from '#records/laboratory'
+import { TRASH_COLLECTION } from '#records/lab-trash'
+import { PRODUCTS, SAMPLES } from '#records/laboratory'
 import '#utils/change-stamps'
 import { serverTimestamp, Timestamp } from '#utils/db'
 import { isLocal } from '#utils/device-list'
@@ -72,4 +73,24 @@ test('a saved change shows its time at once, and the device keeps it for the nex
     next.showCopy()
     expect(codes(next.rows)).toContain('SVR 5')
   })
+})
+
+test('what others add, change and delete is shown at once; who has a record open keeps what he was shown', async () => {
+  const sample = (batchPKN: string) => ({ batchPKN, createdAt: new Date(), _syncAt: new Date() })
+  const backend = await withBackend({ [`${SAMPLES}/a`]: sample('1'), [`${SAMPLES}/b`]: sample('2') })
+  const list = labList<{ id: string; batchPKN: string }>(SAMPLES, { followed: true })
+  const numbers = () => list.rows.map(({ batchPKN }) => batchPKN).sort()
+  await list.load()
+  const open = list.byId('a')
+  backend.documents.commit([
+    { set: `${SAMPLES}/a`, data: sample('10') },
+    { set: `${SAMPLES}/c`, data: sample('3') },
+  ])
+  await vi.waitFor(() => expect(numbers()).toEqual(['10', '2', '3']))
+  expect(open?.batchPKN).toBe('1')
+  backend.documents.commit([
+    { delete: `${SAMPLES}/b` },
+    { set: `${TRASH_COLLECTION}/t`, data: { originalCollection: SAMPLES, originalId: 'b', deletedAt: new Date() } },
+  ])
+  await vi.waitFor(() => expect(numbers()).toEqual(['10', '3']))
 })

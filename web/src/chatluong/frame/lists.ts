@@ -38,7 +38,8 @@ import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { _hoiSinhTs, _lsSet, keptRows } from './device'
 import { softDelete } from '#src/chatluong/trash/trash'
-import { _taiBangLon } from './whole-lists'
+import { follow } from './followed-lists'
+import { _soGiaTri, _taiBangLon } from './whole-lists'
 
 export interface LabRow {
   id: string
@@ -49,6 +50,8 @@ export interface LabListOptions<Row> extends Pick<ServerListOptions<Row>, 'rows'
   order?: string | ((a: any, b: any) => number)
   /** Lowest value of the field first; else the newest or highest. */
   ascending?: boolean
+  /** What others write is shown at once. A function hears these records as they were and as they are. */
+  followed?: true | ((before: Row[], now: Row[]) => void)
   /** Milliseconds after a change until the device's copy follows: writing a very large one stops the typing. */
   pause?: number
 }
@@ -94,7 +97,7 @@ function settled(record: object) {
 }
 
 export function labList<Row extends LabRow>(name: string, options: LabListOptions<Row> = {}): LabList<Row> {
-  const { rows, order = 'createdAt', ascending = false, renewed, only, pause = 200 } = options
+  const { rows, order = 'createdAt', ascending = false, renewed, only, followed, pause = 200 } = options
   let keeping: ReturnType<typeof setTimeout> | undefined
   let loading: Promise<boolean> | undefined
 
@@ -126,7 +129,20 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
   async function loadAndSend() {
     const read = await bare.load()
     if (read && body.rows.some(({ id }) => isLocal(id))) void send(name)
+    if (read && followed) follow<Row>(name, { rows: body.rows, written, deleted: (id) => list.drop(id) })
     return read
+  }
+
+  /** Records are replaced, not changed: who has one open compares with what he was shown. */
+  function written(records: Row[]) {
+    const ids = new Set(records.flatMap(({ id }) => [id, `local_${id}`]))
+    const before = body.rows.filter(({ id }) => ids.has(id))
+    const all = [...records, ...body.rows.filter(({ id }) => !ids.has(id))]
+    const sign = ascending ? -1 : 1
+    const field = order as keyof Row
+    body.fill(all.sort(typeof order === 'function' ? order : (a, b) => sign * _soGiaTri(b[field], a[field])))
+    list.keep()
+    if (typeof followed === 'function') followed(before, records)
   }
 
   function known(id: string) {

@@ -48,22 +48,34 @@ async function isTaken(number: string) {
   }
 }
 
+async function refuseTaken(number: string | undefined) {
+  if (!number || !(await isTaken(number))) return
+  await latexSampleList.load() // the free one is free everywhere
+  throw new Error(`Số P.KN ${number} đã dùng rồi. Số còn trống: ${generateLatexBatchPKN()}.`)
+}
+
+/** A new sample, or what was changed in a stored one. */
 export async function saveLatexSample(record: Partial<LatexSample>, stored?: LatexSample) {
-  const number = record.batchPKN
-  if (number && number !== stored?.batchPKN && (await isTaken(number)))
-    throw new Error(`Số P.KN ${number} đã dùng rồi. Số còn trống: ${generateLatexBatchPKN()}.`)
+  const number = record.batchPKN === stored?.batchPKN ? undefined : record.batchPKN
+  await refuseTaken(number)
   const updatedBy = modules.currentUser?.id ?? null
-  const whole = { ...record, prepDate: record.sampleDate, type: 'Latex' as const, updatedBy }
+  const { sampleDate } = record
+  const whole = { ...record, ...(sampleDate && { prepDate: sampleDate }), type: 'Latex' as const, updatedBy }
   if (!stored) {
     const fresh = { ...whole, status: 'pending', result: null, createdBy: updatedBy }
-    await latexSampleList.save(fresh, undefined, 'Soạn mẫu latex thành công!')
+    try {
+      await latexSampleList.save(fresh, undefined, 'Soạn mẫu latex thành công!')
+    } catch (error) {
+      await refuseTaken(number) // by somebody who saved at the same moment
+      throw error
+    }
   } else if (!(await moveResults(stored, whole)))
     await latexSampleList.save(whole, stored.id, 'Cập nhật soạn mẫu latex thành công!')
 }
 
 /** Saves the sample together with its results. False: it has none that would have to move. */
 async function moveResults(stored: LatexSample, record: Partial<LatexSample>) {
-  const [from, to] = [filedAs(stored), filedAs(record)]
+  const [from, to] = [filedAs(stored), filedAs({ ...stored, ...record })]
   if (isLocal(stored.id) || !from.lot || (from.lot === to.lot && from.day === to.day)) return false
   if (!sheetLists.LATEX.fresh) await loadTestsLatex()
   const holding = testsLatex.filter(({ rows }) => rows?.some(({ lot }) => String(lot) === from.lot))

@@ -4,18 +4,19 @@ import { latexTests } from '#src/chatluong/sheets/core/latex'
 import { statusTexts } from '#src/chatluong/samples/core/sample-book'
 import { _bcMa, loadFormTemplates, templateList } from '#src/chatluong/frame/form-templates'
 import { _capTv } from '#src/chatluong/frame/libraries'
-import { latexReceiveLog, latexSamples } from './samples'
+import { latexReceiptList, latexReceiveLog, latexSampleList, latexSamples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 
 type Report = Omit<Parameters<typeof BaoCaoExcel.xuat>[0], 'maBM'>
 
-async function write(form: string, appendix: string, report: () => Report) {
+async function write(list: { load: () => Promise<boolean> }, form: string, appendix: string, report: () => Report) {
   try {
     await _capTv('excel')
   } catch {
     return // has been told
   }
+  await list.load() // the book has what others have entered meanwhile
   const made = report()
   if (!made.dong.length) return showToast('Không có dữ liệu để xuất', 'warning')
   if (!templateList.fresh) await loadFormTemplates()
@@ -26,7 +27,7 @@ async function write(form: string, appendix: string, report: () => Report) {
 const results: Partial<Record<string, string>> = { passed: 'Đạt', failed: 'Không đạt' }
 
 export const exportLatexReceiveLog = () =>
-  write('PL6', 'Phụ lục 6', () => ({
+  write(latexReceiptList, 'PL6', 'Phụ lục 6', () => ({
     tenTep: `SoNhanMauLatex_PL6_${today()}.xlsx`,
     sheet: 'So nhan mau Latex PL6',
     huong: 'doc',
@@ -54,7 +55,7 @@ export const exportLatexReceiveLog = () =>
   }))
 
 export const exportLatexSamples = () =>
-  write('PL9', 'Phụ lục 9', () => ({
+  write(latexSampleList, 'PL9', 'Phụ lục 9', () => ({
     tenTep: `SoSoanMauLatex_PL9_${today()}.xlsx`,
     sheet: 'So soan mau Latex PL9',
     huong: 'ngang',

@@ -8,7 +8,7 @@ import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
-import { latexBook, latexGrades, removeRecord, rowButton, trimmed } from './latex-frame'
+import { latexBook, latexGrades, removeRecord, rowButton, trimmed, typedChanges } from './latex-frame'
 import { mayWriteBook } from './sample-list'
 
 const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
@@ -27,7 +27,7 @@ const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
   },
   missing: 'Vui lòng nhập Ngày, Loại Latex và Số Lô NM',
   onOpen: (record, _id, opened) => opened.setFieldOptions('latexType', latexGrades(record?.latexType)),
-  async onSave(typed, id) {
+  async onSave(typed, id, shown) {
     const updatedBy = modules.currentUser?.id ?? null
     const record = {
       ...trimmed(typed, 'latexType', 'batchNM', 'sender', 'receiver', 'note'),
@@ -35,7 +35,7 @@ const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
       volume: (typed.volume as number | null) || null,
       updatedBy,
     }
-    if (id) await latexReceiptList.save(record, id, 'Cập nhật nhận mẫu latex thành công!')
+    if (id) await latexReceiptList.save(typedChanges(record, shown!), id, 'Cập nhật nhận mẫu latex thành công!')
     else await latexReceiptList.save({ ...record, createdBy: updatedBy }, undefined, 'Lưu nhận mẫu latex thành công!')
   },
 })
@@ -53,7 +53,7 @@ const line = (entry: LatexReceipt) => {
     <td>${receiver}</td>
     <td class="k-wrap">${note}</td>
     <td class="text-end text-nowrap">
-      ${mayWriteBook() ? [rowButton('✏️', 'Sửa', batchNM, () => form.open(entry)), rowButton('🗑️', 'Xóa', batchNM, () => remove(id))] : nothing}
+      ${mayWriteBook() ? [rowButton('✏️', 'Sửa', batchNM, () => form.open({ ...entry })), rowButton('🗑️', 'Xóa', batchNM, () => remove(id))] : nothing}
     </td>
   </tr>`
 }

@@ -13,7 +13,7 @@ import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { matches } from '#utils/text'
 import { generateLatexBatchPKN, saveLatexSample } from './latex-entry'
-import { latexBook, latexGrades, removeRecord, rowButton, trimmed } from './latex-frame'
+import { latexBook, latexGrades, removeRecord, rowButton, trimmed, typedChanges } from './latex-frame'
 import { mayWriteBook, printNhanMauLuu } from './sample-list'
 
 /** An older sample without marks is tested for all but its viscosity. */
@@ -43,13 +43,17 @@ const form = ModalForm.create<LatexSample>('latexSampleModal', {
   },
   missing: 'Vui lòng nhập Ngày, Số Lô NM và Hạng Dự Kiến',
   onOpen: (record, _id, opened) => opened.setFieldOptions('grade', latexGrades(record?.grade)),
-  async onSave(typed, id) {
+  async onSave(typed, id, shown) {
     const record = {
       ...trimmed(typed, 'batchPKN', 'batchNM', 'grade', 'storage', 'preparer', 'note'),
       ...Object.fromEntries(latexTests.map(([flag]) => [flag, !!typed[flag]])),
       sampleDate: typed.sampleDate as string,
     }
-    await saveLatexSample(record, latexSampleList.byId(id))
+    const stored = latexSampleList.byId(id)
+    if (!stored || !shown) return saveLatexSample(record)
+    // An older sample gets its marks.
+    const marks = latexTests.filter(([flag]) => stored[flag] === undefined).map(([flag]) => [flag, !!typed[flag]])
+    await saveLatexSample({ ...typedChanges(record, shown), ...Object.fromEntries(marks) }, stored)
   },
 })
 

@@ -555,7 +555,7 @@ export function openSampleForm(sample?: SvrSample) {
     preparer = '',
   } = sample ?? {}
   entry = {
-    edited: sample,
+    edited: sample && { ...sample }, // as it is shown: others may change it meanwhile
     factory,
     prepDate: sample ? prepDate : filter.prepDate || today(),
     sampleDate,

@@ -1,5 +1,6 @@
 // Saving what was entered in the form of the sample book: every production number of every row becomes a sample with a
 // laboratory number of its own.
+import { showToast } from '#components/toast'
 import { factoriesOf } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES, SYNC_EPOCH } from '#records/laboratory'
@@ -35,9 +36,10 @@ import {
   type QueryConstraint,
   runTransaction,
   serverTimestamp,
+  type Transaction,
   where,
 } from '#utils/db'
-import { localId } from '#utils/device-list'
+import { isLocal, localId } from '#utils/device-list'
 import { compareText } from '#utils/text'
 import { isOffline, whenSaved } from '#utils/when-saved'
 
@@ -110,6 +112,30 @@ async function stored(field: 'batchPKN' | 'batchNM', values: readonly string[], 
   return found
 }
 
+/** Only one at a time changes which lots and numbers a production year has. */
+const inTurn = (year: string, work: (transaction: Transaction) => Promise<void>) =>
+  runTransaction(db, async (transaction) => {
+    const entry = doc(db, SYNC_EPOCH.split('/')[0]!, `pkn-${year}`)
+    await transaction.get(entry)
+    await work(transaction)
+    transaction.set(entry, { n: increment(1) }, { merge: true })
+  })
+
+/** Fails when the server has a sample of one of these lots, which this page may not know. */
+async function refuseDouble(rows: readonly GradeRow[], common: Common, editId?: string) {
+  const numbers = rows.flatMap(({ from, qty }) => Array.from({ length: qty }, (_, at) => String(from + at)))
+  const there = await stored('batchNM', [...new Set(numbers)], where('factory', '==', common.factory))
+  const double = checkLotOverlaps(rows, productionYear(common), editId, common.factory, there)
+  if (double) throw new Error(double)
+}
+
+/** Goes on only when the network is missing. */
+function refused(error: unknown) {
+  if ((error as FirestoreError).code === 'aborted')
+    throw new Error('Nhiều người đang lưu cùng lúc. Hãy bấm lưu lần nữa.', { cause: error })
+  if (!isOffline(error)) throw error
+}
+
 export interface Batch {
   common: Common
   rows: readonly GradeRow[]
@@ -155,14 +181,9 @@ export async function saveBatch({ common, rows, boxes, start }: Batch) {
   if (start && inBook(start)) throw taken(inBook(start))
 
   let first = start ?? getNextPKN(year)
-  const entry = doc(db, SYNC_EPOCH.split('/')[0]!, `pkn-${year}`)
   const write = () =>
-    runTransaction(db, async (transaction) => {
-      await transaction.get(entry)
-      const lots = [...new Set(drafts.map(({ batchNM }) => batchNM))]
-      const there = await stored('batchNM', lots, where('factory', '==', common.factory))
-      const double = checkLotOverlaps(rows, year, undefined, common.factory, there)
-      if (double) throw new Error(double)
+    inTurn(year, async (transaction) => {
+      await refuseDouble(rows, common)
       for (;;) {
         const last = highest(await stored('batchPKN', numbersFrom(first)))
         if (!last) break
@@ -172,15 +193,12 @@ export async function saveBatch({ common, rows, boxes, start }: Batch) {
       const now = serverTimestamp()
       for (const [at, record] of numbered(first).entries())
         transaction.set(doc(db, SAMPLES, documentOf(ids[at]!)), { ...record, createdAt: now, updatedAt: now })
-      transaction.set(entry, { n: increment(1) }, { merge: true })
     })
   let saved = false
   try {
     saved = navigator.onLine !== false && (await whenSaved(write(), PATIENCE))
   } catch (error) {
-    if ((error as FirestoreError).code === 'aborted')
-      throw new Error('Nhiều người đang lưu cùng lúc. Hãy bấm lưu lần nữa.', { cause: error })
-    if (!isOffline(error)) throw error
+    refused(error)
   }
   // Without a network they wait on this device, under the numbers that are free as far as it knows.
   if (!saved) await sampleList.add(numbered(first).map((record, at) => ({ ...record, id: ids[at] })))
@@ -198,6 +216,9 @@ const copies = [
   ['palletTypeId', 'palletTypeName'],
 ] as const
 
+/** With the production year they say which lot a sample is. */
+const identity = ['factory', 'grade', 'batchNM', 'materialSuffix'] as const
+
 /** Saves what was changed in one sample. It keeps its laboratory number. */
 export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omit<Batch, 'start'>) {
   const [row] = rows
@@ -207,15 +228,35 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
   if (overlap) throw new Error(overlap)
   const isTaken = (one: SvrSample) =>
     one.id !== sample.id && productionYear(one) === year && one.batchPKN === sample.batchPKN
-  if (year !== productionYear(sample) && samples.some(isTaken))
-    throw new Error(`Số P.KN ${sample.batchPKN} đã có trong năm ${year}: không đổi được năm sản xuất của mẫu này.`)
+  const isMoved = year !== productionYear(sample)
+  const taken = () =>
+    new Error(`Số P.KN ${sample.batchPKN} đã có trong năm ${year}: không đổi được năm sản xuất của mẫu này.`)
+  if (isMoved && samples.some(isTaken)) throw taken()
   const record: Partial<NewSample> = recordOf(common, row, row.from, boxes, sample)
   // What was copied from a catalog stays as it was then, unless another entry was chosen.
   for (const [id, ...copied] of copies)
     if (record[id] === (sample[id] ?? '')) for (const field of copied) delete record[field]
   const was = sample as unknown as Record<string, unknown>
-  const changes = Object.entries(record).filter(([field, value]) => value !== was[field] && (value || was[field]))
-  await sampleList.save(Object.fromEntries(changes), sample.id, 'Đã cập nhật mẫu!')
+  const changes = Object.fromEntries(
+    Object.entries(record).filter(([field, value]) => value !== was[field] && (value || was[field])),
+  )
+  const isOther = isMoved || identity.some((field) => field in changes)
+  if (isOther && !isLocal(sample.id) && navigator.onLine !== false)
+    try {
+      const write = inTurn(year, async (transaction) => {
+        await refuseDouble(rows, common, sample.id)
+        if (isMoved && (await stored('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)) throw taken()
+        transaction.update(doc(db, SAMPLES, sample.id), { ...changes, updatedAt: serverTimestamp() })
+      })
+      if (await whenSaved(write, PATIENCE)) {
+        sampleList.put(sample.id, changes)
+        showToast('Đã cập nhật mẫu!')
+        return
+      }
+    } catch (error) {
+      refused(error)
+    }
+  await sampleList.save(changes, sample.id, 'Đã cập nhật mẫu!')
 }
 
 // ---- lots that the factory has finished

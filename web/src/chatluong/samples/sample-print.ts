@@ -11,7 +11,7 @@ import { bookLines, liquidationDates, type RangePreset, rangePresets } from '#sr
 import { _capTv } from '#src/chatluong/frame/libraries'
 import { _getFactoryFullName } from '#src/chatluong/frame/organisation'
 import { department } from '#src/chatluong/frame/paper'
-import { samples } from './samples'
+import { sampleList, samples } from './samples'
 import { getAutoSampleQty } from '#src/chatluong/sampling/sampling-quantities'
 import {
   _bcMa,
@@ -36,8 +36,9 @@ function cell(sample: SvrSample, flag: SvrFlag) {
   return count > 0 ? String(count) : ''
 }
 
-async function writeBook(shown: readonly SvrSample[], name: string) {
-  await _capTv('pdf')
+async function writeBook(of: () => readonly SvrSample[], name: string) {
+  await Promise.all([_capTv('pdf'), sampleList.load()]) // the paper has what others have entered meanwhile
+  const shown = of()
   if (!templateList.fresh) await loadFormTemplates()
   const field = (key: string) => getTemplateField(FORM, key)
   const columns = getTemplateIndicatorColumns(FORM)
@@ -111,12 +112,12 @@ const inRange = (from: string, to: string) =>
 
 /** The samples that were prepared from day to day. */
 export const exportSamplesPDFByDateRange = (from: string, to: string) =>
-  writeBook(inRange(from, to), `So-soan-mau-SVR_${from}_${to}.pdf`)
+  writeBook(() => inRange(from, to), `So-soan-mau-SVR_${from}_${to}.pdf`)
 
 /** The samples that the list shows. */
 export async function exportSamplesPDF() {
-  const shown = _getFilteredSamples().filter(({ deletedAt }) => !deletedAt)
-  if (!shown.length) return showToast('Không có mẫu nào để in.', 'warning')
+  const shown = () => _getFilteredSamples().filter(({ deletedAt }) => !deletedAt)
+  if (!shown().length) return showToast('Không có mẫu nào để in.', 'warning')
   await writeBook(shown, `So-soan-mau-SVR_${today()}.pdf`)
 }
 

@@ -13,6 +13,7 @@ import { labList } from '#src/chatluong/frame/lists'
 import { _getFactoryFullName, presentPeople } from '#src/chatluong/frame/organisation'
 import { lots, samples } from './samples'
 import { instantOf, showDay } from '#utils/dates'
+import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { received } from './sample-state'
@@ -24,6 +25,7 @@ const at = ({ updatedAt, createdAt }: SampleDelivery) => instantOf(updatedAt ?? 
 const deliveries = labList<SampleDelivery>(RECEIVE_LOG, {
   order: (one: SampleDelivery, other: SampleDelivery) => at(one) - at(other), // of two for one day the newer holds
   renewed: () => (lines = undefined),
+  followed: true,
 })
 export const loadReceiveLog = () => deliveries.load()
 
@@ -148,7 +150,8 @@ export function openReceiveMetaModal(key: string) {
   const [receiveDate = '', factory = ''] = key.split('|')
   const stored = () =>
     deliveries.rows.filter((one) => one.receiveDate === receiveDate && one.factory === factory).at(-1)
-  const typed = pick(stored())
+  const shown = pick(stored())
+  const typed = { ...shown }
   const field = (name: keyof typeof typed, label: string, list?: string) =>
     html`<div class="mb-2">
       <label class="form-label" for="rcv-${name}">${label}</label>
@@ -175,15 +178,11 @@ export function openReceiveMetaModal(key: string) {
       label: '💾 Lưu',
       async run() {
         const { deliveredBy, receiveBy, note } = typed
-        const record = {
-          receiveDate,
-          factory,
-          deliveredBy: deliveredBy.trim(),
-          receiveBy: receiveBy.trim(),
-          note: note.trim(),
-          updatedBy: modules.currentUser?.id ?? null,
-        }
-        await deliveries.save(record, stored()?.id, 'Cập nhật thành công!')
+        const fields = { deliveredBy: deliveredBy.trim(), receiveBy: receiveBy.trim(), note: note.trim() }
+        const id = stored()?.id
+        // Who brought them and who took them are often written by two people.
+        const record = { receiveDate, factory, ...(id ? changes(fields, shown) : fields) }
+        await deliveries.save({ ...record, updatedBy: modules.currentUser?.id ?? null }, id, 'Cập nhật thành công!')
       },
     },
   })

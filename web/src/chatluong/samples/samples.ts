@@ -10,16 +10,18 @@ import type { SheetKind } from '#src/chatluong/terms/core/indicators'
 let book: LotBook<SvrSample> | undefined
 let latexByNumber: Map<string, LatexSample> | undefined
 
-export const sampleList = labList<SvrSample>(SAMPLES, { renewed: () => _invalidateSampleByPknIdx() })
+export const sampleList = labList<SvrSample>(SAMPLES, { renewed: () => _invalidateSampleByPknIdx(), followed: true })
 export const latexSampleList = labList<LatexSample>(LATEX_SAMPLES, {
   renewed() {
     latexByNumber = undefined
     changed('samples')
   },
+  followed: true,
 })
 export const latexReceiptList = labList<LatexReceipt>(LATEX_RECEIVE_LOG, {
   order: 'receiveDate',
   renewed: () => changed('samples'),
+  followed: true,
 })
 /** Whoever changes a record in place calls `sampleList.keep()`, and `_invalidateSampleByPknIdx()` for its number or dates. */
 export const samples = sampleList.rows

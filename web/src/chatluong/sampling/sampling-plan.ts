@@ -23,7 +23,7 @@ import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 
 const renewed = () => _invalidateQualifiesLiveCache()
-export const trackingList = labList<Tracking>(SAMPLING_TRACKING, { order: 'date', renewed })
+export const trackingList = labList<Tracking>(SAMPLING_TRACKING, { order: 'date', renewed, followed: true })
 export const sampTrackingData = trackingList.rows
 export const seasonList = labList<SamplingSeason>(SAMPLING_SEASONS, { order: 'startDate', renewed })
 export const samplingSeasons = seasonList.rows
@@ -41,6 +41,7 @@ export function _invalidateQualifiesLiveCache() {
 }
 onChanged('samples', _invalidateQualifiesLiveCache)
 onChanged('sheetsRead', _invalidateQualifiesLiveCache)
+onChanged('sheets', _invalidateQualifiesLiveCache)
 onChanged('standards', _invalidateQualifiesLiveCache)
 
 function once<Value>(key: string, make: () => Value): Value {

@@ -17,12 +17,19 @@ import { lots } from '#src/chatluong/samples/samples'
 import { labSetting, readSettings } from '#src/chatluong/frame/setting'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { getCurrentInspectionMode, getPhaseForFactoryGrade } from './sampling-plan'
 
 // ---- the table
 
 let book: RuleBook | undefined
-export const ruleList = labList<QtyRule>(QTY_RULES, { order: 'createdAt', renewed: () => (book = undefined) })
+export const ruleList = labList<QtyRule>(QTY_RULES, {
+  order: 'createdAt',
+  renewed() {
+    book = undefined
+    changed('standards')
+  },
+})
 export const sampleQtyRules = ruleList.rows
 export const ruleBook = () => (book ??= new RuleBook(sampleQtyRules))
 

@@ -19,6 +19,13 @@ export const sheetLists: Record<SheetKind, LabList<TestSheet>> = {
   SVR: labList<TestSheet>(TESTS_SVR, {
     only: ({ deletedAt }) => !deletedAt,
     renewed: () => (index = undefined),
+    followed(before, now) {
+      // What this page has written comes back, too.
+      const rowsOf = (id: string) => JSON.stringify(before.find((sheet) => sheet.id === id)?.rows)
+      const other = now.filter(({ id, rows }) => JSON.stringify(rows) !== rowsOf(id))
+      if (!other.length) return
+      changed('sheets', { kind: 'SVR', days: other.map(({ testDate }) => testDate), written: [...before, ...other] })
+    },
     pause: 30_000,
   }),
   LATEX: labList<TestSheet>(TESTS_LATEX),

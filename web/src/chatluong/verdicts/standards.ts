@@ -125,7 +125,7 @@ declare module '#utils/modules' {
 }
 declare module '#utils/news' {
   interface News {
-    /** Lots are judged otherwise: by another standard, other limits or other rules. */
+    /** Lots are judged otherwise: by another standard, other limits, rules or numbers of samples. */
     standards: void
   }
 }

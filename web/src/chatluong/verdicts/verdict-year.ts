@@ -5,6 +5,7 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import { hasResults, type SvrLot } from '#src/chatluong/verdicts/core/evaluate'
 import { type LotKey, lotKey, productionYear } from '#src/chatluong/terms/core/lot-identity'
 import { type LastWrite, pendingLots, waitForWrite } from '#src/chatluong/verdicts/core/pending-lots'
+import { INDICATOR_KEYS, quantityOf } from '#src/chatluong/terms/core/indicators'
 import { settingsLoaded } from '#src/chatluong/settings-loaded'
 import { lots, sampleList, samples } from '#src/chatluong/samples/samples'
 import { ruleList } from '#src/chatluong/sampling/sampling-quantities'
@@ -42,6 +43,24 @@ export function updateSVRStats(sheets?: readonly TestSheet[]) {
   }, 50)
 }
 
+/** What the verdict of a lot takes from the book, by lot, as it was judged last. */
+let grounds = new Map<LotKey, string>()
+/** The lots whose samples are others now: entered, corrected, hidden or back. */
+function touchBySamples() {
+  const now = new Map<LotKey, string>()
+  for (const sample of samples) {
+    const { deletedAt, factory, grade, materialSource, sampleDate, prepDate, batchNM } = sample
+    const own = [!deletedAt, factory, grade, materialSource, sampleDate, prepDate, batchNM]
+    for (const flag of INDICATOR_KEYS) own.push(sample[flag] && String(sample[quantityOf(flag)]))
+    const key = lotKey(sample)
+    now.set(key, `${now.get(key) ?? ''}${own.join('|')}\n`)
+  }
+  for (const key of new Set([...now.keys(), ...grounds.keys()]))
+    if (now.get(key) !== grounds.get(key)) touched?.add(key)
+  grounds = now
+}
+
+onChanged('samples', () => updateSVRStats([]))
 for (const topic of ['samplesRead', 'sheetsRead'] as const)
   onChanged(topic, (kind) => kind === 'SVR' && updateSVRStats())
 onChanged('sheets', ({ kind, written }) => kind === 'SVR' && written && updateSVRStats(written))
@@ -55,6 +74,7 @@ async function reckon() {
   if (!sheetLists.SVR.rows.length) return changed('verdicts')
   const own = turn
   await settingsLoaded()
+  touchBySamples()
   const keys = [...(touched ?? new Set(samples.filter(({ deletedAt }) => !deletedAt).map(lotKey)))]
   for (let at = 0; at < keys.length; at += CHUNK) {
     await whenIdle(at ? 50 : 1000)

@@ -1,0 +1,69 @@
+// What others write appears in the page's lists at once: in a second window, on another device.
+import { type TrashEntry, TRASH_COLLECTION } from '#records/lab-trash'
+import { stampedLists } from '#records/laboratory'
+import { collection, db, doc, getDocFromServer, onSnapshot, query, Timestamp, where } from '#utils/db'
+import { _soGiaTri } from './whole-lists'
+
+type Row = { id: string }
+export interface Follower<One extends Row> {
+  rows: readonly One[]
+  /** Records as they are now, new ones too. */
+  written: (records: One[]) => void
+  deleted: (id: string) => void
+}
+
+/** Stamps of writes side by side may arrive out of turn. */
+const LOOK_BACK = 60
+/** The clock of a device may be wrong. */
+const SINCE = 3_600_000
+
+const failed = (name: string) => (error: Error) =>
+  console.warn(`[${name}] không theo dõi được thay đổi:`, error.message)
+const followers = new Map<string, Follower<any>>()
+
+/** One for all lists. A record that was deleted may have been made anew under its id. */
+function followTrash() {
+  const entries = query(
+    collection(db, TRASH_COLLECTION),
+    where('deletedAt', '>', Timestamp.fromMillis(Date.now() - SINCE)),
+  )
+  onSnapshot(
+    entries,
+    (news) => {
+      for (const { type, doc: entry } of news.docChanges()) {
+        const { originalCollection: name, originalId: id } = entry.data() as TrashEntry
+        const follower = followers.get(name)
+        if (type !== 'added' || !follower?.rows.some((row) => row.id === id)) continue
+        getDocFromServer(doc(db, name, id)).then((record) => !record.exists() && follower.deleted(id), failed(name))
+      }
+    },
+    failed(TRASH_COLLECTION),
+  )
+}
+
+/** For a list that has just been read. The same list is followed once. */
+export function follow<One extends Row>(name: string, follower: Follower<One>) {
+  if (followers.has(name)) return
+  if (!followers.size) followTrash()
+  followers.set(name, follower)
+  const field = stampedLists.includes(name) ? '_syncAt' : 'updatedAt'
+  const stampOf = (row: Row | undefined) => (row as Record<string, unknown> | undefined)?.[field]
+  const latest = follower.rows.reduce((last, row) => {
+    const stamp = stampOf(row)
+    return stamp instanceof Timestamp ? Math.max(last, stamp.seconds) : last
+  }, LOOK_BACK)
+  onSnapshot(
+    query(collection(db, name), where(field, '>', new Timestamp(latest - LOOK_BACK, 0))),
+    (news) => {
+      const here = new Map(follower.rows.map((row) => [row.id, row]))
+      const records = news.docChanges().flatMap(({ type, doc: one }) => {
+        if (type === 'removed' || one.metadata.hasPendingWrites) return []
+        const record = { ...one.data(), id: one.id } as One
+        const old = here.get(one.id)
+        return !old || _soGiaTri(stampOf(record), stampOf(old)) > 0 ? [record] : []
+      })
+      if (records.length) follower.written(records)
+    },
+    failed(name),
+  )
+}
