@@ -210,4 +210,13 @@ async function _qttraExportCN(lines: ReturnedLine[]) {
 }
 
 const names = { initQttra, loadQttra, loadQttraFromBase, qttraExport, renderQttra: redraw, onQttraDoiChange: redraw }
-publish({ ...names, _qttraFilter, _qttraGomCN, _qttraView, _qttraNgayChot, _qttraDefaultDates, _qttraExportCN })
+publish({
+  ...names,
+  _qttraTuMayChu: returnedByWorker,
+  _qttraFilter,
+  _qttraGomCN,
+  _qttraView,
+  _qttraNgayChot,
+  _qttraDefaultDates,
+  _qttraExportCN,
+})

@@ -2,6 +2,7 @@
 import { WORKER_YIELD, type WorkerYear, type YieldState } from '#records/yield-tables'
 import { today } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
+import { publish } from '#utils/modules'
 import { _slMemo, MINUTES_5 } from '#sanluong/memo'
 import { closingDay } from './core/closing-day'
 import { laterDays } from './core/lot-table'
@@ -46,3 +47,5 @@ export async function _wpForKey(field: 'idnhanvien' | 'phanCaoId', value: string
   }
   return { map, ready: !!asOf, asOf }
 }
+
+publish({ _wpDelta, _wpForKey })
