@@ -54,9 +54,9 @@ export function showCompareModal(
             <thead>
               <tr>
                 <th>Sản phẩm</th>
-                <th class="k-num">${previous.name || 'Đợt trước'}</th>
-                <th class="k-num">${session.name || order.sessionName || 'Đợt này'}</th>
-                <th class="k-num">Chênh lệch</th>
+                <th class="k-num text-wrap">${previous.name || 'Đợt trước'}</th>
+                <th class="k-num text-wrap">${session.name || order.sessionName || 'Đợt này'}</th>
+                <th class="k-num text-wrap">Chênh lệch</th>
               </tr>
             </thead>
             <tbody>
@@ -72,7 +72,7 @@ export function showCompareModal(
             </tbody>
             <tfoot>
               <tr>
-                <td>TỔNG SỐ LƯỢNG:</td>
+                <td class="text-wrap">TỔNG SỐ LƯỢNG:</td>
                 <td class="k-num">${countOf(earlier?.items)}</td>
                 <td class="k-num">${countOf(order.items)}</td>
                 <td></td>

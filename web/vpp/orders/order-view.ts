@@ -69,7 +69,7 @@ function content(order: SupplyOrder) {
         <tfoot>
           <tr>
             <td></td>
-            <td>TỔNG SỐ LƯỢNG:</td>
+            <td class="text-wrap">TỔNG SỐ LƯỢNG:</td>
             <td class="k-num">${itemCount || countOf(items)}</td>
             <td></td>
           </tr>
