@@ -48,6 +48,7 @@ async function create() {
   const { map } = made
   const wrap = document.getElementById('slMapWrap')
   map.on('popupopen popupclose', ({ type }) => wrap?.classList.toggle('pop-open', type === 'popupopen'))
+  map.on('resize', () => popup?.box.offsetHeight && popup.shown.update())
   map.on('mousemove', ({ latlng: { lat, lng } }) => {
     const coords = document.getElementById('slMapCoords')
     if (coords) coords.textContent = `${lat.toFixed(5)}°N, ${lng.toFixed(5)}°E`
@@ -160,6 +161,7 @@ function redrawPopup(follow: boolean) {
   const { box, shown } = popup
   const before = box.offsetHeight
   drawPopup()
+  if (!before) return // another tab is in front: it is measured when the map is seen again
   shown.options.autoPan = follow && box.offsetHeight > before
   shown.update()
   shown.options.autoPan = true
