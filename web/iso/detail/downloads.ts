@@ -6,6 +6,7 @@ import { docOf } from '#iso/page'
 import { fetchStored } from '#iso/viewers/stored-file'
 import type { IsoVersion } from '#records/iso-documents'
 import { today } from '#utils/dates'
+import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
 import { editPdf, savePdf } from '#utils/pdf'
 import { saveFile } from '#utils/save-file'
@@ -31,7 +32,8 @@ export async function downloadDocFile(id: string, kind: 'pdf' | 'soft'): Promise
     showToast(`✅ Đã tải xuống: ${name}`, 'success')
   } catch (error) {
     console.error('[download]', error)
-    showToast(`Lỗi tải: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi tải: ${reasonOf(error).replace(/\.$/, '')}. Mở tab xem rồi Ctrl+S.`, 'error')
+    window.open(safeUrl(place.url), '_blank', 'noopener')
   }
 }
 

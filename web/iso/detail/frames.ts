@@ -93,7 +93,7 @@ export function annexFrame(doc: IsoDocument, edit: unknown) {
     </tr>`
   }
   return html`<section id="detailAttachments" class="mb-4">
-    <div class="k-bar align-items-center">
+    <div class="k-bar align-items-center mb-2">
       <h3 class="h6 mb-0">Phụ lục (${annexes.length})</h3>
       ${edit}
     </div>
@@ -148,7 +148,7 @@ export function recordFrame(doc: IsoDocument) {
       </td>
     </tr>`
   return html`<section id="detailRecords">
-    <div class="k-bar align-items-center">
+    <div class="k-bar align-items-center mb-2">
       <h3 class="h6 mb-0"><b>${records.length} hồ sơ</b></h3>
       ${
         modules.isAdmin
@@ -288,7 +288,7 @@ export function versionFrame(doc: IsoDocument, actions: unknown) {
       </td>
     </tr>`
   return html`<section id="detailVersions" class="mb-4">
-    <div class="k-bar align-items-center">
+    <div class="k-bar align-items-center mb-2">
       <h3 class="h6 mb-0">Các lần soát xét trước (${versions.length})</h3>
       ${actions}
     </div>

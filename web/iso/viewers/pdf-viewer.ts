@@ -133,7 +133,7 @@ export class PdfViewer {
       loading: () => skeleton('Đang tải PDF…'),
       failed: () => failure('Lỗi tải PDF', this.reason, () => void this.load(this.shownFor, this.place)),
       ready: () =>
-        html`<div class="k-bar align-items-center">
+        html`<div class="k-bar align-items-center mb-2">
             ${button('◀ Trang trước', () => this.turn(this.page - 1), 'Trang trước', this.page < 2)}
             <span>${this.page} / ${pages}</span>
             ${button('Trang sau ▶', () => this.turn(this.page + 1), 'Trang sau', this.page >= pages)}
