@@ -59,8 +59,8 @@ export function showNotificationPermissionBanner() {
   if (sessionStorage.getItem(DISMISSED) || document.getElementById(BANNER)) return
   const banner = document.createElement('div')
   banner.id = BANNER
-  // Above the page and with room of its own: floating, it would cover rows and buttons.
-  banner.style.cssText = 'width:min(100%,46rem);margin:0 auto;padding:.5rem'
+  // It stays in sight, but has room of its own at the page's top: floating, it would cover what one came for.
+  banner.style.cssText = 'position:sticky;top:0;z-index:1030;width:min(100%,46rem);margin:0 auto;padding:.5rem'
   document.body.prepend(banner)
   show(
     BANNER,
