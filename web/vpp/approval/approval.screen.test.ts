@@ -80,8 +80,9 @@ test('a unit head approves what still waits in his department, and nothing elsew
   await expect(updateDoc(at('3'), passed), 'another department').rejects.toMatchObject(refused)
   await expect(updateDoc(at('1'), { status: 'Chờ LĐ' }), 'the next level').rejects.toMatchObject(refused)
   // Late, by a swipe on another device.
-  await swipeApproveOrder('1', 'unitLeader')
-  expect(said()).toContain('Lỗi duyệt đơn')
+  const reload = vi.fn()
+  await swipeApproveOrder('1', 'unitLeader', reload)
+  expect([said(), reload.mock.calls.length]).toEqual([expect.stringContaining('Lỗi duyệt đơn'), 1])
 })
 
 test('the chief of the office hands all orders up as one batch, or sends them back', async () => {

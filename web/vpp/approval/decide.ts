@@ -64,12 +64,12 @@ interface Said {
   /** With the number of orders. */
   done: (count: number) => string
   failed: string
-  reload: () => unknown
+  reload?: () => unknown
   type?: 'success' | 'info' | 'warning'
 }
 
-/** Tells how it went, and reads the list again. False: it failed, and the form stays. */
-export async function tell(work: Promise<Taken>, { done, failed, reload, type = 'success' }: Said) {
+/** Tells how it went, and reads the list again, which a colleague may have changed. False: it failed, and the form stays. */
+export async function tell(work: Promise<Taken>, { done, failed, reload = () => {}, type = 'success' }: Said) {
   try {
     const taken = await work
     if (taken.left.length) showToast('warning', `Bỏ qua: ${leftOut(taken.left)}`)
@@ -77,6 +77,7 @@ export async function tell(work: Promise<Taken>, { done, failed, reload, type = 
   } catch (error) {
     console.error('[VPP]', error)
     showToast('error', `${failed}: ${reasonOf(error)}`)
+    void reload()
     return false
   }
   await reload()

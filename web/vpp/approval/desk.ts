@@ -38,9 +38,10 @@ export function makeDesk(key: LevelKey, failed: string, scope: () => Scope | und
       const waiting = query(collection(db, SUPPLY_ORDERS), where('status', '==', level.waits))
       const [orders, known] = await Promise.all([readOrders(waiting), loadPersonnelData()])
       if (!known) throw new Error('Không đọc được danh mục đơn vị.')
-      desk.ticked.clear()
       const within = scope()
-      return orders.filter((order) => isInScope(order, within)).sort(newestFirst)
+      const found = orders.filter((order) => isInScope(order, within)).sort(newestFirst)
+      for (const id of desk.ticked) if (!found.some((one) => one.id === id)) desk.ticked.delete(id)
+      return found
     },
     true,
   )

@@ -88,7 +88,7 @@ function comeBack(id: string) {
 }
 
 /** The decided order leaves the list softly. */
-function leave(id: string, reload: () => unknown) {
+function leave(id: string) {
   const container = containerOf(id)
   if (container) {
     const { height } = container.getBoundingClientRect()
@@ -96,7 +96,7 @@ function leave(id: string, reload: () => unknown) {
     const gone = { opacity: '0', maxHeight: '0', margin: '0', padding: '0' }
     requestAnimationFrame(() => Object.assign(container.style, gone))
   }
-  return new Promise<void>((done) => setTimeout(done, SLIDE_MS)).then(reload)
+  return new Promise<void>((done) => setTimeout(done, SLIDE_MS))
 }
 
 /** Neither the history nor a notice tells it. */
@@ -106,9 +106,10 @@ export async function swipeApproveOrder(id: string, role: LevelKey, reload = () 
   const done = await tell(decideTogether([id], write), {
     done: () => '✅ Đã duyệt đơn',
     failed: 'Lỗi duyệt đơn',
-    reload: () => leave(id, reload),
   })
-  if (!done) comeBack(id)
+  if (done) await leave(id)
+  else comeBack(id)
+  reload()
 }
 
 export async function swipeRejectOrder(id: string, role: LevelKey, reload = () => {}) {
@@ -125,9 +126,10 @@ export async function swipeRejectOrder(id: string, role: LevelKey, reload = () =
   const done = await tell(decideTogether([id], write), {
     done: () => 'Đã từ chối đơn',
     failed: 'Lỗi từ chối đơn',
-    reload: () => leave(id, reload),
   })
-  if (!done) comeBack(id)
+  if (done) await leave(id)
+  else comeBack(id)
+  reload()
 }
 
 export function renderSwipeApprovalCard(order: SupplyOrder, role: LevelKey, reload = () => {}) {

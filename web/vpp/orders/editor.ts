@@ -27,17 +27,28 @@ export const editMyOrder = (id: string) => openEditor(id, false)
 /** `saved`: for lists that show the order. */
 export const editOrderAsApprover = (id: string, saved?: () => unknown) => openEditor(id, true, saved)
 
+/** The lists that show the order: it was changed, here or by a colleague. */
+function reloadLists(asApprover: boolean, saved?: () => unknown) {
+  void modules.loadMyOrders?.()
+  if (asApprover) void modules.loadWarehouseOrders?.()
+  saved?.()
+}
+
 async function openEditor(id: string, asApprover: boolean, saved?: () => unknown) {
   let order: SupplyOrder
+  const late = (why: string) => {
+    showToast('error', why)
+    reloadLists(asApprover, saved)
+  }
   try {
     const stored = orderIn(await getDocFromServer(doc(db, SUPPLY_ORDERS, id)))
-    if (!stored) return showToast('error', 'Không tìm thấy đơn hàng')
+    if (!stored) return late('Không tìm thấy đơn hàng')
     order = stored
   } catch (error) {
     console.error('[VPP]', error)
     return showToast('error', 'Lỗi mở sửa đơn')
   }
-  if (!mayEdit(order, asApprover)) return showToast('error', LATE)
+  if (!mayEdit(order, asApprover)) return late(LATE)
   editingOrderItems = (order.items ?? []).map((line) => ({ ...line }))
   const dialog = openDialog({
     id: 'editOrderModal',
@@ -127,15 +138,10 @@ async function saveEdit(opened: SupplyOrder, asApprover: boolean, then?: () => u
     })
     return true
   })
-  if (!saved) {
-    showToast('error', LATE)
-    return false
-  }
-  showToast('success', 'Đã lưu đơn hàng. Giấy đề nghị đã in cần in lại.')
-  void modules.loadMyOrders?.()
-  if (asApprover) void modules.loadWarehouseOrders?.()
-  then?.()
-  return true
+  reloadLists(asApprover, then)
+  if (saved) showToast('success', 'Đã lưu đơn hàng. Giấy đề nghị đã in cần in lại.')
+  else showToast('error', LATE)
+  return saved
 }
 
 publish({ editMyOrder, editOrderAsApprover, addProductToEditOrder })

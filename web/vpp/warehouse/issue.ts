@@ -138,6 +138,7 @@ export async function confirmIssueWarehouse(order?: SupplyOrder) {
   } catch (error) {
     console.error('[VPP]', error)
     showToast('error', `Lỗi xuất kho: ${reasonOf(error)}`)
+    void reloadWarehouse()
     return false
   }
   showToast('success', `Đã xuất kho cho ${name}`)
