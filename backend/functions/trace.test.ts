@@ -134,3 +134,39 @@ test('what a partner says of the company’s things does not count', async () =>
     expect(JSON.stringify(answer)).not.toContain('forged')
   }
 })
+
+test('a partner’s lot shows neither what the company weighed nor plots that the company keeps to itself', async () => {
+  const partner = { tollPartnerId: 'p1' }
+  const truck = { ngay: '2026-08-01', soXe: '1-10A', deliveryId: 'w' }
+  const weighed = { ngay: '2026-08-01', idphongban: 'VA', idbophan: 'T1' }
+  const { documents } = await withBackend({
+    ...stored,
+    'eudrContainers/hidden': { ...hidden, lotIds: ['a'] },
+    'cansanluong_doi/VA': { idphongban: 'VA', ten_doi: 'Đội Veloa' },
+    'cansanluong_to/T1': { idbophan: 'T1', ten_to: 'Tổ 1' },
+    'harvestData/w': { importDate: '2026-08-01', soXe: '1-10A', donVi: 'Veloa' },
+    'cansanluong_deliveries/d': { ...weighed, vehicleNo: '10A', tripNo: 1 },
+    'cansanluong_weighings/1': { ...weighed, nuoc: 40, chen: 7 },
+    'eudrBlending/h': { date: '2026-08-01', allocations: [truck] },
+    'eudrBlending/p': { ...partner, date: '2026-08-01', fills: [{ shipmentRefs: ['s'] }] },
+    'eudrTollShipments/s': { receiptRefs: ['mine', 'other'] },
+    'eudrTollDeliveries/mine': { ...partner, receptionPointName: 'Mine', freshKg: 5 },
+    'eudrTollDeliveries/other': { tollPartnerId: 'p2', receptionPointName: 'Other', freshKg: 5 },
+    'eudrTollPartners/p1': { name: 'Một' },
+    'app_settings/eudrTollGeo_p1': {
+      geojson: JSON.stringify([{ type: 'Feature', properties: { MALO: 'VA-2' }, geometry: { type: 'Polygon', coordinates: square(50) } }]), // prettier-ignore
+    },
+    'eudrFinishedLots/mine': lot('P', 'VA-2', {
+      ...partner,
+      blendingRefs: ['p'],
+      vehicleRefs: [truck],
+      declaredSource: { plotCodes: ['VA-1', 'VA-2'] },
+    }),
+  })
+  expect(trace(documents, ask('7K')).trips).toMatchObject([{ points: ['Tổ 1'], weighings: 1, kg: 40 }])
+  const { trips, points, plots } = trace(documents, ask('P'))
+  expect(trips).toMatchObject([{ xe: '1-10A', points: [], weighings: 0, kg: 0 }])
+  expect(points.map(({ name }) => name)).toEqual(['Mine'])
+  expect(plots).toMatchObject([{ code: 'VA-2', geometry: { coordinates: square(50) } }])
+  expect(trace(documents, ask('VA-1')).kind).toBe('none')
+})

@@ -4,6 +4,7 @@ import type { Backend } from '#backend/services'
 import { splitLot } from '#eudr/lots/core/packages'
 import { plotsOf } from '#eudr/toll/core/partner-plots'
 import { linesOf } from '#eudr/containers/core/shipped'
+import { kindsFor } from '#eudr/blending/core/fills'
 import { isCompartment } from '#eudr/blending/core/tanks'
 import {
   _lotDeliveryRange,
@@ -22,7 +23,8 @@ import {
 import { teamCatalog, truckList } from '#eudr/trucks/core/truck-days'
 import type { CatalogLot, CatalogUnit } from '#eudr/plots/lot-matching'
 import { gardenPlots, type Overrides, partnerPlots } from '#eudr/plots/plot-records'
-import { BLENDING, type Tank } from '#records/blending'
+import { gardenSearch } from '#eudr/plots/plot-search'
+import { BLENDING, type BlendingTank, type Tank } from '#records/blending'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { gradeKey, sameFactory } from '#records/factories'
@@ -49,7 +51,8 @@ import {
   type TollTransshipment,
 } from '#records/toll'
 import type { ReceptionPoint, Unit } from '#records/units'
-import { LOAI, type Weighing, WEIGHINGS } from '#records/weighings'
+import { type FreshKg, type Loai, type Weighing, WEIGHINGS } from '#records/weighings'
+import { partsOf } from '#utils/geo'
 import { readNumber } from '#utils/numbers'
 import { isDocumentId, normCode } from '#utils/text'
 import { everybody, plain, text } from './registry'
@@ -76,52 +79,78 @@ const sourcePlots = ({ declaredSource }: FinishedLot) => declaredSource?.plotCod
 // ---- plots: the garden is put together at most once a minute
 
 const KEEP = 60_000
-let garden: { of: Documents; until: number; plots: Map<string, Plot>; overrides: Overrides } | undefined
+type Find = (code: string) => Plot[] | undefined
+let garden: { of: Documents; until: number; find: Find; overrides: Overrides } | undefined
+
+function piecesBy(plots: readonly Plot[], keyOf: (plot: Plot) => string) {
+  const pieces = new Map<string, Plot[]>()
+  for (const plot of plots) pieces.set(keyOf(plot), [...(pieces.get(keyOf(plot)) ?? []), plot])
+  return pieces
+}
 
 function companyPlots(documents: Documents) {
   if (garden && garden.of === documents && garden.until > Date.now()) return garden
   const stored = documents.get<GardenMapDocument>(`${APP_SETTINGS}/${GARDEN_MAP}`)
   const overrides = Object.fromEntries(all<PlotOverride>(documents, PLOT_OVERRIDES).map(({ id, ...own }) => [id, own]))
-  const found = gardenPlots({
+  const [lots, units] = [all<CatalogLot>(documents, COL.lo), all<CatalogUnit>(documents, COL.doi)]
+  const plots = gardenPlots({
     map: JSON.parse(stored?.data ?? '{"features":[]}') as GardenMap,
-    lots: all<CatalogLot>(documents, COL.lo),
-    units: all<CatalogUnit>(documents, COL.doi),
+    lots,
+    units,
     points: all<ReceptionPoint>(documents, COL.to),
     overrides,
     verdicts: documents.get<ScreeningDocument>(`${APP_SETTINGS}/${GARDEN_SCREENING}`)?.results ?? {},
   })
-  const plots = new Map<string, Plot>()
-  for (const plot of found)
-    for (const code of [plot.loCode, plot.code]) if (code && !plots.has(normCode(code))) plots.set(normCode(code), plot)
-  garden = { of: documents, until: Date.now() + KEEP, plots, overrides }
+  const pieces = piecesBy(plots, ({ id }) => id)
+  const search = gardenSearch(plots, lots, units)
+  garden = { of: documents, until: Date.now() + KEEP, find: (code) => pieces.get(search(code)?.id ?? ''), overrides }
   return garden
 }
 
-function plotsOfPartner(documents: Documents, id: string, overrides: Overrides): Plot[] {
+function plotsOfPartner(documents: Documents, id: string): Map<string, Plot[]> {
   const stored = one<PartnerPlotsDocument>(documents, APP_SETTINGS, PARTNER_PLOTS + id)
   const partner = one<TollPartner>(documents, TOLL_PARTNERS, id)
-  if (!stored || !partner) return []
+  if (!stored || !partner) return new Map()
   const features = (stored.geojson ? JSON.parse(stored.geojson) : (stored.features ?? [])) as Parameters<
     typeof plotsOf
   >[0]
   const verdicts = one<ScreeningDocument>(documents, APP_SETTINGS, PARTNER_SCREENING + id)?.results
-  return partnerPlots(plotsOf(features, partner, verdicts), id, overrides).map((plot) => ({
-    ...plot,
-    team: plot.team || `🤝 ${partner.name}`,
-  }))
+  const plots = partnerPlots(plotsOf(features, partner, verdicts), id, companyPlots(documents).overrides)
+  return piecesBy(
+    plots.map((plot) => ({ ...plot, team: plot.team || `🤝 ${partner.name}` })),
+    ({ code }) => normCode(code),
+  )
 }
 
-function tracedPlots(documents: Documents, codes: readonly string[], partners: readonly string[]): TracedPlot[] {
-  const { plots, overrides } = companyPlots(documents)
-  const others = new Map(
-    partners.flatMap((id) => plotsOfPartner(documents, id, overrides)).map((plot) => [normCode(plot.code), plot]),
-  )
-  return codes.map((code) => {
-    const plot = plots.get(normCode(code)) ?? others.get(normCode(code))
-    if (!plot) return { code, team: '', area: 0, year: null, status: 'pending', unknown: true }
-    const { team, area, year, certificate, geometry, status = 'pending' } = plot
-    return { code: plot.loCode || plot.code || code, team, area, year, certificate, geometry, status }
-  })
+/** The pieces of the plot that goods of this partner, or of the company, name: the owner's own come first. */
+function plotFinder(documents: Documents) {
+  const { find } = companyPlots(documents)
+  const read = new Map<string, Map<string, Plot[]>>()
+  const ofPartner = (id: string, code: string) => {
+    if (!read.has(id)) read.set(id, plotsOfPartner(documents, id))
+    return read.get(id)!.get(normCode(code))
+  }
+  let partners: string[] | undefined
+  const located = (plots: Plot[] | undefined) => !!plots?.some(({ geometry }) => geometry)
+  return (code: string, owner = ''): Plot[] | undefined => {
+    const near = [owner ? ofPartner(owner, code) : undefined, find(code)]
+    const known = near.find(located)
+    if (known) return known
+    partners ??= documents.list(TOLL_PARTNERS).map(({ id }) => id)
+    const others = partners.map((id) => ofPartner(id, code))
+    return others.find(located) ?? [...near, ...others].find((plots) => plots?.length)
+  }
+}
+
+function tracedPlot(asked: string, pieces: readonly Plot[] | undefined): TracedPlot {
+  const [plot] = pieces ?? []
+  if (!plot) return { code: asked, team: '', area: 0, year: null, status: 'pending', unknown: true }
+  const { team, area, year, certificate, status = 'pending' } = plot
+  const geometry: Plot['geometry'] =
+    pieces!.length > 1
+      ? { type: 'MultiPolygon', coordinates: pieces!.flatMap((piece) => partsOf(piece.geometry)) }
+      : plot.geometry
+  return { code: plot.loCode || plot.code || asked, team, area, year, certificate, geometry, status }
 }
 
 // ---- the chain
@@ -129,6 +158,7 @@ function tracedPlots(documents: Documents, codes: readonly string[], partners: r
 interface Source {
   documents: Documents
   containers: Container[]
+  plots: ReturnType<typeof plotFinder>
   lotById: (id: string) => FinishedLot | undefined
   tankById: (id: string) => Tank | undefined
 }
@@ -143,6 +173,7 @@ function sourceOf(documents: Documents): Source {
   return {
     documents,
     containers: all<Container>(documents, CONTAINERS),
+    plots: plotFinder(documents),
     lotById: (id) =>
       kept(lots, id, () => {
         const lot = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id)
@@ -164,11 +195,37 @@ const speaksFor = ({ tollPartnerId }: Owned, about: Owned) => !tollPartnerId || 
 const companyFirst = <One extends Owned>(list: One[]) =>
   list.sort((one, other) => Number(!!one.tollPartnerId) - Number(!!other.tollPartnerId))
 
+const liveLots = (documents: Documents) => all<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS).filter(isLive)
+
 /** Plots of a lot stay with the company as soon as any container that holds it withholds them. */
 const isWithheld = ({ containers }: Source, lot: FinishedLot) =>
   containers.some(
     (container) => container.publicTraceGeo === false && holds(container, lot.id) && speaksFor(container, lot),
   )
+
+/** Where the lots come from. To strangers a partner's lot shows of others' plots only what the company's own lots show. */
+function plotsOfLots(lots: readonly FinishedLot[], source: Source, own: boolean): TracedPlot[] {
+  const found = new Map<string, { code: string; pieces?: Plot[]; foreign: boolean }>()
+  for (const lot of lots)
+    for (const code of sourcePlots(lot).filter(Boolean)) {
+      const pieces = source.plots(code, lot.tollPartnerId)
+      const [plot] = pieces ?? []
+      const key = `${plot?.tollPartnerId ?? ''}/${code}`
+      const foreign = !own && !!plot && !speaksFor(lot, plot)
+      if (!found.has(key) || !foreign) found.set(key, { code, pieces, foreign })
+    }
+  const asked = new Set([...found.values()].flatMap(({ code, foreign }) => (foreign ? [code] : [])))
+  const shown = new Set(
+    asked.size
+      ? liveLots(source.documents)
+          .filter((lot) => !lot.tollPartnerId && sourcePlots(lot).some((code) => asked.has(code)))
+          .flatMap((lot) => (isWithheld(source, lot) ? [] : sourcePlots(lot)))
+      : [],
+  )
+  return [...found.values()]
+    .filter(({ code, foreign }) => !foreign || shown.has(code))
+    .map(({ code, pieces }) => tracedPlot(code, pieces))
+}
 
 const lotOf = (lot: FinishedLot, { tankById }: Source): TracedLot => ({
   id: lot.id,
@@ -290,21 +347,31 @@ function tanksOf(lots: readonly FinishedLot[], { tankById }: Source): TracedTank
   return [...storage, ...tanks]
 }
 
-const kgOf = (record: Partial<Record<(typeof LOAI)[number], unknown>>) =>
-  LOAI.reduce((sum, kind) => sum + (readNumber(record[kind]) ?? 0), 0)
+const kgOf = (record: FreshKg, kinds: ReadonlySet<Loai>) =>
+  [...kinds].reduce((sum, kind) => sum + (readNumber(record[kind]) ?? 0), 0)
 
-/** What the reception points handed to the trucks that went into the lots' tanks, and how often they weighed. */
+/**
+ * What the reception points handed to the trucks that went into the lots' tanks, and how often they weighed. A partner may
+ * name any truck: what the company weighed stands only behind the company's own records.
+ */
 function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<string>, source: Source): TracedTrip[] {
   const { documents, tankById } = source
   const tanks = [...new Set(lots.flatMap(({ blendingRefs = [] }) => blendingRefs))].flatMap((id) => tankById(id) ?? [])
-  const stored = lots.flatMap(({ vehicleRefs = [] }) =>
+  const stored = lots.flatMap(({ vehicleRefs = [], tollPartnerId }) =>
     vehicleRefs.map(({ ngay, soXe, deliveryId }) => ({
       date: ngay ?? '',
-      allocations: [],
       vehicleRefs: [{ ngay, vehicleNo: soXe, deliveryId }],
+      tollPartnerId,
     })),
   )
-  const trips = tripsOf([...tanks, ...stored])
+  const trips = new Map<string, Trip & { kinds: Set<Loai> }>()
+  for (const tank of companyFirst<BlendingTank>([...tanks, ...stored]))
+    for (const [key, trip] of tripsOf([tank])) {
+      const known = trips.get(key) ?? { ...trip, kinds: new Set() }
+      const kinds: readonly Loai[] = isCompartment(tank) ? kindsFor(tank.binCategory ?? '') : ['nuoc']
+      if (!tank.tollPartnerId) for (const kind of kinds) known.kinds.add(kind)
+      trips.set(key, known)
+    }
   const units = all<Unit>(documents, COL.doi)
   const catalog = teamCatalog(units as never)
   const points = new Map(
@@ -314,13 +381,19 @@ function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<string>, s
   const ofDay = <Data extends object>(name: string, field: string, day: string) =>
     all<Data>(documents, name, { where: [[field, '==', day]] })
 
-  const answer = (ngay: string, xe: string, team: string, at: Iterable<string>, weighings: readonly Weighing[]) => ({
+  const answer = (
+    ngay: string,
+    xe: string,
+    team: string,
+    at: Iterable<string> = [],
+    weighed: readonly number[] = [],
+  ) => ({
     ngay,
     xe,
     team: nameOf(team),
     points: [...at].flatMap((point) => points.get(point) ?? []),
-    weighings: weighings.length,
-    kg: weighings.reduce((sum, one) => sum + kgOf(one), 0),
+    weighings: weighed.length,
+    kg: weighed.reduce((sum, kg) => sum + kg, 0),
   })
 
   if (!trips.size) {
@@ -334,9 +407,9 @@ function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<string>, s
     })
     return handovers
       .filter(({ deleted, idphongban = '' }) => !deleted && teams.has(idphongban))
-      .map((one) => answer(one.ngay, one.vehicleNo ?? '', one.idphongban ?? '', [one.idbophan ?? ''], []))
+      .map((one) => answer(one.ngay, one.vehicleNo ?? '', one.idphongban ?? '', [one.idbophan ?? '']))
   }
-  const days = new Map<string, Trip[]>()
+  const days = new Map<string, (Trip & { kinds: Set<Loai> })[]>()
   for (const trip of trips.values()) days.set(trip.ngay, [...(days.get(trip.ngay) ?? []), trip])
   return [...days]
     .sort(([one], [other]) => (one < other ? -1 : 1))
@@ -344,36 +417,40 @@ function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<string>, s
       const handovers = ofDay<Handover>(HANDOVERS, 'ngay', day).filter(({ deleted }) => !deleted)
       const weighings = ofDay<Weighing>(WEIGHINGS, 'ngay', day).filter(({ deleted }) => !deleted)
       const { rows } = truckList({ harvest: ofDay<HarvestRecord>(HARVEST, 'importDate', day), handovers }, catalog)
-      return ofThisDay.map(({ id, xe, doi }) => {
+      return ofThisDay.map(({ id, xe, doi, kinds }) => {
+        if (!kinds.size) return answer(day, xe, doi)
         const truck = rows.find((row) => row.id === id)
         const code = truck?._doiCode ?? ''
         const at = new Set(truck?._points ?? [])
         const weighed = code
-          ? weighings.filter(({ idphongban, idbophan = '' }) => idphongban === code && at.has(idbophan))
+          ? weighings
+              .filter(({ idphongban, idbophan = '' }) => idphongban === code && at.has(idbophan))
+              .map((one) => kgOf(one, kinds))
+              .filter((kg) => kg > 0)
           : []
         return answer(day, xe, code || doi, at, weighed)
       })
     })
 }
 
+/** Where partners took in what went into the lots' compartments. A partner's compartment tells of that partner alone. */
 function pointsOf(lots: readonly FinishedLot[], { documents, tankById }: Source): TracedPoint[] {
-  const vehicles = lots.flatMap(({ blendingRefs = [] }) =>
-    blendingRefs.flatMap((id) => (tankById(id)?.fills ?? []).flatMap(({ shipmentRefs = [] }) => shipmentRefs)),
-  )
   // Compartments name company vehicles: the transshipment and the place there. Older ones name shipments.
   const reloaded = (id: string) =>
     one<Omit<TollTransshipment, 'id'>>(documents, TOLL_TRANSSHIPMENTS, id.split('#')[0])?.inputShipmentIds ?? []
-  const shipments = new Set(vehicles.flatMap((id) => (id.includes('#') ? reloaded(id) : [id])))
-  const receipts = new Set(
-    [...shipments].flatMap((id) => one<Omit<TollShipment, 'id'>>(documents, TOLL_SHIPMENTS, id)?.receiptRefs ?? []),
-  )
+  const receipts = new Map<string, TollReceipt>()
+  for (const tank of new Set(lots.flatMap(({ blendingRefs = [] }) => blendingRefs.map(tankById)))) {
+    const vehicles = (tank?.fills ?? []).flatMap(({ shipmentRefs = [] }) => shipmentRefs)
+    const shipments = new Set(vehicles.flatMap((id) => (id.includes('#') ? reloaded(id) : [id])))
+    for (const shipment of shipments)
+      for (const id of one<Omit<TollShipment, 'id'>>(documents, TOLL_SHIPMENTS, shipment)?.receiptRefs ?? []) {
+        const receipt = receipts.has(id) ? undefined : one<Omit<TollReceipt, 'id'>>(documents, TOLL_RECEIPTS, id)
+        if (receipt && speaksFor(tank!, receipt)) receipts.set(id, receipt)
+      }
+  }
   const groups = new Map<string, TracedPoint>()
-  for (const id of receipts) {
-    const receipt = one<Omit<TollReceipt, 'id'>>(documents, TOLL_RECEIPTS, id)
-    if (!receipt) continue
-    const name = receipt.receptionPointName || ''
+  for (const { receptionPointName: name = '', ngay, vehicleNo = '', subtype, freshKg } of receipts.values()) {
     const group = groups.get(name) ?? { name, receipts: [] }
-    const { ngay, vehicleNo = '', subtype, freshKg } = receipt
     group.receipts.push({ ngay, vehicleNo, subtype, freshKg })
     groups.set(name, group)
   }
@@ -468,7 +545,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   } else {
     const named = lotId
       ? [source.lotById(lotId)].filter((lot) => !!lot)
-      : all<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS).filter((lot) => isLive(lot) && same(lot.code, code))
+      : liveLots(documents).filter((lot) => same(lot.code, code))
     if (named.length > 1) {
       const choices = named
         .map((lot) => lotOf(lot, source))
@@ -486,7 +563,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
         ...lotOf(lot, source),
         packages,
         ...(letter && { package: letter }),
-        ...(stored && { trolleys: stored.trolleyAllocations }),
+        ...(stored && speaksFor(stored as Owned, lot) && { trolleys: stored.trolleyAllocations }),
       }
     } else return lotId ? answer : plotAlone(source, answer, own)
   }
@@ -498,25 +575,25 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   answer.points = pointsOf(lots, source)
   answer.results = lots.flatMap((lot) => resultsOfLot(documents, lot))
   const shown = own ? lots : lots.filter((lot) => !isWithheld(source, lot))
-  const partners = unionOf([lots.map(({ tollPartnerId = '' }) => tollPartnerId)])
-  if (shown.length || !lots.length) answer.plots = tracedPlots(documents, unionOf(shown.map(sourcePlots)), partners)
-  const { plots } = companyPlots(documents)
-  const teams = new Set(unionOf(lots.map(sourcePlots)).flatMap((one) => plots.get(normCode(one))?.idphongban || []))
+  if (shown.length || !lots.length) answer.plots = plotsOfLots(shown, source, own)
+  const { find } = companyPlots(documents)
+  const declared = unionOf(lots.filter(({ tollPartnerId }) => !tollPartnerId).map(sourcePlots))
+  const teams = new Set(declared.flatMap((one) => find(one)?.[0]?.idphongban || []))
   answer.trips = tripsOfLots(lots, teams, source)
   return answer
 }
 
 /** Strangers see a plot by its code only where a lot that they may follow names it. */
 function plotAlone(source: Source, answer: TraceAnswer, own: boolean): TraceAnswer {
-  const { documents } = source
   const key = normCode(answer.code)
-  const published = () =>
-    all<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS).some(
-      (lot) => isLive(lot) && sourcePlots(lot).some((one) => normCode(one) === key) && !isWithheld(source, lot),
+  const pieces = key ? source.plots(answer.code) : undefined
+  const published = (plot: Plot) =>
+    liveLots(source.documents).some(
+      (lot) =>
+        speaksFor(lot, plot) && sourcePlots(lot).some((one) => normCode(one) === key) && !isWithheld(source, lot),
     )
-  const [plot] = key ? tracedPlots(documents, [answer.code], []) : []
-  if (!plot || plot.unknown || !(own || published())) return answer
-  return { ...answer, kind: 'found', plots: [plot] }
+  if (!pieces?.length || !(own || published(pieces[0]!))) return answer
+  return { ...answer, kind: 'found', plots: [tracedPlot(answer.code, pieces)] }
 }
 
 plain('truyXuatEudr', everybody, (call) => {

@@ -1,7 +1,16 @@
 // Finds plots by the codes that tanks, lots, statements and people use for them.
 import type { Plot } from '#records/plots'
 import { normCode } from '#utils/text'
-import { byLotCode, type CatalogLot, codeOfLot, lotName, yearOfLot } from './lot-matching'
+import {
+  byLotCode,
+  type CatalogLot,
+  type CatalogUnit,
+  codeOfLot,
+  farmLotKey,
+  farmOfUnit,
+  lotName,
+  yearOfLot,
+} from './lot-matching'
 
 /** The suffix of a tapping panel at the end of a lot code: "_05", "-B10". A year stays, and so does "-X36-". */
 const PANEL = /[_-][a-z]*\d{1,3}$/i
@@ -58,4 +67,12 @@ export function plotSearch(
       first(onGround)
     )
   }
+}
+
+/** In the company's garden, with the catalog that its plots were made with. */
+export function gardenSearch(plots: readonly Plot[], lots: readonly CatalogLot[], units: readonly CatalogUnit[]) {
+  const unitsById = new Map(units.map((unit) => [unit.idphongban || unit.id, unit]))
+  return plotSearch(plots, lots, ({ idphongban = '', ten_lo }) =>
+    farmLotKey(farmOfUnit(unitsById.get(idphongban) ?? { id: idphongban, idphongban }), ten_lo),
+  )
 }

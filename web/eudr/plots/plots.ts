@@ -14,10 +14,10 @@ import { changed, onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { isOffline } from '#utils/when-saved'
 import { EudrCompliance } from '#eudr/compliance'
-import { type CatalogLot, type CatalogUnit, farmLotKey, farmOfUnit } from './lot-matching'
+import type { CatalogLot, CatalogUnit } from './lot-matching'
 import type {} from '#eudr/page'
 import { classify, gardenPlots, partnerPlots } from './plot-records'
-import { plotSearch } from './plot-search'
+import { gardenSearch, plotSearch } from './plot-search'
 
 /** What the store holds now; refilled, never replaced. */
 const plots: Plot[] = []
@@ -93,10 +93,7 @@ async function loadGarden(): Promise<Loaded> {
   const matched = built.filter(({ loCode }) => loCode)
   const certified = matched.filter(({ certificate }) => certificate).length
   console.debug(`[EUDR] plots: ${built.length}, khớp danh mục ${matched.length}, có chứng chỉ ${certified}`)
-  const unitsById = new Map(units.map((unit) => [unit.idphongban || unit.id, unit]))
-  const keyOf = ({ idphongban = '', ten_lo }: CatalogLot) =>
-    farmLotKey(farmOfUnit(unitsById.get(idphongban) ?? { id: idphongban, idphongban }), ten_lo)
-  return { plots: built, search: plotSearch(built, lots, keyOf), partial: !verdicts || !corrected }
+  return { plots: built, search: gardenSearch(built, lots, units), partial: !verdicts || !corrected }
 }
 
 async function loadPartner(partner: string): Promise<Plot[]> {
