@@ -82,7 +82,7 @@ export function mayInLaboratory(ask: Asker, right: LabPermission) {
   return isAdmin(ask) || assignmentsOf(ask).some(({ permissions }) => permissions?.[right] === true)
 }
 
-const withdrawal: readonly string[] = ['archivedAt', 'archivedBy', 'archivedByName']
+const withdrawal: readonly string[] = ['archivedAt', 'archivedBy', 'archivedByName', '_syncAt']
 /** Who may issue quantities does it for his own indicators. A version is never changed: only withdrawn. */
 function issues(ask: Ask) {
   const { doc, next } = ask

@@ -1,4 +1,5 @@
 // The quality laboratory: the collections of its large lists, how devices follow them, and who works there.
+import { QTY_RULES } from './laboratory-plan'
 import type { StoredDate } from './values'
 
 export const SAMPLES = 'qualitySamples'
@@ -13,7 +14,7 @@ export const PRODUCTS = 'categoryProducts'
 export const SAMPLING_TRACKING = 'qualitySamplingTracking'
 
 /** Lists of which a device reads only what changed. Every write to them carries the server's time as `_syncAt`. */
-export const stampedLists: readonly string[] = [SAMPLES, TESTS_SVR, SAMPLING_TRACKING]
+export const stampedLists: readonly string[] = [SAMPLES, TESTS_SVR, SAMPLING_TRACKING, QTY_RULES]
 
 /** Its `n` rises when documents of these lists are deleted: then devices read the whole list again. */
 export const SYNC_EPOCH = 'qualitySyncMeta/epoch'

@@ -35,7 +35,7 @@ import {
   saveBatch,
   saveSample,
 } from './sample-entry'
-import { filter } from './sample-state'
+import { filter, followDay } from './sample-state'
 
 interface Entry extends Common {
   /** The stored sample that is being changed. */
@@ -546,6 +546,7 @@ async function confirmSaveSampleBatch() {
 export function openSampleForm(sample?: SvrSample) {
   if (isOpen()) return
   taken = undefined
+  followDay()
   const {
     factory = '',
     prepDate = '',

@@ -25,6 +25,7 @@ import { getCurrentInspectionMode, getPhaseForFactoryGrade } from './sampling-pl
 let book: RuleBook | undefined
 export const ruleList = labList<QtyRule>(QTY_RULES, {
   order: 'createdAt',
+  followed: true,
   renewed() {
     book = undefined
     changed('standards')

@@ -7,9 +7,11 @@ import { latexReceiveView } from '#src/chatluong/samples/latex-receive'
 import { latexSamplesView } from '#src/chatluong/samples/latex-samples'
 import { bookButtons, bookView, mayWriteBook } from '#src/chatluong/samples/sample-list'
 import { receiveView } from '#src/chatluong/samples/sample-receive'
+import { followDay } from '#src/chatluong/samples/sample-state'
 import '#src/chatluong/samples/sample-upkeep'
 import { loadTab0 } from '#src/chatluong/first-tab'
 import { maySetSources } from '#src/chatluong/samples/sources'
+import { whenIdle } from '#utils/idle'
 import { modules } from '#utils/modules'
 
 interface Book {
@@ -36,16 +38,13 @@ bookButtons.push(
   () => press('📄 In sổ', async () => (await import('#src/chatluong/samples/sample-print')).openExportRangePDFModal()),
   () =>
     mayWriteBook()
-      ? press(
-          '➕ Soạn mẫu',
-          async () => (await import('#src/chatluong/samples/sample-entry-form')).openSampleForm(),
-          'btn btn-primary',
-        )
+      ? press('➕ Soạn mẫu', async () => (await entryForm()).openSampleForm(), 'btn btn-primary')
       : nothing,
 )
 
-export const view = () =>
-  html`<div class="d-flex flex-column gap-2">
+export function view() {
+  followDay()
+  return html`<div class="d-flex flex-column gap-2">
     ${figuresView()}
     <div class="d-lg-flex align-items-end bg-white">
       <div class="flex-fill" style="min-width:0">
@@ -67,4 +66,11 @@ export const view = () =>
     </div>
     ${books.find(({ key }) => key === front)!.view()}
   </div>`
-export const open = () => loadTab0()
+}
+const entryForm = () => import('#src/chatluong/samples/sample-entry-form')
+export async function open() {
+  await loadTab0()
+  void whenIdle(5000)
+    .then(entryForm)
+    .catch(() => {}) // samples are entered without a network, too
+}
