@@ -30,15 +30,16 @@ export function mayOnTabs(ask: Asker, action: 'create' | 'edit' | 'delete', ...t
 }
 
 /**
- * Records of the factory's tabs. They go into the bin by a mark: that is a deletion, too; a purge from there is an
- * administrator's. What one tab makes, the next ones go on with: packing notes on the drying sheets what it took.
+ * Records of the factory's tabs. They go into the bin by a mark: that is a deletion, too; what leaves it, back or for
+ * good, is an administrator's. What one tab makes, the next ones go on with: packing notes on the drying sheets what it took.
  */
 export const recordOf = (...tabs: TabKey[]): Rule => ({
   read: (ask) => !!staff(ask),
   write: (ask) => {
     const { doc, next } = ask
     if (!next) return isFactoryAdmin(ask)
-    if (!!next.deletedAt !== !!doc?.deletedAt) return mayOnTabs(ask, 'delete', ...tabs)
+    if (doc?.deletedAt && !next.deletedAt) return isFactoryAdmin(ask)
+    if (next.deletedAt && !doc?.deletedAt) return mayOnTabs(ask, 'delete', ...tabs)
     return mayOnTabs(ask, 'edit', ...tabs) || mayOnTabs(ask, 'create', ...tabs)
   },
 })

@@ -51,16 +51,21 @@ export async function saveOwn(name: string, values: object, id: string | undefin
   else showToast(id ? 'Cập nhật thành công!' : added)
 }
 
+/** Deletes the record and says so; rejects when the back end refuses. */
+export async function removeOwn(name: string, id: string) {
+  if (await whenSaved(deleteDoc(doc(db, name, id)))) showToast('Đã xóa!')
+  else showToast('Mất mạng: sẽ được xóa khi có mạng.', 'warning')
+}
+
 /** Asks first. False: the record is still there. */
 export async function deleteOwn(name: string, id: string, question: string) {
   if (!(await showConfirm(question))) return false
   try {
-    await whenSaved(deleteDoc(doc(db, name, id)))
+    await removeOwn(name, id)
   } catch (error) {
     console.error(`[${name}]`, error)
     showToast(`Lỗi xóa dữ liệu: ${(error as Error).message}`, 'error')
     return false
   }
-  showToast('Đã xóa!')
   return true
 }

@@ -10,6 +10,7 @@ import { PRODUCTION_BATCHES } from '#records/production-batches'
 import type { StoredDate } from '#records/values'
 import { WAREHOUSES } from '#records/warehouses'
 import { _audit } from '#sanxuat/audit'
+import { refuseTakenTank } from '#sanxuat/batches/batch-save'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { unbinLot } from '#sanxuat/lots/lot-restore'
 import {
@@ -112,7 +113,10 @@ export async function restoreSxItem(col: string, docId: string) {
       if (taken.length)
         throw new Error(`thùng / bành của lô đã được xếp vào lô ${taken.map(lotCode).join(', ')}. Xóa lô đó trước.`)
       await EudrBales.setDeletedByLot(docId, false)
-    } else await updateDoc(doc(db, col, docId), { deletedAt: deleteField(), deletedBy: deleteField() })
+    } else {
+      if (col === PRODUCTION_BATCHES) await refuseTakenTank(item?.data.sourceTankId as string | undefined, docId)
+      await updateDoc(doc(db, col, docId), { deletedAt: deleteField(), deletedBy: deleteField() })
+    }
     void _audit('update', col, docId, item?.data, { note: 'Khôi phục từ Thùng rác' })
     forget(col)
     notify('Đã khôi phục', 'success')

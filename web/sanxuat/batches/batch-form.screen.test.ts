@@ -127,6 +127,25 @@ test('a failed save keeps the form; a tank that another machine took makes no se
   expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
 })
 
+test('two people measure the troughs of one batch', async () => {
+  const troughs = [1, 2].map((muong) => ({ muong, ph: null as number | null, klTuoi: 900 }))
+  const params = { channels: troughs, muongRanges: [{ from: 1, to: 2 }] }
+  const { documents } = await withBackend({
+    'productionBatches/b': { factory: 'A1', processStage: 'taodong', stageData: { taodong: { params } } },
+  })
+  const save = (channels: typeof troughs) =>
+    storeBatch('b', {}, { stage: 'taodong', params: { ...params, channels }, opened: params, beside: {} })
+  await save([{ ...troughs[0]!, ph: 5.4 }, troughs[1]!, { muong: 3, ph: null, klTuoi: 800 }])
+  await save([troughs[0]!, { ...troughs[1]!, ph: 5.3 }])
+  const stored = documents.get<ProductionBatch>('productionBatches/b')!.stageData!.taodong!.params!
+  expect(stored.channels?.map(({ muong, ph }) => [muong, ph])).toEqual([
+    [1, 5.4],
+    [2, 5.3],
+    [3, null],
+  ])
+  expect(stored.muongRanges).toEqual([{ from: 1, to: 3 }])
+})
+
 test('troughs: twice in the batch, or in another batch of the day', () => {
   const taodong = { params: { channels: [{ muong: 3, klTuoi: 500 }] } }
   batches.push(

@@ -26,6 +26,7 @@ import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
 import { allRecords, codeOf, recordsOfBatch, rolls } from '#sanxuat/processing/record-uses'
 import { Timestamp } from '#utils/db'
 import { timeNow, today } from '#utils/dates'
+import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -57,6 +58,8 @@ let short = false
 let opened: StageParams = {}
 /** The head with which it was opened. */
 let head: Record<string, unknown> = {}
+/** When the stage was done, as it was opened; nothing for a stage that was never saved. */
+let when: ReturnType<typeof collectShiftData> = {}
 
 const batchInForm = () => batches.find(({ id }) => id === text('batchId'))
 const stage = () => text('batchStage')
@@ -124,6 +127,7 @@ function fillStage() {
   const entry = batch?.stageData?.[stage()]
   if (stage() === 'xulymu' && !entry) put('stageTimeStart', timeNow())
   loadShiftData(entry, stage())
+  when = entry ? collectShiftData(stage()) : {}
   if (batch && stage() === 'taodong') {
     prefillKLPhaLoang(batch.id)
     showXulymuEndTime(batch.id)
@@ -273,7 +277,7 @@ async function save(open: Dialog) {
     Object.assign(params, { channels, muongRanges: getMuongRanges() })
     if (!channels.length) for (const list of ['channels', 'muongRanges']) delete params[list]
   }
-  const beside: Record<string, unknown> = { ...collectShiftData(stage()) }
+  const beside: Record<string, unknown> = changes(collectShiftData(stage()), when)
   for (const rows of tables()) {
     const { params: lists, ...others } = rows.collect()
     Object.assign(params, lists)

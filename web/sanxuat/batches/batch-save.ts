@@ -1,7 +1,8 @@
 // Saving a batch from its form: only what was changed there, on top of what is stored at that moment, together with the
 // froth that the batch gives to its line group.
-import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { PRODUCTION_BATCHES, type ProductionBatch, type Trough } from '#records/production-batches'
 import type { StageEntry, StageParams } from '#records/production-stages'
+import { troughRanges } from '#sanxuat/rolling/core/troughs'
 import { timelineEntry } from '#sanxuat/timeline'
 import { batchParams } from '#sanxuat/processing/stage-parameters'
 import {
@@ -16,6 +17,7 @@ import {
   type Transaction,
   where,
 } from '#utils/db'
+import { mergedRows } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { accumulate } from './accumulation'
 
@@ -30,6 +32,15 @@ export interface SheetOfStage {
 }
 
 const differs = (one: unknown, other: unknown) => JSON.stringify(one ?? null) !== JSON.stringify(other ?? null)
+/** Two people measure the troughs of one batch: each keeps what the other one entered. */
+function joinTroughs(opened: StageParams, mine: StageParams, stored: StageParams | undefined): StageParams {
+  const [before, now, theirs] = [opened, mine, stored].map((params) => params?.channels as Trough[] | undefined)
+  if (!now || !theirs || !differs(before, theirs)) return {}
+  const channels = mergedRows(before ?? [], now, theirs, ({ muong }) => String(muong))
+  if (channels.length === now.length) return { channels }
+  return { channels, muongRanges: troughRanges(channels.map(({ muong }) => Number(muong))) }
+}
+
 const froth = (params: StageParams | undefined) => Number(params?.paramKLBotDayHo) || 0
 
 /** Gives the batch's id. `head`: the fields of a new batch, or those that were changed. */
@@ -38,7 +49,7 @@ export async function storeBatch(id: string, head: Partial<ProductionBatch>, she
   const by = user?.id ?? null
   const { stage, params, opened, beside } = sheet
   const changed = Object.keys({ ...opened, ...params }).filter((key) => differs(params[key], opened[key]))
-  if (!id) await refuseTakenTank(head.sourceTankId)
+  await refuseTakenTank(head.sourceTankId, id)
   const all = collection(db, PRODUCTION_BATCHES)
   let ref = id ? doc(all, id) : doc(all)
 
@@ -51,6 +62,7 @@ export async function storeBatch(id: string, head: Partial<ProductionBatch>, she
     for (const key of changed)
       if (params[key] === undefined) delete merged[key]
       else merged[key] = params[key]
+    if (changed.includes('channels')) Object.assign(merged, joinTroughs(opened, params, before))
 
     const { factory, lineGroup } = stored ?? head
     const gathered = stage === 'taodong' ? froth(merged) - froth(before) : 0
@@ -99,9 +111,12 @@ async function freePlace(transaction: Transaction, tank: string) {
 }
 
 /** One tank makes one batch: another machine may have been faster, also with a batch whose id says nothing of its tank. */
-async function refuseTakenTank(tank: string | null | undefined) {
+export async function refuseTakenTank(tank: string | null | undefined, batch: string) {
   if (!tank) return
   const { docs } = await getDocsFromServer(query(collection(db, PRODUCTION_BATCHES), where('sourceTankId', '==', tank)))
-  const other = docs.map((one) => one.data() as ProductionBatch).find(({ deletedAt }) => !deletedAt)
+  const other = docs
+    .filter(({ id }) => id !== batch)
+    .map((one) => one.data() as ProductionBatch)
+    .find(({ deletedAt }) => !deletedAt)
   if (other) throw taken(other)
 }

@@ -1,11 +1,12 @@
 // The forms and dialogs that cards and tables of the processing tab open; the file of each comes with its first call.
 import { later } from '#utils/modules'
 
-export const { createBatchFromTank, editBatch, editBatchAtStage, openBatchModal } = later(
+export const { createBatchFromTank, editBatch, editBatchAtStage, fillOtherStageParams, openBatchModal } = later(
   () => import('#sanxuat/batches/batch-form'),
   'createBatchFromTank',
   'editBatch',
   'editBatchAtStage',
+  'fillOtherStageParams',
   'openBatchModal',
 )
 export const { editLineRecordAtStage, openLineRecordModal } = later(

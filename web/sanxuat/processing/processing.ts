@@ -16,7 +16,7 @@ import { advanceLineRecord, completeLineRecord, revertLineRecord } from '#sanxua
 import { timelineEntry } from '#sanxuat/timeline'
 import { modules, publish } from '#utils/modules'
 import { initMESDate, onMESDateChange, syncMesDate } from './day-in-view'
-import { createBatchFromTank, editBatch, openLineRecordModal } from './forms'
+import { createBatchFromTank, editBatch, fillOtherStageParams, openLineRecordModal } from './forms'
 import { renderMESProcessChain, selectStage } from './process-chain-bar'
 import { mes, mesTankData } from './processing-state'
 import {
@@ -83,6 +83,7 @@ export const TabMES = {
   _timelineEntry: timelineEntry,
   createBatchFromTank,
   editBatch,
+  fillOtherStageParams,
   saveBatch: () => modules.saveBatch?.(), // there while its form is open
   deleteBatch,
 

@@ -82,4 +82,5 @@ export function openTestModal(id?: string) {
     result: passed === true ? 'passed' : 'failed',
   })
 }
+export const saveOpenTest = () => form?.save()
 export const closeTestModal = () => form?.close()

@@ -11,7 +11,7 @@ import { tiles } from '#components/tiles'
 import { sampleTypes } from '#records/quality-tests'
 import { latexList, shownReadings } from '#sanxuat/quality/core/quality-readings'
 import { SxPerm } from '#sanxuat/perm'
-import { closeTestModal, openTestModal } from './quality-form'
+import { closeTestModal, openTestModal, saveOpenTest } from './quality-form'
 import { deleteTest, exportTests, loading, loadTests, type Test, tests } from './quality-tests'
 import { dayOf, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -161,6 +161,7 @@ export const TabQuality = {
   closeTestModal,
   /** The form follows the chosen batch at every drawing. */
   toggleTestFieldsByBatch: redraw,
+  saveTest: saveOpenTest,
   deleteTest,
   exportTests,
   getTests: () => tests,

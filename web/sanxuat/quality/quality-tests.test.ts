@@ -31,4 +31,11 @@ test('a test keeps the readings of its batch: a 0 is a reading, and an older bat
   expect(stored()).toMatchObject({ batchNo: 'H01', date: new Date('2026-03-05') })
   expect(stored()!.testResults).toEqual({ drc: null, ash: null, dirt: 0, pri: null, volatile: null, nitrogen: null })
   await vi.waitFor(() => expect(tests[0]?.batchNo).toBe('H01'))
+
+  // Two people fill in one test.
+  const [shown] = tests
+  const none = { dirt: 0, ash: null }
+  await saveTest({ ...values, batchId: 'svr', readings: { ...none, ash: 0.4 } }, shown)
+  await saveTest({ ...values, batchId: 'svr', passed: false, readings: { ...none, dirt: 0.02 } }, shown)
+  expect(stored()).toMatchObject({ passed: false, testResults: { ash: 0.4, dirt: 0.02 } })
 })

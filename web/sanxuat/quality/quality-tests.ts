@@ -12,15 +12,15 @@ import {
   svrReadings,
 } from '#sanxuat/quality/core/quality-readings'
 import { SanxuatFactories } from '#sanxuat/page'
-import { newestOf, saveOwn } from '#sanxuat/own-records'
+import { newestOf, removeOwn, saveOwn } from '#sanxuat/own-records'
 import { SxPerm } from '#sanxuat/perm'
 import { batches } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
-import { collection, db, deleteDoc, doc, getDocs, limit, orderBy, query, where } from '#utils/db'
+import { collection, db, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { dayOf, showDay } from '#utils/dates'
 import { type ExportColumn, ExportService } from '#utils/export-service'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
-import { whenSaved } from '#utils/when-saved'
 
 const MOST_TESTS = 100
 const MOST_BATCHES = 50
@@ -94,20 +94,28 @@ export interface TestValues {
   readings: Record<string, number | null>
 }
 
-/** Rejects when the back end refuses. */
+/** `stored`: the test as its form first showed it; two people may fill in one. Rejects when the back end refuses. */
 export async function saveTest({ readings, date, batchId, ...values }: TestValues, stored?: Test) {
-  const set = takesLatex(batchId, stored) ? latexReadings : svrReadings
+  const latex = takesLatex(batchId, stored)
   const batch = offered.find(({ id }) => id === batchId)
-  const record: Omit<QualityTest, 'updatedAt' | 'updatedBy'> = {
-    ...values,
-    date: new Date(date),
-    batchId,
-    batchNo: batch?.batchNo ?? (stored?.batchId === batchId ? stored.batchNo : ''),
-    testResults: Object.fromEntries(set.map(({ key }) => [key, readings[key] ?? null])),
-    testedBy: userName(),
-    factory: factory(),
+  const batchNo = batch?.batchNo ?? (stored?.batchId === batchId ? stored.batchNo : '')
+  const testResults = Object.fromEntries(
+    (latex ? latexReadings : svrReadings).map(({ key }) => [key, readings[key] ?? null]),
+  )
+  const record = { ...values, batchId, batchNo }
+  const now = { testedBy: userName(), factory: factory() }
+  const sameSet = !!stored?.testResults && carriesLatex(stored) === latex
+  const written = {
+    ...(stored ? changes(record, stored) : record),
+    ...(dayOf(stored?.date) !== date && { date: new Date(date) }),
+    ...(sameSet
+      ? Object.fromEntries(
+          Object.entries(changes(testResults, stored.testResults)).map(([key, value]) => [`testResults.${key}`, value]),
+        )
+      : { testResults }),
+    ...now,
   }
-  await saveOwn(QUALITY_TESTS, record, stored?.id, 'Lưu kết quả thành công!')
+  await saveOwn(QUALITY_TESTS, written, stored?.id, 'Lưu kết quả thành công!')
   void loadTests()
 }
 
@@ -118,10 +126,7 @@ export async function deleteTest(id: string) {
     if (modules.softDelete) {
       await modules.softDelete(QUALITY_TESTS, id)
       showToast('Đã xóa! Có thể khôi phục trong Thùng rác.', 'info')
-    } else {
-      await whenSaved(deleteDoc(doc(db, QUALITY_TESTS, id)))
-      showToast('Đã xóa!')
-    }
+    } else await removeOwn(QUALITY_TESTS, id)
   } catch (error) {
     console.error('[quality]', error)
     return showToast('Lỗi xóa dữ liệu', 'error')

@@ -195,12 +195,17 @@ export async function carryOver(recordId: string, trolleys: readonly number[]): 
   const { code: shift, crew } = (planned[0] ?? (await shiftDefinitions())[0]!) as Pick<ShiftEntry, 'code' | 'crew'>
   const recordCode = LineRecordProcessor.generateRecordCode(line, shift, date)
   const next = carriedOver(record, trolleys, { date, shift, ...(crew && { crew }), recordCode })
-  const ref = doc(db, LINE_RECORDS, `${recordId}-qua-ngay`)
   const by = modules.currentUser?.id ?? null
   await runTransaction(db, async (transaction) => {
-    const before = (await transaction.get(ref)).data() as LineRecord | undefined
+    let ref = doc(db, LINE_RECORDS, `${recordId}-qua-ngay`)
+    let before = (await transaction.get(ref)).data() as LineRecord | undefined
+    // One in the bin keeps its place there.
+    for (let place = 2; before?.deletedAt; place++) {
+      ref = doc(db, LINE_RECORDS, `${recordId}-qua-ngay-${place}`)
+      before = (await transaction.get(ref)).data() as LineRecord | undefined
+    }
     const stamps = { updatedAt: serverTimestamp(), updatedBy: by }
-    if (!before || before.deletedAt) {
+    if (!before) {
       transaction.set(ref, { ...next, ...stamps, createdAt: serverTimestamp(), createdBy: by })
       return
     }

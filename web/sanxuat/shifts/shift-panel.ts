@@ -59,6 +59,8 @@ const panel = {
   kind: byCoagulation as PlanKind,
   factory: '',
   rows: [] as PlanRow[],
+  /** The rows as they were read. */
+  opened: [] as PlanRow[],
   others: [] as ForeignShift[],
   problem: '',
   loading: false,
@@ -81,6 +83,7 @@ async function load(kind: PlanKind, day: string) {
     const [definitions, plans] = await Promise.all([shiftDefinitions(), planPair(kind, day), loadCrews()])
     if (turn !== panel.filled) return
     panel.rows = groupsOf(code).flatMap(({ id }) => planRows(kind, day, id, definitions, plans))
+    panel.opened = panel.rows.map((row) => ({ ...row }))
     panel.others = [
       ...foreignShifts(plans.own?.lineSchedules, day, kind, day),
       ...foreignShifts(plans.other?.lineSchedules, otherDay(kind, day), kind, day),
@@ -106,12 +109,12 @@ export async function renderDailyShiftSchedule(day: string) {
 }
 
 async function save() {
-  const { day, kind, rows } = panel
+  const { day, kind, rows, opened } = panel
   if (!day || panel.loading || panel.problem) return
   if (!SxPerm.guard('quanlyca', 'edit')) return
   if (!rows.every(isComplete)) return notify('Vui lòng nhập đầy đủ giờ cho các ca đang hoạt động', 'warning')
   try {
-    await saveShiftPlan(kind, day, rows)
+    await saveShiftPlan(kind, day, rows, opened)
   } catch (error) {
     console.error('[lịch ca]', error)
     return notify(`Lỗi lưu lịch ca: ${reasonOf(error)}`, 'error')

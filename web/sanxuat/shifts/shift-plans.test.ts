@@ -48,6 +48,25 @@ test('neighbouring batches that are planned at the same moment keep their shifts
   expect((await rowsOf(byCoagulation, day, 'muNuoc')).map(({ active }) => active)).toEqual([true, false, true])
 })
 
+test('two people plan one day: each keeps what the other one changed', async () => {
+  publish({ currentFactory: 'A3' })
+  await withBackend()
+  const opened = await rowsOf(byCoagulation, day, 'muNuoc')
+  const [first, second] = [opened, opened].map((rows) => rows.map((row) => ({ ...row })))
+  Object.assign(first![0]!, { crew: 'Kíp A' })
+  first![2]!.active = false
+  Object.assign(second![0]!, { startTime: '05:30' })
+  Object.assign(second![1]!, { crew: 'Kíp B' })
+  for (const rows of [first!, second!]) await saveShiftPlan(byCoagulation, day, rows, opened)
+  expect(
+    (await rowsOf(byCoagulation, day, 'muNuoc')).map(({ active, startTime, crew }) => [active, startTime, crew]),
+  ).toEqual([
+    [true, '05:30', 'Kíp A'],
+    [true, '14:00', 'Kíp B'],
+    [false, '22:00', ''],
+  ])
+})
+
 test('a production day of the coagulum factory begins in the evening before', async () => {
   publish({ currentFactory: 'A4' })
   const old: ShiftEntry = { code: 'SX-1', name: 'Ca 1', startTime: '05:00', endTime: '13:00' }

@@ -26,6 +26,7 @@ import {
   where,
 } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { mergedRows } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#utils/qcache'
 import {
@@ -34,6 +35,7 @@ import {
   type PlanKind,
   type PlanPair,
   type PlanRow,
+  planRows,
   shiftsOfProductionDay,
   withRows,
 } from './core/shift-plan'
@@ -76,16 +78,28 @@ export async function planPair(kind: PlanKind, day: string): Promise<PlanPair<Sh
   return { own: own ?? null, other: other ?? null }
 }
 
-/** Both documents at once, from what is stored at that moment: neighbouring days write the same ones. */
-export async function saveShiftPlan(kind: PlanKind, day: string, rows: readonly PlanRow[]): Promise<void> {
+/**
+ * Both documents at once, from what is stored at that moment: neighbouring days write the same ones, and somebody else may
+ * be planning the same day. `opened`: the rows as the person first saw them.
+ */
+export async function saveShiftPlan(
+  kind: PlanKind,
+  day: string,
+  rows: readonly PlanRow[],
+  opened: readonly PlanRow[] = [],
+): Promise<void> {
   const code = factory()
+  const definitions = await shiftDefinitions()
   const ids = idsOf(kind, day)
   const refs = ids.map((id) => doc(db, SHIFT_SCHEDULES, id))
   await runTransaction(db, async (transaction) => {
     const [own = null, other = null] = (await Promise.all(refs.map((ref) => transaction.get(ref)))).map(
       (stored) => (stored.data() as ShiftSchedule | undefined) ?? null,
     )
-    const next = withRows(kind, day, rows, { own, other }, groupIds(code))
+    const groups = [...new Set(rows.map(({ group }) => group))]
+    const now = groups.flatMap((group) => planRows(kind, day, group, definitions, { own, other }))
+    const merged = mergedRows(opened, rows, now, ({ group, code: shift }) => `${group} ${shift}`)
+    const next = withRows(kind, day, merged, { own, other }, groupIds(code))
     const stamps = {
       updatedBy: modules.currentUser?.id ?? null,
       updatedByName: userName(),
