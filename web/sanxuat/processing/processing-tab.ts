@@ -14,7 +14,7 @@ import type { TankView } from '#sanxuat/batches/batch-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { showCoagAccumulation } from '#sanxuat/batches/accumulation'
 import { getTCCSSummary } from './stage-parameters'
-import { batches, lists, mes, mesTankData, workspace, workspacesHere } from './processing-state'
+import { batches, isRead, lists, mes, mesTankData, workspace, workspacesHere } from './processing-state'
 import { chooseTreatmentPane, panes } from './processing-panes'
 import {
   efficiency,
@@ -145,14 +145,7 @@ function tankGrid() {
 function row(batch: ProductionBatch) {
   const may = (action: 'edit' | 'delete') => SxPerm.can('mes', action, batch.processStage)
   const button = (label: string, title: string, run: () => unknown) =>
-    html`<button
-      type="button"
-      class="btn btn-link btn-sm p-1"
-      data-write
-      title=${title}
-      aria-label=${title}
-      @click=${run}
-    >
+    html`<button type="button" class="btn btn-link px-1" data-write title=${title} aria-label=${title} @click=${run}>
       ${label}
     </button>`
   return html`<tr>
@@ -243,7 +236,9 @@ function batchList() {
             found.length
               ? repeat(found.slice(0, more), ({ id }) => id, row)
               : html`<tr>
-                  <td colspan="11" class="text-center text-secondary">Chưa có lô sản xuất nào</td>
+                  <td colspan="11" class="text-center text-secondary">
+                    ${isRead(lists.batches, batches) ? 'Chưa có lô sản xuất nào' : 'Chưa đọc được danh sách lô.'}
+                  </td>
                 </tr>`
           }
         </tbody>

@@ -16,7 +16,17 @@ import { TCCSSpecs } from '#sanxuat/standards'
 import { _recordPredictedGrade } from './stage-parameters'
 import { daySheets, openSheets } from './day-sheets'
 import { rollingLines } from './shift-windows'
-import { type DryingTab, lineRecords, lists, mes, publishState, workspace, workspacesHere } from './processing-state'
+import {
+  batches,
+  type DryingTab,
+  isRead,
+  lineRecords,
+  lists,
+  mes,
+  publishState,
+  workspace,
+  workspacesHere,
+} from './processing-state'
 import { filterDCSubtab, panes, switchStepSubtab } from './processing-panes'
 import { isBatchStage } from './stage-in-view'
 import { openLineRecordModal } from './forms'
@@ -24,6 +34,7 @@ import { getFilteredBatchesForStep, loadBatches } from '#sanxuat/batches/batch-l
 import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { worksCoagulum } from '#sanxuat/page'
 import { showDay } from '#utils/dates'
+import type { LiveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { batchCards, batchesAt, tanksWithoutBatch, waitingCards } from '#sanxuat/batches/batch-cards'
@@ -108,11 +119,13 @@ const limits = (stage: string) =>
     SanxuatStages.getFieldsForStage(stage, productAtWork()),
   )
 
+const unread = (list: LiveList | undefined, what: string, again: () => unknown) =>
+  list?.live === false || !navigator.onLine
+    ? failure(`Không tải được ${what}.`, 'Kiểm tra mạng rồi thử lại.', () => void again())
+    : skeleton()
+
 function batchDashboard(stage: BatchStage) {
-  if (!lists.batches?.loaded)
-    return lists.batches?.live === false
-      ? failure('Không tải được lô sản xuất.', 'Kiểm tra mạng rồi thử lại.', () => void loadBatches())
-      : skeleton()
+  if (!isRead(lists.batches, batches)) return unread(lists.batches, 'lô sản xuất', loadBatches)
   const here = batchesAt(getFilteredBatchesForStep(), stage)
   const waiting = stage === 'xulymu' ? tanksWithoutBatch().length : 0
   const pane = (name: typeof panes.step, label: string) =>
@@ -155,10 +168,7 @@ function recordsHere(): LineRecord[] {
 }
 
 function recordDashboard(stage: LineStage) {
-  if (!lists.records?.loaded)
-    return lists.records?.live === false
-      ? failure('Không tải được phiếu dây chuyền.', 'Kiểm tra mạng rồi thử lại.', () => void loadLineRecords())
-      : skeleton()
+  if (!isRead(lists.records, lineRecords)) return unread(lists.records, 'phiếu dây chuyền', loadLineRecords)
   const records = recordsHere()
   const lines = SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '')
   const ids = [...new Set([...lines.map(({ id }) => id), ...records.map(({ productionLine = '' }) => productionLine)])]
