@@ -1,5 +1,6 @@
-// Saves what was typed in the crumbing table: all sheets of one press in one batch, so that trolleys that go from one sheet
-// to another are never on both, nor on none.
+// Saves what was typed in the crumbing table: all sheets of one press together, so that trolleys that go from one sheet to
+// another are never on both, nor on none; and on top of what other machines stored meanwhile.
+import type { Changes } from '#components/entry-sheet'
 import type { LineRecord } from '#records/line-records'
 import { LINE_STAGES } from '#records/production-stages'
 import { type CrumbedSheet, planCrumbing, type WantedTrolley, withCount } from '#sanxuat/crumbing/core/crumbing-plan'
@@ -8,13 +9,11 @@ import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { PARAMETERS } from '#sanxuat/processing/day-parameters'
-import { saveReport, stageWith } from '#sanxuat/processing/table-saving'
+import { saveReport, type SheetWrite, stageWith, storeSheets } from '#sanxuat/processing/table-saving'
 import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines } from '#sanxuat/processing/shift-windows'
-import { arrayUnion, db, writeBatch } from '#utils/db'
-import { modules } from '#utils/modules'
+import { arrayUnion } from '#utils/db'
 import { notify } from '#utils/notify'
-import { whenSaved } from '#utils/when-saved'
 import {
   countProblem,
   crumbedToday,
@@ -97,28 +96,14 @@ function readLine(line: string) {
   return { line, rows, wanted, open, refused, said }
 }
 
-export async function saveCrumbing(): Promise<void> {
-  if (!SxPerm.guard('mes', 'edit', 'taohat')) return
-  if (!sheetsRead())
-    return notify('Chưa đọc được phiếu cán từ máy chủ nên chưa lưu. Số đã nhập vẫn còn trong bảng.', 'error')
-  takeOthers()
-  const sheet = typed()
-  const sent = sheet.changes()
+/** What was typed, on top of the sheets as they stand. */
+function plan(sent: Changes) {
   const lines = rollingLines().map(({ id }) => readLine(id))
-
-  // A count that the oven forbids comes back as it was.
-  const refused = new Set(lines.flatMap((line) => [...line.refused]))
-  sheet.saved(new Map([...sent].filter(([place]) => refused.has(place))))
   const places = new Set(lines.flatMap(({ rows }) => rows.map(({ place }) => place)))
   // Another machine may have taken the rolling back.
-  const gone = [...sent].filter(
-    ([place, cells]) => 'thung' in cells && place.split('|').length === 3 && !places.has(place),
+  const gone = [...sent].flatMap(([place, cells]) =>
+    'thung' in cells && place.split('|').length === 3 && !places.has(place) ? place : [],
   )
-  leave([
-    ...lines.flatMap(({ said, open }) => [...said, ...open.values()]),
-    ...gone.map(([place]) => `Chưa lưu số thùng của mương ${place.split('|').at(-1)}: giờ cán không còn.`),
-  ])
-
   const parameters: Parameters = { ...crumbParameters(), ...(sent.get(PARAMETERS) as Parameters | undefined) }
   const plans = lines.flatMap(({ line, rows, wanted }) => {
     const records = sheetsOfLine(line)
@@ -126,22 +111,47 @@ export async function saveCrumbing(): Promise<void> {
   })
   const planned = new Set(plans.map(({ record }) => record.id))
   const others = sent.has(PARAMETERS) ? crumbedToday().filter(({ id }) => !planned.has(id)) : []
-  const count = plans.length + others.length
-  if (!count) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
+  const writes: SheetWrite[] = [
+    ...plans.map((one) => ({ data: dataOf(one, parameters), id: one.record.id })),
+    ...others.map((record) => ({
+      data: {
+        'stageData.taohat': stageWith(record, 'taohat', parameters),
+        timeline: arrayUnion(timelineEntry('stage_saved', 'taohat')),
+      },
+      id: record.id,
+    })),
+  ]
+  return { writes, lines, gone }
+}
 
-  const batch = writeBatch(db)
-  const write = (data: Record<string, unknown>, id: string) =>
-    LineRecordProcessor.saveRecord(data, id, modules.currentUser, { transaction: batch, id })
-  for (const plan of plans) await write(dataOf(plan, parameters), plan.record.id)
-  for (const record of others) {
-    const timeline = arrayUnion(timelineEntry('stage_saved', 'taohat'))
-    await write({ 'stageData.taohat': stageWith(record, 'taohat', parameters), timeline }, record.id)
-  }
-  const done = await whenSaved(batch.commit())
+export async function saveCrumbing(): Promise<void> {
+  if (!SxPerm.guard('mes', 'edit', 'taohat')) return
+  if (!sheetsRead())
+    return notify('Chưa đọc được phiếu cán từ máy chủ nên chưa lưu. Số đã nhập vẫn còn trong bảng.', 'error')
+  takeOthers()
+  const sheet = typed()
+  const sent = sheet.changes()
+  // Numbers of trolleys are given by line and batch, on whichever day a sheet counts.
+  const batchDays = new Set(rollingLines().flatMap(({ id }) => sheetsOfLine(id).map(({ taodongDate }) => taodongDate)))
+  const {
+    plan: { writes, lines, gone },
+    done,
+  } = await storeSheets(
+    'taohat',
+    ({ taodongDate }) => batchDays.has(taodongDate),
+    () => plan(sent),
+  )
 
-  const open = new Set([...lines.flatMap((line) => [...line.open.keys()]), ...gone.map(([place]) => place)])
-  for (const { line } of lines) settleTrolleys(sheet, line, open)
-  sheet.saved(new Map([...sent].filter(([place]) => !open.has(place))))
-  if (done) say(`Đã lưu ${count} phiếu băm tinh.`, 'success')
-  else say(`${count} phiếu băm tinh đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
+  leave([
+    ...lines.flatMap(({ said, open }) => [...said, ...open.values()]),
+    ...gone.map((place) => `Chưa lưu số thùng của mương ${place.split('|').at(-1)}: giờ cán không còn.`),
+  ])
+  // A count that the oven forbids comes back as it was.
+  const refused = new Set(lines.flatMap((line) => [...line.refused]))
+  const open = new Set([...lines.flatMap((line) => [...line.open.keys()]), ...gone])
+  if (writes.length) for (const { line } of lines) settleTrolleys(sheet, line, open)
+  sheet.saved(new Map([...sent].filter(([place]) => refused.has(place) || (writes.length && !open.has(place)))))
+  if (!writes.length) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
+  if (done) say(`Đã lưu ${writes.length} phiếu băm tinh.`, 'success')
+  else say(`${writes.length} phiếu băm tinh đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
 }

@@ -12,6 +12,7 @@ import {
 } from '#sanxuat/drying/core/drying-days'
 import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
 import { inRun } from '#sanxuat/drying/core/oven-run'
+import { minuteOnSheet } from '#sanxuat/rolling/core/rolling-order'
 import { SanxuatStages } from '#sanxuat/stages'
 import { besideEntries, dayEntries } from '#sanxuat/processing/entry-table'
 import { daySheets } from '#sanxuat/processing/day-sheets'
@@ -93,8 +94,15 @@ export function blockRows(line: string): Row[] {
       : trolley.from
     return { ...trolley, place, from, timeIn: value('in', stored?.timeIn), timeOut: value('out', stored?.timeOut) }
   })
-  const start = tableStart(mes.date, windowsOf(line, coagulationDay()))
-  const minutes = trolleyMinutes(rows, mes.date, start)
+  const windows = windowsOf(line, coagulationDay())
+  const start = tableStart(mes.date, windows)
+  const filledAt = ({ carried, from, record, load }: (typeof rows)[number]) =>
+    carried || from ? null : minuteOnSheet(record, windows)(load.filledAt)
+  const minutes = trolleyMinutes(
+    rows.map((row) => ({ ...row, filled: filledAt(row) })),
+    mes.date,
+    start,
+  )
   return rows.map((row, at): Row => {
     const { stored, carried, timeOut } = row
     const elsewhere = !!stored?.timeOut && timeOut === stored.timeOut && isElsewhere(minutes[at]!.exit, start, carried)

@@ -9,8 +9,8 @@ import { SxPerm } from '#sanxuat/perm'
 import { shiftName } from '#sanxuat/shifts/shift-plans'
 import { timelineEntry } from '#sanxuat/timeline'
 import { stampExits } from './trolley-days'
-import { saveReport } from '#sanxuat/processing/table-saving'
-import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
+import { isUnreached, saveReport, whenListed } from '#sanxuat/processing/table-saving'
+import { sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { userName } from '#utils/current-user'
@@ -227,8 +227,6 @@ function dataOf({ record, trolleys, shown: here, oven, log }: Job, stored: LineR
   }
 }
 
-const isOffline = (error: unknown) => (error as { code?: string }).code === 'unavailable'
-
 /** True once the server has it; false while it waits on the device. */
 async function write(jobs: readonly Job[]): Promise<boolean> {
   const updatedAt = new Date().toISOString()
@@ -245,22 +243,19 @@ async function write(jobs: readonly Job[]): Promise<boolean> {
         await save(dataOf(job, now, updatedAt), id, { transaction, id })
       }
     })
-    await shown(jobs, updatedAt)
+    await whenListed(
+      jobs.map(({ record }) => record.id),
+      'say',
+      updatedAt,
+    )
     return true
   } catch (error) {
-    if (!isOffline(error)) throw error
+    if (!isUnreached(error)) throw error
     const transaction = writeBatch(db)
     for (const job of jobs)
       await save(dataOf(job, job.record, updatedAt), job.record.id, { transaction, id: job.record.id })
     return whenSaved(transaction.commit())
   }
-}
-
-/** What a transaction wrote comes back a moment later: until then the cells keep what was typed. */
-async function shown(jobs: readonly Job[], updatedAt: string) {
-  const isBack = ({ record }: Job) =>
-    daySheets().some(({ id, stageData }) => id === record.id && (stageData?.say?.updatedAt ?? '') >= updatedAt)
-  for (let tries = 40; tries && !jobs.every(isBack); tries--) await new Promise((done) => setTimeout(done, 50))
 }
 
 export async function saveDrying(): Promise<void> {

@@ -77,6 +77,21 @@ export function takeOthers() {
   if (lists.batchSheets?.waiting) lists.batchSheets.apply()
 }
 
+/** Sheets as a transaction has just read them; without one it is gone. The lists follow in their own time. */
+export function putSheets(stored: readonly (readonly [id: string, sheet: LineRecord | undefined])[]) {
+  for (const [id, sheet] of stored) {
+    const live = sheet?.deletedAt ? undefined : sheet
+    const holders = [lineRecords, batchSheets].filter((rows) => rows.some((row) => row.id === id))
+    for (const rows of holders)
+      rows.splice(
+        rows.findIndex((row) => row.id === id),
+        1,
+        ...(live ? [live] : []),
+      )
+    if (live && !holders.length) batchSheets.push(live)
+  }
+}
+
 const once = (records: readonly LineRecord[]) => {
   const ids = new Set<string>()
   return records.filter(({ id, deletedAt }) => !deletedAt && !ids.has(id) && !!ids.add(id))

@@ -6,7 +6,7 @@ import { getFactoryProcess } from '#sanxuat/page'
 import { modules, publish } from '#utils/modules'
 import { applyXulymuSubtabs } from './processing-panes'
 import { mes } from './processing-state'
-import { showStage } from './stage-in-view'
+import { showStage, takeWaiting } from './stage-in-view'
 
 const BOX = 'mesProcessChain'
 
@@ -39,6 +39,7 @@ export function renderMESProcessChain() {
 }
 
 export function selectStage(stage: string) {
+  takeWaiting()
   showStage(stage)
   renderMESProcessChain()
 }

@@ -28,7 +28,7 @@ import {
   workspacesHere,
 } from './processing-state'
 import { filterDCSubtab, panes, switchStepSubtab } from './processing-panes'
-import { isBatchStage } from './stage-in-view'
+import { isBatchStage, takeWaiting } from './stage-in-view'
 import { openLineRecordModal } from './forms'
 import { getFilteredBatchesForStep, loadBatches } from '#sanxuat/batches/batch-list'
 import { loadLineRecords } from '#sanxuat/lines/day-records'
@@ -78,6 +78,7 @@ function openTables() {
 /** Shows one of the areas of the drying stage. */
 export function _sayTab(tab: DryingTab) {
   mes.dryingTab = tab
+  takeWaiting()
   publishState()
   openTables()
   redraw()

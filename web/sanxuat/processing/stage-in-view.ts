@@ -24,6 +24,11 @@ export function showStage(stage: string = mes.stage) {
   redraw()
 }
 
+/** What other machines changed while somebody typed in the table that is left now. */
+export function takeWaiting() {
+  for (const list of Object.values(lists)) if (list.waiting) list.apply()
+}
+
 /** Takes in what other machines changed: for the banner's button, and when a form has been closed. */
 export function applyRemoteUpdates() {
   lists.batches?.apply()

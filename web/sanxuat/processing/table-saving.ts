@@ -1,10 +1,15 @@
-// What the saves of the entry tables have in common: the stage as it is stored, and what a save had to leave undone.
+// What the saves of the entry tables have in common: the sheets as they are stored at that moment, the stage of a sheet, and
+// what a save had to leave undone.
 import { redraw } from '#components/screens'
-import type { LineRecord } from '#records/line-records'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { LineStage, StageParams } from '#records/production-stages'
+import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { userName } from '#utils/current-user'
+import { collection, db, doc, runTransaction, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
 import { type MessageType, notify } from '#utils/notify'
+import { whenSaved } from '#utils/when-saved'
+import { daySheets, putSheets, takeOthers } from './day-sheets'
 import type { EntrySheet } from './entry-table'
 
 /** The stage of a sheet with these parameters over the stored ones; null takes one away. */
@@ -28,5 +33,75 @@ export function saveReport(typed: () => EntrySheet) {
       notify([message, ...troubles()].filter(Boolean).join('\n'), troubles().length ? partly : type)
       redraw()
     },
+  }
+}
+
+/** Nothing else lets a save wait on the device: it would lie over what others stored. */
+export const isUnreached = (error: unknown) => (error as { code?: string }).code === 'unavailable'
+
+export interface SheetWrite {
+  data: Record<string, unknown>
+  /** Of a new sheet: the same on every machine, so that two that begin one at the same moment make one. */
+  newId?: string
+  /** Of a stored one. */
+  id?: string
+}
+
+/** The list brings what a transaction wrote a moment later: until then the cells keep what was typed. */
+export async function whenListed(ids: readonly string[], stage: LineStage, since: string) {
+  const isBack = (id: string) =>
+    daySheets().some((record) => record.id === id && (record.stageData?.[stage]?.updatedAt ?? '') >= since)
+  for (let tries = 40; tries && !ids.every(isBack); tries--) {
+    await new Promise((done) => setTimeout(done, 50))
+    takeOthers() // together with what others stored it may wait like theirs
+  }
+}
+
+/**
+ * Stores what `plan` makes of the day's sheets, all of it or nothing. It is asked for it when they are as the server has
+ * them: what another machine saved a second ago stays. `done` is false while the changes wait on the device.
+ */
+export async function storeSheets<Plan extends { writes: readonly SheetWrite[] }>(
+  stage: LineStage,
+  concerned: (record: LineRecord) => boolean,
+  plan: () => Plan,
+): Promise<{ plan: Plan; done: boolean }> {
+  let now = plan()
+  if (!now.writes.length) return { plan: now, done: true }
+  const since = new Date().toISOString()
+  const freshId = () => doc(collection(db, LINE_RECORDS)).id
+  type Within = Parameters<typeof LineRecordProcessor.saveRecord>[3]
+  const write = async (transaction: NonNullable<Within>['transaction'], idOf: (one: SheetWrite) => string) => {
+    const ids = now.writes.map((one) => one.id ?? idOf(one))
+    for (const [at, { data, id }] of now.writes.entries())
+      await LineRecordProcessor.saveRecord(data, id, modules.currentUser, { transaction, id: ids[at]! })
+    return ids
+  }
+  try {
+    if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
+    const ids = await runTransaction(db, async (transaction) => {
+      const read = async (id: string): Promise<[string, LineRecord | undefined]> => {
+        const data = (await transaction.get(doc(db, LINE_RECORDS, id))).data()
+        return [id, data && ({ ...data, id } as LineRecord)]
+      }
+      const known = daySheets().filter(concerned)
+      putSheets(await Promise.all(known.map(({ id }) => read(id))))
+      now = plan()
+      const begun = () => now.writes.flatMap(({ newId }) => newId ?? [])
+      const twins = new Map(await Promise.all(begun().map(read)))
+      if ([...twins.values()].some((twin) => twin && !twin.deletedAt)) {
+        putSheets([...twins])
+        now = plan()
+      }
+      // A sheet in the bin keeps its id.
+      return write(transaction, ({ newId }) => (newId && twins.has(newId) && !twins.get(newId) ? newId : freshId()))
+    })
+    await whenListed(ids, stage, since)
+    return { plan: now, done: true }
+  } catch (error) {
+    if (!isUnreached(error)) throw error
+    const batch = writeBatch(db)
+    await write(batch, freshId)
+    return { plan: now, done: await whenSaved(batch.commit()) }
   }
 }

@@ -1,7 +1,9 @@
-// Saves what was typed in the rolling table: all sheets of one press in one batch, so that a trough that moves from one
-// sheet to another is never on both, nor on none.
-import { LINE_RECORDS, type LineRecord, type RolledTrough, type TroughLink } from '#records/line-records'
+// Saves what was typed in the rolling table: all sheets of one press together, so that a trough that moves from one sheet to
+// another is never on both, nor on none; and on top of what other machines stored meanwhile.
+import { type LineRecord, type RolledTrough, type TroughLink } from '#records/line-records'
 import { LINE_STAGES } from '#records/production-stages'
+import type { Changes } from '#components/entry-sheet'
+import { productionDay } from '#sanxuat/lines/core/line-days'
 import { rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
 import { type HeldTrough, planRolling, type SheetPlan, type TypedRolling } from '#sanxuat/rolling/core/rolling-plan'
 import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
@@ -12,12 +14,12 @@ import { timelineEntry } from '#sanxuat/timeline'
 import { batches, mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
 import { addDays, completeTime, daysBetween, isDay } from '#utils/dates'
-import { arrayUnion, collection, db, doc, writeBatch } from '#utils/db'
+import { arrayUnion } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { whenSaved } from '#utils/when-saved'
+import { documentId } from '#utils/text'
 import { PARAMETERS } from '#sanxuat/processing/day-parameters'
-import { saveReport, stageWith } from '#sanxuat/processing/table-saving'
+import { saveReport, type SheetWrite, stageWith, storeSheets } from '#sanxuat/processing/table-saving'
 import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, loadPlans, planUnread, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
 import { machineParameters, rolledToday, type Row, rowKey, rollingRows, typed } from './rolling-rows'
@@ -107,11 +109,40 @@ function dataOf(sheet: SheetPlan, parameters: Parameters) {
 const used = ({ typed: one, step, record }: HeldTrough) =>
   `mương ${name(one)}: bước ${step} đã dùng (phiếu ${record.recordCode ?? record.id})`
 
-/** Further sheets of the day, on which changed parameters belong as well. */
-function othersOfDay(sheets: readonly SheetPlan[]): LineRecord[] {
+/** What was typed, on top of the sheets as they stand. */
+function plan(sent: Changes) {
+  const rows = [...rollingRows().values()].flat().filter(({ timeTyped, day, autoDay }) => timeTyped || day !== autoDay)
+  const entries: TypedRolling[] = []
+  const hindered = new Map<string, string>()
+  for (const row of rows) {
+    const read = readRow(row)
+    if (typeof read === 'string') hindered.set(row.key, `mương ${name(row)}: ${read}`)
+    else if (read.time || row.saved) entries.push(read)
+  }
+  const { sheets, refused, kept } = planRolling(entries, daySheets(), (line) => windowsOf(line, coagulationDay()))
+
+  const parameters: Parameters = { ...machineParameters(), ...(sent.get(PARAMETERS) as Parameters | undefined) }
   const planned = new Set(sheets.map(({ record }) => record?.id))
-  return rolledToday().filter(({ id }) => !planned.has(id))
+  // Changed parameters belong on all sheets of the day.
+  const others = sent.has(PARAMETERS) ? rolledToday().filter(({ id }) => !planned.has(id)) : []
+  const writes: SheetWrite[] = [
+    ...sheets.map((sheet) => ({
+      data: dataOf(sheet, parameters),
+      ...(sheet.record ? { id: sheet.record.id } : { newId: newId(sheet) }),
+    })),
+    ...others.map((record) => ({
+      data: {
+        'stageData.canmu': stageOf(record, rolledTroughs(record), parameters),
+        timeline: arrayUnion(timelineEntry('stage_saved', 'canmu')),
+      },
+      id: record.id,
+    })),
+  ]
+  return { writes, refused, kept, hindered }
 }
+
+const newId = ({ line, coagulated, day, shift }: SheetPlan) =>
+  documentId([modules.currentFactory, coagulated, line, shift, day].join('-'))
 
 export async function saveRolling(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'canmu')) return
@@ -121,46 +152,25 @@ export async function saveRolling(): Promise<void> {
   takeOthers()
   const sheet = typed()
   const sent = sheet.changes()
-  const rows = [...rollingRows().values()].flat().filter(({ timeTyped, day, autoDay }) => timeTyped || day !== autoDay)
-  const entries: TypedRolling[] = []
-  const hindered = new Map<string, string>()
-  for (const row of rows) {
-    const read = readRow(row)
-    if (typeof read === 'string') hindered.set(row.key, `mương ${name(row)}: ${read}`)
-    else if (read.time || row.saved) entries.push(read)
-  }
-  const records = daySheets()
-  const { sheets, refused, kept } = planRolling(entries, records, (line) => windowsOf(line, coagulationDay()))
+  const batchDays = new Set([...sent.keys()].map((key) => key.split('|')[1]))
+  const concerned = (record: LineRecord) =>
+    batchDays.has(record.taodongDate) || (sent.has(PARAMETERS) && productionDay(record) === mes.date)
+  const {
+    plan: { writes, refused, kept, hindered },
+    done,
+  } = await storeSheets('canmu', concerned, () => plan(sent))
 
-  // A rolling that later steps build on comes back into its cell.
-  const back = new Set(refused.filter(({ typed: one }) => !one.time).map(({ typed: one }) => rowKey(one)))
-  sheet.saved(new Map([...sent].filter(([key]) => back.has(key))))
   leave([
     ...refused.map((one) => `${one.typed.time ? 'Không chuyển được' : 'Không xóa được giờ cán'} ${used(one)}.`),
     ...[...hindered.values()].map((what) => `Chưa lưu ${what}.`),
     ...kept.map((one) => `Đã lưu giờ mới nhưng giữ ở phiếu cũ, ${used(one)}.`),
   ])
-
-  const parameters: Parameters = { ...machineParameters(), ...(sent.get(PARAMETERS) as Parameters | undefined) }
-  const others = sent.has(PARAMETERS) ? othersOfDay(sheets) : []
-  const count = sheets.length + others.length
-  if (!count) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
-  const batch = writeBatch(db)
-  const write = (data: Record<string, unknown>, id?: string) =>
-    LineRecordProcessor.saveRecord(data, id, modules.currentUser, {
-      transaction: batch,
-      id: doc(collection(db, LINE_RECORDS)).id,
-    })
-  for (const one of sheets) await write(dataOf(one, parameters), one.record?.id)
-  for (const record of others) {
-    const timeline = arrayUnion(timelineEntry('stage_saved', 'canmu'))
-    await write({ 'stageData.canmu': stageOf(record, rolledTroughs(record), parameters), timeline }, record.id)
-  }
-  const done = await whenSaved(batch.commit())
-
-  const open = new Set([...hindered.keys(), ...refused.map(({ typed: one }) => rowKey(one))])
-  sheet.saved(new Map([...sent].filter(([key]) => !open.has(key))))
-  if (done) say(`Đã lưu ${count} phiếu cán.`, 'success')
-  else say(`${count} phiếu cán đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
+  // A rolling that later steps build on comes back into its cell.
+  const back = new Set(refused.flatMap(({ typed: one }) => (one.time ? [] : rowKey(one))))
+  const open = new Set([...hindered.keys(), ...refused.flatMap(({ typed: one }) => (one.time ? rowKey(one) : []))])
+  sheet.saved(new Map([...sent].filter(([key]) => back.has(key) || (writes.length && !open.has(key)))))
+  if (!writes.length) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
+  if (done) say(`Đã lưu ${writes.length} phiếu cán.`, 'success')
+  else say(`${writes.length} phiếu cán đã lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
   void CanmuSimulator.render('canmuSimCard')
 }

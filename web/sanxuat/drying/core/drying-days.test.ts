@@ -126,21 +126,27 @@ test.each<[string, string | null, [string, string][], string[]]>([
   expect(minutes.map(({ entry, exit }) => `${day(entry)} ${day(exit)}`.trim())).toEqual(days)
 })
 
-test('a trolley that is added late entered with the others of its trough, not on the next day', () => {
-  const rows = [
-    ['05:50', 1],
-    ['06:40', 2],
-    ['13:20', 9],
-    ['06:55', 2],
-    ['02:10', 10],
-  ].map(([timeIn, trough]) => ({
+test('a trolley that is added late entered with the others of its trough, or soon after it was filled', () => {
+  const rows = (
+    [
+      ['05:50', 1],
+      ['06:40', 2],
+      ['13:20', 9],
+      ['06:55', 2],
+      ['02:10', 10],
+      ['06:20', 3, '2026-03-09 05:55'],
+      ['05:30', 11, '2026-03-10 04:40'],
+    ] as [string, number, string?][]
+  ).map(([timeIn, trough, filled]) => ({
     carried: false,
-    timeIn: timeIn as string,
+    timeIn,
     timeOut: '10:55',
-    load: { troughs: [trough as number] },
+    load: { troughs: [trough] },
+    filled: filled ? absoluteMinutes(...(filled.split(' ') as [string, string])) : null,
   }))
   const minutes = trolleyMinutes(rows, '2026-03-09', absoluteMinutes('2026-03-09', '05:00'))
-  expect(minutes.map(({ entry }) => fromAbsoluteMinutes(entry!).day.slice(8))).toEqual(['09', '09', '09', '09', '10'])
+  const days = minutes.map(({ entry }) => fromAbsoluteMinutes(entry!).day.slice(8))
+  expect(days).toEqual(['09', '09', '09', '09', '10', '09', '10'])
 })
 
 test('a trolley that another oven took over by its number leaves the others of its trough waiting', () => {

@@ -200,6 +200,8 @@ export interface TimedTrolley {
   timeOut: string
   stored?: Pick<DryingTrolley, 'timeIn' | 'dateIn' | 'timeOut' | 'dateOut'>
   load?: Pick<TrolleyLoad, 'troughs'>
+  /** Absolute; null where nobody knows it. */
+  filled?: number | null
 }
 export interface TrolleyMinutes {
   /** Absolute; null for no time. */
@@ -209,16 +211,16 @@ export interface TrolleyMinutes {
 
 /**
  * When each trolley entered and left. They enter one after the other, so that the order tells where midnight was; one that
- * was added late has a high number, but entered with the others of its trough.
+ * was added late has a high number, but entered with the others of its trough, and soon after it was filled.
  */
 export function trolleyMinutes(rows: readonly TimedTrolley[], day: string, start: number | null): TrolleyMinutes[] {
   let before: number | null = null
   const ofTrough = new Map<number, number>()
-  return rows.map(({ carried, timeIn, timeOut, stored, load }): TrolleyMinutes => {
+  return rows.map(({ carried, timeIn, timeOut, stored, load, filled = null }): TrolleyMinutes => {
     const [into, out] = [minutesOf(timeIn), minutesOf(timeOut)]
     const known = stored?.timeIn === timeIn ? absoluteMinutes(stored.dateIn ?? '', timeIn) : null
     const troughs = load?.troughs ?? []
-    const entry = into === null ? null : (known ?? (carried ? null : besideOthers(next(into), troughs)))
+    const entry = into === null ? null : (known ?? (carried ? null : besideOthers(next(into, filled), troughs)))
     if (entry !== null && !carried) {
       before = Math.max(before ?? entry, entry)
       for (const trough of troughs) ofTrough.set(trough, entry)
@@ -239,8 +241,11 @@ export function trolleyMinutes(rows: readonly TimedTrolley[], day: string, start
     const other = troughs.map((trough) => ofTrough.get(trough)).find((minute) => minute !== undefined)
     return other !== undefined && entry - other > DAY_MINUTES - OUT_OF_TURN ? entry - DAY_MINUTES : entry
   }
-  function next(minute: number): number {
-    if (before !== null) return onOrAfter(minute, before - OUT_OF_TURN)
+  function next(minute: number, filled: number | null): number {
+    if (before !== null) {
+      const inTurn = onOrAfter(minute, before - OUT_OF_TURN)
+      return filled === null ? inTurn : Math.min(inTurn, onOrAfter(minute, filled - OUT_OF_TURN))
+    }
     if (start !== null) return onOrAfter(minute, start)
     // Without a plan: what entered in the afternoon did so on the evening before.
     return dayNumber(day) * DAY_MINUTES + minute - (minute >= DAY_MINUTES / 2 ? DAY_MINUTES : 0)
