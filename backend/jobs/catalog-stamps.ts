@@ -3,7 +3,7 @@
 import { newId, type Operation } from '#backend/documents/admin'
 import type { Backend } from '#backend/services'
 import { type CatalogChange, catalogNames, changeLogPath, followedNames, versionsPath } from '#records/catalogs'
-import { onWrite } from './index'
+import { daily, onWrite } from './index'
 
 interface Changed {
   name: string
@@ -38,3 +38,17 @@ function stamp({ documents }: Backend, changes: Changed[]) {
 }
 
 for (const name of [...catalogNames, ...followedNames]) onWrite(name, ({ backend, id }) => note(backend, { name, id }))
+
+/** Copies on the devices are read anew within a day; pages may sleep much longer. */
+const KEPT_DAYS = 30
+
+// The last of the old entries stays: who still knows it has missed nothing. The oldest go first, so that an open page
+// never takes one that comes into its sight for news.
+daily('change log', '03:40', ({ documents }) => {
+  const before = new Date(Date.now() - KEPT_DAYS * 86_400_000)
+  for (const name of [...catalogNames, ...followedNames]) {
+    const old = documents.list(changeLogPath(name), { where: [['at', '<', before]], orderBy: 'at' }).slice(0, -1)
+    for (let at = 0; at < old.length; at += 500)
+      documents.commit(old.slice(at, at + 500).map(({ path }) => ({ delete: path })))
+  }
+})

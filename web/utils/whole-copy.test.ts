@@ -34,7 +34,7 @@ const wholes = () => reads.splice(0).filter((path) => path === name).length
 test('the device keeps the whole; then only what changed anywhere is read, or all of it when the log is another', async () => {
   const at = new Date('2026-03-01T05:50:00Z')
   const lot = (code: string) => ({ code, at })
-  const { documents, settled } = await withBackend({ [`${name}/a`]: lot('1'), [`${name}/b`]: lot('2') })
+  const { documents, settled, runJob } = await withBackend({ [`${name}/a`]: lot('1'), [`${name}/b`]: lot('2') })
   await settled()
   expect(await keptRows(name)).toEqual([])
   const first = await storedRows<Lot>(name)
@@ -53,4 +53,23 @@ test('the device keeps the whole; then only what changed anywhere is read, or al
   for (const { path } of documents.list(changeLogPath(name))) documents.delete(path)
   documents.set(`${name}/d`, lot('4'))
   expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '4'], 1])
+
+  // Old entries go at night. Who knows the last of them has missed nothing; who was away longer reads all.
+  const nights = async () => {
+    await settled()
+    const log = documents.list(changeLogPath(name), { orderBy: 'at' })
+    const old = (at: number) => new Date(Date.now() - 60 * 86_400_000 + at * 60_000)
+    documents.commit(log.map(({ path }, at) => ({ update: path, data: { at: old(at) } })))
+    await runJob('change log')
+    expect(documents.count(changeLogPath(name))).toBe(1)
+  }
+  await vi.waitFor(async () => expect(await kept()).toEqual(['2b', '4']))
+  await nights()
+  documents.set(`${name}/e`, lot('5'))
+  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '4', '5'], 0])
+  await vi.waitFor(async () => expect(await kept()).toEqual(['2b', '4', '5']))
+  documents.delete(`${name}/d`)
+  documents.delete(`${name}/e`)
+  await nights()
+  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b'], 1])
 })

@@ -64,11 +64,11 @@ const recent = (log: Log) => log.flatMap(({ id, at }) => (at < log[0]!.at - LOOK
 /** The copy with what changed since; nothing when the log does not go back to it. */
 async function broughtUp<One extends Row>(name: FollowedName, copy: Copy<One>): Promise<Copy<One> | undefined> {
   const known = new Set(copy.log)
-  const most = known.size + MOST_CHANGES
-  const log = await newestOf(name, most)
+  const log = await newestOf(name, known.size + MOST_CHANGES)
   const held = log.filter(({ id }) => known.has(id))
-  if (known.size ? !held.length : log.length === most) return undefined
-  const since = known.size ? held.at(-1)!.at : 0
+  // The server drops old entries: where none is known, others may have been between.
+  if (!held.length) return log.length ? undefined : copy
+  const since = held.at(-1)!.at
   const ids = [...new Set(log.flatMap(({ id, at, changed }) => (at < since || known.has(id) ? [] : changed)))]
   if (!ids.length) return copy
   const all = collection(db, name)

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { emptyDevice, withBackend } from '#backend/testing'
+import { changeLogPath } from '#records/catalogs'
 import { collection, db, deleteDoc, disableNetwork, doc, enableNetwork, setDoc, updateDoc } from './db'
 import { wholeList } from './whole-list'
 
@@ -17,7 +18,7 @@ const record = (title: string, more = {}) => ({ title, isConfidential: false, cr
 
 test('a large collection follows the store: own writes, those of others, and more than are looked up one by one', async () => {
   const many = Object.fromEntries(Array.from({ length: 2300 }, (_, at) => [`isoRecords/r${at}`, record(`Hồ sơ ${at}`)]))
-  const { documents } = await withBackend({ ...many, 'isoRecords/old': { title: 'không có ngày' } })
+  const { documents, settled, runJob } = await withBackend({ ...many, 'isoRecords/old': { title: 'không có ngày' } })
   const rows: Row[] = []
   const seen: [number, boolean][] = []
   const failed = vi.fn()
@@ -42,6 +43,17 @@ test('a large collection follows the store: own writes, those of others, and mor
 
   documents.commit(Array.from({ length: 300 }, (_, at) => ({ delete: `isoRecords/r${1000 + at}` })))
   await vi.waitFor(() => expect(rows).toHaveLength(2000), 10_000)
+
+  // A page that slept while the server dropped what it had noted.
+  await disableNetwork(db)
+  documents.delete('isoRecords/r11')
+  documents.delete('isoRecords/r12')
+  await settled()
+  const log = documents.list(changeLogPath('isoRecords'), { orderBy: 'at' }).map(({ path }) => path)
+  documents.commit(log.map((path, at) => ({ update: path, data: { at: new Date(at * 1000) } })))
+  await runJob('change log')
+  await enableNetwork(db)
+  await vi.waitFor(() => expect(rows).toHaveLength(1998), 10_000)
   expect(failed).not.toHaveBeenCalled()
 })
 

@@ -196,7 +196,8 @@ export function wholeList<Row extends { id: string }>(
     known = new Set(docs.map(({ id }) => id))
     if (!before) return void readAll()
     const news = docs.filter(({ id }) => !before.has(id)).map((one) => String(one.get('id')))
-    if (news.length === MOST_CHANGES) void readAll()
+    // Nothing known is left: more has changed than the log shows, also after weeks without a network.
+    if (news.length && news.length === docs.length) void readAll()
     else if (news.length) void readAgain([...new Set(news)].filter((id) => !own.has(id)))
   }
   const stopLog = onSnapshot(log, { includeMetadataChanges: true }, noted, (error: FirestoreError) => {
