@@ -6,7 +6,7 @@ import { table } from '#components/plain-table'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { alChart } from '#moitruong/charts/chart-tab'
 import { buildSummary, type Episode, episodes, type SummaryItem } from '#moitruong/core/episodes'
-import { durText, PARAMS, thText, unitOf } from '#moitruong/core/limits'
+import { durText, type Judge, PARAMS, thText, unitOf } from '#moitruong/core/limits'
 import { loadReadings, page, stName } from '#moitruong/page'
 import { addDays, showDayTime, today } from '#utils/dates'
 import { mean, showNumber } from '#utils/numbers'
@@ -21,21 +21,27 @@ export const WINDOWS = [1, 3, 7, 14, 30]
 export const exWindow = { days: 7 }
 const EPISODES = 10
 
-const state = { cache: null as { days: number; items: SummaryItem[] } | null, isBuilding: false, failed: false }
+const state = {
+  cache: null as { days: number; items: SummaryItem[]; judge: Judge } | null,
+  isBuilding: false,
+  failed: false,
+}
 let stale = true
 let run = 0
 
 /** Builds the summary where that is needed; `force`: from fresh readings. */
 export async function renderExceedSummary(force = false) {
   const { days } = exWindow
-  if (!force && !stale && state.cache?.days === days) return redraw()
+  const { judge } = page
+  const isOther = state.cache?.days !== days || state.cache.judge !== judge
+  if (!force && !stale && !isOther) return redraw()
   const mine = ++run
-  state.isBuilding = state.cache?.days !== days
+  state.isBuilding = isOther
   redraw()
   try {
     const docs = await loadReadings(addDays(today(), 1 - Math.max(1, days)), today())
     if (mine !== run) return
-    state.cache = { days, items: buildSummary(docs, page.judge) }
+    state.cache = { days, items: buildSummary(docs, judge), judge }
     state.failed = stale = false
   } catch (error) {
     console.error('[summary]', error)

@@ -13,7 +13,7 @@ import { PARAM_KEYS, type ParamKey } from '#records/environment'
 import { periodFields, periodOf, periodWords, setPeriod } from './period'
 
 const ticked = new Set<ParamKey>(PARAM_KEYS.slice(0, 3))
-const state = { config: null as ChartConfig | null, words: '' }
+const state = { config: null as ChartConfig | null, words: '', judge: page.judge }
 let run = 0
 
 export const isDrawn = () => !!state.config
@@ -37,7 +37,7 @@ export async function loadChart() {
     toast('Không có dữ liệu trong khoảng đã chọn', 'error')
   } else {
     state.config = drawing(chartSeries(byTag, wanted, page.judge, stName))
-    state.words = periodWords(period)
+    Object.assign(state, { words: periodWords(period), judge: page.judge })
   }
   redraw()
 }
@@ -84,7 +84,7 @@ export async function alChart(tag: string, p: ParamKey, from: string, to: string
 }
 
 export const open = () => {
-  if (!isDrawn()) return loadChart()
+  if (!isDrawn() || state.judge !== page.judge) return loadChart()
 }
 
 /** Boxes that look pressed while their parameter is chosen. */

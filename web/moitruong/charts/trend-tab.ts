@@ -22,6 +22,7 @@ const state = {
   problem: '',
   words: '',
   stations: [] as { tag: string; rows: Row[] }[],
+  judge: page.judge,
 }
 let run = 0
 
@@ -37,7 +38,7 @@ function rowsOf(readings: readonly Reading[]): Row[] {
 export async function loadTrend() {
   const mine = ++run
   const period = periodOf('trend')
-  Object.assign(state, { body: 'loading', problem: '' })
+  Object.assign(state, { body: 'loading', problem: '', judge: page.judge })
   redraw()
   try {
     const byTag = flatten(await loadReadings(period.from, period.to, period.tag))
@@ -57,7 +58,7 @@ export async function loadTrend() {
 }
 
 export const open = () => {
-  if (!state.body) return loadTrend()
+  if (!state.body || state.judge !== page.judge) return loadTrend()
 }
 
 /** Changes below this share count as none. */

@@ -12,7 +12,7 @@ import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { round, showNumber } from '#utils/numbers'
 import { openDetail } from './detail'
 
-const state = { body: '' as '' | 'loading' | 'ready', problem: '', period: '' }
+const state = { body: '' as '' | 'loading' | 'ready', problem: '', period: '', judge: page.judge }
 let run = 0
 
 export function rowOf({ tag, date, points }: ReadingDay): ReportRow {
@@ -31,7 +31,7 @@ export function rowOf({ tag, date, points }: ReadingDay): ReportRow {
 export async function loadReport() {
   const mine = ++run
   const { from, to, tag } = periodOf('report')
-  Object.assign(state, { body: 'loading', problem: '' })
+  Object.assign(state, { body: 'loading', problem: '', judge: page.judge })
   redraw()
   try {
     const docs = await loadReadings(from, to, tag)
@@ -50,8 +50,9 @@ export async function loadReport() {
   redraw()
 }
 
+/** Kept until it is asked for anew, or the limits are others. */
 export const open = () => {
-  if (!state.body) return loadReport()
+  if (!state.body || state.judge !== page.judge) return loadReport()
 }
 
 export async function exportReportExcel() {

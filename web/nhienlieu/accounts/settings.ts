@@ -126,7 +126,7 @@ function people(list: List, id: string, label: string, hint: string) {
             >${nameOf(uid)}
             <button
               type="button"
-              class="btn btn-link py-0"
+              class="btn btn-link"
               aria-label="Bỏ ${nameOf(uid)}"
               @click=${() => {
                 lists[list] = lists[list].filter((one) => one !== uid)

@@ -12,6 +12,9 @@ import { datKhoang, detail, napTomTat, veTheoKhoang } from './load'
 
 let preset = '30'
 
+/** The period in front as of today: a preset moves on over midnight. */
+export const khoangNay = () => (preset ? tinhPreset(preset) : page.khoang)
+
 function choose(key: string) {
   preset = key
   datKhoang(tinhPreset(key))

@@ -19,7 +19,7 @@ import { goiCF, page, tenLoaiTheoId, toast } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
 import { chonNguoi } from '#nhienlieu/person-finder'
 import { bangButToan, type Entry } from './entries'
-import { lamMoiVi, walletTrouble } from './load'
+import { docVi, lamMoiVi, walletTrouble } from './load'
 import { soDu } from './marks'
 
 /** Litres above which the person is asked once more. */
@@ -83,6 +83,7 @@ function soDuNguoi({ id }: Colleague) {
 function choosePerson(person: Colleague, input: HTMLInputElement) {
   nguoi = person
   input.value = [person.hoTen, person.maNV].filter(Boolean).join(' · ')
+  docVi(person.id).then(redraw, (error: unknown) => console.error('số dư', error))
   document.getElementById('capLit')?.focus()
 }
 

@@ -48,6 +48,15 @@ export const napChoGan = async () => {
   })
 }
 
+/** One wallet as it stands now: fills and colleagues move it while a page is open. */
+export async function docVi(uid: string) {
+  const stored = await getDoc(doc(db, FUEL_WALLETS, uid))
+  const wallet = stored.exists() ? { ...(stored.data() as FuelWallet), id: uid } : null
+  if (uid === modules.currentUser!.id) page.viToi = wallet
+  if (wallet && page.quyen.xemTatCa)
+    page.dsVi = [...page.dsVi.filter(({ id }) => id !== uid), wallet].sort(byText(({ hoTen }) => hoTen))
+}
+
 /** After each call that changes wallets. */
 export async function lamMoiVi() {
   await Promise.all([napDsVi(), napViToi(), napChoGan()])

@@ -13,6 +13,7 @@ import { coDau, fmtL } from '#nhienlieu/core/format'
 import { newestFirst, saoKeThang, trangThaiVi, vuot } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId, type Wallet } from '#nhienlieu/page'
 import { chiTietBT, type Entry, reversed, tenKieu, tenLoai } from './entries'
+import { docVi } from './load'
 import { soDu, thayDoi } from './marks'
 
 const nameOf = (loaiId: string) => tenLoaiTheoId(loaiId) || `NL ${loaiId}`
@@ -22,7 +23,8 @@ export function saoKe(uid: string) {
   let thang = thisMonth()
   const entries = reading('Không tải được sao kê:', async () => {
     const month = query(collection(db, FUEL_LEDGER), where('uid', '==', uid), where('thang', '==', thang))
-    const found = answered(await getDocs(month))
+    // Balances and entries are of one moment: older ones would not agree.
+    const [found] = await Promise.all([getDocs(month).then(answered), docVi(uid)])
     return newestFirst(found.docs.map((one): Entry => ({ ...(one.data() as LedgerEntry), id: one.id })))
   })
 

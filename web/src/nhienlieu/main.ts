@@ -8,8 +8,9 @@ import { noRecord } from '#components/no-record'
 import { show, type TabFiles } from '#components/screens'
 import { fuelRights } from '#nhienlieu/core/rights'
 import { page } from '#nhienlieu/page'
-import { veTheoKhoang } from '#nhienlieu/station/load'
-import { periodBar } from '#nhienlieu/station/period-bar'
+import { napTomTat, veTheoKhoang } from '#nhienlieu/station/load'
+import { khoangNay, periodBar } from '#nhienlieu/station/period-bar'
+import { lamMoiVi } from '#nhienlieu/wallets/load'
 import { accountChip, mountProfile } from '#profile/account'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -78,6 +79,22 @@ export async function initApp(user: CurrentUser) {
   mountProfile()
   await moTab(location.hash.slice(1) || deviceText(TAB) || '')
   await veTheoKhoang()
+  setInterval(lookAgain, 60_000)
+  document.addEventListener('visibilitychange', lookAgain)
+}
+
+/** Minutes between two looks for what the station has told: it does so each hour, and pages stay open over days. */
+const AGAIN = 15
+let looked = Date.now()
+
+async function lookAgain() {
+  // A ledger that is being read stays where it is.
+  if (document.hidden || currentTab() === 'socai' || Date.now() - looked < AGAIN * 60_000) return
+  looked = Date.now()
+  const before = JSON.stringify([page.tomTat.capNhat, page.khoang])
+  await napTomTat()
+  page.khoang = khoangNay()
+  if (JSON.stringify([page.tomTat.capNhat, page.khoang]) !== before) await Promise.all([lamMoiVi(), veTheoKhoang()])
 }
 
 async function signedIn({ uid, email }: User) {
