@@ -10,6 +10,7 @@ import '#sanxuat/processing/processing'
 import '#sanxuat/page'
 import '#sanxuat/stages'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { closeLineRecordModal } from './line-form'
 
 const day = '2026-03-06'
@@ -172,6 +173,15 @@ test('a night shift takes the free troughs of a day, and counts for the day on w
     },
     timeline: [{ action: 'record_created', userName: 'Nguyễn Thị Ca' }, { action: 'stage_saved' }],
   })
+})
+
+test('without a plan, too, a night shift begins in the evening before its production day', async () => {
+  await withBackend({ 'categoryDepartments/c': { type: 'ca_sx', code: 'SX-3', name: 'Ca đêm', factory: 'A1' } })
+  modules._invalidateSchedDoc!()
+  changed('departments')
+  await modules.openLineRecordModal!()
+  expect(document.querySelector('#lineRecordShift')!.textContent).toContain('Ca đêm · 22:00–06:00 (05/03 → 06/03)')
+  changed('departments')
 })
 
 test('what later steps and lots rest on stays; a sheet that only dries takes no troughs', async () => {

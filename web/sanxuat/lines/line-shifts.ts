@@ -36,12 +36,15 @@ type Planned = Pick<ShiftEntry, 'code' | 'name' | 'startTime' | 'endTime' | 'ope
   startDate: string
 }
 
+/** The times that a shift usually has: the administration names the factory's shifts without any. */
+function usualTimes(code: string | undefined) {
+  const usual = [...knownShifts(), ...shifts.sanxuat].find((one) => one.code === code && one.defaultStart)
+  return { startTime: usual?.defaultStart ?? '', endTime: usual?.defaultEnd ?? '' }
+}
+
 function offer({ code, name, startTime, endTime = '', openEnded = false, crew = '', startDate }: Planned) {
   // An open-ended shift ends about when it usually does.
-  const usual = openEnded
-    ? [...knownShifts(), ...shifts.sanxuat].find((one) => one.code === code && one.defaultEnd)
-    : null
-  const end = usual?.defaultEnd ?? endTime
+  const end = openEnded ? usualTimes(code).endTime : endTime
   const endDate = addDays(startDate, endsNextDay({ startTime, endTime: end, openEnded: false }) ? 1 : 0)
   const hours = startTime ? ` · ${startTime}–${openEnded ? 'hết mủ' : endTime}` : ''
   const days = endDate === startDate ? showShortDay(startDate) : `${showShortDay(startDate)} → ${showShortDay(endDate)}`
@@ -73,10 +76,10 @@ async function plannedShifts(line: string, coagulated: string, day: string): Pro
 
 /** Without a plan: the factory's usual shifts, as they end on the production day. */
 const usualShifts = (day: string) =>
-  knownShifts().map((shift) => {
-    const { code, name, defaultStart: startTime = '', defaultEnd: endTime = '' } = shift
-    const night = endsNextDay({ startTime, endTime, openEnded: false })
-    return offer({ code, name, startTime, endTime, startDate: addDays(day, night ? -1 : 0) })
+  knownShifts().map(({ code, name }) => {
+    const times = usualTimes(code)
+    const night = endsNextDay({ ...times, openEnded: false })
+    return offer({ code, name, ...times, startDate: addDays(day, night ? -1 : 0) })
   })
 
 let asked = 0
@@ -91,9 +94,7 @@ export async function _populateLineRecordShifts(code: string | null = null) {
   const started = text('lineRecordShiftStartDate')
   if (code && !list.some(({ value }) => value === shiftValue(code, started))) {
     // The sheet keeps its shift, whatever the plan says now.
-    const usual = knownShifts().find((one) => one.code === code)
-    const { defaultStart: startTime = '', defaultEnd: endTime = '' } = usual ?? {}
-    const kept = offer({ code, name: shiftName(code), startTime, endTime, startDate: started || day! })
+    const kept = offer({ code, name: shiftName(code), ...usualTimes(code), startDate: started || day! })
     list.push({ ...kept, endDate: day || kept.endDate })
   }
   putList('lineRecordShifts', list)
@@ -116,8 +117,7 @@ export const shiftInput = () =>
 export function windowsFor({ shift, shiftStartDate, date }: Partial<LineRecord>): RollingWindow[] {
   const ofCode = offered().filter(({ code }) => code === shift)
   const own = ofCode.find(({ startDate }) => startDate === shiftStartDate) ?? ofCode[0]
-  const startTime =
-    own?.startTime || [...knownShifts(), ...shifts.sanxuat].find(({ code }) => code === shift)?.defaultStart
+  const startTime = own?.startTime || usualTimes(shift).startTime
   const startDate = shiftStartDate || own?.startDate || date || ''
   return startTime ? [{ code: shift, startTime, startDate } as RollingWindow] : []
 }
