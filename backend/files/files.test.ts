@@ -168,7 +168,8 @@ test('refuses with the proper code, and nothing changes', async () => {
   expect((await files.get('userSignatures/lan/signature.png'))!.bytes.toString()).toBe('own')
 
   const read = async (uid: string, name: string) => Buffer.from(await getBytes(ref(as(uid), name))).toString()
-  expect(await read('giamsat', 'userSignatures/lan/signature.png')).toBe('own')
+  expect(await read('lan', 'userSignatures/lan/signature.png')).toBe('own')
+  await expect(read('giamsat', 'userSignatures/lan/signature.png')).rejects.toThrow('storage/unauthorized')
   expect(await read('partner', 'eudrTollDocs/p1/a.pdf')).toBe('mine')
   await expect(read('partner', 'eudrTollDocs/p2/a.pdf')).rejects.toThrow('storage/unauthorized')
 })

@@ -89,6 +89,9 @@ export const fileRules: FileRules = {
   'sanluong/tailieu': lotDocuments,
   vpp_products: productPictures,
   [TITLE_SCANS]: { read, write: (ask) => mayWrite(ask) && mayEditCatalogs(staff(ask)) },
-  // Reports and minutes carry the signatures of others, but only their owner puts one there.
-  userSignatures: { read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)), limit: MB },
+  userSignatures: {
+    read: (ask) => isAdmin(ask) || (read(ask) && isOwn(ask)),
+    write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)),
+    limit: MB,
+  },
 }

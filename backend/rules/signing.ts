@@ -4,7 +4,10 @@ import type { Rules } from './index'
 import { isAdmin, isOwn, mayWrite, staff } from './people'
 
 export const rules: Rules = {
-  // Reports carry the signatures of others, but only their owner puts one there.
-  [USER_SIGNATURES]: { read: (ask) => !!staff(ask), write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)) },
+  // Whoever has the picture could put the hand of another under anything: pages sign with their own person's.
+  [USER_SIGNATURES]: {
+    read: (ask) => isAdmin(ask) || (!!staff(ask) && isOwn(ask)),
+    write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)),
+  },
   [SIGNER_IDENTITY]: { read: (ask) => isAdmin(ask) || isOwn(ask), write: (ask) => mayWrite(ask) && isOwn(ask) },
 }
