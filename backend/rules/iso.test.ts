@@ -60,13 +60,18 @@ test('what a record says stays: its people give it another file, confirm it, or 
   )
   const change = (id: string, data: object) => updateDoc(doc(db, `isoRecords/${id}`), data)
   const add = (id: string, data: object) => setDoc(doc(db, `isoRecords/${id}`), { ...record, ...data })
-  const mine = { uid: 'an', role: 'Người lập' }
+  const mine = { uid: 'an', name: 'an', role: 'Người lập' }
   const refusals: [string, () => Promise<unknown>][] = [
     ['other values', () => change('own', { formData: { x: 2 } })],
     [
       'a confirmation in the name of somebody else',
       () => change('own', { signatures: [{ uid: 'binh' }, { uid: 'chi' }] }),
     ],
+    [
+      'a confirmation that names somebody else',
+      () => change('own', { signatures: [{ uid: 'binh' }, { ...mine, name: 'Giám đốc' }] }),
+    ],
+    ['a record that comes confirmed', () => add('a', { signatures: [{ uid: 'binh' }] })],
     ['a confirmation that drops another', () => change('own', { signatures: [mine] })],
     ['a disposal that nobody approved', () => change('own', { status: 'disposed' })],
     ['a file that is not its own', () => change('own', { filePath: 'iso/d/TT-01.pdf' })],

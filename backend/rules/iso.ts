@@ -2,6 +2,7 @@
 // turn it is. A confidential record reaches only who made or filled it, and the administrators.
 import { isDeepStrictEqual } from 'node:util'
 import type { FileAsk, FileRule } from '#backend/files/contract'
+import { personLabel } from '#iso/core/person-name'
 import { holdsIsoRole } from '#iso/core/roles'
 import {
   drafterOf,
@@ -286,12 +287,17 @@ const DISPOSAL = ['status', 'dispositionRequestedBy', 'dispositionRequestedAt', 
 export const namesOwnFile = (id: string, { filePath, documentId }: IsoRecord) =>
   !filePath || [`iso/${documentId}/records/${id}/`, `iso/records/${id}/`].some((folder) => filePath.startsWith(folder))
 
-/** Confirmations are added in one's own name; those that there are stay. */
-function confirms(uid: string, { signatures: before = [] }: IsoRecord, { signatures: now = [] }: IsoRecord) {
+/** Confirmations are added in one's own name, which prints carry; those that there are stay. */
+function confirms(ask: Ask, { signatures: before = [] }: IsoRecord, { signatures: now = [] }: IsoRecord) {
+  const uid = uidOf(ask)
+  const names = [personLabel({ ...staff(ask)!, id: uid }), ask.caller?.email, 'Người dùng']
   const added = now.slice(before.length)
   const kept = JSON.stringify(now.slice(0, before.length)) === JSON.stringify(before)
-  return kept && added.length === 1 && added[0]!.uid === uid
+  return kept && added.length === 1 && added[0]!.uid === uid && names.includes(added[0]!.name)
 }
+
+/** What happens to a record later, each by whose step it is. */
+const LATER = ['signatures', 'dispositionApprovedBy', 'dispositionApprovedAt', 'disposedAt', ...DISPOSAL.slice(1)]
 
 /** What a record says is never rewritten: it gets another file, a confirmation, or is proposed for disposal. */
 function writesRecord(ask: Ask) {
@@ -303,13 +309,13 @@ function writesRecord(ask: Ask) {
   if (!next) return !!doc && mayDeleteRecord(doc, uid)
   if (next.filePath !== doc?.filePath && !namesOwnFile(ask.id, next)) return false
   if (!doc) {
-    const own = next.createdBy === uid && next.filledBy === uid
+    const own = next.createdBy === uid && next.filledBy === uid && LATER.every((name) => ask.next![name] == null)
     return own && next.status === 'active' && typeof next.isConfidential === 'boolean' && !!docAt(ask, next.documentId)
   }
   if (doc.status === 'disposed') return false
   const names = changed(ask).filter((name) => !TRACES.includes(name))
   const only = (fields: string[]) => names.every((name) => fields.includes(name))
-  if (only(['signatures'])) return isOpenTo(ask, () => doc) && confirms(uid, doc, next)
+  if (only(['signatures'])) return isOpenTo(ask, () => doc) && confirms(ask, doc, next)
   if (!ownsRecord(doc, uid)) return false
   if (only(NEW_FILE)) return true
   const proposes = next.status === 'pending_disposal' && next.dispositionRequestedBy === uid

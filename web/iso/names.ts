@@ -1,19 +1,10 @@
 // People, departments, standards and levels as the screens of the management system name them.
 import type { IsoDocument } from '#records/iso-documents'
-import type { Personnel } from '#records/personnel'
 import { STANDARDS, TYPE_LEVEL } from './constants'
+import { personLabel } from './core/person-name'
 import { allDepartments, allDocs, allPersonnel } from './page'
 
-/** Older lists carry the employee number or a remark behind the name: "Nguyễn Văn A (NV0012)", "A - NV0012". */
-export const _cleanPersonName = (raw: unknown) =>
-  String(raw ?? '')
-    .replace(/\s*(?:\([^)]*\)|[-–|]\s*[A-Z]{0,4}\d+)\s*$/, '')
-    .replace(/\s+/g, ' ')
-    .trim()
-
-type Named = Pick<Personnel, 'hoTen' | 'name' | 'username' | 'email'> & { id?: string }
-export const personLabel = (person: Named) =>
-  _cleanPersonName(person.hoTen || person.name) || person.username || person.email || person.id || ''
+export { _cleanPersonName, personLabel } from './core/person-name'
 
 /** By their account; '' for none, the account itself for who is not in the lists. */
 export function getPersonName(id: string | null | undefined): string {

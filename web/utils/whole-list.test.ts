@@ -63,6 +63,7 @@ test('who may not see all of them follows what is open, and nothing of it that i
       'isoRecords/mo': record('mở'),
       'isoRecords/mat': record('mật', { isConfidential: true, createdBy: 'khac' }),
       'isoRecords/cua-toi': record('mật của tôi', { isConfidential: true, createdBy: 'an' }),
+      'isoDocuments/tt': { status: 'active' },
     },
     { as: { uid: 'an', role: 'user' } },
   )
@@ -85,6 +86,11 @@ test('who may not see all of them follows what is open, and nothing of it that i
     { set: 'isoRecords/them', data: record('thêm') },
   ])
   await vi.waitFor(() => expect(rows.map(({ id }) => id).sort()).toEqual(['cua-toi', 'them']))
+
+  // Nobody may read it before it is there.
+  const own = { documentId: 'tt', status: 'active', createdBy: 'an', filledBy: 'an' }
+  await setDoc(doc(db, 'isoRecords/vua-lap'), record('vừa lập', own))
+  await vi.waitFor(() => expect(rows.map(({ id }) => id).sort()).toEqual(['cua-toi', 'them', 'vua-lap']))
   expect(failed).not.toHaveBeenCalled()
 })
 

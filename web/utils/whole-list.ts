@@ -180,6 +180,9 @@ export function wholeList<Row extends { id: string }>(
         tell()
       },
       () => {
+        own.delete(id)
+        // Whose the document is says the document: a new one may be read only once it is stored, and then the log tells.
+        if (unsent.has(id)) return
         put(id, undefined)
         tell()
       },

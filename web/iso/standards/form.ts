@@ -35,7 +35,7 @@ const valuesOf = (entry: Partial<ExternalStandard> = {}): Values => ({
   code: entry.code ?? '',
   title: entry.title ?? '',
   year: entry.year ?? '',
-  org: entry.org || PROPOSED,
+  org: entry.org ?? '',
   description: entry.description ?? '',
 })
 
@@ -111,7 +111,7 @@ export function openExternalStandardForm(id?: string, code = ''): Dialog | undef
     id: stored?.id ?? doc(collection(db, EXTERNAL_STANDARDS)).id,
     isNew: !stored,
     before,
-    values: { ...before, code: code || before.code },
+    values: { ...before, org: before.org || PROPOSED, code: code || before.code },
   }
   const { values } = entry
   const field = (name: keyof Values, label: string, more: { required?: boolean; width?: string } = {}) =>

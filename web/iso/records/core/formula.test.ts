@@ -1,7 +1,17 @@
 import { expect, test } from 'vitest'
 import { fmEval, formulaProblem } from './formula'
 
-const scope = { x: '12', y: 3, trong: '', kq: 'Không đạt', sai: false }
+const scope = {
+  x: '12',
+  y: 3,
+  trong: '',
+  kq: 'Không đạt',
+  sai: false,
+  nhan: '2026-12-28',
+  tra: '2027-01-04',
+  vao: '08:30',
+  ra: '08:45',
+}
 
 test.each([
   ['1/0', ''],
@@ -34,6 +44,10 @@ test.each([
   ['SUM() + AVG()', '0'],
   ['SUM(x, trong, y)', '15'],
   ['MIN()', 'Infinity'],
+  ['tra - nhan', '7'],
+  ["nhan == '2026-12-29'", 'Không đạt'],
+  ['ra > vao', 'Đạt'],
+  ['ra - vao', '0.25'],
   ['1000000000 * 1000000000000', '1000000000000000000000'],
 ])('%s', (formula, shown) => expect(fmEval(formula, scope)).toBe(shown))
 

@@ -1,4 +1,5 @@
 // The formulas of computed form fields: a small language of its own, which reads nothing but the form's values.
+import { isDay } from '#utils/dates'
 
 type Value = number | string | boolean | undefined
 type Token = { kind: 'number'; value: number } | { kind: 'text' | 'name' | 'sign'; value: string }
@@ -22,12 +23,19 @@ export function fmTokenize(text: string): Token[] {
 
 const NUMERIC = /^\s*([+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?)/i
 const WITH_COMMA = /^\s*[+-]?\d+,\d+\s*$/
+const TIME = /^(\d\d):(\d\d)$/
 
-/** What is not filled in counts as 0; a text that is no number is none. */
+/**
+ * What is not filled in counts as 0; a text that is no number is none. Days count in days and times of day in hours, so
+ * that they compare, and their difference says how long.
+ */
 export function fmNum(value: unknown): number {
   if (typeof value === 'number') return value
+  if (isDay(value)) return Date.parse(value) / 86_400_000
   if (typeof value !== 'string') return value === true ? 1 : 0
   if (!value.trim()) return 0
+  const [, hours, minutes] = TIME.exec(value) ?? []
+  if (hours) return +hours + +minutes! / 60
   return Number(NUMERIC.exec(WITH_COMMA.test(value) ? value.replace(',', '.') : value)?.[1] ?? NaN)
 }
 

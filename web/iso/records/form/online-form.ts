@@ -129,7 +129,7 @@ function table(field: FormSchemaField, values: FormValues, edited: () => void) {
   const line = (row: FormValues, at: number) =>
     html`<tr class="fm-row">
       <td>${at + 1}</td>
-      ${columns.map((column) => html`<td>${input(column, `tbl_${field.name}__${at}__${column.name}`, row, edited, true)}</td>`)}
+      ${columns.map((column) => html`<td data-label=${mark(column) === nothing ? nothing : `${withUnit(column)} *`}>${input(column, `tbl_${field.name}__${at}__${column.name}`, row, edited, true)}</td>`)}
       <td class="k-end">
         <button
           type="button"

@@ -1,0 +1,13 @@
+// What a person is called in the management system, for its page and for the access rules.
+import type { Personnel } from '#records/personnel'
+
+/** Older lists carry the employee number or a remark behind the name: "Nguyễn Văn A (NV0012)", "A - NV0012". */
+export const _cleanPersonName = (raw: unknown) =>
+  String(raw ?? '')
+    .replace(/\s*(?:\([^)]*\)|[-–|]\s*[A-Z]{0,4}\d+)\s*$/, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+
+type Named = Pick<Personnel, 'hoTen' | 'name' | 'username' | 'email'> & { id?: string }
+export const personLabel = (person: Named) =>
+  _cleanPersonName(person.hoTen || person.name) || person.username || person.email || person.id || ''
