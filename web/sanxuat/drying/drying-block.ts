@@ -1,6 +1,6 @@
 // One line's drying table as it stands now: what is stored, with what was typed over it.
 import type { ProcessingLine } from '#records/factories'
-import type { DryingStage, LineRecord, TemperatureRow } from '#records/line-records'
+import type { DryingStage, DryingTrolley, LineRecord, TemperatureRow } from '#records/line-records'
 import {
   isElsewhere,
   sheetsOfTable,
@@ -37,8 +37,8 @@ export interface CrossTrolley {
 
 export const draft = besideEntries(typed, () => ({
   cross: [] as CrossTrolley[],
-  /** Keys of trolleys that were taken out. */
-  removed: new Set<string>(),
+  /** Trolleys that were taken out, by key, with the times that they had. */
+  removed: new Map<string, string>(),
   /** Lines whose table takes in what crumbing added later. */
   filled: new Set<string>(),
   /** Rows of the temperature log, by line. */
@@ -115,6 +115,10 @@ export function blockRows(line: string): Row[] {
     }
   })
 }
+
+/** As stored: a trolley that got times meanwhile is not the one that was taken out. */
+export const storedTimes = (trolley: Pick<DryingTrolley, 'timeIn' | 'timeOut'> | undefined) =>
+  `${trolley?.timeIn ?? ''}–${trolley?.timeOut ?? ''}`
 
 export const isEmpty = ({ timeIn, timeOut }: Pick<Row, 'timeIn' | 'timeOut'>) => !timeIn.trim() && !timeOut.trim()
 export const anchor = anchorOf

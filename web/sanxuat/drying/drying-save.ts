@@ -3,6 +3,7 @@
 import { LINE_RECORDS, type DryingStage, type DryingTrolley, type LineRecord } from '#records/line-records'
 import type { TemperatureRow } from '#records/line-records'
 import { LINE_STAGES } from '#records/production-stages'
+import { trolleyKey } from '#sanxuat/drying/core/drying-days'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
@@ -10,7 +11,7 @@ import { shiftName } from '#sanxuat/shifts/shift-plans'
 import { timelineEntry } from '#sanxuat/timeline'
 import { stampExits } from './trolley-days'
 import { isUnreached, saveReport, whenListed } from '#sanxuat/processing/table-saving'
-import { sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
+import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { userName } from '#utils/current-user'
@@ -30,6 +31,7 @@ import {
   ovenPlace,
   ovenTimes,
   type Row,
+  storedTimes,
   storedLog,
   typed,
 } from './drying-block'
@@ -155,7 +157,8 @@ async function planBlock(block: Block) {
       .filter((row) => isChanged(row) || row.place.startsWith('cross|') || (filled.has(line) && isNew(row)))
       .map(({ record }) => record),
   )
-  for (const record of sheets) if ([...removed].some((key) => key.startsWith(`${record.id}|`))) touched.add(record)
+  for (const record of sheets)
+    if ([...removed.keys()].some((key) => key.startsWith(`${record.id}|`))) touched.add(record)
 
   const changed: DryingTrolley[] = []
   const jobs = new Map<string, Job>()
@@ -258,6 +261,21 @@ async function write(jobs: readonly Job[]): Promise<boolean> {
   }
 }
 
+/** Who took a trolley out did not see the times that another machine entered for it since: it stays. */
+function takeBack(removed: Map<string, string>): number[] {
+  const stored = new Map(
+    daySheets().flatMap((record) =>
+      dryingTrolleys(record).map((trolley) => [trolleyKey(record.id, trolley.trolleyNo), trolley] as const),
+    ),
+  )
+  return [...removed].flatMap(([key, times]) => {
+    const now = stored.get(key)
+    if (!now || storedTimes(now) === times) return []
+    removed.delete(key)
+    return numberOf(now)
+  })
+}
+
 export async function saveDrying(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'say')) return
   if (!sheetsRead())
@@ -266,14 +284,23 @@ export async function saveDrying(): Promise<void> {
   const sheet = typed()
   const mine = draft()
   const sent = sheet.changes()
-  const before = { cross: [...mine.cross], removed: [...mine.removed], log: [...mine.log], gone: [...mine.logRemoved] }
+  const returned = takeBack(mine.removed)
+  const before = {
+    cross: [...mine.cross],
+    removed: [...mine.removed.keys()],
+    log: [...mine.log],
+    gone: [...mine.logRemoved],
+  }
   const plans = await Promise.all(dryingBlocks().map(planBlock))
   const open = new Map(plans.flatMap((plan) => [...plan.open]))
   const places = new Set(dryingBlocks().flatMap(({ rows }) => rows.map(({ place }) => place)))
   for (const [place, cells] of sent)
     if (('in' in cells || 'out' in cells) && !places.has(place))
       open.set(place, `thùng ${place.split('|').at(-1)}: không còn trong bảng này`)
-  leave([...open.values()].map((what) => `Chưa lưu ${what}.`))
+  leave([
+    ...returned.map((trolleyNo) => `Không gỡ thùng ${trolleyNo}: máy khác vừa ghi giờ của thùng này.`),
+    ...[...open.values()].map((what) => `Chưa lưu ${what}.`),
+  ])
   const jobs = plans
     .flatMap((plan) => plan.jobs)
     .filter(({ trolleys, log, oven }) => trolleys || log || Object.keys(oven ?? {}).length)

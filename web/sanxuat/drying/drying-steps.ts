@@ -17,6 +17,7 @@ import {
   isEmpty,
   logRows,
   type Row,
+  storedTimes,
   typed,
 } from './drying-block'
 
@@ -40,8 +41,9 @@ export function refill(line: string) {
   const rows = blockOf(line)?.rows ?? []
   const empty = rows.filter((row) => own(row) && isEmpty(row))
   const kept = rows.filter((row) => own(row) && !isEmpty(row)).length
-  for (const { key, record, trolleyNo } of empty) if (!recordLoads(record).has(trolleyNo)) removed.add(key)
-  for (const key of removed) {
+  for (const { key, record, trolleyNo, stored } of empty)
+    if (!recordLoads(record).has(trolleyNo)) removed.set(key, storedTimes(stored))
+  for (const key of removed.keys()) {
     const [record, number] = key.split('|')
     const sheet = rows.find((row) => row.record.id === record)?.record
     if (sheet && recordLoads(sheet).has(Number(number))) removed.delete(key)
@@ -58,12 +60,12 @@ export function refill(line: string) {
 }
 
 export async function removeTrolley(row: Row) {
-  const { trolleyNo, key, place } = row
+  const { trolleyNo, key, place, stored } = row
   const question = `Thùng #${trolleyNo} ĐÃ có giờ vào/ra lò. Gỡ khỏi lò sẽ mất giờ đó. Chắc chắn?`
   if (!isEmpty(row) && !(await showConfirm(question))) return
   const mine = draft()
   if (mine.cross.some((one) => one.place === place)) mine.cross = mine.cross.filter((one) => one.place !== place)
-  else mine.removed.add(key)
+  else mine.removed.set(key, storedTimes(stored))
   typed().dropRow(place)
   notify(`Đã gỡ thùng #${trolleyNo} — bấm 💾 Lưu Sấy để ghi lại`, 'info')
 }

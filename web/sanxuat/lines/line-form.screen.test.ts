@@ -9,6 +9,7 @@ import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
 import '#sanxuat/processing/processing'
 import '#sanxuat/page'
 import '#sanxuat/stages'
+import { mergeRows } from './line-save'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { closeLineRecordModal } from './line-form'
@@ -257,4 +258,14 @@ test('coagulum: the sheet takes a compartment, which is then being processed', a
     storageInfo: { weight: 900 },
     muongNumbers: [],
   })
+})
+
+test('a row that two machines begin or correct has what both entered', () => {
+  const key = ({ no }: { no: number }) => no
+  const entered = [{ no: 7, timeIn: '22:30', timeOut: '02:30' }]
+  const corrected = [{ no: 7, timeIn: '22:45', timeOut: '' }]
+  expect(mergeRows([{ no: 7, timeIn: '22:30' }], corrected, entered, key)).toEqual([
+    { no: 7, timeIn: '22:45', timeOut: '02:30' },
+  ])
+  expect(mergeRows([], [{ no: 7, timeIn: '' }], entered, key)).toEqual(entered)
 })

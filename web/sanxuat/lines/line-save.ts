@@ -19,14 +19,23 @@ export interface StageSheet {
 
 const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
+const isNone = (value: unknown) => value === '' || value === null || value === undefined
+
 /** Rows changed or removed here go over the stored ones; all others stay as they are stored. */
 export function mergeRows(opened: unknown, mine: unknown, stored: unknown, keyOf: (row: any) => unknown): unknown {
   const byKey = (list: unknown) => new Map((Array.isArray(list) ? list : []).map((row) => [String(keyOf(row)), row]))
   const [before, now, theirs] = [byKey(opened), byKey(mine), byKey(stored)]
   if (same([...before], [...theirs])) return mine
   const changed = (key: string) => !same(before.get(key), now.get(key))
-  const merge = (key: string, row: object) =>
-    before.has(key) ? mergedMembers<object>(before.get(key), now.get(key), row) : now.get(key)
+  // Two machines may have begun the same row; an empty text where nothing was is no change.
+  const merge = (key: string, row: object) => {
+    const old = before.get(key) ?? {}
+    const own = Object.entries<unknown>(now.get(key)).map(([name, value]) => [
+      name,
+      isNone(value) && isNone(old[name]) ? old[name] : value,
+    ])
+    return mergedMembers<object>(old, Object.fromEntries(own), row)
+  }
   const kept = [...theirs].flatMap(([key, row]) => (!changed(key) ? [row] : now.has(key) ? [merge(key, row)] : []))
   return [...kept, ...[...now].filter(([key]) => !theirs.has(key) && changed(key)).map(([, row]) => row)]
 }

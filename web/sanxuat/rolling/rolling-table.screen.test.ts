@@ -119,4 +119,12 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
   })
   expect(said.pop()).toMatch(/Đã lưu 2 phiếu cán\.\nKhông xóa được giờ cán mương 1: bước Băm tinh đã dùng/)
   expect([field('cmbd2_MN1_0').value, field('cmbd2_MN1_2').value]).toEqual(['06:05', '07:20'])
+
+  // At the same moment
+  type('cmbd2_MN1_4', '1215')
+  const saving = saveRolling()
+  documents.commit([{ set: 'productionLineRecords/r', data: sheet(rolled([1, '06:05'], [2, '06:50'])) }])
+  await saving
+  const now = documents.list<LineRecord>('productionLineRecords').find(({ id }) => id === 'r')!.data
+  expect(troughs(now)).toEqual(['1 06:05', '2 06:50', '5 12:15'])
 })

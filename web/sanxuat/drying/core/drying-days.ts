@@ -46,7 +46,7 @@ export const sheetsOfTable = (records: readonly LineRecord[], line: string, day:
 export interface TableChoice {
   /** Also trolleys that crumbing added after a sheet had its list. */
   filled?: boolean
-  removed?: ReadonlySet<string>
+  removed?: Pick<ReadonlySet<string>, 'has'>
 }
 
 /** Trolleys of earlier days that are still inside or count for this one, by day; then the day's own, by number. */
