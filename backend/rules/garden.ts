@@ -21,13 +21,15 @@ export function inCharge({ caller, get }: Asker, record: Ask['doc']) {
   return (!!idphongban && teams.includes(idphongban)) || (!!idbophan && list('to_managers').includes(idbophan))
 }
 
-/** Who is in charge of a team or point changes its records, but neither makes nor deletes them. */
-const scoped = {
-  read,
-  write: (ask: Ask) => {
-    const person = staff(ask)
-    return mayEditCatalogs(person) || (!!person && !!ask.doc && !!ask.next && inCharge(ask, ask.doc))
-  },
+/**
+ * Who is in charge of a team or point changes its panels, but neither makes nor deletes them, nor gives them to another
+ * team. Panels are deleted from the trash and by the undo of an import: both are for administrators.
+ */
+function mayWritePanel(ask: Ask) {
+  const { doc, next } = ask
+  const person = staff(ask)
+  if (!next) return isGardenAdmin(person)
+  return mayEditCatalogs(person) || (!!person && !!doc && [doc, next].every((record) => inCharge(ask, record)))
 }
 
 /** A team leader moves workers between the team's reception points, and changes nothing else about them. */
@@ -77,7 +79,7 @@ export const rules: Rules = {
   [COL.to]: by(mayEditCatalogs),
   [COL.lo]: by(mayEditCatalogs),
   [COL.workers]: { read, write: mayWriteWorker },
-  [COL.phancao]: { read, write: (ask) => scoped.write(ask) || frees(ask) },
+  [COL.phancao]: { read, write: (ask) => mayWritePanel(ask) || frees(ask) },
   [COL.phiencao]: by(isGardenAdmin),
   [COL.heso]: by(isGardenAdmin),
   [COL.config]: {
@@ -94,9 +96,13 @@ export const rules: Rules = {
     read,
     write: (ask) => (ask.id === 'hr_access' ? isHrMaster(staff(ask)) : isAdmin(ask)),
   },
-  // Entries are added in one's own name and never change.
+  // Entries are added in one's own name and never change. Those of imports say what an undo takes back.
   [AUDIT_LOG]: {
     read: (ask) => isGardenAdmin(staff(ask)),
-    write: (ask) => !!staff(ask) && !ask.doc && ask.next?.by === ask.caller?.uid,
+    write: (ask) =>
+      !!staff(ask) &&
+      !ask.doc &&
+      ask.next?.by === ask.caller?.uid &&
+      (!String(ask.next?.action).startsWith('pc_import') || isGardenAdmin(staff(ask))),
   },
 }

@@ -125,6 +125,15 @@ export async function loadPc() {
 /** Every period that is not in the trash. */
 export const _pcAllPeriods = () => [...PCS, ...PCS_ENDED]
 
+/**
+ * Reads catalogs as the server has them now: `await readNow(loadMaster, loadPc)`. For whatever is decided by them; an
+ * ordinary reading may be a minute old.
+ */
+export function readNow(...loads: (() => Promise<void>)[]) {
+  CatalogCache.recheck()
+  return Promise.all(loads.map((load) => load()))
+}
+
 /** Names for the search of the traceability chain, which asks them here before it reads the database. */
 export function _seedEudrAux() {
   if (!ALLDOIS.length && !TOS.length && !LOS.length) return

@@ -362,6 +362,11 @@ export const CatalogCache = {
     return (await CatalogCache.get<T>(store, name, options)).docs.map((row) => ({ ...row.data(), id: row.id }))
   },
 
+  /** The next reading asks the server what has changed, although it was asked within the last minute. */
+  recheck() {
+    versions = undefined
+  },
+
   async forget(name: string) {
     memory.delete(name)
     await dropCopy(name)

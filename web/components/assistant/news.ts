@@ -168,8 +168,8 @@ export function nhac() {
     seconds: 15,
     leaveLabel: 'Đóng nhắc',
     leave: () => keepOnDevice(KHOA_NHAC, '1'),
-    // On a phone it would cover what people have come for: there a press on the heading shows the rest.
-    content: html`<details ?open=${!matchMedia('(max-width: 767.98px)').matches}>
+    // On a small screen it would cover what people have come for: there a press on the heading shows the rest.
+    content: html`<details ?open=${matchMedia('(min-width: 768px) and (min-height: 840px)').matches}>
       <summary><b>Mới: Trợ lý AI Dorvan (đang hoàn thiện)</b></summary>
       <p>
         Hỏi số liệu công ty bằng lời hoặc giọng nói — vd "Tình hình sản xuất hôm qua có gì đáng chú ý?".

@@ -4,7 +4,7 @@ import { EudrPlots } from '#eudr/plots/plots'
 import { _buildLoEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
 import { _loCodeYear, _loKeyOf } from '#sanluong/core/lot-key'
 import { _toIdFromGeoTo, doiName, receptionPointOf, toName } from '#sanluong/core/names'
-import { loadLo, loadMaster } from '#sanluong/catalogs'
+import { loadLo, loadMaster, readNow } from '#sanluong/catalogs'
 import { LOS, unread } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { COL } from '#records/garden'
@@ -134,7 +134,7 @@ export const auditLoTo = () =>
 /** Fills empty reception points with those that the map names. */
 export async function assignToFromMap() {
   if (!guardEdit()) return
-  await loadLo() // somebody else may have filled them
+  await readNow(loadLo) // somebody else may have filled them
   await withMap(async (plots) => {
     const pieceOf = pieces(plots)
     const unmatched: string[] = []
@@ -173,9 +173,12 @@ export async function assignToFromMap() {
       yes: 'Gán điểm tiếp nhận',
     })
     if (!sure) return
+    await readNow(loadLo) // the question may have stood there for long
+    const vacant = new Set(LOS.flatMap((lot) => (lot.idbophan ? [] : lot.id)))
+    const written = changes.filter(({ id }) => vacant.has(id))
     try {
       const signed = { ...stamp(), source: 'gan-to-tu-ban-do' }
-      await inBatches(db, changes, (batch, { id, point }) =>
+      await inBatches(db, written, (batch, { id, point }) =>
         batch.update(doc(db, COL.lo, id), { idbophan: point, ...signed }),
       )
     } catch (error) {
@@ -186,7 +189,7 @@ export async function assignToFromMap() {
     await loadMaster()
     await showAlert(
       lines(
-        `✅ Đã gán điểm tiếp nhận cho ${changes.length} lô (suy từ bản đồ).`,
+        `✅ Đã gán điểm tiếp nhận cho ${written.length} lô (suy từ bản đồ).`,
         `Còn ${unnamed} lô bản đồ không có điểm tiếp nhận + ${unmatched.length} lô không khớp — cần sửa tay.`,
       ),
     )

@@ -4,7 +4,7 @@ import { dateField } from '#components/date-field'
 import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
-import { loadLo } from '#sanluong/catalogs'
+import { loadLo, readNow } from '#sanluong/catalogs'
 import { SanluongCondition } from '#sanluong/conditions/conditions'
 import { changed } from '#utils/news'
 import { type Inventory, SanluongLoImport } from './lot-import'
@@ -21,7 +21,7 @@ const lotsToWrite = ({ rows, stat }: Inventory) => (choice.force ? rows.length :
 
 export async function openLoImport(file: File) {
   if (!guardEdit()) return
-  await loadLo()
+  await readNow(loadLo)
   if (!(await knowsCatalogs())) return
   try {
     await withProgress('Đang đọc file kiểm kê…', () => SanluongLoImport.parse(file))

@@ -3,7 +3,7 @@ import { ask, reasonOf, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
 import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
-import { loadLo } from '#sanluong/catalogs'
+import { loadLo, loadPc, readNow } from '#sanluong/catalogs'
 import { LOS, PCS, unread, type Row } from '#sanluong/page'
 import { _isMasterAdmin } from '#sanluong/rights'
 import { COL } from '#records/garden'
@@ -74,6 +74,7 @@ export async function delLo(id: string) {
       '⛔ Chỉ ADMIN TỔNG được xóa lô.\n\nLô là danh mục nền — xóa nhầm làm phần cạo và phiếu cân MỒ CÔI. Việc thường ngày không cần xóa lô.',
     )
   try {
+    await readNow(loadPc) // somebody may have made panels on it since the page was opened
     if (unread.has('phancao')) throw new Error('chưa tải được danh mục phần cạo, chưa biết lô có phần cạo hay không.')
     const panels = _loActivePcCount(code)
     if (panels)

@@ -6,7 +6,7 @@ import { EudrPlots } from '#eudr/plots/plots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { _buildSyncLo, type SyncLot, syncOrphans, syncWrites } from '#sanluong/lots/core/lot-sync'
 import { doiName } from '#sanluong/core/names'
-import { loadLo } from '#sanluong/catalogs'
+import { loadLo, loadPc, readNow } from '#sanluong/catalogs'
 import { LOS, PCS, type Row, unread } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { COL } from '#records/garden'
@@ -25,7 +25,7 @@ let _syncOrphans: Row<Lot>[] = []
 
 export async function openSyncLo() {
   if (!guardEdit()) return
-  await loadLo()
+  await readNow(loadLo, loadPc)
   if (!(await knowsCatalogs())) return
   const plots = await EudrPlots.ensureLoaded().catch(() => [])
   _syncLo = _buildSyncLo(LOS, plots)

@@ -1,9 +1,9 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { loadLo } from '#sanluong/catalogs'
 import { _buildLoEntries } from '#sanluong/lots/core/lot-entries'
-import { ALLDOIS, DOIS, LOS, PCS, refill, TOS, unread } from '#sanluong/page'
+import { ALLDOIS, DOIS, LOS, refill, TOS } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { CatalogCache } from '#utils/catalog-cache'
 import { publish } from '#utils/modules'
@@ -40,11 +40,9 @@ beforeEach(async () => {
   document.body.innerHTML = '<div id="page"></div>'
   for (const list of [ALLDOIS, DOIS]) refill(list, [{ id: 'V', idphongban: 'V', ten_doi: 'Đội Veloa', prefix: 'va' }])
   refill(TOS, [{ id: 'V.1', idbophan: 'V.1', idphongban: 'V', ten_to: 'Tổ SX 1_Veloa' }])
-  unread.delete('phancao')
   publish({ CAN_EDIT: true, currentUser: { id: 'tester', role: 'admin' } })
   return () => {
-    for (const list of [ALLDOIS, DOIS, TOS, LOS, PCS]) refill(list as unknown[], [])
-    unread.add('phancao')
+    for (const list of [ALLDOIS, DOIS, TOS, LOS]) refill(list as unknown[], [])
     publish({ CAN_EDIT: undefined, currentUser: undefined })
   }
 })
@@ -96,9 +94,13 @@ test('the code of a new lot follows team, name and year until somebody types it'
 })
 
 test('a lot is deleted only when nothing refers to it', async () => {
-  const backend = await withBackend({ ...lots, 'cansanluong_weighings/w': { idvc_danhmuc_lo: 'VA2' } })
+  const backend = await withBackend({
+    ...lots,
+    'cansanluong_weighings/w': { idvc_danhmuc_lo: 'VA2' },
+    'cansanluong_phancao/p': { idvc_danhmuc_lo: 'va-1.1-2020' }, // made since the page was opened
+  })
+  await CatalogCache.forget('cansanluong_phancao')
   await loadLo()
-  refill(PCS, [{ id: 'p', idvc_phancao: 'p', idvc_danhmuc_lo: 'va-1.1-2020' }])
   const refusals: [id: string, reason: string][] = [
     ['VA1.12020', 'đang có 1 phần cạo'],
     ['VA2', 'đã có sản lượng cân tham chiếu'],
@@ -108,12 +110,12 @@ test('a lot is deleted only when nothing refers to it', async () => {
     await expect.poll(said).toContain(reason)
     press('Đóng')
   }
-  refill(PCS, [])
-  unread.add('phancao') // not read is not empty
+  backend.documents.delete('cansanluong_phancao/p')
+  const reading = vi.spyOn(CatalogCache, 'list').mockRejectedValue(new Error('offline')) // not read is not empty
   void delLo('VA1.12020')
   await expect.poll(said).toContain('Lỗi xóa')
   press('Đóng')
-  unread.delete('phancao')
+  reading.mockRestore()
   void delLo('VA1.12020')
   await expect.poll(said).toContain('Xóa lô TRỐNG "VA1.12020" (1.1)?')
   press('Xóa lô')

@@ -102,11 +102,17 @@ test('a paired transfer exchanges panels, but takes none that somebody else has 
   expect(store.get('cansanluong_phancao/p2')).toMatchObject({ ...held, assignedAt: '2026-10-01' })
   expect(store.get('cansanluong_luanchuyen/CN1__2026_10_01__to')).toMatchObject({ soNhan: 1, soGiaiPhong: 1 })
   expect(await SanluongAssign.countAll()).toEqual({ phancong: 2, luanchuyen: 1 })
+
+  // Another device still shows the worker at the former point.
+  await expect(SanluongAssign.transferWorkerPaired({ ...move, tuTo: 'J.1', denTo: 'J.3' })).rejects.toThrow(
+    'vừa được chuyển',
+  )
+  expect(ledger('P2')).toEqual(['CN1 2026-10-01–'])
 })
 
 test('who had a panel before the ledger began is not forgotten, and only an untouched ledger can be emptied', async () => {
   const { ledger } = await company()
-  await SanluongAssign.retireWorker('CN1', '2026-10-09')
+  expect(await SanluongAssign.retireWorker('CN1', '2026-10-09')).toEqual({ closedCount: 1, freedPhanCao: 1 })
   expect(ledger()).toEqual(['CN1 2026-09-01–2026-10-09'])
   await expect(SanluongAssign.clearAll()).rejects.toThrow('lịch sử đổi người')
 

@@ -127,13 +127,16 @@ function free(to: WriteBatch, panel: string, freedAt: string, freedReason?: stri
   to.update(panelRef(panel), { ...nobody, freedAt, updatedAt: now(), ...(freedReason && { freedReason }) })
 }
 
-/** Who had a panel since before the ledger began, and loses it now: without this line nothing would tell of it. */
-function remember(to: WriteBatch, panel: Panel, known: Line[], denNgay: string, lyDo: string) {
+/**
+ * Who had a panel since before the ledger began, and loses it now: without this line nothing would tell of it.
+ * Answers how many lines that makes.
+ */
+function remember(to: WriteBatch, panel: Panel, known: Line[], denNgay: string, lyDo: string): number {
   const { idvc_phancao: phanCaoId, idnhanvien, ngay_hieuluc } = panel
   const phien = panel.idphiencao?.toUpperCase() ?? ''
   const tuNgay = dayOf(ngay_hieuluc)
-  if (!phanCaoId || !idnhanvien || !tuNgay || tuNgay > denNgay) return
-  if (known.some((line) => line.phanCaoId === phanCaoId && line.idnhanvien === idnhanvien)) return
+  if (!phanCaoId || !idnhanvien || !tuNgay || tuNgay > denNgay) return 0
+  if (known.some((line) => line.phanCaoId === phanCaoId && line.idnhanvien === idnhanvien)) return 0
   to.set(lineRef(idOf(phanCaoId, phien, idnhanvien, tuNgay)), {
     phanCaoId,
     phien,
@@ -150,6 +153,7 @@ function remember(to: WriteBatch, panel: Panel, known: Line[], denNgay: string, 
     createdAt: now(),
     createdBy: '',
   } satisfies AssignmentLine)
+  return 1
 }
 
 const log = (to: WriteBatch, record: Omit<TransferRecord, 'createdAt'>) =>
@@ -236,7 +240,8 @@ export const SanluongAssign = {
     const batch = writeBatch(store)
     const [end, reason] = [addDays(ngayHieuLuc, -1), loai === 'doi' ? 'luanchuyen_doi' : 'luanchuyen_to']
     close(batch, lines, end, reason)
-    for (const panel of panels) remember(batch, panel, lines, end, reason)
+    let closedCount = lines.length
+    for (const panel of panels) closedCount += remember(batch, panel, lines, end, reason)
     const place = { ...(denDoi != null && { idphongban: denDoi }), ...(denTo != null && { idbophan: denTo }) }
     const worker = doc(store, COL.workers, move.workerDocId || idnhanvien)
     batch.set(worker, { ...place, updatedAt: now() }, { merge: true })
@@ -252,11 +257,11 @@ export const SanluongAssign = {
       capThucHien: move.capThucHien ?? '',
       nguoiThucHien: move.by ?? '',
       ghiChu: move.ghiChu ?? '',
-      soPhanCaoDong: lines.length,
+      soPhanCaoDong: closedCount,
     })
     for (const { id } of panels) free(batch, id, ngayHieuLuc)
     await batch.commit()
-    return { closedCount: lines.length, freedPhanCao: panels.length }
+    return { closedCount, freedPhanCao: panels.length }
   },
 
   /** To another reception point of the same team, with vacant panels there for those given up. */
@@ -264,7 +269,11 @@ export const SanluongAssign = {
     const { idnhanvien, tenNhanVien = '', doiId, denTo = '', ngayHieuLuc = today(), by = '', srcs } = move
     const pairs = move.pairs.flatMap((pair) => (pair.destDocId ? { ...pair, docId: pair.destDocId } : []))
     const lines = await openLinesOf('idnhanvien', idnhanvien)
-    const freed = await runTransaction(store, async (transaction) => {
+    const worker = doc(store, COL.workers, move.workerDocId || idnhanvien)
+    return runTransaction(store, async (transaction) => {
+      const { idbophan = '' } = ((await transaction.get(worker)).data() ?? {}) as Partial<Worker>
+      if (move.tuTo !== undefined && idbophan !== move.tuTo)
+        throw new Error('Công nhân này vừa được chuyển điểm tiếp nhận ở máy khác — đóng rồi mở lại để xem.')
       // Somebody else may have given these panels away since the dialog was opened.
       const panelNow = async ({ docId }: { docId: string }) =>
         (await transaction.get(panelRef(docId))).data() as Panel | undefined
@@ -277,7 +286,9 @@ export const SanluongAssign = {
       const change = transaction as unknown as WriteBatch // the same writes
       const end = addDays(ngayHieuLuc, -1)
       close(change, lines, end, 'luanchuyen_to')
-      for (const panel of given!) if (panel && !isOthers(panel)) remember(change, panel, lines, end, 'luanchuyen_to')
+      let closedCount = lines.length
+      for (const panel of given!)
+        if (panel && !isOthers(panel)) closedCount += remember(change, panel, lines, end, 'luanchuyen_to')
       for (const { docId } of own) free(change, docId, ngayHieuLuc)
       for (const { docId, destPhanCaoId, destPhien = '', destLoId = '', srcPhanCaoId } of pairs) {
         change.update(panelRef(docId), {
@@ -302,7 +313,6 @@ export const SanluongAssign = {
           createdBy: by,
         })
       }
-      const worker = doc(store, COL.workers, move.workerDocId || idnhanvien)
       change.set(worker, { idbophan: denTo, updatedAt: now() }, { merge: true })
       log(change, {
         idnhanvien,
@@ -315,14 +325,13 @@ export const SanluongAssign = {
         ngayHieuLuc,
         capThucHien: 'doi',
         nguoiThucHien: by,
-        soPhanCaoDong: lines.length,
+        soPhanCaoDong: closedCount,
         soGiaiPhong: own.length,
         soNhan: pairs.length,
         pairs: pairs.map(({ srcPhanCaoId, destPhanCaoId }) => ({ tu: srcPhanCaoId, den: destPhanCaoId })),
       })
-      return own.length
+      return { freed: own.length, acquired: pairs.length, closedCount }
     })
-    return { freed, acquired: pairs.length, closedCount: lines.length }
   },
 
   /** The leaving day is the last day of the worker's lines. */
@@ -335,12 +344,13 @@ export const SanluongAssign = {
     ])
     const batch = writeBatch(store)
     close(batch, lines, day, 'nghi_viec')
-    for (const panel of panels) remember(batch, panel, lines, day, 'nghi_viec')
+    let closedCount = lines.length
+    for (const panel of panels) closedCount += remember(batch, panel, lines, day, 'nghi_viec')
     const left = { ngay_nghi_viec: day, updatedAt: now(), updatedBy: by }
     batch.set(doc(store, COL.workers, worker?.id ?? idnhanvien), left, { merge: true })
     for (const { id } of panels) free(batch, id, day, 'nghi_viec')
     await batch.commit()
-    return { closedCount: lines.length, freedPhanCao: panels.length }
+    return { closedCount, freedPhanCao: panels.length }
   },
 
   /** Begins the ledger from the panel catalog. What the ledger already knows about a panel stays as it is. */

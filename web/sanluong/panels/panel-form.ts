@@ -10,6 +10,7 @@ import { showToast } from '#components/toast'
 import { loadPc } from '#sanluong/catalogs'
 import { _pcLoai, genMaPhanCao, isVacant, sessionOf } from '#sanluong/panels/core/panel-code'
 import { DOIS, LOS, PCS, PHIEN_SET, TOS } from '#sanluong/page'
+import type { Panel } from '#records/panels'
 import { changePanel, createPanels, type PanelEntry } from './panels'
 import { _canEditPc, _scopeToIdsSua, guardEdit } from '#sanluong/rights'
 import { _pcDateStr } from '#sanluong/panels/core/panel-code'
@@ -21,6 +22,8 @@ import { _pcCnScoped, workerPicker } from './worker-picker'
 import { refreshAssignNote } from './panel-ledger'
 
 interface Form extends PanelEntry {
+  /** The panel as it was when the form opened. */
+  first?: Panel
   /** The panel that is changed, and its code. */
   id: string
   code: string
@@ -35,6 +38,7 @@ export function openPcForm(id = '') {
   if (panel ? !_canEditPc(panel) : !guardEdit())
     return panel && showAlert('Bạn chỉ sửa được phần cạo thuộc điểm tiếp nhận/đội được giao.')
   const form: Form = {
+    first: panel,
     id,
     code: panel?.idvc_phancao ?? '',
     team: panel?.idphongban ?? '',
@@ -274,7 +278,9 @@ async function save(form: Form, dialog: Dialog) {
     return false
   }
   if (form.id) {
-    await changePanel(form.id, { ...form, session: form.sessions[0] ?? '' })
+    const { team, point, kind, worker, from, hectares, trees, sessions } = form
+    const change = { team, point, kind, worker, from, hectares, trees, session: sessions[0] ?? '' }
+    await changePanel(form.id, change, form.first)
     showToast(`Đã lưu phần cạo "${form.code}".`)
   } else {
     const made = await createPanels({ ...form, ordinal: Number(form.number.trim() || '1') })

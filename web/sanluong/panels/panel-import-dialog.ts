@@ -8,7 +8,7 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { capped } from '#components/unroll'
 import type { Panel } from '#records/panels'
-import { loadDoiManagers, loadLo, loadMaster, loadPc, loadToManagers } from '#sanluong/catalogs'
+import { loadDoiManagers, loadLo, loadMaster, loadPc, loadToManagers, readNow } from '#sanluong/catalogs'
 import { toName, workerName } from '#sanluong/core/names'
 import { _pcDateStr } from '#sanluong/panels/core/panel-code'
 import {
@@ -91,7 +91,7 @@ export async function onPcImportFile(input: HTMLInputElement) {
 /** Answers what is wrong. */
 async function read(chosen: File): Promise<string | undefined> {
   // Somebody may have added a lot or a worker since the page was opened.
-  await Promise.all([loadMaster(), loadLo(), loadDoiManagers(), loadToManagers()]).catch(console.warn)
+  await readNow(loadMaster, loadLo, loadDoiManagers, loadToManagers).catch(console.warn)
   if (!modules.CAN_EDIT && !_myTos().length)
     return 'Bạn chưa được phân quyền điểm tiếp nhận nào. Liên hệ admin để được gán điểm tiếp nhận.'
   if (!LOS.length) return 'Chưa nạp danh mục lô — mở tab Danh mục lô trước.'

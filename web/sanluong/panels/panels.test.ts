@@ -9,6 +9,7 @@ import {
   changePanel,
   createPanels,
   mainPanelBeside,
+  purgePanel,
   reopenPanel,
   restorePanel,
   wasWeighed,
@@ -66,6 +67,24 @@ test('another tapper takes the period over, another point begins a new one', asy
   expect(panel(id)).toMatchObject({ idbophan: 'J.1', ngay_hethieuluc: '2026-05-31', ketThucLyDo: 'chuyen_to' })
   expect(panel('VA1_A01__2026-06-01')).toMatchObject({ idbophan: 'J.2', idnhanvien: 'CN2', ngay_hethieuluc: null })
   expect(ledger('VA1_A01').slice(1)).toEqual(['CN2 J.1 2026-05-01–2026-05-31', 'CN2 J.2 2026-06-01–'])
+})
+
+test('who saves an older view of a panel keeps what others have changed since', async () => {
+  const { backend, panel, ledger } = await garden()
+  await createPanels(entry)
+  await loadPc()
+  const id = 'VA1_A01__2026-03-01'
+  const first = PCS.find((one) => one.id === id)!
+  await changePanel(id, { ...change, worker: 'CN2', hectares: 2 })
+  await changePanel(id, { ...change, trees: 310 }, first)
+  expect(panel(id)).toMatchObject({ idnhanvien: 'CN2', dien_tich: 2, so_cay_cao: 310 })
+  expect(ledger('VA1_A01')).toHaveLength(2)
+  await expect(changePanel(id, { ...change, worker: 'CN3' }, first)).rejects.toThrow('Người khác vừa đổi')
+
+  await expect(purgePanel(id)).rejects.toThrow('vừa được khôi phục')
+  backend.documents.update(`cansanluong_phancao/${id}`, { la_archived: true })
+  await purgePanel(id)
+  expect(panel(id)).toBeNull()
 })
 
 test('trash and ended periods come back only where no other period of the panel runs', async () => {

@@ -7,7 +7,6 @@ import { addDays, showDay } from '#utils/dates'
 import {
   collection,
   db,
-  deleteDoc,
   deleteField,
   doc,
   getDocsFromServer,
@@ -20,7 +19,7 @@ import {
 } from '#utils/db'
 import { modules } from '#utils/modules'
 import { SanluongAssign } from './assign'
-import { _pcAllPeriods, loadPc } from '#sanluong/catalogs'
+import { _pcAllPeriods, loadPc, readNow } from '#sanluong/catalogs'
 import { workerName } from '#sanluong/core/names'
 import {
   _pcDateStr,
@@ -49,7 +48,7 @@ const refOf = (id: string) => doc(db, COL.phancao, id)
 
 /** Before anything is decided by the catalog: a page may have been open since the morning. */
 async function readAnew() {
-  await loadPc()
+  await readNow(loadPc)
   if (unread.has('phancao')) refuse('Không tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.')
 }
 
@@ -160,28 +159,61 @@ export async function createPanels(entry: PanelEntry) {
   return panels.map(({ idvc_phancao }) => idvc_phancao)
 }
 
-export type PanelChange = Omit<PanelEntry, 'lot' | 'ordinal' | 'sessions'> & { session: string }
+export type PanelChange = Omit<PanelEntry, 'lot' | 'ordinal' | 'sessions' | 'from'> & { session: string }
+
+/** What a form shows of a panel, and what may be changed there. */
+export const shownOf = (panel: Panel): Omit<PanelChange, 'kind'> & { kind: PanelKind } => ({
+  team: panel.idphongban ?? '',
+  point: panel.idbophan ?? '',
+  kind: _pcLoai(panel),
+  session: sessionOf(panel),
+  worker: isVacant(panel) ? '' : panel.idnhanvien!,
+  hectares: panel.dien_tich ?? null,
+  trees: panel.so_cay_cao ?? null,
+})
+
+/** What was left as the form first showed it stays as others have made it since. */
+function merged(change: PanelChange, shown: ReturnType<typeof shownOf>, now: ReturnType<typeof shownOf>) {
+  const isOwn = (name: keyof PanelChange) => change[name] !== shown[name]
+  const crossed = (...names: (keyof PanelChange)[]) =>
+    names.some(isOwn) && names.some((name) => now[name] !== shown[name])
+  if (crossed('worker') || crossed('team', 'point'))
+    refuse('Người khác vừa đổi công nhân hoặc điểm tiếp nhận của phần cạo này. Đóng lại rồi mở lại để xem.')
+  const own = Object.fromEntries(
+    Object.keys(now).flatMap((name) => {
+      const key = name as keyof PanelChange
+      return isOwn(key) ? [[key, change[key]]] : []
+    }),
+  )
+  return { ...now, ...own }
+}
 
 /**
  * Changes a live panel; its code and lot never change. From the day on another tapper takes the running period, as with a
  * transfer, and the ledger keeps who had it before; another reception point begins a new period.
+ * `first`: the panel as the form showed it.
  */
-export async function changePanel(id: string, change: PanelChange) {
-  const { kind, session, worker, from: day, team, point } = change
+export async function changePanel(id: string, { from: day, ...change }: PanelChange & { from: string }, first?: Panel) {
   await readAnew()
   const panel =
     PCS.find((one) => one.id === id) ?? refuse('Phần cạo này không còn hiệu lực. Tải lại trang rồi thử lại.')
-  const { idvc_phancao: code, idvc_danhmuc_lo: lot = '', idphongban = '', idbophan = '', nhom = '' } = panel
-  const handedOver = worker !== (isVacant(panel) ? '' : panel.idnhanvien)
-  const moved = point !== idbophan || team !== idphongban
-  const corrected = session !== sessionOf(panel)
+  const before = shownOf(panel)
+  const { kind, session, worker, team, point, hectares, trees } = merged(
+    change,
+    first ? shownOf(first) : before,
+    before,
+  )
+  const { idvc_phancao: code, idvc_danhmuc_lo: lot = '', nhom = '' } = panel
+  const handedOver = worker !== before.worker
+  const moved = point !== before.point || team !== before.team
+  const corrected = session !== before.session
   const fields = {
     ...(corrected && { idphiencao: session }),
-    ...(kind !== _pcLoai(panel) && { nhom: groupNames[kind] }),
+    ...(kind && kind !== before.kind && { nhom: groupNames[kind] }),
     ...(moved && { idphongban: team, idbophan: point }),
     ...(handedOver && tapper(worker)),
-    dien_tich: change.hectares,
-    so_cay_cao: change.trees,
+    ...(hectares !== before.hectares && { dien_tich: hectares }),
+    ...(trees !== before.trees && { so_cay_cao: trees }),
   }
   const next: Period = { ...panel, ...fields }
   const known = codeFaults(panel)
@@ -319,4 +351,9 @@ export async function reopenPanel(panel: Period) {
   })
 }
 
-export const purgePanel = (id: string) => deleteDoc(refOf(id))
+/** Only from the trash: somebody may have restored it meanwhile. */
+export const purgePanel = (id: string) =>
+  runTransaction(db, async (transaction) => {
+    if (!(await stored(transaction, id)).la_archived) refuse('phần cạo vừa được khôi phục ở máy khác.')
+    transaction.delete(refOf(id))
+  })

@@ -8,7 +8,7 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { SanluongAssign } from './assign'
-import { loadPc } from '#sanluong/catalogs'
+import { loadMaster, loadPc, readNow } from '#sanluong/catalogs'
 import { toName, workerOf } from '#sanluong/core/names'
 import { _pcLoai, isVacant, kindNames, sessionOf } from '#sanluong/panels/core/panel-code'
 import { refill, TOS, unread, WORKERS, type Row } from '#sanluong/page'
@@ -44,8 +44,9 @@ export const _xferTrongDest = (point: string) =>
 
 export async function openXfer(code: string) {
   // A panel that the page does not know of would stay with a worker who has left the point.
-  await loadPc()
-  if (unread.has('phancao')) return showAlert('Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.')
+  await readNow(loadPc, loadMaster)
+  if (unread.has('phancao') || unread.has('workers'))
+    return showAlert('Chưa tải được danh mục phần cạo và công nhân. Kiểm tra mạng rồi thử lại.')
   const worker = workerOf(code)
   if (!worker) return showAlert('Không tìm thấy công nhân')
   const { idphongban: team = '', idbophan: from = '' } = worker

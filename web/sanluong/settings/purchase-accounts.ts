@@ -29,6 +29,7 @@ import { ThuMuaConfig } from '#thumua/config'
 import { collection, db, deleteField, getDocsFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
+import { ownPart } from './own-part'
 import {
   accountList,
   mayOpenForm,
@@ -266,15 +267,16 @@ async function save(dialog: Dialog) {
   if (!account && !password) return refuse('Tài khoản mới cần đặt mật khẩu')
   if (password && !isGoodPassword(password)) return refuse('Mật khẩu tối thiểu 8 ký tự, có cả chữ và số.')
   const own = ownPermissions(role, ticked, permissions)
+  const sameRights =
+    account?.role === role &&
+    account.quyenTheoVaiTro === (own ? 0 : 1) &&
+    (own ? sameKeys(own, account.permissions ?? []) : !account.permissions)
   const fields = {
     username,
-    fullName: typed('tkTmName'),
-    role,
-    factoryCode: factory,
-    stationCode: station,
+    ...ownPart({ fullName: typed('tkTmName') }, account),
+    ...ownPart({ factoryCode: factory, stationCode: station }, account),
     ...(!account && { purchasePoint: '' }),
-    quyenTheoVaiTro: own ? 0 : 1,
-    permissions: own ?? deleteField(),
+    ...(!sameRights && { role, quyenTheoVaiTro: own ? 0 : 1, permissions: own ?? deleteField() }),
     nguon: 'web',
   }
   try {

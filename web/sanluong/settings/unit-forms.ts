@@ -6,11 +6,12 @@ import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { COL } from '#records/garden'
 import type { ReceptionPoint, Unit } from '#records/units'
-import { loadMaster, loadPc, takeUnits } from '#sanluong/catalogs'
+import { loadMaster, loadPc, readNow, takeUnits } from '#sanluong/catalogs'
 import { _isSXDoi, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/names'
 import { ALLDOIS, PCS, refill, TOS, unread, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
-import { db, deleteDoc, doc, setDoc, writeBatch } from '#utils/db'
+import { ownPart } from './own-part'
+import { db, doc, type DocumentReference, runTransaction, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { tenDiemTN } from '#utils/reception-points'
@@ -22,6 +23,9 @@ type Kind = NonNullable<Unit['loai_donvi']>
 /** What the open form is about; nothing for a new record. */
 let unit: (typeof ALLDOIS)[number] | undefined
 let point: (typeof TOS)[number] | undefined
+
+/** What the open form showed first. */
+let shown: Partial<Unit & ReceptionPoint> | undefined
 
 /** Everything that lists units is drawn anew. */
 function changed() {
@@ -54,6 +58,7 @@ export function openDoiForm(code?: string, preset?: Kind) {
   if (code && !unit) return
   const title = unit ? '✎ Sửa đơn vị' : preset ? titles[preset] : '➕ Thêm đơn vị'
   const kind = unit ? (_isSXDoi(unit) ? 'sanxuat' : 'phongban') : (preset ?? 'sanxuat')
+  shown = unit && { ten_doi: unit.ten_doi ?? '', loai_donvi: kind, prefix: doiPrefix(code) }
   const kinds = [
     { value: 'sanxuat', label: 'Đội sản xuất' },
     { value: 'phongban', label: 'Phòng ban' },
@@ -98,7 +103,12 @@ async function saveDoi(dialog: Dialog) {
   if (!unit && unitOf(idphongban)) return refuse(`Mã ${idphongban} đã tồn tại.`)
   if (!unit && problemOfCode(idphongban)) return refuse(problemOfCode(idphongban))
   const prefix = loai_donvi === 'phongban' ? '' : typed('doi_prefix').toUpperCase()
-  const record: Unit = { idphongban, ten_doi, prefix, loai_donvi, updatedAt: new Date().toISOString() }
+  const record = {
+    idphongban,
+    ...ownPart({ ten_doi }, shown),
+    ...ownPart({ loai_donvi, prefix }, shown),
+    updatedAt: new Date().toISOString(),
+  }
   try {
     await store(COL.doi, unit?.id ?? idphongban, record)
   } catch (error) {
@@ -124,6 +134,7 @@ export function openToForm(code?: string) {
   if (!guardEdit()) return
   point = receptionPointOf(code)
   if (code && !point) return
+  shown = point && { idphongban: point.idphongban, ten_to: point.ten_to ?? '' }
   const units = [...ALLDOIS].sort(byText((one) => one.ten_doi))
   const group = (label: string, of: typeof units) =>
     html`<optgroup label=${label}>
@@ -171,7 +182,12 @@ async function saveTo(dialog: Dialog) {
   if (!idbophan) return refuse('Nhập mã điểm tiếp nhận')
   if (!point && receptionPointOf(idbophan)) return refuse(`Mã điểm tiếp nhận ${idbophan} đã tồn tại.`)
   if (!point && problemOfCode(idbophan)) return refuse(problemOfCode(idbophan))
-  const record: ReceptionPoint = { idbophan, idphongban, ten_to, updatedAt: new Date().toISOString() }
+  const record = {
+    idbophan,
+    ...ownPart({ idphongban }, shown),
+    ...ownPart({ ten_to }, shown),
+    updatedAt: new Date().toISOString(),
+  }
   try {
     await store(COL.to, point?.id ?? idbophan, record)
   } catch (error) {
@@ -179,7 +195,7 @@ async function saveTo(dialog: Dialog) {
   }
   const known = receptionPointOf(idbophan)
   if (known) Object.assign(known, record)
-  else TOS.push({ id: idbophan, ...record })
+  else TOS.push({ id: idbophan, idphongban, ...record })
   changed()
 }
 
@@ -187,11 +203,17 @@ async function saveTo(dialog: Dialog) {
 
 /** Reads who still belongs there; what could not be read must not pass for empty. */
 async function knowsWhoIsThere() {
-  await Promise.all([loadMaster(), loadPc()])
+  await readNow(loadMaster, loadPc)
   if (!(['doi', 'to', 'workers', 'phancao'] as const).some((catalog) => unread.has(catalog))) return true
   await showAlert('Chưa đọc được đủ danh mục công nhân và phần cạo nên chưa xóa. Kiểm tra mạng rồi thử lại.')
   return false
 }
+
+/** Never without a network: nobody knows then who has come meanwhile. */
+const deleteAll = (gone: DocumentReference[]) =>
+  runTransaction(db, async (transaction) => {
+    for (const one of gone) transaction.delete(one)
+  })
 
 const sure = (name: string, what: string) =>
   ask({ title: `XÓA ${name}?`, text: 'Không khôi phục được.', yes: `Xóa ${what}`, no: 'Giữ lại', danger: true })
@@ -214,10 +236,7 @@ export async function deleteDoi(code: string) {
   if (points.length && !(await ask({ title: 'Xác nhận', text: withPoints, yes: 'Tiếp tục' }))) return
   if (!(await sure(`đơn vị "${name}"`, 'đơn vị'))) return
   try {
-    const batch = writeBatch(db)
-    for (const { id } of points) batch.delete(doc(db, COL.to, id))
-    batch.delete(doc(db, COL.doi, gone.id))
-    await whenSaved(batch.commit())
+    await deleteAll([...points.map(({ id }) => doc(db, COL.to, id)), doc(db, COL.doi, gone.id)])
   } catch (error) {
     return notify(`Lỗi xóa đơn vị: ${reasonOf(error)}`, 'error')
   }
@@ -244,7 +263,7 @@ export async function deleteTo(code: string) {
   if (panels) return showAlert(`Không xóa được điểm tiếp nhận: còn ${panels} phần cạo.`)
   if (!(await sure(`"${name}"`, 'điểm tiếp nhận'))) return
   try {
-    await whenSaved(deleteDoc(doc(db, COL.to, gone.id)))
+    await deleteAll([doc(db, COL.to, gone.id)])
   } catch (error) {
     return notify(`Lỗi xóa điểm tiếp nhận: ${reasonOf(error)}`, 'error')
   }

@@ -69,6 +69,12 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   await savePrefix('J', ' jx')
   expect(documents.get('cansanluong_doi/J')).toMatchObject({ ten_doi: 'Jalvo', prefix: 'JX' })
 
+  openDoiForm('J')
+  documents.update('cansanluong_doi/J', { prefix: 'JY' }) // by somebody else
+  fill({ doi_ten: 'Jalvo 1' })
+  await press('💾 Lưu đơn vị')
+  expect(documents.get('cansanluong_doi/J')).toMatchObject({ ten_doi: 'Jalvo 1', prefix: 'JY' })
+
   for (const [remove, code, reason] of [
     [deleteDoi, 'J', 'còn 1 công nhân gán đơn vị này (kể cả lưu trữ)'],
     [deleteTo, 'J.BP.3', 'còn 1 công nhân'],

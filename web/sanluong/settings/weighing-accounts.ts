@@ -12,6 +12,7 @@ import { collection, db, getDocsFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
+import { ownPart } from './own-part'
 import {
   accountList,
   mayOpenForm,
@@ -130,15 +131,14 @@ async function save(
   if (username === 'admin') return refuse('Không quản lý tài khoản admin ở đây (mỗi máy giữ riêng).')
   if (!account && !password) return refuse('Tài khoản mới cần đặt mật khẩu')
   const ticked = (id: string): Flag => ((document.getElementById(id) as HTMLInputElement).checked ? 1 : 0)
-  const fields: StationAccount = {
+  const fields = {
     username,
-    fullName: typed('tkName'),
-    role: (typed('tkRole') || 'user') as StationAccount['role'],
-    defaultDoi: team,
-    defaultTo: point,
-    allowManualInput: ticked('tkManual'),
-    allowEdit: ticked('tkEdit'),
-    allowHaoHut: ticked('tkHaoHut'),
+    ...ownPart({ fullName: typed('tkName') }, account),
+    ...ownPart({ role: typed('tkRole') || 'user' }, account),
+    ...ownPart({ defaultDoi: team, defaultTo: point }, account),
+    ...ownPart({ allowManualInput: ticked('tkManual') }, account),
+    ...ownPart({ allowEdit: ticked('tkEdit') }, account),
+    ...ownPart({ allowHaoHut: ticked('tkHaoHut') }, account),
   }
   try {
     const docId = account?.docId ?? stationAccountId(username)

@@ -2,7 +2,7 @@
 import { ask, askReason, reasonOf, showAlert } from '#components/dialog'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
-import { loadPc } from '#sanluong/catalogs'
+import { loadPc, readNow } from '#sanluong/catalogs'
 import { PCS, refill, type Row, unread, WORKERS } from '#sanluong/page'
 import { _isMasterAdmin, guardEdit, mayWrite } from '#sanluong/rights'
 import { db, deleteDoc, doc, updateDoc } from '#utils/db'
@@ -21,7 +21,7 @@ export const _workerActivePcCount = (code: string) => PCS.filter(({ idnhanvien }
 export async function deleteWorker(id: string) {
   const worker = workerById(id)
   if (!worker || !guardEdit()) return
-  await loadPc() // somebody may have been given a panel meanwhile
+  await readNow(loadPc) // somebody may have been given a panel meanwhile
   if (unread.has('phancao')) return showAlert(NO_PANELS)
   const panels = _workerActivePcCount(worker.idnhanvien)
   if (panels)

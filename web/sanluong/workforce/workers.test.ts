@@ -126,7 +126,7 @@ test('whoever keeps the workers of a team adds and moves them there, and nowhere
     denTo: 'V2',
     ngayHieuLuc: '2026-11-10',
   }
-  expect(await SanluongAssign.transferWorker(move as never)).toEqual({ closedCount: 0, freedPhanCao: 1 })
+  expect(await SanluongAssign.transferWorker(move as never)).toEqual({ closedCount: 1, freedPhanCao: 1 })
   expect(backend.documents.get('cansanluong_workers/CN00001')).toMatchObject({ idbophan: 'V2' })
   // The file follows its worker, so that it stays in the right hands.
   expect(backend.documents.get('sanluong_nhansu/CN00001')).toMatchObject({ idphongban: 'V', idbophan: 'V2' })
