@@ -563,7 +563,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
         ...lotOf(lot, source),
         packages,
         ...(letter && { package: letter }),
-        ...(stored && speaksFor(stored as Owned, lot) && { trolleys: stored.trolleyAllocations }),
+        ...(stored && isLive(stored) && speaksFor(stored as Owned, lot) && { trolleys: stored.trolleyAllocations }),
       }
     } else return lotId ? answer : plotAlone(source, answer, own)
   }

@@ -119,6 +119,8 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [true, () => add('eudrContainers', { lotEntries: [{ lotId: 'mine', bales: 1 }] })],
     [false, () => deleteDoc(doc(db, 'eudrFinishedLots/mine'))],
     [false, () => add('eudrDDS', { orderId: 'company', status: 'approved' })],
+    [false, () => setDoc(doc(db, 'eudrBales/company-A'), { lotId: 'mine', ...own })],
+    [true, () => setDoc(doc(db, 'eudrBales/mine-A'), { lotId: 'mine', ...own })],
     [false, () => add('eudrDocuments', { refType: 'lot', refId: 'company' })],
     [true, () => add('eudrDocuments', { refType: 'lot', refId: 'mine' })],
     [false, () => add('eudrPlotOverrides', { team: 'X' })],
@@ -152,6 +154,17 @@ test('a lot stays as large as what left of it in containers, and a contract whil
   documents.update('eudrContainers/c', { lotIds: [] })
   expect(await outcome(deleteDoc(doc(db, 'eudrOrders/o')))).toBe('ok')
   expect(await change({ deletedAt: new Date() })).toBe('ok')
+})
+
+test('what a statement declares stays as it was filed', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  await withBackend({ 'eudrDDS/d': { plotCodes: ['x'] } })
+  const change = (data: object) => outcome(updateDoc(doc(db, 'eudrDDS/d'), data))
+  expect(await change({ plotCodes: ['x', 'y'], status: 'submitted' })).toBe('ok')
+  expect(await change({ plotCodes: ['x'] })).toBe('permission-denied')
+  expect(await change({ status: 'draft' })).toBe('permission-denied')
+  expect(await change({ status: 'approved', euReferenceNumber: '25FR' })).toBe('ok')
+  expect(await change({ status: 'submitted' })).toBe('permission-denied')
 })
 
 test('a tank stays while lots that were made from it are there', async () => {

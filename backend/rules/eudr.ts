@@ -113,6 +113,23 @@ function keepsShipped(ask: Ask) {
 const keepsDeclared = (ask: Ask) =>
   !!ask.next || !ask.find(STATEMENTS, 'orderId', '==', ask.id).some((one) => !one.deletedAt)
 
+/** The EU's numbers and the signature come after the filing. */
+const afterFiling = new Set(
+  'status euReferenceNumber euVerificationNumber submittedAt approvedAt signedAt signedBy signedPdfUrl signedPdfTam updatedAt updatedBy'.split(
+    ' ',
+  ),
+)
+/** What was declared stays as it was filed: buyers and authorities read it. */
+function keepsFiled(ask: Ask) {
+  const [before, next] = [ask.doc, ask.next].map((record) => String(record?.status || 'draft'))
+  if (!ask.doc || !ask.next || before === 'draft') return true
+  return (
+    next !== 'draft' &&
+    (before !== 'approved' || next === before) &&
+    changed(ask).every((field) => afterFiling.has(field))
+  )
+}
+
 /** Also for their running numbers. */
 export const worksWithLots = (ask: Ask) => mayTrace(ask, 'lots', 'donggoi', 'mes', 'candoi', 'kho', 'lytam')
 
@@ -129,8 +146,12 @@ export const rules: Rules = {
     (ask) => (!!ask.next || !!ask.doc?.latexStorage) && keepsShipped(ask),
   ),
   // They are made anew when their lot changes.
-  [PACKAGES]: shared((ask) =>
-    mayTrace({ ...ask, doc: ask.doc ?? {}, next: ask.next ?? {} }, 'lots', 'donggoi', 'mes', 'kho'),
+  [PACKAGES]: shared(
+    (ask) => mayTrace({ ...ask, doc: ask.doc ?? {}, next: ask.next ?? {} }, 'lots', 'donggoi', 'mes', 'kho'),
+    (ask) => {
+      const lot = ask.after(`${FINISHED_LOTS}/${ask.id.slice(0, ask.id.lastIndexOf('-'))}`) // labels find them so
+      return !lot || isOwn(ask, lot)
+    },
   ),
   [CONTAINERS]: shared((ask) => mayTrace(ask, 'containers')),
   [ORDERS]: shared((ask) => mayTrace(ask, 'orders') && keepsDeclared(ask), keepsDeclared),
@@ -138,7 +159,9 @@ export const rules: Rules = {
   [STATEMENTS]: shared(
     (ask) =>
       mayTrace(ask, 'dds') &&
+      keepsFiled(ask) &&
       (ask.doc?.status === ask.next?.status || ask.next?.status !== 'approved' || mayApprove(ask)),
+    keepsFiled,
   ),
   [EUDR_DOCUMENTS]: shared(worksInTraceability),
   // Of the company's plots only administrators correct what the map says, and partners only their own.
