@@ -91,6 +91,19 @@ test('the company’s people see the statement that holds, and what is attached 
   expect(trace(documents, ask('C-1')).documents).toEqual([])
 })
 
+test('a container shows the statement of its own delivery, or that of the whole contract', async () => {
+  const { documents } = await withBackend({
+    ...stored,
+    'eudrContainers/open': { containerCode: 'C-1', orderId: 'o', diId: 'd1' },
+    'eudrContainers/later': { containerCode: 'C-2', orderId: 'o', diId: 'd2' },
+    'eudrDDS/1': { code: 'DDS-1', orderId: 'o', diId: 'd1' },
+  })
+  const shown = () => ['C-1', 'C-2'].map((code) => trace(documents, ask(code)).statement?.code)
+  expect(shown()).toEqual(['DDS-1', undefined])
+  documents.set('eudrDDS/0', { code: 'DDS-0', orderId: 'o' })
+  expect(shown()).toEqual(['DDS-1', 'DDS-0'])
+})
+
 test('a lot shows its own published result: its number returns each year, in other factories, grades and sources', async () => {
   const made = { batchNM: '7', materialSource: 'k', productionDate: '2026-08-02' }
   const result = (certNumber: string, more: object = {}) => ({

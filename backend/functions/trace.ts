@@ -39,6 +39,7 @@ import { type Package, PACKAGES } from '#records/packages'
 import { type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
+import { type Statement, STATEMENTS } from '#records/statements'
 import {
   type PartnerPlotsDocument,
   TOLL_PARTNERS,
@@ -60,7 +61,6 @@ import { everybody, plain, text } from './registry'
 type Documents = Backend['documents']
 type Where = Parameters<Documents['list']>[1]
 
-const STATEMENTS = 'eudrDDS'
 const COMPANY = 'NORTANE Dorvan'
 
 const all = <Data extends object>(documents: Documents, name: string, where?: Where) =>
@@ -150,7 +150,7 @@ function tracedPlot(asked: string, pieces: readonly Plot[] | undefined): TracedP
     pieces!.length > 1
       ? { type: 'MultiPolygon', coordinates: pieces!.flatMap((piece) => partsOf(piece.geometry)) }
       : plot.geometry
-  return { code: plot.loCode || plot.code || asked, team, area, year, certificate, geometry, status }
+  return { code: plot.code || plot.loCode || asked, team, area, year, certificate, geometry, status }
 }
 
 // ---- the chain
@@ -273,12 +273,20 @@ function contractOf(documents: Documents, container: Container) {
   return order && isIn(container, order) ? order : undefined
 }
 
-/** The contract may still name a statement that was deleted. */
-const storedStatement = (documents: Documents, order: Order) =>
-  [
-    one<Record<string, any>>(documents, STATEMENTS, order.ddsId),
-    ...all<Record<string, any>>(documents, STATEMENTS, { where: [['orderId', '==', order.id]] }),
-  ].find((statement) => statement && !statement.deletedAt && speaksFor(statement as Owned, order))
+type Filed = Omit<Statement, 'id'> & { deletedAt?: unknown }
+
+/**
+ * The contract may still name a statement that was deleted. Each delivery has a statement of its own: a container shows
+ * that of its instruction or of the whole contract, never that of another delivery.
+ */
+function storedStatement(documents: Documents, order: Order, container?: Container) {
+  const fits = ({ diId }: Statement) => !container?.diId || !diId || diId === container.diId
+  const found = [
+    one<Filed>(documents, STATEMENTS, order.ddsId),
+    ...all<Filed>(documents, STATEMENTS, { where: [['orderId', '==', order.id]] }),
+  ].filter((statement) => !!statement && isLive(statement) && speaksFor(statement, order) && fits(statement))
+  return found.find((statement) => !!container?.diId && statement!.diId === container.diId) ?? found[0]
+}
 
 function statementOf(stored: Record<string, any> | undefined): TraceAnswer['statement'] {
   if (!stored) return undefined
@@ -533,7 +541,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
     if (contract) {
       const { orderCode = '', buyerName = '', buyerCountry = '' } = contract
       answer.order = { orderCode, buyerName, buyerCountry }
-      const statement = storedStatement(documents, contract)
+      const statement = storedStatement(documents, contract, order ? undefined : found[0])
       answer.statement = statementOf(statement)
       traced.push(statement?.id, contract.id)
       if (own) answer.documents = (contract.documents ?? []).map(({ type, url }) => ({ name: type, url }))

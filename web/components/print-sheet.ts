@@ -6,6 +6,7 @@ export interface PrintSheet {
   sheets: unknown
   /** On the button: "In biên bản". */
   label?: string
+  back?: string
   /** "Khổ A4 đứng, 1 trang" */
   note?: string
   /** Paper other than A4, for labels: "100mm 70mm". Browsers do not know A6 by its name. */
@@ -16,7 +17,7 @@ export interface PrintSheet {
 }
 
 /** Shows the sheets; "Quay lại" and Esc bring the page back as it was. */
-export function openPrintSheet({ sheets, label = 'In', note, size, now, closed }: PrintSheet) {
+export function openPrintSheet({ sheets, label = 'In', back = 'Quay lại', note, size, now, closed }: PrintSheet) {
   const holder = document.createElement('div')
   const others = [...document.querySelectorAll<HTMLElement>('#page, #dialogs')].filter((part) => !part.hidden)
   const before = { top: scrollY, overflow: document.body.style.overflow, focus: document.activeElement as HTMLElement }
@@ -42,7 +43,7 @@ export function openPrintSheet({ sheets, label = 'In', note, size, now, closed }
   }
   render(
     html`<nav class="k-bar align-items-center px-3 py-2 bg-white border-bottom no-print sticky-top" aria-label="In">
-        <button type="button" class="btn btn-outline-secondary" @click=${close}>← Quay lại</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${close}>← ${back}</button>
         ${note ? html`<span class="text-secondary">${note}</span>` : nothing}
         <button type="button" class="btn btn-primary k-push" @click=${print}>🖨️ ${label}</button>
       </nav>

@@ -135,10 +135,10 @@ export const skeleton = (text = 'Đang tải…') =>
   </div>`
 
 /** What went wrong, what to do, and the button that tries again. */
-export const failure = (what: string, todo: string, again: () => void) =>
+export const failure = (what: string, todo: string, again: () => void, label = 'Thử lại') =>
   html`<div class="alert alert-danger k-bar align-items-center m-0" role="alert">
     <span class="flex-fill" style="flex-basis:14rem"><strong>✕ ${what}</strong> ${todo}</span>
-    <button type="button" class="btn btn-outline-danger" @click=${again}>↻ Thử lại</button>
+    <button type="button" class="btn btn-outline-danger" @click=${again}>↻ ${label}</button>
   </div>`
 
 /** Nothing to show: what is missing, and the way out. */

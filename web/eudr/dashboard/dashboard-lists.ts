@@ -1,5 +1,6 @@
 // The lists behind the figures of the overview, each row with the way to its record.
 import { html, nothing } from 'lit-html'
+import { type PlainColumn, table } from '#components/plain-table'
 import { type Container, containerStatus } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
 import { _lyDoLo, groupsOfLots, replacing, type StatementRow } from '#eudr/dashboard/core/pipeline'
@@ -22,22 +23,24 @@ const statusOf = (status = '') => statementStatus[status || 'draft'] ?? status
 
 type Go = (tab: number, module: 'EudrLots' | 'EudrContainers' | 'EudrDDS', id: string) => unknown
 
-const table = (heads: readonly string[], rows: unknown) =>
-  html`<div class="k-scroll" style="max-height:58vh">
-    <table class="table k-table mb-0">
-      <thead class="sticky-top">
-        <tr>
-          ${[...heads, ''].map((head) => html`<th>${head}</th>`)}
-        </tr>
-      </thead>
-      <tbody>
-        ${rows}
-      </tbody>
-    </table>
-  </div>`
+/** On a phone each row is a card: the reason and the way to the record stay in sight. */
+const list = <Row>(rows: readonly Row[], columns: readonly PlainColumn<Row>[], open: (row: Row) => unknown) =>
+  table({
+    rows,
+    columns: [
+      ...columns,
+      {
+        label: '',
+        show: (row) => html`<button type="button" class="btn btn-link" @click=${() => open(row)}>Mở ›</button>`,
+        end: true,
+      },
+    ],
+    height: '58vh',
+    stack: true,
+  })
 
-const openButton = (run: () => unknown) =>
-  html`<td><button type="button" class="btn btn-link" @click=${run}>Mở ›</button></td>`
+/** On a phone the label stands before it. */
+const blank = html`<span class="d-md-none">—</span>`
 
 const reason = (lot: FinishedLot) => {
   const why = _lyDoLo(lotCompliance(lot))
@@ -56,20 +59,17 @@ export function _bangLo(lots: readonly FinishedLot[], holding: ReadonlyMap<strin
           >`,
       )}
     </div>
-    ${table(
-      ['Số lô', 'NM', 'Sản phẩm', 'Ngày SX', 'Lý do', 'Container'],
-      newest.slice(0, MOST).map(
-        (lot) =>
-          html`<tr>
-            <td><b>${lot.code || lot.lotCode || lot.id}</b></td>
-            <td>${lot.factory}</td>
-            <td>${lot.product}</td>
-            <td>${showDay(lot.productionDate)}</td>
-            <td class="k-wrap">${reason(lot)}</td>
-            <td>${holding.get(lot.id)?.containerCode}</td>
-            ${openButton(() => go(5, 'EudrLots', lot.id))}
-          </tr>`,
-      ),
+    ${list(
+      newest.slice(0, MOST),
+      [
+        { label: 'Số lô', show: (lot) => html`<b>${lot.code || lot.lotCode || lot.id}</b>` },
+        { label: 'NM', show: ({ factory }) => factory },
+        { label: 'Sản phẩm', show: ({ product }) => product },
+        { label: 'Ngày SX', show: ({ productionDate }) => showDay(productionDate) },
+        { label: 'Lý do', show: reason, long: true },
+        { label: 'Container', show: ({ id }) => holding.get(id)?.containerCode ?? blank },
+      ],
+      ({ id }) => go(5, 'EudrLots', id),
     )}
     ${
       lots.length > MOST
@@ -80,68 +80,68 @@ export function _bangLo(lots: readonly FinishedLot[], holding: ReadonlyMap<strin
     }`
 }
 
+function goodsOf(one: Container) {
+  const instruction = instructionBook.byId(one.diId)
+  const order = one.orderCode || instruction?.orderCode
+  if (instruction) return `CT ${instruction.diCode}${order ? ` · ${order}` : ''}`
+  return order || html`<span class="text-danger">chưa gắn chỉ thị/hợp đồng</span>`
+}
+
+function notReady(one: Container) {
+  const lots = linesOf(one, lotById).flatMap(({ lotId }) => lotById(lotId) ?? [])
+  const bad = lots.filter((lot) => !lotCompliance(lot).ok)
+  return bad.length
+    ? bad.map((lot) => html`<div><b>${lot.code}</b> (${lot.factory} ${lot.product}) — ${reason(lot)}</div>`)
+    : html`<span class="text-success">✓</span>`
+}
+
 export const _bangCont = (containers: readonly Container[], go: Go) =>
   containers.length
-    ? table(
-        ['Container', 'Ngày', 'Chỉ thị / Hợp đồng', 'Trạng thái', 'Số lô', 'Lô chưa đủ ĐK'],
-        containers.map((one) => {
-          const instruction = instructionBook.byId(one.diId)
-          const order = one.orderCode || instruction?.orderCode
-          const lots = linesOf(one, lotById).flatMap(({ lotId }) => lotById(lotId) ?? [])
-          const bad = lots.filter((lot) => !lotCompliance(lot).ok)
-          return html`<tr>
-            <td><b>${one.containerCode || one.id}</b></td>
-            <td>${showDay(one.date)}</td>
-            <td>
-              ${
-                instruction
-                  ? `CT ${instruction.diCode}${order ? ` · ${order}` : ''}`
-                  : order || html`<span class="text-danger">chưa gắn chỉ thị/hợp đồng</span>`
-              }
-            </td>
-            <td>${containerStatus[one.status ?? 'packing'] ?? one.status}</td>
-            <td>${linesOf(one, lotById).length}</td>
-            <td class="k-wrap">
-              ${
-                bad.length
-                  ? bad.map(
-                      (lot) => html`<div><b>${lot.code}</b> (${lot.factory} ${lot.product}) — ${reason(lot)}</div>`,
-                    )
-                  : html`<span class="text-success">✓</span>`
-              }
-            </td>
-            ${openButton(() => go(6, 'EudrContainers', one.id))}
-          </tr>`
-        }),
+    ? list(
+        containers,
+        [
+          { label: 'Container', show: (one) => html`<b>${one.containerCode || one.id}</b>` },
+          { label: 'Ngày', show: ({ date }) => showDay(date) },
+          { label: 'Chỉ thị / Hợp đồng', show: goodsOf },
+          { label: 'Trạng thái', show: ({ status = 'packing' }) => containerStatus[status] ?? status },
+          { label: 'Số lô', show: (one) => linesOf(one, lotById).length },
+          { label: 'Lô chưa đủ ĐK', show: notReady, long: true },
+        ],
+        ({ id }) => go(6, 'EudrContainers', id),
       )
     : html`<p>Không có container nào.</p>`
 
+const newer = (one: StatementRow, all: readonly StatementRow[]) =>
+  replacing(one, all)
+    .map(({ code, ddsCode, diCode, status }) => `${code || ddsCode} (CT ${diCode}, ${statusOf(status)})`)
+    .join(', ')
+
 export const _bangDDS = (rows: readonly StatementRow[], all: readonly StatementRow[], go: Go) =>
   rows.length
-    ? table(
-        ['Mã DDS', 'Hợp đồng', 'Chỉ thị', 'Trạng thái', 'Mã tham chiếu EU', 'Ngày lập', 'Ghi chú'],
-        rows.map((one) => {
-          const newer = replacing(one, all)
-          return html`<tr>
-            <td><b>${one.code || one.ddsCode}</b></td>
-            <td>${one.orderCode}</td>
-            <td>${one.diCode || html`<span class="text-secondary">cả hợp đồng</span>`}</td>
-            <td>${statusOf(one.status)}</td>
-            <td>${one.euReferenceNumber || html`<span class="text-danger">chưa có</span>`}</td>
-            <td>${showDay(one.createdAt as StoredDate)}</td>
-            <td class="k-wrap text-info-emphasis">
-              ${
-                newer.length
-                  ? `Đã có bản mới: ${newer
-                      .map(
-                        ({ code, ddsCode, diCode, status }) => `${code || ddsCode} (CT ${diCode}, ${statusOf(status)})`,
-                      )
-                      .join(', ')}`
-                  : ''
-              }
-            </td>
-            ${openButton(() => go(8, 'EudrDDS', one.id))}
-          </tr>`
-        }),
+    ? list(
+        rows,
+        [
+          { label: 'Mã DDS', show: ({ code, ddsCode }) => html`<b>${code || ddsCode}</b>` },
+          { label: 'Hợp đồng', show: ({ orderCode }) => orderCode },
+          {
+            label: 'Chỉ thị',
+            show: ({ diCode }) => diCode || html`<span class="text-secondary">cả hợp đồng</span>`,
+          },
+          { label: 'Trạng thái', show: ({ status }) => statusOf(status) },
+          {
+            label: 'Mã tham chiếu EU',
+            show: ({ euReferenceNumber }) => euReferenceNumber || html`<span class="text-danger">chưa có</span>`,
+          },
+          { label: 'Ngày lập', show: ({ createdAt }) => showDay(createdAt as StoredDate) },
+          {
+            label: 'Ghi chú',
+            show(one) {
+              const others = newer(one, all)
+              return others ? html`<span class="text-info-emphasis">Đã có bản mới: ${others}</span>` : blank
+            },
+            long: true,
+          },
+        ],
+        ({ id }) => go(8, 'EudrDDS', id),
       )
     : html`<p>Không có tờ khai nào.</p>`

@@ -221,7 +221,9 @@ function body() {
           </div>`
         : nothing
     }
-    <div class="row g-2">${text('reference', 'EU Reference No')} ${text('verification', 'EU Verification No')}</div>
+    <div class="row g-2 mt-2">
+      ${text('reference', 'EU Reference No')} ${text('verification', 'EU Verification No')}
+    </div>
     <div class="mt-3" id="ddsDocs" ?hidden=${!stored}></div>`
 }
 

@@ -22,6 +22,7 @@ const _ORG_RULES: readonly (readonly [RegExp, string])[] = [
   [/\bnong truong\b/i, 'Farm'],
   [/\bnha may\b/i, 'Factory'],
   [/\bdoi( san xuat)?\b/i, 'Production Team'],
+  [/\bto( san xuat| sx)\b/i, 'Group'],
 ]
 
 export function _enName(name = '') {
@@ -29,7 +30,10 @@ export function _enName(name = '') {
   const plain = name.trim().normalize('NFD').replace(/\p{M}/gu, '').replace(/đ/g, 'd').replace(/Đ/g, 'D')
   for (const [pattern, label] of _ORG_RULES) {
     if (!pattern.test(plain)) continue
-    const rest = plain.replace(pattern, '').replace(/\s+/g, ' ').trim()
+    const rest = plain
+      .replace(pattern, '')
+      .replace(/[\s_]+/g, ' ')
+      .trim()
     return rest ? `${rest} ${label}` : label
   }
   return plain

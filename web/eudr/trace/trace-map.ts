@@ -11,21 +11,26 @@ let drawn: readonly TracedPlot[] | undefined
 let layer: { remove: () => void } | undefined
 
 const open = (box: HTMLElement) => {
-  holder = import('#components/map').then(({ openMap }) =>
+  const mine = import('#components/map').then(({ openMap }) =>
     openMap(box, { centre: { lat: 11.75, lng: 106.88 }, zoom: 11 }),
   )
+  holder = mine
   drawn = undefined
   void draw(wanted)
-  return () => void holder?.then((map) => map.remove())
+  return () => {
+    if (holder === mine) holder = undefined // another trace opens a map of its own
+    void mine.then((map) => map.remove())
+  }
 }
 
 let wanted: readonly TracedPlot[] = []
 
 async function draw(plots: readonly TracedPlot[]) {
-  const map = await holder
-  if (!map || drawn === plots) return
+  const mine = holder
+  const map = await mine
+  if (!map || mine !== holder || drawn === plots) return
+  if (drawn) layer?.remove()
   drawn = plots
-  layer?.remove()
   const lots = map.drawLots(
     plots.filter(({ geometry }) => geometry),
     {

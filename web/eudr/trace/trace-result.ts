@@ -212,7 +212,7 @@ function tankCard(tank: TracedTank) {
       ${
         vehicles.length
           ? html`<details ?open=${vehicles.length <= FOLD}>
-              <summary>
+              <summary class="py-2 py-md-0">
                 ${_t(`Xem ${vehicles.length} xe (gom theo ngày)`, `View ${vehicles.length} vehicles (by date)`)}
               </summary>
               ${[...days]
@@ -234,17 +234,22 @@ function tripsCard(trips: readonly TracedTrip[]) {
   return box(
     `🚛 ${_t('Chuyến xe từ vườn', 'Deliveries from the garden')} (${trips.length})`,
     html`<details ?open=${trips.length <= FOLD}>
-      <summary>${_t('Xem từng chuyến', 'View each trip')}</summary>
+      <summary class="py-2 py-md-0">${_t('Xem từng chuyến', 'View each trip')}</summary>
       ${table({
         columns: [
           { label: _t('Ngày', 'Date'), show: ({ ngay }) => ngay },
           { label: _t('Xe', 'Vehicle'), show: ({ xe }) => xe },
-          { label: _t('Đội', 'Team'), show: ({ team }) => _enName(team) },
-          { label: _t('Điểm giao', 'Reception points'), show: ({ points }) => points.join(', ') || '—', long: true },
-          { label: _t('Phiếu cân', 'Weighings'), show: ({ weighings }) => weighings || '', number: true },
-          { label: 'kg', show: ({ kg: weight }) => (weight ? showNumber(Math.round(weight)) : ''), number: true },
+          { label: _t('Đội', 'Team'), show: ({ team }) => _enName(team) || '—', breaks: true },
+          {
+            label: _t('Điểm giao', 'Reception points'),
+            show: ({ points }) => points.map(_enName).join(', ') || '—',
+            breaks: true,
+          },
+          { label: _t('Phiếu cân', 'Weighings'), show: ({ weighings }) => weighings || '—', number: true },
+          { label: 'kg', show: ({ kg: weight }) => (weight ? showNumber(Math.round(weight)) : '—'), number: true },
         ],
         rows: trips,
+        stack: true,
       })}
     </details>`,
   )
@@ -397,7 +402,7 @@ function resultCard(one: TracedResult, open: boolean) {
             <th>${_t('Chỉ tiêu', 'Property')}</th>
             <th class="k-num">${_t('Kết quả', 'Result')}</th>
             <th class="k-num">${_t('Giới hạn', 'Limit')}</th>
-            <th>${_t('Phương pháp', 'Method')}</th>
+            <th class="d-none d-md-table-cell">${_t('Phương pháp', 'Method')}</th>
           </tr>
         </thead>
         <tbody>
@@ -406,10 +411,13 @@ function resultCard(one: TracedResult, open: boolean) {
             .map(
               ({ name, display, limit, status, primary, method }) =>
                 html`<tr>
-                  <td class=${primary ? '' : 'text-secondary ps-4'}>${propertyOf(name)}</td>
+                  <td class=${primary ? '' : 'text-secondary ps-4'}>
+                    ${propertyOf(name)}
+                    ${primary ? html`<small class="d-block d-md-none text-secondary text-wrap">${method}</small>` : nothing}
+                  </td>
                   <td class=${status === 'RH' ? 'k-num text-danger fw-bold' : 'k-num'}>${figures(display)}</td>
                   <td class="k-num">${figures(limit)}</td>
-                  <td>${primary ? method : ''}</td>
+                  <td class="d-none d-md-table-cell">${primary ? method : ''}</td>
                 </tr>`,
             )}
         </tbody>
@@ -488,7 +496,8 @@ export function resultView(answer: TraceAnswer, choose: (id: string) => unknown)
     }
     ${containers.map((one) => containerBlock(one, order))}
     ${lot ? lotCard(lot, qualityPanel(results)) : results.length ? html`${qualityPanel(results)} ${arrow}` : nothing}
-    ${tanks.length ? html`${tanks.map(tankCard)} ${arrow}` : nothing}
-    ${trips.length ? html`${tripsCard(trips)} ${arrow}` : nothing} ${plots?.length ? plotsCard(plots) : nothing}
+    ${tanks.map(tankCard)} ${tanks.length && (trips.length || plots?.length) ? arrow : nothing}
+    ${trips.length ? tripsCard(trips) : nothing} ${trips.length && plots?.length ? arrow : nothing}
+    ${plots?.length ? plotsCard(plots) : nothing}
   </div>`
 }

@@ -68,7 +68,7 @@ async function printCode(code: string) {
     <p class="fw-bold" style="font-size:18px">${code}</p>
     <p>${_enName('NORTANE Dorvan')}</p>
   </section>`
-  openPrintSheet({ sheets: [sheet], label: _t('🖨 In QR', '🖨 Print QR') })
+  openPrintSheet({ sheets: [sheet], label: _t('In QR', 'Print QR'), back: _t('Quay lại', 'Back') })
 }
 
 const codePanel = ({ code, kind }: TraceAnswer) =>
@@ -95,6 +95,7 @@ export function traceView() {
       _t('Không tải được kết quả.', 'The result could not be loaded.'),
       _t('Kiểm tra mạng rồi thử lại.', 'Check the network and try again.'),
       () => void ask(asked!),
+      _t('Thử lại', 'Try again'),
     )
   if (!answer) return nothing
   return html`<div class="row g-2">
