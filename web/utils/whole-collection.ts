@@ -6,6 +6,7 @@ import {
   answered,
   Bytes,
   type CollectionReference,
+  db,
   doc,
   type DocumentReference,
   type Firestore,
@@ -15,6 +16,7 @@ import {
   query,
   reading,
   Timestamp,
+  waitForPendingWrites,
   where,
 } from './db'
 
@@ -23,6 +25,13 @@ whenEmbedded(({ origin }) => (host = origin))
 
 /** Longer, and the network is as good as none. */
 const patience = 30_000
+
+/** Before the server is asked past the SDK: fails while it lacks what was written on this device, after `ms`. */
+export const allSent = (ms = 3000) =>
+  Promise.race([
+    waitForPendingWrites(db),
+    new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Chưa gửi hết lên máy chủ')), ms)),
+  ])
 
 type Fields = Record<string, unknown>
 interface Sent {

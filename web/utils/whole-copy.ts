@@ -4,10 +4,10 @@
 import { changeLogPath, type FollowedName } from '#records/catalogs'
 import { auth } from './backend'
 import { claimCopies, dropCopy, readCopy, writeCopy } from './catalog-store'
-import { collection, db, doc, type Timestamp, waitForPendingWrites } from './db'
+import { collection, db, doc, type Timestamp } from './db'
 import { whenIdle } from './idle'
 import { parseStored } from './stored-json'
-import { readDocuments, readWhole } from './whole-collection'
+import { allSent, readDocuments, readWhole } from './whole-collection'
 
 /** With more changes the whole is read again. */
 const MOST_CHANGES = 300
@@ -15,8 +15,6 @@ const MOST_CHANGES = 300
 const LOOK_BACK = 10_000
 /** After so long the whole is read again, ms. */
 const OLDEST = 24 * 3_600_000
-/** For what this device has written: the server is asked past the SDK, ms. */
-const PATIENCE = 3000
 
 interface Row {
   id: string
@@ -97,8 +95,7 @@ export const keepUnsent = (name: FollowedName, unsent: ReadonlyMap<string, objec
 
 /** All documents as the server has them now. Fails when it does not answer, and while it lacks what was written here. */
 export async function storedRows<One extends Row>(name: FollowedName): Promise<One[]> {
-  const late = new Promise((_, fail) => setTimeout(() => fail(new Error('Chưa gửi hết lên máy chủ')), PATIENCE))
-  const [copy] = await Promise.all([copyOf<One>(name), Promise.race([waitForPendingWrites(db), late])])
+  const [copy] = await Promise.all([copyOf<One>(name), allSent()])
   const now = copy && Date.now() - copy.t < OLDEST && (await broughtUp(name, copy))
   if (now) {
     if (now !== copy) void keep(name, now)

@@ -2,11 +2,12 @@
 import { redraw } from '#components/screens'
 import { whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
+import { _cacheHydrate } from './frame/device'
 import { _enforceAppVersion } from './frame/version-gate'
 import { paintKpiFromPrecompute, updateSampleStats } from './samples/sample-figures'
 import { loadReceiveLog } from './samples/sample-receive'
 import { startToday } from './samples/sample-state'
-import { loadLatexReceiveLog, loadLatexSamples, loadSamples } from './samples/samples'
+import { latexSampleList, loadLatexReceiveLog, loadLatexSamples, loadSamples, sampleList } from './samples/samples'
 import { _invalidateQualifiesLiveCache, loadSampTracking, loadSampTrackingFromStorage } from './sampling/sampling-plan'
 import { _autoRepairOnLoad } from './sampling/sampling-repair'
 import { attempt, loadSettings } from './settings-loaded'
@@ -29,12 +30,16 @@ export async function loadTab0(force = false) {
   void attempt(paintKpiFromPrecompute)
   if (!force && Date.now() - lastLoad < TAB0_CHO_MOI) return paint()
   startToday()
-  await Promise.all([_enforceAppVersion(), loadSettings()])
-  await new Promise((done) => setTimeout(done)) // the browser paints what is there
-
-  loadSampTrackingFromStorage()
-  // Samples show their device copy before their first wait. The sheets' large answer would hold theirs up.
+  const mayWork = _enforceAppVersion()
+  const settings = loadSettings(force ? 0 : TAB0_CHO_MOI)
+  await _cacheHydrate()
+  for (const list of [sampleList, latexSampleList]) list.showCopy()
+  await mayWork
+  // The sheets' large answer would hold theirs up.
   const loads = [loadSamples, loadLatexSamples].map(attempt)
+  await settings
+  await new Promise((done) => setTimeout(done)) // the browser paints what is there
+  loadSampTrackingFromStorage()
   paint()
   const samplesThere = Promise.race([loads[0], new Promise((done) => setTimeout(done, 2000))])
   loads.push(samplesThere.then(() => whenIdle(500)).then(() => attempt(loadTestsSVR)))

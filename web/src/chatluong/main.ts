@@ -18,11 +18,13 @@ import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
 import { linkedTab, openFirst, startFrame } from './frame'
+import { _cacheHydrate } from './frame/device'
 import { syncLocalToFirestore } from './frame/lists'
 import './frame/libraries'
 import './register-frame/registers'
 import './frame/rights'
 import './sheets/round'
+import { files, tabs } from './tabs'
 
 // What several tabs call by name: each file imports a module, or a group of them. They are there before the first tab.
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
@@ -48,14 +50,21 @@ const start = (name: string, work: () => Promise<unknown>) =>
   work().catch((error: unknown) => console.error(`[${name}]`, error))
 
 async function signedIn(account: User) {
+  void _cacheHydrate()
   const modulesThere = loadBackground()
+  const staffRead = modulesThere.then(() => {
+    const [tab] = linkedTab() ?? []
+    if (tab !== undefined) void files[`./tabs/${tabs[tab]!.key}.ts`]?.()
+    void start('settings', async () => (await import('./settings-loaded')).settingsLoaded())
+    return start('staff', async () => (await import('./people/staff')).loadStaff())
+  })
   Permissions.initFromUserData(setCurrentUser(account.uid, await record(account)))
   UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
   redraw()
   await modulesThere
   void start('offline', syncLocalToFirestore)
   void start('equipment', async () => (await import('./equipment/equipment')).loadEquipment())
-  const staff = start('staff', async () => (await import('./people/staff')).loadStaff()).then(redraw)
+  const staff = staffRead.then(redraw)
   void start('factories', async () => (await import('./frame/organisation')).loadFactories())
   // Which indicators a tester sees is known only then; the first tab shows its books to everybody.
   if (linkedTab()) await Promise.race([staff, new Promise((done) => setTimeout(done, 3000))])

@@ -35,6 +35,11 @@ const settings = [
 ]
 
 let settled: Promise<unknown> | undefined
-/** Reads them again. */
-export const loadSettings = () => (settled = Promise.all([_cacheHydrate(), ...settings.map(attempt)]))
+let readAt = 0
+/** Reads them again, unless that was less than so many ms ago. */
+export function loadSettings(young = 0) {
+  if (settled && Date.now() - readAt < young) return settled
+  readAt = Date.now()
+  return (settled = Promise.all([_cacheHydrate(), ...settings.map(attempt)]))
+}
 export const settingsLoaded = () => settled ?? loadSettings()

@@ -2,9 +2,10 @@
 // grades lots without a network.
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { db, doc, getDoc, setDoc } from '#utils/db'
+import { db, doc, type DocumentReference, getDoc, setDoc } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { whenSaved } from '#utils/when-saved'
+import { allSent, readDocuments } from '#utils/whole-collection'
 
 export interface LabSetting<Value> {
   value: Value
@@ -25,11 +26,36 @@ export function labSetting<Value>(key: string, initial: () => Value): LabSetting
   return setting
 }
 
-/** Reads a settings document into what it holds. */
-export async function readSettings(path: string, take: (stored: Record<string, any>) => void) {
+type Stored = Record<string, any>
+let asking: { refs: DocumentReference[]; answer: Promise<(Stored | undefined)[]> } | undefined
+
+function ask() {
+  const refs: DocumentReference[] = []
+  const answer = Promise.resolve().then(async () => {
+    asking = undefined
+    await allSent(1000)
+    return readDocuments<Stored>(refs)
+  })
+  return { refs, answer }
+}
+
+/** A document; all that are asked for in one moment come in one answer. Without it, as the SDK has them. */
+export async function readTogether(path: string): Promise<Stored | undefined> {
+  const ref = doc(db, path)
+  const { refs, answer } = (asking ??= ask())
+  const at = refs.push(ref) - 1
   try {
-    const snapshot = await getDoc(doc(db, path))
-    if (snapshot.exists()) take(snapshot.data())
+    return (await answer)[at]
+  } catch {
+    return (await getDoc(ref)).data()
+  }
+}
+
+/** Reads a settings document into what it holds. */
+export async function readSettings(path: string, take: (stored: Stored) => void) {
+  try {
+    const stored = await readTogether(path)
+    if (stored) take(stored)
     redraw()
   } catch (error) {
     console.warn(`[${path}]`, (error as Error).message)

@@ -1,8 +1,8 @@
 // An outdated page could damage records: the administration may name the oldest build that may still work.
 import { html, render } from 'lit-html'
 import { VERSION_GATE } from '#records/laboratory'
-import { db, doc, getDoc } from '#utils/db'
 import { publish } from '#utils/modules'
+import { readTogether } from './setting'
 
 /** The time of the build, as text; builds sort by it. Empty while developing, when every page is the newest. */
 export const APP_VERSION = () => document.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content ?? ''
@@ -11,7 +11,7 @@ export const APP_VERSION = () => document.querySelector<HTMLMetaElement>('meta[n
 export async function _enforceAppVersion() {
   let oldest: string
   try {
-    oldest = String((await getDoc(doc(db, VERSION_GATE))).data()?.minVersion ?? '')
+    oldest = String((await readTogether(VERSION_GATE))?.minVersion ?? '')
   } catch (error) {
     return console.warn('[VersionGate] Check failed (non-fatal):', error)
   }

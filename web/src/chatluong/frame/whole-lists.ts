@@ -2,19 +2,9 @@
 // since; after a deletion somewhere, and once a week, it reads them whole.
 import { stampedLists, SYNC_EPOCH } from '#records/laboratory'
 import { lastTold, writesTo } from '#utils/change-stamps'
-import {
-  collection,
-  db,
-  doc,
-  getDocFromServer,
-  getDocs,
-  query,
-  Timestamp,
-  waitForPendingWrites,
-  where,
-} from '#utils/db'
+import { collection, db, doc, getDocs, query, Timestamp, waitForPendingWrites, where } from '#utils/db'
 import { publish } from '#utils/modules'
-import { readWhole } from '#utils/whole-collection'
+import { allSent, readDocuments, readWhole } from '#utils/whole-collection'
 import { _hoiSinhTs, databaseWorks, readValue, writeValue } from './device'
 
 type Row = { id: string } & Record<string, unknown>
@@ -76,8 +66,8 @@ async function deletions(): Promise<number | null> {
   const told = lastTold()
   if (epoch && epoch.told === told && Date.now() - epoch.at < EPOCH_SHARED) return epoch.value
   await within(told, 5000) // this page's own deletions count too
-  const value = getDocFromServer(doc(db, SYNC_EPOCH)).then(
-    (snapshot) => Number(snapshot.data()?.n) || 0,
+  const value = readDocuments<{ n?: number }>([doc(db, SYNC_EPOCH)]).then(
+    ([stored]) => Number(stored?.n) || 0,
     (error: unknown) => {
       console.warn('[dấu vết] không đọc được số hiệu dữ liệu, tải lại toàn bộ:', error)
       return null
@@ -107,8 +97,9 @@ function keepCopy(name: string, copy: Copy) {
   return turn
 }
 
-const askSince = ({ s }: Mark, name: string) =>
-  getDocs(query(collection(db, name), where('_syncAt', '>', new Timestamp(Math.max(0, s - LOOK_BACK), 0))))
+const since = ({ s }: Mark) => Math.max(0, s - LOOK_BACK)
+const askSince = (mark: Mark, name: string) =>
+  getDocs(query(collection(db, name), where('_syncAt', '>', new Timestamp(since(mark), 0))))
 
 /** What was changed anywhere since the page read these rows; quick, however long the list is. Fails without a network. */
 export async function changedSince<One extends { id: string }>(name: string, rows: readonly One[]): Promise<One[]> {
@@ -117,52 +108,54 @@ export async function changedSince<One extends { id: string }>(name: string, row
   return docs.map((one) => ({ ...one.data(), id: one.id }) as unknown as One)
 }
 
-async function changes(name: string, field: string, copy: Copy) {
-  const { docs, metadata } = await askSince(copy.t, name)
-  if (metadata.fromCache) return undefined
+interface Changed {
+  row: Row
+  /** The server has it so. */
+  sure: boolean
+}
+
+/** What was changed since; nothing without a network. */
+async function news(name: string, { t }: Copy): Promise<Changed[] | undefined> {
+  try {
+    await allSent(500)
+    const found = await readWhole(collection(db, name), [['_syncAt', '>', new Date(since(t) * 1000)]])
+    return found.map(({ id, data }) => ({ row: { ...data, id }, sure: true }))
+  } catch {
+    // What waits on this device, the SDK lays over the answer.
+    const { docs, metadata } = await askSince(t, name)
+    if (metadata.fromCache) return undefined
+    return docs.map((one) => ({
+      row: { ...one.data({ serverTimestamps: 'estimate' }), id: one.id } as Row,
+      sure: !one.metadata.hasPendingWrites,
+    }))
+  }
+}
+
+async function changes(name: string, field: string, copy: Copy, read: readonly Changed[]) {
   const rows = new Map(_hoiSinhTs(JSON.parse(copy.data) as Row[]).map((row) => [row.id, row]))
-  const read = docs.map((one) => ({
-    row: { ...one.data({ serverTimestamps: 'estimate' }), id: one.id } as Row,
-    sure: !one.metadata.hasPendingWrites,
-  }))
   // The copy holds only what the server has; this page's own unsent changes lie over it.
   const sure = read.filter((one) => one.sure).map(({ row }) => row)
   const before = new Map(rows)
   for (const row of sure) rows.set(row.id, row)
-  const news = sure.filter((row) => {
+  const newer = sure.filter((row) => {
     const old = before.get(row.id)
     return old ? _soGiaTri(old._syncAt, row._syncAt) !== 0 : !field || row[field] != null
   })
-  if (news.length) {
+  if (newer.length) {
     const arr = ordered([...rows.values()], field)
     await keepCopy(name, { ...copy, data: JSON.stringify(arr), t: highest(sure, copy.t), n: arr.length })
   }
   for (const { row } of read) rows.set(row.id, row)
-  return { arr: ordered([...rows.values()], field), soDoi: news.length }
+  return { arr: ordered([...rows.values()], field), soDoi: newer.length }
 }
 
 async function readOnce(name: string, field: string) {
   const canKeep = stampedLists.includes(name) && databaseWorks()
-  const [copy, number] = canKeep
-    ? await Promise.all([
-        readValue(`${name}__srv`).then(
-          (value) => value as Copy | undefined,
-          () => undefined,
-        ),
-        deletions(),
-      ])
-    : [undefined, null]
-  const usable =
-    copy?.v === VERSION &&
-    typeof copy.data === 'string' &&
-    !!copy.t &&
-    number !== null &&
-    copy.epoch === number &&
-    Date.now() - copy.full < OLDEST
-  if (usable) {
-    const changed = await changes(name, field, copy)
-    if (changed) return { ...changed, kieu: 'delta' as const }
-  }
+  const copy = canKeep ? ((await readValue(`${name}__srv`).catch(() => undefined)) as Copy | undefined) : undefined
+  const isKnown = copy?.v === VERSION && typeof copy.data === 'string' && !!copy.t && Date.now() - copy.full < OLDEST
+  const [number, read] = canKeep ? await Promise.all([deletions(), isKnown ? news(name, copy) : undefined]) : [null]
+  if (isKnown && read && number !== null && copy.epoch === number)
+    return { ...(await changes(name, field, copy, read)), kieu: 'delta' as const }
   const arr = ordered(await whole(name), field)
   if (canKeep && number !== null) {
     const t = highest(arr, { s: 0, n: 0 })

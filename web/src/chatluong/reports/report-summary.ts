@@ -10,6 +10,7 @@ import { showToast } from '#components/toast'
 import { tiles } from '#components/tiles'
 import { capped } from '#components/unroll'
 import { sameFactory } from '#records/factories'
+import type { SvrSample } from '#records/laboratory-samples'
 import type { Judged, Standard } from '#records/laboratory-standards'
 import { decimals, valuesOf } from '#src/chatluong/verdicts/core/evaluate'
 import type { DateKind } from '#src/chatluong/sheets/core/gathering'
@@ -24,15 +25,18 @@ import {
   passesFilters,
   presetStart,
   type ReportLot,
+  reportLotOf,
   type ReportPreset,
 } from '#src/chatluong/reports/core/summary-report'
+import { readValue, writeValue } from '#src/chatluong/frame/device'
 import { _getFactoryFullName, factoryChoices } from '#src/chatluong/frame/organisation'
-import { samples } from '#src/chatluong/samples/samples'
+import { sampleList, samples } from '#src/chatluong/samples/samples'
 import { planLoaded } from '#src/chatluong/sampling/sampling-loaded'
 import { materialSources, sourceName } from '#src/chatluong/samples/sources'
 import { activeStandard, getActiveSpecs } from '#src/chatluong/verdicts/standards'
 import { showDay, showDayTime, today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { deviation, mean, showNumber } from '#utils/numbers'
 import { type JudgedLot, judgeLot, reportLots } from './report-lots'
 import { exportReportPDF } from './summary-pdf'
@@ -54,13 +58,53 @@ const report = {
   loadedAt: undefined as Date | undefined,
 }
 let rows: JudgedLot[] = []
+/** What figures and verdicts rest on has been read on this page, or could not be. */
+let settled = false
+/** Only the lots are known yet: their results are still being read. */
+let isBare = false
+let reading: Promise<void> | undefined
+
+/** The lots of the month, as this device showed them last: until the server has answered. */
+interface Kept {
+  from: string
+  standard: Standard
+  at: Date
+  rows: JudgedLot[]
+}
+const KEPT = 'summaryReport'
+async function showKept() {
+  const kept = (await readValue(KEPT).catch(() => undefined)) as Kept | undefined
+  if (settled || !kept || kept.from !== report.from || kept.standard !== report.standard || isNarrowed()) return
+  rows = kept.rows
+  isBare = false
+  report.loadedAt = kept.at
+  redraw()
+}
+const isNarrowed = () =>
+  report.preset !== 'month' || report.by !== 'sampleDate' || !!report.factory || !!report.source || hasFilters()
+const hasFilters = () => Object.keys(report.filters).length > 0
+function keep() {
+  const { from, standard, loadedAt: at, stale } = report
+  if (!stale && !isNarrowed() && rows.length) void writeValue(KEPT, { from, standard, at, rows }).catch(console.warn)
+}
+
 /** The lots in the order of the table. */
 export const _reportData: ReportLot[] = []
 
-/** From what the page knows. */
-function compute() {
-  const { from, to, by, factory, source, filters, standard } = report
-  const chosen = samples.filter((sample) => {
+/** Samples are there long before the sheets. */
+function showLots() {
+  if (settled || !sampleList.fresh || hasFilters() || (rows.length && !isBare)) return
+  isBare = true
+  const bare = (sample: SvrSample) => ({ lot: reportLotOf(sample, undefined, report.by), status: 'pending' as const })
+  rows = chosenSamples().map((sample) => ({ ...bare(sample), verdict: '…', state: '' }))
+  rows.sort((one, other) => Number(one.lot.lot) - Number(other.lot.lot))
+  redraw()
+}
+onChanged('samplesRead', showLots)
+
+const chosenSamples = () => {
+  const { from, to, by, factory, source } = report
+  return samples.filter((sample) => {
     const day = sample[by] || ''
     return (
       !sample.deletedAt &&
@@ -70,22 +114,38 @@ function compute() {
       (!source || (sample.materialSource ?? '') === source)
     )
   })
+}
+
+/** From what the page knows. */
+function compute() {
+  if (!settled) {
+    rows = []
+    showLots()
+    return redraw()
+  }
+  isBare = false
+  const { by, filters, standard } = report
   _reportData.length = 0
-  _reportData.push(...reportLots(chosen, by).filter((lot) => passesFilters(lot, filters)))
+  _reportData.push(...reportLots(chosenSamples(), by).filter((lot) => passesFilters(lot, filters)))
   rows = _reportData.map((lot) => judgeLot(lot, standard))
   redraw()
 }
 
-async function load() {
+const load = () => (reading ??= readAll().finally(() => (reading = undefined)))
+async function readAll() {
   report.loading = true
   redraw()
+  const usual = activeStandard()
   try {
     report.stale = !(await planLoaded({ again: true }))
+    if (report.standard === usual) report.standard = activeStandard()
     report.loadedAt = new Date()
   } finally {
+    settled = true
     report.loading = false
   }
   compute()
+  keep()
 }
 
 export function setReportPreset(preset: ReportPreset | 'custom') {
@@ -97,6 +157,7 @@ export function setReportPreset(preset: ReportPreset | 'custom') {
 export async function openSummaryReportModal() {
   report.standard = activeStandard()
   setReportPreset('month')
+  if (!settled) void showKept()
   await load()
 }
 /** As the person left it. */
@@ -108,6 +169,7 @@ const set = (change: Partial<typeof report>) => {
 }
 
 async function print() {
+  await reading // what is shown may be this device's older table
   if (!_reportData.length) return showToast('Không có lô nào để in.', 'warning')
   const { from, to, by, factory, source, standard, filters } = report
   await exportReportPDF({
@@ -125,8 +187,8 @@ async function print() {
 // ---- the results behind a figure
 
 export function showReportDetail(at: number, key: Judged) {
-  const lot = _reportData[at]
-  if (!lot) return
+  const lot = rows[at]?.lot
+  if (!lot || isBare) return
   const values = valuesOf(lot, key)
   const spread = 3 * (deviation(values) ?? 0)
   const show = (value: number | null) => showNumber(value, decimals[key])
@@ -279,16 +341,16 @@ function filterFields() {
 function counters() {
   const count = (status: string) => rows.filter((row) => row.status === status).length
   const [passed, warned, failed] = [count('A'), count('B'), count('RH')]
-  const { from, to, standard, loadedAt } = report
+  const { from, to, standard, loadedAt, loading } = report
   return html`${tiles([
       { label: 'Tổng số lô', value: rows.length },
-      { label: 'Đạt hạng', value: warned ? `${passed} + ${warned} (B)` : passed },
-      { label: 'Rớt hạng', value: failed },
-      { label: 'Chờ KN', value: rows.length - passed - warned - failed },
+      { label: 'Đạt hạng', value: isBare ? '…' : warned ? `${passed} + ${warned} (B)` : passed },
+      { label: 'Rớt hạng', value: isBare ? '…' : failed },
+      { label: 'Chờ KN', value: isBare ? '…' : rows.length - passed - warned - failed },
     ])}
     <p class="text-secondary mb-0">
       ${showDay(from)} → ${showDay(to)} · ${shortLabels[standard ?? activeStandard()]}
-      ${loadedAt ? html` · Tải lúc: ${showDayTime(loadedAt)}` : nothing}
+      ${loadedAt ? html` · Tải lúc: ${showDayTime(loadedAt)}` : nothing} ${loading ? ' · Đang đọc số mới…' : nothing}
     </p>`
 }
 
@@ -309,7 +371,7 @@ function line({ lot, status, verdict, state }: JudgedLot, at: number) {
           title="Xem từng kết quả"
           @click=${() => showReportDetail(at, column.of)}
         >
-          ${text}
+          ${isBare ? '…' : text}
         </td>`,
     )}
     <td class="k-end ${looks[status]}"><b>${verdict}</b></td>

@@ -7,10 +7,10 @@ import { showToast } from '#components/toast'
 import { LAB_STATS } from '#records/laboratory-plan'
 import { type BookFigures, countBooks } from '#src/chatluong/samples/core/sample-book'
 import { latexReceiveLog, latexSamples, sampleList, samples } from './samples'
-import { db, doc, getDoc } from '#utils/db'
 import { callFunction } from '#utils/functions'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { readTogether } from '#src/chatluong/frame/setting'
 import { receivedLots } from './sample-receive'
 import { lotVerdicts } from '#src/chatluong/verdicts/verdict-year'
 
@@ -23,7 +23,7 @@ let stale = false
 export async function paintKpiFromPrecompute() {
   if (exact) return
   try {
-    const stored = (await getDoc(doc(db, LAB_STATS, 'summary'))).data() as BookFigures | undefined
+    const stored = (await readTogether(`${LAB_STATS}/summary`)) as BookFigures | undefined
     if (!stored || exact) return
     figures = stored
     redraw()

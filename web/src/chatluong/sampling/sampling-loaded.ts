@@ -1,4 +1,5 @@
 // What quantities and verdicts rest on, as the server has it. Nobody writes by a list that could not be read.
+import { _cacheHydrate } from '#src/chatluong/frame/device'
 import { settingsLoaded } from '#src/chatluong/settings-loaded'
 import { loadSamples, sampleList } from '#src/chatluong/samples/samples'
 import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets/sheets'
@@ -7,7 +8,6 @@ import { loadSampleQtyRules, ruleList } from './sampling-quantities'
 
 /** False when something is missing. `again`: a page that is open since the morning asks for what changed since. */
 export async function planLoaded({ again = false } = {}) {
-  await settingsLoaded()
   const lists = [
     [sampleList, loadSamples],
     [sheetLists.SVR, loadTestsSVR],
@@ -15,6 +15,11 @@ export async function planLoaded({ again = false } = {}) {
     [seasonList, loadSamplingSeasons],
     [ruleList, loadSampleQtyRules],
   ] as const
-  await Promise.all(lists.map(async ([list, load]) => (!again && list.fresh) || load()))
+  const old = new Set(lists.flatMap(([list]) => (again && list.fresh ? list.name : [])))
+  await _cacheHydrate() // the device's copies are shown first
+  const read = async ([list, load]: (typeof lists)[number]) => (list.fresh && !old.has(list.name)) || load()
+  const settings = settingsLoaded()
+  await read(lists[0]) // the others' answers are large, and would hold up the samples, which are shown first
+  await Promise.all([settings, ...lists.slice(1).map(read)])
   return lists.every(([list]) => list.fresh && !(again && list.problem))
 }

@@ -7,6 +7,7 @@ import { showToast } from '#components/toast'
 import { showDay } from '#utils/dates'
 import { collection, db, getDocs, query, type QuerySnapshot, where } from '#utils/db'
 import { publish } from '#utils/modules'
+import { readWhole } from '#utils/whole-collection'
 import { changed } from '#utils/news'
 import { type DateKind, daysToRead, gather, parseSheets } from './core/gathering'
 import { hasValue, type SheetKind } from '#src/chatluong/terms/core/indicators'
@@ -102,13 +103,36 @@ const sheetsIn = (snapshot: QuerySnapshot) => snapshot.docs.map((one) => ({ ...o
 
 async function askDay(kind: SheetKind, day: string) {
   const { name, rows } = sheetLists[kind]
-  const snapshot = await getDocs(query(collection(db, name), where('testDate', '==', day)))
+  const all = collection(db, name)
+  try {
+    const found = await readWhole(all, [['testDate', '==', day]])
+    return { sheets: found.map(({ id, data }) => ({ ...data, id }) as unknown as TestSheet), whole: true }
+  } catch {
+    // The SDK knows what the device has, or why the server refuses.
+  }
+  const snapshot = await getDocs(query(all, where('testDate', '==', day)))
   const read = sheetsIn(snapshot)
   if (!snapshot.metadata.fromCache) return { sheets: read, whole: true }
   // No network: what the page knows of the day counts as well.
   sheetLists[kind].showCopy()
   const ids = new Set(read.map(({ id }) => id))
   return { sheets: [...read, ...rows.filter(({ id, testDate }) => testDate === day && !ids.has(id))], whole: false }
+}
+
+/** Older answers are of no use, ms. */
+const YOUNG = 10_000
+let ahead: { kind: SheetKind; day: string; at: number; answer: ReturnType<typeof askDay> } | undefined
+/** Asks for the sheets of a day while the sample book is still being read; the next who reads them takes the answer. */
+export function askAhead(kind: SheetKind, day: string) {
+  const answer = askDay(kind, day)
+  answer.catch(() => {})
+  ahead = { kind, day, at: Date.now(), answer }
+}
+function askedAhead(kind: SheetKind, day: string) {
+  if (ahead?.kind !== kind || ahead.day !== day) return undefined
+  const { answer, at } = ahead
+  ahead = undefined
+  return Date.now() - at < YOUNG ? answer : undefined
 }
 
 /** The stored sheets of a day. Fails when they cannot be read. */
@@ -120,7 +144,7 @@ export const readDay = async (kind: SheetKind, day: string) => (await askDay(kin
  */
 export async function readSheets(kind: SheetKind, by: DateKind, day: string) {
   const days = daysToRead(kind, samplesFor(kind), by, day)
-  const read = await Promise.all(days.map((one) => askDay(kind, one)))
+  const read = await Promise.all(days.map((one) => askedAhead(kind, one) ?? askDay(kind, one)))
   return { sheets: read.flatMap(({ sheets }) => sheets), whole: read.every(({ whole }) => whole) }
 }
 

@@ -34,7 +34,7 @@ import {
 import { printDayButtons, printSheetButton } from '#src/chatluong/sheets/print-buttons'
 import { refusedNotice } from '#src/chatluong/sheets/sheet-refused'
 import { indicatorTabs, sheetDay, unreadBook } from '#src/chatluong/sheets/sheet-choice'
-import { loadTestsLatex, sheetLists } from '#src/chatluong/sheets/sheets'
+import { askAhead, loadTestsLatex, sheetLists } from '#src/chatluong/sheets/sheets'
 import { askBeforeLeaving } from '#utils/leaving'
 import { today } from '#utils/dates'
 
@@ -183,6 +183,7 @@ let ready = false
 export async function open() {
   keepInView()
   await _cacheHydrate()
+  if (!ready) askAhead('LATEX', latex.date || today())
   // Which lots belong to a day, the sample book says.
   await Promise.all([
     settingsLoaded(),

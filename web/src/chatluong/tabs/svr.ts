@@ -4,6 +4,7 @@ import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import type { SvrIndicator } from '#records/laboratory-samples'
 import { askBeforeLeaving } from '#utils/leaving'
+import { today } from '#utils/dates'
 import { later, publish } from '#utils/modules'
 import { SVR_INDICATORS, svrIndicators } from '#src/chatluong/terms/core/indicators'
 import { equipmentLabel, openEquipment } from '#src/chatluong/sheets/sheet-equipment'
@@ -42,7 +43,7 @@ import { _cacheHydrate } from '#src/chatluong/frame/device'
 import { settingsLoaded } from '#src/chatluong/settings-loaded'
 import { loadSamples, sampleList } from '#src/chatluong/samples/samples'
 import { loadSampTracking, trackingList } from '#src/chatluong/sampling/sampling-plan'
-import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets/sheets'
+import { askAhead, loadTestsSVR, sheetLists } from '#src/chatluong/sheets/sheets'
 
 /** Further buttons of a sheet; who builds one adds it here. */
 export const sheetButtons: View[] = [fillButton, () => printSheetButton('SVR')]
@@ -199,10 +200,12 @@ export async function open() {
   keepInView()
   await _cacheHydrate()
   // Which lots belong to a day, the sample book says; how many samples they need, rules and history.
+  if (!ready) askAhead('SVR', svr.date || today())
   await Promise.all([settingsLoaded(), sampleList.fresh || loadSamples(), trackingList.fresh || loadSampTracking()])
   if (ready) void lockRows(true) // what was published since the tab was last open
   await initSVRSheet()
-  if (!sheetLists.SVR.fresh) void loadTestsSVR() // their answer is large: the day's own sheets come first
+  // Their answer is large: the day's own sheets come first. From then on the page hears of changes.
+  if (!sheetLists.SVR.fresh) void loadTestsSVR().then(() => day.refresh())
   ready = true
   redraw()
 }

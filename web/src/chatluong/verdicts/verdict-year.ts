@@ -69,8 +69,21 @@ onChanged('standards', () => updateSVRStats())
 /** So many lots at once: people go on typing in between. */
 const CHUNK = 150
 
+/** The open tab comes first: what it reads brings a call of its own. Longer than this nobody waits for a slow network, ms. */
+const PATIENCE = 3000
+let late: ReturnType<typeof setTimeout> | undefined
+const isReading = ({ fresh, problem }: typeof sampleList | typeof sheetLists.SVR) => !fresh && !problem
+
 async function reckon() {
   if (!samples.length) return
+  if (isReading(sampleList) || (sheetLists.SVR.rows.length && isReading(sheetLists.SVR))) {
+    late ??= setTimeout(() => reckonNow().catch(console.error), PATIENCE)
+    return
+  }
+  await reckonNow()
+}
+
+async function reckonNow() {
   if (!sheetLists.SVR.rows.length) return changed('verdicts')
   const own = turn
   await settingsLoaded()
