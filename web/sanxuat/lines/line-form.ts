@@ -19,7 +19,7 @@ import {
   populateStageParams,
   toggleStageParams,
 } from '#sanxuat/processing/stage-parameters'
-import { lineRecords } from '#sanxuat/processing/processing-state'
+import { daySheets } from '#sanxuat/processing/day-sheets'
 import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
 import { dryingSheet, refreshHandover } from '#sanxuat/shifts/shift-handover'
 import { db, doc, getDoc } from '#utils/db'
@@ -59,7 +59,7 @@ const labelOf = getStageLabel
 
 /** As it is stored now: the page's list waits while somebody types in it, and holds only one day. */
 async function readRecord(id: string): Promise<LineRecord | undefined> {
-  const known = lineRecords.find((one) => one.id === id)
+  const known = daySheets().find((one) => one.id === id)
   try {
     const stored = await getDocSoon(doc(db, LINE_RECORDS, id))
     return stored.exists() && !stored.data().deletedAt ? ({ ...stored.data(), id } as LineRecord) : undefined
@@ -231,7 +231,7 @@ function moreButtons() {
   if (!id) return nothing
   const remove = async () => {
     await deleteLineRecord(id)
-    if (!lineRecords.some((one) => one.id === id)) dialog?.close()
+    if (!daySheets().some((one) => one.id === id)) dialog?.close()
   }
   return html`${
       stagesTogether().includes('baogoi')
@@ -244,7 +244,7 @@ function moreButtons() {
       🔍 Truy xuất
     </button>
     ${
-      lineRecords.some((one) => one.id === id) && SxPerm.can('mes', 'delete', stage())
+      daySheets().some((one) => one.id === id) && SxPerm.can('mes', 'delete', stage())
         ? html`<span data-write
             >${busyButton('🗑️ Xóa phiếu', remove, { look: 'btn btn-outline-secondary', busy: 'Đang xóa…' })}</span
           >`

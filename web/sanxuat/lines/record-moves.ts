@@ -5,7 +5,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
 import { timelineEntry } from '#sanxuat/timeline'
 import { _recordPredictedGrade } from '#sanxuat/processing/stage-parameters'
-import { lineRecords } from '#sanxuat/processing/processing-state'
+import { daySheets } from '#sanxuat/processing/day-sheets'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showStage } from '#sanxuat/processing/stage-in-view'
@@ -30,7 +30,7 @@ async function move(question: string, done: string, failed: string, write: () =>
 }
 
 const recordToMove = (id: string) => {
-  const record = lineRecords.find((one) => one.id === id)
+  const record = daySheets().find((one) => one.id === id)
   return record && SxPerm.guard('mes', 'edit', record.currentStage) ? record : undefined
 }
 

@@ -8,7 +8,8 @@ import { BatchProcessor } from '#sanxuat/batches/batch-processor'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { accumulate } from '#sanxuat/batches/accumulation'
-import { batches, lineRecords, mes } from './processing-state'
+import { batches, mes } from './processing-state'
+import { daySheets } from './day-sheets'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -94,7 +95,7 @@ async function storedRecord(id: string) {
 
 export async function deleteLineRecord(id: string): Promise<void> {
   // A campaign of the coagulum line lasts longer than the day of its date.
-  const shown = lineRecords.find((one) => one.id === id) ?? sheetOfWeek(id)
+  const shown = daySheets().find((one) => one.id === id) ?? sheetOfWeek(id)
   const { processStage, stage } = (shown ?? {}) as { processStage?: string; stage?: string }
   if (!SxPerm.guard('mes', 'delete', processStage || stage || mes.stage) || !shown) return
   const found = await known(Promise.all([lotsOfRecord(id), storedRecord(id)]))
