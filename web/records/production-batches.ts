@@ -64,6 +64,8 @@ export interface ProductionBatch {
   lineGroup?: string
   materialSource?: string
   sourceType?: string
+  /** Restored from the bin: its froth had left the accumulation channel, and comes back when the coagulation is saved. */
+  frothLeft?: boolean
   /** `coagulumStorage`, of a batch that was made from froth and tank bottoms. */
   sourceCoagAccumId?: string
   stageData?: BatchStageData

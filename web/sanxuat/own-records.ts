@@ -38,17 +38,21 @@ export const ownList = <Row extends { id: string }>(name: string, most?: number)
     arrived: (rows) => keepOnDevice(name, rows),
   })
 
-/** Changes the record `id`, or adds one, and says so; rejects when the back end refuses. */
+export const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: modules.currentUser?.id ?? null })
+
+/** `saved`: false while the device holds the write. */
+export const sayStored = (saved: boolean, message: string) =>
+  saved ? showToast(message) : showToast('Đã lưu offline!', 'warning')
+
+/** Changes these fields of the record `id`, or adds one, and says so; rejects when the back end refuses. */
 export async function saveOwn(name: string, values: object, id: string | undefined, added: string) {
-  const by = modules.currentUser?.id ?? null
-  const record = { ...values, updatedAt: serverTimestamp(), updatedBy: by }
+  const record = { ...values, ...stamps() }
   const saved = await whenSaved(
     id
       ? updateDoc(doc(db, name, id), record)
-      : addDoc(collection(db, name), { ...record, createdAt: serverTimestamp(), createdBy: by }),
+      : addDoc(collection(db, name), { ...record, createdAt: serverTimestamp(), createdBy: record.updatedBy }),
   )
-  if (!saved) showToast('Đã lưu offline!', 'warning')
-  else showToast(id ? 'Cập nhật thành công!' : added)
+  sayStored(saved, id ? 'Cập nhật thành công!' : added)
 }
 
 /** Deletes the record and says so; rejects when the back end refuses. */

@@ -24,7 +24,6 @@ import {
   orderBy,
   query,
   runTransaction,
-  updateDoc,
   where,
 } from '#utils/db'
 import { instantOf, showDayTime } from '#utils/dates'
@@ -103,6 +102,17 @@ function forget(col: string) {
   else changed('compartments')
 }
 
+/** What the deletion gave back stays so: the froth of a batch is not in the accumulation channel any more. */
+const unbin = (col: string, docId: string) =>
+  runTransaction(db, async (transaction) => {
+    const ref = doc(db, col, docId)
+    const stored = (await transaction.get(ref)).data()
+    if (!stored) throw new Error('Mục này vừa bị xóa vĩnh viễn.')
+    if (!stored.deletedAt) return // somebody else was faster
+    const frothLeft = col === PRODUCTION_BATCHES && Number(stored.stageData?.taodong?.params?.paramKLBotDayHo) > 0
+    transaction.update(ref, { deletedAt: deleteField(), deletedBy: deleteField(), ...(frothLeft && { frothLeft }) })
+  })
+
 export async function restoreSxItem(col: string, docId: string) {
   if (!_guardAdmin('Chỉ admin được khôi phục dữ liệu đã xóa')) return
   if (!(await showConfirm('Khôi phục mục này về danh sách?'))) return
@@ -115,7 +125,7 @@ export async function restoreSxItem(col: string, docId: string) {
       await EudrBales.setDeletedByLot(docId, false)
     } else {
       if (col === PRODUCTION_BATCHES) await refuseTakenTank(item?.data.sourceTankId as string | undefined, docId)
-      await updateDoc(doc(db, col, docId), { deletedAt: deleteField(), deletedBy: deleteField() })
+      await unbin(col, docId)
     }
     void _audit('update', col, docId, item?.data, { note: 'Khôi phục từ Thùng rác' })
     forget(col)

@@ -172,6 +172,13 @@ export async function createBatchFromTank(tankId: string) {
   if (dialog && isNew()) await chooseTank(tankId)
 }
 
+/** Reads the tanks of the open form's day anew; with an id that one is chosen, unless a saved batch has its own. */
+export async function offerTanks(id?: string) {
+  if (!dialog) return
+  await loadTanks()
+  if (dialog && id !== undefined && id !== text('batchHoSelect') && !tankIsFixed()) await chooseTank(id)
+}
+
 /** Opens at once; whether later records rest on the batch is asked meanwhile. */
 export async function editBatch(id: string) {
   openBatchModal(id)

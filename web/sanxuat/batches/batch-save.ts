@@ -9,6 +9,7 @@ import {
   arrayUnion,
   collection,
   db,
+  deleteField,
   doc,
   getDocsFromServer,
   query,
@@ -42,6 +43,9 @@ function joinTroughs(opened: StageParams, mine: StageParams, stored: StageParams
 }
 
 const froth = (params: StageParams | undefined) => Number(params?.paramKLBotDayHo) || 0
+/** What of a stored batch lies in the accumulation channel, kg. */
+export const frothOf = ({ frothLeft, stageData }: Partial<ProductionBatch>) =>
+  frothLeft ? 0 : froth(stageData?.taodong?.params)
 
 /** Gives the batch's id. `head`: the fields of a new batch, or those that were changed. */
 export async function storeBatch(id: string, head: Partial<ProductionBatch>, sheet: SheetOfStage): Promise<string> {
@@ -65,7 +69,7 @@ export async function storeBatch(id: string, head: Partial<ProductionBatch>, she
     if (changed.includes('channels')) Object.assign(merged, joinTroughs(opened, params, before))
 
     const { factory, lineGroup } = stored ?? head
-    const gathered = stage === 'taodong' ? froth(merged) - froth(before) : 0
+    const gathered = stage === 'taodong' ? froth(merged) - frothOf(stored ?? {}) : 0
     const writeFroth = await accumulate(transaction, factory, lineGroup, gathered, user)
 
     const saved = { params: merged, updatedAt: new Date().toISOString(), updatedBy: by, ...beside }
@@ -90,6 +94,7 @@ export async function storeBatch(id: string, head: Partial<ProductionBatch>, she
         ...Object.fromEntries(Object.entries(saved).map(([key, value]) => [`stageData.${stage}.${key}`, value])),
         // A correction of an earlier stage does not bring the batch back to it.
         ...(stored.processStage === stage && { techParams: merged }),
+        ...(stage === 'taodong' && stored.frothLeft && { frothLeft: deleteField() }),
         timeline: arrayUnion(timelineEntry('stage_saved', stage, { changedParams: changed })),
         ...stamps,
       })

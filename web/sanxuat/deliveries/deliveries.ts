@@ -2,8 +2,11 @@
 import { DELIVERY_NOTES, type DeliveryNote, deliveryStatuses } from '#records/delivery-notes'
 import { loadMapPlots } from '#sanxuat/gardens/company-plots'
 import { gardens, loadGardens } from '#sanxuat/gardens/supplier-gardens'
-import { deleteOwn, ownList, saveOwn } from '#sanxuat/own-records'
+import { deleteOwn, ownList, saveOwn, sayStored, stamps } from '#sanxuat/own-records'
 import { SxPerm } from '#sanxuat/perm'
+import { correctReceipt } from '#sanxuat/reception/receipt-correction'
+import { db, doc } from '#utils/db'
+import { dryKg } from './core/delivery-notes'
 import { showDay } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
 import { publish } from '#utils/modules'
@@ -31,9 +34,14 @@ declare module '#utils/news' {
   }
 }
 
-/** Rejects when the back end refuses. */
-export async function saveDelivery(values: Omit<DeliveryNote, 'createdAt' | 'updatedAt'>, id?: string) {
-  await saveOwn(DELIVERY_NOTES, values, id, 'Tạo phiếu thành công!')
+/** Of a stored note the fields that were changed. Rejects when the back end refuses. */
+export async function saveDelivery(values: Partial<DeliveryNote>, id?: string) {
+  if (id) {
+    const dryOf = ({ grossWeight, drcPercent }: Pick<DeliveryNote, 'grossWeight' | 'drcPercent'>) =>
+      dryKg(grossWeight, drcPercent, 2)
+    const saved = await correctReceipt(doc(db, DELIVERY_NOTES, id), values, stamps(), dryOf)
+    sayStored(saved, 'Cập nhật thành công!')
+  } else await saveOwn(DELIVERY_NOTES, values, id, 'Tạo phiếu thành công!')
   changed('delivery notes')
 }
 

@@ -31,6 +31,7 @@ import { gardens } from '#sanxuat/gardens/supplier-gardens'
 import { mapPlots } from '#sanxuat/gardens/company-plots'
 import { collection, db, getDocs, limit, query, where } from '#utils/db'
 import { dayOf, instantOf, timeNow, timeOf, today } from '#utils/dates'
+import { changes } from '#utils/merged-members'
 import { showNumber } from '#utils/numbers'
 import { compareText, matches } from '#utils/text'
 import { deliveries, type Note, saveDelivery } from './deliveries'
@@ -51,6 +52,8 @@ const options = (names: Record<string, string>): Choice[] =>
 type Values = Record<string, string>
 
 let stored: Note | undefined
+/** The stored note as the form first had it. */
+let opened: DeliveryNote | undefined
 let values: Values = {}
 const selected = new Set<string>()
 /** A team has more than a hundred plots. */
@@ -386,25 +389,22 @@ function valuesOf(note: Note | undefined): Values {
   }
 }
 
-async function save(mine: Dialog) {
+/** As it is stored. */
+function noteNow(): DeliveryNote {
   const { gross, drc } = weights()
-  if (misread('deliveryForm')) return false
-  if (!values.deliveryNo?.trim() || !values.date || !values.place || !(gross > 0)) {
-    mine.problem = '✕ Vui lòng nhập đầy đủ thông tin bắt buộc'
-    return false
-  }
+  const { place = '' } = values
   const latex = isLatex()
-  const garden = gardens.find(({ id }) => id === values.place)
+  const garden = gardens.find(({ id, code }) => id === place || code === place)
   const plotIds = [...selected]
   const nameOf = (id: string) =>
     mapPlots.find((plot) => plot.id === id)?.name || stored?.plotNames?.[stored.plotIds?.indexOf(id) ?? -1] || id
   const trimmed = (name: string) => (values[name] ?? '').trim()
   const reading = (name: string) => (latex ? readTyped(values[name] ?? '') : null)
-  const note: DeliveryNote = {
+  return {
     deliveryNo: trimmed('deliveryNo'),
     tappingTime: instantOf(`${values.date} ${values.time || '00:00'}`),
-    gardenCode: garden?.code ?? values.place,
-    team: trimmed('team') || (garden?.ownerName ?? values.place),
+    gardenCode: garden?.code ?? place,
+    team: trimmed('team') || (garden?.ownerName ?? place),
     tappingSession: values.session ?? '',
     plotIds,
     plotNames: plotIds.map(nameOf),
@@ -426,7 +426,16 @@ async function save(mine: Dialog) {
     vfa: reading('vfa'),
     ...(latex ? {} : { coagType: values.coagType as CoagulumKind }),
   }
-  await saveDelivery(note, stored?.id)
+}
+
+async function save(mine: Dialog) {
+  if (misread('deliveryForm')) return false
+  if (!values.deliveryNo?.trim() || !values.date || !values.place || !(weights().gross > 0)) {
+    mine.problem = '✕ Vui lòng nhập đầy đủ thông tin bắt buộc'
+    return false
+  }
+  const note = noteNow()
+  await saveDelivery(opened ? changes(note, opened) : note, stored?.id)
 }
 
 /** Without an id for a new note. */
@@ -444,6 +453,7 @@ export function openDelivery(id?: string) {
       .filter(({ name }) => plotNames.includes(name))
       .map((plot) => plot.id))
     selected.add(one)
+  opened = stored && noteNow()
   dialog = openDialog({
     id: 'deliveryModal',
     title: stored ? `Phiếu giao nhận ${stored.deliveryNo}` : 'Tạo Phiếu Giao Nhận',

@@ -15,7 +15,7 @@ import {
   getEudrStatusText,
   loadGardens,
 } from './supplier-gardens'
-import { closeGardenModal, openGardenModal } from './supplier-form'
+import { closeGardenModal, openGardenModal, saveGardenForm } from './supplier-form'
 import { filterMapBySquad, initGardenMap, mapView, toggleMapLayer } from './garden-map'
 import { loadMapPlots } from './company-plots'
 import { publish } from '#utils/modules'
@@ -172,6 +172,7 @@ export const TabGardens = {
   openGardenModal,
   editGarden: openGardenModal,
   closeGardenModal,
+  saveGarden: saveGardenForm,
   deleteGarden,
   exportGardens,
   initGardenMap,

@@ -2,6 +2,7 @@
 import { type Form, ModalForm } from '#components/modal-form'
 import type { SupplierGarden } from '#records/supplier-gardens'
 import { SxPerm } from '#sanxuat/perm'
+import { changes } from '#utils/merged-members'
 import { type Garden, gardens, saveGarden, statusChoices } from './supplier-gardens'
 
 let form: Form | undefined
@@ -39,10 +40,10 @@ const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
   onOpen: (_record, _id, opened) => {
     form = opened
   },
-  onSave: ({ lat, lng, ...values }, id) => {
+  onSave: ({ lat, lng, ...values }, id, shown) => {
     const texts = ['code', 'ownerName', 'ownerPhone', 'address'].map((key) => [key, String(values[key] ?? '').trim()])
     const garden = { ...values, ...Object.fromEntries(texts), location: lat && lng ? { lat, lng } : null }
-    return saveGarden(garden as SupplierGarden, id)
+    return saveGarden(shown ? changes(garden, shown) : (garden as Partial<SupplierGarden>), id)
   },
 })
 
@@ -54,4 +55,5 @@ export function openGardenModal(id?: string) {
   if (!garden) return modal.open()
   modal.open({ ...garden, ...garden.location, eudrStatus: garden.eudrStatus || 'pending' })
 }
+export const saveGardenForm = modal.save
 export const closeGardenModal = () => form?.close()

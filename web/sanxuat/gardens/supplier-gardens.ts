@@ -22,8 +22,8 @@ export const getEudrStatusText = (status = 'pending') => statuses[status] ?? sta
 /** First the device's copy, then the list as it is stored. */
 export const loadGardens = () => catalog.load()
 
-/** Rejects when the back end refuses. */
-export async function saveGarden(values: Omit<SupplierGarden, 'createdAt' | 'updatedAt'>, id?: string) {
+/** Of a stored garden the fields that were changed. Rejects when the back end refuses. */
+export async function saveGarden(values: Partial<SupplierGarden>, id?: string) {
   await saveOwn(SUPPLIER_GARDENS, values, id, 'Thêm mới thành công!')
   void loadGardens()
 }

@@ -34,14 +34,20 @@ import {
 import { _ensureScheduleThenResolveTrolleys } from '#sanxuat/drying/drying-shifts'
 
 /** Finished lots of the record: what they come from is printed on them. */
-const lots = { codes: [] as readonly string[], unread: false }
-const locked = () => lots.codes.length > 0 || lots.unread
+const lots = { codes: [] as readonly string[], locked: false, unread: false }
+const locked = () => lots.locked || lots.unread
+
+/** The days and troughs that lots come from cannot be changed any more. */
+export function _setNguonGocLock(locked: boolean, codes: readonly string[] = []) {
+  Object.assign(lots, { codes, locked, unread: false })
+  redraw()
+}
 
 const lines = () => SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '')
 
 /** What can be filled at once; the rest is read by `readHead`. */
 export function fillHead(record: LineRecord | undefined) {
-  Object.assign(lots, { codes: [], unread: false })
+  _setNguonGocLock(false)
   const day = mes.date || today()
   const fields: Record<string, unknown> = {
     lineRecordId: record?.id,
@@ -70,12 +76,13 @@ export async function readHead(record: LineRecord | undefined) {
 async function readLots() {
   if (!sheet.record) return
   try {
-    Object.assign(lots, { codes: await lotsOfRecord(sheet.record.id), unread: false })
+    const codes = await lotsOfRecord(sheet.record.id)
+    _setNguonGocLock(codes.length > 0, codes)
   } catch (error) {
     console.error('[lô]', error)
     lots.unread = true
+    redraw()
   }
-  redraw()
 }
 
 // ---- what follows from a change
@@ -224,7 +231,7 @@ function lockBanner() {
       Chưa kiểm tra được lô thành phẩm của phiếu: ngày tạo đông và mương tạm khóa.
       <button type="button" class="btn btn-link p-0" @click=${() => void readLots()}>↻ Thử lại</button>
     </div>`
-  if (!lots.codes.length) return nothing
+  if (!lots.locked) return nothing
   return html`<div class="alert alert-warning py-2 mb-2" id="lineRecordLotLockBanner">
     🔒 Phiếu đã tạo lô (${lots.codes.join(', ')}). Ngày tạo đông/mương (nguồn gốc EUDR) đã khóa — sửa sẽ KHÔNG tự cập
     nhật lô/kiện đã in. Muốn đổi nguồn gốc: xóa lô trước.

@@ -1,19 +1,22 @@
 // The forms and dialogs that cards and tables of the processing tab open; the file of each comes with its first call.
 import { later } from '#utils/modules'
 
-export const { createBatchFromTank, editBatch, editBatchAtStage, fillOtherStageParams, openBatchModal } = later(
-  () => import('#sanxuat/batches/batch-form'),
-  'createBatchFromTank',
-  'editBatch',
-  'editBatchAtStage',
-  'fillOtherStageParams',
-  'openBatchModal',
-)
+export const { createBatchFromTank, editBatch, editBatchAtStage, fillOtherStageParams, offerTanks, openBatchModal } =
+  later(
+    () => import('#sanxuat/batches/batch-form'),
+    'createBatchFromTank',
+    'editBatch',
+    'editBatchAtStage',
+    'fillOtherStageParams',
+    'offerTanks',
+    'openBatchModal',
+  )
 export const { editLineRecordAtStage, openLineRecordModal } = later(
   () => import('#sanxuat/lines/line-form'),
   'editLineRecordAtStage',
   'openLineRecordModal',
 )
+export const { _setNguonGocLock } = later(() => import('#sanxuat/lines/line-head'), '_setNguonGocLock')
 /** Where a record, a trolley, a trough or a batch came from, with its history. */
 export const { openLineRecordTrace, openTraceabilityTimeline } = later(
   () => import('#sanxuat/trace/trace-dialog'),

@@ -2,7 +2,9 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
+import { restoreSxItem } from '#sanxuat/administration/trash'
 import * as batchList from '#sanxuat/batches/batch-list'
+import { storeBatch } from '#sanxuat/batches/batch-save'
 import * as dayRecords from '#sanxuat/lines/day-records'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { batches, lineRecords, mes } from './processing-state'
@@ -105,6 +107,25 @@ test('a batch is kept while a record of any day links it, or while that cannot b
   await TabMES.deleteBatch('a') // a second press takes nothing more back
   expect(documents.get('productionBatches/a')?.deletedAt).toBeTruthy()
   expect(documents.get('coagulumStorage/A1_muNuoc')?.totalKl).toBe(380)
+})
+
+test('a batch that was in the bin takes its froth out once, and gives it again when its coagulation is saved', async () => {
+  const documents = await store({
+    'productionBatches/a': batch('a', 1),
+    'coagulumStorage/A1_muNuoc': { factory: 'A1', lineGroup: 'muNuoc', totalKl: 500 },
+  })
+  const froth = () => documents.get('coagulumStorage/A1_muNuoc')?.totalKl
+  for (let time = 0; time < 2; time++) {
+    await TabMES.deleteBatch('a')
+    await restoreSxItem('productionBatches', 'a')
+    expect([documents.get('productionBatches/a')?.deletedAt, froth()]).toEqual([undefined, 380])
+  }
+  const params = { paramKLBotDayHo: 100 }
+  const opened = { paramKLBotDayHo: 120 }
+  await storeBatch('a', {}, { stage: 'taodong', params, opened, beside: {} })
+  expect(froth()).toBe(480)
+  await TabMES.deleteBatch('a')
+  expect(froth()).toBe(380)
 })
 
 test('a record that a lot of whatever factory names stays; a deleted one frees the batches that nobody else links', async () => {

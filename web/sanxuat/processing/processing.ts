@@ -16,7 +16,15 @@ import { advanceLineRecord, completeLineRecord, revertLineRecord } from '#sanxua
 import { timelineEntry } from '#sanxuat/timeline'
 import { modules, publish } from '#utils/modules'
 import { initMESDate, onMESDateChange, syncMesDate } from './day-in-view'
-import { createBatchFromTank, editBatch, fillOtherStageParams, openLineRecordModal } from './forms'
+import {
+  _setNguonGocLock,
+  createBatchFromTank,
+  editBatch,
+  fillOtherStageParams,
+  offerTanks,
+  openLineRecordModal,
+} from './forms'
+import { put } from './form-state'
 import { renderMESProcessChain, selectStage } from './process-chain-bar'
 import { mes, mesTankData } from './processing-state'
 import {
@@ -74,6 +82,11 @@ export const TabMES = {
 
   // ---- batches
   loadMaterialSources,
+  /** The choice in the open form stays without an id. */
+  populateMaterialSourceSelect(id?: string) {
+    if (id !== undefined) put('batchMaterialSource', id)
+    redraw()
+  },
   getMaterialSources,
   loadTscDrcFactors,
   getTscDrcFactor,
@@ -81,6 +94,9 @@ export const TabMES = {
   _tankSourceInfo: tankSourceInfo,
   _updateCoagAccumulation,
   _timelineEntry: timelineEntry,
+  populateBatchSourceTank: offerTanks,
+  populateBatchHoSelect: offerTanks,
+  _toggleHoDep: redraw,
   createBatchFromTank,
   editBatch,
   fillOtherStageParams,
@@ -100,6 +116,7 @@ export const TabMES = {
   _revertLinkedBatches,
   _revertMuTapCompartment,
   _recordHasLots,
+  _setNguonGocLock,
 }
 
 onChanged('factory', () => {

@@ -8,6 +8,7 @@ import { BatchProcessor } from '#sanxuat/batches/batch-processor'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { accumulate } from '#sanxuat/batches/accumulation'
+import { frothOf } from '#sanxuat/batches/batch-save'
 import { batches, mes } from './processing-state'
 import { daySheets } from './day-sheets'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
@@ -50,10 +51,9 @@ export async function deleteBatch(id: string): Promise<void> {
     )
   if (!(await showConfirm('Bạn có chắc muốn xóa lô sản xuất này?'))) return
   try {
-    await BatchProcessor.deleteBatch(id, (transaction, { factory, lineGroup, stageData }) => {
-      const froth = Number(stageData?.taodong?.params?.paramKLBotDayHo) || 0
-      return accumulate(transaction, factory, lineGroup, froth > 0 ? -froth : 0, modules.currentUser)
-    })
+    await BatchProcessor.deleteBatch(id, (transaction, stored) =>
+      accumulate(transaction, stored.factory, stored.lineGroup, -Math.max(0, frothOf(stored)), modules.currentUser),
+    )
     void _audit('delete', PRODUCTION_BATCHES, id, batch)
     notify('Đã xóa!', 'success')
     await loadBatches()

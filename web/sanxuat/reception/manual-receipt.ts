@@ -10,7 +10,7 @@ import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
 import { correctReceipt, dryWeightOf } from './receipt-correction'
-import { factoryReceipts, loadFactoryReceipts, reception } from './reception-day'
+import { factoryReceipts, followDay, loadFactoryReceipts, reception } from './reception-day'
 
 const subTypes = [
   { value: 'chen', label: 'Mủ chén' },
@@ -72,7 +72,7 @@ const form = ModalForm.create<Record<string, unknown>>('manualReceiptModal', {
     open = opened
     redraw()
   },
-  onSave: (data, id, shown) => saveManualReceipt(data as Partial<FactoryReceipt>, id, shown),
+  onSave: (data, id, shown) => store(data as Partial<FactoryReceipt>, id, shown),
 })
 
 /** Without an id for a new receipt. */
@@ -80,10 +80,11 @@ export function openManualReceiptModal(id?: string) {
   const receipt = id ? factoryReceipts.find((one) => one.id === id) : undefined
   if (id && !receipt) return
   if (!SxPerm.guard('tiepnhan', id ? 'edit' : 'create')) return
+  if (!id && followDay(reception)) loadFactoryReceipts()
   form.open(receipt && { ...receipt })
 }
 
-async function saveManualReceipt(data: Partial<FactoryReceipt>, id?: string, shown: Record<string, unknown> = {}) {
+async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<string, unknown> = {}) {
   const { receiptNo = '', vehicleNo = '', plantation = '', materialType = 'latex', miscSubType = '' } = data
   const { netWeight, drcPercent } = { netWeight: data.netWeight || 0, drcPercent: data.drcPercent || 0 }
   const by = modules.currentUser?.id ?? null
@@ -122,7 +123,13 @@ async function saveManualReceipt(data: Partial<FactoryReceipt>, id?: string, sho
   loadFactoryReceipts()
 }
 
-const names = { openManualReceiptModal, calcManualDry: redraw, closeManualReceiptModal: form.close }
+const names = {
+  openManualReceiptModal,
+  calcManualDry: redraw,
+  toggleMiscSubType: redraw,
+  saveManualReceipt: form.save,
+  closeManualReceiptModal: form.close,
+}
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {

@@ -213,7 +213,11 @@ const form = ModalForm.create<Kept>('receiptModal', {
       receiptNo: receiptNo.trim(),
       date: new Date(date),
       gardenId,
-      gardenCode: gardens.find(({ id }) => id === gardenId)?.code ?? '',
+      // The gardens may not have been read.
+      gardenCode:
+        gardens.find(({ id }) => id === gardenId)?.code ??
+        (record?.gardenId === gardenId ? record?.gardenCode : undefined) ??
+        '',
       vehicleNo: vehicleNo.trim(),
       grossWeight,
       tareWeight,

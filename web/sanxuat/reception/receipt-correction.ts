@@ -4,23 +4,32 @@ import { round } from '#utils/numbers'
 import { isOffline, whenSaved } from '#utils/when-saved'
 
 interface Weighed {
+  grossWeight: number
   netWeight: number
   drcPercent: number
   dryWeight: number
 }
+const weighed = ['grossWeight', 'netWeight', 'drcPercent', 'dryWeight']
 
 export const dryWeightOf = ({ netWeight, drcPercent }: Pick<Weighed, 'netWeight' | 'drcPercent'>) =>
   round(((netWeight || 0) * (drcPercent || 0)) / 100, 2)
 
 /** `stamps` are written in any case. False while the device holds the correction for a better network. */
-export async function correctReceipt(ref: DocumentReference, changes: Partial<Weighed>, stamps: object) {
+export async function correctReceipt(
+  ref: DocumentReference,
+  changes: Partial<Weighed>,
+  stamps: object,
+  dryOf: (stored: Weighed) => number = dryWeightOf,
+) {
   const { dryWeight: _follows, ...own } = changes
+  const weighs = weighed.some((name) => name in changes)
   try {
     if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(ref)).data() as Weighed | undefined
       if (!stored) throw new Error('Phiếu này vừa bị người khác xóa.')
-      transaction.update(ref, { ...own, dryWeight: dryWeightOf({ ...stored, ...own }), ...stamps })
+      const dry = weighs && { dryWeight: dryOf({ ...stored, ...own }) }
+      transaction.update(ref, { ...own, ...dry, ...stamps })
     })
     return true
   } catch (error) {

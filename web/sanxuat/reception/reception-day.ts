@@ -21,6 +21,15 @@ export const reception = {
   unread: new Set<string>(),
 }
 
+/** A page that stays open over night goes on with the new day, unless somebody has chosen another one. True: it did. */
+export function followDay(shown: { day: string; since?: string }) {
+  const now = today()
+  const follows = !!shown.day && shown.day === shown.since && shown.day !== now
+  if (follows) shown.day = now
+  shown.since = now
+  return follows
+}
+
 declare module '#utils/news' {
   interface News {
     /** The list of the day's trucks is another one. */
@@ -92,6 +101,7 @@ export function loadFactoryReceipts() {
 }
 
 export function showReceiptsOf(day: string) {
+  followDay(reception)
   reception.day = day
   modules.EudrBlending?.ensureDay(day).catch(() => {}) // which of them took each truck
   loadFactoryReceipts()

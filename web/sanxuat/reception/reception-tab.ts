@@ -1,7 +1,7 @@
 // Reception: the trucks of a day, the tanks or compartments that take their load, and the month's DRC against the field's.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { reception, loadFactoryReceipts, stopReceipts } from './reception-day'
+import { followDay, loadFactoryReceipts, reception, stopReceipts } from './reception-day'
 import { discrepancyPanel, initDiscrepancyMonths, loadDiscrepancyData } from './drc-discrepancy'
 import { materialReceiptsPanel } from './material-receipt-panel'
 import { loadReceipts, receiptsHere } from './material-receipts'
@@ -66,6 +66,7 @@ const isHere = (index: number) => !!panels[index] && (panels[index].here?.() ?? 
 export const TabReception = {
   async showSubTab(index: number) {
     if (!isHere(index)) return
+    followDay(reception)
     if (current === 0 && index !== 0) stopReceipts()
     current = index
     redraw()

@@ -9,6 +9,7 @@ import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { scrapCompartments } from './constants'
+import { followDay } from './reception-day'
 import { latexCells, latexHeads, may, percent } from './scrap-cells'
 import { showCompartmentDetail } from './scrap-detail'
 import { openMiscStorageModal } from './scrap-entry-form'
@@ -160,6 +161,7 @@ export function scrapPanel() {
         label: 'Ngày nhập',
         value: storage.day,
         change(day) {
+          followDay(storage)
           storage.day = day
           redraw()
         },

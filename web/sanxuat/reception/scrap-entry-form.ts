@@ -13,6 +13,7 @@ import { showNumber } from '#utils/numbers'
 import { notify } from '#utils/notify'
 import { scrapCompartments } from './constants'
 import { columns, dryOf, holderOf, kindOf, kinds, type ScrapTruck, truckTotals } from './core/scrap-storage'
+import { followDay } from './reception-day'
 import { addEntry, isFull, loadMiscStorage, miscStorageLogs, readScrapTrucks, storage } from './scrap-storage'
 
 const KG = { amount: true } as const
@@ -252,6 +253,7 @@ export function openMiscStorageModal() {
   values = { type: 'dong', target: kindOf('dong').target }
   ticked.clear()
   trucks = []
+  followDay(storage)
   void loadMiscVehicles(storage.day || today())
   const mine = openDialog({
     id: 'miscStorageModal',

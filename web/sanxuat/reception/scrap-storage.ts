@@ -25,6 +25,7 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
 import { dryOf, holderOf, kindOf, scrapTrucks } from './core/scrap-storage'
+import { followDay } from './reception-day'
 
 export type Entry = ScrapEntry & { id: string }
 export type Compartment = ScrapCompartment & { id: string }
@@ -51,6 +52,7 @@ const compartmentAt = (name: string) => doc(db, SCRAP_COMPARTMENTS, name)
 /** What was read before stays when a reading fails. */
 export async function loadMiscStorage() {
   const factory = here()
+  followDay(storage)
   if (factory !== storage.factory) {
     miscStorageLogs.length = 0
     for (const name of Object.keys(miscCompartmentStatus)) delete miscCompartmentStatus[name]
