@@ -34,12 +34,15 @@ export function exportLab17025Coverage() {
   return saveSheets(sheets, `Phu-dieu-khoan-ISO17025-${today()}.xlsx`)
 }
 
+/** High enough for a finger on phones. */
+const LINK = 'btn btn-link m-0 px-0 py-md-0 align-baseline text-start text-wrap'
 export const _labWhereHtml = (place: Place, dialog?: Dialog) =>
   place.app === 'Chất lượng'
-    ? html`<a href=${addressOf(place)}>${place.label} ↗</a> <small class="text-secondary">(app Chất lượng)</small>`
+    ? html`<a class=${LINK} href=${addressOf(place)}>${place.label} ↗</a>
+        <small class="text-secondary">(app Chất lượng)</small>`
     : html`<button
         type="button"
-        class="btn btn-link p-0 align-baseline"
+        class=${LINK}
         @click=${() => {
           dialog?.close()
           void goTo(place.go!)

@@ -54,6 +54,7 @@ function renderExternalStandardsList() {
           html`<button
               type="button"
               class="btn btn-link"
+              title="Sửa"
               aria-label="Sửa ${code}"
               @click=${() => openExternalStandardForm(id)}
             >
@@ -61,6 +62,7 @@ function renderExternalStandardsList() {
             ><button
               type="button"
               class="btn btn-link"
+              title="Xoá"
               aria-label="Xoá ${code}"
               @click=${() => deleteExternalStandard(id)}
             >

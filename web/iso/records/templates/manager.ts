@@ -7,7 +7,7 @@ import { empty, redraw, skeleton } from '#components/screens'
 import { type Item, searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { getActiveDocs } from '#iso/names'
-import { allRecords, allTemplates, docOf, loaded } from '#iso/page'
+import { allRecords, allTemplates, docOf, isKnown, loaded } from '#iso/page'
 import { fieldCards } from '#iso/records/schema/designer'
 import { ISO_RECORD_TEMPLATES, type IsoRecordTemplate } from '#records/iso-records'
 import { collection, db, deleteDoc, doc } from '#utils/db'
@@ -23,6 +23,7 @@ const nameOf = (documentId: string) => {
 
 async function deleteTemplate({ id, name }: IsoRecordTemplate) {
   if (!modules.isAdmin) return
+  if (!isKnown('records')) return showToast('Danh sách hồ sơ chưa tải xong, thử lại sau', 'warning')
   const used = allRecords.filter(({ formTemplateId }) => formTemplateId === id).length
   const question = { yes: 'Xóa mẫu', no: 'Giữ lại', danger: true }
   const warning = `Mẫu này đã có ${used} hồ sơ sử dụng. Hồ sơ vẫn xem được (đã snapshot schema). Vẫn xóa mẫu?`
@@ -63,6 +64,7 @@ function list() {
           html`<button
               type="button"
               class="btn btn-link"
+              title="Sửa mẫu"
               aria-label="Sửa mẫu ${template.name}"
               @click=${() => openTemplateDesigner(template.id)}
             >
@@ -71,6 +73,7 @@ function list() {
             <button
               type="button"
               class="btn btn-link"
+              title="Xóa mẫu"
               aria-label="Xóa mẫu ${template.name}"
               @click=${() => deleteTemplate(template)}
             >
