@@ -1,5 +1,4 @@
 // The management system's page: controlled documents and their records.
-import { openDocDetail } from '#iso/operations'
 import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
@@ -22,7 +21,6 @@ import {
   whenDocsShown,
 } from '#iso/mirrors'
 import { allDocs, docOf, hasIsoRole, loaded } from '#iso/page'
-import { bell } from '#iso/notifications'
 import { subscribeApiConfig, subscribeUserSignature } from '#iso/signing/mirrors'
 import { watchTables } from '#iso/table-labels'
 import { accountChip, UserProfile } from '#profile/user-profile'
@@ -36,15 +34,18 @@ import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
 import { SCREENS, tabs } from './tabs'
 
+const behind = import('./background/waiting')
+let waiting: Awaited<typeof behind>
+
 const offered = () => [
   {
     label: 'Hồ sơ ISO',
     tabs: tabs
       .filter(({ key, for: whom }) => SCREENS[`./tabs/${key}.ts`] && (!whom || modules.isAdmin))
-      .map(({ key, label, badge }) => ({ key, label: badge?.() ? html`${label} <b>(${badge()})</b>` : label })) as {
-      key: string
-      label: string
-    }[],
+      .map(({ key, label }) => {
+        const count = waiting.counts[key]?.()
+        return { key, label: count ? html`${label} <b>(${count})</b>` : label }
+      }),
   },
 ]
 
@@ -53,7 +54,7 @@ function openLinked(id: string) {
   const wait = setInterval(() => {
     if (!docOf(id) && !loaded.has('docs')) return
     clearInterval(wait)
-    if (docOf(id)) void openDocDetail(id)
+    if (docOf(id)) void waiting.openDocDetail(id)
     else showToast('Không tìm thấy tài liệu của mã QR này.', 'warning')
   }, 200)
 }
@@ -70,7 +71,13 @@ async function signedIn({ uid, email }: User) {
   Permissions.initFromUserData(user)
   publish({ userData: user })
   publish({ isAdmin: hasIsoRole('iso_admin') })
-  startFrame({ title: '📚 Hồ sơ ISO', groups: offered, files: SCREENS, user: () => html`${bell()}${accountChip()}` })
+  waiting = await behind
+  startFrame({
+    title: '📚 Hồ sơ ISO',
+    groups: offered,
+    files: SCREENS,
+    user: () => html`${waiting.bell()}${accountChip()}`,
+  })
   UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
   // In this order they arrive: what waits for the person comes first.
   subscribeDocs()

@@ -1,26 +1,20 @@
 // The tabs of the management system's page; one that `SCREENS` does not have is not offered.
 import { tabFiles } from '#components/screens'
-import { waitingFor } from '#iso/documents/core/queues'
-import { countOf, gatherMyWork } from '#iso/mywork/gather'
-import { openNcrs } from '#iso/nonconformities/core/register'
-import { allDocs, allNCRs, me } from '#iso/page'
 
 export interface IsoTab {
   key: string
   label: string
-  /** Shown on the tab while it is not 0. */
-  badge?: () => number
   for?: 'admins'
 }
 
 export const tabs: IsoTab[] = [
-  { key: 'mywork', label: '📌 Việc của tôi', badge: () => countOf(gatherMyWork()) },
+  { key: 'mywork', label: '📌 Việc của tôi' },
   { key: 'active', label: '📗 Tài liệu hiệu lực' },
-  { key: 'workflow', label: '✍️ Soạn thảo & duyệt', badge: () => waitingFor(allDocs, me()).length },
+  { key: 'workflow', label: '✍️ Soạn thảo & duyệt' },
   { key: 'records', label: '🗂️ Hồ sơ' },
   { key: 'archive', label: '🗄️ Lưu trữ' },
   { key: 'dashboard', label: '📊 Tổng quan' },
-  { key: 'audit', label: '🔎 Đánh giá & KPH', badge: () => openNcrs(allNCRs).length },
+  { key: 'audit', label: '🔎 Đánh giá & KPH' },
   { key: 'admin', label: '⚙️ Quản trị', for: 'admins' },
 ]
 
