@@ -25,7 +25,7 @@ import type { CatalogLot, CatalogUnit } from '#eudr/plots/lot-matching'
 import { gardenPlots, type Overrides, partnerPlots } from '#eudr/plots/plot-records'
 import { gardenSearch } from '#eudr/plots/plot-search'
 import { BLENDING, type BlendingTank, type Tank } from '#records/blending'
-import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
+import { EUDR_SETTINGS, type EudrOperator, OPERATOR } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { gradeKey, sameFactory } from '#records/factories'
 import { EUDR_DOCUMENTS, type EudrDocument } from '#records/eudr-documents'
@@ -239,7 +239,7 @@ const lotOf = (lot: FinishedLot, { tankById }: Source): TracedLot => ({
   latex: !!lot.latexStorage,
 })
 
-function containerOf(container: Container, source: Source): TracedContainer {
+function containerOf(container: Container, source: Source, own: boolean): TracedContainer {
   const { documents, lotById } = source
   const operator = one<EudrOperator>(documents, APP_SETTINGS, EUDR_SETTINGS)
   const lines = linesOf(container, lotById)
@@ -251,7 +251,7 @@ function containerOf(container: Container, source: Source): TracedContainer {
     container.origin === 'toll' ? one<TollPartner>(documents, TOLL_PARTNERS, container.tollPartnerId) : undefined
   return {
     containerCode: container.containerCode,
-    company: operator?.operatorName || COMPANY,
+    company: operator?.operatorName || (own ? OPERATOR : COMPANY),
     partner: partner?.name ?? '',
     billNo: container.billNo ?? '',
     containerNo: container.containerNo ?? '',
@@ -546,7 +546,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
       traced.push(statement?.id, contract.id)
       if (own) answer.documents = (contract.documents ?? []).map(({ type, url }) => ({ name: type, url }))
     }
-    answer.containers = found.map((container) => containerOf(container, source))
+    answer.containers = found.map((container) => containerOf(container, source, own))
     lots = unionOf(answer.containers.map((one) => one.lots.map(({ id }) => id))).flatMap(
       (id) => source.lotById(id) ?? [],
     )

@@ -2,7 +2,7 @@
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { EudrCompliance } from '#eudr/compliance'
-import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
+import { EUDR_SETTINGS, type EudrOperator, OPERATOR } from '#records/channels'
 import { APP_SETTINGS } from '#records/garden-map'
 import { db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
@@ -10,7 +10,7 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 
 const defaults = (): EudrOperator => ({
-  operatorName: 'Công ty TNHH PT Cao su Dorvan Belrath',
+  operatorName: OPERATOR,
   eori: '',
   address: 'Belrath Province, Cambodia',
   country: 'Cambodia',

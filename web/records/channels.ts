@@ -42,6 +42,9 @@ export interface AccessSwitch {
   enabled?: boolean
 }
 
+/** The operator until the settings name one. */
+export const OPERATOR = 'Công ty TNHH PT Cao su Dorvan Belrath'
+
 export interface EudrOperator {
   operatorName: string
   eori: string

@@ -240,14 +240,22 @@ async function save(dialog: Dialog) {
   }
   const numbers = { euReferenceNumber: mine.reference.trim(), euVerificationNumber: mine.verification.trim() }
   const { silentLots: _, ...declared } = found ?? { silentLots: [] }
-  const content = { ...declared, mitigationMeasures: mine.mitigation.trim() }
+  const typed = { ...numbers, mitigationMeasures: mine.mitigation.trim() }
+  let made = ''
   if (stored) {
     const change = !locked()
     if (change && mine.instruction && !found) return stop('Chưa đánh giá xong rủi ro của chỉ thị này.')
+    // What somebody else has written since the form was opened stays.
+    const fresh = Object.fromEntries(
+      Object.entries(change ? typed : numbers).filter(
+        ([name, text]) => text !== (stored[name as keyof Statement] ?? ''),
+      ),
+    )
     const now = await FirestoreService.changeDoc(STATEMENTS, stored.id, (statement) => {
       if (change && statusOf(statement as Statement) !== 'draft')
         throw new Error('DDS này vừa được nộp hoặc duyệt trên máy khác. Đóng rồi mở lại.')
-      return change ? { ...content, ...numbers } : numbers
+      const chosen = mine.instruction !== (stored.diId ?? '') || statement.diId === stored.diId
+      return change && chosen ? { ...declared, ...fresh } : fresh
     })
     if (!now) return stop('DDS này vừa bị xóa trên máy khác.')
   } else {
@@ -259,10 +267,17 @@ async function save(dialog: Dialog) {
       mine.known.push(...others.map(({ id }) => id))
       return stop(`Người khác vừa lập ${others[0]!.code} cho chỉ thị này. Bấm Lưu lần nữa nếu vẫn cần lập thêm.`)
     }
-    await FirestoreService.createDoc(STATEMENTS, { code: newCode(), status: 'draft', ...content, ...numbers })
+    made = await FirestoreService.createDoc(STATEMENTS, {
+      code: newCode(),
+      status: 'draft',
+      ...declared,
+      ...typed,
+    })
   }
   showToast('Đã lưu DDS!', 'success')
   await book.refresh()
+  const twin = made && madeFor(mine.instruction).find(({ id }) => id !== made && !mine.known.includes(id))
+  if (twin) showToast(`Cùng lúc có người lập ${twin.code} cho chỉ thị này: hãy xóa tờ khai thừa.`, 'warning')
 }
 
 export async function openModal(id?: string) {
