@@ -92,7 +92,8 @@ export async function signDDS(id: string) {
     const statement = (await FirestoreService.getDoc(STATEMENTS, id)) as Statement | null
     if (!statement) throw new Error('DDS này vừa bị xóa trên máy khác.')
     const { code = '' } = statement
-    const pdf = await paperOf(statement, await loadSignAssets())
+    // The signature approves it: the signed paper must not call itself a draft.
+    const pdf = await paperOf({ ...statement, status: 'approved' }, await loadSignAssets())
     showToast(`Đang gửi ký số DDS ${code}…`, 'info')
     const address = await EudrSign.sign({
       pdfBase64: pdf.output('datauristring').split(',')[1]!,

@@ -35,7 +35,7 @@ function row(statement: Statement) {
   const { label, look } = statementStatus[status] ?? { label: status, look: 'k-st' }
   const action = (icon: string, title: string, run: () => unknown) =>
     html`<span title=${title}
-      >${busyButton(html`${icon}<span class="visually-hidden">${title} ${code}</span>`, run, { look: 'btn btn-link', busy: '' })}</span
+      >${busyButton(html`${icon}<span class="visually-hidden">${title} ${code}</span>`, run, { look: 'btn btn-link px-3 px-md-2', busy: '' })}</span
     >`
   return html`<tr>
     <td class="k-wrap">
@@ -45,8 +45,8 @@ function row(statement: Statement) {
       ${originBadge(statement)}
       ${euReferenceNumber ? html`<div class="text-secondary">Ref: ${euReferenceNumber}</div>` : nothing}
     </td>
-    <td>${statement.orderCode}</td>
-    <td>
+    <td data-label="Hợp đồng">${statement.orderCode}</td>
+    <td data-label="Chỉ thị">
       ${
         diId
           ? html`<strong>${diCode}</strong>
@@ -62,10 +62,10 @@ function row(statement: Statement) {
             >`
       }
     </td>
-    <td class="k-num">${statement.plotCodes?.length ?? 0}</td>
-    <td>${riskBadge(riskLevel)}</td>
-    <td><span class=${look}>${label}</span></td>
-    <td>${typeof statement.createdAt === 'object' ? showDay(statement.createdAt) : ''}</td>
+    <td class="k-num" data-label="Lô nguồn">${statement.plotCodes?.length ?? 0}</td>
+    <td data-label="Rủi ro">${riskBadge(riskLevel)}</td>
+    <td data-label="Trạng thái"><span class=${look}>${label}</span></td>
+    <td data-label="Ngày lập">${typeof statement.createdAt === 'object' ? showDay(statement.createdAt) : ''}</td>
     <td>
       ${action('📄', 'Xuất PDF', () => EudrDDS.exportPDF(id))}
       ${action('🗺️', 'Xuất GeoJSON', () => EudrDDS.exportGeoJSON(id))}
@@ -102,7 +102,7 @@ function table() {
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
   if (!book.rows.length) return html`<div class="card">${empty('Chưa có DDS. Bấm "+ Lập DDS".')}</div>`
   return html`<div class="card k-scroll">
-    <table class="table table-hover k-table">
+    <table class="table table-hover k-table k-stack">
       <thead>
         <tr>
           ${heads.map((head) => html`<th class=${head === 'Lô nguồn' ? 'k-num' : ''}>${head}</th>`)}
