@@ -146,13 +146,15 @@ export type Changes = Map<string, Record<string, string | number | null>>
 export interface SheetOptions {
   /** Runs while somebody types; for sums or marks that must follow at once. `redraw()` is allowed. */
   typed?: (row: string, column: string) => void
+  /** Shapes times while they are typed, where that is done in another way than everywhere. */
+  timeMask?: (typed: string) => string
 }
 
 interface Typed extends CellOptions {
   text: string
 }
 
-export function entrySheet({ typed }: SheetOptions = {}) {
+export function entrySheet({ typed, timeMask }: SheetOptions = {}) {
   const edits = new Map<string, Map<string, Typed>>()
 
   const shownText = (value: unknown, options: CellOptions) =>
@@ -181,7 +183,7 @@ export function entrySheet({ typed }: SheetOptions = {}) {
       const edit = edits.get(row)?.get(column)
       const type = ({ target }: Event) => {
         const input = target as HTMLInputElement
-        if (clock) shapeTime(input, clock.mask)
+        if (clock) shapeTime(input, kind === 'time' && timeMask ? timeMask : clock.mask)
         keep(row, column, { ...options, text: input.value }, stored)
         input.closest('td')!.classList.toggle('k-new', !!edits.get(row)?.has(column))
         typed?.(row, column)

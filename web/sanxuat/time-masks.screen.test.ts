@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { modules, publish } from '#utils/modules'
-import './time-masks'
+import { maskEntry } from './time-masks'
 
 test('a time of rolling is completed when its field is left; what is no time is taken out', () => {
   const told = vi.fn()
@@ -17,4 +17,15 @@ test('a time of rolling is completed when its field is left; what is no time is 
   expect(['24:00', '407'].map(fixed)).toEqual(['', ''])
   expect(told).toHaveBeenCalledTimes(2)
   publish({ showToast })
+})
+
+test.each([
+  ['407', '04:07'],
+  ['1275', '12:59'],
+  ['2400', '23:00'],
+  ['1:30', '01:30'],
+  ['1h30', '01:30'],
+  ['0615', '06:15'],
+])('%s typed key by key in a table is %s', (typed, time) => {
+  expect(typed.split('').reduce((text, key) => maskEntry(text + key), '')).toBe(time)
 })

@@ -1,10 +1,14 @@
 // Times in the factory's forms, shaped while they are typed: `HH:MM`, and `HH:MM:SS` for trolleys of the coagulum line.
 import { shapeTime } from '#components/time-cell'
+import { maskTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { SanxuatCalculations } from './calculations'
 
 export const maskMinutes = (typed: string) => SanxuatCalculations.maskTime24(typed).formatted
+
+/** The same in the tables of the stages, where some type 1:30 or 1h30. */
+export const maskEntry = (typed: string) => (/^\D*\d\D/.test(typed) ? maskTime(typed) : maskMinutes(typed))
 
 export function maskSeconds(typed: string) {
   const digits = typed.replace(/\D/g, '')

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { shapeTime } from '#components/time-cell'
+import { maskEntry } from '#sanxuat/time-masks'
 import { redraw } from '#components/screens'
 import { completeTime, minutesOf } from '#utils/dates'
 
@@ -42,7 +43,7 @@ function cell<Row extends object>(row: Row, field: Texts<Row>, options: CellOpti
     @keydown=${options.keydown ?? nothing}
     @input=${({ target }: Event) => {
       const input = target as HTMLInputElement
-      if (time) shapeTime(input)
+      if (time) shapeTime(input, maskEntry)
       write(input.value)
     }}
     @change=${({ target }: Event) => {

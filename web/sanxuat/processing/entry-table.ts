@@ -16,6 +16,7 @@
 import { html, nothing } from 'lit-html'
 import { entrySheet, sheetKeys, type SheetOptions } from '#components/entry-sheet'
 import { redraw } from '#components/screens'
+import { maskEntry } from '#sanxuat/time-masks'
 import { mes } from './processing-state'
 import { modules } from '#utils/modules'
 import { shiftInfo } from './shift-windows'
@@ -23,7 +24,7 @@ import { shiftInfo } from './shift-windows'
 export type EntrySheet = ReturnType<typeof entrySheet>
 
 /** What was typed for another day or factory waits there until somebody comes back to it. */
-export function dayEntries(options: SheetOptions = { typed: () => redraw() }) {
+export function dayEntries(options: SheetOptions = { typed: () => redraw(), timeMask: maskEntry }) {
   const days = new Map<string, EntrySheet>()
   return (): EntrySheet => {
     const day = `${modules.currentFactory}|${mes.date}`
