@@ -50,7 +50,7 @@ export interface LabListOptions<Row> extends Pick<ServerListOptions<Row>, 'rows'
   order?: string | ((a: any, b: any) => number)
   /** Lowest value of the field first; else the newest or highest. */
   ascending?: boolean
-  /** What others write is shown at once. A function hears these records as they were and as they are. */
+  /** What others write is shown at once. A function hears these records as they were and as they are; deleted ones are in `before` alone. */
   followed?: true | ((before: Row[], now: Row[]) => void)
   /** Milliseconds after a change until the device's copy follows: writing a very large one stops the typing. */
   pause?: number
@@ -129,7 +129,7 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
   async function loadAndSend() {
     const read = await bare.load()
     if (read && body.rows.some(({ id }) => isLocal(id))) void send(name)
-    if (read && followed) follow<Row>(name, { rows: body.rows, written, deleted: (id) => list.drop(id) })
+    if (read && followed) follow<Row>(name, { rows: body.rows, written, deleted })
     return read
   }
 
@@ -143,6 +143,12 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
     body.fill(all.sort(typeof order === 'function' ? order : (a, b) => sign * _soGiaTri(b[field], a[field])))
     list.keep()
     if (typeof followed === 'function') followed(before, records)
+  }
+
+  function deleted(id: string) {
+    const before = body.rows.filter((row) => row.id === id)
+    list.drop(id)
+    if (typeof followed === 'function') followed(before, [])
   }
 
   function known(id: string) {

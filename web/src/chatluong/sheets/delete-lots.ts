@@ -79,8 +79,9 @@ export async function deleteLots(open: Open, numbers: ReadonlySet<string>) {
       return [{ ...sheet, rows, equipAssignments }]
     })
   })
-  state.rows = state.rows.filter(({ lot }) => !isGone(lot))
-  state.equipAssignments = without(state.equipAssignments ?? [], isGone)
+  const now = sheets[indicator]! // read again meanwhile
+  now.rows = now.rows.filter(({ lot }) => !isGone(lot))
+  now.equipAssignments = without(now.equipAssignments ?? [], isGone)
   for (const { id, ...sheet } of written) {
     if (sheet.rows?.length || sheet.equipAssignments?.length) list.put(id, sheet)
     else list.drop(id)

@@ -61,10 +61,10 @@ export class SheetClosed extends Error {}
 const refOf = (kind: SheetKind, id: string) => doc(db, sheetLists[kind].name, id)
 const nameOf = (change: SheetChange) => change.id ?? sheetId(change.kind, change.indicator, change.testDate)
 
-function shown(kind: SheetKind, sheets: readonly TestSheet[]) {
+function shown(kind: SheetKind, sheets: readonly TestSheet[], typed = false) {
   const before = sheets.flatMap(({ id }) => sheetLists[kind].byId(id) ?? []).map((sheet) => ({ ...sheet }))
   for (const { id, ...sheet } of sheets) sheetLists[kind].put(id, sheet)
-  changed('sheets', { kind, days: sheets.map(({ testDate }) => testDate), written: [...before, ...sheets] })
+  changed('sheets', { kind, days: sheets.map(({ testDate }) => testDate), written: [...before, ...sheets], typed })
 }
 
 // ---- what testers type
@@ -109,6 +109,7 @@ async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offl
     shown(
       kind,
       result.sheets.filter((_, at) => changes[at]!.kind === kind),
+      true,
     )
   changed(
     'readings',

@@ -33,7 +33,7 @@ export interface DayOptions {
   fill?: (indicator: string) => void
   /** The sheets are on the page, anew. */
   taken?: () => void
-  /** Somebody is typing: what changed elsewhere waits. */
+  /** Somebody is typing: what changed elsewhere waits until the cell is left. */
   busy?: () => boolean
   /** The sample of a row that belongs to another day: it is saved there. */
   elsewhere?: (row: TestRow) => LabSample | undefined
@@ -48,6 +48,7 @@ export const openSheets: Partial<Record<SheetKind, Gathering>> = {}
 
 /** They say of a row what was measured, and are no cells. */
 const marks = new Set(['generated', 'measured'])
+const passing = new Set(['status', 'updatedAt', '_syncAt'])
 
 const copy = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
 const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
@@ -64,6 +65,13 @@ export function sheetDay(
   let problem = ''
   let whole = false
   let saving = false
+  /** Something has changed elsewhere that the page does not show yet. */
+  let behind = false
+  /** Readings of the day in their order: an answer that comes late does not bring back what was before. */
+  let asked = 0
+  let answered = 0
+  /** What the page took from the sample book. */
+  let book = ''
   /** How often the rows were given to the page, or what counts as saved has changed. */
   let turn = 0
   /** What the server had, by day. */
@@ -76,6 +84,12 @@ export function sheetDay(
   const disputes = new Map<string, unknown>()
 
   const keyNow = () => `${by} ${date}`
+  const held = () => saving || busy()
+  /** Rows follow the samples of the day; how far these are follows from the rows. */
+  const bookNow = () =>
+    JSON.stringify(samplesOf(kind, samplesFor(kind), by, date), (field, value: unknown) =>
+      passing.has(field) ? undefined : value,
+    )
   const placeOf = (indicator: string, row: TestRow, field: string) => `${date} ${indicator} ${rowKey(row)} ${field}`
 
   /** The cells of a row that somebody filled in; grade and defaults come by themselves. */
@@ -291,21 +305,29 @@ export function sheetDay(
     async refresh(atOnce = false) {
       if (!date) return
       const key = keyNow()
-      const first = !known.has(key)
-      if (first) {
+      if (known.has(key) && (atOnce ? saving : held())) return void (behind = true)
+      if (!known.has(key)) {
         loading = true
         redraw()
       }
+      const own = ++asked
+      behind = false
+      book = bookNow()
       try {
         const { sheets: read, whole: all } = await readSheets(kind, by, date)
         if (key !== keyNow()) return void known.set(key, read)
+        if (own < answered) return
+        answered = own
+        const first = !known.has(key)
         whole = all
         problem = ''
         known.set(key, read)
         loading = false
-        if (first || atOnce || !busy()) take(read, { ...leave(), ...typedNow() })
+        if (first || !(atOnce ? saving : held())) take(read, { ...leave(), ...typedNow() })
+        else behind = true
       } catch (error) {
-        if (key !== keyNow()) return
+        if (key !== keyNow() || own < answered) return
+        const first = !known.has(key)
         console.error(`Load ${kind} sheets error:`, error)
         problem = (error as Error).message
         loading = whole = false
@@ -321,7 +343,7 @@ export function sheetDay(
       for (const [key, read] of known)
         if (key.endsWith(changed) || read.some(({ testDate }) => testDate === changed))
           if (key !== keyNow()) known.delete(key)
-          else if (!saving) void day.refresh(atOnce)
+          else void day.refresh(atOnce)
     },
 
     /** Rows that nobody changes any more show what is stored. */
@@ -358,13 +380,20 @@ export function sheetDay(
       for (const change of changes) change.tester = userName()
       const sent = sheets[indicator]!.rows.map((row) => [row, { ...row }] as const)
       const definition = definitionOf(kind, indicator)!
-      for (const { id, testDate, rows } of changes) {
-        const next = (old: readonly TestRow[]) => mergeRows(definition, old, rows).rows
-        if (!(await _runAuditFlow(sheetLists[kind].name, id, indicator, testDate, next)))
-          return { abandoned: true, disputed: 0, unknown: [], moved: [] }
+      const write = async () => {
+        for (const { id, testDate, rows } of changes) {
+          const next = (old: readonly TestRow[]) => mergeRows(definition, old, rows).rows
+          if (!(await _runAuditFlow(sheetLists[kind].name, id, indicator, testDate, next))) return undefined
+        }
+        return saveSheets(changes)
       }
       saving = true
-      const { sheets: now, conflicts, offline } = await saveSheets(changes).finally(() => (saving = false))
+      const saved = await write().finally(() => {
+        saving = false
+        setTimeout(catchUp)
+      })
+      if (!saved) return { abandoned: true, disputed: 0, unknown: [], moved: [] }
+      const { sheets: now, conflicts, offline } = saved
       void _writePendingAudit(changes.flatMap(({ id }) => id ?? []))
       if (key === keyNow())
         for (const row of typed.rows)
@@ -385,7 +414,11 @@ export function sheetDay(
         const ids = new Set(now.map(({ id }) => id))
         const read = [...(known.get(key) ?? []).filter(({ id }) => !ids.has(id)), ...now]
         known.set(key, read)
-        if (key === keyNow()) take(read, typedNow())
+        if (key === keyNow()) {
+          behind ||= asked > answered // a reading on its way may be from before
+          answered = ++asked
+          take(read, typedNow())
+        }
       }
       redraw()
       return {
@@ -397,9 +430,18 @@ export function sheetDay(
     },
   }
 
-  onChanged('sheets', ({ kind: changed, days, atOnce }) => {
-    if (changed === kind) for (const one of new Set(days)) if (one) day.forget(one, atOnce)
+  onChanged('sheets', ({ kind: changed, days, atOnce, typed }) => {
+    if (changed === kind && !(typed && saving)) for (const one of new Set(days)) if (one) day.forget(one, atOnce)
   })
+
+  onChanged('samples', () => {
+    if (known.has(keyNow()) && bookNow() !== book) void day.refresh()
+  })
+  /** Who has left the cell, or saved, sees what changed meanwhile. */
+  function catchUp() {
+    if (behind && !held()) void day.refresh()
+  }
+  document.addEventListener('focusout', () => setTimeout(catchUp, 300))
 
   /** What was typed on this day before another one was looked at. */
   function leave() {

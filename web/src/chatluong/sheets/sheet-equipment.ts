@@ -21,14 +21,20 @@ import {
   overlaps,
   runsOfLot,
 } from '#src/chatluong/sheets/core/equipment-rules'
+import { mergeRuns } from '#src/chatluong/sheets/core/sheet-merge'
 import { definitionOf, type SheetKind } from '#src/chatluong/terms/core/indicators'
 import { calibList, ensureCalibListLoaded } from '#src/chatluong/equipment/instruments'
 import { openSheets } from './sheet-day'
 
+/** What colleagues have saved while the dialog was open stays. */
+const withOthers = (there: EquipmentRun[], before: EquipmentRun[], runs: EquipmentRun[]) =>
+  JSON.stringify(there) === JSON.stringify(before) ? runs : mergeRuns(there, before, runs)
+
 interface Sheet {
   kind: SheetKind
   indicator: string
-  state: SheetState
+  /** As it is by then: it is read again while the dialog is open. */
+  state: () => SheetState
   /** Lots that have no row yet but are tested on this day. */
   lots: readonly string[]
   /** For times without a date. */
@@ -53,9 +59,10 @@ export const getEquipNamesForPDF = (type: SheetKind, indicator: string, lot?: st
 
 export function openEquipment({ kind, indicator, state, lots: more, date, readOnly }: Sheet) {
   const method = kind === 'SVR' ? INDICATOR_TIME_EQUIP_CONFIG[indicator] : undefined
-  const lots = sorted([...more, ...state.rows.map(({ lot }) => String(lot ?? '')).filter(Boolean)])
+  const { rows, equipAssignments: before = [] } = state()
+  const lots = sorted([...more, ...rows.map(({ lot }) => String(lot ?? '')).filter(Boolean)])
   // Only what is confirmed reaches the sheet.
-  let runs = (JSON.parse(JSON.stringify(state.equipAssignments ?? [])) as EquipmentRun[]).map(modernRun)
+  let runs = (JSON.parse(JSON.stringify(before)) as EquipmentRun[]).map(modernRun)
   const fresh = (of: string[]): EquipmentRun => ({ lots: of, equipNames: [''] })
   if (!runs.length && lots.length) runs = [fresh(lots)]
   const label = definitionOf(kind, indicator)?.label ?? indicator
@@ -110,7 +117,8 @@ export function openEquipment({ kind, indicator, state, lots: more, date, readOn
             label: '✔ Xong',
             run(dialog) {
               if (dialog.element.querySelector('.is-invalid')) throw new Error('Có giờ chưa đúng. Gõ 605 cho 06:05.')
-              state.equipAssignments = runs
+              const now = state()
+              now.equipAssignments = withOthers(now.equipAssignments ?? [], before, runs)
               const warnings = overlaps(indicator, runs)
               if (warnings.length) showToast(`⚠️ ${warnings.join(' · ')}`, 'warning')
               redraw()

@@ -278,9 +278,11 @@ export function sheetGrid(options: GridOptions) {
       changed(row)
       redraw()
     },
-    /** Cells with texts that are no number. */
-    wrong: (indicator: string) =>
-      (sheets[indicator]?.rows ?? []).reduce((sum, row) => sum + (misread.get(row)?.size ?? 0), 0),
+    /** Cells with texts that are no number: of one sheet, or of the day. */
+    wrong: (indicator?: string) =>
+      (indicator ? [sheets[indicator]] : Object.values(sheets))
+        .flatMap((state) => state?.rows ?? [])
+        .reduce((sum, row) => sum + (misread.get(row)?.size ?? 0), 0),
     fill(indicator: string, at: number, name: string, text: string) {
       const row = sheets[indicator]?.rows[at]
       const column = definitionOf(kind, indicator)?.columns.find((one) => one.field === name)

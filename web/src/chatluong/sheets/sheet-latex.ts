@@ -89,7 +89,7 @@ function takeSolids() {
 
 export const day = sheetDay('LATEX', {
   fill: fillRows,
-  busy: () => !!document.activeElement?.closest('#latexSheetBody'),
+  busy: () => !!document.activeElement?.closest('#latexSheetBody') || grid.wrong() > 0,
   elsewhere: ({ lot }) => latexSampleOf(lot),
   taken() {
     takeSolids()

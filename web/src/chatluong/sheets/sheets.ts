@@ -16,20 +16,24 @@ import { labList, type LabList } from '#src/chatluong/frame/lists'
 import { bookGrade, latexSamples, lots, samples } from '#src/chatluong/samples/samples'
 import { _soGiaTri, changedSince } from '#src/chatluong/frame/whole-lists'
 
+/** Sheets that others have written, or deleted: then `now` is without them. */
+const followed = (kind: SheetKind) => (before: TestSheet[], now: TestSheet[]) => {
+  // What this page has written comes back, too.
+  const said = (sheet?: TestSheet) => JSON.stringify([sheet?.rows, sheet?.equipAssignments, sheet?.submittedBy])
+  const other = now.filter((sheet) => said(sheet) !== said(before.find(({ id }) => id === sheet.id)))
+  const gone = before.filter(({ id }) => !now.some((sheet) => sheet.id === id))
+  const days = [...other, ...gone].map(({ testDate }) => testDate)
+  if (days.length) changed('sheets', { kind, days, written: [...before, ...other] })
+}
+
 export const sheetLists: Record<SheetKind, LabList<TestSheet>> = {
   SVR: labList<TestSheet>(TESTS_SVR, {
     only: ({ deletedAt }) => !deletedAt,
     renewed: () => (index = undefined),
-    followed(before, now) {
-      // What this page has written comes back, too.
-      const rowsOf = (id: string) => JSON.stringify(before.find((sheet) => sheet.id === id)?.rows)
-      const other = now.filter(({ id, rows }) => JSON.stringify(rows) !== rowsOf(id))
-      if (!other.length) return
-      changed('sheets', { kind: 'SVR', days: other.map(({ testDate }) => testDate), written: [...before, ...other] })
-    },
+    followed: followed('SVR'),
     pause: 30_000,
   }),
-  LATEX: labList<TestSheet>(TESTS_LATEX),
+  LATEX: labList<TestSheet>(TESTS_LATEX, { followed: followed('LATEX') }),
 }
 export const testsSVR = sheetLists.SVR.rows
 export const testsLatex = sheetLists.LATEX.rows
@@ -261,6 +265,8 @@ declare module '#utils/news' {
       days: Iterable<string | undefined>
       /** Also under the hands of somebody who is typing there. */
       atOnce?: boolean
+      /** By testers on this page: a day that is saving them shows them by itself. */
+      typed?: boolean
       /** Those that were written, as they were before and are now. */
       written?: readonly TestSheet[]
     }

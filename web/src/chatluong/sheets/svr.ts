@@ -94,13 +94,14 @@ function fillRows(indicator: string) {
 
 // ---- the day and its grid
 
-const inSheet = () => !!document.activeElement?.closest('#svrSheetBody')
+/** Texts that are no number yet stand in their cells alone: a sheet that is read anew would lose them. */
+const busy = () => !!document.activeElement?.closest('#svrSheetBody') || grid.wrong() > 0
 
 export const day = sheetDay('SVR', {
   fill: fillRows,
   fixed: (row) => isOut(row),
   refused: (changes) => keepRefused(changes, 'Lô đã công bố trước khi bạn lưu.'),
-  busy: inSheet,
+  busy,
   taken() {
     changed('openDay')
     void lockRows()

@@ -77,7 +77,7 @@ function equipment(key: LatexIndicator) {
     openEquipment({
       kind: 'LATEX',
       indicator: key,
-      state,
+      state: () => day.sheets[key]!,
       date: day.date,
       lots: samplesOfDay().flatMap(({ batchPKN }) => batchPKN || []),
       readOnly: isLocked(),

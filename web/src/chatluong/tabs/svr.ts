@@ -117,7 +117,7 @@ function equipment(key: SvrIndicator) {
     openEquipment({
       kind: 'SVR',
       indicator: key,
-      state,
+      state: () => day.sheets[key]!,
       date: day.date,
       lots: lotsOf(key).map(({ batchPKN }) => String(batchPKN)),
       readOnly: isLocked(),
