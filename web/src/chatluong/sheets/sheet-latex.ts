@@ -131,14 +131,18 @@ export function _syncLatexSampleStatuses() {
 
 let year: LatexYear | undefined
 let stale = false
+/** The limits may arrive after the books. */
+let judgedBy: object | undefined
 export function updateLatexStats() {
   stale = true
   redraw()
 }
 /** How the latex of the year stands; nothing until its books were read. */
 export function yearNow() {
-  if (stale) year = latexYear(latexSamples, testsLatex, getLatexSpecs, today())
+  const limits = getLatexSpecs()
+  if (stale || (year && judgedBy !== limits)) year = latexYear(latexSamples, testsLatex, getLatexSpecs, today())
   stale = false
+  judgedBy = limits
   return year
 }
 onChanged('samples', () => year && updateLatexStats())

@@ -31,10 +31,17 @@ const kindOf = (type: string): SheetKind => (type === 'SVR' ? 'SVR' : 'LATEX')
 const screenOf = (type: string): Screen =>
   kindOf(type) === 'SVR' ? { kind: 'SVR', ...svr, day: svrDay } : { kind: 'LATEX', ...latex, day: latexDay }
 
+/** The page may have been open since before others entered their results. */
+async function readAgain(day: SheetDay) {
+  await day.refresh()
+  if (!day.whole) showToast('Không có mạng: bản in theo số liệu trên máy này, có thể thiếu số mới.', 'warning')
+}
+
 // ---- the sheet in front
 
-export function exportIndicatorSheetPDF(type: string) {
+export async function exportIndicatorSheetPDF(type: string) {
   const { kind, tab, by, date, lot, day } = screenOf(type)
+  await readAgain(day)
   const state = day.sheets[tab]
   if (!state) return
   if (day.unsaved(tab)) return showToast('Phiếu còn số liệu chưa lưu. Lưu phiếu rồi in.', 'warning')
@@ -85,8 +92,9 @@ const textOf = (cell: HTMLTableCellElement) => {
 }
 
 export async function exportSummaryPDF(type: string) {
-  const { kind, date } = screenOf(type)
+  const { kind, date, day } = screenOf(type)
   const isSvr = kind === 'SVR'
+  await readAgain(day)
   const table = document.querySelector<HTMLTableElement>(`#${isSvr ? 'svrSummary' : 'latexSummaryArea'} table`)
   // A line over the whole width says why there are no lots.
   const lines = [...(table?.tBodies[0]?.rows ?? [])].filter(({ cells }) => cells.length > 1)
