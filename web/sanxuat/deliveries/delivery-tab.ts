@@ -42,7 +42,9 @@ const table = dataTable<Note>({
   exportFileName: 'PhieuGiaoNhan',
   exportSheetName: 'Giao nhận',
   toolbar: {
-    onCreate: SxPerm.can('giaonhan', 'create') ? () => openDelivery() : undefined,
+    get onCreate() {
+      return SxPerm.can('giaonhan', 'create') ? () => openDelivery() : undefined
+    },
     createLabel: '+ Tạo Phiếu Giao Nhận',
   },
   filters: [

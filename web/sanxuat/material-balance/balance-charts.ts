@@ -12,6 +12,8 @@ import { lossOf } from './core/tank-balance'
 /** Within the limit, above it, and more product than raw material. */
 export const verdictColours: Record<Verdict, string> = { within: '#16a34a', loss: '#dc2626', gain: '#7c3aed' }
 const INK = '#0f172a'
+/** Pixels from one text to the next above it. */
+const LINE = 14
 
 /** "+" for a gain. */
 export const lossText = (hh: number) => `${hh < 0 ? '+' : ''}${showNumber(Math.abs(hh), 1)}%`
@@ -34,13 +36,21 @@ const labels: Plugin = {
     pen.lineWidth = 3
     pen.strokeStyle = 'rgba(255,255,255,.92)'
     pen.fillStyle = INK
+    const taken: { x: number; y: number; half: number }[] = []
     for (const [index, series] of drawn.data.datasets.entries()) {
       if (!drawn.isDatasetVisible(index)) continue
       const { texts = [] } = series as Series
       for (const [at, { x, y }] of drawn.getDatasetMeta(index).data.entries()) {
         if (!texts[at]) continue
-        pen.strokeText(texts[at], x, y - 4)
-        pen.fillText(texts[at], x, y - 4)
+        const half = pen.measureText(texts[at]).width / 2
+        // Above the texts of its neighbours, not over them.
+        const over = (one: (typeof taken)[number]) =>
+          Math.abs(one.x - x) < one.half + half && Math.abs(one.y - top) < LINE
+        let top = y - 4
+        for (let below = taken.find(over); below; below = taken.find(over)) top = below.y - LINE
+        taken.push({ x, y: top, half })
+        pen.strokeText(texts[at], x, top)
+        pen.fillText(texts[at], x, top)
       }
     }
     pen.restore()
