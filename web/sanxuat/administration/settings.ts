@@ -13,6 +13,7 @@ import { type TscFactors, USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks
 import { onEudrBinsRendered, _invalidateNganBal, HIGHEST_LOSS } from '#sanxuat/compartments/compartment-balance'
 import { takeCrews } from '#sanxuat/shifts/shift-plans'
 import { db, doc, getDoc, runTransaction, serverTimestamp, setDoc } from '#utils/db'
+import { mergedRows } from '#utils/merged-members'
 import { notify } from '#utils/notify'
 import { readNumber, showNumber } from '#utils/numbers'
 import { QCache } from '#utils/qcache'
@@ -29,6 +30,8 @@ interface Settings {
 let settings: Settings | undefined
 let unread = false
 let crewRows: { id: number; name: string }[] = []
+/** As they were stored when the card showed them. */
+let crewsShown: readonly string[] = []
 let lastRow = 0
 
 const place = (name: string) => doc(db, FACTORY_SETTINGS, name)
@@ -65,7 +68,8 @@ export async function loadSettings() {
       factors: factorsOf(factors),
       sources,
     }
-    crewRows = rowsOf(Array.isArray(crews?.crews) ? crews.crews : [])
+    crewsShown = Array.isArray(crews?.crews) ? crews.crews : []
+    crewRows = rowsOf(crewsShown)
     unread = false
   } catch (error) {
     console.warn('[settings]', error)
@@ -235,13 +239,21 @@ export function removeCrewRow(row: number) {
 
 export async function saveCrews() {
   if (!_guardAdmin(refusal)) return
-  const crews = [...new Set(crewRows.map(({ id }) => textOf(crewId(id))).filter(Boolean))]
+  const typed = [...new Set(crewRows.map(({ id }) => textOf(crewId(id))).filter(Boolean))]
+  let crews: string[]
   try {
-    const write = setDoc(place(CREWS), { crews, ...stamps() }, { merge: true })
-    await saved(write, `Đã lưu danh mục Ca sản xuất (${crews.length} ca)`)
+    crews = await runTransaction(db, async (transaction) => {
+      const { crews: stored = [] } = ((await transaction.get(place(CREWS))).data() ?? {}) as Partial<CrewList>
+      const [before, mine, now] = [crewsShown, typed, stored].map((names) => names.map((name) => ({ name })))
+      const next = mergedRows(before!, mine!, now!, ({ name }) => name).map(({ name }) => name)
+      transaction.set(place(CREWS), { crews: next, ...stamps() }, { merge: true })
+      return next
+    })
+    notify(`Đã lưu danh mục Ca sản xuất (${crews.length} ca)`, 'success')
   } catch (error) {
     return void failed('Lỗi lưu: ', error)
   }
+  crewsShown = crews
   takeCrews(crews)
   crewRows = rowsOf(crews)
   void _audit('update', FACTORY_SETTINGS, CREWS, null, { crews })
