@@ -9,7 +9,7 @@ import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import type { LotPlan } from '#eudr/lots/core/lot-plan'
 import { EudrAccess } from '#eudr/access'
 import { store as tankStore } from '#eudr/blending/tank-store'
-import { capacityOf } from '#sanxuat/lots/core/finished-lots'
+import { capacityOf, yearAfter } from '#sanxuat/lots/core/finished-lots'
 import { filledUp } from '#sanxuat/lots/core/top-up'
 import { takeNumbers } from '#sanxuat/lots/lot-book'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
@@ -41,7 +41,7 @@ function shared(form: LotForm) {
     hsCode: form.hsCode.trim(),
     productionDate: form.day,
     packDate: form.day,
-    year: Number(form.day.slice(0, 4)),
+    year: yearAfter(form.lot, form.day),
     factory: _lotFactory(),
     notes: form.notes.trim(),
     baleTypeId: form.baleTypeId,

@@ -24,6 +24,8 @@ import {
   noBaleType,
   openBalance,
   packBales,
+  runOf,
+  type Taken,
 } from './packing-groups'
 import { _hoLotGoLot } from '#sanxuat/lots/ways-to-lots'
 
@@ -149,10 +151,10 @@ function select(label: string, options: unknown, choose: (value: string) => unkn
   </select>`
 }
 
-function planOf(group: PackingGroup, bales: number) {
+function planOf(group: PackingGroup, from: readonly Taken[]) {
   const { topUp, startNum } = choiceOf(group.key)
   return planAutoLots({
-    soBanh: bales,
+    ...runOf(group, from),
     product: group.grade,
     materialSource: group.source,
     baleTypeId: group.baleTypeId,
@@ -164,21 +166,20 @@ function planOf(group: PackingGroup, bales: number) {
 
 function packing(group: PackingGroup) {
   const choice = choiceOf(group.key)
-  const ticked = tickedOf(group)
+  // Bales that wait longest go first.
+  const ticked = tickedOf(group).sort((one, other) => (one.date < other.date ? -1 : one.date > other.date ? 1 : 0))
+  const from = ticked.map(({ id, remain }) => ({ tank: id, bales: remain }))
   const bales = ticked.reduce((sum, { remain }) => sum + remain, 0)
   if (!bales) return html`<span class="text-secondary">Tích hồ cần xếp để xem kế hoạch lô.</span>`
-  const plan = planOf(group, bales)
+  const plan = planOf(group, from)
   if (!plan.cap) return noBaleType()
-  const taken = plan.newLots.map(({ nm }) => nm).filter((number) => isTaken(group, number))
-  const next = _suggestNextNum(group.grade, group.source)
+  const taken = plan.newLots.filter(({ nm, year }) => isTaken(group, nm, year)).map(({ nm }) => nm)
+  const next = _suggestNextNum(group.grade, group.source, plan.newLots[0]?.year)
   const below = plan.newLots.length > 0 && !!choice.startNum && !taken.length && Number(choice.startNum) < Number(next)
   const wrong = taken.length > 0 || (!!choice.startNum && !/^\d+$/.test(choice.startNum))
   const open = plan.incompletesAll ?? []
   const lots = plan.topUps.length + plan.newLots.length
   async function make() {
-    // Bales that wait longest go first.
-    const inOrder = [...ticked].sort((one, other) => (one.date < other.date ? -1 : one.date > other.date ? 1 : 0))
-    const from = inOrder.map(({ id, remain }) => ({ tank: id, bales: remain }))
     const { topUp: topUpMode, startNum, wrap: wrapTypeId, pallet: palletTypeId, warehouse: warehouseId } = choice
     if (!(await packBales(group, from, { topUpMode, startNum, wrapTypeId, palletTypeId, warehouseId }))) return
     Object.assign(choice, { startNum: '', topUp: 'auto' })

@@ -6,9 +6,11 @@ import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import {
+  type MappedLot,
   mappedLots,
   type MappingRow,
   type PackingGroup,
+  plainNumber,
   rowLimit,
   rowProblem,
   rowsWith,
@@ -31,6 +33,8 @@ import {
   noBaleType,
   openBalance,
   packBales,
+  type Taken,
+  yearsOfLots,
 } from './packing-groups'
 
 /** By group. */
@@ -53,8 +57,16 @@ interface GroupTargets extends Targets {
   pkgPerLot: number
   suffix: string
 }
+/** The year in which the lot of a row is numbered, by its number. */
+function yearsOfNumbers(group: PackingGroup, rows: readonly MappingRow[]) {
+  const lots = mappedLots(rows.filter(({ hoId, banh }) => hoId && wholeNumber(banh)))
+  const years = yearsOfLots(group, lots.map(takenBy))
+  return new Map(lots.map(({ nm = '' }, at) => [nm, years[at]!]))
+}
+
 function targetsOf(group: PackingGroup): GroupTargets {
-  const isTakenHere = (number: string) => isTaken(group, number)
+  const years = yearsOfNumbers(group, _lmRows_(group.key))
+  const isTakenHere = (number: string) => isTaken(group, number, years.get(plainNumber(number)))
   try {
     const { cap, suffix, incompletesAll, perPkg, pkgPerLot } = planAutoLots({
       soBanh: group.remain,
@@ -70,6 +82,9 @@ function targetsOf(group: PackingGroup): GroupTargets {
     return { cap: 0, suffix: '', perPkg: 0, pkgPerLot: 0, open: [], isTaken: isTakenHere }
   }
 }
+
+const takenBy = ({ from }: MappedLot): Taken[] =>
+  from.map(({ hoId, banh }) => ({ tank: hoId, bales: wholeNumber(banh) }))
 
 const groupOf = (key: string): PackingGroup | undefined => _lmBuild().groups[key]
 
@@ -91,18 +106,22 @@ function _lmAddRow(key: string) {
   const rows = [..._lmRows_(key)]
   const targets = targetsOf(group)
   const before = rows.at(-1)
-  const next = Math.max(
-    Number(_suggestNextNum(group.grade, group.source)),
-    ...rows.map(({ num }) => wholeNumber(num) + 1),
-  )
-  const fresh = { lot: 'new', num: String(next), hoId: '', banh: '', wrapTypeId: '', palletTypeId: '' }
+  const fresh = { lot: 'new', num: '', hoId: '', banh: '', wrapTypeId: '', palletTypeId: '' }
   const tanks = group.hos.filter(({ remain }) => remain > 0)
   const tries = [...(before ? [{ ...before, hoId: '', banh: '' }] : []), fresh].flatMap((row) =>
     tanks.map(({ id }) => ({ ...row, hoId: id })),
   )
   const at = rows.length
   const found = tries.find((row) => rowLimit(group, [...rows, row], at, targets) > 0) ?? fresh
-  rows.push({ ...found, banh: String(rowLimit(group, [...rows, found], at, targets) || '') })
+  const row = { ...found, banh: String(rowLimit(group, [...rows, found], at, targets) || '') }
+  rows.push(row)
+  if (row.lot === 'new' && !row.num) {
+    const years = yearsOfNumbers(group, rows)
+    const year = years.get('')
+    const others = rows.filter(({ num }) => num && years.get(plainNumber(num)) === year)
+    const next = Number(_suggestNextNum(group.grade, group.source, year))
+    row.num = String(Math.max(next, ...others.map(({ num }) => wholeNumber(num) + 1)))
+  }
   rowsOf.set(key, rows)
   redraw()
 }
@@ -125,7 +144,7 @@ async function _lmChot(key: string) {
   const valid = validRows(group, _lmRows_(key), targetsOf(group))
   const lots = mappedLots(valid)
   if (!lots.length) return
-  const from = lots.flatMap((lot) => lot.from.map(({ hoId, banh }) => ({ tank: hoId, bales: wholeNumber(banh) })))
+  const from = lots.flatMap(takenBy)
   if (!(await packBales(group, from, { rows: lots }))) return
   rowsOf.set(
     key,

@@ -16,7 +16,8 @@ import {
 } from '#sanxuat/bales/core/tank-lots'
 import { _audit } from '#sanxuat/audit'
 import { baleTypeOf, bookRead, loadLots, lots, sourceOf } from '#sanxuat/lots/lot-book'
-import { type CreateOptions, createAutoLots } from '#sanxuat/lots/lots'
+import { packInOrder, slotDay, slotOfNew } from '#sanxuat/lots/core/lot-planner'
+import { type CreateOptions, createAutoLots, lastDayOf } from '#sanxuat/lots/lots'
 import { SxPerm } from '#sanxuat/perm'
 import { lineName } from '#sanxuat/drying/drying-cross'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
@@ -26,6 +27,7 @@ import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { groupsOf, tankName, tankOf, tanksOfWeek } from './day-tanks'
+import { sheetOfWeek } from './week-sheets'
 import { selectStage } from '#sanxuat/processing/process-chain-bar'
 
 export const mayPack = () => SxPerm.can('donggoi', 'create') && !modules.__RO_ACTIVE__
@@ -46,9 +48,12 @@ export const groupsHere = (keep?: (tank: PackedTank) => boolean) =>
 export const isCarried = ({ date }: Pick<PackedTank, 'date'>) => !!date && date < coagulationDay()
 
 /** Does a live lot of the store have this number in the series? */
-export function isTaken({ grade, source }: Pick<PackingGroup, 'grade' | 'source'>, number: string | number): boolean {
+export function isTaken(
+  { grade, source }: Pick<PackingGroup, 'grade' | 'source'>,
+  number: string | number,
+  year = Number(today().slice(0, 4)),
+): boolean {
   const here = factoriesOfStore(modules.currentFactory ?? '')
-  const year = Number(today().slice(0, 4))
   return lots.some(
     (lot) =>
       !lot.deletedAt &&
@@ -95,6 +100,27 @@ export interface Taken {
   bales: number
 }
 
+/** The trolleys from which these bales came. */
+export function runOf(group: PackingGroup, taken: readonly Taken[]) {
+  const works = tanksInWork()
+  const from = taken.flatMap(({ tank, bales }): BalesTaken[] => {
+    const work = works.find(({ batch }) => batch.id === tank)
+    const line = group.hos.find(({ id }) => id === tank)
+    return work && line ? [{ work, line, groups: groupsOf(work.tank).groups, bales }] : []
+  })
+  const run = trolleysOfRun(from)
+  const day = lastDayOf(run.sourceLineRecordIds.flatMap((id) => sheetOfWeek(id) ?? []))
+  return { ...run, day, soBanh: from.reduce((sum, { bales }) => sum + bales, 0) }
+}
+
+/** The years in which lots are numbered that take bales one after the other. */
+export function yearsOfLots(group: PackingGroup, lots: readonly (readonly Taken[])[]): number[] {
+  const { trolleys, dayOfTrolley, day } = runOf(group, lots.flat())
+  const newLots = lots.map((from, at) => ({ nm: String(at), bales: from.reduce((sum, { bales }) => sum + bales, 0) }))
+  const packed = packInOrder({ topUps: [], newLots, perPkg: Infinity, cap: 0 }, trolleys)
+  return newLots.map(({ nm }) => Number(slotDay(packed.get(slotOfNew(nm))!, dayOfTrolley, day).slice(0, 4)))
+}
+
 /** False: nothing was made, and the person knows why. */
 export async function packBales(
   group: PackingGroup,
@@ -102,16 +128,9 @@ export async function packBales(
   options: Pick<CreateOptions, 'rows' | 'topUpMode' | 'startNum' | 'wrapTypeId' | 'palletTypeId' | 'warehouseId'>,
 ): Promise<boolean> {
   if (!SxPerm.guard('donggoi', 'create')) return false
-  const works = tanksInWork()
-  const from = taken.flatMap(({ tank, bales }): BalesTaken[] => {
-    const work = works.find(({ batch }) => batch.id === tank)
-    const line = group.hos.find(({ id }) => id === tank)
-    return work && line ? [{ work, line, groups: groupsOf(work.tank).groups, bales }] : []
-  })
   const made = await makeLots({
     ...options,
-    ...trolleysOfRun(from),
-    soBanh: from.reduce((sum, { bales }) => sum + bales, 0),
+    ...runOf(group, taken),
     product: group.grade,
     materialSource: group.source,
     baleTypeId: group.baleTypeId,

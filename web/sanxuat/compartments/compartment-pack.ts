@@ -100,7 +100,7 @@ export const usualType = (campaigns: readonly LineRecord[]) =>
 
 const digits = (text: string | null) => (text && /^\d+$/.test(text) ? text : null)
 
-function planned(key: string, line: PackLine): LineHere {
+function planned(key: string, line: PackLine, day: string | undefined): LineHere {
   const { grade, bt, banh, topUp, startNum } = line
   const source = line.src || sourceOfCompartment(key)
   if (!grade || !bt || banh <= 0) return { ...line, taken: [] }
@@ -112,11 +112,12 @@ function planned(key: string, line: PackLine): LineHere {
     productionLine: coagulumLine(),
     topUpMode: topUp,
     startNum: digits(startNum),
+    day,
   })
   return {
     ...line,
     plan,
-    taken: plan.newLots.map(({ nm }) => nm).filter((number) => isTaken({ grade, source }, number)),
+    taken: plan.newLots.filter(({ nm, year }) => isTaken({ grade, source }, nm, year)).map(({ nm }) => nm),
   }
 }
 
@@ -125,7 +126,8 @@ export function linesOf(key: string): LineHere[] {
   const settings = packOf(key)
   const campaigns = campaignsOfCompartment(key)
   const bt = settings.bt || usualType(campaigns)
-  return allPackLines({ ...settings, bt }, productOf(campaigns)).map((line) => planned(key, line))
+  const days = freeTrolleys(key).flatMap((trolley) => (isChosen(settings, trolley) ? trolley.dateOut || [] : []))
+  return allPackLines({ ...settings, bt }, productOf(campaigns)).map((line) => planned(key, line, days.sort().at(-1)))
 }
 
 export const weightOf = (lines: readonly PackLine[]) =>

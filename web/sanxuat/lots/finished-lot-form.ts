@@ -13,6 +13,7 @@ import {
   lotNumber,
   lotWeight,
   makeLotCode,
+  yearAfter,
 } from '#sanxuat/lots/core/finished-lots'
 import { recounted } from '#sanxuat/lots/core/top-up'
 import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
@@ -78,7 +79,7 @@ function fieldsOf(typed: Typed) {
     lotCode: code,
     productionDate: day,
     packDate: day,
-    year: Number(day.slice(0, 4)),
+    year: yearAfter(stored, day),
     totalBales: bales,
     soBanh: bales,
     totalWeight: weight,
@@ -158,8 +159,8 @@ async function write(data: Record<string, any>) {
       transaction.set(place, { ...now, ...source, createdAt: serverTimestamp(), createdBy: by(), ...stamps })
       return
     }
-    const refused = await fewerThanShipped(lot, typed.bales ?? 0)
-    if (refused) return refused
+    const tooFew = await fewerThanShipped(lot, typed.bales ?? 0)
+    if (tooFew) refuse(tooFew)
     const current = (await transaction.get(place)).data() as FinishedLot | undefined
     if (!current || current.deletedAt) return refuse('Lô này vừa bị xóa.')
     if ('totalBales' in data_ && lotBales(current) !== lotBales(lot))

@@ -119,9 +119,11 @@ export const suffixOf = (source: string | undefined) => sourceOf(source)?.suffix
 
 // ---- numbers
 
-/** The number that a new lot would take this year, as the book shows it. */
-export function _suggestNextNum(product?: string, materialSource?: string): string {
-  const series = { factory: modules.currentFactory ?? '', year: Number(today().slice(0, 4)), product, materialSource }
+const thisYear = () => Number(today().slice(0, 4))
+
+/** The number that a new lot would take, as the book shows it. */
+export function _suggestNextNum(product?: string, materialSource?: string, year = thisYear()): string {
+  const series = { factory: modules.currentFactory ?? '', year, product, materialSource }
   return String(highestNumber(lots, series) + 1)
 }
 
@@ -159,42 +161,51 @@ const turns = new Map<string, Promise<unknown>>()
  * Takes the next numbers of a series within a transaction, after its reads and before its writes are given. `write` gets
  * the first one. Whoever does not write the lots in the same transaction holds the numbers for a while.
  */
-export function takeNumbers<Result>(series: Series, numbers: Numbers, work: WithFirst<Result>): Promise<Result> {
-  const id = counterId(series)
-  const mine = (turns.get(id) ?? Promise.resolve()).then(() => takeTurn(series, numbers, work))
-  turns.set(
-    id,
-    mine.catch(() => {}),
-  )
+export const takeNumbers = <Result>(series: Series, numbers: Numbers, work: WithFirst<Result>): Promise<Result> =>
+  takeFromAll([{ ...series, ...numbers }], (transaction, [first]) => work(transaction, first!))
+
+/** The same of several series at once: lots that are packed over New Year are numbered in both years, or not at all. */
+export function takeFromAll<Result>(
+  wanted: readonly (Series & Numbers)[],
+  work: (transaction: Transaction, firsts: readonly number[]) => Promise<Result> | Result,
+): Promise<Result> {
+  const ids = wanted.map(counterId)
+  const mine = Promise.all(ids.map((id) => turns.get(id) ?? Promise.resolve())).then(() => takeTurn(wanted, work))
+  const over = mine.catch(() => {})
+  for (const id of ids) turns.set(id, over)
   return mine
 }
 
 async function takeTurn<Result>(
-  series: Series,
-  { count, start = 0, hold = false }: Numbers,
-  work: WithFirst<Result>,
+  wanted: readonly (Series & Numbers)[],
+  work: (transaction: Transaction, firsts: readonly number[]) => Promise<Result> | Result,
 ): Promise<Result> {
-  const counter = doc(db, LOT_COUNTERS, counterId(series))
+  const counters = wanted.map((series) => doc(db, LOT_COUNTERS, counterId(series)))
   for (let attempt = 0; ; attempt++) {
     // The lots that another machine writes with its numbers come after this; then the counter has changed.
-    const before = (await getDocFromServer(counter)).data() as LotCounter | undefined
-    const highest = await highestStored(series)
+    const before = await Promise.all(counters.map(async (one) => stampOf((await getDocFromServer(one)).data())))
+    const highest = await Promise.all(wanted.map(highestStored))
     const run = async (transaction: Transaction) => {
-      const stored = await transaction.get(counter)
-      const now = stored.data() as LotCounter | undefined
-      if (stampOf(now) !== stampOf(before)) return undefined
-      const held = (now?.held ?? []).filter(({ until }) => until > Date.now())
-      const first = Math.max(highest + 1, start, 1, ...held.map(({ to }) => to + 1))
-      const done = await work(transaction, first)
-      const next = first + count
-      if (hold) held.push({ from: first, to: next - 1, until: Date.now() + HOLD })
-      const { factory, year } = series
-      transaction.set(counter, { factory, year, next, held, updatedAt: serverTimestamp() }, { merge: true })
+      const stored = await Promise.all(counters.map(async (one) => (await transaction.get(one)).data()))
+      if (stored.some((counter, at) => stampOf(counter) !== before[at])) return undefined
+      const held = stored.map((counter) =>
+        ((counter as LotCounter | undefined)?.held ?? []).filter(({ until }) => until > Date.now()),
+      )
+      const firsts = wanted.map(({ start = 0 }, at) =>
+        Math.max(highest[at]! + 1, start, 1, ...held[at]!.map(({ to }) => to + 1)),
+      )
+      const done = await work(transaction, firsts)
+      for (const [at, { factory, year, count, hold }] of wanted.entries()) {
+        const next = firsts[at]! + count
+        if (hold) held[at]!.push({ from: firsts[at]!, to: next - 1, until: Date.now() + HOLD })
+        const counter = { factory, year, next, held: held[at], updatedAt: serverTimestamp() }
+        transaction.set(counters[at]!, counter, { merge: true })
+      }
       return { done }
     }
     // The client itself would wait for seconds before it tries again, with the same old numbers.
     const result = await runTransaction(db, run, { maxAttempts: 1 }).catch((error: { code?: string }) => {
-      if (error.code !== 'aborted' && error.code !== 'failed-precondition') throw error
+      if (!CONFLICTS.has(error.code)) throw error
       return undefined
     })
     if (result) return result.done
@@ -203,7 +214,10 @@ async function takeTurn<Result>(
   }
 }
 
-const stampOf = (counter: LotCounter | undefined) =>
+/** Another machine was faster; "already-exists": with the first lot of a series, as on New Year's Day. */
+const CONFLICTS = new Set<unknown>(['aborted', 'failed-precondition', 'already-exists'])
+
+const stampOf = (counter: Partial<LotCounter> | undefined) =>
   counter ? `${counter.next}/${instantOf(counter.updatedAt)?.getTime()}` : ''
 
 /** A live lot that the server knows under this name. Fails when it cannot be asked. */

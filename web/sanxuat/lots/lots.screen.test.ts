@@ -321,7 +321,7 @@ test('what stands in a container stays; trolleys that were packed again do not c
   })
   const { documents } = await withBackend({
     ...base,
-    [`${FINISHED_LOTS}/in`]: { ...lot, batchNM: '1', code: '1K' },
+    [`${FINISHED_LOTS}/in`]: { ...lot, batchNM: '1', code: '1K', productionDate: '2027-01-01' },
     [`${FINISHED_LOTS}/old`]: { ...lot, batchNM: '2', code: '2K', deletedAt: new Date('2026-03-05') },
     [`${FINISHED_LOTS}/again`]: { ...lot, batchNM: '3', code: '3K', createdAt: new Date('2026-03-06') },
     [`${FINISHED_LOTS}/same run`]: { ...lot, batchNM: '4', code: '4K', createdAt: new Date('2026-03-02') },
@@ -331,6 +331,7 @@ test('what stands in a container stays; trolleys that were packed again do not c
     [`${CONTAINERS}/c`]: {
       containerCode: 'C-7',
       status: 'packing',
+      lotIds: ['in'],
       lotEntries: [{ lotId: 'in', bales: 5, weight: 175 }],
     },
   })
@@ -338,6 +339,14 @@ test('what stands in a container stays; trolleys that were packed again do not c
   await agreed(book.deleteLot('in'))
   expect(toasts.at(-1)).toContain('C-7 (đang gom)')
   expect(documents.get(`${FINISHED_LOTS}/in`)).not.toHaveProperty('deletedAt')
+  await book.openLotModal('in')
+  fill({ flSoBanh: '4' })
+  await book.saveLot()
+  expect(toasts.at(-1)).toContain('Lô đã xuất 5 bành')
+  // Filled up over New Year, it stays a lot of the old one.
+  fill({ flSoBanh: '12', flNotes: 'Kho 2' })
+  await book.saveLot()
+  expect(documents.get(`${FINISHED_LOTS}/in`)).toMatchObject({ notes: 'Kho 2', year: 2026, totalBales: 12 })
   await agreed(book.restoreLot('old'))
   expect(toasts.at(-1)).toMatch(/xếp vào lô 3K\./)
   await agreed(book.deleteLot('again'))

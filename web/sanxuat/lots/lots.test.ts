@@ -5,7 +5,7 @@ import { MATERIAL_SOURCES } from '#records/material-sources'
 import { modules } from '#utils/modules'
 import { packageCells, packInOrder, planLots } from './core/lot-planner'
 import { _reserveLotNumbers, loadLots, loadPackaging } from './lot-book'
-import { createAutoLots, type CreateOptions } from './lots'
+import { createAutoLots, type CreateOptions, planAutoLots } from './lots'
 
 const baleType = { id: 'b', baleWeight: 33.33, balesPerPackage: '36', packagesPerLot: 4 }
 const lot = (id: string, batchNM: string, totalBales: number, more: Partial<FinishedLot> = {}): FinishedLot => ({
@@ -100,11 +100,14 @@ test('bales packed over New Year begin the new year with number 1', async () => 
   const old = { ...lot('old', '240', 144, { year: 2025, materialSource: 'cty' }), code: '240K' }
   await withBackend({ ...tanks, [`${FINISHED_LOTS}/old`]: old })
   await Promise.all([loadLots(), loadPackaging()])
-  const made = await run(300, {
+  const bales = {
     trolleys: [1, 2, 3].map((trolleyNo) => ({ trolleyNo, bales: trolleyNo < 3 ? 144 : 12 })),
     dayOfTrolley: { 1: '2025-12-31', 2: '2026-01-01', 3: '2026-01-01' },
-  })
-  expect(made.map(({ year, batchNM }) => `${year} ${batchNM}`)).toEqual(['2025 241', '2026 1', '2026 2'])
+  }
+  const plan = planAutoLots({ baleTypeId: 'b', soBanh: 300, product: 'SVR10', materialSource: 'cty', ...bales })
+  const made = await run(300, bales)
+  for (const lots of [plan.newLots.map(({ nm, year }) => ({ batchNM: nm, year })), made])
+    expect(lots.map(({ year, batchNM }) => `${year} ${batchNM}`)).toEqual(['2025 241', '2026 1', '2026 2'])
 })
 
 test('lots made at the same moment share no number and hold no bale too many', async () => {

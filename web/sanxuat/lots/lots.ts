@@ -38,7 +38,6 @@ import {
   type TrolleyBales,
 } from './core/lot-planner'
 import {
-  _reserveLotNumbers,
   _suggestNextNum,
   baleTypeOf,
   bookRead,
@@ -48,7 +47,7 @@ import {
   loadWarehouses,
   lots,
   suffixOf,
-  takeNumbers,
+  takeFromAll,
 } from './lot-book'
 import { sheetOfWeek } from '#sanxuat/bales/week-sheets'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
@@ -62,17 +61,44 @@ export interface PlanOptions {
   productionLine?: string
   topUpMode?: string
   startNum?: number | string | null
+  trolleys?: readonly TrolleyBales[]
+  /** Production day of its bales. */
+  dayOfTrolley?: Record<string, string | undefined>
+  /** Production day of bales whose trolley does not tell; today without one. */
+  day?: string
 }
 
-export const planAutoLots = (options: PlanOptions): PlannedLots =>
+/** New lots are numbered one after the other, as if they were of one year. */
+const planInOrder = (options: PlanOptions): PlannedLots =>
   planLots(lots, {
     ...options,
     baleType: baleTypeOf(options.baleTypeId),
     factory: modules.currentFactory ?? '',
-    firstNumber:
-      wholeNumber(options.startNum) || wholeNumber(_suggestNextNum(options.product, options.materialSource)) || 1,
+    firstNumber: wholeNumber(options.startNum) || 1,
     suffix: suffixOf(options.materialSource),
   })
+
+const yearOf = (day: string) => Number(day.slice(0, 4))
+
+/** The lots that would be made. Numbers begin again each year: bales of New Year's Eve belong to the old one. */
+export function planAutoLots(options: PlanOptions): PlannedLots {
+  const { product, materialSource, trolleys = [], dayOfTrolley = {}, day = today() } = options
+  const plan = planInOrder(options)
+  const packed = packInOrder(plan, trolleys)
+  const next = new Map<number, number>()
+  const newLots = plan.newLots.map(({ nm, bales }) => {
+    const year = yearOf(slotDay(packed.get(slotOfNew(nm)) ?? [], dayOfTrolley, day))
+    const typed = next.size ? 0 : wholeNumber(options.startNum)
+    const number = next.get(year) ?? (typed || Number(_suggestNextNum(product, materialSource, year)))
+    next.set(year, number + 1)
+    return { nm: String(number), bales, year }
+  })
+  return { ...plan, newLots }
+}
+
+/** The last production day of some line records. */
+export const lastDayOf = (records: readonly LineRecord[]) =>
+  records.map(({ date = '', prodDay }) => prodDay || date).reduce((a, b) => (b > a ? b : a), '') || today()
 
 export const trolleyDryWeights = (record: LineRecord) =>
   dryWeights(record, batches, (id) => sheetOfWeek(id) ?? lineRecords.find((one) => one.id === id))
@@ -224,8 +250,6 @@ export interface CreateOptions extends PlanOptions {
   tankOfTrough?: Record<string, string>
   /** Bales of the whole run by tank, when the caller names the tanks: in the order of the trolleys. */
   hoBanh?: Record<string, number> | readonly TankBales[]
-  /** Production day of its bales. */
-  dayOfTrolley?: Record<string, string | undefined>
   /** The day on which its number began, where a record has several of them. */
   numberedOn?: Record<string, string>
   /** All bales are of this storage compartment. */
@@ -341,8 +365,7 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
   const factory = modules.currentFactory ?? ''
   const { rows } = options
   const records = await recordsOf(options.sourceLineRecordIds)
-  const whole =
-    records.map(({ date = '', prodDay }) => prodDay || date).reduce((a, b) => (b > a ? b : a), '') || today()
+  const whole = lastDayOf(records)
   const ofRun = await originOfRecords(records)
   const store = options.warehouseId ? (await loadWarehouses()).find(({ id }) => id === options.warehouseId) : undefined
 
@@ -353,9 +376,8 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
     return { ...origin, grade: options.product || ofRun.grade }
   }
 
-  const reserved = new Map<number, number[]>()
   for (let attempt = 0; ; attempt++) {
-    const plan = rows ? planOfRows(options, rows) : planAutoLots(options)
+    const plan = rows ? planOfRows(options, rows) : planInOrder(options)
     if (!plan.total) throw new Error('Chưa có số bành để tạo lô')
     const packed = packInOrder(plan, options.trolleys)
     const sizes = [...plan.topUps.map(({ add }) => add), ...plan.newLots.map(({ bales }) => bales)]
@@ -370,22 +392,15 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
     const fresh = await Promise.all(
       plan.newLots.map(({ nm, bales }, at) => slot(slotOfNew(nm), bales, plan.topUps.length + at)),
     )
-    // Numbers begin again each year. Those of a second year, over New Year, are held until its lots are written.
-    const yearOf = ({ day }: Pick<Slot, 'day'>) => Number(day.slice(0, 4))
-    const [year = yearOf({ day: whole }), ...laterYears] = together(fresh.map(yearOf))
-    const ofYear = (wanted: number) => fresh.filter((one) => yearOf(one) === wanted)
-    const { product, materialSource } = options
-    for (const later of rows ? [] : laterYears) {
-      const { length } = ofYear(later)
-      if (reserved.get(later)?.length !== length)
-        reserved.set(later, await _reserveLotNumbers(factory, later, length, 0, '', product, materialSource))
-    }
-    const numberOf = (one: Slot, first: number) => {
-      const at = ofYear(yearOf(one)).indexOf(one)
-      return reserved.get(yearOf(one))?.[at] ?? first + at
-    }
+    // Also the years of trolleys whose lots are numbered in another one: two machines may reach for the same bales.
+    const pressed = Object.values(options.dayOfTrolley ?? {}).flatMap((day) => day ?? [])
+    const years = together(
+      [...fresh, ...filled].map(({ day }) => yearOf(day)),
+      pressed.map(yearOf),
+    )
+    const ofYear = (year: number) => fresh.filter(({ day }) => yearOf(day) === year)
 
-    const write = async (transaction: Transaction, first: number) => {
+    const write = async (transaction: Transaction, firsts: readonly number[]) => {
       const now = await Promise.all(filled.map(({ lot }) => transaction.get(doc(db, FINISHED_LOTS, lot!.id))))
       const current = now.map((one) => (one.exists() ? ({ ...one.data(), id: one.id } as FinishedLot) : undefined))
       if (current.some((lot, at) => !lot || lot.deletedAt || lotBales(lot) !== lotBales(filled[at]!.lot!)))
@@ -402,7 +417,9 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
       }
       for (const one of fresh) {
         const place = doc(collection(db, FINISHED_LOTS))
-        const made = newLot(one.row?.nm || numberOf(one, first), one, plan, options, factory)
+        const year = yearOf(one.day)
+        const number = firsts[years.indexOf(year)]! + ofYear(year).indexOf(one)
+        const made = newLot(one.row?.nm || number, one, plan, options, factory)
         const lot = store ? { ...made, viTriKho: store.name ?? '' } : made
         const at_ = serverTimestamp()
         transaction.set(place, { ...lot, createdAt: at_, updatedAt: at_ })
@@ -410,13 +427,13 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
       }
       return written
     }
-    const series = { factory, year, product, materialSource }
+    const { product, materialSource } = options
+    const wanted = years.map((year) => {
+      const start = fresh[0] && yearOf(fresh[0].day) === year ? wholeNumber(options.startNum) : 0
+      return { factory, year, product, materialSource, count: ofYear(year).length, start }
+    })
     try {
-      const written = await takeNumbers(
-        series,
-        { count: ofYear(year).length, start: wholeNumber(options.startNum) },
-        write,
-      )
+      const written = await takeFromAll(wanted, write)
       await refreshPackages(written)
       await loadLots().catch((error: unknown) => console.warn('[lots]', error))
       return written.map(({ lot }) => lot)

@@ -281,7 +281,10 @@ export async function openIncompleteLotsModal() {
           },
         }
       : undefined,
-    closed: () => void (dialog = undefined),
+    closed() {
+      dialog = undefined
+      typed.day = '' // the page may stay open over midnight
+    },
   })
   const found = await Promise.all([offeredGrades(), loadPackaging().catch(console.warn)])
   grades = found[0]

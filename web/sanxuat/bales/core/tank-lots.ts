@@ -302,7 +302,9 @@ export interface Targets {
 }
 
 const NO_LIMIT = 999_999
-const targetOf = ({ lot, num }: MappingRow) => (lot === 'new' ? `new ${num.trim().replace(/^0+(?=\d)/, '')}` : lot)
+/** "055" is lot 55. */
+export const plainNumber = (typed: string) => typed.trim().replace(/^0+(?=\d)/, '')
+const targetOf = ({ lot, num }: MappingRow) => (lot === 'new' ? `new ${plainNumber(num)}` : lot)
 
 const freeInTarget = (rows: readonly MappingRow[], at: number, { cap, open }: Targets) => {
   if (!cap) return NO_LIMIT

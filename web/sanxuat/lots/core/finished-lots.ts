@@ -10,6 +10,9 @@ export const lotDay = ({ productionDate, packDate }: Read<'productionDate' | 'pa
   productionDate || packDate || ''
 export const lotYear = (lot: Read<'year' | 'productionDate' | 'packDate'>) =>
   Number(lot.year) || Number(lotDay(lot).slice(0, 4)) || undefined
+/** The year of a lot that is made or corrected: filled up over New Year, it keeps that in which it is numbered. */
+export const yearAfter = (lot: Read<'year' | 'productionDate' | 'packDate'> | undefined, day: string) =>
+  (lot && lotDay(lot) === day && lotYear(lot)) || Number(day.slice(0, 4))
 /** Undefined when the lot does not say, which is not zero. */
 export const lotBales = ({ totalBales, soBanh }: Read<'totalBales' | 'soBanh'>): number | undefined =>
   totalBales ?? soBanh

@@ -42,7 +42,8 @@ export interface UnfinishedLot {
 }
 export interface PlannedLots {
   topUps: PlannedTopUp[]
-  newLots: { nm: string; bales: number }[]
+  /** `year`: the one in which it is numbered. */
+  newLots: { nm: string; bales: number; year?: number }[]
   /** Bales of a lot and of a package, packages of a lot, kg of a bale. */
   cap: number
   perPkg: number
