@@ -109,7 +109,8 @@ export const day = sheetDay('SVR', {
 })
 export const svrSheetState = day.sheets
 
-const sampleOf = ({ lot }: TestRow) => samplesOfDay().byLot.get(String(lot))
+/** The sample of the open day to which a row belongs. */
+export const sampleOf = ({ lot }: TestRow) => samplesOfDay().byLot.get(String(lot))
 
 /** Does the row belong to a lot whose result is published? */
 export function isOut(row: TestRow) {

@@ -6,8 +6,8 @@ import type { TestRow } from '#records/laboratory-sheets'
 import { boundsOf, decimals, statistics, type SvrLot, valuesOf } from '#src/chatluong/verdicts/core/evaluate'
 import { lotResults } from '#src/chatluong/verdicts/core/lot-results'
 import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
-import { lots, samples } from '#src/chatluong/samples/samples'
-import { day, SUMMARY, svr, svrSheetState } from '#src/chatluong/sheets/svr'
+import { lots } from '#src/chatluong/samples/samples'
+import { day, sampleOf as sampleOfDay, SUMMARY, svr, svrSheetState } from '#src/chatluong/sheets/svr'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { activeStandard, getActiveSpecs } from './standards'
 import { _getLotStatus, neededResults } from './verdict'
@@ -23,10 +23,8 @@ export const _summaryLots: SvrLot[] = []
 
 function collect() {
   _summaryLots.length = 0
-  const { by, date } = svr
-  const sampleOf = ({ lot }: TestRow) =>
-    samples.find((one) => !one.deletedAt && String(one.batchPKN) === String(lot) && one[by] === date) ??
-    lots().ofRow(date, lot)
+  const { date } = day
+  const sampleOf = (row: TestRow) => sampleOfDay(row) ?? lots().ofRow(date, row.lot)
   const found = lotResults({
     rows: (indicator) => svrSheetState[indicator]?.rows ?? [],
     sampleOf,
