@@ -2,6 +2,7 @@
 // shifts work on the same sheets at once.
 import { LINE_RECORDS, type DryingStage, type DryingTrolley, type LineRecord } from '#records/line-records'
 import type { TemperatureRow } from '#records/line-records'
+import { OVEN_DAYS, type OvenDay, ovenDayId } from '#records/oven-days'
 import { LINE_STAGES } from '#records/production-stages'
 import { trolleyKey } from '#sanxuat/drying/core/drying-days'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
@@ -16,7 +17,7 @@ import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { userName } from '#utils/current-user'
 import { absoluteMinutes, completeTime, fromAbsoluteMinutes } from '#utils/dates'
-import { arrayUnion, db, doc, runTransaction, writeBatch } from '#utils/db'
+import { arrayUnion, db, doc, runTransaction, serverTimestamp, type Transaction, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round } from '#utils/numbers'
@@ -46,6 +47,7 @@ interface Job {
   /** Numbers that the table shows. */
   shown?: ReadonlySet<number>
   oven?: Partial<DryingStage>
+  ovenId?: string
   log?: { before: readonly TemperatureRow[]; now: readonly TemperatureRow[] }
 }
 
@@ -189,6 +191,7 @@ async function planBlock(block: Block) {
   for (const record of together) {
     const job: Job = jobs.get(record.id) ?? { record }
     job.oven = ovenOf(block, record.stageData?.say)
+    job.ovenId = block.line.ovenId || record.stageData?.say?.ovenId || ''
     if (logChanged || (log.now.length && !record.stageData?.say?.tempLog?.length)) job.log = log
     jobs.set(record.id, job)
   }
@@ -230,6 +233,33 @@ function dataOf({ record, trolleys, shown: here, oven, log }: Job, stored: LineR
   }
 }
 
+/** The forms of all records read the oven's day first: where there is one, it follows. */
+async function ovenDays(transaction: Transaction, jobs: readonly Job[]) {
+  const changed = new Map<string, Job>()
+  for (const job of jobs) {
+    const { record, ovenId, oven, log } = job
+    const id = ovenId && record.date ? ovenDayId(ovenId, record.date, record.taodongDate) : ''
+    if (id && !changed.has(id) && (log || Object.keys(oven ?? {}).length)) changed.set(id, job)
+  }
+  return Promise.all(
+    [...changed].map(async ([id, { oven, log }]) => {
+      const ref = doc(db, OVEN_DAYS, id)
+      const stored = (await transaction.get(ref)).data() as OvenDay | undefined
+      const { ovenOffTime: _off, ...times } = oven ?? {}
+      const data = {
+        ...Object.fromEntries(Object.entries(times).map(([field, value]) => [field, value || null])),
+        ...(log && { tempLog: mergeRows(log.before, log.now, stored?.tempLog ?? [], startOf) }),
+        updatedAt: serverTimestamp(),
+        updatedBy: modules.currentUser?.id ?? null,
+        updatedByName: userName(),
+      }
+      return () => {
+        if (stored) transaction.update(ref, data)
+      }
+    }),
+  )
+}
+
 /** True once the server has it; false while it waits on the device. */
 async function write(jobs: readonly Job[]): Promise<boolean> {
   const updatedAt = new Date().toISOString()
@@ -239,12 +269,14 @@ async function write(jobs: readonly Job[]): Promise<boolean> {
     if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
     await runTransaction(db, async (transaction) => {
       const stored = await Promise.all(jobs.map(({ record }) => transaction.get(doc(db, LINE_RECORDS, record.id))))
+      const days = await ovenDays(transaction, jobs)
       for (const [at, job] of jobs.entries()) {
         const { id, recordCode } = job.record
         const now = stored[at]!.data() as LineRecord | undefined
         if (!now || now.deletedAt) throw new Error(`Phiếu ${recordCode ?? id} đã bị xóa trên máy khác.`)
         await save(dataOf(job, now, updatedAt), id, { transaction, id })
       }
+      for (const follow of days) follow()
     })
     await whenListed(
       jobs.map(({ record }) => record.id),

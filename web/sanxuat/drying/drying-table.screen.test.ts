@@ -80,6 +80,7 @@ test('a shift enters its trolleys beside others, also those of the day before; e
     ...plan('2026-03-09', '2026-03-08'),
     'categoryDepartments/ca2': { type: 'ca_sx', code: 'SX-2' },
     'productionLineRecords/own': own,
+    'ovenDailyOps/LO1_2026-03-09__2026-03-08': { ovenStartTime: '05:00', exitInterval: 10 }, // as a form saved it
     'productionLineRecords/old': sheet('2026-03-07', '2026-03-08', {}, [
       { trolleyNo: 40, timeIn: '23:30', dateIn: '2026-03-08', muongNos: [9] },
       { trolleyNo: 41, timeIn: '20:00', dateIn: '2026-03-08', timeOut: '21:00', ngaySanXuat: '2026-03-08' },
@@ -105,6 +106,7 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   type('syOut_MN1_0', '05:30') // in the night shift, which ends on this day
   type('syOut_MN1_1', '23:10')
   type('syIn_MN1_2', '2350')
+  type('syStart_MN1', '0530')
   // Meanwhile another shift has entered a trolley that this table does not show.
   const theirs = { trolleyNo: 9, timeIn: '08:00', muongNos: [4] }
   const list = [...own.stageData.say!.trolleyDrying, theirs]
@@ -121,6 +123,10 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   expect(trolleys('old')).toEqual(['40 08 05:30 09 09 SX-3', '41 08 21:00  08'])
   expect(trolleys('own')).toEqual(['1 09 23:10 09 10 SX-3', '2 09', '9'])
   expect(said.pop()).toContain('Đã lưu 2 phiếu sấy.')
+  expect(documents.get('ovenDailyOps/LO1_2026-03-09__2026-03-08')).toMatchObject({
+    ovenStartTime: '05:30',
+    exitInterval: 10,
+  })
   expect(documents.get<LineRecord>('productionLineRecords/own')!.currentStage).toBe('say')
 
   autoAll('MN1')
