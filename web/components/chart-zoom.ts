@@ -10,6 +10,8 @@ export interface ChartZoom {
   config: ChartConfig
   /** Element ids begin with it: `bdfWrap`, `bdfScroll`, `bdfInner`, `bdfCanvas`, `bdfLv`, `bdfTip`. */
   prefix?: string
+  /** The tip once the device lies. */
+  lying?: string
   opened?: (chart: Chart | undefined) => void
   closed?: () => void
 }
@@ -21,7 +23,7 @@ const STEP = 1.35
 let closeLast: (() => void) | undefined
 
 /** Call it inside the tap: browsers refuse full screen later. Answers what closes it. */
-export function openChartZoom({ title, config, prefix = 'bdf', opened, closed }: ChartZoom) {
+export function openChartZoom({ title, config, prefix = 'bdf', lying = LYING, opened, closed }: ChartZoom) {
   closeLast?.()
   const holder = document.createElement('div')
   const opener = document.activeElement as HTMLElement | null
@@ -108,7 +110,7 @@ export function openChartZoom({ title, config, prefix = 'bdf', opened, closed }:
   document.addEventListener('keydown', keys, true)
   addEventListener('resize', fit)
   closeLast = close
-  void lie(part('Wrap')).then((lying) => lying && holder.isConnected && (part('Tip').textContent = LYING))
+  void lie(part('Wrap')).then((lies) => lies && holder.isConnected && (part('Tip').textContent = lying))
   void begin()
   return close
 

@@ -149,7 +149,8 @@ function losses({ rows, limit }: Report, large: boolean): ChartConfig {
 }
 
 function card(title: string, id: string, report: Report, make: (report: Report, large: boolean) => ChartConfig) {
-  const zoom = () => openChartZoom({ title, config: make(report, true), prefix: 'cdZoom' })
+  const lying = 'Chạm ✕ để đóng · vuốt ngang nếu biểu đồ còn dài'
+  const zoom = () => openChartZoom({ title, config: make(report, true), prefix: 'cdZoom', lying })
   return html`<div class="col-12 col-lg-6">
     <button type="button" class="card w-100 text-start p-3" title="Bấm để phóng to" @click=${zoom}>
       <span class="d-flex justify-content-between w-100 mb-2"
