@@ -185,29 +185,22 @@ function timed(run: EquipmentRun, method: MethodEquipment, indicator: string, da
   const slot = (key: string): TimeSlot => ({ start: '', end: '', date: day, ...run.times?.[key] })
   const set = (key: string, part: keyof TimeSlot, value: string) =>
     change(() => (run.times = { ...run.times, [key]: { ...slot(key), [part]: value } }))
-  return html`<table class="table table-sm m-0 align-middle">
-      <thead>
-        <tr>
-          <th>Công đoạn</th>
-          <th>Bắt đầu</th>
-          <th>Kết thúc</th>
-          <th>Ngày</th>
-        </tr>
-      </thead>
-      <tbody>
-        ${method.times.map(({ key, label }) => {
-          const { start, end, date } = slot(key)
-          return html`<tr>
-            <th scope="row" class="fw-normal">${label}</th>
-            <td>
-              ${timeField({ value: start, label: `${label}, bắt đầu`, change: (time) => set(key, 'start', time) })}
-            </td>
-            <td>${timeField({ value: end, label: `${label}, kết thúc`, change: (time) => set(key, 'end', time) })}</td>
-            <td>${dateField({ value: date, label: `${label}, ngày`, change: (value) => set(key, 'date', value) })}</td>
-          </tr>`
-        })}
-      </tbody>
-    </table>
+  return html`${method.times.map(({ key, label }) => {
+      const { start, end, date } = slot(key)
+      return html`<div class="d-flex flex-wrap align-items-center gap-2">
+        <span class="col-12 col-md-4">${label}</span>
+        <div style="width:5.5rem">
+          ${timeField({ value: start, label: `${label}, bắt đầu`, change: (time) => set(key, 'start', time) })}
+        </div>
+        –
+        <div style="width:5.5rem">
+          ${timeField({ value: end, label: `${label}, kết thúc`, change: (time) => set(key, 'end', time) })}
+        </div>
+        <div style="width:9rem">
+          ${dateField({ value: date, label: `${label}, ngày`, change: (value) => set(key, 'date', value) })}
+        </div>
+      </div>`
+    })}
     <div class="row g-2">
       ${method.equip.map((category) => {
         const { key, label } = category
