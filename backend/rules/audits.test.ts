@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 
 const refused = { code: 'permission-denied' }
 const low = { uid: 'an', role: 'user', department: 'kt' } as const
@@ -63,7 +63,13 @@ test('a nonconformity is changed by its own people, step by step, and deleted by
     },
     { as: low },
   )
-  const fresh = { ncrCode: 'NCR-2026-002', status: 'open', createdBy: 'an', history: [step('create')] }
+  const fresh = {
+    ncrCode: 'NCR-2026-002',
+    status: 'open',
+    createdBy: 'an',
+    createdAt: serverTimestamp(),
+    history: [step('create')],
+  }
   const own = (data: object) => updateDoc(at('isoNCRs/own'), data)
   const history = (...more: object[]) => [step('create', 'binh'), ...more]
   const refusals: [string, () => Promise<unknown>][] = [
@@ -88,6 +94,8 @@ test('a nonconformity is changed by its own people, step by step, and deleted by
       'a finding of an audit that is not theirs',
       () => setDoc(at('isoNCRs/b'), { ...fresh, sourcePlanId: 'p', sourceItemIdx: 0 }),
     ],
+    ['a number that is taken', () => setDoc(at('isoNCRs/c'), { ...fresh, ncrCode: 'NCR-2026-001' })],
+    ['a number of the laboratory', () => setDoc(at('isoNCRs/c'), { ...fresh, ncrCode: 'HĐKP-2026-001' })],
     ['a new one for the laboratory', () => setDoc(at('isoNCRs/c'), { ...fresh, domain: 'lab17025' })],
   ]
   for (const [what, write] of refusals) await expect(write(), what).rejects.toMatchObject(refused)

@@ -9,7 +9,7 @@ import { ISO_NCRS } from '#records/shared-register'
 import type { Ask, Rules } from './index'
 import { isIsoAdmin, isIsoOwner } from './iso'
 import { keeps } from './laboratory'
-import { changed, mayWrite, staff } from './people'
+import { changed, isJustNow, mayWrite, staff } from './people'
 
 const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
 
@@ -33,6 +33,14 @@ const FIXED = ['ncrCode', 'domain', 'labKind', 'createdAt', 'createdBy', 'source
 /** What is told of the check of a corrective action. */
 const CONCLUSION = ['effectiveness', 'verifiedBy', 'verifiedAtStr', 'verifiedAt']
 
+const NUMBER = /^NCR-\d{4}-\d{3,}$/
+/** Who makes an entry takes a number of this register that nobody has. A backup brings its entries with theirs. */
+function hasFreeNumber({ id, doc, next, find }: Ask) {
+  if (doc || !next || isLaboratory(next) || !isJustNow(next.createdAt)) return true
+  const number = next.ncrCode
+  return NUMBER.test(String(number)) && !find(ISO_NCRS, 'ncrCode', '==', number).some((other) => other.id !== id)
+}
+
 /** The history is only added to, in one's own name. */
 function addsHistory(uid: string, { history: before = [] }: Nonconformity, { history: now = [] }: Nonconformity) {
   const added = now.slice(before.length)
@@ -51,6 +59,7 @@ function writesNonconformity(ask: Ask) {
     return (
       found &&
       next.createdBy === uid &&
+      isJustNow(next.createdAt) &&
       next.status === 'open' &&
       !next.effectiveness &&
       addsHistory(uid, {} as Nonconformity, next)
@@ -90,7 +99,10 @@ function answersAudit(ask: Ask) {
 export const rules: Rules = {
   [ISO_NCRS]: {
     read: (ask) => !!staff(ask),
-    write: (ask) => keepsSigned(ask) && (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)),
+    write: (ask) =>
+      keepsSigned(ask) &&
+      hasFreeNumber(ask) &&
+      (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)),
   },
   [ISO_AUDIT_PLANS]: { read: (ask) => !!staff(ask), write: (ask) => isIsoAdmin(ask) || answersAudit(ask) },
   [QUESTION_SETS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isIsoAdmin },

@@ -12,7 +12,7 @@ import { addDays, dayOf, today } from '#utils/dates'
 import { documentId } from '#utils/text'
 import { kinds, watches } from './attendance'
 import type { Ask, Rule, Rules } from './index'
-import { type Asker, changed, isAdmin, isOwn, mayWrite, staff } from './people'
+import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from './people'
 
 /** A query says one of the two fields at most; asking for the other is no reason to refuse it. */
 const either = (...tests: (() => boolean)[]) =>
@@ -122,9 +122,6 @@ const isOfCaller = (ask: Ask, unit: () => unknown) => {
   return own === 'all' || (!!own && own === unit())
 }
 
-/** Minutes between the server's times in a record and its own clock. */
-const JUST_NOW = 5 * 60_000
-
 /**
  * The person has been asked now, and photographed: nobody brings a face back that was taken out, or puts another in its
  * place, with the consent of former days.
@@ -132,11 +129,10 @@ const JUST_NOW = 5 * 60_000
 function isAgreed(ask: Ask) {
   const { khuonMatDongY: consent, faceImages } = ask.next as FaceEnrolment
   const asked = isOwn(ask) ? consent?.hinhThuc === 'tu_ghi' : consent?.ghiNhanBoi === ask.caller?.uid
-  const now = consent?.at instanceof Date && Math.abs(Date.now() - +consent.at) < JUST_NOW
   const belongs = (name: string) => name.startsWith(`face_enrollments/enroll_${ask.id}_`)
   const photographed = (images: FaceEnrolment['faceImages']) =>
     !!images?.length && images.every(({ url }) => isOwnPhoto(ask, url, 'face_enrollments', belongs))
-  return asked && now && changed(ask).includes('faceImages') && photographed(faceImages)
+  return asked && isJustNow(consent?.at) && changed(ask).includes('faceImages') && photographed(faceImages)
 }
 
 /** Everybody enrols himself. Only administrators of attendance take a face out. */

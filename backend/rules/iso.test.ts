@@ -12,6 +12,7 @@ import {
   getDoc,
   getDocsFromServer,
   query,
+  serverTimestamp,
   setDoc,
   updateDoc,
   where,
@@ -59,7 +60,8 @@ test('what a record says stays: its people give it another file, confirm it, or 
     { as: low },
   )
   const change = (id: string, data: object) => updateDoc(doc(db, `isoRecords/${id}`), data)
-  const add = (id: string, data: object) => setDoc(doc(db, `isoRecords/${id}`), { ...record, ...data })
+  const times = { createdAt: serverTimestamp(), filledAt: serverTimestamp() }
+  const add = (id: string, data: object) => setDoc(doc(db, `isoRecords/${id}`), { ...record, ...times, ...data })
   const mine = { uid: 'an', name: 'an', role: 'Người lập' }
   const refusals: [string, () => Promise<unknown>][] = [
     ['other values', () => change('own', { formData: { x: 2 } })],
@@ -71,6 +73,7 @@ test('what a record says stays: its people give it another file, confirm it, or 
       'a confirmation that names somebody else',
       () => change('own', { signatures: [{ uid: 'binh' }, { ...mine, name: 'Giám đốc' }] }),
     ],
+    ['a record of former days', () => add('a', { createdAt: new Date('2026-01-05') })],
     ['a record that comes confirmed', () => add('a', { signatures: [{ uid: 'binh' }] })],
     ['a confirmation that drops another', () => change('own', { signatures: [mine] })],
     ['a disposal that nobody approved', () => change('own', { status: 'disposed' })],

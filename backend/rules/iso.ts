@@ -40,7 +40,7 @@ import {
   type IsoRecordVersion,
 } from '#records/iso-records'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, isAdmin, mayWrite, opens, staff } from './people'
+import { type Asker, changed, isAdmin, isJustNow, mayWrite, opens, staff } from './people'
 
 export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && holdsIsoRole(staff(ask), 'iso_admin'))
 export const isIsoOwner = (ask: Asker) => mayWrite(ask) && holdsIsoRole(staff(ask), 'iso_owner')
@@ -310,7 +310,14 @@ function writesRecord(ask: Ask) {
   if (next.filePath !== doc?.filePath && !namesOwnFile(ask.id, next)) return false
   if (!doc) {
     const own = next.createdBy === uid && next.filledBy === uid && LATER.every((name) => ask.next![name] == null)
-    return own && next.status === 'active' && typeof next.isConfidential === 'boolean' && !!docAt(ask, next.documentId)
+    const now = isJustNow(next.createdAt) && isJustNow(next.filledAt)
+    return (
+      own &&
+      now &&
+      next.status === 'active' &&
+      typeof next.isConfidential === 'boolean' &&
+      !!docAt(ask, next.documentId)
+    )
   }
   if (doc.status === 'disposed') return false
   const names = changed(ask).filter((name) => !TRACES.includes(name))

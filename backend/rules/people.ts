@@ -38,6 +38,11 @@ export function partnerOf({ caller }: Asker) {
 /** Who is about: the document's id is the caller's account. */
 export const isOwn = ({ caller, id }: { caller: Caller | null; id: string }) => !!caller && caller.uid === id
 
+/** Between the server's times in a record and its own clock, ms. */
+const JUST_NOW = 5 * 60_000
+/** A time that the server gave just now, not one of former days. */
+export const isJustNow = (time: unknown) => time instanceof Date && Math.abs(Date.now() - +time) < JUST_NOW
+
 /** The names of the top-level fields that a write changes. */
 export function changed({ doc, next }: { doc: Data | null; next: Data | null }): string[] {
   const names = new Set([...Object.keys(doc ?? {}), ...Object.keys(next ?? {})])

@@ -88,7 +88,7 @@ test('who may not see all of them follows what is open, and nothing of it that i
   await vi.waitFor(() => expect(rows.map(({ id }) => id).sort()).toEqual(['cua-toi', 'them']))
 
   // Nobody may read it before it is there.
-  const own = { documentId: 'tt', status: 'active', createdBy: 'an', filledBy: 'an' }
+  const own = { documentId: 'tt', status: 'active', createdBy: 'an', filledBy: 'an', filledAt: new Date() }
   await setDoc(doc(db, 'isoRecords/vua-lap'), record('vừa lập', own))
   await vi.waitFor(() => expect(rows.map(({ id }) => id).sort()).toEqual(['cua-toi', 'them', 'vua-lap']))
   expect(failed).not.toHaveBeenCalled()

@@ -90,6 +90,8 @@ test('a finding becomes one entry, which is corrected, checked, sent back and cl
   await corrections.load()
   expect(corrections.rows.map(({ id }) => id)).toEqual(['lab'])
   expect(documents.list('isoNCRs')).toHaveLength(3)
+  const atOnce = await Promise.all(['c', 'd'].map((id) => addNcr(id, found)))
+  expect(atOnce.sort()).toEqual([`NCR-${year}-009`, `NCR-${year}-010`])
 })
 
 test('two people change one entry: other fields come together, the same field is asked about once', async () => {

@@ -43,8 +43,18 @@ export async function _nextNcrCode() {
 }
 
 /** One entry for a finding, from whatever device; `id` is that of a new entry, also when it is sent again. */
-export async function addNcr(id: string, values: Values, source?: Source) {
-  const ncrCode = await _nextNcrCode()
+export async function addNcr(id: string, values: Values, source?: Source): Promise<string> {
+  for (let ncrCode = await _nextNcrCode(); ;)
+    try {
+      return await storeNew(id, ncrCode, values, source)
+    } catch (error) {
+      const next = await _nextNcrCode()
+      if (next === ncrCode) throw error
+      ncrCode = next // somebody else took the number a moment before
+    }
+}
+
+async function storeNew(id: string, ncrCode: string, values: Values, source?: Source) {
   const place = doc(db, ISO_NCRS, source ? `${source.sourcePlanId}_${source.sourceItemIdx}` : id)
   return runTransaction(db, async (transaction) => {
     const there = (await transaction.get(place)).data() as Nonconformity | undefined
