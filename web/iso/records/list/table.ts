@@ -21,7 +21,12 @@ function underDocument({ documentId, attachmentCode, attachmentName }: IsoRecord
   const parent = docOf(documentId)
   return html`${
     parent
-      ? html`<button type="button" class="btn btn-link p-0" data-apart @click=${() => openDocDetail(parent.id)}>
+      ? html`<button
+          type="button"
+          class="btn btn-link px-0 py-md-0"
+          data-apart
+          @click=${() => openDocDetail(parent.id)}
+        >
           ${parent.docCode}
         </button>`
       : html`<span class="text-secondary">—</span>`
