@@ -3,6 +3,7 @@ import { redraw } from '#components/screens'
 import { _seedEudrAux, loadLo, loadMaster, loadPc } from '#sanluong/catalogs'
 import { frame } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
+import { whenIdle } from '#utils/idle'
 
 // Each file brings one module, or a group of them, by importing it: `import '#sanluong/alerts/alerts'`.
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
@@ -15,14 +16,30 @@ let catalogs: Promise<unknown> | undefined
 export const startCatalogs = () =>
   (catalogs ??= Promise.all([loadMaster(), loadLo(), loadPc()]).then(_seedEudrAux, failed('bootData')))
 
+/** A link leads into another tab: that one comes first. */
+const pastMap = !['map', null].includes(new URLSearchParams(location.search).get('tab'))
+
+let files: { garden: Promise<typeof import('./garden')>; others: Promise<unknown> } | undefined
+
+/** The modules come while the rights are still being asked for. */
+export const startModules = () =>
+  (files ??= {
+    garden: import('./garden'),
+    others: Promise.all(Object.entries(background).map(([path, load]) => load().catch(failed(path)))),
+  })
+
 /** Never rejects: a mode can be entered with whatever has come. */
 export async function bootData() {
   try {
-    const garden = import('./garden')
+    const { garden, others } = startModules()
     await Promise.all([
-      startCatalogs().then(async () => (await garden).prepareMap()),
-      garden.then(({ startModules }) => startModules()).catch(failed('bootData')),
-      ...Object.entries(background).map(([path, load]) => load().catch(failed(path))),
+      startCatalogs().then(async () => {
+        const { prepareMap } = await garden
+        if (pastMap) void whenIdle(5000).then(prepareMap)
+        else prepareMap()
+      }),
+      garden.then(({ readFirst }) => readFirst()).catch(failed('bootData')),
+      others,
       import('#sanluong/workforce/hr-access').then(({ loadHrAccess }) => loadHrAccess()).catch(failed('hr_access')),
     ])
   } catch (error) {

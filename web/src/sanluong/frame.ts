@@ -21,6 +21,9 @@ export function startFrame(tabFiles: TabFiles) {
   show('page', view)
 }
 
+/** While the catalogs are still on their way. */
+export const fetchTab = (key: string) => files[`./tabs/${key}.ts`]?.().catch(() => {})
+
 /** What the page itself does at each opening of a tab, after the tab's own `open`. */
 export const onOpening = (added: typeof openings) => Object.assign(openings, added)
 

@@ -16,7 +16,7 @@ import { _coQuyenLoTrinhXe, _isAdminRole, mayWrite } from '#sanluong/rights'
 import type { Plot } from '#records/plots'
 import { SanluongLoTrinhXe } from '#sanluong/transport/vehicle-routes'
 import { loadCycleStart } from '#sanluong/yield/cycle-start'
-import { loadLoYield, slYieldOf } from '#sanluong/yield/lot-yield'
+import { loadLoYield, readYieldTable, slYieldOf } from '#sanluong/yield/lot-yield'
 import { db } from '#utils/db'
 import { modules } from '#utils/modules'
 import { openLoDossier } from '#sanluong/dossier-opening'
@@ -72,7 +72,8 @@ function openMap() {
 onOpening({ map: openMap })
 
 /** What many tabs rest on, read before the first one opens. */
-export async function startModules() {
+export async function readFirst() {
+  readYieldTable().catch(() => {}) // map and yield tab begin with it, and tell of a failure
   SanluongAssign.init({ db })
   SanluongAlerts.init({ getCurrentUser: () => modules.currentUser, onChange: onAlertChange })
   await Promise.all([loadCycleStart(), SanluongAlerts.load()])

@@ -14,8 +14,8 @@ import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
 import { mountProfile } from '#profile/account'
-import { bootData, startCatalogs } from './boot'
-import { switchHrTab } from './frame'
+import { bootData, startCatalogs, startModules } from './boot'
+import { fetchTab, switchHrTab } from './frame'
 
 const mark = (label: string) => modules.PT?.mark(label)
 
@@ -37,7 +37,7 @@ export async function signedIn(account: User) {
   const planning = readGrant('quyen_quyhoach', '[quyền quy hoạch]')
   const supervision = readGrant('quyen_giamsat', '[quyền giám sát]')
   const ignored = () => {}
-  const [record] = await Promise.all([
+  const rights = Promise.all([
     getDocSoon(doc(db, PERSONNEL, uid)).then(
       (snapshot) => snapshot.data() as Personnel | undefined,
       () => undefined,
@@ -45,7 +45,10 @@ export async function signedIn(account: User) {
     loadDoiManagers().catch(ignored),
     loadToManagers().catch(ignored),
   ])
+  // Asked for behind them.
   void startCatalogs()
+  void startModules()
+  const [record] = await rights
   const user = setCurrentUser(uid, record ?? { name: email ?? '' })
   publish({ CAN_EDIT: computeCanEdit(), CAN_VIEW_ALL: computeCanViewAll() })
   const [mayPlan, maySee] = await Promise.all([planning, supervision])
@@ -60,8 +63,8 @@ export async function signedIn(account: User) {
   void followLink()
 }
 
-/** Enters a mode, as soon as the catalogs have come. */
-export async function chooseMode(mode: Mode) {
+/** Enters a mode, as soon as the catalogs have come; the garden on this tab, if the person has it. */
+export async function chooseMode(mode: Mode, tab = frame.tab) {
   if (!frame.dataReady && booting) {
     if (frame.waiting) return
     frame.waiting = true
@@ -70,7 +73,8 @@ export async function chooseMode(mode: Mode) {
     frame.waiting = false
   }
   frame.mode = mode
-  await (mode === 'sanluong' ? switchTab(frame.tab) : switchHrTab('workers'))
+  if (mode === 'nhansu') await switchHrTab('workers')
+  else if (!(await switchTab(tab))) await switchTab(frame.tab)
 }
 
 /** `?tab=baocao&tu=2026-11-01&den=2026-11-15`: QR codes and messages lead into a tab. */
@@ -82,8 +86,8 @@ export async function followLink() {
   if (tab === 'baocao' && isDay(tu) && isDay(den)) publish({ _bcLienKet: { tu, den } })
   history.replaceState(history.state, '', location.pathname)
   try {
-    await chooseMode('sanluong')
-    await switchTab(tab)
+    void fetchTab(tab)
+    await chooseMode('sanluong', tab)
   } catch (error) {
     console.error('[lien ket tab]', error)
   }
