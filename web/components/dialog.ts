@@ -98,7 +98,7 @@ function begin(closed?: () => void): Open {
 const sizes = { md: 'modal-dialog', lg: 'modal-dialog modal-lg', xl: 'modal-dialog modal-xl' }
 
 /** A refusal of our own (a code that is taken, a missing lot) is no fault of the page. */
-const logged = (error: unknown) =>
+export const logged = (error: unknown) =>
   (error as Error | undefined)?.constructor === Error ? console.warn((error as Error).message) : console.error(error)
 
 export function openDialog(options: DialogOptions): Dialog {

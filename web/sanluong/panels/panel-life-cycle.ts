@@ -1,5 +1,5 @@
 // What a row of the panel table offers: into the trash and back, reopening an ended period, deleting for good.
-import { ask, askReason, reasonOf, showAlert } from '#components/dialog'
+import { ask, askReason, logged, reasonOf, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { loadPc } from '#sanluong/catalogs'
@@ -26,7 +26,7 @@ export async function carryOut(write: () => Promise<unknown>, failed: string, do
   try {
     await write()
   } catch (error) {
-    console.error(error)
+    logged(error)
     await showAlert(`${failed}: ${reasonOf(error)}`)
     return false
   }

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { ask, busyButton, openDialog, reasonOf, showAlert, type Dialog } from '#components/dialog'
+import { ask, busyButton, logged, openDialog, reasonOf, showAlert, type Dialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
@@ -226,7 +226,7 @@ async function saveXfer(move: Transfer, dialog: Dialog) {
       `Đã chuyển điểm tiếp nhận. Giải phóng ${freed} phần cạo, nhận ${acquired}, đóng ${closedCount} phân công cũ.`,
     )
   } catch (error) {
-    console.error(error)
+    logged(error)
     await showAlert(`Lỗi chuyển: ${reasonOf(error)}`)
   }
 }
