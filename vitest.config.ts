@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { defineConfig } from 'vitest/config'
 
 /** Their pages' modules remember what an earlier file showed, so that each gets modules of its own: that takes a second. */
-const alone = ['vpp', 'nhienlieu', 'sanluong/{settings,yield}', 'src/chatluong/next-steps'].map(
+const alone = ['vpp', 'nhienlieu', 'sanluong/{settings,yield}', 'src/chatluong/{frame,next-steps}'].map(
   (folder) => `web/${folder}/**/*.screen.test.ts`,
 )
 

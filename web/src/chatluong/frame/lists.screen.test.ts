@@ -86,11 +86,11 @@ test('what others add, change and delete is shown at once; who has a record open
     { set: `${SAMPLES}/a`, data: sample('10') },
     { set: `${SAMPLES}/c`, data: sample('3') },
   ])
-  await vi.waitFor(() => expect(numbers()).toEqual(['10', '2', '3']), 10_000)
+  await vi.waitFor(() => expect(numbers()).toEqual(['10', '2', '3']))
   expect(open?.batchPKN).toBe('1')
   backend.documents.commit([
     { delete: `${SAMPLES}/b` },
     { set: `${TRASH_COLLECTION}/t`, data: { originalCollection: SAMPLES, originalId: 'b', deletedAt: new Date() } },
   ])
-  await vi.waitFor(() => expect(numbers()).toEqual(['10', '3']), 10_000)
+  await vi.waitFor(() => expect(numbers()).toEqual(['10', '3']))
 })
