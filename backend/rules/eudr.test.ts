@@ -118,6 +118,7 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [false, () => add('eudrContainers', { lotIds: ['mine', 'company'] })],
     [true, () => add('eudrContainers', { lotEntries: [{ lotId: 'mine', bales: 1 }] })],
     [false, () => deleteDoc(doc(db, 'eudrFinishedLots/mine'))],
+    [false, () => updateDoc(doc(db, 'eudrFinishedLots/mine'), { latexStorage: true })], // then it could be deleted
     [false, () => add('eudrDDS', { orderId: 'company', status: 'approved' })],
     [false, () => setDoc(doc(db, 'eudrBales/company-A'), { lotId: 'mine', ...own })],
     [true, () => setDoc(doc(db, 'eudrBales/mine-A'), { lotId: 'mine', ...own })],

@@ -99,6 +99,10 @@ const isShipped = (ask: Ask, receipt: unknown) =>
 const keepsLotsSource = (ask: Ask) =>
   !!ask.next || !ask.find(FINISHED_LOTS, 'blendingRefs', 'array-contains', ask.id).some((lot) => !lot.deletedAt)
 
+/** Finished lots go into the bin; a purge from there is an administrator's. Latex tanks have no bin: no lot becomes one. */
+const keepsBin = ({ doc, next }: Ask) =>
+  next ? !doc || !!doc.latexStorage === !!next.latexStorage : !!doc?.latexStorage
+
 /** What left in a container is told by its lot, which therefore stays, and stays large enough. Latex is weighed anew. */
 function keepsShipped(ask: Ask) {
   const [before, next] = [ask.doc as FinishedLot | null, ask.next as FinishedLot | null]
@@ -140,10 +144,9 @@ export const rules: Rules = {
     (ask) => mayTrace(ask, 'blending', 'mes', 'donggoi', 'candoi', 'lytam') && keepsLotsSource(ask),
     keepsLotsSource,
   ),
-  // Finished lots go into the bin; a purge from there is an administrator's. Latex tanks have no bin.
   [FINISHED_LOTS]: shared(
-    (ask) => worksWithLots(ask) && (!!ask.next || !!ask.doc?.latexStorage || isFactoryAdmin(ask)) && keepsShipped(ask),
-    (ask) => (!!ask.next || !!ask.doc?.latexStorage) && keepsShipped(ask),
+    (ask) => worksWithLots(ask) && (keepsBin(ask) || isFactoryAdmin(ask)) && keepsShipped(ask),
+    (ask) => keepsBin(ask) && keepsShipped(ask),
   ),
   // They are made anew when their lot changes.
   [PACKAGES]: shared(

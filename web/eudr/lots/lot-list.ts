@@ -3,13 +3,13 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type Choice, choices } from '#components/choices'
 import { dateRange, type Preset, presets } from '#components/date-range'
-import { busyButton } from '#components/dialog'
+import { busyButton, reasonOf } from '#components/dialog'
 import { openMenu } from '#components/menu'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
-import type { FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import {
   activeFilters,
   emptyFilter,
@@ -25,6 +25,7 @@ import { containersOf, EudrFactories } from '#eudr/factories'
 import { EudrAccess } from '#eudr/access'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { showDay, today } from '#utils/dates'
+import { db, doc, getDocFromServer } from '#utils/db'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
@@ -261,11 +262,16 @@ const actions = (lot: FinishedLot) => (event: Event) =>
     },
   ])
 
-async function print(lot: FinishedLot) {
-  const { EudrBales } = await import('./bales')
-  await EudrBales.printForLot(lot.id, { lot }).catch((error: Error) =>
-    showToast(`Không in được tem: ${error.message}`, 'error'),
-  )
+async function print({ id }: FinishedLot) {
+  try {
+    // Somebody may have filled it up: its packages are made anew with the labels.
+    const lot = (await getDocFromServer(doc(db, FINISHED_LOTS, id))).data() as FinishedLot | undefined
+    if (!lot || lot.deletedAt) throw new Error('lô này vừa bị xóa.')
+    const { EudrBales } = await import('./bales')
+    await EudrBales.printForLot(id, { lot })
+  } catch (error) {
+    showToast(`Không in được tem: ${reasonOf(error)}`, 'error')
+  }
 }
 
 /** Numbers begin again each year: the same code a year later is no double. */

@@ -9,19 +9,21 @@ import { liveLot, sourceName } from './factory-lots'
 import { EudrBales } from '#eudr/lots/bales'
 
 async function storedLot(id: string): Promise<FinishedLot | undefined> {
-  const held = liveLot(id)
-  if (held) return held
   const found = await getDocFromServer(doc(db, FINISHED_LOTS, id))
   return found.exists() ? ({ ...found.data(), id } as FinishedLot) : undefined
+}
+
+function unread(error: unknown) {
+  console.error('[lots]', error)
+  notify('Không đọc được lô. Kiểm tra mạng rồi thử lại.', 'error')
 }
 
 export async function traceLotProduction(id: string) {
   let lot: FinishedLot | undefined
   try {
-    lot = await storedLot(id)
+    lot = liveLot(id) ?? (await storedLot(id))
   } catch (error) {
-    console.error('[lots]', error)
-    return notify('Không đọc được lô. Kiểm tra mạng rồi thử lại.', 'error')
+    return unread(error)
   }
   if (!lot) return notify('Không tìm thấy lô', 'error')
   const code = lotCode(lot) || id
@@ -54,8 +56,14 @@ async function trolleysOfPackages(lot: FinishedLot) {
 }
 
 export async function printKienForLot(id: string) {
-  const lot = liveLot(id)
-  if (!lot) return notify('Không tìm thấy lô', 'error')
+  if (!liveLot(id)) return notify('Không tìm thấy lô', 'error')
+  let lot: FinishedLot | undefined
+  try {
+    lot = await storedLot(id) // somebody may have filled it up: its packages are made anew with the labels
+  } catch (error) {
+    return unread(error)
+  }
+  if (!lot || lot.deletedAt) return notify('Không tìm thấy lô', 'error')
   const bales = lotBales(lot) ?? 0
   if (!(bales > 0)) return notify('Lô chưa có số bành > 0 để chia kiện', 'warning')
   if (!lot.balesPerPackage && !(await showConfirm('Lô chưa chọn loại bành → chỉ tạo 1 kiện. Vẫn in?')))
