@@ -120,7 +120,7 @@ function tankEntry(group: PackingGroup, tank: PackedTank) {
             ({ id: lot, code, banh: count }) =>
               html`<button
                 type="button"
-                class="btn btn-link btn-sm p-0"
+                class="btn btn-link btn-sm px-1"
                 title="Mở lô ${code} — nhận ${count} bành từ hồ này"
                 @click=${(event: Event) => {
                   event.preventDefault()

@@ -173,7 +173,7 @@ function rowView(group: PackingGroup, rows: readonly MappingRow[], at: number, t
     </select>`
   return html`<tr title=${problem}>
     <td>
-      <div class="d-flex gap-1">
+      <div class="d-flex gap-1" style="min-width:13rem">
         ${pick(
           'Lô vào kiện',
           'lot',

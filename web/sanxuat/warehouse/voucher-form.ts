@@ -40,20 +40,15 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
   ],
   onOpen: (_record, _id, opened) => (form = opened),
   onClose: () => (form = undefined),
-  onSave: async (data, id) => {
+  onSave: async (data, id, shown = {}) => {
     if (!SxPerm.guard('kho', id ? 'edit' : 'create')) return false
     const text = (key: string) => String(data[key] ?? '').trim()
-    const values = { type: data.type, date: data.date, product: data.product, quantity: data.quantity }
-    await saveVoucher(
-      {
-        ...values,
-        code: text('code'),
-        batchNo: text('batchNo'),
-        location: text('location'),
-        notes: text('notes'),
-      } as VoucherValues,
-      id,
-    )
+    const { type, date, product, quantity } = data
+    const texts = { code: text('code'), batchNo: text('batchNo'), location: text('location'), notes: text('notes') }
+    const values = { type, date, product, quantity, ...texts }
+    // Of a stored voucher only what was changed: somebody else may have corrected the rest.
+    const changes = Object.entries(values).filter(([key, value]) => !id || value !== (shown[key] ?? ''))
+    await saveVoucher(Object.fromEntries(changes) as Partial<VoucherValues>, id)
   },
 })
 

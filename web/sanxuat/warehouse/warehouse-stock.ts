@@ -76,9 +76,10 @@ export async function loadWarehouse(): Promise<void> {
 export type VoucherValues = Omit<WarehouseVoucher, 'date' | 'factory'> & { date: string }
 
 /** Rejects when the back end refuses. */
-export async function saveVoucher({ date, ...values }: VoucherValues, id?: string) {
+export async function saveVoucher({ date, ...values }: Partial<VoucherValues>, id?: string) {
   const by = modules.currentUser?.id ?? null
-  const record = { ...values, date: new Date(date), factory: factory(), updatedAt: serverTimestamp(), updatedBy: by }
+  const stamps = { factory: factory(), updatedAt: serverTimestamp(), updatedBy: by }
+  const record = { ...values, ...(date && { date: new Date(date) }), ...stamps }
   const saved = await whenSaved(
     id
       ? updateDoc(doc(db, WAREHOUSE_VOUCHERS, id), record)

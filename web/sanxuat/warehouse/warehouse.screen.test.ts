@@ -50,4 +50,11 @@ test('the stock counts every voucher of the factory, also one that was just type
   const stored = documents.get<WarehouseVoucher>(`warehouseItems/${saved!.id}`)!
   expect(stored).toMatchObject({ type: 'out', quantity: 1012.5, factory: 'A1', createdBy: 'kho' })
   expect(dayOf(stored.date)).toBe(today())
+
+  TabWarehouse.editWarehouse(saved!.id)
+  drawNow()
+  documents.update(`warehouseItems/${saved!.id}`, { quantity: 900 }) // by somebody else
+  field('warehouseNotes').value = 'Kho 2'
+  await TabWarehouse.saveWarehouse()
+  expect(documents.get(`warehouseItems/${saved!.id}`)).toMatchObject({ quantity: 900, notes: 'Kho 2', type: 'out' })
 })
