@@ -54,6 +54,8 @@ test('the stock counts every voucher of the factory, also one that was just type
   TabWarehouse.editWarehouse(saved!.id)
   drawNow()
   documents.update(`warehouseItems/${saved!.id}`, { quantity: 900 }) // by somebody else
+  field('warehouseProduct').value = 'SVR3L'
+  field('warehouseType').value = 'out'
   field('warehouseNotes').value = 'Kho 2'
   await TabWarehouse.saveWarehouse()
   expect(documents.get(`warehouseItems/${saved!.id}`)).toMatchObject({ quantity: 900, notes: 'Kho 2', type: 'out' })
