@@ -17,24 +17,33 @@ const LOOK_BACK = 60
 /** The clock of a device may be wrong. */
 const SINCE = 3_600_000
 
-const failed = (name: string) => (error: Error) =>
+const followers = new Map<string, Follower<any> & { stop: () => void }>()
+/** The SDK ends a listener that fails: the next reading of the list begins another. */
+const failed = (name: string) => (error: Error) => {
   console.warn(`[${name}] không theo dõi được thay đổi:`, error.message)
-const followers = new Map<string, Follower<any>>()
+  if (name === TRASH_COLLECTION) stopTrash = undefined
+  else followers.delete(name)
+}
 
+let stopTrash: (() => void) | undefined
 /** One for all lists. A record that was deleted may have been made anew under its id. */
 function followTrash() {
+  stopTrash?.()
   const entries = query(
     collection(db, TRASH_COLLECTION),
     where('deletedAt', '>', Timestamp.fromMillis(Date.now() - SINCE)),
   )
-  onSnapshot(
+  stopTrash = onSnapshot(
     entries,
     (news) => {
       for (const { type, doc: entry } of news.docChanges()) {
         const { originalCollection: name, originalId: id } = entry.data() as TrashEntry
         const follower = followers.get(name)
         if (type !== 'added' || !follower?.rows.some((row) => row.id === id)) continue
-        getDocFromServer(doc(db, name, id)).then((record) => !record.exists() && follower.deleted(id), failed(name))
+        getDocFromServer(doc(db, name, id)).then(
+          (record) => !record.exists() && follower.deleted(id),
+          (error: Error) => console.warn(`[${name}] ${id}:`, error.message),
+        )
       }
     },
     failed(TRASH_COLLECTION),
@@ -43,16 +52,17 @@ function followTrash() {
 
 /** For a list that has just been read. The same list is followed once. */
 export function follow<One extends Row>(name: string, follower: Follower<One>) {
-  if (followers.has(name)) return
-  if (!followers.size) followTrash()
-  followers.set(name, follower)
+  const before = followers.get(name)
+  if (before?.written === follower.written) return
+  before?.stop()
+  if (before || !stopTrash) followTrash()
   const field = stampedLists.includes(name) ? '_syncAt' : 'updatedAt'
   const stampOf = (row: Row | undefined) => (row as Record<string, unknown> | undefined)?.[field]
   const latest = follower.rows.reduce((last, row) => {
     const stamp = stampOf(row)
     return stamp instanceof Timestamp ? Math.max(last, stamp.seconds) : last
   }, LOOK_BACK)
-  onSnapshot(
+  const stop = onSnapshot(
     query(collection(db, name), where(field, '>', new Timestamp(latest - LOOK_BACK, 0))),
     (news) => {
       const here = new Map(follower.rows.map((row) => [row.id, row]))
@@ -66,4 +76,5 @@ export function follow<One extends Row>(name: string, follower: Follower<One>) {
     },
     failed(name),
   )
+  followers.set(name, { ...follower, stop })
 }
