@@ -7,6 +7,7 @@ import type { ProcessingLine } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type DryingTrolley, LINE_RECORDS, type LineRecord, type TemperatureRow } from '#records/line-records'
 import type { StageParams } from '#records/production-stages'
+import { openBalances } from '#sanxuat/compartments/compartment-rest'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { campaignLabel, dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
@@ -31,6 +32,7 @@ import {
   writeBatch,
 } from '#utils/db'
 import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
 import {
@@ -305,6 +307,8 @@ export async function saveCampaigns(): Promise<void> {
     for (const list of [mine.removed, mine.rowsRemoved, mine.anew, mine.owners, mine.leaving]) list.clear()
     for (const { place } of [...added, ...rows]) sheet.dropRow(place)
     sheet.saved(sent)
+    changed('compartments')
+    void openBalances()
     const note = now === numbers ? '' : ` Máy khác vừa ghi thêm thùng: thùng bạn thêm nay là ${now}.`
     if (done) say(`Đã lưu Gia Công & Sấy (${jobs.length} đợt).${note}`, 'success')
     else say(`${jobs.length} đợt đã lưu tạm trên máy, sẽ gửi khi có mạng.${note}`, 'warning')

@@ -189,7 +189,13 @@ function extraLines(key: string, lines: ReturnType<typeof compartmentBales>['ext
         ${select('Ca ép ra số bành này', shiftChoices(line.key), save('key'), locked, !line.key)}
         ${select('Cấp hạng', gradeOptions(line.grade ?? ''), save('grade'), locked)}
         ${select('Loại bành (KL)', catalogOptions(_hoBalCfg.baleTypes, '-- loại --', line.baleTypeId), save('baleTypeId'), locked)}
-        ${countField({ value: line.count, label: 'Số bành cấp hạng khác', disabled: locked, save: save('count') })} bành
+        ${countField({
+          value: line.count,
+          label: 'Số bành cấp hạng khác',
+          disabled: locked,
+          save: async (typed) => (await save('count')(typed)) || (line.key ? false : null),
+        })}
+        bành
         ${
           locked
             ? nothing
@@ -626,14 +632,17 @@ function cards() {
   )
   if (!all.length) return empty('Chưa có ngăn nào vào sản xuất.', 'Bấm "+ Đợt mới" ở Phiếu sấy.')
   const lotOf = packedHere()
-  const isClosed = ([, campaigns]: (typeof all)[number]) => campaigns.every(({ nganClosed }) => nganClosed)
+  // A compartment is closed when it is empty: its last trolleys leave the oven later, and their bales are to be counted.
+  const isClosed = ([key, campaigns]: (typeof all)[number]) =>
+    campaigns.every(({ nganClosed }) => nganClosed) &&
+    !trolleysOf(key, lotOf).all.some(({ dateOut }) => dateOut === mes.date)
   const closed = all.filter(isClosed)
   const toggle = (key: string) => () => {
     if (!opened.delete(key)) opened.add(key)
     redraw()
   }
   return html`${repeat(
-    all.filter((one) => !isClosed(one)),
+    all.filter((one) => !closed.includes(one)),
     ([key]) => key,
     ([key, campaigns]) => cardView(key, campaigns, lotOf),
   )}

@@ -34,7 +34,6 @@ interface Change {
 
 /** Compartment and campaigns change together or not at all. Answers how many campaigns did. */
 async function move({ compartment, next, change }: Change): Promise<number> {
-  const found = await campaignsOf(compartment)
   const ref = doc(db, BLENDING, compartment)
   const updatedAt = new Date().toISOString()
   const done = await runTransaction(db, async (transaction) => {
@@ -42,7 +41,8 @@ async function move({ compartment, next, change }: Change): Promise<number> {
     if (!stored || stored.deletedAt) throw new Error('ngăn này đã bị xóa trên máy khác.')
     const bin = { ...stored, id: compartment }
     const changes: [string, Partial<LineRecord>][] = []
-    for (const { id } of found) {
+    // Whoever opens a campaign writes the compartment, too: one that is begun meanwhile is not missed.
+    for (const { id } of await campaignsOf(compartment)) {
       const record = (await transaction.get(doc(db, LINE_RECORDS, id))).data() as LineRecord | undefined
       const fields = record && !record.deletedAt && change({ ...record, id }, bin)
       if (fields) changes.push([id, fields])

@@ -105,14 +105,18 @@ export async function deleteLineRecord(id: string): Promise<void> {
       'error',
     )
   const [lots, record] = found
-  if (lots.length)
-    return notify(
-      `Không thể xóa: lô thành phẩm (bước sau) còn liên kết — ${lots.join(', ')}. Hãy xóa/gỡ lô đó TRƯỚC.`,
+  const packedIn = (codes: readonly string[]) =>
+    notify(
+      `Không thể xóa: lô thành phẩm (bước sau) còn liên kết — ${codes.join(', ')}. Hãy xóa/gỡ lô đó TRƯỚC.`,
       'error',
     )
+  if (lots.length) return packedIn(lots)
   if (!record || record.deletedAt) return notify('Phiếu đã bị xóa trên máy khác.', 'warning')
   if (!(await showConfirm(question(record)))) return
   try {
+    // Somebody may have packed while the question stood open.
+    const since = await lotsOfRecord(id)
+    if (since.length) return packedIn(since)
     await LineRecordProcessor.deleteRecord(id)
     void _audit('delete', LINE_RECORDS, id, record)
     notify('Đã xóa phiếu!', 'success')
