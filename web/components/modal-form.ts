@@ -6,7 +6,7 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { choices, type Choice } from './choices'
 import { dateField, showDate } from './date-field'
-import { openDialog, type Dialog } from './dialog'
+import { openDialog, reasonOf, type Dialog } from './dialog'
 import { numberField, readTyped, typedNumber } from './number-field'
 import { redraw } from './screens'
 import { timeField } from './time-cell'
@@ -285,7 +285,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
               if ((await config.onSave?.(all, id, record)) === false) return false
             } catch (error) {
               console.error('ModalForm save error:', error)
-              notify(`${config.failed ?? 'Lỗi lưu dữ liệu:'} ${(error as Error).message}`, 'error')
+              notify(`${config.failed ?? 'Lỗi lưu dữ liệu:'} ${reasonOf(error)}`, 'error')
               return false
             }
           },
