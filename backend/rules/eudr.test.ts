@@ -63,7 +63,9 @@ test('a partner reaches its own records of every shared collection, and nobody e
       updateDoc(doc(all, 'p1~own'), { kg: 8 }),
       deleteDoc(doc(all, 'p1~new')),
     ]
-    expect(await Promise.all([...allowed.map(outcome), heard(query(all, mine))])).toEqual(Array(6).fill('ok'))
+    const written = name === 'eudrBlending' ? 'permission-denied' : 'ok' // tanks are the factory's
+    const expected = ['ok', 'ok', written, written, written, 'ok']
+    expect(await Promise.all([...allowed.map(outcome), heard(query(all, mine))])).toEqual(expected)
 
     const refused = [
       getDocs(all),

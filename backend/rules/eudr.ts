@@ -140,9 +140,10 @@ export const worksWithLots = (ask: Ask) => mayTrace(ask, 'lots', 'donggoi', 'mes
 const ofServer = (id: string) => id === GARDEN_SCREENING || id.startsWith(PARTNER_SCREENING)
 
 export const rules: Rules = {
+  // Partners read what the factory took in from them. A truck that their tank names would be used up for the company.
   [BLENDING]: shared(
     (ask) => mayTrace(ask, 'blending', 'mes', 'donggoi', 'candoi', 'lytam') && keepsLotsSource(ask),
-    keepsLotsSource,
+    () => false,
   ),
   [FINISHED_LOTS]: shared(
     (ask) => worksWithLots(ask) && (keepsBin(ask) || isFactoryAdmin(ask)) && keepsShipped(ask),

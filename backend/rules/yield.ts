@@ -12,6 +12,7 @@ import { isGardenAdmin, mayEditCatalogs } from '#sanluong/core/rights'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
 import { isAdmin, mayWrite, staff } from './people'
+import { mayTrace } from './traceability-rights'
 import { keepsWorkersOf } from './workforce'
 
 const read = (ask: Ask) => !!staff(ask)
@@ -46,9 +47,10 @@ export const rules: Rules = {
     write: (ask) => {
       const { caller, doc, next } = ask
       const typed = (record: typeof doc) => record?.manual === true && record.source === 'WEX_PURCHASE'
-      // Purchase trucks are typed in by whoever blends; they are deleted by the same person or an administrator.
+      // Purchase trucks are typed in by whoever fills tanks; they are deleted by the same person or an administrator.
       if (typed(doc)) return !next && (isAdmin(ask) || (mayWrite(ask) && doc!.createdBy === caller?.uid))
-      if (!doc && typed(next)) return mayWrite(ask) && (next!.createdBy ?? caller?.uid) === caller?.uid
+      if (!doc && typed(next))
+        return mayTrace({ ...ask, doc: next }, 'blending', 'mes') && (next!.createdBy ?? caller?.uid) === caller?.uid
       return isGardenAdmin(staff(ask))
     },
   },

@@ -83,11 +83,11 @@ const row = (tank: Tank) => {
     <td>${showDay(tank.date)}</td>
     <td>${tank.grade}</td>
     <td>${sourceBadge(tank.sourceType)}</td>
-    <td class="k-num">${trucks || ''}</td>
-    <td class="k-num">${totalWeight ? showNumber(totalWeight) : ''}</td>
-    <td class="k-num">${drc ? showNumber(drc, 1) : ''}</td>
-    <td class="k-num">${inputDryKg ? showNumber(inputDryKg) : ''}</td>
-    <td class="k-num" title=${plotCodes.join(', ')}>${plotCodes.length || ''}</td>
+    <td class="k-num" data-label="Số xe">${trucks || ''}</td>
+    <td class="k-num" data-label="KL tươi (kg)">${totalWeight ? showNumber(totalWeight) : ''}</td>
+    <td class="k-num" data-label="DRC %">${drc ? showNumber(drc, 1) : ''}</td>
+    <td class="k-num" data-label="Quy khô (kg)">${inputDryKg ? showNumber(inputDryKg) : ''}</td>
+    <td class="k-num" data-label="Số lô vườn" title=${plotCodes.join(', ')}>${plotCodes.length || ''}</td>
     <td><span class=${statusLooks[status]}>${statusLabel(tank, containers() === 'feed')}</span></td>
     <td>
       ${
@@ -142,7 +142,7 @@ function table(kind: 'feed' | 'latex') {
     '',
   ]
   return html`<div class="k-scroll">
-    <table class="table table-hover k-table">
+    <table class="table table-hover k-table k-stack">
       <thead id="blendingHead">
         <tr>
           ${heads.map((head) => html`<th class=${/kg|%|^Số/.test(head) ? 'k-num' : ''}>${head}</th>`)}

@@ -238,7 +238,7 @@ function detail(fill: Fill, index: number) {
       khô${counts.length ? ` · ${counts.join(' · ')}` : ''}
     </p>
     <div class="card k-scroll" style="max-height:18rem">
-      <table class="table k-table">
+      <table class="table k-table k-stack">
         <thead>
           <tr>
             ${heads.map((head) => html`<th class=${/kg|%|#/.test(head) ? 'k-num' : ''}>${head}</th>`)}
@@ -257,8 +257,8 @@ function truck(fill: Fill, ref: VehicleRef, mark: RefState, [index, nth]: [numbe
   const kg = kgOfRef(ref, fill)
   const drc = kg && drcOf(kg.fresh, kg.dry)
   return html`<tr class=${mark === 'moCoi' ? 'table-warning' : mark === 'chuaTai' ? 'table-info' : ''}>
-    <td class="k-num">${nth + 1}</td>
-    <td>
+    <td class="k-num" style="flex:none">${nth + 1}</td>
+    <td style="flex:1 0 75%">
       <strong>${plateOfRef(ref) || d?.soXe || '—'}</strong>
       ${
         mark
@@ -268,10 +268,10 @@ function truck(fill: Fill, ref: VehicleRef, mark: RefState, [index, nth]: [numbe
     </td>
     <td>${ref.doi || ref.donVi || d?.donVi}</td>
     <td>${showDay(ref.ngay || d?.ngay || '')}</td>
-    <td>${ref.tripNo || '—'}</td>
-    <td class="k-num">${kg ? showNumber(kg.fresh) : '—'}</td>
-    <td class="k-num">${kg ? showNumber(kg.dry) : '—'}</td>
-    <td class="k-num">${drc ? showNumber(drc, 1) : '—'}</td>
+    <td data-label="Chuyến">${ref.tripNo || '—'}</td>
+    <td class="k-num" data-label="Tươi (kg)">${kg ? showNumber(kg.fresh) : '—'}</td>
+    <td class="k-num" data-label="Quy khô (kg)">${kg ? showNumber(kg.dry) : '—'}</td>
+    <td class="k-num" data-label="DRC%">${drc ? showNumber(drc, 1) : '—'}</td>
     <td>
       <button
         type="button"

@@ -17,7 +17,7 @@ import { factoryNow, renewTanks } from './blending-frame'
 import { may } from './blending-rights'
 import { NumberTaken, saveCompartment } from './save-compartment'
 import { NotSaved } from './save-tank'
-import { isPurchase, sourceOfCompartment, sources } from './tank-sources'
+import { isPurchase, readSources, sourceOfCompartment, sources } from './tank-sources'
 import { tanks } from './tank-store'
 
 export interface CompartmentForm {
@@ -63,7 +63,7 @@ export const picksPartner = () => bin?.source === 'toll' && !partnerOfSource(bin
 export const mayBeUntraced = () => !!bin && (bin.origin === 'toll' || isPurchase(bin.source))
 
 export async function openCompartmentForm(loaded: Tank | undefined) {
-  views = await import('./compartment-form-view')
+  ;[views] = await Promise.all([import('./compartment-form-view'), readSources()])
   const source = sourceOfCompartment(loaded)
   const stored = loaded && (JSON.parse(JSON.stringify(loaded)) as Tank)
   bin = {
@@ -130,8 +130,8 @@ async function save() {
       notify(`Người khác vừa sửa ${lost} đợt nhập mà bạn cũng sửa: giữ bản của họ. Mở lại ngăn để xem.`, 'warning')
     return true
   } catch (error) {
+    if (error instanceof NotSaved) await renewTanks() // the lists show who was faster
     if (!(error instanceof NumberTaken)) throw error
-    await renewTanks()
     if (loaded) throw new NotSaved(`${error.message} Chọn số ngăn khác.`)
     compartmentForm.onBinNumberChange()
     throw new NotSaved(`${error.message} Nếu đây là lần chứa mới, lưu lại với mã ${code()}; nếu không, mở ngăn đã có.`)

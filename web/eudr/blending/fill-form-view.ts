@@ -37,7 +37,7 @@ const QUIET = '--bs-table-color:var(--k-edge)'
 
 const table = (id: string, heads: readonly string[], rows: unknown) =>
   html`<div class="card k-scroll" style="max-height:21rem" id=${id}>
-    <table class="table table-hover k-table">
+    <table class="table table-hover k-table k-stack">
       <thead>
         <tr>
           ${heads.map((head) => html`<th class=${/kg|khô|tươi|%/.test(head) ? 'k-num' : ''}>${head}</th>`)}
@@ -84,12 +84,14 @@ const truck =
       style=${where || !fresh ? QUIET : ''}
       @click=${where ? nothing : toggle}
     >
-      <td>${where ? '🔒' : box('fill-veh-cb', one.id, `Chọn xe ${one.soXe}`, form)}</td>
-      <td class="k-wrap"><strong>${one.soXe || '(không số xe)'}</strong>${where ? held(where) : nothing}</td>
+      <td style="flex:none">${where ? '🔒' : box('fill-veh-cb', one.id, `Chọn xe ${one.soXe}`, form)}</td>
+      <td class="k-wrap" style="flex:1;min-width:12rem">
+        <strong>${one.soXe || '(không số xe)'}</strong>${where ? held(where) : nothing}
+      </td>
       <td>${one.donVi}</td>
-      <td class="k-num">${fresh ? showNumber(fresh) : '—'}</td>
-      <td class="k-num">${dry ? showNumber(dry) : '—'}</td>
-      <td class="k-num">${fresh ? showNumber(drcOf(fresh, dry), 1) : '—'}</td>
+      <td class="k-num" data-label="Tươi (kg)">${fresh ? showNumber(fresh) : '—'}</td>
+      <td class="k-num" data-label="Quy khô">${dry ? showNumber(dry) : '—'}</td>
+      <td class="k-num" data-label="DRC%">${fresh ? showNumber(drcOf(fresh, dry), 1) : '—'}</td>
     </tr>`
 
 function trucks(form: FillForm) {
@@ -141,16 +143,16 @@ const shipment =
       style=${where || !vehicle.accepted ? QUIET : ''}
       @click=${where || !vehicle.accepted ? nothing : toggle}
     >
-      <td>
+      <td style="flex:none">
         ${where ? '🔒' : !vehicle.accepted ? '⏳' : box('toll-plot-cb', vehicle.id, `Chọn xe ${vehicle.vehicleNo}`, form)}
       </td>
-      <td class="k-wrap">
+      <td class="k-wrap" style="flex:1;min-width:12rem">
         <strong>${vehicle.vehicleNo || '—'}</strong>${
           where ? held(where) : vehicle.accepted ? nothing : html` <span class="k-st warn">chưa nghiệm thu</span>`
         }
       </td>
       <td>${showDay(vehicle.ngay)}</td>
-      <td class="k-num">${vehicle.accepted ? showNumber(vehicle.freshKg) : '—'}</td>
+      <td class="k-num" data-label="KL tươi">${vehicle.accepted ? showNumber(vehicle.freshKg) : '—'}</td>
       <td>${vehicle.receiptRefs.length} phiếu · ${vehicle.plotCodes.length} lô</td>
     </tr>`
 

@@ -227,7 +227,7 @@ const vehicle = (form: TankForm, rows: Row[], numbered: boolean) => (row: Row) =
     data-max=${free}
     @click=${(event: Event) => act.onRowClick(event.currentTarget as HTMLElement, event)}
   >
-    <td>
+    <td style="flex:none">
       <input
         class="form-check-input"
         type="checkbox"
@@ -236,8 +236,8 @@ const vehicle = (form: TankForm, rows: Row[], numbered: boolean) => (row: Row) =
         ?disabled=${!taken && free <= 0}
       />
     </td>
-    ${numbered ? html`<td class="k-num">${truck._stt ?? ''}</td>` : nothing}
-    <td class="k-wrap">
+    ${numbered ? html`<td class=${truck._stt ? 'k-num' : 'd-none d-md-table-cell'}>${truck._stt}</td>` : nothing}
+    <td class="k-wrap" style="flex:1;min-width:12rem">
       <strong>${truck.soXe || '(không số xe)'}</strong>
       ${truck._tripNo && truck._tripNo > 1 ? ` · chuyến ${truck._tripNo}` : ''}
       ${truck._isThuMua ? html`<span class="k-st">Thu mua</span>` : nothing}
@@ -258,12 +258,12 @@ const vehicle = (form: TankForm, rows: Row[], numbered: boolean) => (row: Row) =
       }
     </td>
     <td class="k-wrap">${truck.donVi}</td>
-    <td class="k-num">${kg(truck.muNuoc)}</td>
-    <td class="k-num">${truck.drc ? showNumber(truck.drc, 1) : '—'}</td>
-    <td class="k-num blending-alloc-cell">
+    <td class="k-num" data-label="KL tươi (kg)">${kg(truck.muNuoc)}</td>
+    <td class="k-num" data-label="DRC %">${truck.drc ? showNumber(truck.drc, 1) : '—'}</td>
+    <td class="k-num blending-alloc-cell" data-label="Lấy vào hồ (kg)">
       <input
-        class="form-control form-control-sm text-end blending-alloc-inp"
-        style="width:7.5rem;margin-left:auto"
+        class="form-control form-control-sm d-inline-block text-end blending-alloc-inp"
+        style="width:7.5rem"
         inputmode="decimal"
         autocomplete="off"
         aria-label="Số kg lấy từ xe ${truck.soXe}"
@@ -278,7 +278,7 @@ const vehicle = (form: TankForm, rows: Row[], numbered: boolean) => (row: Row) =
         }}
         @keydown=${noEnter}
       />
-      <small class="blending-alloc-rem text-secondary">còn lại ${kg(Math.max(0, free - row.kg))} kg</small>
+      <small class="blending-alloc-rem d-block text-secondary">còn lại ${kg(Math.max(0, free - row.kg))} kg</small>
     </td>
     <td>
       ${
@@ -302,8 +302,8 @@ const orphan =
   ([id, line]: ReturnType<typeof orphans>[number]) => {
     const found = foundAgain(id)
     return html`<tr class="table-warning">
-      <td>⚠</td>
-      <td class="k-wrap" colspan=${numbered ? 5 : 4}>
+      <td style="flex:none">⚠</td>
+      <td class="k-wrap" style="flex:1;min-width:12rem" colspan=${numbered ? 5 : 4}>
         <strong>${line.soXe || '(xe cũ)'}${line.ngay ? ` · ${showDay(line.ngay)}` : ''}</strong>
         <div>
           ${
@@ -346,7 +346,7 @@ function vehicles(form: TankForm) {
       ${
         shown.length || gone.length
           ? html`<div class="k-scroll" style="max-height:24rem">
-              <table class="table table-hover k-table">
+              <table class="table table-hover k-table k-stack">
                 <thead>
                   <tr>
                     ${heads.map((head) => html`<th class=${/kg|%|STT/.test(head) ? 'k-num' : ''}>${head}</th>`)}

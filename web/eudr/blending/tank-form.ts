@@ -33,7 +33,7 @@ import { fold, matches } from '#utils/text'
 import { readWexVehicle, vehicleKey } from '#sanluong/transport/core/wex-vehicle'
 import { may } from './blending-rights'
 import { feedsOf, NotSaved, saveTank } from './save-tank'
-import { companySource, isPurchase, purchaseSource } from './tank-sources'
+import { companySource, isPurchase, purchaseSource, readSources } from './tank-sources'
 import { tanks } from './tank-store'
 import { ensureDay } from './tank-list'
 
@@ -215,7 +215,7 @@ async function readTrucks(again = false) {
   open.problem = ''
   redraw()
   try {
-    ensureDay(open.date).catch(() => {}) // for what others took; the save reads it once more
+    ensureDay(open.date, again ? Date.now() : undefined).catch(() => {}) // for what others took; the save reads it once more
     await EudrSanLuongXe.loadForDate(open.date)
     if (again) await EudrSanLuongXe.load()
     for (const { ngay } of open.lines.values()) await EudrSanLuongXe.ensureDate(ngay)
@@ -297,7 +297,7 @@ function keepFresh() {
 // ---- the form
 
 export async function openTankForm(loaded: Tank | undefined, day: string) {
-  const { tankForm: view } = await import('./tank-form-view')
+  const [{ tankForm: view }] = await Promise.all([import('./tank-form-view'), readSources()])
   const factory = loaded?.factory || modules.getEudrFactory?.() || modules.currentFactory || ''
   form = {
     id: loaded?.id ?? doc(collection(db, BLENDING)).id,
@@ -366,6 +366,9 @@ async function save(): Promise<boolean> {
       tollPartnerId: loaded?.tollPartnerId ?? '',
       status,
     },
+  }).catch((error: unknown) => {
+    ensureDay(date, Date.now()).catch(() => {}) // the list shows who was faster
+    throw error
   })
   if (loaded && stored.grade !== loaded.grade)
     passGradeOn(stored.id).catch((error: Error) =>

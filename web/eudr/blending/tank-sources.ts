@@ -6,6 +6,12 @@ import { deviceValue } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { fold } from '#utils/text'
 import type {} from '#eudr/page'
+import { EudrToll } from '#eudr/toll/toll'
+
+/** On a new device nothing is kept yet: a tank without its source would give its lots the wrong suffix. */
+export async function readSources() {
+  if (!sources().length && !modules.eudrIsPartner) await EudrToll._loadMatSources()
+}
 
 export function sources(): MaterialSource[] {
   const kept = deviceValue<MaterialSource[]>(MATERIAL_SOURCES)
