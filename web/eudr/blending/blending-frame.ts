@@ -8,8 +8,9 @@ import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
 import { whenIdle } from '#utils/idle'
 import { modules } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { store } from './tank-store'
-import { ensureAllDays, ensureDay, factoryNow } from './tank-list'
+import { ensureAllDays, ensureDay, factoryNow, isHeld } from './tank-list'
 import { setWorkDate, workDate } from './work-day'
 
 export { factoryNow }
@@ -52,6 +53,11 @@ export const renewTanks = () =>
         () => true,
         () => false,
       )
+
+// Production changes their status, too.
+onChanged('tanks', () => {
+  if (isHeld(workDate)) ensureDay(workDate || today(), Date.now()).catch(() => {}) // until the next read
+})
 
 export const frame = {
   async init() {

@@ -5,6 +5,7 @@ import { FirestoreService } from '#utils/firestore-service'
 import type { Tank } from '#records/blending'
 import { EudrBlending } from './blending'
 import { addDays, today } from '#utils/dates'
+import { changed } from '#utils/news'
 import { saveTank } from './save-tank'
 import { lineOf } from './core/allocations'
 import { readSources } from '#eudr/lots/lot-sources'
@@ -56,6 +57,10 @@ test('a factory reads the tanks around its day and its compartments; those of al
   documents.commit([{ delete: 'eudrBlending/a' }, { set: 'eudrBlending/new', data: tank({ date: day(1) }) }])
   await EudrBlending.ensureDay(day(0), Date.now())
   expect(ids().sort()).toEqual(['bin', 'near', 'new', 'old', 'oldest', 'other'])
+
+  documents.update('eudrBlending/bin', { status: 'processing' }) // by another part of the page
+  changed('tanks')
+  await vi.waitFor(() => expect(EudrBlending.getById('bin')?.status).toBe('processing'))
 })
 
 test('the tanks behind a lot are read whatever their day; without them its form stays closed', async () => {

@@ -224,10 +224,12 @@ const typed = (alone: boolean) => (row: TypedTruck, index: number) => {
     />`
   return html`<tr>
     <td class="k-num">${index + 1}</td>
-    <td>${field('vehicleNo', 'Biển số xe', 'VD: 61K-17657')}</td>
-    <td>${field('freshKg', 'KL tươi', 'kg')}</td>
-    <td>${field('drc', 'DRC', '%', { id: `mDrc${index}`, warn: odd })}</td>
-    <td class="k-num" id="mDry${index}">${read.fresh > 0 && read.drc > 0 ? showNumber(read.dry) : '—'}</td>
+    <td data-label="Biển số xe">${field('vehicleNo', 'Biển số xe', 'VD: 61K-17657')}</td>
+    <td data-label="KL tươi (kg)">${field('freshKg', 'KL tươi', 'kg')}</td>
+    <td data-label="DRC (%)">${field('drc', 'DRC', '%', { id: `mDrc${index}`, warn: odd })}</td>
+    <td class="k-num" id="mDry${index}" data-label="Quy khô">
+      ${read.fresh > 0 && read.drc > 0 ? showNumber(read.dry) : '—'}
+    </td>
     <td>
       ${
         alone
@@ -263,7 +265,7 @@ function rows(form: FillForm) {
       }
     </p>
     <div class="card k-scroll" id="fillManualList">
-      <table class="table k-table k-edit">
+      <table class="table k-table k-edit k-stack">
         <thead>
           <tr>
             ${['#', 'Biển số xe', 'KL tươi (kg)', 'DRC (%)', 'Quy khô', ''].map(
