@@ -1,8 +1,17 @@
 // Delivery instructions and the books of quality certificates.
+import { isDeepStrictEqual } from 'node:util'
+import { TRASH_COLLECTION } from '#records/lab-trash'
 import { CERTIFICATES_LATEX, CERTIFICATES_SVR, SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
-import type { Rule, Rules } from './index'
+import { nextStatus, statusOf } from '#src/chatluong/shipping/core/order-status'
+import type { Ask, Rule, Rules } from './index'
 import { worksInLab } from './laboratory'
 import { isAdmin, staff } from './people'
+
+/** Does the record come back from the trash as it went in? */
+const comesBack = (name: string, { id, next, find }: Ask) =>
+  find(TRASH_COLLECTION, 'originalId', '==', id).some(
+    ({ originalCollection, originalData }) => originalCollection === name && isDeepStrictEqual(originalData, next),
+  )
 
 /** A line belongs to the certificate of an order, which is issued with it, and is written once; only administrators take it out. */
 const book = (name: string): Rule => ({
@@ -12,19 +21,37 @@ const book = (name: string): Rule => ({
     if (ask.doc || !ask.next) return isAdmin(ask)
     const id = String(ask.next.shippingOrderId)
     const order = ask.after(`${SHIPPING_ORDERS}/${id}`) as Partial<ShippingOrder> | null
-    return (
+    const isIssued =
       !!order?.certDate &&
       order.certDate === ask.next.certDate &&
       !ask.get(`${SHIPPING_ORDERS}/${id}`)?.certDate &&
       !ask.find(name, 'shippingOrderId', '==', id).length
-    )
+    return isIssued || comesBack(name, ask)
   },
 })
+
+const issued = ({ certNo = '', certDate = '', certRecipient = '' }: Partial<ShippingOrder>) => [
+  certNo,
+  certDate,
+  certRecipient,
+]
+
+/** Step by step; what the certificate says of itself is written when it is issued, and then stays. */
+function goesOn(ask: Ask) {
+  const next = ask.next as unknown as ShippingOrder
+  const doc = ask.doc as unknown as ShippingOrder | null
+  if (!doc) return (statusOf(next) === 'pending' && !next.certDate) || comesBack(SHIPPING_ORDERS, ask)
+  if (statusOf(doc) === 'pending' && statusOf(next) === 'certified')
+    return doc.shippingType !== 'noCert' && !!next.certDate
+  return [statusOf(doc), nextStatus(doc)].includes(statusOf(next)) && isDeepStrictEqual(issued(doc), issued(next))
+}
 
 export const rules: Rules = {
   [SHIPPING_ORDERS]: {
     read: (ask) => !!staff(ask),
-    write: (ask) => worksInLab(ask) && (!!ask.next || isAdmin(ask) || (ask.doc?.status ?? 'pending') === 'pending'),
+    write: (ask) =>
+      worksInLab(ask) &&
+      (isAdmin(ask) || (ask.next ? goesOn(ask) : statusOf((ask.doc ?? {}) as Partial<ShippingOrder>) === 'pending')),
   },
   [CERTIFICATES_SVR]: book(CERTIFICATES_SVR),
   [CERTIFICATES_LATEX]: book(CERTIFICATES_LATEX),

@@ -37,6 +37,8 @@ interface CertificateRow {
   customer: string
   certRecipient: string
   shippingOrderId: string
+  /** The order's lots at that time: it may be changed later, the certificate not. Older lines have none. */
+  selectedLots?: string[]
   createdAt?: StoredDate
 }
 export const CERTIFICATES_SVR = 'qualityCertRegisterSVR'

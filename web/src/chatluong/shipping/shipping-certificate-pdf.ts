@@ -4,7 +4,7 @@ import { showToast } from '#components/toast'
 import type { LatexCertificate, ShippingOrder, SvrCertificate } from '#records/quality-shipping'
 import { certificateRows } from '#src/chatluong/shipping/core/certificate'
 import type { SvrLot } from '#src/chatluong/verdicts/core/evaluate'
-import { numberOf } from '#src/chatluong/terms/core/lot-identity'
+import { namesOf } from '#src/chatluong/terms/core/lot-identity'
 import { department } from '#src/chatluong/frame/paper'
 import { methodOf } from '#src/chatluong/terms/core/methods'
 import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
@@ -38,7 +38,7 @@ async function page(order: ShippingOrder, row: SvrCertificate | LatexCertificate
   const product = (latex ? row.productType : row.svrType) || order.productType
   const contract = latex ? row.contractRef : order.contract
   const { lotNamePallet, lotNameLoose } = latex ? order : row
-  const named = [lotNamePallet, lotNameLoose].filter(Boolean).join('; ') || order.selectedLots.map(numberOf).join(', ')
+  const named = [lotNamePallet, lotNameLoose].filter(Boolean).join('; ') || namesOf(order.selectedLots).join(', ')
   const names = named.replace(/(^|[,;]\s*)lô\s+/gi, '$1') // "Lots" stands in front of them, in both languages
   line(`Số / No: ${(latex ? row.certNo : order.certNo) || '…'}    Ngày / Date: ${showDay(row.certDate)}`, 46, 11)
   const standard = latex ? 'TCCS 114' : standardLabels[activeStandard()]
@@ -66,8 +66,9 @@ function beside(pdf: Pdf, texts: readonly string[], { cell }: CellHookData) {
       pdf.setFontSize(7.5).text(text, right, middle - height + (at + 0.8) * height, { align: 'right' })
 }
 
-/** Columns that a page has room for; further lots go on the next one. */
+/** Columns that a page has room for; further lots go on the next one. Numbers of latex lots are long. */
 const MOST_LOTS = 12
+const MOST_LATEX_LOTS = 4
 
 async function lotTable(pdf: Pdf, own: readonly SvrLot[], grade: string, startY: number) {
   const rows = certificateRows(own, getActiveSpecs(grade))
@@ -97,20 +98,20 @@ async function lotTable(pdf: Pdf, own: readonly SvrLot[], grade: string, startY:
   })
 }
 
+const continued = (pdf: Pdf, order: ShippingOrder, { certDate }: Pick<SvrCertificate, 'certDate'>) =>
+  pdf
+    .addPage()
+    .setFont('times', 'italic')
+    .setFontSize(10)
+    .setTextColor(0)
+    .text(`CTGH ${order.orderNo}, ${showDay(certDate)} (tiếp theo / continued)`, SIDE, SIDE - 3)
+
 async function svr(order: ShippingOrder, row: SvrCertificate) {
   const { pdf, width, top } = await page(order, row)
   const own = await lotsOfOrder(order)
   let end = top
   for (let from = 0; from < (own.length || 1); from += MOST_LOTS) {
-    if (from) {
-      const said = `CTGH ${order.orderNo}, ${showDay(row.certDate)} (tiếp theo / continued)`
-      pdf
-        .addPage()
-        .setFont('times', 'italic')
-        .setFontSize(10)
-        .setTextColor(0)
-        .text(said, SIDE, SIDE - 3)
-    }
+    if (from) continued(pdf, order, row)
     end = await lotTable(pdf, own.slice(from, from + MOST_LOTS), row.svrType || order.grade, from ? SIDE : top)
   }
   sign(pdf, width, end)
@@ -133,19 +134,26 @@ async function latex(order: ShippingOrder, row: LatexCertificate) {
     ['Mechanical stability, s', 'mst', 0, limit('min', specs.mstMin), 'MST'],
     ['Viscosity, cP', 'viscosity', 0, '', 'Viscosity'],
   ] as const
-  const end = await pdfTable(pdf, {
-    startY: top,
-    margin: { left: SIDE, right: SIDE },
-    head: [['Chỉ tiêu / Properties', ...order.selectedLots, 'Giới hạn / Limits', 'Phương pháp / Test method']],
-    body: lines.map(([name, key, decimals, bound, method]) => [
-      name,
-      ...own.map(({ [key]: value }) => (value === undefined ? '-' : round(value, decimals).toFixed(decimals))),
-      bound,
-      methodOf(method),
-    ]),
-    styles: { fontSize: 9, halign: 'center', valign: 'middle' },
-    columnStyles: { 0: { halign: 'left' } },
-  })
+  let end = top
+  for (let from = 0; from < (own.length || 1); from += MOST_LATEX_LOTS) {
+    const columns = own.slice(from, from + MOST_LATEX_LOTS)
+    if (from) continued(pdf, order, row)
+    end = await pdfTable(pdf, {
+      startY: from ? SIDE : top,
+      margin: { left: SIDE, right: SIDE },
+      head: [
+        ['Chỉ tiêu / Properties', ...columns.map(({ lot }) => lot), 'Giới hạn / Limits', 'Phương pháp / Test method'],
+      ],
+      body: lines.map(([name, key, decimals, bound, method]) => [
+        name,
+        ...columns.map(({ [key]: value }) => (value === undefined ? '-' : round(value, decimals).toFixed(decimals))),
+        bound,
+        methodOf(method),
+      ]),
+      styles: { fontSize: 9, halign: 'center', valign: 'middle' },
+      columnStyles: { 0: { halign: 'left' } },
+    })
+  }
   sign(pdf, width, end)
   return pdf
 }
@@ -163,8 +171,9 @@ function sign(pdf: Pdf, width: number, from: number) {
 }
 
 export async function printCertificate(row: SvrCertificate | LatexCertificate, kind: 'SVR' | 'Latex') {
-  const order = await orderOf(row.shippingOrderId)
-  if (!order) return showToast('Không tìm thấy chỉ thị giao hàng của chứng chỉ này', 'error')
+  const stored = await orderOf(row.shippingOrderId)
+  if (!stored) return showToast('Không tìm thấy chỉ thị giao hàng của chứng chỉ này', 'error')
+  const order = { ...stored, selectedLots: row.selectedLots ?? stored.selectedLots }
   const pdf = kind === 'Latex' ? await latex(order, row as LatexCertificate) : await svr(order, row as SvrCertificate)
   pdf.save(`Chung-chi_${order.orderNo}_${row.certDate}.pdf`)
 }

@@ -5,7 +5,7 @@ import { misread } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { ShippingOrder } from '#records/quality-shipping'
-import { numberOf } from '#src/chatluong/terms/core/lot-identity'
+import { namesOf } from '#src/chatluong/terms/core/lot-identity'
 import { factoryChoices } from '#src/chatluong/frame/organisation'
 import { draft, registerFields } from '#src/chatluong/register-frame/register-form'
 import { defaultTable, getLatexSpecs } from '#src/chatluong/verdicts/standards'
@@ -21,8 +21,6 @@ type Form = Omit<
 
 const gradesOf = (type: ShippingOrder['productType']) =>
   Object.keys(type === 'Latex' ? getLatexSpecs() : defaultTable('TCCS112'))
-
-const lotName = (id: string) => `Lô ${id.includes('/') ? numberOf(id) : id}`
 
 export function openShippingOrderModal(id?: string) {
   const stored = orders.byId(id)
@@ -56,7 +54,9 @@ export function openShippingOrderModal(id?: string) {
     row.selectedLots = (lots ?? [])
       .map((one) => one.id)
       .filter((one) => (one === lot.id ? on : row.selectedLots.includes(one)))
-    row.lotNamePallet = row.selectedLots.map(lotName).join(', ')
+    row.lotNamePallet = namesOf(row.selectedLots)
+      .map((name) => `Lô ${name}`)
+      .join(', ')
     if (row.productType !== 'Latex') row.quantity = total() || null
     redraw()
   }

@@ -8,13 +8,14 @@ import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { ShippingOrder } from '#records/quality-shipping'
-import { numberOf } from '#src/chatluong/terms/core/lot-identity'
+import { namesOf } from '#src/chatluong/terms/core/lot-identity'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { openShippingOrderModal } from './shipping-order-form'
-import { issue, moveOn, nextStatus, orders, removeOrder, statuses, statusOf } from './shipping-store'
+import { nextStatus, statusOf } from '#src/chatluong/shipping/core/order-status'
+import { issue, moveOn, orders, removeOrder, statuses } from './shipping-store'
 
 const filter = { text: '', status: '' }
 
@@ -180,7 +181,7 @@ function openIssueCertModal(order: ShippingOrder) {
     ['Số CTGH', order.orderNo],
     ['Khách hàng', order.customer],
     ['Sản phẩm', `${order.grade || order.productType} - ${showNumber(order.quantity || 0)} tấn`],
-    ['Lô hàng', order.selectedLots.map((id) => (id.includes('/') ? numberOf(id) : id)).join(', ')],
+    ['Lô hàng', namesOf(order.selectedLots).join(', ')],
   ]
   openDialog({
     id: 'issueCertModal',

@@ -15,7 +15,7 @@ import { thisYear } from '#src/chatluong/equipment/instruments'
 import { _capTv } from '#src/chatluong/frame/libraries'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { softDelete } from '#src/chatluong/trash/trash'
-import { collection, db, getDocs, query, where } from '#utils/db'
+import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { monthRange, showDay, today } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { showNumber, sum } from '#utils/numbers'
@@ -72,7 +72,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
       : { from: `${year}-01-01`, to: `${year}-12-31` }
     try {
       const inPeriod = [where('certDate', '>=', from), where('certDate', '<=', to)]
-      const { docs } = await getDocs(query(collection(db, name), ...inPeriod))
+      const { docs } = await getDocsFromServer(query(collection(db, name), ...inPeriod))
       if (asked !== `${year}${month}`) return
       rows = docs.map((one) => ({ ...one.data(), id: one.id }) as Row)
       rows.sort((a, b) => (a.certDate < b.certDate ? -1 : Number(a.certDate > b.certDate)))

@@ -9,6 +9,7 @@ import {
 } from '#records/quality-shipping'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { bookLine, type Issue } from '#src/chatluong/shipping/core/certificate-book'
+import { nextStatus, statusOf } from '#src/chatluong/shipping/core/order-status'
 import { labList } from '#src/chatluong/frame/lists'
 import { softDelete, softDeleteBatch } from '#src/chatluong/trash/trash'
 import {
@@ -31,15 +32,6 @@ export const statuses: Record<ShippingStatus, { label: string; done: string; loo
   signed: { label: 'Đã ký', done: 'Đã ký duyệt', look: 'k-st info' },
   delivered: { label: 'Đã giao', done: 'Đã giao hàng', look: 'k-st ok' },
 }
-export const statusOf = ({ status }: Pick<ShippingOrder, 'status'>): ShippingStatus => status || 'pending'
-
-/** Where an order goes next without more ado; with a certificate it first waits for that. */
-export function nextStatus(order: Pick<ShippingOrder, 'status' | 'shippingType'>): ShippingStatus | undefined {
-  const status = statusOf(order)
-  if (status === 'pending') return order.shippingType === 'noCert' ? 'delivered' : undefined
-  return status === 'certified' ? 'signed' : status === 'signed' ? 'delivered' : undefined
-}
-
 /** Changes an order by what is stored at that moment. */
 async function change(id: string, decide: (stored: ShippingOrder) => Partial<ShippingOrder>) {
   const place = doc(db, SHIPPING_ORDERS, id)
@@ -70,7 +62,7 @@ export async function issue(id: string, typed: Issue) {
   await runTransaction(db, async (transaction) => {
     const order = (await transaction.get(place)).data() as ShippingOrder | undefined
     if (!order) throw new Error('Không tìm thấy chỉ thị')
-    if (statusOf(order) !== 'pending') throw moved()
+    if (statusOf(order) !== 'pending' || order.shippingType === 'noCert') throw moved()
     const [book, line] = bookLine(order, id, typed)
     transaction.update(place, { ...fields, updatedAt: serverTimestamp() })
     transaction.set(doc(collection(db, book)), { ...line, createdAt: serverTimestamp() })

@@ -6,7 +6,7 @@ import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { emptyLot, type SvrLot } from '#src/chatluong/verdicts/core/evaluate'
 import { decidingValues } from '#src/chatluong/shipping/core/certificate'
 import { type LatexLot, latexLots } from '#src/chatluong/sheets/core/latex'
-import { lotKey, numberOf } from '#src/chatluong/terms/core/lot-identity'
+import { lotKey, namesOf } from '#src/chatluong/terms/core/lot-identity'
 import { latexTable } from '#src/chatluong/verdicts/latex-summary'
 import { latexSampleList, lots } from '#src/chatluong/samples/samples'
 import { planLoaded } from '#src/chatluong/sampling/sampling-loaded'
@@ -14,8 +14,7 @@ import { sheetLists, testsLatex } from '#src/chatluong/sheets/sheets'
 import { getActiveSpecs } from '#src/chatluong/verdicts/standards'
 import { testedLots } from '#src/chatluong/verdicts/tested-lots'
 import { _getLotStatus, type LotStatus } from '#src/chatluong/verdicts/verdict'
-import { db, doc, getDoc } from '#utils/db'
-import { orders } from './shipping-store'
+import { db, doc, getDocFromServer } from '#utils/db'
 
 /** What certificates and verdicts rest on, as the server has it now: a page may be open since the morning. */
 export async function resultsLoaded(latex: boolean) {
@@ -25,10 +24,9 @@ export async function resultsLoaded(latex: boolean) {
   if (read.includes(false)) throw new Error('Chưa đọc được kết quả kiểm nghiệm. Kiểm tra mạng rồi thử lại.')
 }
 
+/** As it is stored now: a colleague may have issued its certificate since this page read the list. */
 export async function orderOf(id: string): Promise<ShippingOrder | undefined> {
-  const known = orders.byId(id)
-  if (known) return known
-  const found = await getDoc(doc(db, SHIPPING_ORDERS, id))
+  const found = await getDocFromServer(doc(db, SHIPPING_ORDERS, id))
   return found.exists() ? ({ ...found.data(), id } as ShippingOrder) : undefined
 }
 
@@ -40,9 +38,10 @@ export async function lotsOfOrder({ selectedLots, grade }: ShippingOrder): Promi
     return sample ? lotKey(sample) : id
   })
   const results = testedLots(new Set(keys), { every: true })
-  return keys.map((key) => {
-    const lot = results.get(key) ?? emptyLot(numberOf(key), { key })
+  const names = namesOf(keys)
+  return keys.map((key, at) => {
     const { batchNM = '', materialSuffix = '' } = lots().get(key) ?? {}
+    const lot = { ...(results.get(key) ?? emptyLot('', { key })), lot: names[at]! }
     return { ...lot, nm: `${batchNM}${materialSuffix}`, grade: lot.grade || grade }
   })
 }

@@ -6,7 +6,10 @@ import { CERTIFICATES_SVR, SHIPPING_ORDERS, type ShippingOrder } from '#records/
 import '#src/chatluong/frame/rights'
 import { loadSamples } from '#src/chatluong/samples/samples'
 import { loadSampleQtyRules } from '#src/chatluong/sampling/sampling-quantities'
+import { restoreFromTrash } from '#src/chatluong/trash/trash'
+import { TRASH_COLLECTION } from '#records/lab-trash'
 import { addDays, today } from '#utils/dates'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { shippableLots } from './shipping-lots'
 import { issue, orders, removeOrder } from './shipping-store'
@@ -46,6 +49,31 @@ test('an order gets one certificate, whoever else issues it; both go into the tr
   actAs('admin')
   expect(await removeOrder(asRead)).toBe(1)
   expect([documents.list(CERTIFICATES_SVR), documents.list(SHIPPING_ORDERS)]).toEqual([[], []])
+})
+
+test('past the page an order goes its way step by step, and a line of the book comes back from the trash alone', async () => {
+  const lab = { 'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] } }
+  const issued = { status: 'certified', certNo: '7', certDate: '2026-11-05', certRecipient: 'Hòa' }
+  const line = { shippingOrderId: 'done', certDate: issued.certDate, customer: 'Lốp Bình Tân', quantity: 4.8 }
+  const { documents } = await withBackend(
+    {
+      ...lab,
+      [`${SHIPPING_ORDERS}/new`]: order('CT-1'),
+      [`${SHIPPING_ORDERS}/done`]: order('CT-2', issued as Partial<ShippingOrder>),
+      [`${TRASH_COLLECTION}/t`]: { originalCollection: CERTIFICATES_SVR, originalId: 'line', originalData: line },
+    },
+    { as: { uid: 'lan', role: 'user', department: 'lab' } },
+  )
+  const refused = expect.objectContaining({ code: 'permission-denied' })
+  const at = (id: string) => doc(db, SHIPPING_ORDERS, id)
+  await expect(updateDoc(at('new'), { status: 'delivered' })).rejects.toEqual(refused)
+  await expect(updateDoc(at('done'), { certNo: '8' })).rejects.toEqual(refused)
+  await expect(updateDoc(at('done'), { status: 'pending' })).rejects.toEqual(refused)
+  await expect(setDoc(at('made-up'), order('CT-3', issued as Partial<ShippingOrder>))).rejects.toEqual(refused)
+  await expect(setDoc(doc(db, CERTIFICATES_SVR, 'line'), { ...line, quantity: 48 })).rejects.toEqual(refused)
+  await updateDoc(at('done'), { note: 'giao sớm', status: 'signed' })
+  await restoreFromTrash('t')
+  expect(documents.get(`${CERTIFICATES_SVR}/line`)).toEqual(line)
 })
 
 test('lots are offered with the weight of their own factory, and say which order has them', async () => {

@@ -12,6 +12,14 @@ export const productionYear = ({ sampleDate, prepDate }: Numbered) => (sampleDat
 export const lotKey = (sample: Numbered): LotKey => `${productionYear(sample)}/${sample.batchPKN ?? ''}`
 /** The number as people read it. */
 export const numberOf = (key: LotKey) => key.slice(key.indexOf('/') + 1)
+/** Names for lots that stand together: over New Year two may have the same number, these get their year: "57/2026". */
+export const namesOf = (keys: readonly LotKey[]) => {
+  const numbers = keys.map(numberOf)
+  const isTwice = (number: string) => numbers.indexOf(number) !== numbers.lastIndexOf(number)
+  return keys.map((key, at) =>
+    isTwice(numbers[at]!) && key.includes('/') ? `${numbers[at]}/${key.slice(0, 4)}` : numbers[at]!,
+  )
+}
 
 /** Lots with the same number are a year apart; a sheet lies days from its lot. */
 const FARTHEST = 183 * 86_400_000
