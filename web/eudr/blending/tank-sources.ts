@@ -14,6 +14,7 @@ export async function readSources() {
 }
 
 export function sources(): MaterialSource[] {
+  if (modules.eudrIsPartner) return EudrToll.ownSources()
   const kept = deviceValue<MaterialSource[]>(MATERIAL_SOURCES)
   return Array.isArray(kept) ? kept : []
 }

@@ -151,17 +151,20 @@ export const EudrToll = {
     return id
   },
 
+  /** To a partner's account the company's list is closed, and its own record names its source. */
+  ownSources: (): MaterialSource[] =>
+    EudrToll.getPartners().map(({ id, name, materialSourceId, materialSourceName, materialSuffix = '' }) => ({
+      id: materialSourceId || id,
+      name: materialSourceName || name,
+      suffix: materialSuffix,
+      partnerId: id,
+    })),
+
   /** The laboratory's material sources; without network those that this device knows. */
   async _loadMatSources(): Promise<readonly MaterialSource[]> {
     if (modules.eudrIsPartner) {
-      // The company's list is closed to it, and its own record names its source.
       await EudrToll.ensureLoaded()
-      return EudrToll.getPartners().map(({ id, name, materialSourceId, materialSourceName, materialSuffix = '' }) => ({
-        id: materialSourceId || id,
-        name: materialSourceName || name,
-        suffix: materialSuffix,
-        partnerId: id,
-      }))
+      return EudrToll.ownSources()
     }
     sources = deviceValue<MaterialSource[]>(MATERIAL_SOURCES) ?? sources
     try {

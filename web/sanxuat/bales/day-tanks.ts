@@ -14,6 +14,7 @@ import { batches, lineRecords, mesTankData } from '#sanxuat/processing/processin
 import { onMESDateChange } from '#sanxuat/processing/day-in-view'
 import { db, doc, getDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { readNumber } from '#utils/numbers'
 import { pressedBy } from './trolley-exits'
 import { _hoLotWideRecs } from './week-sheets'
@@ -68,6 +69,7 @@ export const tankName = ({ id, batchNo }: Pick<ProductionBatch, 'id' | 'batchNo'
 
 const weights = new Map<string, number>()
 const weighing = new Set<string>()
+onChanged('tanks', () => weights.clear())
 type Weighed = { inputDryKg?: unknown; totalDryWeight?: unknown } | undefined
 const dryOf = (tank: Weighed) => readNumber(tank?.inputDryKg ?? tank?.totalDryWeight) ?? 0
 
