@@ -1,10 +1,45 @@
 // Who may do what at the factories: the page's own rights, asked again on the server.
 import { FACTORY_AUDIT, FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument } from '#records/factory-rights'
-import { allows, bookLabels, identifiers, isListed, mayChange, type TabKey } from '#sanxuat/core/rights'
-import type { Rule, Rules } from './index'
+import { factoriesOf } from '#records/factories'
+import { FACTORY_MANAGERS, FACTORY_SETTINGS, type FactoryManagers } from '#records/shift-schedules'
+import {
+  allows,
+  bookLabels,
+  factoriesAtWork,
+  identifiers,
+  isListed,
+  mayChange,
+  type TabKey,
+} from '#sanxuat/core/rights'
+import { factoriesOfStore } from '#sanxuat/lots/core/finished-lots'
+import type { Ask, Rule, Rules } from './index'
 import { type Asker, isAdmin, mayWrite, staff } from './people'
 
+type About = Asker & Partial<Pick<Ask, 'doc' | 'next'>>
+
 const stored = ({ get }: Asker) => get(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`) as FactoryRightsDocument | null
+
+/** Whoever works at a factory writes its records only. Everybody reads those of all. `lots`: a store has one lot book. */
+function worksAt(ask: About, lots: boolean) {
+  const uid = ask.caller!.uid
+  const places = new Set([ask.doc, ask.next].map((record) => record?.factory ?? record?.factoryId))
+  const codes = [...places].flatMap((place) => (typeof place === 'string' && place ? [factoriesOf(place)] : []))
+  if (!codes.some(({ length }) => length)) return true
+  const given = ask.get(`${FACTORY_SETTINGS}/${FACTORY_MANAGERS}`) as FactoryManagers | null
+  const mine: readonly string[] = factoriesAtWork(
+    stored(ask)?.users?.[uid]?.factories,
+    given?.map?.[uid],
+    staff(ask)?.appRolesCache?.sanxuat?.scopes?.factories,
+  )
+  const near = (code: string) => (lots ? factoriesOfStore(code) : [code])
+  return codes.every((list) => !list.length || list.flatMap((code) => near(code)).some((code) => mine.includes(code)))
+}
+
+/** The caller's entry, for a record of his factories. */
+function rightsHere(ask: About, lots: boolean) {
+  const rights = mayWrite(ask) ? stored(ask)?.users?.[ask.caller!.uid] : undefined
+  return rights && worksAt(ask, lots) ? rights : undefined
+}
 
 /** Administrators of the company, and those whom the factory names itself. */
 export const isFactoryAdmin = (ask: Asker) =>
@@ -12,26 +47,27 @@ export const isFactoryAdmin = (ask: Asker) =>
   (mayWrite(ask) && isListed(identifiers(stored(ask)?.superAdmins), { ...staff(ask), id: ask.caller?.uid }))
 
 /** As `SxPerm.can`; for rules of what the factory page writes. */
-export const mayInFactory = (ask: Asker, tab: string, action: 'create' | 'edit' | 'delete', stage?: string) =>
-  isFactoryAdmin(ask) || (mayWrite(ask) && allows(stored(ask)?.users?.[ask.caller!.uid], tab, action, stage))
+export const mayInFactory = (ask: About, tab: string, action: 'create' | 'edit' | 'delete', stage?: string) =>
+  isFactoryAdmin(ask) || allows(rightsHere(ask, tab === 'donggoi'), tab, action, stage)
 
 /** For what belongs to the whole page: somebody who works at the factories, not only watches. */
 export const worksInFactory = (ask: Asker) =>
   isFactoryAdmin(ask) || (mayWrite(ask) && mayChange(stored(ask)?.users?.[ask.caller!.uid]))
 
 /** For records that several tabs write, some people only those of one stage: may the caller do this on any of them? */
-export function mayOnTabs(ask: Asker, action: 'create' | 'edit' | 'delete', ...tabs: TabKey[]) {
-  const rights = stored(ask)?.users?.[ask.caller?.uid ?? '']
+export function mayOnTabs(ask: About, action: 'create' | 'edit' | 'delete', ...tabs: TabKey[]) {
+  if (isFactoryAdmin(ask)) return true
+  const rights = rightsHere(ask, tabs.includes('donggoi'))
   const stages = Object.keys(rights?.stages ?? {})
   const onTab = (tab: TabKey) =>
     allows(rights, tab, action) ||
     stages.some((stage) => stage in bookLabels === (tab === 'lytam') && allows(rights, tab, action, stage))
-  return isFactoryAdmin(ask) || (mayWrite(ask) && tabs.some(onTab))
+  return tabs.some(onTab)
 }
 
 /**
  * Records of the factory's tabs. They go into the bin by a mark: that is a deletion, too; what leaves it, back or for
- * good, is an administrator's. What one tab makes, the next ones go on with: packing notes on the drying sheets what it took.
+ * good, is an administrator's. What the shifts enter together is asked stage by stage: `./production-records`.
  */
 export const recordOf = (...tabs: TabKey[]): Rule => ({
   read: (ask) => !!staff(ask),

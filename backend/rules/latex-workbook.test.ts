@@ -61,7 +61,7 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
   vi.spyOn(console, 'warn').mockReturnValue()
   await withBackend(
     {
-      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: rights ? { an: rights } : {} },
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: rights ? { an: { ...rights, factories: ['A2'] } } : {} },
       [day]: {
         factory: 'A2',
         ngay: '2026-03-02',

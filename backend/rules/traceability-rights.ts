@@ -51,7 +51,9 @@ export function mayTrace(ask: Ask, area: string, ...tabs: TabKey[]) {
   const usual = { create: [`${area}:`], edit: anywhere, delete: [`${area}:delete`] }
   if (mayInTraceability(ask, exact[area]?.[action] ?? usual[action], doc ?? next)) return true
   if (!tabs.length) return false
-  return mayOnTabs(ask, action, ...tabs) || (action === 'edit' && mayOnTabs(ask, 'create', ...tabs))
+  // The form of a tank offers every factory: it may be made for another one, or given to it.
+  const about = area === 'blending' ? { ...ask, next: doc } : ask
+  return mayOnTabs(about, action, ...tabs) || (action === 'edit' && mayOnTabs(about, 'create', ...tabs))
 }
 
 /** For what no permission names: the partners, their deliveries, buyers and papers. */

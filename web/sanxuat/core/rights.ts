@@ -1,5 +1,6 @@
 // What an entry of the factory's rights allows. The tabs, presets and books are the company's to confirm.
 import { type FactoryRights, type Flag, FLAGS, type Flags } from '#records/factory-rights'
+import { factories, type FactoryCode } from '#records/factories'
 import type { Personnel } from '#records/personnel'
 
 export const tabLabels = {
@@ -113,6 +114,13 @@ export const mayChange = ({ tabs, stages }: FactoryRights = {}) =>
   [...Object.values(tabs ?? {}), ...Object.values(stages ?? {})].some((flags) =>
     FLAGS.some((flag) => flag !== 'v' && !!flags?.[flag]),
   )
+
+/** The factories that somebody chooses from: those of the first list that names any, "*" for all. */
+export function factoriesAtWork(...given: (readonly string[] | undefined)[]): FactoryCode[] {
+  const codes = Object.keys(factories) as FactoryCode[]
+  const real = (list: readonly string[] = []) => codes.filter((code) => list.includes(code) || list.includes('*'))
+  return given.map(real).find((list) => list.length) ?? ['A3']
+}
 
 export const identifiers = (listed: unknown): string[] =>
   Array.isArray(listed)

@@ -44,7 +44,7 @@ test('past the page nobody fills a full compartment, enters a truck twice or reo
   const tabs = { tiepnhan: { v: 1, c: 1, e: 0, d: 0 } }
   await withBackend(
     {
-      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: { ca1: { tabs } } },
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: { ca1: { tabs, factories: ['A4'] } } },
       'miscCompartments/1': { status: 'full', factory: 'A4', totalWeight: 1, totalDry: 1 },
       'miscStorageLogs/x': { ...entry, factory: 'A4' },
     },

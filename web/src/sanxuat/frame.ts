@@ -8,6 +8,7 @@ import { drawNow, empty, failure, openTab, redraw, show, type TabFiles } from '#
 import { accountChip } from '#profile/user-profile'
 import type {} from '#eudr/blending/blending'
 import { type FactoryCode, factories } from '#records/factories'
+import { factoriesAtWork } from '#sanxuat/core/rights'
 import {
   FACTORY_PROCESS,
   getFactoryName,
@@ -41,13 +42,11 @@ export function startFrame(tabFiles: TabFiles) {
 function factoriesOfUser() {
   if (SxPerm.isAdmin() || SxPerm.isMonitorOnly()) return codes
   const id = modules.currentUser?.id ?? ''
-  const real = (list: readonly string[] = []) => codes.filter((code) => list.includes(code) || list.includes('*'))
-  const found = [
-    modules.TabAdmin?.getUserFactories(id),
+  return factoriesAtWork(
     SxPerm.getUser(id)?.factories,
+    modules.TabAdmin?.getUserFactories(id),
     Permissions.getAppScopes('sanxuat').factories,
-  ]
-  return found.map(real).find((list) => list.length) ?? ['A3']
+  )
 }
 
 /** The factories that this person may choose, and the one that was last chosen in this browser tab. */

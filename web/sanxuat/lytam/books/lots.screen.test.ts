@@ -133,7 +133,7 @@ test('samples get numbers of their own, also from who may only work in the facto
       'appPermissions/chatluong_department_access': { departments: ['phong-kn'] },
       [`${LATEX_SAMPLES}/old`]: { batchPKN: 'LTX260302-007', sampleDate: day },
       [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
-        users: { an: { tabs: { lytam: flagsOf('V') }, stages: { bon: flagsOf('VC') } } },
+        users: { an: { tabs: { lytam: flagsOf('V') }, stages: { bon: flagsOf('VC') }, factories: ['A2'] } },
       },
     },
     { as: { uid: 'an', role: 'user' } },

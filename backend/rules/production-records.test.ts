@@ -1,0 +1,119 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/factory-rights'
+import { LINE_RECORDS } from '#records/line-records'
+import { OVEN_DAYS } from '#records/oven-days'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { SHIFT_SCHEDULES } from '#records/shift-schedules'
+import { flagsOf } from '#sanxuat/core/rights'
+import { db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+
+afterEach(() => vi.restoreAllMocks())
+
+const change = (collection: string, id: string, fields: object) => () =>
+  updateDoc(doc(db, collection, id), { ...fields, updatedBy: 'an' })
+const batch = (id: string, fields: object) => change(PRODUCTION_BATCHES, id, fields)
+const sheet = (id: string, fields: object) => change(LINE_RECORDS, id, fields)
+const begin = (collection: string, id: string, fields: object) => () => setDoc(doc(db, collection, id), fields)
+
+const waiting = { trolleyNo: 3, muongNos: [2] }
+const dried = { trolleyNo: 1, timeIn: '07:00', muongNos: [1] }
+const wrong = { ...dried, timeIn: '09:00' }
+const ovenList = 'stageData.say.trolleyDrying'
+
+const writes = {
+  'corrects the treatment': batch('a', { 'stageData.xulymu.params.paramPHSauPL': 7 }),
+  'measures a trough': batch('a', { 'stageData.taodong.params.paramSoMuong': 7 }),
+  'deletes a batch': batch('a', { deletedAt: 'now' }),
+  'takes one out of the bin': batch('old', { deletedAt: null }),
+  'counts bales': batch('a', { 'soBanhByCa.x': 3 }),
+  'counts bales of a compartment': sheet('campaign', { soBanhByCa: { x: 3 } }),
+  'closes the bales of a shift': begin(SHIFT_SCHEDULES, 'A1_1', { factory: 'A1', date: '1', banhChot: {} }),
+  'begins a sheet of rolling': begin(LINE_RECORDS, 'new', {
+    factory: 'A1',
+    currentStage: 'canmu',
+    stageData: { canmu: { params: {} } },
+  }),
+  'rolls a trough': sheet('a', { 'stageData.canmu.params.canmuChannels': [{ muong: 2 }], muongNumbers: [1, 2] }),
+  'fills a trolley': sheet('a', { 'stageData.taohat.params.trolleys': [waiting], [ovenList]: [dried, waiting] }),
+  'changes what the oven saw': sheet('a', { 'stageData.taohat.params.x': 1, [ovenList]: [wrong] }),
+  'hands a dried trolley to another sheet': async () => {
+    const both = writeBatch(db)
+    both.update(doc(db, LINE_RECORDS, 'b'), { [ovenList]: [] })
+    both.update(doc(db, LINE_RECORDS, 'c'), { [ovenList]: [{ ...dried, muongNos: [1, 2] }] })
+    await both.commit()
+  },
+  'moves a sheet on to drying': sheet('a', { currentStage: 'say', 'stageData.taohat.completedBy': 'an' }),
+  'runs the oven': begin(OVEN_DAYS, 'oven', { factoryId: 'A1', tempLog: [] }),
+  'works on a campaign': sheet('campaign', { 'stageData.taohat.params.x': 1, 'stageData.say.exitInterval': 5 }),
+  'plans the crates of what was pressed': sheet('a', { 'stageData.baogoi.cratePack': {} }),
+  'deletes a sheet': sheet('a', { deletedAt: 'now' }),
+  'works at another factory': sheet('elsewhere', { 'stageData.canmu.params.x': 1, 'stageData.say.x': 1 }),
+  'takes a sheet to another factory': sheet('a', { factory: 'A3' }),
+}
+type Write = keyof typeof writes
+const all = Object.keys(writes) as Write[]
+
+const only = (stage: string, flags = 'VCE'): FactoryRights => ({
+  tabs: { mes: flagsOf('V') },
+  stages: { [stage]: flagsOf(flags) },
+  factories: ['A1', 'A4'],
+})
+
+test.each<[who: string, rights: FactoryRights, may: Write[]]>([
+  ['who coagulates', only('taodong', 'CRUD'), ['measures a trough', 'deletes a batch']],
+  ['who rolls', only('canmu', 'CRUD'), ['begins a sheet of rolling', 'rolls a trough', 'deletes a sheet']],
+  [
+    'who crumbs',
+    only('taohat'),
+    ['fills a trolley', 'hands a dried trolley to another sheet', 'moves a sheet on to drying'],
+  ],
+  ['who dries', only('say'), ['hands a dried trolley to another sheet', 'runs the oven', 'works on a campaign']],
+  [
+    'who presses',
+    only('epbanh'),
+    [
+      'counts bales',
+      'counts bales of a compartment',
+      'closes the bales of a shift',
+      'plans the crates of what was pressed',
+    ],
+  ],
+  ['who packs lots', { tabs: { donggoi: flagsOf('CRUD') }, factories: ['A1'] }, []],
+  [
+    'a shift leader',
+    { tabs: { mes: flagsOf('VCE') }, factories: ['A1', 'A4'] },
+    all.filter((name) => !/delete|bin|another factory/.test(name)),
+  ],
+  [
+    'a shift leader without a factory, who works at A3',
+    { tabs: { mes: flagsOf('VCE') } },
+    ['works at another factory'],
+  ],
+])('%s changes what belongs to his stages and factories', async (_, rights, may) => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const made = { factory: 'A1', processStage: 'taodong', stageData: { xulymu: { params: {} } } }
+  const rolled = { factory: 'A1', product: 'SVR3L', taodongDate: '2026-03-05', currentStage: 'taohat' }
+  const withTrolleys = (...trolleyDrying: object[]) => ({ ...rolled, stageData: { say: { trolleyDrying } } })
+  const documents = {
+    [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: { an: rights } },
+    [`${PRODUCTION_BATCHES}/a`]: made,
+    [`${PRODUCTION_BATCHES}/old`]: { ...made, deletedAt: 'then' },
+    [`${LINE_RECORDS}/a`]: withTrolleys(dried),
+    [`${LINE_RECORDS}/b`]: withTrolleys(dried),
+    [`${LINE_RECORDS}/c`]: withTrolleys(),
+    [`${LINE_RECORDS}/campaign`]: { factory: 'A4', product: 'SVR10', currentStage: 'say', stageData: {} },
+    [`${LINE_RECORDS}/elsewhere`]: { ...rolled, factory: 'A3' },
+  }
+  const { documents: store } = await withBackend(documents, { as: { uid: 'an', role: 'user' } })
+  const done: string[] = []
+  for (const [name, write] of Object.entries(writes)) {
+    await write().then(
+      () => done.push(name),
+      () => {},
+    )
+    store.commit(Object.entries(documents).map(([path, data]) => ({ set: path, data })))
+  }
+  expect(done).toEqual(may)
+})

@@ -1,0 +1,141 @@
+// Batches, line records and ovens: one record goes through the hands of all shifts, so the right is asked for what a write
+// changes in it, stage by stage, as the tables and forms of the factory page do.
+import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/services'
+import { COAGULUM_STORAGE } from '#records/coagulum-storage'
+import { type DryingStage, type DryingTrolley, LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { OVEN_DAYS } from '#records/oven-days'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { BATCH_STAGES, LINE_STAGES, type Stage, STAGES } from '#records/production-stages'
+import { mergedStages } from '#sanxuat/core/stages'
+import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
+import type { Ask, Rule, Rules } from './index'
+import { changed, staff } from './people'
+
+type Action = 'create' | 'edit' | 'delete'
+
+const read = (ask: Ask) => !!staff(ask)
+
+const mayAt = (ask: Ask, stages: readonly unknown[], ...actions: Action[]) =>
+  actions.some((action) => stages.some((stage) => !!stage && mayInFactory(ask, 'mes', action, String(stage))))
+
+/** A new record is made with either right: tables make the sheets that they need. */
+const mayEnter = (ask: Ask, ...stages: unknown[]) =>
+  ask.doc ? mayAt(ask, stages, 'edit') : mayAt(ask, stages, 'edit', 'create')
+
+const counts = new Set(
+  'soBanhByCa soBanhByCaGhi soBanhThucTe soBanhManualCleared hoBanhExtra banhExtra baleTypeId hoChot hoChotAt hoChotBy'.split(
+    ' ',
+  ),
+)
+const ofDrying = new Set(['nganClosed', 'nganClosedAt', 'nganMoLaiAt', 'sayPurgeLog'])
+/** They come with every change. */
+const stamps = new Set(['updatedAt', 'updatedBy', 'timeline'])
+
+const entriesOf = (record: Data | null) => (record?.stageData ?? {}) as Record<string, Data | undefined>
+const changedEntries = ({ doc, next }: Ask) => changed({ doc: entriesOf(doc), next: entriesOf(next) })
+
+/** Out of the bin and away for good: an administrator's. */
+const record = (mayChange: (ask: Ask, field: string) => boolean): Rule => ({
+  read,
+  write(ask) {
+    const { doc, next } = ask
+    if (isFactoryAdmin(ask)) return true
+    if (!next || (doc?.deletedAt && !next.deletedAt)) return false
+    const works = (['edit', 'create', 'delete'] as const).some((action) => mayOnTabs(ask, action, 'mes', 'donggoi'))
+    return works && changed(ask).every((field) => stamps.has(field) || mayChange(ask, field))
+  },
+})
+
+// ---- batches
+
+const batch = record((ask, field) => {
+  const { doc, next } = ask
+  if (field === 'deletedAt' || field === 'deletedBy') return mayAt(ask, [(doc ?? next)!.processStage], 'delete')
+  if (counts.has(field)) return mayEnter(ask, 'epbanh')
+  if (field === 'stageData') return changedEntries(ask).every((stage) => mayEnter(ask, stage))
+  // A deleted line record gives its batches back.
+  if (field === 'status' && doc && next!.status === 'taodong_done') return mayAt(ask, STAGES, 'edit', 'delete')
+  // Older batches went on to rolling and drying themselves.
+  return mayEnter(ask, ...BATCH_STAGES, doc?.processStage)
+})
+
+// ---- line records
+
+/** What a factory does in one go is entered at one stage. */
+function enteredAt(ask: Ask, stage: string): Stage[] {
+  const { factory, product, linkedBatches } = (ask.doc ?? ask.next) as unknown as LineRecord
+  const made = () => linkedBatches?.map(({ batchId }) => ask.get(`${PRODUCTION_BATCHES}/${batchId}`)?.product)
+  if (stage === 'baogoi') return ['epbanh']
+  if (stage !== 'taohat' && stage !== 'canmu') return []
+  const merged = mergedStages(factory, String(product || made()?.find(Boolean) || ''))
+  return [...(merged.mechanical ? (['say'] as const) : []), ...(merged.crumbing ? (['canmu'] as const) : [])]
+}
+
+const withoutTrolleys = (entry: Data | undefined) => ({
+  ...entry,
+  trolleyDrying: null,
+  params: { ...(entry?.params as Data | undefined), trolleyDrying: null },
+})
+/** Trolleys that have been in the oven, without what they were filled with. */
+const seenByOven = (entry: Data | null | undefined) =>
+  dryingTrolleys({ stageData: { say: entry as DryingStage } })
+    .filter(({ timeIn, timeOut }) => timeIn || timeOut)
+    .map(({ muongNos: _troughs, xhTime: _filled, ...trolley }) => trolley)
+const lacking = (list: readonly object[], other: readonly object[]) =>
+  list.filter((one) => !other.some((same) => isDeepStrictEqual(one, same)))
+
+/**
+ * Crumbing fills the oven's list of trolleys, and empties it. What the oven has seen of one stays as it is; it may only go
+ * with its troughs to another sheet of the same latex.
+ */
+function followsCrumbing(ask: Ask) {
+  const [before, after] = [ask.doc, ask.next].map((one) => entriesOf(one).say)
+  if (!isDeepStrictEqual(withoutTrolleys(before), withoutTrolleys(after))) return false
+  const [old, now] = [seenByOven(before), seenByOven(after)]
+  const [gone, come] = [lacking(old, now), lacking(now, old)]
+  if (!gone.length && !come.length) return true
+  const others = ask.find(LINE_RECORDS, 'taodongDate', '==', ask.next!.taodongDate).filter(({ id }) => id !== ask.id)
+  const elsewhere = (records: readonly (Data | null)[]): DryingTrolley[] =>
+    records.flatMap((one) => seenByOven(entriesOf(one).say))
+  return (
+    !lacking(come, elsewhere(others)).length &&
+    !lacking(gone, elsewhere(others.map(({ id }) => ask.after(`${LINE_RECORDS}/${String(id)}`)))).length
+  )
+}
+
+const completion = new Set(['completedAt', 'completedBy', 'completedByName'])
+
+function mayChangeStage(ask: Ask, stage: string) {
+  if (mayEnter(ask, stage, ...enteredAt(ask, stage))) return true
+  const [doc, next] = [entriesOf(ask.doc)[stage] ?? {}, entriesOf(ask.next)[stage] ?? {}]
+  // A record may be completed from any stage, and then is so at the last one.
+  if (changed({ doc, next }).every((field) => completion.has(field))) return mayEnter(ask, ask.doc?.currentStage)
+  return stage === 'say' && mayEnter(ask, 'taohat') && followsCrumbing(ask)
+}
+
+const line = record((ask, field) => {
+  const { doc, next } = ask
+  if (field === 'deletedAt' || field === 'deletedBy') return mayAt(ask, LINE_STAGES, 'delete')
+  if (counts.has(field)) return mayEnter(ask, 'epbanh')
+  if (ofDrying.has(field)) return mayEnter(ask, 'say')
+  if (field === 'stageData') return changedEntries(ask).every((stage) => mayChangeStage(ask, stage))
+  // Whoever enters the first figures of a stage brings the record there.
+  if (field === 'currentStage' || field === 'status') return mayEnter(ask, doc?.currentStage, next!.currentStage)
+  return mayEnter(ask, ...LINE_STAGES)
+})
+
+/** Kept beside the records, and never deleted by those who enter them. */
+const beside = (stages: readonly Stage[], ...actions: Action[]): Rule => ({
+  read,
+  write: (ask) => isFactoryAdmin(ask) || (!!ask.next && mayAt(ask, stages, ...actions)),
+})
+
+export const rules: Rules = {
+  [PRODUCTION_BATCHES]: batch,
+  [LINE_RECORDS]: line,
+  // A batch brings its froth, also when it is deleted.
+  [COAGULUM_STORAGE]: beside(BATCH_STAGES, 'create', 'edit', 'delete'),
+  [OVEN_DAYS]: beside(['say'], 'create', 'edit'),
+}
