@@ -170,7 +170,7 @@ function cellView(card: Card, { key, day, code, group, bales }: BaleCell) {
         elsewhere
           ? html`<button
               type="button"
-              class="btn btn-link btn-sm p-0"
+              class="btn btn-link btn-sm px-0 py-md-0"
               title="Ca này thuộc ngày ${short} — bấm để mở đúng ngày đó rồi nhập bành"
               aria-label="Mở ngày ${short}"
               @click=${() => _hoGoToDay(day)}
@@ -260,7 +260,7 @@ function extraLines(card: Card) {
       closed
         ? nothing
         : html`<div>
-            <button type="button" class="btn btn-link btn-sm p-0" data-write @click=${() => addHoExtra(batch.id)}>
+            <button type="button" class="btn btn-link btn-sm px-0 py-md-0" data-write @click=${() => addHoExtra(batch.id)}>
               + Thêm cấp hạng
             </button>
           </div>`
@@ -380,7 +380,7 @@ function cardView(card: Card) {
                     ? nothing
                     : html`<button
                         type="button"
-                        class="btn btn-link btn-sm p-0"
+                        class="btn btn-link btn-sm px-0 py-md-0"
                         data-write
                         @click=${() => _hoClearManualBanh(id)}
                       >

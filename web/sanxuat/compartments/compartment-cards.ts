@@ -215,7 +215,7 @@ function extraLines(key: string, lines: ReturnType<typeof compartmentBales>['ext
       locked
         ? nothing
         : html`<div>
-            <button type="button" class="btn btn-link btn-sm p-0" data-write @click=${() => addExtra(key)}>
+            <button type="button" class="btn btn-link btn-sm px-0 py-md-0" data-write @click=${() => addExtra(key)}>
               + Thêm cấp hạng
             </button>
           </div>`
@@ -283,7 +283,7 @@ function packedGroup(code: string, trolleys: readonly CompartmentTrolley[]) {
         id
           ? html`<button
               type="button"
-              class="btn btn-link btn-sm p-0"
+              class="btn btn-link btn-sm px-0 py-md-0"
               title="Đọc thẳng trên máy chủ xem lô này còn hay đã xoá"
               @click=${(event: Event) => {
                 event.preventDefault()
@@ -529,7 +529,7 @@ function packing(key: string, campaigns: readonly LineRecord[], { all }: Trolley
             <div>
               <button
                 type="button"
-                class="btn btn-link btn-sm p-0"
+                class="btn btn-link btn-sm px-0 py-md-0"
                 @click=${() => changePack(key, { extras: [...state.extras, { banh: '' }] })}
               >
                 + Thêm dòng hạng khác
