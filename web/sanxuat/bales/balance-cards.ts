@@ -260,7 +260,12 @@ function extraLines(card: Card) {
       closed
         ? nothing
         : html`<div>
-            <button type="button" class="btn btn-link btn-sm px-0 py-md-0" data-write @click=${() => addHoExtra(batch.id)}>
+            <button
+              type="button"
+              class="btn btn-link btn-sm px-0 py-md-0"
+              data-write
+              @click=${() => addHoExtra(batch.id)}
+            >
               + Thêm cấp hạng
             </button>
           </div>`

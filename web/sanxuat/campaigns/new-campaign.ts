@@ -154,6 +154,7 @@ async function createCampaign(line: string, day: string, { bin, product }: { bin
       return undefined
     })
     changed('tanks')
+    changed('compartments')
     if (found) return going(found)
   } catch (error) {
     console.error('[campaigns]', error)

@@ -5,6 +5,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import '#sanxuat/page'
 import { loadPackaging } from '#sanxuat/lots/lot-book'
+import { takeOthers } from '#sanxuat/processing/day-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
 import { lists } from '#sanxuat/processing/processing-state'
@@ -133,4 +134,13 @@ test('bales of a compartment lie in one place, and no trolley goes into two lots
       { recId: 'r', trolleyNo: '1', date: '2026-03-10' },
     ],
   })
+
+  // ---- closed on another machine while the bales of its last trolleys are being counted
+  for (const id of ['r', 's']) documents.update(`${LINE_RECORDS}/${id}`, { nganClosed: true })
+  await vi.waitFor(() => {
+    takeOthers()
+    drawNow()
+    expect(document.querySelector('[data-ngan=n1]')?.textContent).toContain('đã đóng')
+  })
+  expect(document.querySelectorAll('[data-ngan=n1] [data-count]').length).toBeGreaterThan(0)
 })
