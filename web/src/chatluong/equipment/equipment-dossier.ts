@@ -18,6 +18,7 @@ import { showDay, today } from '#utils/dates'
 import { userName } from '#utils/current-user'
 import { safeUrl } from '#utils/html'
 import { nhanHang } from '#src/chatluong/next-steps/next-steps-devices'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 import { type Entry, entryOf, newEntry } from './equipment-entry'
@@ -68,7 +69,8 @@ export async function moHoSoThietBi(id: string) {
   }
   drawNow()
   const mine = open
-  await read(mine)
+  await Promise.all([read(mine), devices.load()]) // the page's register may be of this morning
+  renew(mine)
   if (!ofKind(mine, mine.kind).length) mine.kind = kinds.find((kind) => ofKind(mine, kind).length) ?? mine.kind
   redraw()
 }
@@ -87,6 +89,10 @@ async function read(dossier: Dossier) {
 /** After a change of the records: the device has another plan. */
 async function readAgain(dossier: Dossier) {
   await Promise.all([read(dossier), recordsChanged()])
+  renew(dossier)
+}
+
+function renew(dossier: Dossier) {
   dossier.device = _tbTim(dossier.device.id) ?? dossier.device
   for (const [key, { touched }] of dossier.entries) if (!touched) dossier.entries.delete(key)
   if (!dossier.checks.changed) dossier.checks = returnChecks(dossier.device)
@@ -136,21 +142,24 @@ async function save(dossier: Dossier) {
   if (!ngay) throw new Error('Chưa chọn ngày thực hiện.')
   if (file) entry.uploaded ??= await uploadAttachment(`qlcl/equipmentRecords/${device.id}`, file)
   const { uploaded } = entry
+  const fields = {
+    ngay,
+    hanKeTiep,
+    uValue,
+    reqValue,
+    ketQua,
+    donVi: donVi.trim(),
+    soGiay: soGiay.trim(),
+    noiDung: noiDung.trim(),
+    unit: unit.trim(),
+  }
+  const scan = uploaded && { fileUrl: uploaded.url, fileName: uploaded.ten, filePath: uploaded.duong }
   await changeRecord({
     id: editing?.id,
+    // A colleague may have changed the rest of the record, or moved it to another device.
     fields: {
-      equipId: device.id,
-      loai: kind,
-      ngay,
-      hanKeTiep,
-      uValue,
-      reqValue,
-      ketQua,
-      donVi: donVi.trim(),
-      soGiay: soGiay.trim(),
-      noiDung: noiDung.trim(),
-      unit: unit.trim(),
-      ...(uploaded && { fileUrl: uploaded.url, fileName: uploaded.ten, filePath: uploaded.duong }),
+      ...(editing ? changes(fields, entryOf(editing)) : { equipId: device.id, loai: kind, ...fields }),
+      ...scan,
     },
   })
   dossier.entries.delete(entryKey(dossier))
@@ -250,8 +259,8 @@ function row(dossier: Dossier, record: DeviceRecord) {
     <td class="k-wrap">
       ${soGiay ? html`<b>${soGiay}</b>` : nothing} ${soGiay && noiDung ? html`<br />` : nothing}${noiDung}
     </td>
-    <td>${showDay(hanKeTiep) || '—'}</td>
-    <td>${figures ? `${figures.filter(Boolean).join(' / ')} ${unit ?? ''}` : '—'}</td>
+    <td data-label="Hạn kế tiếp">${showDay(hanKeTiep) || '—'}</td>
+    <td data-label="U / yêu cầu">${figures ? `${figures.filter(Boolean).join(' / ')} ${unit ?? ''}` : '—'}</td>
     <td>${ketQua ? html`<span class=${ketQua === 'Đạt' ? 'k-st ok' : 'k-st bad'}>${ketQua}</span>` : '—'}</td>
     <td>
       ${
@@ -262,7 +271,7 @@ function row(dossier: Dossier, record: DeviceRecord) {
           : '—'
       }
     </td>
-    <td class="text-nowrap">
+    <td class="text-nowrap k-acts">
       ${
         modules.__RO_ACTIVE__
           ? nothing
@@ -288,7 +297,7 @@ function list(dossier: Dossier) {
       Chưa có hồ sơ ${_tbCfLoai(dossier.kind).ten.toLowerCase()} nào của thiết bị này.
     </p>`
   return html`<div class="k-scroll">
-    <table class="table table-hover k-table mb-0">
+    <table class="table table-hover k-table k-stack mb-0">
       <thead>
         <tr>
           ${heads.map((head) => html`<th>${head}</th>`)}

@@ -2,9 +2,11 @@
 import { showToast } from '#components/toast'
 import { getEquipStatusText } from '#src/chatluong/equipment/core/devices'
 import { _capTv } from '#src/chatluong/frame/libraries'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { equipment } from '#src/chatluong/frame/page'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { devices } from './equipment'
 
 const columns: readonly ReportColumn[] = [
   { ten: 'STT', rong: 5, kieu: 'stt' },
@@ -24,6 +26,7 @@ const shortNote = (note = '') => (note.length > 60 ? `${note.slice(0, 58)}…` :
 
 export async function exportEquipment() {
   await _capTv('excel')
+  await asStoredNow(devices)
   if (!equipment.length) return showToast('Không có dữ liệu', 'warning')
   await BaoCaoExcel.xuat({
     tenTep: `ThietBiDo_${today()}.xlsx`,

@@ -21,10 +21,13 @@ import { _tbTim, devices, loadEquipment, nameOfDevice } from './equipment'
 import { equipment } from '#src/chatluong/frame/page'
 import { datedCode } from '#utils/codes'
 import { today } from '#utils/dates'
+import { isLocal } from '#utils/device-list'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
-import { recordsOf } from './equipment-records'
-import { milestonesFrom, type PlanDraft, planDraft, planEditor, planOf } from './plan-editor'
+import { isOffline } from '#utils/when-saved'
+import { changeDevice, recordsOf } from './equipment-records'
+import { mergedPlan, milestonesFrom, type PlanDraft, planDraft, planEditor, planOf } from './plan-editor'
 
 const texts = [
   'code',
@@ -89,16 +92,29 @@ const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
  * What the form has changed. The rest stays as it is stored: other people, the dossier and its certificates write on the
  * same device, and a due date that a certificate names is not reckoned anew.
  */
-function changesOf(device: LabDevice, before: Draft, draft: Draft) {
-  const [old, now] = [recordOf(before), recordOf(draft)]
-  const plan = planOf(draft.plan)
-  const stored = planOf(before.plan)
-  const reckon = !same(mainOf(stored), mainOf(plan)) || !device.nextCalibDate
+function changesOf(stored: LabDevice, before: Draft, draft: Draft): Partial<LabDevice> {
+  const now = _tbKeHoach(stored)
+  const plan = mergedPlan(before.plan, draft.plan, now)
+  const reckon = !same(mainOf(now), mainOf(plan)) || !stored.nextCalibDate
   return {
-    ...Object.fromEntries(Object.entries(now).filter(([name, value]) => !same(value, old[name as keyof typeof old]))),
-    ...(!same(stored, plan) && { plan }),
+    ...changes(recordOf(draft), recordOf(before)),
+    ...(!same(now, plan) && { plan }),
     ...(reckon && followingPlan(plan)),
   }
+}
+
+/** By what is stored at that moment; without a network by what this device knows. */
+async function change(device: LabDevice, before: Draft, draft: Draft) {
+  const said = 'Cập nhật thiết bị thành công!'
+  if (navigator.onLine && !isLocal(device.id))
+    try {
+      devices.put(device.id, await changeDevice(device.id, (stored) => changesOf(stored, before, draft)))
+      return showToast(said)
+    } catch (error) {
+      if (!isOffline(error)) throw error
+    }
+  const updatedBy = modules.currentUser?.id ?? null
+  await devices.save({ ...changesOf(device, before, draft), updatedBy }, device.id, said)
 }
 
 async function save(dialog: Dialog, draft: Draft, id: string | undefined, before: Draft) {
@@ -111,8 +127,7 @@ async function save(dialog: Dialog, draft: Draft, id: string | undefined, before
   if (dialog.element.querySelector('.is-invalid')) return stop('Có ô chưa phải là số — sửa lại rồi lưu.')
   const updatedBy = modules.currentUser?.id ?? null
   const device = id && _tbTim(id)
-  if (device)
-    await devices.save({ ...changesOf(device, before, draft), updatedBy }, id, 'Cập nhật thiết bị thành công!')
+  if (device) await change(device, before, draft)
   else {
     const plan = planOf(draft.plan)
     const record = { ...recordOf(draft), plan, ...followingPlan(plan), updatedBy, createdBy: updatedBy }

@@ -5,11 +5,13 @@ import { ARL_INTERVALS, arlLoai } from '#src/chatluong/equipment/core/control-in
 import { _tbKeHoach } from '#src/chatluong/equipment/core/control-plan'
 import { _tbKetLuan, _tbSapXepMeCon, indicatorsOfDevice, figure } from '#src/chatluong/equipment/core/devices'
 import { loadFormTemplates, templateList } from '#src/chatluong/frame/form-templates'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { equipment } from '#src/chatluong/frame/page'
 import { formPage } from '#src/chatluong/frame/paper'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
 import { today } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
+import { devices } from './equipment'
 
 const FORM = 'TB-DM'
 const UNGROUPED = 'Chưa phân nhóm (không có trong bảng ARL 05)'
@@ -73,7 +75,7 @@ export function catalogRows(devices: readonly LabDevice[]) {
 }
 
 export async function inDanhMucThietBi() {
-  if (!templateList.fresh) await loadFormTemplates()
+  await Promise.all([asStoredNow(devices), templateList.fresh || loadFormTemplates()])
   const inUse = equipment.filter(({ status }) => status !== 'broken')
   if (!inUse.length) return showToast('Không có dữ liệu', 'warning')
   const year = today().slice(0, 4)

@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import { batchesOf, chooseBatch, newEntry, suggestDue, suggestResult } from './equipment-entry'
-import { milestonesFrom, planDraft, planOf } from './plan-editor'
+import { mergedPlan, milestonesFrom, planDraft, planOf } from './plan-editor'
 import { changeRecord } from './equipment-records'
 import { mergedChecks } from './return-checks'
 
@@ -68,6 +68,22 @@ test('milestones in the form of a device follow its dossier, but never back', ()
   expect(planOf(plan)).toEqual({ hieuchuan: { chuKy: 12, moc: '2026-03-31' }, baotri: { chuKy: 6, moc: '2026-09' } })
 })
 
+test('a plan that is edited keeps what certificates have made of it meanwhile', () => {
+  const plan = { hieuchuan: { chuKy: 12, moc: '2025-03-10' }, baotri: { chuKy: 6, moc: '2026-01' } }
+  const [before, draft] = [planDraft(plan), planDraft(plan)]
+  milestonesFrom(draft, [{ id: 'r', ...certificate('a', '2025-03-31') }])
+  draft.rows.baotri.chuKy = 3
+  const stored = { ...plan, hieuchuan: { chuKy: 11, moc: '2026-03-20' } }
+  const merged = { ...stored, baotri: { chuKy: 3, moc: '2026-01' } }
+  expect(mergedPlan(before, draft, stored)).toEqual(merged)
+  expect(mergedPlan(before, draft, plan).hieuchuan).toEqual({ chuKy: 12, moc: '2025-03-31' })
+  draft.work = 'kiemdinh'
+  expect(mergedPlan(before, draft, stored)).toEqual({
+    baotri: merged.baotri,
+    kiemdinh: { chuKy: 12, moc: '2025-03-31' },
+  })
+})
+
 test('the form of a record suggests, and leaves alone what was typed', () => {
   const device: LabDevice = {
     id: 'a',
@@ -114,5 +130,12 @@ test('checks that others have added meanwhile stay', () => {
     'cũ, sửa lại',
     'mới',
     'của người khác',
+  ])
+  // Each corrects another one.
+  const [first, second] = [check('một'), { ...check('hai'), lyDo: 'sausua' }]
+  const corrected = { before: [first, second], rows: [{ ...first, ketQua: 'khongdat' }, second] }
+  expect(mergedChecks(corrected, [first, { ...second, nguoiChoPhep: 'Hiền' }])).toEqual([
+    { ...first, ketQua: 'khongdat' },
+    { ...second, nguoiChoPhep: 'Hiền' },
   ])
 })

@@ -9,13 +9,14 @@ import { indicatorsOfDevice } from '#src/chatluong/equipment/core/devices'
 import { nameOfDevice } from './equipment'
 import { getFormTemplateCode } from '#src/chatluong/frame/form-templates'
 import { _capTv } from '#src/chatluong/frame/libraries'
-import { labList } from '#src/chatluong/frame/lists'
+import { asStoredNow, labList } from '#src/chatluong/frame/lists'
 import { personChoices } from '#src/chatluong/frame/organisation'
 import { equipment } from '#src/chatluong/frame/page'
 import { draft, type Field, registerFields } from '#src/chatluong/register-frame/register-form'
 import { factsTable, printRegister } from '#src/chatluong/register-frame/register-print'
 import { showDay } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 
 export const PHIEU_CONFIG: Record<SheetType, { label: string; appendix: number; work: DeviceWork }> = {
@@ -72,6 +73,7 @@ export function sheetsTab(type: SheetType) {
           Object.keys(empty).map((key) => [key, stored[key as keyof Form] ?? empty[key as keyof Form]]),
         )),
     }
+    const shown = { ...row }
     const device = { id: '' }
     const form = draft('plPhieu', row)
     const pick = draft('plMay', device, () => {
@@ -142,7 +144,8 @@ export function sheetsTab(type: SheetType) {
           }
           const by = modules.currentUser?.email ?? ''
           const stamps = { updatedBy: by, ...(!stored && { createdBy: by }) }
-          await list.save({ ...record, ...stamps }, stored?.id, stored ? 'Cập nhật thành công!' : 'Thêm thành công!')
+          const fields = stored ? changes(record, shown) : record
+          await list.save({ ...fields, ...stamps }, stored?.id, stored ? 'Cập nhật thành công!' : 'Thêm thành công!')
         },
       },
     })
@@ -156,7 +159,10 @@ export function sheetsTab(type: SheetType) {
       .catch((error: unknown) => showToast(`Không xóa được: ${reasonOf(error)}`, 'error'))
   }
 
-  function print(one: EquipmentSheet) {
+  async function print({ id }: EquipmentSheet) {
+    await asStoredNow(list)
+    const one = list.byId(id)
+    if (!one) return showToast('Phiếu này đã bị xóa trên máy khác.', 'warning')
     const title = `Phiếu ${label}`
     printRegister({
       title,
@@ -182,6 +188,7 @@ export function sheetsTab(type: SheetType) {
 
   async function exportExcel() {
     await _capTv('excel')
+    await asStoredNow(list)
     if (!list.rows.length) return showToast('Không có dữ liệu', 'warning')
     await BaoCaoExcel.xuat({
       tenTep: `TTQLCL03_PL${appendix}.xlsx`,
@@ -220,16 +227,16 @@ export function sheetsTab(type: SheetType) {
         ${sign}
       </button>`
     return html`<tr>
-      <td class="k-num">${at + 1}</td>
-      <td><b>${one.soPhieu}</b></td>
+      <td class="k-num d-none d-md-table-cell">${at + 1}</td>
+      <td style="flex-basis:100%"><b>${one.soPhieu}</b></td>
       <td>${one.tenThietBi}</td>
       <td>${one.soHieu}</td>
-      <td>${one.chuKy}</td>
+      <td data-label="Chu kỳ">${one.chuKy}</td>
       <td>${shortDate(one.ngayThucHien)}</td>
       <td>${one.chiTieuSD}</td>
       <td>${one.noiSuDung}</td>
       <td><span class=${one.ketLuan === 'dat' ? 'k-st ok' : 'k-st bad'}>${verdict(one)}</span></td>
-      <td class="text-nowrap">
+      <td class="text-nowrap k-acts">
         ${may ? action('✎', 'Sửa', () => edit(one.id)) : nothing} ${action('🖨', 'In', () => print(one))}
         ${may ? action('🗑', 'Xóa', () => remove(one)) : nothing}
       </td>
@@ -247,7 +254,7 @@ export function sheetsTab(type: SheetType) {
       </div>
       ${list.problem ? html`<div class="alert alert-warning py-2">Không đọc được máy chủ: đang hiện bản trên máy này.</div>` : nothing}
       <div class="card k-scroll">
-        <table class="table table-hover k-table mb-0">
+        <table class="table table-hover k-table k-stack mb-0">
           <thead>
             <tr>
               <th class="k-num">STT</th>

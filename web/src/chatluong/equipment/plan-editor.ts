@@ -18,6 +18,7 @@ import {
   type Work,
 } from '#src/chatluong/equipment/core/control-plan'
 import { today } from '#utils/dates'
+import { mergedMembers } from '#utils/merged-members'
 
 interface Row extends PlanEntry {
   /** Month and year of the milestone, while one of them may still be missing. */
@@ -52,6 +53,23 @@ export function planDraft(plan: ControlPlan): PlanDraft {
 export function planOf({ work, rows }: PlanDraft): ControlPlan {
   const given = Object.entries(rows).filter(([, { chuKy, moc }]) => chuKy > 0 || moc)
   return Object.fromEntries(given.map(([key, { chuKy, moc }]) => [key === 'chinh' ? work : key, { chuKy, moc }]))
+}
+
+/**
+ * What the form has made of the plan, on top of what is stored: certificates recorded meanwhile have changed it. A
+ * milestone that the form took from the dossier says nothing new then.
+ */
+export function mergedPlan(before: PlanDraft, draft: PlanDraft, stored: ControlPlan): ControlPlan {
+  const [shown, mine] = [planOf(before), planOf(draft)]
+  for (const [key, { typed }] of Object.entries(draft.rows)) {
+    const work = key === 'chinh' ? draft.work : (key as PlannedWork)
+    const [was, now] = [shown[work], stored[work]]
+    const isSame = now?.chuKy === was?.chuKy && now?.moc === was?.moc
+    if (!typed && !isSame && was && mine[work]?.chuKy === was.chuKy) mine[work] = was
+  }
+  const merged = mergedMembers(shown, mine, stored)
+  if (merged.hieuchuan && merged.kiemdinh) delete merged[draft.work === 'hieuchuan' ? 'kiemdinh' : 'hieuchuan']
+  return merged
 }
 
 const byMonth = (work: string) => !!TB_VIEC.find(({ ma }) => ma === work)?.theoThang

@@ -54,11 +54,12 @@ afterEach(() => {
 test('a supplement takes the place of the version in force, by the hand of an approver', async () => {
   const backend = await start('hien')
   const stored = (lan: number) => backend.documents.get(path(lan)) as unknown as EquipmentPlan
+  backend.documents.set(path(2), version(2, 'active')) // by a colleague, since this page has read the year
   await press('✅ Duyệt ban hành')
   await press('Ban hành')
   await vi.waitFor(() => expect(stored(1).trangThai).toBe('active'))
   expect(stored(1)).toMatchObject({ ngayDuyet: today(), nguoiDuyet: 'hien', thietBi: [{ code: 'CB-01' }] })
-  expect(stored(0).trangThai).toBe('obsolete')
+  expect([0, 2].map((lan) => stored(lan).trangThai)).toEqual(['obsolete', 'obsolete'])
 })
 
 test('others draw up versions and drop their drafts, but change nothing that was issued', async () => {

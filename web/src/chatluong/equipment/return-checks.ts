@@ -9,6 +9,7 @@ import { redraw, valueOf } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { LabDevice, ReturnCheck } from '#records/laboratory-devices'
 import { devices } from './equipment'
+import { mergedRows } from '#src/chatluong/people/core/people'
 import { userName } from '#utils/current-user'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -39,13 +40,9 @@ export function returnChecks(device: LabDevice): ReturnChecks {
   return { device, before, rows: before.map((row) => ({ ...row })), changed: false }
 }
 
-const key = ({ ngay, lyDo, noiDung, ketQua, nguoiKiemTra, nguoiChoPhep }: ReturnCheck) =>
-  JSON.stringify([ngay, lyDo, noiDung, ketQua, nguoiKiemTra, nguoiChoPhep])
-/** Rows that others have added meanwhile stay. */
-export function mergedChecks({ before, rows }: Pick<ReturnChecks, 'before' | 'rows'>, stored: readonly ReturnCheck[]) {
-  const known = new Set([...before, ...rows].map(key))
-  return [...rows, ...stored.filter((row) => !known.has(key(row)))]
-}
+/** What others have added, changed and removed meanwhile holds as well. */
+export const mergedChecks = ({ before, rows }: Pick<ReturnChecks, 'before' | 'rows'>, stored: readonly ReturnCheck[]) =>
+  mergedRows(before, rows, stored)
 
 export function tbThemTroLai(checks: ReturnChecks) {
   checks.rows.push({

@@ -84,6 +84,11 @@ function tell(offline: boolean, said?: string) {
 
 const lists = new Map<string, LabList<any>>()
 
+/** Before a list is printed or written out: colleagues may have changed it since the page has read it. */
+export async function asStoredNow({ load }: Pick<ServerList<any>, 'load'>) {
+  if (!(await load())) showToast('Máy chủ không trả lời: đang theo bản trên máy này.', 'warning')
+}
+
 /** Reads the page's list of this collection again, if it has one. */
 export const reloadList = async (name: string) => lists.get(name)?.load()
 

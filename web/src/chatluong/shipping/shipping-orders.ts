@@ -54,7 +54,7 @@ export function ordersView() {
         : nothing
     }
     <div class="card k-scroll">
-      <table class="table table-hover k-table mb-0">
+      <table class="table table-hover k-table k-stack mb-0">
         <thead>
           <tr>
             <th class="k-num">STT</th>
@@ -98,16 +98,16 @@ function row(one: ShippingOrder, at: number, may: boolean) {
       ${sign}
     </button>`
   return html`<tr>
-    <td class="k-num">${at + 1}</td>
-    <td><b>${one.orderNo}</b></td>
+    <td class="k-num d-none d-md-table-cell">${at + 1}</td>
+    <td style="flex-basis:100%"><b>${one.orderNo}</b></td>
     <td>${showDay(one.orderDate)}</td>
     <td class="k-wrap">${one.customer}</td>
     <td>${one.productType}</td>
     <td>${one.grade}</td>
-    <td class="k-num">${one.quantity ? showNumber(one.quantity) : ''}</td>
+    <td class="k-num" data-label="Tấn">${one.quantity ? showNumber(one.quantity) : ''}</td>
     <td>${{ withCert: 'Có CC', noCert: 'Không CC' }[one.shippingType] ?? one.shippingType}</td>
     <td><span class=${statuses[status].look}>${statuses[status].label}</span></td>
-    <td class="text-nowrap">
+    <td class="text-nowrap k-acts">
       ${
         may
           ? html`${action('✏️', 'Sửa', () => openShippingOrderModal(one.id))}

@@ -123,7 +123,8 @@ function register<Row extends SvrCertificate | LatexCertificate>(
   const cell = (row: Row, { ten, kieu, rong = 12, show }: Column<Row>) => {
     const width = `min-width:${Math.max(6, rong / 2)}rem`
     const shown = show(row)
-    if (kieu === 'so2') return html`<td class="k-num">${shown === undefined ? '' : showNumber(shown)}</td>`
+    if (kieu === 'so2')
+      return html`<td class="k-num" data-label="Tấn">${shown === undefined ? '' : showNumber(shown)}</td>`
     return ten === lots && row.shippingOrderId
       ? html`<td class="k-wrap" style=${width}>
           ${busyButton(shown || 'Xem kết quả', () => showCertLotSummary(row.shippingOrderId, kind), {
@@ -156,7 +157,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
       </div>
       ${problem ? failure('Lỗi tải dữ liệu.', problem, () => void load()) : nothing}
       <div class="card k-scroll">
-        <table class="table table-hover k-table mb-0">
+        <table class="table table-hover k-table k-stack mb-0">
           <thead>
             <tr>
               <th class="k-num">STT</th>
@@ -170,9 +171,9 @@ function register<Row extends SvrCertificate | LatexCertificate>(
                 ? rows.map(
                     (row, at) =>
                       html`<tr>
-                        <td class="k-num">${at + 1}</td>
+                        <td class="k-num d-none d-md-table-cell">${at + 1}</td>
                         ${columns.map((column) => cell(row, column))}
-                        <td class="text-nowrap k-end">
+                        <td class="text-nowrap k-end k-acts">
                           ${busyButton(
                             html`<span role="img" aria-label="In chứng chỉ">🖨</span>`,
                             async () => (await import('./shipping-certificate-pdf')).printCertificate(row, kind),

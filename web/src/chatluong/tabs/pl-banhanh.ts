@@ -9,13 +9,14 @@ import { mayApprove } from '#src/chatluong/reports/approval'
 import { _tbKeHoach, TB_VIEC } from '#src/chatluong/equipment/core/control-plan'
 import { _tbKetLuan, _tbSapXepMeCon, figure } from '#src/chatluong/equipment/core/devices'
 import { cycleText, monthsText, scheduleOf } from '#src/chatluong/equipment/core/schedule'
+import { devices } from '#src/chatluong/equipment/equipment'
 import { thisYear } from '#src/chatluong/equipment/instruments'
 import { equipment } from '#src/chatluong/frame/page'
 import { formPage } from '#src/chatluong/frame/paper'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
 import { copyOf } from '#src/chatluong/register-frame/register-book'
 import { markupOf } from '#src/chatluong/register-frame/register-print'
-import { addDoc, collection, db, deleteDoc, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
+import { collection, db, doc, getDocsFromServer, query, runTransaction, type Transaction, where } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 
@@ -25,13 +26,27 @@ let problem = ''
 
 export const open = bnNapBan
 
+const table = collection(db, EQUIPMENT_PLANS)
+async function versionsOf(nam: number) {
+  const found = await getDocsFromServer(query(table, where('nam', '==', nam)))
+  return found.docs.map((one) => ({ ...one.data(), id: one.id }) as EquipmentPlan)
+}
+
+/** The version as it is stored, if it still is the one that the person looks at: a new draft may have its id. */
+async function seenIn(transaction: Transaction, { id, trangThai, createdAt }: EquipmentPlan) {
+  const stored = await transaction.get(doc(table, id))
+  const now = stored.data() as EquipmentPlan | undefined
+  if (now?.trangThai !== trangThai || now.createdAt !== createdAt)
+    throw new Error('bản này đã được duyệt, thay hoặc xóa trên máy khác.')
+  return stored.ref
+}
+
 async function bnNapBan() {
   const asked = year
   try {
-    const found = await getDocsFromServer(query(collection(db, EQUIPMENT_PLANS), where('nam', '==', asked)))
+    const found = await versionsOf(asked)
     if (asked !== year) return
-    versions = found.docs.map((one) => ({ ...one.data(), id: one.id }) as EquipmentPlan)
-    versions.sort((a, b) => (b.lan || 0) - (a.lan || 0))
+    versions = found.sort((a, b) => (b.lan || 0) - (a.lan || 0))
     problem = ''
   } catch (error) {
     if (asked === year) problem = `Không đọc được: ${reasonOf(error)}`
@@ -47,7 +62,7 @@ const states = {
 } as const
 /** What is in force is for the approvers to take away. */
 const mayDelete = ({ trangThai }: EquipmentPlan) => trangThai === 'draft' || mayApprove()
-const nameOf = ({ lan }: EquipmentPlan) => (lan ? `Bổ sung lần ${lan}` : 'Ban hành lần đầu')
+const nameOf = ({ lan }: Pick<EquipmentPlan, 'lan'>) => (lan ? `Bổ sung lần ${lan}` : 'Ban hành lần đầu')
 const quiet = { look: 'btn btn-outline-secondary' }
 
 export function view() {
@@ -95,7 +110,7 @@ export function view() {
 
 const list = (all: readonly EquipmentPlan[]) =>
   html`<div class="card k-scroll">
-    <table class="table table-hover k-table mb-0">
+    <table class="table table-hover k-table k-stack mb-0">
       <thead>
         <tr>
           <th>Bản</th>
@@ -113,13 +128,11 @@ const list = (all: readonly EquipmentPlan[]) =>
           return html`<tr>
             <td><b>${nameOf(one)}</b></td>
             <td><span class=${look}>${state}</span></td>
-            <td class="k-num">${one.thietBi.length}</td>
-            <td>${showDay(one.ngayLap)} ${one.nguoiLapTen}</td>
-            <td>${showDay(one.ngayDuyet)} ${one.nguoiDuyetTen}</td>
+            <td class="k-num" data-label="Thiết bị">${one.thietBi.length}</td>
+            <td data-label="Lập">${showDay(one.ngayLap)} ${one.nguoiLapTen}</td>
+            <td data-label=${one.ngayDuyet ? 'Duyệt' : nothing}>${showDay(one.ngayDuyet)} ${one.nguoiDuyetTen}</td>
             <td class="k-wrap">${one.lyDo}</td>
-            <td>
-              <button type="button" class="btn btn-link p-0" @click=${() => print(one)}>🖨 Xem / in</button>
-            </td>
+            <td>${busyButton('🖨 Xem / in', () => print(one.id), { look: 'btn btn-link p-0' })}</td>
           </tr>`
         })}
       </tbody>
@@ -127,7 +140,10 @@ const list = (all: readonly EquipmentPlan[]) =>
   </div>`
 
 /** The devices as they were, with the months of the year. */
-function print(one: EquipmentPlan) {
+async function print(id: string) {
+  await bnNapBan() // it may have been approved meanwhile
+  const one = versions?.find((version) => version.id === id)
+  if (!one || problem) return
   const schedule = new Map(scheduleOf(one.thietBi, one.nam).map((row) => [row.device.id, row]))
   let number = 0
   _showReportPreview(
@@ -197,7 +213,11 @@ const me = () => {
 const LARGEST = 1_000_000
 
 async function bnChot(lan: number) {
-  const count = equipment.length
+  // What is frozen is the register of all, not this page's copy.
+  if (!(await devices.load())) return showToast(`Không chốt được: ${devices.problem}`, 'error')
+  const nam = year
+  const thietBi = copyOf(equipment)
+  const count = thietBi.length
   if (!count) return showToast('Danh mục thiết bị đang trống', 'warning')
   let lyDo = ''
   if (lan) {
@@ -209,18 +229,17 @@ async function bnChot(lan: number) {
     if (!reason) return showToast('Cần ghi lý do bổ sung', 'warning')
     lyDo = reason
   } else {
-    const text = `Sao chép ${count} thiết bị trong danh mục hiện tại thành bản của năm ${year}?
+    const text = `Sao chép ${count} thiết bị trong danh mục hiện tại thành bản của năm ${nam}?
 
 Bản chốt giữ nguyên trạng thái hôm nay. Sửa danh mục sau này không đụng tới nó — muốn cập nhật thì tạo bản bổ sung.`
-    if (!(await ask({ title: `Chốt danh mục & kế hoạch ${year}`, text, yes: 'Chốt' }))) return
+    if (!(await ask({ title: `Chốt danh mục & kế hoạch ${nam}`, text, yes: 'Chốt' }))) return
   }
   const { id, name } = me()
-  const thietBi = copyOf(equipment)
   try {
     if (JSON.stringify(thietBi).length > LARGEST)
       throw new Error(`danh mục ${count} thiết bị quá lớn cho một bản; rút gọn ghi chú của thiết bị rồi chốt lại.`)
-    await addDoc(collection(db, EQUIPMENT_PLANS), {
-      nam: year,
+    const version: Omit<EquipmentPlan, 'id'> = {
+      nam,
       lan,
       trangThai: 'draft',
       ngayLap: today(),
@@ -229,7 +248,13 @@ Bản chốt giữ nguyên trạng thái hôm nay. Sửa danh mục sau này kh�
       lyDo,
       thietBi,
       createdAt: new Date().toISOString(),
-    } satisfies Omit<EquipmentPlan, 'id'>)
+    }
+    const place = doc(table, `${nam}-${lan}`)
+    await runTransaction(db, async (transaction) => {
+      const taken = (await transaction.get(place)).exists() || (await versionsOf(nam)).some((one) => one.lan === lan)
+      if (taken) throw new Error(`"${nameOf(version)}" năm ${nam} vừa được lập trên máy khác.`)
+      transaction.set(place, version)
+    })
     showToast('Đã chốt bản nháp — chờ phê duyệt để ban hành')
   } catch (error) {
     showToast(`Không chốt được: ${reasonOf(error)}`, 'error')
@@ -268,17 +293,15 @@ Bản đã ban hành là tài liệu có hiệu lực. Dòng để dấu gạch 
 Bản đang hiệu lực của năm này (nếu có) sẽ chuyển sang hết hiệu lực — không xoá, vẫn xem và in lại được.`
   if (!(await ask({ title: 'Duyệt ban hành', text, yes: 'Ban hành' }))) return
   const { id, name } = me()
-  const table = collection(db, EQUIPMENT_PLANS)
   try {
     // All at once: the year is never without a version in force, nor has it two.
     await runTransaction(db, async (transaction) => {
-      const others = versions!.filter((other) => other.id !== one.id)
-      const stored = await Promise.all([one, ...others].map((other) => transaction.get(doc(table, other.id))))
-      if (stored[0]!.data()?.trangThai !== 'draft') throw new Error('bản này đã được duyệt hoặc xóa trên máy khác.')
-      for (const other of stored.slice(1))
+      const place = await seenIn(transaction, one)
+      const others = (await versionsOf(one.nam)).filter((other) => other.id !== one.id)
+      for (const other of await Promise.all(others.map((version) => transaction.get(doc(table, version.id)))))
         if (other.data()?.trangThai === 'active') transaction.update(other.ref, { trangThai: 'obsolete' })
       const approval = { ngayDuyet: today(), nguoiDuyet: id, nguoiDuyetTen: name }
-      transaction.update(stored[0]!.ref, { trangThai: 'active', ...approval })
+      transaction.update(place, { trangThai: 'active', ...approval })
     })
     showToast('Đã ban hành')
   } catch (error) {
@@ -303,7 +326,7 @@ async function bnXoa() {
   }
   if (!(await ask(question))) return
   try {
-    await deleteDoc(doc(db, EQUIPMENT_PLANS, one.id))
+    await runTransaction(db, async (transaction) => void transaction.delete(await seenIn(transaction, one)))
     showToast(`Đã xoá bản năm ${one.nam} lần ${one.lan}`)
     const left = versions!.filter(({ trangThai }) => trangThai === 'obsolete').length
     if (active && left)

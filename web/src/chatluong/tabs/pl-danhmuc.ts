@@ -10,7 +10,8 @@ import { importDeviceList } from '#src/chatluong/equipment/calibration/calibrati
 import { getFormTemplateCode, getTemplateField } from '#src/chatluong/frame/form-templates'
 import { calibList, calibration, showYear, shownYear, thisYear } from '#src/chatluong/equipment/instruments'
 import { _capTv } from '#src/chatluong/frame/libraries'
-import { reloadList } from '#src/chatluong/frame/lists'
+import { asStoredNow, reloadList } from '#src/chatluong/frame/lists'
+import { devices } from '#src/chatluong/equipment/equipment'
 import { equipment } from '#src/chatluong/frame/page'
 import { softDeleteBatch } from '#src/chatluong/trash/trash'
 import { showDay, today } from '#utils/dates'
@@ -77,7 +78,7 @@ const conclusion = ({ ketLuan }: CalibrationItem) =>
 
 const table = (may: boolean) =>
   html`<div class="card k-scroll">
-    <table class="table table-hover k-table mb-0">
+    <table class="table table-hover k-table k-stack mb-0">
       <thead>
         <tr>
           <th class="k-num">STT</th>
@@ -97,8 +98,8 @@ const table = (may: boolean) =>
         ${calibList.map(
           (one, at) =>
             html`<tr>
-              <td class="k-num">${at + 1}</td>
-              <td>
+              <td class="k-num d-none d-md-table-cell">${at + 1}</td>
+              <td style="flex-basis:100%">
                 ${
                   may
                     ? html`<button
@@ -119,11 +120,11 @@ const table = (may: boolean) =>
               </td>
               <td>${one.soHieu}</td>
               <td>${one.phamViDo}</td>
-              <td>${one.shc}</td>
-              <td>${one.kdbdd}</td>
-              <td>${one.yeuCauSuDung}</td>
+              <td data-label=${one.shc ? 'SHC' : nothing}>${one.shc}</td>
+              <td data-label=${one.kdbdd ? 'KĐBĐ' : nothing}>${one.kdbdd}</td>
+              <td data-label=${one.yeuCauSuDung ? 'Yêu cầu' : nothing}>${one.yeuCauSuDung}</td>
               <td>${conclusion(one)}</td>
-              ${controls.map(([field, , full]) => html`<td>${one[field] ? html`<b title=${full}>✓</b>` : nothing}</td>`)}
+              ${controls.map(([field, short, full]) => html`<td data-label=${one[field] ? short : nothing}>${one[field] ? html`<b title=${full}>✓</b>` : nothing}</td>`)}
               <td class="k-wrap">${one.chiTieuSD?.map(labelOf).join(', ')}</td>
               <td>${showDay(one.ngayCapNhat)}</td>
             </tr>`,
@@ -137,6 +138,7 @@ async function importFromEquipment() {
   if (!equipment.length) return showToast('Danh sách thiết bị trống', 'warning')
   const text = `Nhập ${equipment.length} thiết bị vào danh mục?`
   if (!(await ask({ title: 'Lấy từ sổ thiết bị', text, yes: 'Nhập' }))) return
+  await Promise.all([asStoredNow(calibration), devices.load()])
   const known = new Set(calibList.map(({ soHieu }) => soHieu))
   const by = modules.currentUser?.email ?? ''
   const records = equipment
@@ -209,6 +211,7 @@ const columns: readonly ReportColumn[] = [
 
 async function exportCalibListExcel() {
   await _capTv('excel')
+  await asStoredNow(calibration)
   if (!calibList.length) return showToast('Không có dữ liệu', 'warning')
   const year = shownYear()
   await BaoCaoExcel.xuat({

@@ -10,11 +10,13 @@ import { cycleText, filedIn, monthsText, scheduleOf } from '#src/chatluong/equip
 import { _bcMa } from '#src/chatluong/frame/form-templates'
 import { thisYear } from '#src/chatluong/equipment/instruments'
 import { _capTv } from '#src/chatluong/frame/libraries'
+import { devices } from '#src/chatluong/equipment/equipment'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { equipment } from '#src/chatluong/frame/page'
 import { department, formPage } from '#src/chatluong/frame/paper'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
 import { markupOf } from '#src/chatluong/register-frame/register-print'
-import { answered, collection, db, getDocs, query, where } from '#utils/db'
+import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { publish } from '#utils/modules'
@@ -30,7 +32,7 @@ async function loadScheduleList() {
   const asked = year
   try {
     const inYear = [where('ngay', '>=', `${asked}-01-01`), where('ngay', '<=', `${asked}-12-31`)]
-    const { docs } = answered(await getDocs(query(collection(db, EQUIPMENT_RECORDS), ...inYear)))
+    const { docs } = await getDocsFromServer(query(collection(db, EQUIPMENT_RECORDS), ...inYear))
     if (asked !== year) return
     filed = filedIn(
       docs.map((one) => one.data() as DeviceRecord),
@@ -68,7 +70,7 @@ export function view() {
       </select>
       <div class="d-flex gap-2 k-push">
         ${busyButton('📊 Xuất Excel', exportScheduleListExcel, { look: 'btn btn-outline-secondary' })}
-        <button type="button" class="btn btn-outline-secondary" @click=${exportScheduleListPDF}>🖨 In lịch</button>
+        ${busyButton('🖨 In lịch', exportScheduleListPDF, { look: 'btn btn-outline-secondary' })}
       </div>
     </div>
     ${unread ? html`<div class="alert alert-warning py-2">Chưa đọc được hồ sơ thiết bị: lịch không có dấu ✓.</div>` : nothing}
@@ -126,7 +128,8 @@ const footnote = () =>
     >
   </p>`
 
-function exportScheduleListPDF() {
+async function exportScheduleListPDF() {
+  await Promise.all([asStoredNow(devices), loadScheduleList()])
   if (!rows().length) return showToast('Không có dữ liệu', 'warning')
   _showReportPreview(
     formPage({
@@ -143,6 +146,7 @@ function exportScheduleListPDF() {
 
 async function exportScheduleListExcel() {
   await _capTv('excel')
+  await asStoredNow(devices)
   const all = rows()
   if (!all.length) return showToast('Không có dữ liệu', 'warning')
   const works = TB_VIEC.flatMap(({ ten }): ReportColumn[] => [

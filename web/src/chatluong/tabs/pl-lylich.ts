@@ -5,14 +5,15 @@ import { narrow } from '#components/narrow'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { DeviceRecord, LabDevice } from '#records/laboratory-devices'
 import { _tbCfLoai } from '#src/chatluong/equipment/core/devices'
-import { _tbTim } from '#src/chatluong/equipment/equipment'
+import { _tbTim, devices } from '#src/chatluong/equipment/equipment'
 import { recordsOf } from '#src/chatluong/equipment/equipment-records'
 import { loadFormTemplates, templateList } from '#src/chatluong/frame/form-templates'
 import { calibList, ensureCalibListLoaded } from '#src/chatluong/equipment/instruments'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { equipment } from '#src/chatluong/frame/page'
 import { formPage } from '#src/chatluong/frame/paper'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
-import { reasonOf } from '#components/dialog'
+import { busyButton, reasonOf } from '#components/dialog'
 import { selectField } from '#components/select-field'
 import { showDay } from '#utils/dates'
 import { escapeHtml, safeUrl } from '#utils/html'
@@ -24,6 +25,13 @@ let lyLichEquipId = ''
 let lyLichData: { device: Partial<LabDevice>; records: DeviceRecord[] } | undefined
 let problem = ''
 
+async function bookOf(id: string): Promise<NonNullable<typeof lyLichData>> {
+  const records = await recordsOf(id)
+  const day = ({ ngay = '' }: Partial<DeviceRecord>) => ngay
+  records.sort((a, b) => (day(a) < day(b) ? -1 : day(a) > day(b) ? 1 : 0))
+  return { device: _tbTim(id) ?? {}, records }
+}
+
 export async function loadLyLich(id = lyLichEquipId) {
   lyLichEquipId = id
   lyLichData = undefined
@@ -31,11 +39,9 @@ export async function loadLyLich(id = lyLichEquipId) {
   redraw()
   if (!id) return
   try {
-    const records = await recordsOf(id)
+    const found = await bookOf(id)
     if (id !== lyLichEquipId) return // meanwhile another one was chosen
-    const day = ({ ngay = '' }: Partial<DeviceRecord>) => ngay
-    records.sort((a, b) => (day(a) < day(b) ? -1 : day(a) > day(b) ? 1 : 0))
-    lyLichData = { device: _tbTim(id) ?? {}, records }
+    lyLichData = found
   } catch (error) {
     problem = reasonOf(error)
   }
@@ -106,8 +112,9 @@ function book({ device, records }: NonNullable<typeof lyLichData>) {
     }`
 }
 
-async function print({ device, records }: NonNullable<typeof lyLichData>) {
-  if (!templateList.fresh) await loadFormTemplates()
+async function print() {
+  await Promise.all([asStoredNow(devices), templateList.fresh || loadFormTemplates()])
+  const { device, records } = await bookOf(lyLichEquipId)
   const cell = (value: unknown, look = '') => `<td class="${look}">${escapeHtml(value)}</td>`
   const card = facts(device).map(([label, value]) => `<b>${label}:</b> ${escapeHtml(value || '—')}`)
   const rows = records.map(({ ngay, loai, donVi, noiDung, soGiay, ketQua }, at) => {
@@ -150,13 +157,7 @@ export function view() {
           loadLyLich,
         )}
       </div>
-      ${
-        lyLichData
-          ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${() => print(lyLichData!)}>
-              🖨 In sổ lý lịch
-            </button>`
-          : nothing
-      }
+      ${lyLichData ? busyButton('🖨 In sổ lý lịch', print, { look: 'btn btn-outline-secondary k-push' }) : nothing}
     </div>
     ${
       problem

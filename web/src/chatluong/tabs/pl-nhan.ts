@@ -10,10 +10,16 @@ import { draft, registerFields } from '#src/chatluong/register-frame/register-fo
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { showDay } from '#utils/dates'
+import { onChanged } from '#utils/news'
 
 const row = { id: '', ten: '', so: '', hieuChuan: '', baoTri: '', phieu: '' }
 let hint = ''
-const form = draft('nhanTB', row, (field) => field === 'id' && void nhanDienTuThietBi())
+/** Somebody has written on the label himself. */
+let typed = false
+const form = draft('nhanTB', row, (field) => {
+  typed = field !== 'id'
+  if (!typed) void nhanDienTuThietBi()
+})
 
 const months = (cycle: number | null | undefined) => (cycle ? `${cycle} tháng` : '')
 
@@ -57,6 +63,10 @@ function print() {
     ],
   })
 }
+
+/** The device may have had its maintenance since. */
+export const open = () => void (typed || nhanDienTuThietBi())
+onChanged('deviceRecords', open)
 
 export const view = () =>
   html`${registerFields(form, [

@@ -7,13 +7,19 @@ import { draft, registerFields } from '#src/chatluong/register-frame/register-fo
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 
-const row = { id: '', name: '', number: '', checker: '', day: today(), result: 'dat' }
+let proposed = today()
+const row = { id: '', name: '', number: '', checker: '', day: proposed, result: 'dat' }
 const form = draft('nhanKT', row, (field) => {
   const device = field === 'id' && _tbTim(row.id)
   if (device) Object.assign(row, { name: device.name ?? '', number: device.code ?? '' })
 })
 
-export const open = () => void (row.checker ||= userName())
+export function open() {
+  row.checker ||= userName()
+  const now = today() // the page may have stayed open overnight
+  if (row.day === proposed) row.day = now
+  proposed = now
+}
 
 export const view = () =>
   html`${registerFields(form, [

@@ -9,6 +9,7 @@ import { calcKetLuan } from '#src/chatluong/equipment/core/device-list'
 import { LATEX_INDICATORS_CONFIG, SVR_INDICATORS } from '#src/chatluong/terms/core/indicators'
 import { calibList, calibration, shownYear } from '#src/chatluong/equipment/instruments'
 import { draft, registerFields } from '#src/chatluong/register-frame/register-form'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 
 const indicators = [
@@ -66,6 +67,7 @@ function insertSymbol(symbol: string) {
 export function openCalibItemModal(id?: string) {
   const stored = calibration.byId(id)
   const row = formOf(stored)
+  const shown = { ...formOf(stored), ketLuan: stored?.ketLuan }
   const form = draft('hcDong', row)
   const automatic = () => calcKetLuan(row.kdbdd, row.yeuCauSuDung)
   const dialog = openDialog({
@@ -175,15 +177,16 @@ export function openCalibItemModal(id?: string) {
           return false
         }
         const by = modules.currentUser?.email ?? ''
-        const record = {
+        const entered = {
           ...row,
           ...fields,
-          year: stored?.year ?? shownYear(),
-          stt: stored?.stt ?? calibList.length + 1,
           ketLuan: automatic() || row.ketLuan,
           subItems: row.subItems.filter(({ tenThietBi, soHieu }) => tenThietBi.trim() || soHieu.trim()),
+        }
+        const record = {
+          ...(stored ? changes(entered, shown) : { ...entered, year: shownYear(), createdBy: by }),
+          ...(stored?.stt === undefined && { stt: calibList.length + 1 }),
           updatedBy: by,
-          ...(!stored && { createdBy: by }),
         }
         await calibration.save(record, stored?.id, stored ? 'Cập nhật thành công!' : 'Thêm thành công!')
       },

@@ -3,6 +3,7 @@ import { ask, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { devicesIn } from '#src/chatluong/equipment/core/device-list'
 import { calibList, calibration, shownYear } from '#src/chatluong/equipment/instruments'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { chooseFiles } from '#utils/attachments'
 import { readSheets } from '#utils/excel'
 import { modules } from '#utils/modules'
@@ -17,6 +18,7 @@ export async function importDeviceList() {
       devices: [],
       unnumbered: 0,
     }
+    await asStoredNow(calibration)
     const known = new Set(calibList.map(({ soHieu }) => soHieu))
     const news = found.filter(({ soHieu }) => !known.has(soHieu) && known.add(soHieu))
     if (!news.length)
