@@ -8,6 +8,7 @@ import { OVEN_DAYS } from '#records/oven-days'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { BATCH_STAGES, LINE_STAGES, type Stage, STAGES } from '#records/production-stages'
 import { mergedStages } from '#sanxuat/core/stages'
+import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
@@ -31,7 +32,7 @@ const counts = new Set(
 )
 const ofDrying = new Set(['nganClosed', 'nganClosedAt', 'nganMoLaiAt', 'sayPurgeLog'])
 /** They come with every change. */
-const stamps = new Set(['updatedAt', 'updatedBy', 'timeline'])
+const stamps = new Set(['updatedAt', 'updatedBy', 'timeline', 'madeFrom'])
 
 const entriesOf = (record: Data | null) => (record?.stageData ?? {}) as Record<string, Data | undefined>
 const changedEntries = ({ doc, next }: Ask) => changed({ doc: entriesOf(doc), next: entriesOf(next) })
@@ -91,7 +92,11 @@ const lacking = (list: readonly object[], other: readonly object[]) =>
  * with its troughs to another sheet of the same latex.
  */
 function followsCrumbing(ask: Ask) {
-  const [before, after] = [ask.doc, ask.next].map((one) => entriesOf(one).say)
+  const [before, arrived] = [ask.doc, ask.next].map((one) => entriesOf(one).say)
+  const [stored, next] = [ask.doc, ask.next] as unknown as [LineRecord | null, LineRecord]
+  // What comes late is laid over the oven's list.
+  const late = stored && next.madeFrom ? laidOver(stored, next)['stageData.say.trolleyDrying'] : undefined
+  const after = late ? { ...arrived, trolleyDrying: late } : arrived
   if (!isDeepStrictEqual(withoutTrolleys(before), withoutTrolleys(after))) return false
   const [old, now] = [seenByOven(before), seenByOven(after)]
   const [gone, come] = [lacking(old, now), lacking(now, old)]

@@ -231,6 +231,9 @@ export interface LineRecord {
     sample: { trolleyNo?: number; timeIn?: string; dateIn?: string }[]
   }[]
 
+  /** Only on its way from a device without a network: what stood in the fields that come. See `lines/core/late-changes`. */
+  madeFrom?: { field: string; before: unknown }[]
+
   createdAt?: StoredDate
   createdBy?: string | null
   updatedAt?: StoredDate

@@ -5,6 +5,7 @@ import type { TemperatureRow } from '#records/line-records'
 import { OVEN_DAYS, type OvenDay, ovenDayId } from '#records/oven-days'
 import { LINE_STAGES } from '#records/production-stages'
 import { trolleyKey } from '#sanxuat/drying/core/drying-days'
+import { withOrigin } from '#sanxuat/lines/core/late-changes'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
@@ -288,7 +289,10 @@ async function write(jobs: readonly Job[]): Promise<boolean> {
     if (!isUnreached(error)) throw error
     const transaction = writeBatch(db)
     for (const job of jobs)
-      await save(dataOf(job, job.record, updatedAt), job.record.id, { transaction, id: job.record.id })
+      await save(withOrigin(dataOf(job, job.record, updatedAt), job.record), job.record.id, {
+        transaction,
+        id: job.record.id,
+      })
     return whenSaved(transaction.commit())
   }
 }

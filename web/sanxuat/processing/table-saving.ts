@@ -3,6 +3,7 @@
 import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { LineStage, StageParams } from '#records/production-stages'
+import { withOrigin } from '#sanxuat/lines/core/late-changes'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { userName } from '#utils/current-user'
 import { collection, db, doc, runTransaction, writeBatch } from '#utils/db'
@@ -101,6 +102,11 @@ export async function storeSheets<Plan extends { writes: readonly SheetWrite[] }
   } catch (error) {
     if (!isUnreached(error)) throw error
     const batch = writeBatch(db)
+    const known = new Map(daySheets().map((record) => [record.id, record]))
+    const late = now.writes.map((one) =>
+      one.id && known.has(one.id) ? { ...one, data: withOrigin(one.data, known.get(one.id)!) } : one,
+    )
+    now = { ...now, writes: late }
     await write(batch, freshId)
     return { plan: now, done: await whenSaved(batch.commit()) }
   }

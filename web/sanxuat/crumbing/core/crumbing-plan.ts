@@ -196,7 +196,10 @@ export function planCrumbing(
 const muongOf = ({ muong }: CrumbedTrough) => muong
 
 /** Ascending by trough; a trolley counts once for each trough that it holds. */
-function countsOf(trolleys: readonly FilledTrolley[], stored: readonly { muong: number; soThung: number }[] = []) {
+export function countsOf(
+  trolleys: readonly FilledTrolley[],
+  stored: readonly { muong: number; soThung: number }[] = [],
+) {
   const counts = new Map(stored.map(({ muong, soThung }) => [Number(muong), Number(soThung) || 0]))
   for (const { muongNo } of trolleys) {
     const muong = Number(muongNo)

@@ -118,11 +118,11 @@ export function planRolling(
 }
 
 /** By the clock across midnight; a trough is done when the next one begins. */
-function inOrder(
+export function inOrder(
   channels: (RolledTrough & { muong: number })[],
   numbers: readonly number[],
   shift: string,
-  windows: readonly RollingWindow[] | undefined,
+  windows?: readonly RollingWindow[],
 ): RolledTrough[] {
   const minute = minuteOnSheet({ shift, stageData: { canmu: { params: { canmuChannels: channels } } } }, windows)
   const order = new Map(channels.map((channel) => [channel, minute(channel.tgBatDau) ?? 0]))

@@ -1,0 +1,11 @@
+// Tables that were saved without a network: their changes go over what others have entered since.
+import { deleteField } from '#backend/documents/plain'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { laidOver } from '#sanxuat/lines/core/late-changes'
+import { onWrite } from './index'
+
+onWrite(LINE_RECORDS, ({ backend, path, before, after }) => {
+  const [stored, arrived] = [before, after] as unknown as (LineRecord | null)[]
+  if (!arrived?.madeFrom) return
+  backend.documents.update(path, { ...(stored && laidOver(stored, arrived)), madeFrom: deleteField() })
+})
