@@ -106,6 +106,9 @@ function assigns(ask: Ask) {
 const issuesJobs = (ask: Ask) =>
   ask.id.startsWith(ISSUED_JOBS) && !ask.doc && !!ask.next && mayInLaboratory(ask, 'canManageHR')
 
+/** The grades that are made, how they are packed, and the like: kept by administrators. */
+export const catalog: Rule = { read: (ask) => !!staff(ask), write: isAdmin }
+
 const record: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
 /** A sample keeps its laboratory number, and stays in the book, unless somebody may delete. */
@@ -239,9 +242,9 @@ export const rules: Rules = {
   [LAB_EQUIPMENT]: record,
   [EQUIPMENT_RECORDS]: record,
   [CALIBRATION_LIST]: record,
-  [PRODUCTS]: record,
+  [PRODUCTS]: catalog,
   // What stands on controlled forms is the administrators' to say.
-  [FORM_TEMPLATES]: { read: (ask) => !!staff(ask), write: isAdmin },
+  [FORM_TEMPLATES]: catalog,
   [QTY_RULES]: { read: (ask) => !!staff(ask), write: issues },
   [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   // The server counts the samples itself; who works here tells which lots wait.

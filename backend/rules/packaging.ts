@@ -1,10 +1,8 @@
-// How rubber is packed: kept by the laboratory, read by everybody who works here.
+// How rubber is packed, which decides the weight of every lot: read by everybody who works here.
 import { BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
-import type { Rule, Rules } from './index'
-import { worksInLab } from './laboratory'
+import type { Rules } from './index'
+import { catalog } from './laboratory'
 import { partnerOf, staff } from './people'
-
-const catalog: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
 export const rules: Rules = {
   // Processing partners name them in their contracts.

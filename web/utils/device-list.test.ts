@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { collection, db, getDocs } from './db'
-import { isLocal, keepList, keptList, localId, sendList, type ListStore } from './device-list'
+import { isLocal, keepList, keptList, localId, saveWaiting, sendList, type ListStore } from './device-list'
 
 test('what only the device has survives a reload and is stored once', async () => {
   await withBackend({ 'categoryPositions/old': { so: 1 } })
@@ -18,4 +18,11 @@ test('what only the device has survives a reload and is stored once', async () =
   const stored = (await getDocs(collection(db, 'categoryPositions'))).docs.map((doc) => doc.data())
   expect(stored).toHaveLength(2)
   expect(stored).toContainEqual(expect.objectContaining({ so: 2, syncedFrom: 'offline' }))
+})
+
+test('a device that is full still saves what the server takes at once', async () => {
+  const backend = await withBackend()
+  const full: ListStore = { read: () => [], write: () => false }
+  const [id] = await saveWaiting('categoryPositions', [{ so: 1 } as object], undefined, full)
+  expect(backend.documents.get(`categoryPositions/${id}`)).toMatchObject({ so: 1 })
 })

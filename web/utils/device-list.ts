@@ -108,7 +108,17 @@ export async function saveWaiting(name: string, records: readonly Partial<Row>[]
       old && [...new Set([...(old.unsent ?? []), ...Object.keys(record)])].filter((field) => field !== 'id')
     return { ...old, ...record, id: ids[at]!, unsent }
   })
-  if (hold(next) === false) throw new Error('Bộ nhớ trên máy đã đầy, chưa lưu được.')
+  if (hold(next) === false) {
+    // The device is full: what the server takes at once is saved all the same.
+    await send(name, next, before.length > 0).catch((error: unknown) => {
+      throw isOffline(error) ? new Error('Bộ nhớ trên máy đã đầy, chưa lưu được.') : error
+    })
+    if (before.length) hold([])
+    return ids.map((id) => {
+      sent?.(id, documentOf(id))
+      return documentOf(id)
+    })
+  }
   const rows = ids.map((id) => all().find((row) => row.id === id)!) // as they will be read later
   let now = ids
   const sending = send(name, rows, before.length > 0).then(

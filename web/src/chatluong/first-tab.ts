@@ -3,14 +3,13 @@ import { redraw } from '#components/screens'
 import { whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
 import { _cacheHydrate } from './frame/device'
-import { _enforceAppVersion } from './frame/version-gate'
 import { paintKpiFromPrecompute, updateSampleStats } from './samples/sample-figures'
 import { loadReceiveLog } from './samples/sample-receive'
 import { startToday } from './samples/sample-state'
 import { latexSampleList, loadLatexReceiveLog, loadLatexSamples, loadSamples, sampleList } from './samples/samples'
 import { _invalidateQualifiesLiveCache, loadSampTracking, loadSampTrackingFromStorage } from './sampling/sampling-plan'
 import { _autoRepairOnLoad } from './sampling/sampling-repair'
-import { attempt, loadSettings } from './settings-loaded'
+import { attempt, loadSettings, pageAllowed } from './settings-loaded'
 import { loadTestsSVR } from './sheets/sheets'
 import { updateTrashBadge } from './trash/trash-badge'
 import { updateSVRStats } from './verdicts/verdict-year'
@@ -30,11 +29,10 @@ export async function loadTab0(force = false) {
   void attempt(paintKpiFromPrecompute)
   if (!force && Date.now() - lastLoad < TAB0_CHO_MOI) return paint()
   startToday()
-  const mayWork = _enforceAppVersion()
   const settings = loadSettings(force ? 0 : TAB0_CHO_MOI)
   await _cacheHydrate()
   for (const list of [sampleList, latexSampleList]) list.showCopy()
-  await mayWork
+  await pageAllowed()
   // The sheets' large answer would hold theirs up.
   const loads = [loadSamples, loadLatexSamples].map(attempt)
   await settings

@@ -2,6 +2,7 @@
 import { loadTestMethods } from './catalogs/test-methods'
 import { baleList, palletList, wrapList } from './catalogs/packing-types'
 import { _cacheHydrate } from './frame/device'
+import { _enforceAppVersion } from './frame/version-gate'
 import { loadQualityApprovalConfig } from './reports/approval'
 import { loadMaterialSources } from './samples/sources'
 import { loadSamplingSeasons } from './sampling/sampling-plan'
@@ -35,11 +36,17 @@ const settings = [
 ]
 
 let settled: Promise<unknown> | undefined
+let mayWork: Promise<void> | undefined
 let readAt = 0
-/** Reads them again, unless that was less than so many ms ago. */
+/** Reads them again, unless that was less than so many ms ago. Fails on a page that is too old: then nothing goes on. */
 export function loadSettings(young = 0) {
   if (settled && Date.now() - readAt < young) return settled
   readAt = Date.now()
-  return (settled = Promise.all([_cacheHydrate(), ...settings.map(attempt)]))
+  mayWork = _enforceAppVersion()
+  settled = Promise.all([mayWork, _cacheHydrate(), ...settings.map(attempt)])
+  settled.catch(() => {}) // who waits for it hears it
+  return settled
 }
+/** Is the page young enough? Known before the settings are. */
+export const pageAllowed = () => mayWork
 export const settingsLoaded = () => settled ?? loadSettings()

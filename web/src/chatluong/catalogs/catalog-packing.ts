@@ -5,6 +5,7 @@ import { redraw } from '#components/screens'
 import type { BaleType, PackingType } from '#records/packaging'
 import type { LabList } from '#src/chatluong/frame/lists'
 import { baleList, lotWeightTon, palletList, wrapList } from './packing-types'
+import { typedChanges } from '#src/chatluong/frame/core/merge'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { type CatalogTable, statusText } from './catalog-table'
@@ -24,15 +25,12 @@ const status: FormField = {
 const code: FormField = { key: 'code', label: 'Mã', required: true }
 const name: FormField = { key: 'name', label: 'Tên', required: true }
 
-async function save(list: LabList<any>, typed: Record<string, unknown>, id: string | undefined) {
-  const record = {
-    ...Object.fromEntries(
-      Object.entries(typed).map(([key, value]) => [key, typeof value === 'string' ? value.trim() : value]),
-    ),
-    updatedBy: user(),
-    ...(!id && { createdBy: user() }),
-  }
-  await list.save(record, id, id ? 'Cập nhật thành công!' : 'Thêm thành công!')
+async function save(list: LabList<any>, typed: Record<string, unknown>, id: string | undefined, shown: object = {}) {
+  const record = Object.fromEntries(
+    Object.entries(typed).map(([key, value]) => [key, typeof value === 'string' ? value.trim() : value]),
+  )
+  if (id) await list.save({ ...typedChanges(record, shown), updatedBy: user() }, id, 'Cập nhật thành công!')
+  else await list.save({ ...record, updatedBy: user(), createdBy: user() }, undefined, 'Thêm thành công!')
 }
 
 const positive = (value: number) => value > 0 || 'Phải lớn hơn 0'
@@ -77,7 +75,7 @@ const baleForm = ModalForm.create<BaleType>('baleType', {
     typing = opened
     redraw()
   },
-  onSave: (typed, id) => save(baleList, typed, id),
+  onSave: (typed, id, shown) => save(baleList, typed, id, shown),
 })
 
 const plainForm = (id: string, noun: string, list: LabList<PackingType>) =>
@@ -85,7 +83,7 @@ const plainForm = (id: string, noun: string, list: LabList<PackingType>) =>
     titleConfig: { create: `Thêm Loại ${noun}`, edit: `Chỉnh Sửa Loại ${noun}` },
     missing: 'Vui lòng nhập Mã và Tên',
     fields: [code, name, { key: 'description', label: 'Mô tả', full: true }, status],
-    onSave: (typed, key) => save(list, typed, key),
+    onSave: (typed, key, shown) => save(list, typed, key, shown),
   })
 const wrapForm = plainForm('wrapType', 'Bọc', wrapList)
 const palletForm = plainForm('palletType', 'Palet', palletList)
@@ -98,7 +96,7 @@ export const baleTable: CatalogTable<BaleType> = {
   title: 'Loại bành',
   list: baleList,
   add: 'Thêm loại bành',
-  open: (row) => baleForm.open(row),
+  open: (row) => baleForm.open(row && { ...row }),
   removing: 'Xóa loại bành này?',
   empty: 'Chưa có loại bành nào',
   nameOf: (row) => row.name ?? row.code,
@@ -127,7 +125,7 @@ const plainTable = (
   title: `Loại ${noun}`,
   list,
   add: `Thêm loại ${noun}`,
-  open: (row) => form.open(row),
+  open: (row) => form.open(row && { ...row }),
   removing: `Xóa loại ${noun} này?`,
   empty: `Chưa có loại ${noun} nào`,
   nameOf: (row) => row.name ?? row.code,

@@ -12,6 +12,7 @@ import { INTERNAL_GRADES, isInternalGrade } from '#src/chatluong/terms/core/cons
 import { shortLabels } from '#src/chatluong/verdicts/core/standards-rules'
 import { productList } from './product-list'
 import { getLatexSpecs, gradeTable } from '#src/chatluong/verdicts/standards'
+import { typedChanges } from '#src/chatluong/frame/core/merge'
 import { modules } from '#utils/modules'
 import { type CatalogTable, statusText } from './catalog-table'
 
@@ -31,6 +32,8 @@ interface Draft {
   indicators: Set<string>
   status: string
   note: string
+  /** The record as the form first had it; nothing for a new one. */
+  shown: object
 }
 let draft: Draft | undefined
 
@@ -167,25 +170,30 @@ function body() {
   </div>`
 }
 
+const recordOf = (mine: Draft) => ({
+  code: codeNow(mine),
+  group: mine.group,
+  name: mine.name,
+  tccs: standards.filter((key) => mine.standards.has(key)).join(','),
+  status: mine.status as Product['status'],
+  note: mine.note.trim(),
+  indicators: (tests[mine.group] ?? []).map(codeOf).filter((one) => mine.indicators.has(one)),
+})
+
 async function save(dialog: Dialog) {
   const mine = draft!
-  const code = codeNow(mine)
-  if (!code || !mine.group) {
+  if (!codeNow(mine) || !mine.group) {
     dialog.problem = '✕ Vui lòng nhập Mã, Nhóm và Tên sản phẩm'
     showToast('Vui lòng nhập Mã, Nhóm và Tên sản phẩm', 'error')
     return false
   }
-  const record = {
-    code,
-    group: mine.group,
-    name: mine.name,
-    tccs: standards.filter((key) => mine.standards.has(key)).join(','),
-    status: mine.status as Product['status'],
-    note: mine.note.trim(),
-    indicators: (tests[mine.group] ?? []).map(codeOf).filter((one) => mine.indicators.has(one)),
-    updatedBy: modules.currentUser?.id ?? null,
+  const record = recordOf(mine)
+  const updatedBy = modules.currentUser?.id ?? null
+  if (!mine.id) await productList.save({ ...record, updatedBy }, undefined, 'Thêm sản phẩm thành công!')
+  else {
+    const changes = { ...typedChanges(record, mine.shown), updatedBy }
+    await productList.save(changes, mine.id, 'Cập nhật sản phẩm thành công!')
   }
-  await productList.save(record, mine.id, mine.id ? 'Cập nhật sản phẩm thành công!' : 'Thêm sản phẩm thành công!')
 }
 
 export function openProductModal(product?: Product) {
@@ -197,7 +205,9 @@ export function openProductModal(product?: Product) {
     indicators: new Set(product?.indicators),
     status: product?.status ?? 'active',
     note: product?.note ?? '',
+    shown: {},
   }
+  if (product) draft.shown = { ...recordOf(draft), code: product.code }
   settle(draft)
   openDialog({
     id: 'productModal',

@@ -15,6 +15,7 @@ import {
   INDICATOR_COL_CONFIG,
 } from '#src/chatluong/frame/core/form-templates-rules'
 import { shownTemplates, templateList } from '#src/chatluong/frame/form-templates'
+import { mergeEntries, typedChanges } from '#src/chatluong/frame/core/merge'
 import { showDay } from '#utils/dates'
 import { mayKeep } from './catalog-table'
 
@@ -29,6 +30,8 @@ interface Draft {
   note: string
   fields: Record<string, string>
   columns: string[]
+  /** The record as the form first had it. */
+  shown?: ReturnType<typeof recordOf>
 }
 let draft: Draft | undefined
 
@@ -166,26 +169,38 @@ function body() {
     ${hasColumns ? columnEditor(mine) : nothing}`
 }
 
+const recordOf = ({ code, name, procedure, note, revision, issueDate, status, fields, columns }: Draft) => ({
+  code: code.trim(),
+  name: name.trim(),
+  procedure: procedure.trim(),
+  note: note.trim(),
+  revision: revision ?? 0,
+  issueDate,
+  status,
+  fields: { ...fields, ...(columns.length && { indicatorColumns: [...columns] }) } as FormTemplate['fields'] & object,
+})
+
 async function save(dialog: Dialog) {
-  const { id, columns, fields, revision, ...typed } = draft!
-  const [code, name, procedure, note] = [typed.code, typed.name, typed.procedure, typed.note].map((one) => one.trim())
+  const { id, shown } = draft!
+  const record = recordOf(draft!)
+  const { code, name, procedure } = record
   if (!code || !name || !procedure) {
     dialog.problem = '✕ Vui lòng nhập Mã BM, Tên và Thủ Tục!'
     showToast('Vui lòng nhập Mã BM, Tên và Thủ Tục!', 'error')
     return false
   }
-  const record = {
-    code,
-    name,
-    procedure,
-    note,
-    revision: revision ?? 0,
-    issueDate: typed.issueDate,
-    status: typed.status,
-    fields: { ...fields, ...(columns.length && { indicatorColumns: [...columns] }) },
+  if (!shown) {
+    await templateList.save(record, undefined, 'Đã thêm biểu mẫu!')
+    return undefined
   }
-  const stored = isDefault(id) ? undefined : id
-  await templateList.save(record, stored, id ? 'Đã cập nhật biểu mẫu!' : 'Đã thêm biểu mẫu!')
+  await templateList.load() // somebody else may have edited the form meanwhile, or stored one of the system's
+  const now = isDefault(id) ? templateList.rows.find((one) => one.code === shown.code) : templateList.byId(id)
+  const { indicatorColumns, ...fields } = now?.fields ?? {}
+  const stored = { ...fieldsOf(code, fields), ...(indicatorColumns && { indicatorColumns }) }
+  const changes = now
+    ? { ...typedChanges(record, shown), fields: mergeEntries<unknown>(shown.fields, record.fields, stored) }
+    : record
+  await templateList.save(changes, isDefault(id) ? now?.id : id, 'Đã cập nhật biểu mẫu!')
 }
 
 export function openFormTemplateModal(template?: FormTemplate) {
@@ -202,6 +217,7 @@ export function openFormTemplateModal(template?: FormTemplate) {
     fields: fieldsOf(code, fields),
     columns: [...(fields?.indicatorColumns ?? [])],
   }
+  if (template) draft.shown = recordOf(draft)
   openDialog({
     id: 'formTemplateModal',
     title: template ? 'Sửa Biểu Mẫu' : 'Thêm Biểu Mẫu',

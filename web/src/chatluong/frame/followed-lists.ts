@@ -14,7 +14,6 @@ export interface Follower<One extends Row> {
 
 /** Stamps of writes side by side may arrive out of turn. */
 const LOOK_BACK = 60
-/** The clock of a device may be wrong. */
 const SINCE = 3_600_000
 
 const followers = new Map<string, Follower<any> & { stop: () => void }>()
@@ -26,24 +25,28 @@ const failed = (name: string) => (error: Error) => {
 }
 
 let stopTrash: (() => void) | undefined
-/** One for all lists. A record that was deleted may have been made anew under its id. */
-function followTrash() {
+
+/** A record that was deleted may have been made anew under its id, and one that was put back has its old stamp. */
+async function lookAgain(name: string, id: string, follower: Follower<any>) {
+  const record = await getDocFromServer(doc(db, name, id))
+  const isHere = follower.rows.some((row) => row.id === id)
+  if (!record.exists() && isHere) follower.deleted(id)
+  if (record.exists() && !isHere) follower.written([{ ...record.data(), id }])
+}
+
+/** One for all lists. `latest`: milliseconds of a stamp of the server, for the clock of a device may be ahead. */
+function followTrash(latest: number) {
   stopTrash?.()
-  const entries = query(
-    collection(db, TRASH_COLLECTION),
-    where('deletedAt', '>', Timestamp.fromMillis(Date.now() - SINCE)),
-  )
+  const since = Timestamp.fromMillis(Math.min(Date.now(), latest || Infinity) - SINCE)
   stopTrash = onSnapshot(
-    entries,
+    query(collection(db, TRASH_COLLECTION), where('deletedAt', '>', since)),
     (news) => {
       for (const { type, doc: entry } of news.docChanges()) {
         const { originalCollection: name, originalId: id } = entry.data() as TrashEntry
         const follower = followers.get(name)
-        if (type !== 'added' || !follower?.rows.some((row) => row.id === id)) continue
-        getDocFromServer(doc(db, name, id)).then(
-          (record) => !record.exists() && follower.deleted(id),
-          (error: Error) => console.warn(`[${name}] ${id}:`, error.message),
-        )
+        const isHere = follower?.rows.some((row) => row.id === id)
+        if (follower && (type === 'added' ? isHere : type === 'removed' && !isHere))
+          lookAgain(name, id, follower).catch((error: Error) => console.warn(`[${name}] ${id}:`, error.message))
       }
     },
     failed(TRASH_COLLECTION),
@@ -55,15 +58,15 @@ export function follow<One extends Row>(name: string, follower: Follower<One>) {
   const before = followers.get(name)
   if (before?.written === follower.written) return
   before?.stop()
-  if (before || !stopTrash) followTrash()
   const field = stampedLists.includes(name) ? '_syncAt' : 'updatedAt'
   const stampOf = (row: Row | undefined) => (row as Record<string, unknown> | undefined)?.[field]
   const latest = follower.rows.reduce((last, row) => {
     const stamp = stampOf(row)
     return stamp instanceof Timestamp ? Math.max(last, stamp.seconds) : last
-  }, LOOK_BACK)
+  }, 0)
+  if (before || !stopTrash) followTrash(latest * 1000)
   const stop = onSnapshot(
-    query(collection(db, name), where(field, '>', new Timestamp(latest - LOOK_BACK, 0))),
+    query(collection(db, name), where(field, '>', new Timestamp(Math.max(0, latest - LOOK_BACK), 0))),
     (news) => {
       const here = new Map(follower.rows.map((row) => [row.id, row]))
       const records = news.docChanges().flatMap(({ type, doc: one }) => {

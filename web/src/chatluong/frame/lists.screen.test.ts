@@ -93,4 +93,8 @@ test('what others add, change and delete is shown at once; who has a record open
     { set: `${TRASH_COLLECTION}/t`, data: { originalCollection: SAMPLES, originalId: 'b', deletedAt: new Date() } },
   ])
   await vi.waitFor(() => expect(numbers()).toEqual(['10', '3']))
+  // Put back, it has its old stamp.
+  const old = { ...sample('2'), _syncAt: new Date(0) }
+  backend.documents.commit([{ set: `${SAMPLES}/b`, data: old }, { delete: `${TRASH_COLLECTION}/t` }])
+  await vi.waitFor(() => expect(numbers()).toEqual(['10', '2', '3']))
 })

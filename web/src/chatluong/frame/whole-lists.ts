@@ -149,10 +149,13 @@ async function changes(name: string, field: string, copy: Copy, read: readonly C
   return { arr: ordered([...rows.values()], field), soDoi: newer.length }
 }
 
+/** A copy of days to come was made while the device's clock was wrong. */
+const isYoung = ({ full }: Copy) => full <= Date.now() && Date.now() - full < OLDEST
+
 async function readOnce(name: string, field: string) {
   const canKeep = stampedLists.includes(name) && databaseWorks()
   const copy = canKeep ? ((await readValue(`${name}__srv`).catch(() => undefined)) as Copy | undefined) : undefined
-  const isKnown = copy?.v === VERSION && typeof copy.data === 'string' && !!copy.t && Date.now() - copy.full < OLDEST
+  const isKnown = copy?.v === VERSION && typeof copy.data === 'string' && !!copy.t && isYoung(copy)
   const [number, read] = canKeep ? await Promise.all([deletions(), isKnown ? news(name, copy) : undefined]) : [null]
   if (isKnown && read && number !== null && copy.epoch === number)
     return { ...(await changes(name, field, copy, read)), kieu: 'delta' as const }

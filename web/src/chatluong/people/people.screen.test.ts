@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_REQUIREMENTS, LAB_TRAININGS } from '#records/laboratory-people'
 import { personnelList, refill, staffAssignments } from '#src/chatluong/frame/page'
 import { setCurrentUser } from '#utils/current-user'
@@ -8,6 +9,8 @@ import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { modules } from '#utils/modules'
 import { requirements } from './people-books'
 import { QlclHR } from './people-module'
+import { loadStaff } from './staff'
+import { editStaff } from './staff/staff-form'
 import './tabs/assessment'
 import './tabs/competence'
 import './tabs/training'
@@ -198,4 +201,29 @@ test('an effect is stored of courses that were held; a new one of these opens it
   await closed('trainingModal')
   expect(stored()).toMatchObject({ type: 'planned', danhGiaHieuQua: null, createdBy: 'u' })
   expect(moLoai).toHaveBeenCalledOnce()
+})
+
+test('a right that was taken away while the form was open stays away', async () => {
+  const assignment = {
+    userId: 'an',
+    name: 'An',
+    position: 'knvSVR',
+    validFrom: '2026-01-01',
+    svrIndicators: { CB: 'chinh' },
+    permissions: { canInput: true, canApprove: true },
+  }
+  const backend = await withBackend({ [`${LAB_ASSIGNMENTS}/a`]: assignment })
+  await loadStaff()
+  await editStaff('a')
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { 'permissions.canApprove': false, 'svrIndicators.ML': 'G' })
+  const note = document.getElementById('staffNote') as HTMLInputElement
+  note.value = 'ca 2'
+  note.dispatchEvent(new Event('input', { bubbles: true }))
+  press('Lưu phân công')
+  await closed('staffModal')
+  expect(backend.documents.get(`${LAB_ASSIGNMENTS}/a`)).toMatchObject({
+    note: 'ca 2',
+    svrIndicators: { CB: 'chinh', ML: 'G' },
+    permissions: { canInput: true, canApprove: false },
+  })
 })

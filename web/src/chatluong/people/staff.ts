@@ -11,6 +11,7 @@ import { _canManageStaffAssignments, _isAdminUser } from '#src/chatluong/frame/r
 export const assignments = labList<LabAssignment>(LAB_ASSIGNMENTS, {
   rows: staffAssignments,
   order: (a: LabAssignment, b: LabAssignment) => compareText(a.name, b.name),
+  followed: true,
 })
 
 export const loadStaff = () => assignments.load()

@@ -83,14 +83,6 @@ export const latexGrades = (stored?: string) =>
 export const trimmed = (typed: Record<string, unknown>, ...fields: string[]) =>
   Object.fromEntries(fields.map((field) => [field, String(typed[field] ?? '').trim()]))
 
-/** What was changed in the record that the form showed: others may have changed the rest meanwhile. */
-export const typedChanges = (record: object, shown: object) =>
-  Object.fromEntries(
-    Object.entries(record).filter(
-      ([field, value]) => (value ?? '') !== ((shown as Record<string, unknown>)[field] ?? ''),
-    ),
-  )
-
 /** Asks first. The record stays where the trash could not take it. */
 export async function removeRecord(list: LabList<any>, id: string, question: string, said?: string, label?: string) {
   if (!(await ask({ title: question, yes: 'Xóa', no: 'Giữ lại', danger: true }))) return

@@ -5,10 +5,11 @@ import type { LatexReceipt } from '#records/laboratory-samples'
 import { getFormTemplateCode } from '#src/chatluong/frame/form-templates'
 import { latexReceiptList, latexReceiveLog } from './samples'
 import { showDay, today } from '#utils/dates'
+import { typedChanges } from '#src/chatluong/frame/core/merge'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
-import { latexBook, latexGrades, removeRecord, rowButton, trimmed, typedChanges } from './latex-frame'
+import { latexBook, latexGrades, removeRecord, rowButton, trimmed } from './latex-frame'
 import { mayWriteBook } from './sample-list'
 
 const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {

@@ -10,10 +10,11 @@ import { statusTexts } from '#src/chatluong/samples/core/sample-book'
 import { getFormTemplateCode } from '#src/chatluong/frame/form-templates'
 import { latexSampleList, latexSamples } from './samples'
 import { showDay, today } from '#utils/dates'
+import { typedChanges } from '#src/chatluong/frame/core/merge'
 import { publish } from '#utils/modules'
 import { matches } from '#utils/text'
 import { generateLatexBatchPKN, saveLatexSample } from './latex-entry'
-import { latexBook, latexGrades, removeRecord, rowButton, trimmed, typedChanges } from './latex-frame'
+import { latexBook, latexGrades, removeRecord, rowButton, trimmed } from './latex-frame'
 import { mayWriteBook, printNhanMauLuu } from './sample-list'
 
 /** An older sample without marks is tested for all but its viscosity. */

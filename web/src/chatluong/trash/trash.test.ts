@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
-import { PRODUCTS, SAMPLES, SYNC_EPOCH } from '#records/laboratory'
+import { LAB_EQUIPMENT, PRODUCTS, SAMPLES, SYNC_EPOCH } from '#records/laboratory'
 import '#utils/change-stamps'
 import { setCurrentUser } from '#utils/current-user'
 import { db, doc, setDoc, Timestamp } from '#utils/db'
@@ -21,19 +21,19 @@ const access = { 'appPermissions/chatluong_department_access': { allowAll: false
 
 test('a record comes back from the trash as it was, and replaces none for good', async () => {
   const record = { code: 'SVR 10', since: new Date('2026-01-02T03:04:05Z'), limits: [{ po: 30 }] }
-  const backend = await withBackend({ ...access, [`${PRODUCTS}/a`]: record }, { as: worker })
+  const backend = await withBackend({ ...access, [`${LAB_EQUIPMENT}/a`]: record }, { as: worker })
   setCurrentUser('lan', { hoTen: 'Lan', role: 'user' })
-  const { trashId, originalData } = await trash.softDelete(PRODUCTS, 'a', { label: 'SVR 10' })
+  const { trashId, originalData } = await trash.softDelete(LAB_EQUIPMENT, 'a', { label: 'SVR 10' })
   expect(originalData.since).toBeInstanceOf(Timestamp)
-  expect(backend.documents.get(`${PRODUCTS}/a`)).toBeNull()
-  await expect(trash.softDelete(PRODUCTS, 'a')).rejects.toThrow('Document không tồn tại')
+  expect(backend.documents.get(`${LAB_EQUIPMENT}/a`)).toBeNull()
+  await expect(trash.softDelete(LAB_EQUIPMENT, 'a')).rejects.toThrow('Document không tồn tại')
 
-  await setDoc(doc(db, PRODUCTS, 'a'), { code: 'newer' })
+  await setDoc(doc(db, LAB_EQUIPMENT, 'a'), { code: 'newer' })
   await expect(trash.permanentDeleteFromTrash(trashId)).rejects.toThrow('quản trị viên')
-  expect(await trash.restoreFromTrash(trashId)).toMatchObject({ collection: PRODUCTS, id: 'a' })
-  expect(backend.documents.get(`${PRODUCTS}/a`)).toEqual(record)
+  expect(await trash.restoreFromTrash(trashId)).toMatchObject({ collection: LAB_EQUIPMENT, id: 'a' })
+  expect(backend.documents.get(`${LAB_EQUIPMENT}/a`)).toEqual(record)
   expect(entries(backend).map(({ data }) => data)).toMatchObject([
-    { label: 'Sản phẩm', originalData: { code: 'newer' }, deletedBy: 'lan', deletedByName: 'Lan' },
+    { label: 'Thiết bị', originalData: { code: 'newer' }, deletedBy: 'lan', deletedByName: 'Lan' },
   ])
   await expect(trash.restoreFromTrash(trashId)).rejects.toThrow('Bản ghi trong thùng rác không tồn tại')
   expect(actions(backend)).toEqual([])

@@ -22,6 +22,7 @@ import {
   svrTests,
   type Task,
 } from '#src/chatluong/frame/core/levels'
+import { mergeEntries, typedChanges } from '#src/chatluong/frame/core/merge'
 import { loadPersonnel, presentPeople } from '#src/chatluong/frame/organisation'
 import { personnelList } from '#src/chatluong/frame/page'
 import { _canManageStaffAssignments } from '#src/chatluong/frame/rights'
@@ -190,21 +191,31 @@ async function save(dialog: Dialog, draft: Draft, stored: LabAssignment | undefi
     return stop('Chỉ admin hoặc người có quyền Quản lý NS mới phân công được nhân sự kiểm nghiệm')
   if (!mayAssign(draft) || (stored && !mayAssign(stored)))
     return stop('Không tự phân công cho mình: nhờ admin hoặc người khác có quyền Quản lý NS')
-  const record = {
-    ...draft,
-    name,
-    note: draft.note.trim(),
-    validTo: draft.validTo || null,
-    updatedBy: modules.currentUser?.id ?? null,
+  const record = { ...draft, name, note: draft.note.trim(), validTo: draft.validTo || null }
+  const updatedBy = modules.currentUser?.id ?? null
+  if (!stored) await assignments.save({ ...record, updatedBy }, undefined, 'Phân công thành công!')
+  else {
+    await loadStaff() // a right that somebody else took away meanwhile stays away
+    const changes = { ...changesOf(record, stored), updatedBy }
+    await assignments.save(changes, stored.id, 'Cập nhật phân công thành công!')
   }
-  await assignments.save(record, stored?.id, stored ? 'Cập nhật phân công thành công!' : 'Phân công thành công!')
   void loadStaff()
   return true
 }
 
+const maps = ['svrIndicators', 'latexIndicators', 'congViec', 'permissions'] as const
+
+/** Levels and rights one by one over those that the assignment has now. */
+function changesOf(record: object & Pick<Draft, (typeof maps)[number]>, stored: LabAssignment) {
+  const [shown, now] = [draftOf(stored), draftOf(assignments.byId(stored.id) ?? stored)]
+  const merged = maps.map((part) => [part, mergeEntries<unknown>(shown[part], record[part], now[part])])
+  return { ...typedChanges(record, shown), ...Object.fromEntries(merged) } as Record<string, unknown>
+}
+
 export async function openStaffModal(id?: string) {
-  const stored = assignments.byId(id)
-  if (id && !stored) return
+  const found = assignments.byId(id)
+  if (id && !found) return
+  const stored = found && { ...found } // the list's own follows what others save
   if (!personnelList.length) await loadPersonnel()
   const draft = draftOf(stored)
   openDialog({
