@@ -1,6 +1,7 @@
 // What others write appears in the page's lists at once: in a second window, on another device.
 import { type TrashEntry, TRASH_COLLECTION } from '#records/lab-trash'
 import { stampedLists } from '#records/laboratory'
+import { auth } from '#utils/backend'
 import { collection, db, doc, getDocFromServer, onSnapshot, query, Timestamp, where } from '#utils/db'
 import { _soGiaTri } from './whole-lists'
 
@@ -24,7 +25,7 @@ const failed = (name: string) => (error: Error) => {
   else followers.delete(name)
 }
 
-let stopTrash: (() => void) | undefined
+let stopTrash: (() => unknown) | undefined
 
 /** A record that was deleted may have been made anew under its id, and one that was put back has its old stamp. */
 async function lookAgain(name: string, id: string, follower: Follower<any>) {
@@ -34,10 +35,19 @@ async function lookAgain(name: string, id: string, follower: Follower<any>) {
   if (record.exists() && !isHere) follower.written([{ ...record.data(), id }])
 }
 
-/** One for all lists. `latest`: milliseconds of a stamp of the server, for the clock of a device may be ahead. */
-function followTrash(latest: number) {
+/** When the server let this person in or renewed it, at most an hour ago: the clock of a device may be wrong. */
+async function serverTime() {
+  const token = await auth.currentUser?.getIdTokenResult().catch(() => undefined)
+  return Date.parse(token?.issuedAtTime ?? '') || Date.now()
+}
+
+/** One for all lists. */
+async function followTrash() {
   stopTrash?.()
-  const since = Timestamp.fromMillis(Math.min(Date.now(), latest || Infinity) - SINCE)
+  let stopped = false
+  stopTrash = () => (stopped = true)
+  const since = Timestamp.fromMillis((await serverTime()) - SINCE)
+  if (stopped) return
   stopTrash = onSnapshot(
     query(collection(db, TRASH_COLLECTION), where('deletedAt', '>', since)),
     (news) => {
@@ -64,7 +74,7 @@ export function follow<One extends Row>(name: string, follower: Follower<One>) {
     const stamp = stampOf(row)
     return stamp instanceof Timestamp ? Math.max(last, stamp.seconds) : last
   }, 0)
-  if (before || !stopTrash) followTrash(latest * 1000)
+  if (before || !stopTrash) void followTrash()
   const stop = onSnapshot(
     query(collection(db, name), where(field, '>', new Timestamp(Math.max(0, latest - LOOK_BACK), 0))),
     (news) => {
