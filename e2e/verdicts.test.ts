@@ -23,6 +23,8 @@ type Found = readonly (readonly [lot: string, verdict: string | undefined])[]
 async function shownIn(page: Page, table: string): Promise<Found> {
   const rows = page.locator(`${table} tbody tr`)
   await rows.first().waitFor({ timeout: 40_000 })
+  // Lots are listed before their results are there.
+  await rows.locator('.k-end', { hasText: '…' }).first().waitFor({ state: 'detached', timeout: 40_000 })
   const texts = await rows.evaluateAll((all) =>
     all.map((row) => ['b', '.k-end'].map((one) => row.querySelector<HTMLElement>(one)!.innerText)),
   )
