@@ -21,6 +21,13 @@ export function showYear(chosen: number) {
   show()
 }
 
+/** What a test can have used: while the new year has no list yet, the instruments of the last one are still on the bench. */
+export function offeredInstruments() {
+  if (calibList.length) return calibList
+  const last = Math.max(0, ...calibration.rows.map((one) => +one.year).filter((one) => one < year))
+  return calibration.rows.filter((one) => +one.year === last).sort(byNumber)
+}
+
 let loading: Promise<boolean> | undefined
 /** Read once; a failed reading is tried again the next time. */
 export async function ensureCalibListLoaded() {

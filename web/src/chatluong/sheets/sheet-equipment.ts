@@ -23,7 +23,7 @@ import {
 } from '#src/chatluong/sheets/core/equipment-rules'
 import { mergeRuns } from '#src/chatluong/sheets/core/sheet-merge'
 import { definitionOf, type SheetKind } from '#src/chatluong/terms/core/indicators'
-import { calibList, ensureCalibListLoaded } from '#src/chatluong/equipment/instruments'
+import { ensureCalibListLoaded, offeredInstruments } from '#src/chatluong/equipment/instruments'
 import { openSheets } from './sheet-day'
 
 /** What colleagues have saved while the dialog was open stays. */
@@ -205,7 +205,7 @@ function timed(run: EquipmentRun, method: MethodEquipment, indicator: string, da
       ${method.equip.map((category) => {
         const { key, label } = category
         const now = chosen(run)[key] ?? ''
-        const offered = instrumentsOf(calibList, indicator, category)
+        const offered = instrumentsOf(offeredInstruments(), indicator, category)
         return html`<label class="col-md-4">
           <span class="form-label">${label}</span>
           <select
@@ -245,7 +245,7 @@ function timed(run: EquipmentRun, method: MethodEquipment, indicator: string, da
 
 function free(run: EquipmentRun, indicator: string, change: RunView['change']) {
   const names = run.equipNames ?? []
-  const offered = instrumentsFor(calibList, indicator)
+  const offered = instrumentsFor(offeredInstruments(), indicator)
   return html`<div class="d-grid gap-2">
     ${names.map(
       (name, at) =>
