@@ -63,6 +63,8 @@ export interface TableConfig<Row = any> {
     createLabel?: string
     buttons?: { label: unknown; cls?: string; onClick: () => unknown }[]
   }
+  /** Element id of the rows, where others know them by name. */
+  bodyId?: string
   /** Rows per page; 0 shows all. */
   pageSize?: number
   emptyIcon?: string
@@ -174,6 +176,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
               <input
                 class="dt-search-input form-control"
                 type="search"
+                size=${Math.min(40, Math.max(20, searchPlaceholder.length))}
                 placeholder=${searchPlaceholder}
                 aria-label=${searchPlaceholder}
                 @input=${search}
@@ -350,7 +353,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
                 ${columns.map(heading)}
               </tr>
             </thead>
-            <tbody>
+            <tbody id=${config.bodyId ?? nothing}>
               ${body(part.shown)}
             </tbody>
           </table>

@@ -1,6 +1,7 @@
 // Small pieces that the factory's screens share: labels of the change history, badges, limits of a stage, cards of tanks
 // that nobody has worked on yet.
 import { html, type TemplateResult } from 'lit-html'
+import { markupOf } from '#components/markup'
 import type { LineRecord } from '#records/line-records'
 import { teams } from '#records/teams'
 import type { StoredDate } from '#records/values'
@@ -206,9 +207,12 @@ const names = {
   _getAuditActionLabel: actionLabel,
   _getAuditBadgeClass: actionBadge,
   getStageText: stageText,
-  getTimeWarning: (delivery: Parameters<typeof deliveryAge>[0]) => deliveryAge(delivery),
+  getTimeWarning: (delivery: Parameters<typeof deliveryAge>[0]) => markupOf(deliveryAge(delivery)),
   getSquadColor: teamColour,
-  renderTCCSRequirements: limitsPanel,
+  squadColorMap: teamColours,
+  TEAM_FILL_COLORS: palette,
+  renderTCCSRequirements: (...limits: Parameters<typeof limitsPanel>) => markupOf(limitsPanel(...limits)),
+  // Templates, because their buttons listen.
   renderHoEntryPlaceholders: waitingTanks,
   _cmRecHead: recordHead,
 }

@@ -2,6 +2,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import type { DryingTrolley } from '#records/line-records'
 import { choices } from '#components/choices'
+import { markupOf } from '#components/markup'
 import { unlessTyped } from '#components/unless-typed'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -150,11 +151,12 @@ export function trolleySpan(
 }
 
 const names = {
-  _hoLotKienAdd: addedPackages,
-  _cratePlanHtml: lotPlanTable,
-  _nganCatOpt: catalogOptions,
+  _hoLotKienAdd: (...bales: Parameters<typeof addedPackages>) => markupOf(addedPackages(...bales)),
+  _cratePlanHtml: (plan: LotPlan) => markupOf(lotPlanTable(plan)),
+  _nganCatOpt: (...list: Parameters<typeof catalogOptions>) => markupOf(catalogOptions(...list)),
+  /** A template, because it listens to the field. */
   _nganStartInput: firstLotField,
-  _nganDaiTxt: trolleySpan,
+  _nganDaiTxt: (...span: Parameters<typeof trolleySpan>) => markupOf(trolleySpan(...span)),
 }
 publish(names)
 type Names = typeof names

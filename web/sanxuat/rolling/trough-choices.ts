@@ -1,7 +1,8 @@
 // Troughs on the factory's screens: choices, the hint of how a tank is poured, and marks in the rolling sheet.
 import { choices } from '#components/choices'
+import { markupOf } from '#components/markup'
 import type { LineRecord } from '#records/line-records'
-import { showDay, showShortDay } from '#utils/dates'
+import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { recordTroughs, troughChoices, troughSplit } from './core/troughs'
@@ -24,7 +25,7 @@ export const troughOptions = (numbers: readonly unknown[]) =>
 /** What a day of rolling means; `expected` is the day in view where another one was chosen, else empty. */
 export const otherDayText = (expected: string, day: string) =>
   expected && day && expected !== day
-    ? `Ngày cán KHÁC ngày đang xem (${showShortDay(expected)}) — sẽ tách phiếu riêng cho ngày ${showShortDay(day)}`
+    ? `Ngày cán KHÁC ngày đang xem (${showDay(expected)}) — sẽ tách phiếu riêng cho ngày ${showDay(day)}`
     : 'Ngày cán = ngày sản xuất đang xem; chỉ đổi nếu mương này thực tế cán sang NGÀY KHÁC'
 
 /** A trough that is rolled on another day than the one in view goes to a record of its own. */
@@ -54,8 +55,8 @@ const names = {
   _updateMuongHint: (hint: Element | null, ...split: Parameters<typeof splitText>) => {
     if (hint) hint.textContent = splitText(...split)
   },
-  _buildMuongOpts: troughOptions,
-  _btMuongOpts: (record: Partial<LineRecord>) => troughOptions(recordTroughs(record)),
+  _buildMuongOpts: (numbers: readonly unknown[]) => markupOf(troughOptions(numbers)),
+  _btMuongOpts: (record: Partial<LineRecord>) => markupOf(troughOptions(recordTroughs(record))),
   _cmDayMarkSpill: markOtherDay,
   _cmDMY: showDay,
   _toggleDashMuong: toggleTroughs,

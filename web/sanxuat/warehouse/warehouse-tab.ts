@@ -22,6 +22,7 @@ const may = (action: string) => SxPerm.can('kho', action)
 const ways = { in: { label: 'Nhập', cls: 'ok passed' }, out: { label: 'Xuất', cls: 'warn pending' } }
 
 const table = dataTable<Voucher>({
+  bodyId: 'warehouseTableBody',
   pageSize: 20,
   emptyIcon: '📦',
   emptyText: 'Chưa có phiếu xuất/nhập kho',
@@ -155,12 +156,14 @@ function others({ all, products }: Stock) {
 export function view() {
   const { stock, failed } = warehouse
   const tonnes = (weight: number | undefined) => (weight === undefined ? undefined : weight / 1000)
-  return html`${tiles([
-      { label: '📊 Tổng Tồn Kho (tấn)', value: tonnes(stock?.all.stock), decimals: 1, id: 'totalInventory' },
-      { label: '📦 Đóng Gói Hôm Nay (tấn)', value: tonnes(stock?.today.in), decimals: 1, id: 'todayPackaged' },
-      { label: '🚛 Xuất Kho Hôm Nay (tấn)', value: tonnes(stock?.today.out), decimals: 1, id: 'todayExport' },
-      { label: '⚠️ Sắp Hết Hàng', value: stock?.products.filter(({ low }) => low).length, id: 'lowStock' },
-    ])}
+  return html`<div id="warehouseStats">
+      ${tiles([
+        { label: '📊 Tổng Tồn Kho (tấn)', value: tonnes(stock?.all.stock), decimals: 1, id: 'totalInventory' },
+        { label: '📦 Đóng Gói Hôm Nay (tấn)', value: tonnes(stock?.today.in), decimals: 1, id: 'todayPackaged' },
+        { label: '🚛 Xuất Kho Hôm Nay (tấn)', value: tonnes(stock?.today.out), decimals: 1, id: 'todayExport' },
+        { label: '⚠️ Sắp Hết Hàng', value: stock?.products.filter(({ low }) => low).length, id: 'lowStock' },
+      ])}
+    </div>
     ${
       failed
         ? failure(
@@ -183,7 +186,7 @@ export function view() {
         : nothing
     }
     <h2 class="h6 m-0">Phiếu kho</h2>
-    ${vouchers()}`
+    <div id="warehouseDataTable">${vouchers()}</div>`
 }
 
 export const open = loadWarehouse

@@ -1,6 +1,7 @@
 // Corrective actions on paper: one request, the repairs of an audit round, and the two books.
 import { html, nothing } from 'lit-html'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import { markupOf } from '#components/markup'
 import { showToast } from '#components/toast'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
 import { indicatorLabel } from '#src/chatluong/assurance/core/assured'
@@ -9,7 +10,7 @@ import { _carLoai, CAR_LOAI, CAR_NGUON, CAR_TRANGTHAI } from '#src/chatluong/ass
 import { _bmHaiDong } from '#src/chatluong/frame/form-templates'
 import { department } from '#src/chatluong/frame/paper'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
-import { markupOf, type PrintColumn, printTable } from '#src/chatluong/register-frame/register-print'
+import { type PrintColumn, printTable } from '#src/chatluong/register-frame/register-print'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { leadOf } from './audits'

@@ -6,7 +6,7 @@ import type { Assessment, LabProfile, SalaryRow } from '#records/laboratory-peop
 import { ASSESSED, REQUIREMENTS } from '#src/chatluong/people/core/competence'
 import { positionLabel } from '#src/chatluong/frame/core/levels'
 import { department } from '#src/chatluong/frame/paper'
-import { markupOf } from '#src/chatluong/register-frame/register-print'
+import { markupOf } from '#components/markup'
 import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
 import { settings } from '#utils/settings'

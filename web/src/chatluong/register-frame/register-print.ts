@@ -1,6 +1,7 @@
 // The printed pages of the registers: company, code of the form, title, the clause that they serve, signatures.
-import { html, nothing, render } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import { markupOf } from '#components/markup'
 import { _bmHaiDong } from '#src/chatluong/frame/form-templates'
 import { _COHDR } from '#src/chatluong/frame/paper'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
@@ -22,13 +23,6 @@ export interface RegisterPrint {
   tableText?: number
   /** Who signs, with the name where it is known. */
   signs?: readonly (string | readonly [role: string, name: string])[]
-}
-
-/** What a template draws, as markup for a page of its own. */
-export function markupOf(template: unknown) {
-  const box = document.createElement('div')
-  render(template, box)
-  return box.innerHTML.replace(/<!--[\s\S]*?-->/g, '')
 }
 
 const looks = ({ wide, margin = 13, tableText = 10.5 }: RegisterPrint) => `

@@ -7,7 +7,7 @@ import { escapeHtml } from '#utils/html'
 import type {} from '#utils/modules'
 import { _getFactoryFullName } from '#src/chatluong/frame/organisation'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
-import { markupOf } from '#src/chatluong/register-frame/register-print'
+import { markupOf } from '#components/markup'
 import { latexSampleList, sampleList } from './samples'
 
 const page = (title: string, style: string, body: unknown) =>

@@ -1,5 +1,6 @@
 // The printed test sheet of an indicator, for one lot or for all of a day.
 import { html, nothing } from 'lit-html'
+import { markupOf } from '#components/markup'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
 import type { SheetState } from '#src/chatluong/sheets/core/gathering'
@@ -8,7 +9,6 @@ import { printedValue, timeLines } from '#src/chatluong/sheets/core/printed-shee
 import { sharedColumns } from '#src/chatluong/sheets/core/typing'
 import { _getFactoryFullName } from '#src/chatluong/frame/organisation'
 import { formDocument, formSheet } from '#src/chatluong/frame/paper'
-import { markupOf } from '#src/chatluong/register-frame/register-print'
 import { latexSampleOf, lots } from '#src/chatluong/samples/samples'
 import { isDay, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'

@@ -5,7 +5,7 @@ import { showDay } from '#utils/dates'
 import { latexTests, levels, otherJobs, supportJobs, svrTests, type Task } from '#src/chatluong/frame/core/levels'
 import { formPage } from '#src/chatluong/frame/paper'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
-import { markupOf } from '#src/chatluong/register-frame/register-print'
+import { markupOf } from '#components/markup'
 import { asText } from './staff-cells'
 
 const signOf = (level = '') =>

@@ -1,0 +1,9 @@
+// Tables, forms, choices, figure cards and small rules of the entry tables, which every tab and the console call by name.
+import '#components/data-table'
+import '#components/modal-form'
+import '#components/select'
+import '#components/stats-cards'
+import '#sanxuat/crud-service'
+import '#sanxuat/entry-rows'
+import '#sanxuat/lots/lot-plan'
+import '#sanxuat/rolling/trough-choices'
