@@ -55,6 +55,9 @@ const answers = ({ caller, doc }: Ask) =>
   (stepsOf(doc!) as Partial<ReportStep>[]).some(
     ({ actor, action = '' }) => actor === caller!.uid && ['created', 'sign_1'].includes(action),
   )
+/** Whoever hands a report in says so in its history: by that he is kept from approving it. */
+const isSigned = ({ doc, next }: Ask) =>
+  (stepsOf(next!) as Partial<ReportStep>[]).slice(stepsOf(doc!).length).some(({ action }) => action === 'sign_1')
 /** Steps are told in one's own name. */
 const signsSteps = ({ caller, doc, next }: Ask) =>
   (stepsOf(next!) as Partial<ReportStep>[])
@@ -68,7 +71,12 @@ function writes(ask: Ask) {
   const isDraft = has(doc, 'DRAFT', 'REJECTED')
   if (!next) return isAdmin(ask) && isDraft
   if (!keepsHistory(doc, next)) return false
-  if (isDraft) return isNamed(ask, 'tkklUids') && has(next, 'DRAFT', 'REJECTED', 'PENDING_APPROVAL')
+  if (isDraft)
+    return (
+      isNamed(ask, 'tkklUids') &&
+      next.createdBy === doc.createdBy &&
+      (has(next, 'DRAFT', 'REJECTED') || (has(next, 'PENDING_APPROVAL') && isSigned(ask)))
+    )
   const isOut = has(doc, 'PUBLISHED', 'AMENDED', 'SUPERSEDED')
   if (!isNamed(ask, 'tpknUids') || (has(next, 'APPROVED', 'PUBLISHED', 'AMENDED') && !isOut && answers(ask)))
     return false
@@ -112,7 +120,10 @@ export const rules: Rules = {
   },
 }
 
-/** The files follow their report: what somebody signed is not replaced afterwards. */
+/** An approver stores the final file and publishes at once; ms. */
+const APPROVING = 60_000
+
+/** The files follow their report: what somebody signed is not replaced afterwards, nor by a second approver meanwhile. */
 export const reportFiles: FileRule = {
   read: (ask) => !!staff(ask),
   write(ask: FileAsk) {
@@ -120,6 +131,7 @@ export const reportFiles: FileRule = {
     const report = ask.get(`${QUALITY_REPORTS}/${id}`)
     if (!mayWrite(ask)) return false
     if (!report || has(report, 'DRAFT', 'REJECTED')) return isNamed(ask, 'tkklUids')
-    return name === 'final.pdf' && !!ask.next && has(report, 'PENDING_APPROVAL') && isNamed(ask, 'tpknUids')
+    const isApproving = !!ask.next && !!ask.file && ask.file.updated > Date.now() - APPROVING
+    return name === 'final.pdf' && !isApproving && has(report, 'PENDING_APPROVAL') && isNamed(ask, 'tpknUids')
   },
 }

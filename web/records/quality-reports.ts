@@ -47,7 +47,7 @@ export interface ReportedLot {
   required: SvrIndicator[]
   /** Required, and without a result. */
   missing: SvrIndicator[]
-  /** The verdict when the report was drawn up; only in those that are drawn up by themselves. */
+  /** The verdict when the report was drawn up; none while results are missing. */
   ketLuan?: 'A' | 'B' | 'RH'
   /** Tells whether the lot still has the results that the report's PDF shows. */
   seal?: string

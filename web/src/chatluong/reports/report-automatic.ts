@@ -3,20 +3,15 @@ import { html, nothing } from 'lit-html'
 import { busyButton, reasonOf, showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { placeName } from '#records/factories'
-import {
-  isPublished,
-  QUALITY_REPORTS,
-  type QualityReport,
-  type ReportedLot,
-  reportFile,
-} from '#records/quality-reports'
+import { isPublished, QUALITY_REPORTS, type QualityReport, type ReportedLot } from '#records/quality-reports'
 import { mayApprove, qualityApprovalConfig } from './approval'
 import { blockFactories } from '#src/chatluong/reports/core/auto-reports'
 import { reportedKey, sealOf } from '#src/chatluong/reports/core/report-lots-rules'
 import { lots } from '#src/chatluong/samples/samples'
+import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
+import { activeStandard } from '#src/chatluong/verdicts/standards'
 import { testedLots } from '#src/chatluong/verdicts/tested-lots'
 import { _getLotStatus } from '#src/chatluong/verdicts/verdict'
-import { uploadFile } from '#utils/attachments'
 import { userName } from '#utils/current-user'
 import { showDay } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
@@ -25,8 +20,8 @@ import { reportActions } from './report-detail'
 import { _qrGenDraftPDF } from './report-draft'
 import { reportPanels } from './report-list'
 import { _qcLockPublishedRows } from './report-locks'
-import { publishIn, resultsRead } from './report-publication'
-import { _qcReports, changeReport, isWaiting, loadQualityReports } from './report-store'
+import { publishIn, refuseChanged, resultsRead } from './report-publication'
+import { _qcReports, changeReport, isWaiting, loadQualityReports, storeFile, withFinalFile } from './report-store'
 
 const blocks = [
   ['VA', placeName(blockFactories.VA)],
@@ -99,17 +94,21 @@ async function _qrAutoDuyet1(report: QualityReport) {
     )
   const approved = { by: userName(), at: new Date().toISOString() }
   const { file, signAnchors } = await _qrGenDraftPDF({ ...report, lotsSnapshot: kept }, approved)
-  const finalPdfUrl = await uploadFile(reportFile(report.id, 'final'), file)
+  const standard = standardLabels[activeStandard()] // which the PDF names
+  const finalPdfUrl = await storeFile(report.id, 'finalPdfUrl', file)
   const note = [
     `Duyệt và công bố báo cáo ngày với ${kept.length} lô`,
     ...(dropped.length ? [`để lại ${dropped.length} lô chưa đủ kết quả`] : []),
     ...(kept.length < judged.length ? [`bỏ ${judged.length - kept.length} lô thuộc phiếu công bố khác`] : []),
   ].join(', ')
-  await changeReport(report.id, { action: 'auto_approve', note }, async (stored, transaction) => {
-    if (!isWaiting(stored)) throw new Error('Báo cáo không còn chờ duyệt')
-    const next = { lotsSnapshot: kept, signAnchors, finalPdfUrl }
-    return { ...next, ...(await publishIn(transaction, { ...stored, ...next })) }
-  })
+  await withFinalFile(report.id, () =>
+    changeReport(report.id, { action: 'auto_approve', note }, async (stored, transaction) => {
+      if (!isWaiting(stored)) throw new Error('Báo cáo không còn chờ duyệt')
+      const next = { lotsSnapshot: kept, signAnchors, finalPdfUrl, standard }
+      refuseChanged({ ...stored, ...next }, 'Duyệt lại báo cáo này.')
+      return { ...next, ...(await publishIn(transaction, { ...stored, ...next })) }
+    }),
+  )
 }
 
 export async function qrAutoDuyet(ids: string | readonly string[]) {
@@ -149,7 +148,7 @@ export async function qrAutoDuyet(ids: string | readonly string[]) {
 // ---- the panel
 
 const link = (label: string, press: () => unknown) =>
-  html`<button type="button" class="btn btn-link btn-sm p-0 align-baseline" @click=${press}>${label}</button>`
+  html`<button type="button" class="btn btn-link btn-sm px-0 py-md-0 align-baseline" @click=${press}>${label}</button>`
 
 function cell(report: QualityReport | undefined) {
   if (!report) return '—'

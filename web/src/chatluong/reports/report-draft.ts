@@ -22,9 +22,10 @@ import { planLoaded } from '#src/chatluong/sampling/sampling-loaded'
 import { sourceName } from '#src/chatluong/samples/sources'
 import { activeStandard } from '#src/chatluong/verdicts/standards'
 import { testedLots } from '#src/chatluong/verdicts/tested-lots'
-import { removeFile, uploadFile } from '#utils/attachments'
+import { _getLotStatus } from '#src/chatluong/verdicts/verdict'
+import { removeFile } from '#utils/attachments'
 import { collection, db, doc, getDocFromServer, runTransaction, writeBatch } from '#utils/db'
-import { _qrIsDraftLike, changeReport, loadQualityReports, reportedKey, stepOf } from './report-store'
+import { _qrIsDraftLike, changeReport, loadQualityReports, reportedKey, stepOf, storeFile } from './report-store'
 import { reportLots } from './report-lots'
 import { _lastPdfSignAnchors, exportReportPDF } from './summary-pdf'
 
@@ -48,13 +49,21 @@ export async function _qrGenDraftPDF(report: DraftLots, approved?: SummaryPaper[
   return { file: pdf.output('blob'), signAnchors: _lastPdfSignAnchors }
 }
 
-/** The lots of a production day as the server has them: complete ones, and those that still lack results. */
+const standardNow = () => standardLabels[activeStandard()]
+
+/** The lots of a production day as the server has them: complete ones with their verdict, and those that still lack results. */
 export async function scanLots(chosen: Chosen) {
   if (!(await planLoaded({ again: true })))
     throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
   const own = samples.filter(({ sampleDate }) => sampleDate === chosen.sampleDate)
-  const all = lotsOfDay(own, testedLots(new Set(own.map(lotKey))), chosen)
-  return { eligible: all.filter(isComplete), skipped: all.filter((lot) => !isComplete(lot)) }
+  const tested = testedLots(new Set(own.map(lotKey)))
+  const all = lotsOfDay(own, tested, chosen)
+  const judged = all.filter(isComplete).map((item): ReportedLot => {
+    const lot = tested.get(reportedKey(chosen, item))
+    const ketLuan = lot ? _getLotStatus(lot) : 'pending'
+    return ketLuan === 'pending' ? item : { ...item, ketLuan }
+  })
+  return { eligible: judged, skipped: all.filter((lot) => !isComplete(lot)) }
 }
 
 export const NOT_COMPILER = '⛔ Chỉ TKKL/Admin mới tạo báo cáo được'
@@ -81,7 +90,7 @@ export async function createDraft(
     const report: Omit<QualityReport, 'id'> = {
       type: 'SVR',
       ...chosen,
-      standard: standardLabels[activeStandard()],
+      standard: standardNow(),
       status: 'DRAFT',
       createdBy: created.actor,
       createdByName: created.actorName,
@@ -90,7 +99,7 @@ export async function createDraft(
       signAnchors,
       certNumber: '',
       history: [created],
-      draftPdfUrl: await uploadFile(path, file),
+      draftPdfUrl: await storeFile(place.id, 'draftPdfUrl', file),
       signedPdfUrl: '',
       finalPdfUrl: '',
       ...(amended && { amends: amended.id, amendsNumber: amended.certNumber }),
@@ -155,11 +164,12 @@ export async function qrRegenDraftPdf(id: string) {
       : await scanLots({ sampleDate, factory, materialSource })
     if (!eligible.length) return showToast('Không có lô đủ điều kiện cho ngày SX này', 'warning')
     const { file, signAnchors } = await _qrGenDraftPDF({ ...report, lotsSnapshot: eligible })
-    const draftPdfUrl = await uploadFile(reportFile(id, 'draft'), file)
+    const standard = standardNow() // which the PDF names
+    const draftPdfUrl = await storeFile(id, 'draftPdfUrl', file)
     const note = `Dựng lại PDF nháp — ${eligible.length} lô`
     await changeReport(id, { action: 'regen_draft', note }, (now) => {
       if (!_qrIsDraftLike(now)) throw new Error(ONLY_DRAFTS)
-      return { draftPdfUrl, lotsSnapshot: eligible, signAnchors, updatedAt: new Date().toISOString() }
+      return { draftPdfUrl, lotsSnapshot: eligible, signAnchors, standard, updatedAt: new Date().toISOString() }
     })
     showToast(`✅ Đã dựng lại PDF (${eligible.length} lô)`, 'success')
   } catch (error) {

@@ -12,6 +12,7 @@ import {
   type QualityReport,
   REPORT_NUMBERS,
 } from '#records/quality-reports'
+import type { Standard } from '#records/laboratory-standards'
 import { actor, logWith } from '#src/chatluong/trash/action-log'
 import { mayApprove, mayCompile } from './approval'
 import { isOfLot, lotResult } from '#src/chatluong/reports/core/public-results'
@@ -43,24 +44,29 @@ const held = (report: QualityReport) =>
     return sample ? [{ item, key, sample }] : []
   })
 
-/** Fails where a lot has other results now than the PDF that people sign. */
-export function refuseChanged(report: QualityReport) {
+const standardIn = ({ standard }: QualityReport): Standard =>
+  standard === standardLabels.TCVN3769 ? 'TCVN3769' : 'TCCS112'
+
+/** Fails where a lot has other results now, or another verdict, than the PDF that people sign. */
+export function refuseChanged(report: QualityReport, next = 'Cần dựng lại PDF của phiếu rồi ký lại.') {
   const own = held(report)
   const tested = testedLots(new Set(own.map(({ key }) => key)))
-  const changed = own.filter(
-    ({ item, key }) => item.seal && (!tested.has(key) || sealOf(tested.get(key)!) !== item.seal),
-  )
+  // An approved report has no way back: other limits do not keep it from being published.
+  const isOpen = report.status !== 'APPROVED'
+  const changed = own.filter(({ item: { seal, ketLuan }, key }) => {
+    if (!seal) return false
+    const lot = tested.get(key)
+    return !lot || sealOf(lot) !== seal || (isOpen && ketLuan && _getLotStatus(lot, standardIn(report)) !== ketLuan)
+  })
   if (changed.length)
-    throw new Error(
-      `Kết quả lô ${changed.map(({ item }) => item.pkn).join(', ')} đã đổi sau khi dựng PDF. Cần dựng lại PDF của phiếu rồi ký lại.`,
-    )
+    throw new Error(`Kết quả lô ${changed.map(({ item }) => item.pkn).join(', ')} đã đổi sau khi dựng PDF. ${next}`)
 }
 
 /** The results of its lots as buyers will see them, by the ids of their documents. */
 export function publicResults(report: QualityReport): [id: string, LotResult][] {
   const own = held(report)
   const tested = testedLots(new Set(own.map(({ key }) => key)))
-  const standard = report.standard === standardLabels.TCVN3769 ? 'TCVN3769' : 'TCCS112'
+  const standard = standardIn(report)
   const now = new Date().toISOString()
   return own.flatMap(({ key, sample }) => {
     const lot = tested.get(key)
@@ -91,11 +97,12 @@ export async function publishIn(transaction: Transaction, report: QualityReport)
     publishedAt: new Date().toISOString(),
   }
   const results = publicResults({ ...report, ...changes })
+  const shown =
+    old && (await getDocsFromServer(query(collection(db, LOT_RESULTS), where('reportId', '==', report.amends))))
   transaction.set(numbers, { last: last + 1 })
   if (place && old) {
     const kept = new Set(results.map(([id]) => id))
-    for (const [id] of publicResults({ ...old, id: report.amends! }))
-      if (!kept.has(id)) transaction.delete(doc(db, LOT_RESULTS, id))
+    for (const { id, ref } of shown!.docs) if (!kept.has(id)) transaction.delete(ref)
     const note = `Được thay bằng bản sửa đổi ${certNumber}`
     const history = [...old.history, stepOf('superseded', note)]
     transaction.update(place, { status: 'SUPERSEDED', amendedBy: report.id, history })

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { askReason, busyButton, reasonOf, showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
-import { type QualityReport, reportFile, type SignAnchor } from '#records/quality-reports'
+import type { QualityReport, SignAnchor } from '#records/quality-reports'
 import {
   bareSignature,
   SIGNER_IDENTITY,
@@ -13,7 +13,6 @@ import {
 } from '#records/signing'
 import { actor } from '#src/chatluong/trash/action-log'
 import { mayApprove, mayCompile } from './approval'
-import { uploadFile } from '#utils/attachments'
 import { userName } from '#utils/current-user'
 import { showDayTime } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
@@ -26,7 +25,15 @@ import { fetchSigned, KySo, type SignatureImage, waitForSigning } from '#utils/s
 import { openQReportDetail, reportActions } from './report-detail'
 import { NOT_COMPILER } from './report-draft'
 import { qrPublishReport, refuseChanged, resultsRead } from './report-publication'
-import { _qcReports, _qrIsDraftLike, changeReport, loadQualityReports, showPeriod } from './report-store'
+import {
+  _qcReports,
+  _qrIsDraftLike,
+  changeReport,
+  loadQualityReports,
+  showPeriod,
+  storeFile,
+  withFinalFile,
+} from './report-store'
 
 // ---- the stamp
 
@@ -132,13 +139,19 @@ export const _qrPdfToBase64 = async (address: string) => fileToBase64(await down
 // ---- signing
 
 const steps = {
-  1: { role: 'TKKL', text: 'Người lập báo cáo (TKKL)', way: 'tao', from: 'draftPdfUrl', file: 'signed-1' },
-  2: { role: 'TPKN', text: 'Phụ trách phòng kiểm nghiệm (TPKN)', way: 'duyet', from: 'signedPdfUrl', file: 'final' },
+  1: { role: 'TKKL', text: 'Người lập báo cáo (TKKL)', way: 'tao', from: 'draftPdfUrl', to: 'signedPdfUrl' },
+  2: {
+    role: 'TPKN',
+    text: 'Phụ trách phòng kiểm nghiệm (TPKN)',
+    way: 'duyet',
+    from: 'signedPdfUrl',
+    to: 'finalPdfUrl',
+  },
 } as const
 
 /** Has the report's file signed and answers the address of its signed copy. */
 async function signFile(report: QualityReport, step: 1 | 2): Promise<string> {
-  const { role, text, way, from, file } = steps[step]
+  const { role, text, way, from, to } = steps[step]
   const config = await _qrLoadApiSignConfig()
   if (!report[from]) throw new Error('Phiếu chưa có bản PDF để ký. Bấm "Dựng lại PDF" trước.')
   const pdf = await download(report[from])
@@ -179,7 +192,7 @@ async function signFile(report: QualityReport, step: 1 | 2): Promise<string> {
   if (!signedPdfUrl) throw new Error(`Ký số thất bại: ${message || status}`)
   // The service forgets the file after a quarter of an hour.
   const signed = await fetchSigned(config, answer.jobId!, signedPdfUrl)
-  return uploadFile(reportFile(report.id, file), new Blob([signed], { type: 'application/pdf' }))
+  return storeFile(report.id, to, new Blob([signed], { type: 'application/pdf' }))
 }
 
 let signing = false
@@ -230,13 +243,15 @@ Kết quả sẽ hiện trên mã QR lô hàng (khách hàng xem được).`
     await resultsRead()
     refuseChanged(report)
     const finalPdfUrl = await signFile(report, 2)
-    await resultsRead()
-    await changeReport(report.id, { action: 'approve', note: 'TPKN duyệt và ký số' }, (stored) => {
-      if (stored.status !== 'PENDING_APPROVAL' || stored.signedPdfUrl !== report.signedPdfUrl)
-        throw new Error('Phiếu đã thay đổi trong lúc chờ ký. Mở lại phiếu để xem.')
-      refuseSamePerson(stored)
-      refuseChanged(stored)
-      return { finalPdfUrl, status: 'APPROVED' }
+    await withFinalFile(report.id, async () => {
+      await resultsRead()
+      await changeReport(report.id, { action: 'approve', note: 'TPKN duyệt và ký số' }, (stored) => {
+        if (stored.status !== 'PENDING_APPROVAL' || stored.signedPdfUrl !== report.signedPdfUrl)
+          throw new Error('Phiếu đã thay đổi trong lúc chờ ký. Mở lại phiếu để xem.')
+        refuseSamePerson(stored)
+        refuseChanged(stored)
+        return { finalPdfUrl, status: 'APPROVED' }
+      })
     })
     await loadQualityReports()
     await qrPublishReport(report.id)

@@ -2,12 +2,14 @@
 import { redraw } from '#components/screens'
 import { reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
-import { QUALITY_REPORTS, type QualityReport, type ReportStatus } from '#records/quality-reports'
+import { QUALITY_REPORTS, type QualityReport, reportFile, type ReportStatus } from '#records/quality-reports'
 import { type ActionDetails, actor, logWith } from '#src/chatluong/trash/action-log'
 import { reportedKey } from '#src/chatluong/reports/core/report-lots-rules'
 import { refill } from '#src/chatluong/frame/page'
+import { removeFile, uploadFile } from '#utils/attachments'
 import { addMonths, monthOf, showDay, today } from '#utils/dates'
 import { answered, collection, db, doc, getDocs, query, runTransaction, type Transaction, where } from '#utils/db'
+import { getDownloadURL, ref, storage } from '#utils/files'
 
 /** Those of the chosen period, newest first; then others that were drawn up by themselves and wait for approval. */
 export const _qcReports: QualityReport[] = []
@@ -47,10 +49,12 @@ export function inPeriod(reports: readonly QualityReport[], from: string, to: st
 }
 
 let turn = 0
+/** Nobody chose it: on a page that stays open the period goes on with the days. */
+let usualEnd = ''
 export async function loadQualityReports() {
   const own = ++turn
   reportList.from ||= `${addMonths(monthOf(today()), -1)}-01`
-  reportList.to ||= today()
+  if (!reportList.to || reportList.to === usualEnd) reportList.to = usualEnd = today()
   const { type } = reportList
   reportList.loading = true
   redraw()
@@ -77,6 +81,37 @@ export const stepOf = (action: string, note: string) => {
   return { action, actor: id, actorName: name, timestamp: new Date().toISOString(), note }
 }
 
+const files = { draftPdfUrl: 'draft', signedPdfUrl: 'signed-1', finalPdfUrl: 'final' } as const
+type FileField = keyof typeof files
+const OVERTAKEN = 'Người khác vừa xử lý phiếu này cùng lúc. Mở lại phiếu để xem.'
+
+/** Answers the address of a report's file. */
+export async function storeFile(id: string, field: FileField, file: Blob) {
+  try {
+    return await uploadFile(reportFile(id, files[field]), file)
+  } catch (error) {
+    if ((error as { code?: string }).code !== 'storage/unauthorized') throw error
+    throw new Error(OVERTAKEN, { cause: error }) // in its new state the report takes no other file
+  }
+}
+
+/** Two people who sign or approve at once store theirs under one name: the earlier address opens nothing any more. */
+async function refuseReplaced(id: string, changes: Partial<QualityReport>) {
+  for (const [field, name] of Object.entries(files) as [FileField, 'draft' | 'signed-1' | 'final'][])
+    if (changes[field] && (await getDownloadURL(ref(storage, reportFile(id, name)))) !== changes[field])
+      throw new Error(OVERTAKEN)
+}
+
+/** Publishes by a final file that was just stored. When that fails, the next approver may store his. */
+export async function withFinalFile<Answer>(id: string, publish: () => Promise<Answer>) {
+  try {
+    return await publish()
+  } catch (error) {
+    await removeFile(reportFile(id, 'final'))
+    throw error
+  }
+}
+
 export interface Step extends ActionDetails {
   /** As the report's history and the log of actions name it. */
   action: string
@@ -98,6 +133,7 @@ export const changeReport = (
     if (!snapshot.exists()) throw new Error('Không tìm thấy phiếu')
     const stored = { ...snapshot.data(), id } as QualityReport
     const changes = await change(stored, transaction)
+    await refuseReplaced(id, changes)
     const history = [...(stored.history ?? []), stepOf(action, note)]
     transaction.update(place, { ...changes, history })
     logWith(transaction, action, QUALITY_REPORTS, id, { reason, ...details })

@@ -134,6 +134,7 @@ function compute() {
 const load = () => (reading ??= readAll().finally(() => (reading = undefined)))
 async function readAll() {
   report.loading = true
+  keepUp()
   redraw()
   const usual = activeStandard()
   try {
@@ -148,9 +149,15 @@ async function readAll() {
   keep()
 }
 
+/** "Hôm nay" is another day on a page that stays open over night. */
+function keepUp() {
+  const { preset } = report
+  if (preset !== 'custom') Object.assign(report, { from: presetStart(preset, today()), to: today() })
+}
+
 export function setReportPreset(preset: ReportPreset | 'custom') {
   report.preset = preset
-  if (preset !== 'custom') Object.assign(report, { from: presetStart(preset, today()), to: today() })
+  keepUp()
   compute()
 }
 
@@ -169,7 +176,8 @@ const set = (change: Partial<typeof report>) => {
 }
 
 async function print() {
-  await reading // what is shown may be this device's older table
+  await load() // what is shown may be this device's older table, or the morning's
+  if (report.stale) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
   if (!_reportData.length) return showToast('Không có lô nào để in.', 'warning')
   const { from, to, by, factory, source, standard, filters } = report
   await exportReportPDF({

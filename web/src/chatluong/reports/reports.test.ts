@@ -87,7 +87,9 @@ test('compilers hand their drafts in; then only approvers go on, and a published
   const backend = await start('lan')
   await expect(setDoc(at('x'), { ...draft, status: 'PUBLISHED' })).rejects.toEqual(refused)
   await setDoc(at('a'), { ...draft, history: [stepOf('created', '1')] })
-  await changeReport('a', step, () => ({ status: 'PENDING_APPROVAL' }))
+  await expect(changeReport('a', step, () => ({ status: 'PENDING_APPROVAL' }))).rejects.toEqual(refused) // unsigned
+  await expect(changeReport('a', step, () => ({ createdBy: 'minh' }))).rejects.toEqual(refused)
+  await changeReport('a', { ...step, action: 'sign_1' }, () => ({ status: 'PENDING_APPROVAL' }))
   expect(backend.documents.get(`${QUALITY_REPORTS}/a`)).toMatchObject({
     status: 'PENDING_APPROVAL',
     history: [{ note: '1' }, { note: 'n', actor: 'lan' }],

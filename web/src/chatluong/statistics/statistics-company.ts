@@ -71,12 +71,11 @@ export function factorySheet(fName: string, counted: readonly CountedLot[], last
 function sheetsOf(counted: readonly CountedLot[], year: number) {
   const names = [...new Set(counted.map(({ factory }) => factory))].sort().reverse()
   const last = String(year) === today().slice(0, 4) ? Number(today().slice(5, 7)) : 12
-  const notes = remarks(counted)
   const yearly: ReportSheet[] = []
   const monthly: ReportSheet[] = []
   for (const name of names) {
     const own = counted.filter(({ factory }) => factory === name)
-    yearly.push(_thChatLuongTrang({ ...factorySheet(name, own, last), notes }, year))
+    yearly.push(_thChatLuongTrang({ ...factorySheet(name, own, last), notes: remarks(own) }, year))
     const months: FactoryYear = new Map()
     for (const { lot, month, grade } of own) if (hasResults(lot)) addLot(months, month, grade, lot.key!, lot)
     const add = (label: string | number, from: number, to: number) => {

@@ -99,6 +99,8 @@ export interface CountedLot {
   target?: string
   /** It also meets the national standard. */
   tcvn: boolean
+  /** Nobody entered its packing: the tonnes are the usual ones. */
+  usual: boolean
 }
 
 export const samplesProduced = (from: string, to: string, factory = '') =>
@@ -119,12 +121,15 @@ export async function countedLots(from: string, to: string, factory = ''): Promi
   unweighed.lots = 0
   return reportLots(samplesProduced(from, to, factory)).map((lot) => {
     const known = !!gradeTable('TCVN3769')[lot.grade]
+    const before = unweighed.lots
+    const tons = _lotTonsOfSample(lots().get(lot.key!) ?? {})
     return {
       lot,
       factory: _factoryFullName(lot.factory),
       grade: _normalizeGrade(lot.grade),
       month: Number(lot.testDate.slice(5, 7)),
-      tons: _lotTonsOfSample(lots().get(lot.key!) ?? {}),
+      tons,
+      usual: unweighed.lots > before,
       ...outcomeOf(lot),
       tcvn: known && ['A', 'B'].includes(_getLotStatus(lot, 'TCVN3769')),
     }
@@ -134,9 +139,10 @@ export async function countedLots(from: string, to: string, factory = ''): Promi
 /** What readers must know of the tonnes, in few words. */
 export function remarks(counted: readonly CountedLot[]) {
   const waiting = counted.filter(({ outcome }) => outcome === 'pending').length
+  const usual = counted.filter((lot) => lot.usual).length
   const said = [
     waiting && `${waiting} lô đang chờ kết quả, chưa xếp loại`,
-    unweighed.lots && `${unweighed.lots} lô chưa khai quy cách đóng gói, tính ${showNumber(TONS_PER_LOT)} tấn/lô`,
+    usual && `${usual} lô chưa khai quy cách đóng gói, tính ${showNumber(TONS_PER_LOT)} tấn/lô`,
   ].filter(Boolean)
   return said.length ? [`* ${said.join(' · ')}`] : []
 }

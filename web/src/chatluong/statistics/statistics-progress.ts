@@ -10,7 +10,7 @@ import { publish } from '#utils/modules'
 const states: Record<string, string> = { completed: 'Hoàn thành', testing: 'Đang KN' }
 
 export async function exportStatsReport() {
-  const read = await Promise.all([sampleList, latexSampleList].map(async (list) => list.fresh || list.load()))
+  const read = await Promise.all([sampleList, latexSampleList].map((list) => list.load()))
   if (read.includes(false)) throw new Error('Chưa đọc được sổ mẫu từ máy chủ. Kiểm tra mạng rồi thử lại.')
   const svr = samples.filter(({ deletedAt }) => !deletedAt)
   const latex = latexSamples.filter(({ deletedAt }) => !deletedAt)

@@ -92,17 +92,22 @@ function rank(): RankedLot[] {
   })
 }
 
+/** The rows as the server has them now. False when somebody chose another month meanwhile: its own press asks for it. */
+async function readRows() {
+  const { month, factory } = _xhState
+  const read = await Promise.all([planLoaded({ again: true }), orders.load()])
+  if (month !== _xhState.month || factory !== _xhState.factory) return false
+  if (read.includes(false)) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
+  _xhState.rows = rank()
+  return true
+}
+
 async function preview() {
   state = 'loading'
   problem = ''
   redraw()
-  const { month, factory } = _xhState
   try {
-    const read = await Promise.all([planLoaded({ again: true }), orders.load()])
-    // Somebody chose another month meanwhile: that one is asked for by its own press.
-    if (month !== _xhState.month || factory !== _xhState.factory) return
-    if (read.includes(false)) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
-    _xhState.rows = rank()
+    if (!(await readRows())) return
     _xhState.sel = {}
     state = 'shown'
   } catch (error) {
@@ -133,8 +138,10 @@ export async function _xhCopySelected() {
 }
 
 export async function _xhExportExcel() {
+  if (!_xhFiltered().length) return showToast('Bấm Xem trước, hoặc kỳ này không có lô', 'warning')
+  if (!(await readRows())) return // the preview may be the morning's
+  redraw()
   const rows = _xhFiltered()
-  if (!rows.length) return showToast('Bấm Xem trước, hoặc kỳ này không có lô', 'warning')
   await _capTv('excel')
   const { factory, month, grade } = _xhState
   const [year, number] = month.split('-')
