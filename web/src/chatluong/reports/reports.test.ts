@@ -8,7 +8,7 @@ import { lotsOfDay } from '#src/chatluong/reports/core/report-lots-rules'
 import { setCurrentUser } from '#utils/current-user'
 import { db, deleteDoc, doc, setDoc } from '#utils/db'
 import { modules } from '#utils/modules'
-import { changeReport, inPeriod, stepOf } from './report-store'
+import { changeReport, inPeriod, stepOf, storeFile } from './report-store'
 
 const initial = { ...qualityApprovalConfig }
 afterEach(() => {
@@ -98,7 +98,10 @@ test('compilers hand their drafts in; then only approvers go on, and a published
   await expect(deleteDoc(at('a'))).rejects.toEqual(refused)
 
   await start('minh', { [`${QUALITY_REPORTS}/a`]: { ...draft, status: 'PENDING_APPROVAL' } })
-  await changeReport('a', step, () => ({ status: 'PUBLISHED', certNumber: '7' }))
+  const pdf = new Blob(['%PDF'], { type: 'application/pdf' })
+  const finalPdfUrl = await storeFile('a', 'finalPdfUrl', pdf)
+  await expect(storeFile('a', 'finalPdfUrl', pdf)).rejects.toThrow('Người khác') // a second approver at the same time
+  await changeReport('a', step, () => ({ status: 'PUBLISHED', certNumber: '7', finalPdfUrl }))
   await expect(changeReport('a', step, () => ({ certNumber: '8' }))).rejects.toEqual(refused)
   await changeReport('a', step, () => ({ needsAmendment: true }))
   await expect(setDoc(at('a'), { ...draft, status: 'SUPERSEDED' })).rejects.toEqual(refused)
