@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { collection, db, doc, getDoc, getDocFromCache, getDocs, limit, onSnapshot, query, where } from './db'
 import { PT, startTrace } from './perf-trace'
+import { readDocuments, readWhole } from './whole-collection'
 
 test('the report tells steps, reads and open listeners, and keeps tokens out', async () => {
   const { url } = await withBackend({ 'appConfig/a': { on: true }, 'appConfig/b': {} })
@@ -17,6 +18,8 @@ test('the report tells steps, reads and open listeners, and keeps tokens out', a
   await getDocFromCache(doc(db, 'appConfig/a'))
   await expect(getDocs(collection(db, 'nowhere'))).rejects.toThrow()
   await fetch(`${url}/nothing?auth=secret`)
+  await readWhole(collection(db, 'appConfig'))
+  await readDocuments([doc(db, 'appConfig/a'), doc(db, 'appConfig/c')])
 
   const report = PT.report()
   const line = (text: string) => report.split('\n').find((one) => one.includes(text))
@@ -26,6 +29,9 @@ test('the report tells steps, reads and open listeners, and keeps tokens out', a
   expect(line('doc appConfig/a')).toContain('[1 doc · đệm]')
   expect(line('nghe appConfig')).toContain('· lần đầu]')
   expect(line('nowhere')).toContain('[LỖI ')
+  expect(line('collection appConfig   [2 doc]')).toBeDefined() // past the SDK they are billed as well
+  expect(line('collection appConfig   [1 doc]')).toBeDefined()
+  expect(report.match(/fetch/g)).toHaveLength(1)
   expect(line('fetch')).toContain('/nothing   [404]')
   expect(report).not.toContain('secret')
   expect(report).toContain('KÊNH REALTIME ĐANG MỞ: 1')

@@ -23,8 +23,9 @@ interface TraceRecord {
 
 const slow = 1000
 const slowFile = 300
-/** The streams of the documents stay open and are measured as reads; sign-in is kept out of a report that people send. */
-const skipped = /\/channel\?|google\.firestore|identitytoolkit|securetoken|^(data|blob):/
+/** What brings documents is measured as reads, and their streams stay open; sign-in is kept out of a report that people send. */
+const skipped =
+  /\/channel\?|google\.firestore|\/documents\b.*:(runQuery|batchGet)$|identitytoolkit|securetoken|^(data|blob):/
 
 const records: TraceRecord[] = []
 const listeners = new Map<string, number>()
@@ -71,18 +72,20 @@ function describe(target: DocumentReference | Query): { label: string; collectio
   }
 }
 
-type Answer = { size?: number; exists?: () => boolean; metadata?: { fromCache?: boolean } }
+/** Of the SDK, or the plain documents that were read past it (`whole-collection`). */
+type Answer = { size?: number; exists?: () => boolean; metadata?: { fromCache?: boolean } } | unknown[]
 
 function addRead(t: number, label: string, where: string, answer: Answer, end = '') {
-  const docs = answer.size ?? (answer.exists?.() ? 1 : 0)
-  const cached = !!answer.metadata?.fromCache
+  const plain = Array.isArray(answer)
+  const docs = plain ? answer.filter(Boolean).length : (answer.size ?? (answer.exists?.() ? 1 : 0))
+  const cached = !plain && !!answer.metadata?.fromCache
   const note = `${docs} doc${cached ? ' · đệm' : ''}${end}`
   add({ kind: 'fs', t, dur: now() - t, label, note, docs, cached, collection: where })
 }
 
 function around(call: Call, next: () => unknown) {
   const { kind, name, target, deliver } = call
-  if (!target || kind === 'save' || (kind === 'read' && !name.startsWith('getDoc'))) return next()
+  if (!target || kind === 'save' || (kind === 'read' && !/^(getDoc|readWhole|readDocuments)/.test(name))) return next()
   const t = now()
   const { label, collection: where, tag } = describe(target)
   if (kind === 'read')

@@ -31,7 +31,9 @@ const forgetPush = async (uid: string) => (await import('./push')).FCMHandler.re
 
 /**
  * The one way out, for all pages. Signs this device out and takes along what belongs to the person: a running position
- * track, push messages, the identity keys, the copies of the catalogs. Throws when the sign-out itself fails; then the device stays as it was.
+ * track, push messages, the identity keys, the copies of catalogs and lists. The garden map, the sites and the reception
+ * places stay: drivers find their way with them without an account. Throws when the sign-out itself fails; then the device
+ * stays as it was.
  */
 export async function signOutHere() {
   const uid = auth.currentUser?.uid

@@ -18,6 +18,8 @@ export function whenSignedIn(begin: (account: User) => unknown) {
   let uid = ''
   onAuthStateChanged(auth, (account) => {
     if (account) {
+      // Somebody signed in anew in another tab. Where typed text is left the browser asks, and the page goes on with it.
+      if (uid) return self.location.reload()
       uid = account.uid
       void whenIdle(5000)
         .then(() => Promise.all([import('./leavers'), import('./partners')]))

@@ -124,17 +124,20 @@ async function ask({ id, firestore, parent }: CollectionReference, conditions: W
   )
 }
 
-/** Single documents, wherever they lie, in one call; those that are not there are undefined. */
-export async function readDocuments<Data>(refs: readonly DocumentReference[]) {
+const readNamed = reading('readDocuments', async (_all: CollectionReference, refs: readonly DocumentReference[]) => {
   const nameOf = ({ path }: DocumentReference) =>
     `projects/${app.options.projectId}/databases/(default)/documents/${path}`
   const sent = await call<{ found?: Sent['document'] }>('batchGet', { documents: refs.map(nameOf) })
   const found = new Map(sent.flatMap(({ found: one }) => (one ? [[one.name, one.fields] as const] : [])))
   return refs.map((ref) => {
     const name = nameOf(ref)
-    return found.has(name) ? (fieldsOf(ref.firestore, found.get(name)) as Data) : undefined
+    return found.has(name) ? fieldsOf(ref.firestore, found.get(name)) : undefined
   })
-}
+})
+
+/** Single documents, wherever they lie, in one call; those that are not there are undefined. */
+export const readDocuments = async <Data>(refs: readonly DocumentReference[]) =>
+  (refs[0] ? await readNamed(refs[0].parent, refs) : []) as (Data | undefined)[]
 
 /** Fails without a network, and knows nothing of writes that wait on the device. */
 export const readWhole = reading('readWhole', ask)

@@ -135,6 +135,7 @@ interface Kept extends Menu {
 }
 let menu: Menu | undefined
 let unread = false
+const AGAIN = 2000
 
 async function loadMenu() {
   const account = user
@@ -145,7 +146,11 @@ async function loadMenu() {
   redraw()
   try {
     const { readMenu } = await import('./rights')
-    const read = await readMenu(account)
+    const read = await readMenu(account).catch(async (error: unknown) => {
+      console.warn('[portal]', error)
+      await new Promise((done) => setTimeout(done, AGAIN)) // another tab may still speak for the session that has ended
+      return readMenu(account)
+    })
     if (account !== user) return
     menu = read
     keepOnDevice(PORTAL_MENU, { ...read, uid: account.uid } satisfies Kept)
