@@ -197,8 +197,9 @@ async function leave() {
 
 /** The next person gets a page that has never seen this one's documents. */
 function startAnew() {
-  if (navigator.onLine || navigator.serviceWorker?.controller) location.reload()
-  else redraw()
+  if (navigator.onLine || navigator.serviceWorker?.controller) return location.reload()
+  user = auth.currentUser
+  redraw()
 }
 
 function displayName({ email }: User) {
@@ -267,12 +268,12 @@ addEventListener('online', () => {
 })
 
 onAuthStateChanged(auth, (account) => {
-  const before = user
-  user = account
-  if (before && before.uid !== account?.uid) {
+  // The menu stays until the page begins anew: nobody shall type into a form that is about to go.
+  if (user && user.uid !== account?.uid) {
     if (!leaving) startAnew() // another tab signed out, or somebody else in
     return
   }
+  user = account
   redraw()
   if (!account && deviceText(LEFT_DOCUMENTS))
     import('#utils/left-documents')
