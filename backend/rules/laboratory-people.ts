@@ -32,16 +32,26 @@ function assesses(ask: Ask) {
   return (next.kyTPQLCL as { userId?: string } | null)?.userId === ask.caller?.uid
 }
 
-/** Nobody writes the proof of his own competence. */
-const provesHimself = (ask: Ask) =>
-  isOwn(ask) &&
-  changed(ask).includes('accuracyTestRecords') &&
-  (ask.next?.accuracyTestRecords as unknown[] | undefined)?.length !== 0
+const someRows = (rows: unknown) => Array.isArray(rows) && rows.length > 0
+/** Nobody writes the proof of his own competence, nor takes that of others: a profile is also found by its `userId`. */
+function provesHimself(ask: Ask) {
+  const proof = isOwn(ask) ? ['accuracyTestRecords'] : ask.next?.userId === ask.caller?.uid ? PROOF : []
+  return changed(ask).some((name) => proof.includes(name)) && someRows(ask.next?.accuracyTestRecords)
+}
+const PROOF = ['accuracyTestRecords', 'userId']
 
 const managesPeople = (ask: Ask) => mayInLaboratory(ask, 'canManageHR')
+/** Older pages write salary rows into the profile, from where the server moves them to their own place. */
+const writesSalary = (ask: Ask) => changed(ask).includes('heSoLuong') && someRows(ask.next?.heSoLuong)
+
+function keepsProfile(ask: Ask) {
+  if (!ask.next) return managesPeople(ask)
+  const may = keepsPeople(ask) || mayInLaboratory(ask, 'canApprove')
+  return may && !provesHimself(ask) && (!writesSalary(ask) || managesPeople(ask))
+}
 
 export const rules: Rules = {
-  [LAB_PROFILES]: kept((ask) => (keepsPeople(ask) || mayInLaboratory(ask, 'canApprove')) && !provesHimself(ask)),
+  [LAB_PROFILES]: kept(keepsProfile),
   /** Salaries. */
   [`${LAB_PROFILES}/{uid}/private`]: {
     read: (ask) => isAdmin(ask) || managesPeople(ask) || (!!staff(ask) && ask.above.uid === ask.caller?.uid),

@@ -201,11 +201,16 @@ const isSigned = (evaluation: Data | null) => evaluation?.status === 'signed'
 const evaluated = ({ correctiveActionId: _sheet, buocTiep: _ticks, updatedAt: _at, updatedBy: _by, ...rest }: Data) =>
   rest
 const unsigned = ({ status: _1, signedAt: _2, signedByUserId: _3, signedByName: _4, ...rest }: Data) => evaluated(rest)
-/** Who approves signs evaluations in his own name, and takes a signature back without other changes. */
+/**
+ * Who approves signs evaluations in his own name, and takes a signature back without other changes. Signed they prove
+ * what an analyst can do: nobody signs his own.
+ */
 function evaluates(ask: Ask) {
   const { doc, next } = ask
   if (!keeps.write(ask)) return false
-  if (!isSigned(doc)) return !isSigned(next) || (approves(ask) && next!.signedByUserId === ask.caller?.uid)
+  const { uid } = ask.caller!
+  if (!isSigned(doc))
+    return !isSigned(next) || (approves(ask) && next!.signedByUserId === uid && next!.performerId !== uid)
   if (!next) return false
   if (isSigned(next)) return isDeepStrictEqual(evaluated(doc!), evaluated(next))
   return approves(ask) && isDeepStrictEqual(unsigned(doc!), unsigned(next))

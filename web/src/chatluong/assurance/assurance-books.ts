@@ -63,7 +63,7 @@ export const validations = recordBook<MethodValidation>(METHOD_VALIDATIONS, {
 export const providers = recordBook<RegisterRecord & { ten?: string; name?: string }>(PT_PROVIDERS)
 
 /** Milliseconds of a server's time or an ISO text. */
-const timeOf = ({ createdAt }: RegisterRecord) => instantOf(createdAt)?.getTime() || 0
+export const madeAt = ({ createdAt }: RegisterRecord) => instantOf(createdAt)?.getTime() || 0
 /** In the register that is shared with the management system; newest first. */
 export const corrections = sharedBook<CorrectiveAction>({
   labKind: 'car',
@@ -74,7 +74,7 @@ export const corrections = sharedBook<CorrectiveAction>({
     ...stored,
     status: (stored as { labStatus?: CorrectiveAction['status'] }).labStatus || 'open',
   }),
-  order: (a, b) => timeOf(b) - timeOf(a),
+  order: (a, b) => madeAt(b) - madeAt(a),
   idOf: causeId,
   serverTimes: true,
 })

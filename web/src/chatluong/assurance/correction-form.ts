@@ -37,7 +37,7 @@ import { modules } from '#utils/modules'
 import { leadOf, mayKeep, register as auditRegister } from './audits'
 import { audits, corrections } from './assurance-books'
 import { printCAR, printFix } from './correction-print'
-import { _carSoMoi, freeNumber } from './corrections'
+import { _carSoMoi, freeNumber, withOwnNumber } from './corrections'
 import { offer } from './assurance-module'
 
 interface Open {
@@ -122,7 +122,7 @@ function buttons(sheet: Open) {
   const unsaved = dialog.changed && mayEdit(sheet)
   async function print() {
     if (unsaved && !(await store(sheet, true))) return
-    if (sheet.before) (kind === 'yhk' ? printCAR : printFix)(sheet.before.id)
+    if (sheet.before) await (kind === 'yhk' ? printCAR : printFix)(sheet.before.id)
   }
   return html`${
     before || unsaved
@@ -409,13 +409,15 @@ async function save(sheet: Open, silent: boolean) {
   dialog.changed = false
   let note = ''
   try {
-    if (written.carCode === sheet.proposed && !locked) {
-      row.carCode = written.carCode = await freeNumber(written)
-      if (row.carCode !== sheet.proposed) note = ` với số ${row.carCode}: ${sheet.proposed} đã có phiếu khác dùng`
-      sheet.proposed = row.carCode
-    }
+    const isProposed = written.carCode === sheet.proposed && !locked
+    if (isProposed) written.carCode = await freeNumber({ ...written, id: before?.id })
     const change = locked ? { tepDaKy: row.tepDaKy ?? [] } : written
-    const { entry } = await corrections.save({ ...before, ...change } as CorrectiveAction, before)
+    const saved = await corrections.save({ ...before, ...change } as CorrectiveAction, before)
+    const entry = isProposed && !before && saved.sent ? await withOwnNumber(saved.entry) : saved.entry
+    if (isProposed && entry.carCode !== sheet.proposed) {
+      row.carCode = entry.carCode
+      note = ` với số ${entry.carCode}: ${sheet.proposed} đã có phiếu khác dùng`
+    }
     sheet.before = copyOf(entry)
     sheet.proposed = undefined
   } catch (error) {

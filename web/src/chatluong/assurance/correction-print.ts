@@ -8,6 +8,7 @@ import { indicatorLabel } from '#src/chatluong/assurance/core/assured'
 import { _adKhoang, auditName } from '#src/chatluong/assurance/core/audits-rules'
 import { _carLoai, CAR_LOAI, CAR_NGUON, CAR_TRANGTHAI } from '#src/chatluong/assurance/core/corrections-rules'
 import { _bmHaiDong } from '#src/chatluong/frame/form-templates'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { department } from '#src/chatluong/frame/paper'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
 import { type PrintColumn, printTable } from '#src/chatluong/register-frame/register-print'
@@ -52,10 +53,13 @@ const measures = ({ bienPhap, actionsText }: CorrectiveAction) => bienPhap || ac
 const finished = ({ ngayHoanThanh, boaReportDate }: CorrectiveAction) => showDay(ngayHoanThanh || boaReportDate)
 const number = { label: 'Số phiếu', show: ({ carCode }: CorrectiveAction) => carCode, centred: true, whole: true }
 
+/** A sheet names the round for which it was raised. */
+const readAgain = () => Promise.all([asStoredNow(corrections), audits.load()])
 const missing = () => showToast('Không tìm thấy phiếu', 'error')
 
 /** The repairs of an audit round stand on one sheet of paper. */
-export function printFix(id: string) {
+export async function printFix(id: string) {
+  await readAgain()
   const sheet = corrections.byId(id)
   if (!sheet) return missing()
   const { carCode, auditRoundId, boPhan, createdDate } = sheet
@@ -109,7 +113,8 @@ export function printFix(id: string) {
   )
 }
 
-export function printSoCar(kind: string) {
+export async function printSoCar(kind: string) {
+  await readAgain()
   const repairs = kind === 'suachua'
   const rows = _carLoc(repairs ? 'suachua' : 'yhk')
   const columns: PrintColumn<CorrectiveAction>[] = repairs
@@ -136,7 +141,8 @@ export function printSoCar(kind: string) {
   )
 }
 
-export function printCAR(id: string) {
+export async function printCAR(id: string) {
+  await readAgain()
   const sheet = corrections.byId(id)
   if (!sheet) return missing()
   const round = audits.byId(sheet.auditRoundId)

@@ -89,9 +89,18 @@ test('what others have raised since the page was opened takes no second sheet an
   const finding = { auditRoundId: 'r', findingId: 'f', carCode: _carSoMoi('yhk', 2025) }
   const both = await Promise.allSettled([_carAdd(finding), _carAdd(finding)])
   expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  const sheets = await Promise.all(['CB', 'TRO', 'BH'].map((indicator) => _carAdd({ ...sheet, indicator })))
+  expect(new Set(sheets.map(({ id }) => documents.get(`${ISO_NCRS}/${id}`)!.carCode)).size).toBe(3)
+
   const { id } = corrections.rows.find(({ findingId }) => findingId === 'f')!
   const shown = { ...corrections.byId(id)! }
   documents.update(`${ISO_NCRS}/${id}`, { rootCauseAnalysis: 'Mẫu lẫn', rootCause: 'Mẫu lẫn' })
   await corrections.save({ ...shown, rootCauseAnalysis: '', boPhan: 'Phòng' }, shown)
   expect(documents.get(`${ISO_NCRS}/${id}`)).toMatchObject({ rootCauseAnalysis: 'Mẫu lẫn', rootCause: 'Mẫu lẫn' })
+
+  // Raised for the wrong finding, and put right: the first one gets a sheet of its own.
+  await _carUpdate(id, { findingId: 'g' })
+  await _carAdd(finding)
+  await expect(_carAdd({ ...finding, findingId: 'g' })).rejects.toThrow()
+  expect(documents.get(`${ISO_NCRS}/${id}`)).toMatchObject({ findingId: 'g', rootCause: 'Mẫu lẫn' })
 })

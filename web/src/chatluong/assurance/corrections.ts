@@ -13,13 +13,13 @@ import {
   nextSheetNumber,
   yearOf,
 } from '#src/chatluong/assurance/core/corrections-rules'
-import { copyOf } from '#src/chatluong/register-frame/register-book'
+import { copyOf, type Stored } from '#src/chatluong/register-frame/register-book'
 import { _currentUserCan } from '#src/chatluong/frame/rights'
 import type { Batch } from '#src/chatluong/register-frame/shared-register'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
-import { corrections, evaluations } from './assurance-books'
+import { corrections, evaluations, madeAt } from './assurance-books'
 
 /** How far a sheet is, the same wherever it is shown. */
 export function stateOf({ status }: CorrectiveAction) {
@@ -31,6 +31,8 @@ export function stateOf({ status }: CorrectiveAction) {
 export const _carSoMoi = (kind: string, year?: number) =>
   nextSheetNumber(kind, year || +today().slice(0, 4), corrections.rows, companyCode('unitSuffix'))
 
+const nextFor = (sheet: CorrectiveAction) => _carSoMoi(_carLoai(sheet), +yearOf(sheet))
+
 /**
  * The number that was proposed for a sheet, or the next one if it was given away meanwhile: pages stay open for days.
  * Reads the register again.
@@ -38,8 +40,8 @@ export const _carSoMoi = (kind: string, year?: number) =>
 export async function freeNumber(sheet: CorrectiveAction) {
   if (!(await corrections.load()) && !corrections.rows.length)
     throw new Error('Chưa đọc được sổ hành động khắc phục từ máy chủ, hãy thử lại.')
-  const isTaken = corrections.rows.some(({ carCode }) => carCode === sheet.carCode)
-  return isTaken ? _carSoMoi(_carLoai(sheet), +yearOf(sheet)) : sheet.carCode
+  const isTaken = corrections.rows.some(({ id, carCode }) => carCode === sheet.carCode && id !== sheet.id)
+  return isTaken ? nextFor(sheet) : sheet.carCode
 }
 
 /**
@@ -48,11 +50,28 @@ export async function freeNumber(sheet: CorrectiveAction) {
  */
 export async function _carAdd(sheet: CorrectiveAction, also?: (batch: Batch, id: string) => void) {
   const { id: _id, ...data } = sheet
-  const carCode = await freeNumber(sheet)
+  const carCode = await freeNumber(data)
   const other = corrections.rows.find((one) => isSameCause(sheet, one))
   if (other) throw new Error(`việc này đã có phiếu ${other.carCode}`)
-  return (await corrections.save({ status: 'open', ...data, carCode }, undefined, also)).entry
+  const { entry, sent } = await corrections.save({ status: 'open', ...data, carCode }, undefined, also)
+  return sent ? withOwnNumber(entry) : entry
 }
+
+/** Two devices may give the same number at the same moment: the sheet that came second takes the next. */
+export async function withOwnNumber(sheet: Stored<CorrectiveAction>): Promise<Stored<CorrectiveAction>> {
+  if (!(await corrections.load())) return sheet
+  const own = corrections.byId(sheet.id) ?? sheet
+  if (!corrections.rows.some((one) => one.carCode === own.carCode && isOlder(one, own))) return own
+  try {
+    await _carUpdate(own.id, { carCode: nextFor(own) })
+  } catch (error) {
+    console.warn('Số phiếu HĐKP:', (error as Error).message) // the sheet is stored
+    return own
+  }
+  return withOwnNumber(own)
+}
+const isOlder = (one: Stored<CorrectiveAction>, other: Stored<CorrectiveAction>) =>
+  (madeAt(one) - madeAt(other) || (one.id < other.id ? -1 : Number(one.id > other.id))) < 0
 
 /** Changes some fields of a sheet. */
 export async function _carUpdate(id: string, change: Partial<CorrectiveAction>) {

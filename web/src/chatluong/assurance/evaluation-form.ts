@@ -379,6 +379,8 @@ async function saveEval() {
 async function signEval() {
   if (!_currentUserCan('canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
   if (misread('qaEvalModal')) return
+  if (draft?.performerId && draft.performerId === modules.currentUser?.id)
+    return showToast('Không ai tự ký phiên đánh giá tay nghề của mình: nhờ người phê duyệt khác ký', 'warning')
   if (!(await ask({ title: 'Ký phiên đánh giá?', text: 'Sau khi ký không sửa được.', yes: 'Ký' }))) return
   const { id = null, hoTen, name } = modules.currentUser ?? {}
   try {

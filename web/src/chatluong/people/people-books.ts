@@ -18,6 +18,7 @@ import type { RegisterRecord } from '#records/laboratory-registers'
 import { seededPositions } from '#src/chatluong/people/core/competence'
 import { positionLabel } from '#src/chatluong/frame/core/levels'
 import { personnelList, staffAssignments } from '#src/chatluong/frame/page'
+import { typedChanges } from '#src/chatluong/frame/core/merge'
 import { type RecordBook, recordBook, type Stored } from '#src/chatluong/register-frame/register-book'
 import { _currentUserCan, _pcTim } from '#src/chatluong/frame/rights'
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
@@ -30,7 +31,12 @@ export const requirements = recordBook<PositionRequirements>(LAB_REQUIREMENTS, {
   ...serverTimes,
   order: (a, b) => (a.order || 0) - (b.order || 0),
 })
-export const trainings = recordBook<Training>(LAB_TRAININGS, serverTimes)
+export const trainings = recordBook<Training>(LAB_TRAININGS, {
+  ...serverTimes,
+  merge: {
+    danhGiaHieuQua: (before, mine, stored) => mine && { ...mine, ...stored, ...typedChanges(mine, before ?? {}) },
+  },
+})
 export const assessments = recordBook<Assessment>(LAB_ASSESSMENTS, serverTimes)
 
 export const myId = () => modules.currentUser?.id ?? null

@@ -1,16 +1,28 @@
 // The personnel forms on paper. Days stand as they are stored.
 import { html, nothing } from 'lit-html'
-import { printInWindow } from '#components/print-window'
+import { reasonOf } from '#components/dialog'
+import { openWaiting, printIn, printInWindow } from '#components/print-window'
 import { showToast } from '#components/toast'
 import type { Assessment, LabProfile, SalaryRow } from '#records/laboratory-people'
 import { ASSESSED, REQUIREMENTS } from '#src/chatluong/people/core/competence'
 import { positionLabel } from '#src/chatluong/frame/core/levels'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { department } from '#src/chatluong/frame/paper'
 import { markupOf } from '#components/markup'
 import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
 import { settings } from '#utils/settings'
-import { _findPerson, assessments, nameOf, type Person, profileOf, requirements, trainings } from './people-books'
+import {
+  _findPerson,
+  allBooks,
+  assessments,
+  nameOf,
+  type Person,
+  profileOf,
+  profiles,
+  requirements,
+  trainings,
+} from './people-books'
 import { salaryOf } from './salary'
 
 export const FORMS = {
@@ -159,68 +171,98 @@ const _buildPL1Html = (profile: LabProfile, person: Person | undefined, salaries
 const _buildPL5Html = (assessment: Assessment, person: Person | undefined, profile: LabProfile | undefined) =>
   page('Phụ lục 5', bodyPL5(assessment, person, profile))
 
-function print(markup: string) {
-  if (!printInWindow(markup)) showToast('Trình duyệt chặn popup', 'error')
+/** Prints what `find` gives as it is stored now, and says what is missing. */
+async function print<Row>(
+  list: Parameters<typeof asStoredNow>[0],
+  find: () => Row | undefined,
+  missing: string,
+  markup: (found: Row) => string | Promise<string>,
+) {
+  // Browsers open a window only right after the click.
+  const page = find() ? openWaiting('Đang lập bản in…') : undefined
+  if (page === null) return showToast('Trình duyệt chặn popup', 'error')
+  try {
+    await asStoredNow(list)
+    const found = find()
+    if (found) {
+      const text = await markup(found)
+      if (page) return printIn(page, text)
+      if (!printInWindow(text)) showToast('Trình duyệt chặn popup', 'error')
+      return
+    }
+    showToast(missing, 'warning')
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+  page?.close()
 }
 
-export async function printPL1(userId: string) {
-  const profile = profileOf(userId)
-  if (!profile) return showToast('Chưa có hồ sơ, hãy tạo trước', 'warning')
-  print(_buildPL1Html(profile, _findPerson(userId), await salaryOf(userId)))
-}
+export const printPL1 = (userId: string) =>
+  print(
+    profiles,
+    () => profileOf(userId),
+    'Chưa có hồ sơ, hãy tạo trước',
+    async (profile) => _buildPL1Html(profile, _findPerson(userId), await salaryOf(userId)),
+  )
 
 /** Profile, trainings and the latest assessment. */
-export async function printAllProfile(userId: string) {
-  const profile = profileOf(userId)
-  if (!profile) return showToast('Chưa có hồ sơ', 'warning')
+export const printAllProfile = (userId: string) =>
+  print(
+    allBooks,
+    () => profileOf(userId),
+    'Chưa có hồ sơ',
+    async (profile) => page('Hồ sơ tổng hợp', wholeFile(userId, profile, await salaryOf(userId))),
+  )
+
+function wholeFile(userId: string, profile: LabProfile, salaries: SalaryRow[] | undefined) {
   const person = _findPerson(userId)
   const courses = trainings.rows.filter((one) => one.userId === userId)
   const [last] = assessments.rows.filter((one) => one.userId === userId).sort((a, b) => b.nam - a.nam)
-  print(
-    page(
-      'Hồ sơ tổng hợp',
-      html`${bodyPL1(profile, person, await salaryOf(userId))}
-        <section class="page">
-          <h1>HỒ SƠ ĐÀO TẠO</h1>
-          ${table(
-            ['Từ ngày', 'Đến ngày', 'Cơ sở', 'Nội dung', 'Loại', 'Kết quả'],
-            courses.length
-              ? courses.map(({ tuNgay, denNgay, coSoDaoTao, noiDung, type, ketQua }) => [
-                  tuNgay,
-                  denNgay,
-                  coSoDaoTao,
-                  noiDung,
-                  type === 'completed' ? 'Hoàn thành' : 'Kế hoạch',
-                  ketQua,
-                ])
-              : [['Chưa có', '', '', '', '', '']],
-          )}
-        </section>
-        ${last ? html`<section class="page">${bodyPL5(last, person, profile)}</section>` : nothing}`,
-    ),
-  )
-}
-
-export function printPL4() {
-  const rows = [...requirements.rows].sort((a, b) => (a.order || 0) - (b.order || 0))
-  const texts = ({ requirements: all }: (typeof rows)[number]) =>
-    REQUIREMENTS.map(([key]) => all?.[key])
-      .filter(Boolean)
-      .join('\n')
-  print(
-    page(
-      'Phụ lục 4',
-      html`${head('PL4', html`YÊU CẦU VỀ NĂNG LỰC<br />CỦA NHÂN SỰ CHO HOẠT ĐỘNG KIỂM NGHIỆM`)}
+  return html`${bodyPL1(profile, person, salaries)}
+    <section class="page">
+      <h1>HỒ SƠ ĐÀO TẠO</h1>
       ${table(
-        ['Stt', 'Chức danh', 'Yêu cầu về năng lực'],
-        rows.map((one) => [one.order, html`<b>${one.positionLabel}</b>`, html`<div class="t">${texts(one)}</div>`]),
-      )}`,
-    ),
-  )
+        ['Từ ngày', 'Đến ngày', 'Cơ sở', 'Nội dung', 'Loại', 'Kết quả'],
+        courses.length
+          ? courses.map(({ tuNgay, denNgay, coSoDaoTao, noiDung, type, ketQua }) => [
+              tuNgay,
+              denNgay,
+              coSoDaoTao,
+              noiDung,
+              type === 'completed' ? 'Hoàn thành' : 'Kế hoạch',
+              ketQua,
+            ])
+          : [['Chưa có', '', '', '', '', '']],
+      )}
+    </section>
+    ${last ? html`<section class="page">${bodyPL5(last, person, profile)}</section>` : nothing}`
 }
 
-export function printPL5(userId: string, year: number | string) {
-  const assessment = assessments.byId(`${userId}_${year}`)
-  if (!assessment) return showToast(`Chưa có phiếu đánh giá năm ${year}`, 'warning')
-  print(_buildPL5Html(assessment, _findPerson(userId), profileOf(userId)))
-}
+export const printPL4 = () =>
+  print(
+    requirements,
+    () => [...requirements.rows].sort((a, b) => (a.order || 0) - (b.order || 0)),
+    '',
+    (rows) => {
+      const texts = ({ requirements: all }: (typeof rows)[number]) =>
+        REQUIREMENTS.map(([key]) => all?.[key])
+          .filter(Boolean)
+          .join('\n')
+      return page(
+        'Phụ lục 4',
+        html`${head('PL4', html`YÊU CẦU VỀ NĂNG LỰC<br />CỦA NHÂN SỰ CHO HOẠT ĐỘNG KIỂM NGHIỆM`)}
+        ${table(
+          ['Stt', 'Chức danh', 'Yêu cầu về năng lực'],
+          rows.map((one) => [one.order, html`<b>${one.positionLabel}</b>`, html`<div class="t">${texts(one)}</div>`]),
+        )}`,
+      )
+    },
+  )
+
+export const printPL5 = (userId: string, year: number | string) =>
+  print(
+    allBooks,
+    () => assessments.byId(`${userId}_${year}`),
+    `Chưa có phiếu đánh giá năm ${year}`,
+    (assessment) => _buildPL5Html(assessment, _findPerson(userId), profileOf(userId)),
+  )

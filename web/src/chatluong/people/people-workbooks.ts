@@ -3,12 +3,23 @@ import { showToast } from '#components/toast'
 import type { LabProfile, SalaryRow } from '#records/laboratory-people'
 import { ASSESSED, REQUIREMENTS } from '#src/chatluong/people/core/competence'
 import { positionLabel } from '#src/chatluong/frame/core/levels'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { _capTv } from '#src/chatluong/frame/libraries'
 import { showDay } from '#utils/dates'
 import type { Cell } from '#utils/excel'
 import { BaoCaoExcel, type ReportColumn, type ReportSheet } from '#utils/excel-report'
 import { fileName } from '#utils/text'
-import { _findPerson, assessments, codeOf, nameOf, positionOf, profileOf, requirements } from './people-books'
+import {
+  _findPerson,
+  allBooks,
+  assessments,
+  codeOf,
+  nameOf,
+  positionOf,
+  profileOf,
+  profiles,
+  requirements,
+} from './people-books'
 import { FORMS } from './people-print'
 import { salaryOf } from './salary'
 
@@ -38,6 +49,7 @@ const text = (ten: string, rong: number, more: Partial<ReportColumn> = {}): Repo
 const code = (ten: string, rong: number): ReportColumn => ({ ten, rong, kieu: 'ma' })
 
 export async function exportPL4Excel() {
+  await asStoredNow(requirements)
   const rows = [...requirements.rows].sort((a, b) => (a.order || 0) - (b.order || 0))
   const widths = [20, 18, 22, 20, 14]
   await save('TTQLCL20_PL4_Yeucau_Nangluc.xlsx', [
@@ -65,6 +77,7 @@ export async function exportPL4Excel() {
 const shortLabels: Record<string, string> = { n4_xuLyPhatSinh: 'Xử lý phát sinh' }
 
 export async function exportPL5Excel(userId: string, year: number | string) {
+  await asStoredNow(allBooks)
   const one = assessments.byId(`${userId}_${year}`)
   if (!one) return showToast('Chưa có phiếu', 'warning')
   const person = _findPerson(userId)
@@ -164,6 +177,7 @@ function sheetsPL1(profile: LabProfile, salaries: SalaryRow[] = []): ReportSheet
 }
 
 export async function exportPL1Excel(userId: string) {
+  await asStoredNow(profiles)
   const profile = profileOf(userId)
   if (!profile) return showToast('Chưa có hồ sơ', 'warning')
   await save(`TTQLCL20_PL1_${profile.employeeCode || userId}.xlsx`, sheetsPL1(profile, await salaryOf(userId)))

@@ -195,7 +195,18 @@ test('an effect is stored of courses that were held; a new one of these opens it
   expect(QlclHR.computeProfileStatus('an').daoTao).toBe(true)
   expect(moLoai).toHaveBeenCalledOnce()
 
-  QlclHR.openTraining(QlclHR._state().trainingRecords[0]!.id)
+  // Somebody else judges it while the result is written here.
+  const { id } = QlclHR._state().trainingRecords[0]!
+  QlclHR.openTraining(id)
+  backend.documents.update(`${LAB_TRAININGS}/${id}`, { 'danhGiaHieuQua.nguoiDanhGia': 'Lan' })
+  type('hrTraining-ketQua', 'Giỏi')
+  type('hrEffect-ghiChu', 'x')
+  press('💾 Lưu')
+  await closed('trainingModal')
+  const effect = { nguoiDanhGia: 'Lan', ketLuan: 'Đạt', ghiChu: 'x' }
+  expect(stored()).toMatchObject({ ketQua: 'Giỏi', danhGiaHieuQua: effect })
+
+  QlclHR.openTraining(id)
   type('hrTraining-type', 'planned')
   press('💾 Lưu')
   await closed('trainingModal')

@@ -82,4 +82,11 @@ test('salaries are for the person and for who manages people; nobody proves his 
       () => 'refused',
     )
   expect([await prove('lan'), await prove('hoa')]).toEqual(['refused', 'written'])
+  // Nor by another way: through a profile that only names her, or that the server takes salaries from.
+  const refused = { code: 'permission-denied' }
+  const proof = { userId: 'lan', accuracyTestRecords: [{ dat: true }] }
+  await expect(setDoc(doc(db, LAB_PROFILES, 'x'), proof)).rejects.toMatchObject(refused)
+  await expect(updateDoc(doc(db, LAB_PROFILES, 'hoa'), { userId: 'lan' })).rejects.toMatchObject(refused)
+  await expect(setDoc(doc(db, LAB_PROFILES, 'minh'), { hoTen: 'Minh', ...rows })).rejects.toMatchObject(refused)
+  await expect(deleteDoc(doc(db, LAB_PROFILES, 'hoa'))).rejects.toMatchObject(refused)
 })

@@ -136,7 +136,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
       const { id: known, buocTiep: _ticks, _legacy: _mark, ...data } = copyOf(row) as Row & Legacy
       const all = collection(db, ISO_NCRS)
       const cause = known ? undefined : options.idOf?.(row)
-      const place = known || cause ? doc(all, (known || cause)!) : doc(all)
+      let place = known || cause ? doc(all, (known || cause)!) : doc(all)
       const entry = book.byId(known) as (Stored<Row> & Legacy & { createdBy?: string }) | undefined
       const whole = !known || entry?._legacy
       const old = (before ?? {}) as Record<string, unknown>
@@ -173,8 +173,15 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
       /** On top of what others have stored meanwhile. */
       const together = () =>
         runTransaction(db, async (transaction) => {
-          const there = (await transaction.get(place)).data()
-          if (cause && there) throw new Error(`việc này đã có phiếu ${there.ncrCode ?? ''}`.trim())
+          let there: object | undefined
+          for (let nth = 1; ; nth++) {
+            if (cause) place = doc(all, nth > 1 ? `${cause}_${nth}` : cause)
+            there = (await transaction.get(place)).data()
+            // A record that was given another cause since leaves this one free, but not its id.
+            if (!cause || !there || options.idOf?.(there as Row) === cause) break
+          }
+          if (cause && there)
+            throw new Error(`việc này đã có phiếu ${(there as { ncrCode?: string }).ncrCode ?? ''}`.trim())
           if (!whole && !there) throw new Error(DELETED)
           write(transaction as unknown as Batch, there && fromShared({ ...there, id: place.id } as Stored<Row>))
         })
@@ -183,13 +190,14 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
         write(batch)
         return whenSaved(batch.commit())
       }
-      const offline = globalThis.navigator?.onLine === false
+      // Whether a cause has its record already is known by the server alone.
+      const offline = globalThis.navigator?.onLine === false && !cause
       const sent = offline
         ? await alone()
         : await together().then(
             () => true,
             (error: unknown) => {
-              if (!isOffline(error)) throw error
+              if (cause || !isOffline(error)) throw error
               return alone()
             },
           )

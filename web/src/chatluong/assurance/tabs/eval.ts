@@ -12,6 +12,7 @@ import { sheetLink } from '#src/chatluong/assurance/sheet-link'
 import { _getIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/assurance/core/assured'
 import { timCAR } from '#src/chatluong/assurance/raised-corrections'
 import { QlclBuocQC } from '#src/chatluong/assurance/control-frequency'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { personName } from '#src/chatluong/frame/organisation'
 import { type ListOwner, registerList } from '#src/chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#src/chatluong/register-frame/register-print'
@@ -91,7 +92,8 @@ export function view() {
   })
 }
 
-function printPL4(id: string) {
+async function printPL4(id: string) {
+  await asStoredNow(evaluations)
   const one = evaluations.byId(id)
   if (!one) return
   const { evalDate, location, indicator, overallResult, rows, conclusion, status, signedByName, signedAt } = one

@@ -9,6 +9,7 @@ import { activeTable } from '#src/chatluong/assurance/validation'
 import { MV_HOSO, openCreateMV, statusLook, statusOf } from '#src/chatluong/assurance/validation-form'
 import { INDICATORS } from '#src/chatluong/assurance/core/assured'
 import { byGrade } from '#src/chatluong/assurance/core/validation-data'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { followBadge, followUp, oldCopy } from '#src/chatluong/register-frame/register-list'
 import { printRegister } from '#src/chatluong/register-frame/register-print'
 import { _currentUserCan } from '#src/chatluong/frame/rights'
@@ -145,7 +146,8 @@ function versions() {
     }`
 }
 
-function printMV() {
+async function printMV() {
+  await asStoredNow(validations)
   const { version, effectiveDate, decisionRef } = activeTable()
   printRegister({
     title: 'Bảng tổng hợp giá trị sử dụng phương pháp',

@@ -11,6 +11,7 @@ import { plans } from '#src/chatluong/assurance/assurance-books'
 import { offer } from '#src/chatluong/assurance/assurance-module'
 import { type AssuredIndicator, indicatorLabel, INDICATORS } from '#src/chatluong/assurance/core/assured'
 import { QlclBuocQC } from '#src/chatluong/assurance/control-frequency'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { personChoices, personName } from '#src/chatluong/frame/organisation'
 import { oldCopy } from '#src/chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#src/chatluong/register-frame/register-print'
@@ -162,7 +163,8 @@ function openPlanItem(indicator: string) {
   })
 }
 
-function printPL1() {
+async function printPL1() {
+  await asStoredNow(plans)
   printRegister({
     title: 'Kế hoạch đảm bảo kết quả thử nghiệm',
     name: `Kế hoạch đảm bảo kết quả thử nghiệm năm ${year}`,

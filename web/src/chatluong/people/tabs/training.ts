@@ -137,7 +137,6 @@ const trimmed = <Row extends object>(row: Row) =>
 function openTraining(id?: string, known: Partial<Training> = {}) {
   const stored = trainings.byId(id)
   if (id && !stored) return showToast('Không tìm thấy hồ sơ đào tạo', 'error')
-  const before = stored && copyOf<Training>(stored)
   const training: Training = {
     userId: '',
     type: 'planned',
@@ -149,9 +148,12 @@ function openTraining(id?: string, known: Partial<Training> = {}) {
     ketQua: '',
     danhGiaHieuQua: null,
     ...known,
-    ...copyOf({ ...before }),
+    ...copyOf({ ...stored }),
   }
   const effect = { nguoiDanhGia: '', ngay: '', ketLuan: '', ghiChu: '', ...training.danhGiaHieuQua }
+  /** What the form has filled itself is no change. */
+  const before =
+    stored && copyOf<Training>({ ...training, danhGiaHieuQua: training.type === 'completed' ? effect : null })
   const owner = <Row extends object>(pane: string, row: Row) => ({ ...draft(pane, row), may: mayKeepPeople })
   const main = owner('hrTraining', training)
   const judged = owner('hrEffect', effect)
