@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/factory-rights'
 import { EXPORT_SLIPS, STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from '#records/latex-workbook'
 import { flagsOf } from '#sanxuat/core/rights'
-import { db, doc, FieldPath, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteField, doc, FieldPath, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 const day = `${WORKBOOK_DAYS}/A2_2026-03-02`
 const lot = `${STORAGE_LOTS}/A2_2026_B03_1`
@@ -32,6 +32,12 @@ const writes = {
   'ships without a slip': () => updateDoc(doc(db, lot), { 'xuat.d3': { kg: 1 } }),
   'writes a slip that takes nothing of its lot': () =>
     setDoc(doc(db, EXPORT_SLIPS, 'd4'), { ngay: '2026-03-02', rows: [{ loId, kg: 1 }] }),
+  'adds a test result to a lot': () => updateDoc(doc(db, lot), { 'kn.k1': { drc: 60 } }),
+  "writes the factory laboratory's result into a lot": () =>
+    updateDoc(doc(db, lot), { 'kn.ptn_20260302': { drc: 60 } }),
+  'changes a test result': () => updateDoc(doc(db, lot), { 'kn.k0.drc': 61 }),
+  'removes a test result': () => updateDoc(doc(db, lot), { 'kn.k0': deleteField() }),
+  'closes a tank': () => updateDoc(doc(db, lot), { status: 'day' }),
   'changes the kind of a lot': () => updateDoc(doc(db, lot), { loai: 'LA' }),
   'writes a slip': () => setDoc(doc(db, EXPORT_SLIPS, 's'), { ngay: '2026-03-02' }),
   'changes limits': () => setDoc(doc(db, WORKBOOK_SETTINGS, 'A2'), { TY_TRONG: 0.9 }),
@@ -44,12 +50,22 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
   [
     'the laboratory',
     { tabs: { lytam: flagsOf('V') }, stages: { ptn: flagsOf('VCE') } },
-    ['brings a reading into a truck', 'writes the result of the day', 'counts a fill into a lot'],
+    [
+      'brings a reading into a truck',
+      'writes the result of the day',
+      'counts a fill into a lot',
+      "writes the factory laboratory's result into a lot",
+    ],
   ],
   [
     'the shift at the transfer tanks',
     { tabs: { lytam: flagsOf('V') }, stages: { tc: flagsOf('VCE') } },
     ['adds a transfer', 'counts a fill into a lot'],
+  ],
+  [
+    'who may only add to the storage book',
+    { tabs: { lytam: flagsOf('V') }, stages: { bon: flagsOf('VC') } },
+    ['adds a test result to a lot', "writes the factory laboratory's result into a lot"],
   ],
   [
     'who ships',
@@ -68,7 +84,13 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
         xe: { x1: { xe: '12A' } },
         tc: { t0: { loId, kg: 900, lit: 957 } },
       },
-      [lot]: { factory: 'A2', loai: 'HA', status: 'nap', nhap: { '2026-03-02': { kg: 900, lit: 957, n: 1, drc: 1 } } },
+      [lot]: {
+        factory: 'A2',
+        loai: 'HA',
+        status: 'nap',
+        kn: { k0: { drc: 60 } },
+        nhap: { '2026-03-02': { kg: 900, lit: 957, n: 1, drc: 1 } },
+      },
     },
     { as: { uid: 'an', role: 'user' } },
   )

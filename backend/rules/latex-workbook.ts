@@ -134,15 +134,27 @@ function mayWriteDay(ask: Ask) {
   })
 }
 
+/** The entries of a map of the storage book, each asked for by what happens to it. */
+const mayChangeEntries = (ask: Ask, field: string, otherwise: (entry: string) => boolean = () => false) => {
+  const [before, after] = [(ask.doc?.[field] ?? {}) as Data, (ask.next?.[field] ?? {}) as Data]
+  return changed({ doc: before, next: after }).every((entry) => {
+    const actions: Action[] = !after[entry] ? ['delete'] : before[entry] ? ['edit'] : ['create', 'edit']
+    return actions.some((action) => may(ask, action, 'bon')) || otherwise(entry)
+  })
+}
+const keepsLots = (ask: Ask) => may(ask, 'edit', 'bon')
+
 /** Who brings what into a lot. What no line names is settled when the lot is made. */
-const lotParts: Record<string, readonly string[]> = {
-  nhap: ['tc', 'cl', 'ptn'],
-  xuat: ['xuat'],
-  status: ['bon', 'xuat'],
-  kn: ['bon', 'ptn'],
-  ...Object.fromEntries(
-    ['code', 'ngayDay', 'ngayKetThuc', 'xuLy', 'mauQLCL', 'ghiChu'].map((field) => [field, ['bon']]),
-  ),
+const lotParts: Record<string, (ask: Ask) => boolean> = {
+  nhap: (ask) => worksOn(ask, 'tc', 'cl', 'ptn'),
+  xuat: (ask) => worksOn(ask, 'xuat'),
+  // The first slip takes a full lot out of the tanks' hands.
+  status: (ask) => keepsLots(ask) || (ask.doc?.status === 'day' && ask.next?.status === 'xuat' && worksOn(ask, 'xuat')),
+  // The factory's laboratory has one result of its own for each day.
+  kn: (ask) => mayChangeEntries(ask, 'kn', (entry) => entry.startsWith('ptn_') && worksOn(ask, 'ptn')),
+  xuLy: (ask) => mayChangeEntries(ask, 'xuLy'),
+  mauQLCL: (ask) => mayChangeEntries(ask, 'mauQLCL'),
+  ...Object.fromEntries(['code', 'ngayDay', 'ngayKetThuc', 'ghiChu'].map((field) => [field, keepsLots])),
 }
 /** Who may send a lot's sample to the quality laboratory: only as a new one that waits for its results. */
 export const sendsSample = (ask: Ask) =>
@@ -158,9 +170,13 @@ const followUps = new Set(['capNhatLuc', 'eudr'])
 function mayWriteLot(ask: Ask) {
   if (isFactoryAdmin(ask)) return true
   if (!ask.next || !worksHere(ask) || !followsBooks(ask)) return false
-  if (!ask.doc) return may(ask, 'create', 'tc') || may(ask, 'edit', 'tc')
+  if (!ask.doc)
+    return (
+      (may(ask, 'create', 'tc') || may(ask, 'edit', 'tc')) &&
+      ['kn', 'xuLy', 'mauQLCL'].every((field) => !Object.keys((ask.next![field] ?? {}) as Data).length)
+    )
   return changed(ask).every(
-    (field) => followUps.has(field) || (Object.hasOwn(lotParts, field) && worksOn(ask, ...lotParts[field]!)),
+    (field) => followUps.has(field) || (Object.hasOwn(lotParts, field) && lotParts[field]!(ask)),
   )
 }
 

@@ -31,6 +31,7 @@ import {
   onSnapshot,
   query,
   type QuerySnapshot,
+  runTransaction,
   serverTimestamp,
   setDoc,
   updateDoc,
@@ -38,7 +39,7 @@ import {
 } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { whenSaved } from '#utils/when-saved'
+import { isOffline, whenSaved } from '#utils/when-saved'
 import { checkState, openLot, trucksOfTank } from './calculations'
 import { applySettings } from './specification'
 import { SxPerm } from '#sanxuat/perm'
@@ -212,6 +213,34 @@ export async function _ghiDong<Book extends keyof BookRows>(
   const fields = (shown ? changesOf(row, shown) : row) as typeof row
   if (shown && !Object.keys(fields).length) return true
   return whenSaved(setDoc(...rowWrite(book, id, fields, day)))
+}
+
+/**
+ * Corrects a row that has figures which follow from its cells. `follows` reckons them from the row as it is stored at that
+ * moment with what this person changed: two people may mend different cells at once. It throws `Refused` where they do
+ * not fit together. True and false as of `_ghiDong`.
+ */
+export async function _suaDong<Book extends keyof BookRows>(
+  book: Book,
+  id: string,
+  row: Partial<BookRows[Book]>,
+  { day, shown, follows }: { day: string; shown: object; follows: (row: BookRows[Book]) => Partial<BookRows[Book]> },
+): Promise<boolean> {
+  const changes = changesOf(row, shown) as typeof row
+  if (!Object.keys(changes).length) return true
+  const whole = (stored: object) => ({ ...changes, ...follows({ ...stored, ...changes } as BookRows[Book]) })
+  try {
+    if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
+    await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(refNgay(day))).data()?.[book] as Record<string, object> | undefined
+      if (!stored?.[id]) throw new Error('Dòng này vừa bị người khác xoá.')
+      transaction.set(...rowWrite(book, id, whole(stored[id]), day))
+    })
+    return true
+  } catch (error) {
+    if (!isOffline(error)) throw error
+    return _ghiDong(book, id, whole(findRow(book, id) ?? shown), day)
+  }
 }
 
 /** The arguments of an update that takes a row out, for batches and transactions. */

@@ -79,7 +79,7 @@ function columns(total: BalanceTotal): (Column<BalanceRow> | Columns<BalanceRow>
     columns: [
       number('Kg', ({ kg }) => kg[kind], 0, total.kg[kind]),
       number('DRC', ({ drc }) => drc[kind], 2),
-      number('QK', ({ qk }) => qk[kind], 0),
+      number('QK', ({ qk, thieuDRC }) => (thieuDRC.includes(kind) ? null : qk[kind]), 0),
     ],
   })
   return [

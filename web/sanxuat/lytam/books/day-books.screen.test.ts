@@ -6,7 +6,6 @@ import { HARVEST } from '#records/harvest'
 import { type Cycle, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
 import { TabLyTam } from '#sanxuat/lytam/workbook'
-import { db, doc, updateDoc } from '#utils/db'
 import { moHo } from './ho'
 import { placeOf } from './may'
 import { moXe } from './xe'
@@ -47,8 +46,7 @@ test('two people mend the two weighings of a truck: what was received follows fr
   await openDay(day)
   moXe('x1')
   fillIn({ xCan1: '12.600' })
-  await updateDoc(doc(db, path), { 'xe.x1.can2': 2600, 'xe.x1.nhan': 9900 })
-  await vi.waitFor(() => expect(TabLyTam._doc.xe!.x1!.can2).toBe(2600))
+  documents.update(path, { 'xe.x1.can2': 2600, 'xe.x1.nhan': 9900 }) // the page has not heard of it yet
   await press('Lưu')
   await vi.waitFor(() =>
     expect(documents.get<WorkbookDay>(path)!.xe!.x1).toMatchObject({ can1: 12_600, can2: 2600, nhan: 10_000 }),

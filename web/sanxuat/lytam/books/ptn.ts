@@ -19,6 +19,7 @@ import {
   dmy,
   moModal,
   refuse,
+  Refused,
   toast,
 } from '#sanxuat/lytam/cells'
 import { _apKQ } from '#sanxuat/lytam/lab-averages'
@@ -42,10 +43,10 @@ import { _in } from '#sanxuat/lytam/print/paper'
 import { TEN_CT } from '#sanxuat/lytam/specification'
 import {
   _ghiDong,
+  _suaDong,
   _xoaDong,
   addToWorkbook,
   chan,
-  changesOf,
   findRow,
   hang,
   idMoi,
@@ -243,14 +244,17 @@ export async function luuPTN(id: string | undefined, test: string, { day, shown,
     ghiChu: _s('pGhi'),
     ..._ptnDoc(test),
   }
-  // Somebody else may have mended another reading meanwhile: the results follow from all of them.
-  const now = findRow('ptn', id)
-  const readings = shown ? { ...now, ...changesOf(typed, shown) } : typed
-  const kq: Results = tinhPTN(test, readings, _ptnCfg())
-  const problem = problemOf(kq)
-  if (problem) return refuse(problem)
-  const before = shown && { ...shown, kq: now?.kq }
-  const stored = await _ghiDong('ptn', id ?? idMoi('p'), { ...typed, kq } as LabRun, day, before)
+  const follows = (run: object) => {
+    const kq: Results = tinhPTN(test, run as Record<string, unknown>, _ptnCfg())
+    const problem = problemOf(kq)
+    if (problem) throw new Refused(problem)
+    return { kq }
+  }
+  const run = { ...typed, ...follows(typed) } as LabRun
+  const stored =
+    id && shown
+      ? await _suaDong('ptn', id, typed as LabRun, { day, shown, follows })
+      : await _ghiDong('ptn', idMoi('p'), run, day)
   told(stored, `Đã lưu ${testOf(test).ten} — ${tenMau}`)
   await apply([mau, shown?.mau], day, !stored, 'Lỗi lưu')
   return true

@@ -19,16 +19,17 @@ import {
   dtn,
   moModal,
   refuse,
+  Refused,
   type CellOptions,
 } from '#sanxuat/lytam/cells'
 import { bookTable, computed, type Head, removing, told } from '#sanxuat/lytam/parts'
 import { N_HO } from '#sanxuat/lytam/specification'
 import {
   _ghiDong,
+  _suaDong,
   _xoaDong,
   addToWorkbook,
   chan,
-  changesOf,
   findRow,
   hang,
   idMoi,
@@ -219,6 +220,14 @@ export function moXe(id?: string) {
   moModal(`${id ? 'Sửa' : 'Thêm'} xe — ${dmy(day)}`, body, { save: () => luuXe(id, shown, day) })
 }
 
+/** What the factory received by the weighings. Only a truck of the weighbridge may be without both. */
+function received({ can1, can2 }: TruckRow, { wex }: TruckRow = {}): Pick<TruckRow, 'nhan'> {
+  if (wex && can1 == null && can2 == null) return {}
+  if (can1 == null || can2 == null) throw new Refused('Nhập đủ Cân lần 1 và Cân lần 2')
+  if (can1 <= can2) throw new Refused('Cân lần 1 phải lớn hơn Cân lần 2 (KL mủ nhà máy nhận > 0)')
+  return { nhan: can1 - can2 }
+}
+
 async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
   if (!chan(id ? 'edit' : 'create')) return false
   const row: TruckRow = {
@@ -241,22 +250,15 @@ async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
     ghiChu: _s('xGhi'),
   }
   if (!row.xe) return refuse('Nhập số xe')
-  let before: TruckRow | undefined = shown
-  if (row.can1 !== null || row.can2 !== null || !shown?.wex) {
-    if (weighed() === null) return refuse('Nhập đủ Cân lần 1 và Cân lần 2')
-    // Somebody else may have mended the other weighing since the form was opened.
-    const now = findRow('xe', id)
-    const { can1, can2 } = { ...now, ...changesOf({ can1: row.can1, can2: row.can2 }, shown ?? {}) } as TruckRow
-    const net = (can1 ?? 0) - (can2 ?? 0)
-    if (net <= 0) return refuse('Cân lần 1 phải lớn hơn Cân lần 2 (KL mủ nhà máy nhận > 0)')
-    row.nhan = net
-    before = shown && { ...shown, nhan: now?.nhan }
-  } else {
+  if (row.can1 === null && row.can2 === null && shown?.wex) {
     row.nhan = _kl('xNhanWex')
     if (!((row.nhan ?? 0) > 0)) return refuse('Nhập KL nhà máy nhận (kg)')
-  }
+  } else Object.assign(row, received(row, shown))
   if (typeof row.drc === 'number' && !(row.drc > 0 && row.drc < 100)) return refuse('DRC phải trong khoảng 0–100%')
-  const sent = await _ghiDong('xe', id ?? idMoi('x'), row, day, before)
+  const sent =
+    id && shown
+      ? await _suaDong('xe', id, row, { day, shown, follows: (now) => received(now, now) })
+      : await _ghiDong('xe', idMoi('x'), row, day)
   told(sent, `Đã lưu xe ${row.xe}`)
   void TabLyTam._dongBoEudrTheoNgay?.(day)
   return true
