@@ -24,7 +24,17 @@ import { activeStandard } from '#src/chatluong/verdicts/standards'
 import { testedLots } from '#src/chatluong/verdicts/tested-lots'
 import { _getLotStatus } from '#src/chatluong/verdicts/verdict'
 import { removeFile } from '#utils/attachments'
-import { collection, db, doc, getDocFromServer, runTransaction, writeBatch } from '#utils/db'
+import {
+  collection,
+  db,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  where,
+  writeBatch,
+} from '#utils/db'
 import { _qrIsDraftLike, changeReport, loadQualityReports, reportedKey, stepOf, storeFile } from './report-store'
 import { reportLots } from './report-lots'
 import { _lastPdfSignAnchors, exportReportPDF } from './summary-pdf'
@@ -127,6 +137,11 @@ async function lotsOfAmended(report: QualityReport) {
 export async function createAmendment(id: string): Promise<string | undefined> {
   const report = await stored(id)
   if (!report || !isPublished(report)) throw new Error('Phiếu này không còn là bản đang công bố')
+  const { docs } = await getDocsFromServer(query(collection(db, QUALITY_REPORTS), where('amends', '==', id)))
+  if (docs.length) {
+    const { createdByName } = docs[0]!.data() as QualityReport
+    throw new Error(`${createdByName} đã lập bản sửa đổi của phiếu này. Mở bản đó trong danh sách để làm tiếp.`)
+  }
   const { eligible, skipped } = await lotsOfAmended(report)
   if (!eligible.length) throw new Error('Không có lô nào đủ kết quả để lập bản sửa đổi')
   const left = skipped.length

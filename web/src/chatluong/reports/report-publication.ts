@@ -80,15 +80,22 @@ export function publicResults(report: QualityReport): [id: string, LotResult][] 
 
 const nameOf = (number: number, year: string) => `KN-${year}-${String(number).padStart(4, '0')}`
 
+/** The published report whose place an amendment takes. Fails when another amendment was faster. */
+export async function amendedBy(transaction: Transaction, { amends, amendsNumber }: QualityReport) {
+  if (!amends) return undefined
+  const place = doc(db, QUALITY_REPORTS, amends)
+  const old = (await transaction.get(place)).data() as QualityReport | undefined
+  if (!old || !isPublished(old))
+    throw new Error(`Phiếu ${amendsNumber} không còn là bản đang công bố: không thay được.`)
+  return { place, old }
+}
+
 /** What publication writes beside the report; answers what changes in the report itself. */
 export async function publishIn(transaction: Transaction, report: QualityReport): Promise<Partial<QualityReport>> {
   const year = today().slice(0, 4)
   const numbers = doc(db, REPORT_NUMBERS, year)
   const last = Number((await transaction.get(numbers)).data()?.last) || 0
-  const place = report.amends ? doc(db, QUALITY_REPORTS, report.amends) : undefined
-  const old = place && ((await transaction.get(place)).data() as QualityReport | undefined)
-  if (place && !(old && isPublished(old)))
-    throw new Error(`Phiếu ${report.amendsNumber} không còn là bản đang công bố: không thay được.`)
+  const { place, old } = (await amendedBy(transaction, report)) ?? {}
 
   const certNumber = nameOf(last + 1, year)
   const changes: Partial<QualityReport> = {

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { askReason, busyButton, reasonOf, showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
-import type { QualityReport, SignAnchor } from '#records/quality-reports'
+import { QUALITY_REPORTS, type QualityReport, type SignAnchor } from '#records/quality-reports'
 import {
   bareSignature,
   SIGNER_IDENTITY,
@@ -15,7 +15,7 @@ import { actor } from '#src/chatluong/trash/action-log'
 import { mayApprove, mayCompile } from './approval'
 import { userName } from '#utils/current-user'
 import { showDayTime } from '#utils/dates'
-import { db, doc, getDoc } from '#utils/db'
+import { db, doc, getDoc, getDocFromServer } from '#utils/db'
 import { getBlob, ref, storage } from '#utils/files'
 import { modules, publish } from '#utils/modules'
 import { editPdf } from '#utils/pdf'
@@ -24,7 +24,7 @@ import { cardNumber } from '#utils/signer'
 import { fetchSigned, KySo, type SignatureImage, waitForSigning } from '#utils/signing'
 import { openQReportDetail, reportActions } from './report-detail'
 import { NOT_COMPILER } from './report-draft'
-import { qrPublishReport, refuseChanged, resultsRead } from './report-publication'
+import { amendedBy, qrPublishReport, refuseChanged, resultsRead } from './report-publication'
 import {
   _qcReports,
   _qrIsDraftLike,
@@ -206,10 +206,19 @@ async function alone(work: () => Promise<unknown>) {
   }
 }
 
+/** Nobody signs what he does not see: colleagues may have rebuilt, signed or sent it back since the list was read. */
+async function refuseOld({ id, status, draftPdfUrl, signedPdfUrl }: QualityReport) {
+  const now = (await getDocFromServer(doc(db, QUALITY_REPORTS, id))).data() as QualityReport | undefined
+  if (now?.status === status && now.draftPdfUrl === draftPdfUrl && now.signedPdfUrl === signedPdfUrl) return
+  await loadQualityReports()
+  throw new Error('Phiếu đã thay đổi từ lúc bạn mở trang. Xem lại rồi làm tiếp.')
+}
+
 /** The compiler's signature: the report goes to the approver. */
 export const qrSignDraft = (report: QualityReport) =>
   alone(async () => {
     if (!mayCompile()) throw new Error(NOT_COMPILER)
+    await refuseOld(report)
     await resultsRead()
     refuseChanged(report)
     const signedPdfUrl = await signFile(report, 1)
@@ -235,6 +244,7 @@ export const qrApprove = (report: QualityReport) =>
   alone(async () => {
     if (!mayApprove()) throw new Error('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới duyệt')
     refuseSamePerson(report)
+    await refuseOld(report)
     const count = report.lotsSnapshot.length
     const question = `Ký duyệt và CÔNG BỐ báo cáo ngày ${showPeriod(report)} (${count} lô)?
 
@@ -245,11 +255,12 @@ Kết quả sẽ hiện trên mã QR lô hàng (khách hàng xem được).`
     const finalPdfUrl = await signFile(report, 2)
     await withFinalFile(report.id, async () => {
       await resultsRead()
-      await changeReport(report.id, { action: 'approve', note: 'TPKN duyệt và ký số' }, (stored) => {
+      await changeReport(report.id, { action: 'approve', note: 'TPKN duyệt và ký số' }, async (stored, transaction) => {
         if (stored.status !== 'PENDING_APPROVAL' || stored.signedPdfUrl !== report.signedPdfUrl)
           throw new Error('Phiếu đã thay đổi trong lúc chờ ký. Mở lại phiếu để xem.')
         refuseSamePerson(stored)
         refuseChanged(stored)
+        await amendedBy(transaction, stored) // approved, it could neither be published nor sent back
         return { finalPdfUrl, status: 'APPROVED' }
       })
     })
