@@ -6,7 +6,6 @@ import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 import {
   middleOfWork,
-  newestLatex,
   type OvenRun,
   ovenRuns,
   type Placed,
@@ -118,7 +117,6 @@ const free = html`<span class="k-slot"></span>`
 
 function ovenRow(run: OvenRun, minute: number) {
   const { slots, waiting, exited } = placesAt(run, minute)
-  const newest = newestLatex(run)
   const inside = slots.filter(Boolean).length
   const before = Array.from({ length: Math.max(0, run.waiting - waiting.length) }, () => free)
   return html`<section>
@@ -130,11 +128,11 @@ function ovenRow(run: OvenRun, minute: number) {
     </h4>
     <div class="k-lane">
       <div class="k-lane-part" style="flex-grow:${run.waiting}" title="Thùng chờ vào lò">
-        ${before} ${waiting.map((trolley) => cell({ trolley, overdue: false }, newest, true)).reverse()}
+        ${before} ${waiting.map((trolley) => cell({ trolley, overdue: false }, run.newestLatex, true)).reverse()}
       </div>
       <span title="Cửa vào">⬅</span>
       <div class="k-lane-part" style="flex-grow:${run.capacity}">
-        ${slots.map((placed) => (placed ? cell(placed, newest) : free))}
+        ${slots.map((placed) => (placed ? cell(placed, run.newestLatex) : free))}
       </div>
       <span title="Cửa ra">➡</span>
     </div>

@@ -23,6 +23,7 @@ const ways = { in: { label: 'Nhập', cls: 'ok passed' }, out: { label: 'Xuất'
 
 const table = dataTable<Voucher>({
   bodyId: 'warehouseTableBody',
+  stack: true,
   pageSize: 20,
   emptyIcon: '📦',
   emptyText: 'Chưa có phiếu xuất/nhập kho',

@@ -59,7 +59,8 @@ export interface ChartSource extends OvenTimes {
 export function ovenChart({ tempLog, trolleys, carried, day, ...times }: ChartSource): OvenChart {
   const ovenStart = minutesOf(times.ovenStartTime)
   const ovenReady = inRun(times.ovenReadyTime, ovenStart)
-  const start = ovenStart ?? ovenReady ?? minutesOf(tempLog?.[0]?.from ?? tempLog?.[0]?.time)
+  const entered = trolleys.find(({ overnight }) => !overnight)?.timeIn
+  const start = ovenStart ?? ovenReady ?? minutesOf(tempLog?.[0]?.from ?? tempLog?.[0]?.time ?? entered)
   return {
     ovenStart,
     ovenReady,

@@ -79,6 +79,11 @@ test('where the sheet names the days, they count: what left yesterday is gone, a
     '#40 10 22:45 → 11 02:15',
     '#1 11 06:45 → 11 10:15',
   ])
+  // The night's work counts for the 11th and begins on the evening before.
+  const night = [sheet('10', [dated(1, ['10', '22:30'], ['11', '02:00']), dated(2, ['11', '00:10'], ['11', '03:40'])])]
+  const [run] = ovenRuns('2026-03-10', [...night, early], one)
+  expect(placesAt(run!, at('10', '23:50')).slots[6]?.trolley.entryAbs).toBe(at('10', '22:30'))
+  expect([placesAt(run!, at('10', '23:50')).waiting.length, run!.newestLatex]).toEqual([1, '2026-03-09'])
 })
 
 test('a campaign keeps trolleys of many days under the same numbers', () => {
@@ -111,6 +116,7 @@ test('places: from the entry while trolleys come in, towards the exit when they 
     waiting: 3,
     exitInterval: 12,
     trolleys,
+    newestLatex: '',
   })
   const cells = (trolleys: TunnelTrolley[], time: string) =>
     placesAt(run(trolleys), at('10', time)).slots.flatMap((placed, cell) =>

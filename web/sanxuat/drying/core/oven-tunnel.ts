@@ -5,7 +5,7 @@
 //   placesAt(runs[0]!, minute)                                      // → { slots, waiting, exited }
 import type { Oven, ProcessingLine } from '#records/factories'
 import type { DryingTrolley, LineRecord } from '#records/line-records'
-import { absoluteMinutes, minutesOf } from '#utils/dates'
+import { absoluteMinutes, addDays, minutesOf } from '#utils/dates'
 import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
 import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 
@@ -36,6 +36,8 @@ export interface OvenRun {
   /** Minutes between two trolleys that leave. */
   exitInterval: number
   trolleys: TunnelTrolley[]
+  /** The day of its newest latex: a trolley with older latex stayed over night. */
+  newestLatex: string
 }
 
 const midnightOf = (day: string) => dayNumber(day) * DAY_MINUTES
@@ -158,6 +160,9 @@ function intervalOf(records: readonly LineRecord[], trolleys: readonly TunnelTro
   return lengths.length ? lengths[lengths.length >> 1]! / capacity : DEFAULT_INTERVAL
 }
 
+const newestOf = (trolleys: readonly TunnelTrolley[]) =>
+  trolleys.reduce((newest, { taodongDate }) => (taodongDate > newest ? taodongDate : newest), '')
+
 export interface OvensHere {
   ovens: readonly Oven[]
   lines: readonly ProcessingLine[]
@@ -175,17 +180,21 @@ export function ovenRuns(day: string, records: readonly LineRecord[], { ovens, l
       return productionLine && served.length ? served.some(({ id }) => id === productionLine) : ovens.length === 1
     })
     const run = { oven, capacity, waiting: oven.waitingSlots ?? DEFAULT_WAITING }
+    const workOf = (one: string) => own.filter((record) => one && productionDay(record) === one)
     if (served.some(({ lineGroup }) => lineGroup === 'muTap')) {
       const trolleys = ofCampaigns(own, day)
-      return { ...run, trolleys, exitInterval: intervalOf(own, trolleys, capacity) }
+      return { ...run, trolleys, newestLatex: newestOf(trolleys), exitInterval: intervalOf(own, trolleys, capacity) }
     }
     const previous = own.map(productionDay).reduce((latest, one) => (one < day && one > latest ? one : latest), '')
-    const [today, before] = [day, previous].map((one) => own.filter((record) => one && productionDay(record) === one))
+    const [today, before, next] = [workOf(day), workOf(previous), addDays(day, 1)]
     const trolleys = [
-      ...carried(before!, previous, day, capacity),
-      ...stays(inOrder(today!), day).map(({ trolley }) => trolley),
+      ...carried(before, previous, day, capacity),
+      ...stays(inOrder(today), day).map(({ trolley }) => trolley),
     ]
-    return { ...run, trolleys, exitInterval: intervalOf([...before!, ...today!], trolleys, capacity) }
+    // The work of the next day may begin on this evening.
+    const evening = stays(inOrder(workOf(next)), next).flatMap(({ trolley, dated }) => (dated ? trolley : []))
+    const exitInterval = intervalOf([...before, ...today], trolleys, capacity)
+    return { ...run, trolleys: [...trolleys, ...evening], newestLatex: newestOf(trolleys), exitInterval }
   })
 }
 
@@ -247,7 +256,3 @@ export function middleOfWork(runs: readonly OvenRun[], day: string): number | nu
   const end = Math.max(...parts.map((part) => part.end))
   return Math.min(DAY_MINUTES - 1, Math.round((start + end) / 2 - from))
 }
-
-/** The newest latex of an oven: a trolley with older latex stayed over night. */
-export const newestLatex = ({ trolleys }: OvenRun) =>
-  trolleys.reduce((newest, { taodongDate }) => (taodongDate > newest ? taodongDate : newest), '')
