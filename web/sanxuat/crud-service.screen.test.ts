@@ -7,7 +7,7 @@ let toasts: string[] = []
 beforeEach(() => {
   localStorage.clear()
   toasts = []
-  for (const one of Object.values(service)) one.mockReset()
+  for (const one of Object.values(service)) one.mockReset().mockResolvedValue(undefined)
   for (const kind of ['warn', 'error', 'debug'] as const) vi.spyOn(console, kind).mockImplementation(() => {})
   vi.stubGlobal('FirestoreService', service)
   vi.stubGlobal('showToast', (message: string) => toasts.push(message))
@@ -49,11 +49,12 @@ test('a list is served from its copy for five minutes, and from an old one when 
 
 test('a write makes the copies old, and its outcome does not depend on what follows', async () => {
   for (const key of ['tests', 'tests_A1', 'mine', 'testsOther']) localStorage.setItem(key, '{}')
-  service.createDoc.mockResolvedValue('new')
+  service.createDoc.mockResolvedValue('')
   const onSuccess = () => {
     throw new Error('later')
   }
-  expect(await CRUDService.save('tests', { a: 1 }, null, { cacheKey: 'mine', onSuccess })).toBe('new')
+  const id = await CRUDService.save('tests', { a: 1 }, null, { cacheKey: 'mine', onSuccess })
+  expect(service.createDoc).toHaveBeenCalledWith('tests', { a: 1 }, id)
   expect(Object.keys(localStorage)).toEqual(['testsOther'])
   service.updateDoc.mockRejectedValue(new Error('refused'))
   expect(await CRUDService.save('tests', { a: 1 }, 'x')).toBeNull()

@@ -1,8 +1,10 @@
 // Documents of the factory with a short-lived copy on the device, which also helps out when the back end cannot be read.
-import { ask } from '#components/dialog'
+import { ask, reasonOf } from '#components/dialog'
+import { collection as documentsOf, db, doc } from '#utils/db'
 import type { DocsQuery } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { whenSaved } from '#utils/when-saved'
 
 type Doc = Record<string, any>
 
@@ -109,7 +111,7 @@ async function load(collection: string, options: LoadOptions = {}, day?: string)
       return copy.data
     }
     // An empty list alone would read as "there are none".
-    if (settings.showToast) notify(`Lỗi tải dữ liệu: ${(error as Error).message}`, 'error')
+    if (settings.showToast) notify(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'error')
     return []
   }
 }
@@ -130,17 +132,20 @@ async function after(step: (() => unknown) | undefined) {
 
 async function save(collection: string, data: Doc, docId?: string | null, options: SaveOptions = {}) {
   const { showToast = DEFAULTS.showToast, successMessage, cacheKey, onSuccess } = options
-  let id = docId || ''
+  // Without a network the id is needed before the server has answered.
+  const id = docId || doc(documentsOf(db, collection)).id
+  let saved: boolean
   try {
-    if (id) await documents().updateDoc(collection, id, data)
-    else id = await documents().createDoc(collection, data)
+    const service = documents()
+    saved = await whenSaved(docId ? service.updateDoc(collection, id, data) : service.createDoc(collection, data, id))
   } catch (error) {
     console.error(`[CRUDService] Save failed for ${collection}`, error)
-    notify(`Lỗi: ${(error as Error).message}`, 'error')
+    notify(`Lỗi: ${reasonOf(error)}`, 'error')
     return null
   }
   invalidateCache(collection, cacheKey)
-  if (showToast) notify(successMessage ?? (docId ? 'Cập nhật thành công!' : 'Thêm mới thành công!'), 'success')
+  if (!saved) notify('Mất mạng: đã lưu tạm trên máy, sẽ gửi khi có mạng.', 'warning')
+  else if (showToast) notify(successMessage ?? (docId ? 'Cập nhật thành công!' : 'Thêm mới thành công!'), 'success')
   await after(onSuccess && (() => onSuccess(id)))
   return id
 }
@@ -151,15 +156,17 @@ async function remove(collection: string, docId: string, options: RemoveOptions 
     const title = confirmMessage ?? 'Bạn có chắc muốn xóa?'
     if (!(await ask({ title, yes: 'Xóa', no: 'Giữ lại', danger: true }))) return false
   }
+  let gone: boolean
   try {
-    await documents().deleteDoc(collection, docId)
+    gone = await whenSaved(documents().deleteDoc(collection, docId))
   } catch (error) {
     console.error(`[CRUDService] Delete failed for ${collection}`, error)
-    notify(`Lỗi xóa: ${(error as Error).message}`, 'error')
+    notify(`Lỗi xóa: ${reasonOf(error)}`, 'error')
     return false
   }
   invalidateCache(collection, cacheKey)
-  if (showToast) notify('Đã xóa thành công!', 'success')
+  if (!gone) notify('Mất mạng: sẽ xóa khi có mạng.', 'warning')
+  else if (showToast) notify('Đã xóa thành công!', 'success')
   await after(onSuccess)
   return true
 }

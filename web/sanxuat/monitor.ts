@@ -44,7 +44,8 @@ export function _enforceSanxuatReadonly() {
       around(call, next) {
         if (!modules.__SX_RO__ || call.kind !== 'save' || isOwnWord(call)) return next()
         notify(REFUSAL, 'error')
-        return Promise.reject(new Error('sanxuat-readonly'))
+        // The code lets whoever reports the failure say it in words.
+        return Promise.reject(Object.assign(new Error('sanxuat-readonly'), { code: 'permission-denied' }))
       },
     },
     true, // the general guard would refuse with words of its own
