@@ -112,7 +112,6 @@ test('who forgot the password gets back in with a code by mail', async () => {
   await press('Xong')
   await page.locator('#out').click()
 
-  documents.update('accountRecovery/vanphong', { sent: [] }) // the next letter may leave only a minute later
   await page.locator('#quenMk').click()
   await page.locator('#kpTen').fill('vanphong@DORVAN.example')
   await press('Gửi mã')

@@ -32,7 +32,7 @@ interface Recovery {
   /** An address that its owner has not confirmed yet. */
   claimed?: { email: string; phone: string } & Code
   reset?: Code
-  /** When letters left, within the last hour. */
+  /** When letters to such addresses left, within the last hour. */
   sent?: number[]
 }
 
@@ -77,11 +77,11 @@ const bySender = new Pace(30, GAP)
 
 const tooSoon = () => new FunctionError('RESOURCE_EXHAUSTED', 'Vừa gửi mã rồi. Chờ ít phút rồi gửi lại.')
 
-/** Notes that a letter leaves now; false when too many did lately. */
-function maySend({ documents }: Backend, uid: string, gap: number) {
+/** Notes that a letter leaves now to an address that is not confirmed; false when too many did lately. */
+function maySend({ documents }: Backend, uid: string) {
   const now = Date.now()
   const sent = (documents.get<Recovery>(pathOf(uid))?.sent ?? []).filter((at) => at > now - HOUR)
-  if (sent.length >= LETTERS_AN_HOUR || sent.some((at) => at > now - gap)) return false
+  if (sent.length >= LETTERS_AN_HOUR || sent.some((at) => at > now - GAP)) return false
   documents.set(pathOf(uid), { sent: [...sent, now] }, { merge: true })
   return true
 }
@@ -116,7 +116,7 @@ function sixDigits(value: unknown) {
 async function sendReset(backend: Backend, username: string) {
   const account = backend.identity.getUserByEmail(emailOf(username))
   const email = account && !account.disabled && backend.documents.get<Recovery>(pathOf(account.uid))?.email
-  if (!email || !maySend(backend, account.uid, 0)) return
+  if (!email) return // nothing else may hold the letter back: the page says that it left
   const { code, stored } = await newCode(account.uid)
   backend.documents.set(pathOf(account.uid), { reset: stored }, { merge: true })
   await sendMail(backend, letter(email, 'Mã đặt lại mật khẩu', code, 'đặt lại mật khẩu'))
@@ -151,7 +151,7 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     const uid = signedIn(call)
     const email = text(data.email, 200)
     if (!/^[^@\s]+@[^@\s]+\.[^@\s]{2,}$/.test(email)) throw new FunctionError('INVALID_ARGUMENT', 'Nhập email hợp lệ.')
-    if (!maySend(backend, uid, GAP)) throw tooSoon()
+    if (!maySend(backend, uid)) throw tooSoon()
     const { code, stored } = await newCode(uid)
     backend.documents.update(pathOf(uid), { claimed: { email, phone: text(data.sdt, 40), ...stored } })
     await sendMail(backend, letter(email, 'Mã xác minh email khôi phục', code, 'xác minh email khôi phục'))
