@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { failure, redraw, show } from '#components/screens'
+import { followDay } from '#sanxuat/reception/reception-day'
 import { thu, dmy } from './cells'
 import { moCauHinh } from './parameters'
 import {
@@ -99,7 +100,13 @@ function book() {
   }
 }
 
+/** The day on which the tab was opened last. */
+let since: string | undefined
+
 export function open() {
+  const shown = { day: TabLyTam._ngay, since }
+  if (followDay(shown)) TabLyTam._ngay = shown.day
+  since = shown.since
   const books = offered()
   if (!books.some(([key]) => key === TabLyTam._buoc)) TabLyTam._buoc = books[0]?.[0] ?? 'tq'
   _ngheCauHinh()
