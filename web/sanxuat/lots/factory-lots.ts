@@ -7,7 +7,7 @@ import type { FinishedLot } from '#records/finished-lots'
 import { PRODUCTS } from '#records/laboratory'
 import { capacityOf, factoriesOfStore, fillOf, lotBales } from '#sanxuat/lots/core/finished-lots'
 import { baleTypeOf, bookRead, loadKeptLots, loadLots, loadPackaging, lots, sourceOf } from './lot-book'
-import { collection, db, getDocs } from '#utils/db'
+import { answered, collection, db, getDocs } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { QCache } from '#utils/qcache'
@@ -107,27 +107,24 @@ export interface Grade {
   code: string
   name: string
 }
-let grades: Promise<Grade[]> | undefined
-
-/** The laboratory's block rubber grades; none after a failed read, and the next call tries again. */
-export const loadGrades = (): Promise<Grade[]> =>
-  (grades ??= QCache.get('sx:categoryProducts', 5 * 60_000, async () => {
-    const { docs } = await getDocs(collection(db, PRODUCTS))
-    return docs.map((one) => ({ ...one.data(), id: one.id }) as Record<string, string | undefined>)
-  }).then(
-    (rows) =>
-      rows
-        .filter(({ id, code, group, nhom, status }) => {
-          const isBlock = (group || nhom || '').toUpperCase() === 'SVR' || (code || id || '').startsWith('SVR')
-          return isBlock && status !== 'inactive'
-        })
-        .map(({ id = '', code, name }) => ({ code: code || id, name: name || code || id })),
-    (error: unknown) => {
-      console.warn('[grades]', error)
-      grades = undefined
-      return []
-    },
-  ))
+/** The laboratory's block rubber grades that are in use; none after a failed read, and the next call tries again. */
+export async function loadGrades(): Promise<Grade[]> {
+  try {
+    const rows = await QCache.get('sx:categoryProducts', 5 * 60_000, async () => {
+      const { docs } = answered(await getDocs(collection(db, PRODUCTS)))
+      return docs.map((one) => ({ ...one.data(), id: one.id }) as Record<string, string | undefined>)
+    })
+    return rows
+      .filter(({ id, code, group, nhom, status }) => {
+        const isBlock = (group || nhom || '').toUpperCase() === 'SVR' || (code || id || '').startsWith('SVR')
+        return isBlock && status !== 'inactive'
+      })
+      .map(({ id = '', code, name }) => ({ code: code || id, name: name || code || id }))
+  } catch (error) {
+    console.warn('[grades]', error)
+    return []
+  }
+}
 
 /** What people may choose from: the laboratory's grades, or what the factory makes. */
 export async function offeredGrades(): Promise<Grade[]> {
