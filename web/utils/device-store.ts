@@ -8,12 +8,35 @@ export function deviceText(key: string): string | null {
   }
 }
 
+/** Copies of lists leave so much free: without any room the database client fails, and with it the whole page. */
+const ROOM = 'x'.repeat(64_000)
+const LARGE = 10_000
+
+function leavesRoom() {
+  try {
+    localStorage.setItem('__room', ROOM)
+    return true
+  } catch {
+    return false
+  } finally {
+    localStorage.removeItem('__room')
+  }
+}
+
 /** False when the device did not keep it. `undefined` removes the key. */
 export function keepOnDevice(key: string, value: unknown): boolean {
   try {
-    if (value === undefined) localStorage.removeItem(key)
-    else localStorage.setItem(key, typeof value === 'string' ? value : JSON.stringify(value))
-    return true
+    if (value === undefined) {
+      localStorage.removeItem(key)
+      return true
+    }
+    const text = typeof value === 'string' ? value : JSON.stringify(value)
+    const before = text.length > LARGE ? localStorage.getItem(key) : null
+    localStorage.setItem(key, text)
+    if (text.length <= LARGE || text.length <= (before?.length ?? 0) || leavesRoom()) return true
+    if (before === null) localStorage.removeItem(key)
+    else localStorage.setItem(key, before)
+    return false
   } catch {
     return false
   }
