@@ -14,6 +14,7 @@ function openPage() {
   room.left = Infinity
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => kept.get(key) ?? null,
+    removeItem: (key: string) => kept.delete(key),
     setItem(key: string, text: string) {
       if (text.length > room.left) throw new DOMException('full', 'QuotaExceededError')
       kept.set(key, text)
