@@ -83,10 +83,16 @@ export function loadLoYield(): Promise<void> {
   return loading
 }
 
+/** In January most lots still have their record of the old year: that is no yield up to the table's last day. */
+function ofItsYear(rows: readonly { id: string; data: Partial<LotYieldRecord> }[], { asOf }: Partial<YieldState>) {
+  const year = Number(asOf?.slice(0, 4)) || Math.max(...rows.map(({ data }) => data.year ?? 0))
+  return rows.filter(({ data }) => !data.year || data.year === year)
+}
+
 async function read() {
   try {
     const { state, rows } = await readYieldTable()
-    const table = Object.fromEntries(rows.map(({ id, data }) => [data.code || id, data]))
+    const table = Object.fromEntries(ofItsYear(rows, state).map(({ id, data }) => [data.code || id, data]))
     byKey = new Map(Object.entries(table).map(([code, row]) => [_loKeyOf(code), row]))
     const asOf = showDay(state.asOf) || lotYield.asOf
     Object.assign(lotYield, { table, asOf, loaded: true })

@@ -1,6 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { makeSeason, seasonDocuments } from '#backend/seed/season'
 import { withBackend } from '#backend/testing'
+import { LOT_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { changed } from '#utils/news'
 import { loadLoYield, slYieldOf } from './lot-yield'
 import { DOIS, LOS, refill } from '#sanluong/page'
@@ -78,4 +79,15 @@ test('the year from its table, later days once, any days from the server or from
   expect([tab.lots, tab.totals, leftOver()]).toEqual(fromServer)
   refill(DOIS, [])
   refill(LOS, [])
+})
+
+test('in January a lot that nobody has tapped yet has no yield, and not that of the old year', async () => {
+  await withBackend({
+    [`${LOT_YIELD}/JV1`]: { code: 'JV1', year: 2026, qk: 900 },
+    [`${LOT_YIELD}/JV2`]: { code: 'JV2', year: 2027, qk: 5 },
+    [YIELD_STATE]: { asOf: '2027-01-02' },
+  })
+  changed('yield')
+  await loadLoYield()
+  expect(['JV1', 'JV2'].map((code) => slYieldOf({ loCode: code, code: '' }).qk)).toEqual([0, 5])
 })
