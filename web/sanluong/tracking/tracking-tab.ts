@@ -114,7 +114,8 @@ function track(series: Series) {
   const found = trackOf(series, percents, shares)
   const { last, target, planned, standard } = found
   const should = last < 0 ? 0 : standard[last]!
-  const at = last < 0 ? '' : series.donVi === 'ngày' ? showDay(series.nhan[last]) : `hết tháng ${last + 1}`
+  const until = series.donVi === 'ngày' ? series.nhan[last] : series.den
+  const at = last < 0 ? '' : showDay(until) || `hết tháng ${last + 1}`
   const tonnes = (kg: number) => kg / 1000
   return html`${tiles([
       { label: '⚖️ Lũy kế thực tế', value: tonnes(series.tong), decimals: 1, unit: 'tấn', note: at && `đến ${at}` },

@@ -6,7 +6,7 @@ import type { DayRow, Kilograms, LotRow, YieldTracking } from '#records/yield-tr
 import { teamOfUnit } from '#sanluong/core/unit-team'
 import { type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
 import { readNumber, sum } from '#utils/numbers'
-import { daysOfYear, runningSum, type Shares } from './season'
+import { daysOfYear, passed, runningSum, type Shares } from './season'
 
 /** The teams in the order of the workbook. */
 export const DOI = ['VA', 'QB', 'SV', 'TR', 'UB', 'JV'] as const satisfies readonly TeamPrefix[]
@@ -69,6 +69,8 @@ export interface Series {
   /** Kg planned for the year; 0 where there is no plan. */
   kh: number
   ten: string
+  /** Last day that monthly figures hold: a month may have only begun. */
+  den?: string
   /** Only the workbook knows lots, points and workers. */
   thieuFile?: true
 }
@@ -121,16 +123,15 @@ export function seriesOf(sources: Sources, level: Level, unit: string): Series |
     return daily(ten, days, kg, planned)
   }
   if (!record) return { ...monthly('Điểm tiếp nhận / Lô / Công nhân', []), thieuFile: true }
-  if (level === 'cn') return workerSeries(sources, record, unit)
+  const den = record.ngayCuoi
+  if (level === 'cn') return { ...workerSeries(sources, record, unit), den }
   const [team, point] = unit.split('|')
   const lots = record.lo.filter((lot) =>
     level === 'to' ? lot.doi === team && lot.to === point : lot.loKey === unit || lot.ma === unit,
   )
   if (!lots.length) return undefined
-  return monthly(
-    level === 'to' ? `Điểm tiếp nhận ${unit.replace('|', ' — ')}` : `Lô ${lots[0]!.ma || unit}`,
-    months(lots),
-  )
+  const ten = level === 'to' ? `Điểm tiếp nhận ${unit.replace('|', ' — ')}` : `Lô ${lots[0]!.ma || unit}`
+  return { ...monthly(ten, months(lots)), den }
 }
 
 /** A worker's part of a lot is that of the panels' area. */
@@ -168,10 +169,11 @@ export interface Track {
 }
 
 /** Where a series should stand at each of its labels. `percents` is the standard there, `shares` that of the months. */
-export function trackOf({ nhan, thuc, donVi, kh }: Series, percents: readonly number[], shares: Shares): Track {
+export function trackOf({ nhan, thuc, donVi, kh, den }: Series, percents: readonly number[], shares: Shares): Track {
   const totals = runningSum(thuc)
   const last = thuc.reduce((latest, value, at) => (value > 0 ? at : latest), -1)
-  const reached = last < 0 ? 0 : percents[last]!
+  const isKnown = !!den && Number(den.slice(5, 7)) > last
+  const reached = last < 0 ? 0 : isKnown ? passed(shares, den) : percents[last]!
   const target = kh > 0 ? kh : reached > 0 ? (totals[last]! / reached) * 100 : 0
   const actual = THANG.map((_, at) =>
     donVi === 'tháng' ? thuc[at]! : sum(thuc.filter((_kg, day) => Number(nhan[day]!.slice(5, 7)) === at + 1)),
