@@ -61,8 +61,8 @@ export const SanluongQhImport = {
   ) {
     if (!parsed) throw new Error('Chưa đọc file.')
     const { duAn, links } = parsed
-    const stamp = { nguon, updatedAt: new Date().toISOString(), updatedBy: page.getCurrentUser()?.id ?? '' }
     const before = replace ? await Promise.all(both.map((name) => storedOf(name, nguon))) : []
+    const stamp = { nguon, updatedAt: timeAfter(before.flat()), updatedBy: page.getCurrentUser()?.id ?? '' }
     const own = before.map((rows) => new Set(rows.map(({ id }) => id)))
 
     const entries: { id: string; data: object }[][] = [
@@ -104,6 +104,12 @@ export const SanluongQhImport = {
         }))
     await saveSheets([{ name: SHEET, rows: sheetRows(rows) }], 'lo-trinh-quy-hoach.xlsx')
   },
+}
+
+/** Now, but never before what is stored: the clock of another device may have been ahead. */
+function timeAfter(stored: readonly { data: Stamped }[]) {
+  const times = stored.map(({ data }) => Date.parse(data.updatedAt ?? '') || 0)
+  return new Date(times.reduce((latest, time) => Math.max(latest, time + 1), Date.now())).toISOString()
 }
 
 /** Somebody else may import the same roadmap at the same moment: of two, the later one stays. */

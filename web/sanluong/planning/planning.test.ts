@@ -35,7 +35,7 @@ const rows = [
 ]
 const read = (some = rows) =>
   readPlanning(
-    [{ name: ' lo  TRINH', rows: [['LỘ TRÌNH 2026'], [], ...sheetRows(some), ['', '', '', '', 'Cộng', 99]] }],
+    [{ name: ' lo  TRINH', rows: [['LỘ TRÌNH 2026'], [], ...sheetRows(some), ['Cộng', '', '', '', '', 99]] }],
     _loKeyOf,
     new Set(catalog.map(({ id }) => id)),
   )
@@ -126,6 +126,9 @@ test('a second import changes nothing, a new roadmap takes the place of the old 
   await SanluongQuyHoach.load(true)
   expect(SanluongQuyHoach.getLinks()).toHaveLength(5)
 
+  // The one before came from a device whose clock was ahead.
+  const ahead = { updatedAt: '2100-01-01T00:00:00.000Z' }
+  backend.documents.commit([{ set: `${PLANNING_LINKS}/${before[0]}`, data: ahead, merge: true }])
   await SanluongQhImport.parse(await fileOf(rows.slice(3)))
   await SanluongQhImport.commit()
   expect(ids().sort()).toEqual(['QB10__ho_nuoc', 'SV99__duong_so_7', 'other'])

@@ -85,8 +85,8 @@ export function readPlanning(
     .map(({ rows }) => readTable(rows, HEADINGS, ['maLo', 'duAn', 'dienTich']))
     .find(Boolean)
   if (!found) throw new Error(`Không thấy bảng lộ trình: cần sheet "${SHEET}" có các cột "Mã lô", "Dự án", "DT 2026".`)
-  // Totals and notes name neither lot nor project; a row that names one of them has lost the other.
-  const rows = found.records.filter(({ maLo, duAn }) => textOf(maLo) || textOf(duAn))
+  // Totals, headings and notes name neither lot nor project; a row that names one of them has lost the other.
+  const rows = found.records.filter(({ maLo, duAn }) => /\d/.test(textOf(maLo)) || textOf(duAn))
   const half = rows.filter(({ maLo, duAn }) => !textOf(maLo) || !textOf(duAn)).map(({ line }) => line)
   if (half.length) throw new Error(`Dòng ${few(half)}: thiếu mã lô hoặc tên dự án.`)
   if (!rows.length) throw new Error('Bảng lộ trình chưa có dòng nào.')
