@@ -121,13 +121,20 @@ function plainText(bytes: ArrayBuffer | Uint8Array) {
   }
 }
 
-/** All sheets of a workbook (also .xls and .csv); rows keep their place; empty cells are '', an empty row may be []. */
-export async function readSheets(file: Blob | ArrayBuffer | Uint8Array): Promise<ReadSheet[]> {
+/**
+ * All sheets of a workbook (also .xls and .csv); rows keep their place; empty cells are '', an empty row may be []. The
+ * errors of formulas ("#REF!") are empty too, unless they are asked for.
+ */
+export async function readSheets(file: Blob | ArrayBuffer | Uint8Array, { errors = false } = {}): Promise<ReadSheet[]> {
   const { read, utils } = await import('@e965/xlsx')
   // `raw` leaves the texts of a .csv alone: else "22,5" becomes 225, and 05/01 the first of May.
   const bytes = file instanceof Blob ? await file.arrayBuffer() : file
   const text = plainText(bytes)
   const book = read(text ?? bytes, { dense: true, raw: true, ...(text !== undefined && { type: 'string' }) })
+  if (errors)
+    for (const sheet of Object.values(book.Sheets))
+      for (const cell of (sheet['!data'] ?? []).flat())
+        if (cell?.t === 'e') Object.assign(cell, { t: 's', v: cell.w || '#ERROR!' })
   return book.SheetNames.map((name) => ({
     name,
     rows: utils.sheet_to_json<unknown[]>(book.Sheets[name]!, { header: 1, raw: true, defval: '', blankrows: true }),

@@ -51,12 +51,12 @@ test('an inventory changes what it names and leaves the rest; a replaced period 
   const stored = (path: string) => backend.documents.get(path)
   const file = await workbook(
     ['va-1', 'VA', 'Tổ 05', 5.25, '1.200', null, 1200],
-    ['VA2', null, null, 7, 'x', 10, 10],
+    ['VA2', { error: '#REF!' } as never, null, 7, 'x', 10, 10],
     ['VA-3', 'Veloa', null, 3, null, null, null],
   )
   const parsed = await SanluongLoImport.parse(file)
   expect(parsed).toMatchObject({ asOf: day, asOfSua: false, boQua: 2, stat: { moi: 1, doi: 1, hienTrangSe: 3 } })
-  expect(parsed.loi).toEqual(['dòng 5, cột "Cây cạo": x'])
+  expect(parsed.loi).toEqual(['dòng 5, cột "Đội": #REF!', 'dòng 5, cột "Cây cạo": x'])
 
   expect(await SanluongLoImport.commit()).toEqual({ written: 2, hienTrang: 3, asOf: day, xoa: 0 })
   expect(stored('cansanluong_lo/VA1')).toMatchObject({
