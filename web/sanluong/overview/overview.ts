@@ -48,7 +48,7 @@ let reading: Promise<void> | undefined
 /** What the checks of other subjects, which stand in the same collection, may leave out. */
 const bare = { ngay: '', noiDung: '', deXuat: '', createdByName: '', topics: [], photos: [] }
 
-async function read() {
+async function read(quiet: boolean) {
   stale = false
   Object.assign(tab, { loading: true, problem: '' })
   redraw()
@@ -66,19 +66,19 @@ async function read() {
     stale = true
     console.warn('[vctong]', error)
     tab.problem = `Không tải được dữ liệu tổng hợp: ${reasonOf(error)}`
-    showToast(tab.problem, 'error')
+    if (!quiet) showToast(tab.problem, 'error')
   }
   tab.loading = false
   redraw()
 }
 
-async function load() {
+async function load(quiet = false) {
   if (reading || !stale) return reading
-  reading = read()
+  reading = read(quiet)
   await reading
   reading = undefined
   // Somebody saved meanwhile; after a failure the next opening tries again.
-  if (stale && !tab.problem) await load()
+  if (stale && !tab.problem) await load(quiet)
 }
 
 /** The newest inventory, and the one before it; a choice stays as long as its period is there. */
@@ -132,7 +132,8 @@ export const SanluongVcTong = {
   /** Somebody saved a visit or an inventory: all is read again when it is looked at. */
   invalidate() {
     stale = true
-    if (frame.tab === 'vctong' && frame.mode === 'sanluong') void load()
+    // Without a network its failure must not take the place of "saved on this device".
+    if (frame.tab === 'vctong' && frame.mode === 'sanluong') void load(true)
   },
   exportXlsx: async () => (await import('./overview-export')).exportXlsx(),
   exportBienDong: async () => (await import('./overview-export')).exportBienDong(),
