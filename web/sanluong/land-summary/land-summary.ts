@@ -41,8 +41,6 @@ export const state = {
   loading: false,
   /** Visits of the last 30 days; undefined when they could not be read. */
   visits: undefined as Pick<LotVisit, 'ketLuan'>[] | undefined,
-  /** The land titles were read. */
-  titles: false,
 }
 export const visitsSince = () => addDays(today(), -30)
 
@@ -63,12 +61,16 @@ export const SanluongDashDatDai = {
   },
   async open(force = false) {
     if (!Object.keys(page.getLoYield()).length) page.loadLoYield()?.then(redraw, failed)
-    if (state.loaded && !force) return redraw()
+    if (state.loaded && !force) {
+      // A title was changed since, and its list could not be read again.
+      if (!SanluongSoDat.isLoaded()) SanluongSoDat.load().then(redraw, failed)
+      return redraw()
+    }
     state.loading = true
     redraw()
     const visits = readMany<LotVisit>(collection(db, VISITS), [['ngay', '>=', visitsSince()]])
     await Promise.all([
-      SanluongSoDat.load(force).then(() => (state.titles = true), failed),
+      SanluongSoDat.load(force).catch(failed),
       page.loadHienTrang(force).catch(failed),
       visits.then((found) => (state.visits = found.map(({ data }) => data)), failed),
     ])

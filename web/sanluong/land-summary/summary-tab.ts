@@ -89,14 +89,15 @@ function landTiles(lots: readonly MergedLot[]): Tile[] {
 
 function titleTile() {
   const titles = SanluongSoDat.all()
+  const known = SanluongSoDat.isLoaded()
   const ending = SanluongSoDat.expiring(90).length
   const covered = new Set(titles.flatMap(({ loKeys }) => loKeys)).size
   const written = titles.reduce((sum, { dienTich }) => sum + (readNumber(dienTich) ?? 0), 0)
   return tile({
     label: '📕 Giấy tờ đất',
-    value: state.titles ? titles.length : null,
+    value: known ? titles.length : null,
     decimals: 0,
-    note: state.titles
+    note: known
       ? `${showNumber(written, 2)} ha · ${covered} lô${ending ? ` · ${ending} sắp hết hạn` : ''}`
       : 'chưa tải được',
     colour: ending ? BAD : LAND,
