@@ -41,7 +41,9 @@ function title(one: StoredTitle) {
     </dl>
     ${one.files.map(
       ({ ten, url }) =>
-        html`<a class="d-block text-break" href=${safeUrl(url)} target="_blank" rel="noopener">📎 ${ten}</a>`,
+        html`<a class="d-block text-break py-2 py-md-0" href=${safeUrl(url)} target="_blank" rel="noopener"
+          >📎 ${ten}</a
+        >`,
     )}
   </article>`
 }

@@ -95,12 +95,12 @@ function row({ id, ten, url, co, ngay, nguoi, loai }: StoredDocument, mayEdit: b
   const { i, n } = SanluongLoDocs.kindOf(loai)
   return html`<article class="sld-card">
     <div class="k-bar align-items-center">
-      <a class="fw-semibold text-break" href=${safeUrl(url)} target="_blank" rel="noopener">${i} ${ten}</a>
+      <a class="fw-semibold text-break py-2 py-md-0" href=${safeUrl(url)} target="_blank" rel="noopener">${i} ${ten}</a>
       ${
         mayEdit
           ? html`<button
               type="button"
-              class="btn btn-link text-danger p-0 k-push"
+              class="btn btn-link text-danger px-0 py-md-0 k-push"
               aria-label="Xoá ${ten}"
               @click=${() => SlTaiLieu.del(id)}
             >

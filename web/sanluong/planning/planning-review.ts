@@ -73,7 +73,7 @@ const missing = (rows: PlanningReview['missing']) =>
     ['Mã trong lộ trình', 'Diện tích (ha)', 'Có lẽ là lô', 'Diện tích lô (ha)', 'Năm trồng', 'Căn cứ'],
     rows.map(
       ({ ma, dt, goiY }) =>
-        html`<tr>
+        html`<tr class=${goiY ? 'qh-go' : ''} @click=${() => goiY && SanluongQuyHoach.goLo(goiY.ma)}>
           <td><b>${ma}</b></td>
           <td class="k-num">${two(dt)}</td>
           ${
@@ -92,7 +92,7 @@ const plain = (rows: readonly { ma: string; dt: number }[]) =>
     ['Mã lô', 'Diện tích (ha)'],
     rows.map(
       ({ ma, dt }) =>
-        html`<tr>
+        html`<tr class="qh-go" @click=${() => SanluongQuyHoach.goLo(ma)}>
           <td>${lotButton(ma)}</td>
           <td class="k-num">${two(dt)}</td>
         </tr>`,

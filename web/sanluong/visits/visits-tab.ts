@@ -205,7 +205,7 @@ function card(visit: Visit, isAdmin: boolean) {
         mayDelete
           ? html`<button
               type="button"
-              class="btn btn-link text-danger p-0 k-push"
+              class="btn btn-link text-danger px-0 py-md-0 k-push"
               @click=${() => SlGiamSat.del(visit.id)}
             >
               🗑 Xoá
