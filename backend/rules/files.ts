@@ -13,6 +13,7 @@ import { revisionFiles } from './document-control'
 import { mayReadEnvironment } from './environment'
 import { inCharge } from './garden'
 import { isoFiles, standardFiles } from './iso'
+import { registerFiles } from './lab-registers'
 import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
 import { procurementFiles } from './procurement'
 import { reportFiles } from './quality-reports'
@@ -82,6 +83,7 @@ export const fileRules: FileRules = {
   [STANDARD_FILES]: standardFiles,
   [REVISION_FILES]: revisionFiles,
   ...procurementFiles,
+  ...registerFiles,
   giamsatBienBan: { read, write: mayStorePdf },
   nhansu_photos: workerPhotos,
   qualityReports: reportFiles,

@@ -40,18 +40,7 @@ import {
   PT_PROVIDERS,
   PT_ROUNDS,
 } from '#records/laboratory-assurance'
-import {
-  CHEMICALS,
-  COMMITMENTS,
-  COMPLAINTS,
-  CONTROL_SAMPLES,
-  CONTROL_SHEETS,
-  REVIEWS,
-  RISK_ROUNDS,
-  ENV_AREAS,
-  ENV_SHEETS,
-  SUPPLIERS,
-} from '#records/laboratory-registers'
+import { CHEMICALS, COMMITMENTS, COMPLAINTS, REVIEWS, RISK_ROUNDS, SUPPLIERS } from '#records/laboratory-registers'
 import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { holdsOn } from '#src/chatluong/frame/core/assignments'
 import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/assurance/core/validation-data'
@@ -224,8 +213,6 @@ export const rules: Rules = {
   [COMMITMENTS]: register('canApprove', 'canManageHR'),
   [RISK_ROUNDS]: register('canApprove', 'canManageHR'),
   [REVIEWS]: signedBy('tepBienBan', register('canApprove', 'canManageHR')),
-  [CONTROL_SAMPLES]: register('canInput', 'canApprove', 'canManageHR'),
-  [CONTROL_SHEETS]: register('canInput', 'canApprove', 'canManageHR'),
   [SUPPLIERS]: register('canApprove', 'canManageHR'),
   [CHEMICALS]: register('canInput', 'canApprove', 'canManageHR'),
   ...Object.fromEntries(assured.map((name) => [name, register('canInput', 'canApprove', 'canManageHR')])),
@@ -234,8 +221,6 @@ export const rules: Rules = {
   [METHOD_VALIDATIONS]: validation,
   [AUDIT_ROUNDS]: signedBy('tepBanKy', keeps, withoutLinks),
   [COMPANY_PROFILE.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
-  [ENV_AREAS]: register('canInput', 'canApprove', 'canManageHR'),
-  [ENV_SHEETS]: register('canInput', 'canApprove', 'canManageHR'),
   [TRASH_COLLECTION]: trash,
   [AUDIT_LOG_COLLECTION]: log,
   [TEST_CHANGES]: log,

@@ -8,6 +8,7 @@ import { misread } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { doubledIn } from '#src/chatluong/frame/core/readings'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { judgedOnce } from '#src/chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
@@ -113,8 +114,8 @@ export function readingSheets<
       rows,
       followed: { [kind]: 'phiếu' },
       columns: [
-        { label: subjectLabel, show: (sheet) => subjectOf(sheet) || sheet.maPhieu },
-        ...(about ? [{ label: about[0], show: about[1] }] : []),
+        { label: subjectLabel, show: (sheet) => subjectOf(sheet) || sheet.maPhieu, wrap: true },
+        ...(about ? [{ label: about[0], show: about[1], wrap: true }] : []),
         { label: 'Hôm nay', show: (sheet) => dayState(sheet, now) },
         { label: 'Phiếu', show: ({ maPhieu }) => maPhieu },
         { label: 'Thời gian', show: options.periodOf },
@@ -176,9 +177,7 @@ export function readingSheets<
       firm: true,
       body: () => body(now()),
       buttons: () =>
-        html`<button type="button" class="btn btn-outline-secondary" @click=${() => options.print(now())}>
-            🖨 In phiếu
-          </button>
+        html`<button type="button" class="btn btn-outline-secondary" @click=${() => print(id)}>🖨 In phiếu</button>
           <button type="button" class="btn btn-outline-secondary" @click=${() => openCharts(id)}>📈 Biểu đồ</button>`,
       closed() {
         open = ''
@@ -269,10 +268,12 @@ export function readingSheets<
   async function begin(dialog: Dialog, sheet: Sheet, rival: (other: Sheet) => boolean, refusal: string) {
     // Somebody else may have begun one since this page was opened.
     if (!(await book.load())) return failed(new Error(`Không đọc được các phiếu đã có. ${book.problem}`))
-    if (book.rows.some((other) => rival(other) && !hasEnded(other, today()))) {
+    const isTaken = () => book.rows.some((other) => rival(other) && !hasEnded(other, today()))
+    const refused = () => {
       showToast(refusal, 'warning')
       return false
     }
+    if (isTaken()) return refused()
     try {
       const { entry } = await book.save(sheet)
       dialog.close()
@@ -280,6 +281,7 @@ export function readingSheets<
       created = entry.id
       openSheet(entry.id)
     } catch (error) {
+      if ((await book.load()) && isTaken()) return refused() // at the same moment: the server took the other one
       return failed(error)
     }
   }
@@ -300,9 +302,11 @@ Phiếu là hồ sơ theo kỳ — thiếu một kỳ giữa dãy sẽ bị hỏ
 
   // ---- charts and prints
 
-  function openCharts(id: string) {
-    const sheet = book.byId(id)
-    if (!sheet) return
+  async function openCharts(id: string) {
+    const known = book.byId(id)
+    if (!known) return
+    await store.refresh(known)
+    const sheet = book.byId(id) ?? known
     if (!sheet.dongDo.length) return showToast('Phiếu chưa có số liệu nào', 'warning')
     const { title, body } = options.charts(sheet)
     const dialog = openDialog({
@@ -328,7 +332,8 @@ Phiếu là hồ sơ theo kỳ — thiếu một kỳ giữa dãy sẽ bị hỏ
     else showToast('Mở cửa sổ biểu đồ rồi mới in được', 'warning')
   }
 
-  function print(id: string) {
+  async function print(id: string) {
+    await asStoredNow(book)
     const sheet = book.byId(id)
     if (sheet) options.print(sheet)
     else showToast('Không tìm thấy phiếu', 'error')

@@ -58,6 +58,24 @@ test('a record is added once, keeps what others changed meanwhile, and hands ove
   }
 })
 
+test('an open record shows what colleagues have stored since, but keeps what is typed', async () => {
+  const backend = await withBackend({ [`${SUPPLIERS}/a`]: stored })
+  const before = modules.currentUser
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser
+  try {
+    await QlclNCC.loadAll()
+    backend.documents.update(`${SUPPLIERS}/a`, { phamVi: 'Nhiệt kế', ten: 'Đo lường Miền Đông' })
+    QlclNCC.mo('a')
+    QlclNCC.dat('ten', 'Đo lường 2')
+    await vi.waitUntil(() => QlclNCC.row?.phamVi === 'Nhiệt kế')
+    expect(QlclNCC.row?.ten).toBe('Đo lường 2')
+    expect(await QlclNCC.luu()).toBe(true)
+    expect(backend.documents.get(`${SUPPLIERS}/a`)).toMatchObject({ phamVi: 'Nhiệt kế', ten: 'Đo lường 2' })
+  } finally {
+    modules.currentUser = before
+  }
+})
+
 test('the server asks for the rights too; a step may be ticked by everybody in the laboratory', async () => {
   await withBackend({ [`${CHEMICALS}/a`]: { ten: 'Axit' } }, { as: { uid: 'u', role: 'user' } })
   const { db, doc, getDocFromServer, updateDoc } = await import('#utils/db')

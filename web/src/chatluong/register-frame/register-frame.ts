@@ -9,6 +9,7 @@ import type { Attachment } from '#records/attachments'
 import type { LabPermission } from '#records/laboratory'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { refusal, uploadAttachment } from '#src/chatluong/frame/attachments'
+import { asStoredNow } from '#src/chatluong/frame/lists'
 import { mayInRegister } from '#src/chatluong/frame/rights'
 import { chooseFiles, removeFile } from '#utils/attachments'
 import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
@@ -76,6 +77,8 @@ export interface Register<Row extends RegisterRecord> {
   readonly filter: string
   may: () => boolean
   loadAll: () => Promise<unknown>
+  /** Before a print: reads list and open record again, and says when the server does not answer. */
+  renew: () => Promise<void>
   render: () => void
   loc: (kind: string) => void
   mo: (id?: string) => void
@@ -122,6 +125,27 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
   const view = () => (row ? options.detail(row) : options.list())
   const attached = () => ((row as Record<string, unknown> | null)?.[files!.field] ?? []) as Attachment[]
   const attach = (list: Attachment[]) => Object.assign(row!, { [files!.field]: list })
+
+  const isTyped = (field: string) => content(row?.[field as keyof Row]) !== content(unchanged?.[field as keyof Row])
+  const hasTyped = () => Object.keys({ ...unchanged, ...row }).some(isTyped)
+
+  /** What others have stored since the page read the list goes into the open form, but not over what was typed there. */
+  async function freshen() {
+    const current = row
+    const isRead = await book.load()
+    if (!isRead || !current || row !== current) return isRead
+    const stored = open ? book.byId(open) : !hasTyped() && options.create()
+    if (!stored) return isRead
+    const now = copyOf(stored as Row)
+    options.complete?.(now)
+    for (const field of Object.keys({ ...current, ...now }) as (keyof Row & string)[]) {
+      if (isTyped(field) || content(current[field]) === content(now[field])) continue
+      current[field] = now[field]
+      for (const shown of [before, unchanged]) if (shown) shown[field] = copyOf({ value: now[field] }).value
+    }
+    redraw()
+    return isRead
+  }
 
   async function renumber(added: Row) {
     if (!options.number || !(await book.load())) return
@@ -188,6 +212,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     },
     may: () => mayInRegister(options.rights),
     loadAll: () => book.load(),
+    renew: () => asStoredNow({ load: freshen }),
     render() {
       show(options.pane, view)
     },
@@ -210,6 +235,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       unchanged = copyOf(row)
       register.render()
       redraw()
+      void freshen()
     },
     dong() {
       open = row = null
@@ -219,10 +245,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     async leave() {
       const current = row
       if (!current) return
-      const changed = Object.keys({ ...unchanged, ...row }).some(
-        (field) => content(row?.[field as keyof Row]) !== content(unchanged?.[field as keyof Row]),
-      )
-      if (changed && register.may() && !(await askToDrop())) return
+      if (hasTyped() && register.may() && !(await askToDrop())) return
       if (row === current) register.dong()
     },
     dat(field, value) {
@@ -296,7 +319,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       const { removing } = files
       const plain = { title: removing, text: entry.ten, yes: 'Xóa', danger: true }
       if (!(await ask(typeof removing === 'string' ? plain : removing))) return
-      attach(attached().filter((one) => one !== entry))
+      attach(attached().filter(({ duong }) => duong !== entry.duong))
       redraw()
       // The file goes last: a record must not name one that is gone.
       if (await register.luu(true)) await removeFile(entry.duong)

@@ -5,7 +5,7 @@ import { modules, publish } from '#utils/modules'
 import { _capState, _dongBoStateChoModule } from '#src/chatluong/frame/page'
 
 export interface LabRegister {
-  /** Loads the collections; the device's copies first. */
+  /** Loads the collections; the device's copies first. False when the server did not answer. */
   loadAll: () => Promise<unknown>
   /** Draws the register into its pane. */
   render: () => unknown
@@ -21,8 +21,7 @@ async function showRegister(register: LabRegister, pane: string, needsEquipment:
     _dangTai(pane)
     await _capState(needsEquipment)
     try {
-      await register.loadAll()
-      loaded.add(register)
+      if ((await register.loadAll()) !== false) loaded.add(register)
     } catch (error) {
       console.error('Không nạp được', pane, error)
     }

@@ -5,6 +5,7 @@ import { serverList } from '#components/server-list'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { ISO_NCRS, type Moved, type SharedFields } from '#records/shared-register'
 import { _lsSet, keptRows } from '#src/chatluong/frame/device'
+import { writesTo } from '#utils/change-stamps'
 import {
   collection,
   db,
@@ -116,7 +117,10 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
 
   async function read() {
     const own = [where('domain', '==', 'lab17025'), where('labKind', '==', labKind)]
-    const { docs } = await getDocsFromServer(query(collection(db, ISO_NCRS), ...own))
+    const ask = () => getDocsFromServer(query(collection(db, ISO_NCRS), ...own))
+    const before = writesTo(ISO_NCRS)
+    let { docs } = await ask()
+    if (writesTo(ISO_NCRS) !== before) ({ docs } = await ask()) // saved on this page meanwhile
     const found = docs.map((one) => fromShared({ ...one.data(), id: one.id } as Stored<Row>))
     const moved = await moveOlder(new Set(found.map(({ id }) => id))).catch((error: Error) => {
       console.warn(`[${older}]`, error.message)

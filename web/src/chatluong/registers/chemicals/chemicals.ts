@@ -207,7 +207,8 @@ function detail(row: Chemical) {
     </div>`
 }
 
-function print() {
+async function print() {
+  await register.renew()
   const kind = labelOf(HC_LOAI, register.filter)
   printRegister({
     title: 'Danh mục hóa chất và chất chuẩn',
@@ -237,7 +238,8 @@ function anHuy(hide: boolean) {
 }
 
 /** Labels of a record, or of the open one, also before it is saved. */
-function inNhan(id?: string) {
+async function inNhan(id?: string) {
+  await register.renew()
   printLabels(id ? register.ds().find((row) => row.id === id) : (register.row ?? undefined))
 }
 

@@ -159,7 +159,8 @@ function detail(row: Commitment) {
     </div>`
 }
 
-function print() {
+async function print() {
+  await register.renew()
   if (!register.ds().length) return showToast('Chưa có cam kết nào để in', 'warning')
   const left = notSigned()
   printRegister({

@@ -300,19 +300,22 @@ async function leaveFor(next: Tab) {
 }
 const locNam = (year: string) => register().loc(year)
 
-function print() {
+async function print() {
+  await register().renew()
   if (tab === 'kn' && complaintRegister.row) printOne('kn', complaintRegister.row)
   if (tab === 'kp' && workRegister.row) printOne('kp', workRegister.row)
 }
-function inSo() {
+async function inSo() {
+  await register().renew()
   const year = register().filter
   if (tab === 'kn') printBook('kn', complaintRows(), year)
   else printBook('kp', workRows(), year)
 }
 
 async function loadAll() {
-  await Promise.all([complaints.load(), works.load(), loadCompanyCodes()])
+  const [read, alsoRead] = await Promise.all([complaints.load(), works.load(), loadCompanyCodes()])
   void lookUp([...complaints.rows, ...works.rows], true)
+  return read && alsoRead
 }
 
 export const QlclKhieuNai = {

@@ -23,7 +23,7 @@ const view = () =>
 export const QlclMoiTruong = {
   async loadAll() {
     await _cacheHydrate()
-    await Promise.all([areas.load(), sheets.load()])
+    return !(await Promise.all([areas.load(), sheets.load()])).includes(false)
   },
   render() {
     show('mtPane', view)

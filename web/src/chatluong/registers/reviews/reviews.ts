@@ -372,7 +372,8 @@ function minutes(row: ManagementReview) {
     }`
 }
 
-function print() {
+async function print() {
+  await register.renew()
   const row = register.row
   if (!row) return
   const labels = Object.fromEntries([...DECISION_GROUPS, ...DECISION_STATES]) as Record<string, string>

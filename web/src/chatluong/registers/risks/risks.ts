@@ -150,8 +150,10 @@ function detail(row: RiskRound) {
 async function pheDuyet(id: string) {
   if (!register.may()) return showToast('Cần quyền Phê duyệt hoặc Quản lý NS', 'error')
   if (register.open === id && !(await register.luu(true))) return
+  if (!(await book.load())) return showToast(`Chưa đọc được đợt này từ máy chủ. ${book.problem}`, 'error')
   const row = book.byId(id)
   if (!row) return showToast('Không tìm thấy', 'error')
+  if (row.trangThai === 'daduyet') return showToast(`Đợt ${row.maDot} đã được phê duyệt`, 'info')
   const { hoTen, name } = modules.currentUser ?? {}
   const approval = {
     trangThai: 'daduyet' as const,
@@ -171,7 +173,8 @@ async function pheDuyet(id: string) {
   redraw()
 }
 
-function inSo() {
+async function inSo() {
+  await register.renew()
   printRegister({
     title: 'Sổ đánh giá rủi ro và cơ hội',
     subtitle: ['ISO/IEC 17025 §8.5, §4.1', register.filter && `Năm ${register.filter}`].filter(Boolean).join(' — '),

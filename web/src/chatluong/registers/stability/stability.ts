@@ -240,8 +240,7 @@ function doiMan(key: string) {
 export const QlclOnDinh = {
   async loadAll() {
     await _cacheHydrate()
-    const [, read] = await Promise.all([samples.load(), sheets.load()])
-    return read
+    return !(await Promise.all([samples.load(), sheets.load()])).includes(false)
   },
   render: () => register.render(),
   doiMan,

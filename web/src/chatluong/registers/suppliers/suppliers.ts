@@ -147,7 +147,8 @@ function detail(row: Supplier) {
 
 const lines = (...all: unknown[]) => all.filter(Boolean).map((line, at) => (at ? html`<br />${line}` : line))
 
-function print() {
+async function print() {
+  await register.renew()
   const kind = labelOf(NCC_LOAI, register.filter)
   printRegister({
     title: 'Danh sách nhà cung cấp được phê duyệt',

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { CONTROL_SAMPLES, CONTROL_SHEETS, ENV_AREAS, ENV_SHEETS } from '#records/laboratory-registers'
+import { db, deleteDoc, doc, setDoc } from '#utils/db'
+
+const refused = { code: 'permission-denied' }
+const at = (path: string) => doc(db, path)
+const now = () => new Date().toISOString()
+
+test('a room and a control sample have one open sheet, and stay while sheets rest on them', async () => {
+  const room = (hanHC: string) => ({
+    maPhieu: 'MT',
+    ngayBatDau: '2026-01-01',
+    ts: { khuVucId: 'can', hanHC },
+    dongDo: [],
+  })
+  const control = (mauId: string) => ({ maPhieu: 'KS', thietBiId: 'm', ts: { mauId, hanDung: '' }, dongDo: [] })
+  await withBackend(
+    {
+      [`${ENV_AREAS}/can`]: { ten: 'Phòng cân' },
+      [`${ENV_AREAS}/kho`]: { ten: 'Kho' },
+      [`${ENV_SHEETS}/old`]: room('2026-02-01'),
+      [`${CONTROL_SAMPLES}/po`]: { maMau: 'PO' },
+      [`${CONTROL_SHEETS}/a`]: control('po'),
+    },
+    { as: { uid: 'u', role: 'admin' } },
+  )
+  await setDoc(at(`${ENV_SHEETS}/new`), { ...room(''), createdAt: now() }) // the old one has ended
+  await expect(setDoc(at(`${ENV_SHEETS}/x`), { ...room(''), createdAt: now() })).rejects.toMatchObject(refused)
+  await setDoc(at(`${ENV_SHEETS}/restored`), { ...room(''), createdAt: '2026-01-01T00:00:00.000Z' })
+  await expect(setDoc(at(`${CONTROL_SHEETS}/b`), { ...control('po'), createdAt: now() })).rejects.toMatchObject(refused)
+  await setDoc(at(`${CONTROL_SHEETS}/c`), { ...control('ml'), createdAt: now() })
+  for (const path of [`${ENV_AREAS}/can`, `${CONTROL_SAMPLES}/po`])
+    await expect(deleteDoc(at(path)), path).rejects.toMatchObject(refused)
+  await deleteDoc(at(`${ENV_AREAS}/kho`))
+})
