@@ -7,6 +7,7 @@ import {
   arrayRemove,
   arrayUnion,
   collection,
+  type CollectionReference,
   db,
   deleteDoc,
   doc,
@@ -14,9 +15,11 @@ import {
   serverTimestamp,
   setDoc,
   Timestamp,
+  type Transaction,
   updateDoc,
 } from '#utils/db'
-import { whenSaved } from '#utils/when-saved'
+import { documentId } from '#utils/text'
+import { isOffline, whenSaved } from '#utils/when-saved'
 
 export type Stored<Row> = Row & { id: string }
 
@@ -45,6 +48,25 @@ export function listChange(before: unknown, after: unknown) {
 
 export const DELETED = 'Hồ sơ này đã bị xóa trên máy khác.'
 
+/** Somebody else was given the number a moment before. */
+export class NumberTaken extends Error {}
+
+/** Where a new record lies that gets this number: under the number itself, so that no other one gets it. */
+export async function placeFor<Row extends RegisterRecord>(
+  transaction: Transaction,
+  all: CollectionReference,
+  row: Row,
+  numberOf: (row: Row) => string,
+  createdAt: unknown,
+) {
+  const place = doc(all, documentId(numberOf(row)))
+  const there = (await transaction.get(place)).data() as Row | undefined
+  // The client sends a transaction again when it has not heard of its end.
+  if (!there || there.createdAt === createdAt) return place
+  if (numberOf(there) === numberOf(row)) throw new NumberTaken()
+  return doc(all) // that one has been given another number since
+}
+
 export const copyOf = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
 
 export interface BookOptions<Row> {
@@ -52,6 +74,8 @@ export interface BookOptions<Row> {
   order?: (a: Row, b: Row) => number
   /** `createdAt` and `updatedAt` by the server's clock instead of ISO texts. */
   serverTimes?: boolean
+  /** The number by which people call a record: two new ones never get the same. Not so without a network. */
+  numberOf?: (row: Row) => string
   /** Ids of new records; else the database chooses them. */
   newId?: (row: Row) => string
   /** Lists that several people edit: what one has made of such a list, put together with what is stored by now. */
@@ -61,7 +85,7 @@ export interface BookOptions<Row> {
 }
 
 export function recordBook<Row extends RegisterRecord>(name: string, options: BookOptions<Row> = {}): RecordBook<Row> {
-  const { order, serverTimes, newId, merge = {} } = options
+  const { order, serverTimes, newId, numberOf, merge = {} } = options
   const body = serverList<Stored<Row>>(name, {
     read: async () => (await _taiBangLon<Stored<Row>>(name, '')).arr,
     copy: () => keptRows<Stored<Row>>(name),
@@ -73,10 +97,23 @@ export function recordBook<Row extends RegisterRecord>(name: string, options: Bo
       const { id: known, buocTiep: _ticks, ...data } = copyOf(row)
       const shown = serverTimes ? Timestamp.now() : new Date().toISOString()
       const now = serverTimes ? serverTimestamp() : shown
-      const place = doc(collection(db, name), ...[known ?? newId?.(row)].filter((id) => id !== undefined))
+      const all = collection(db, name)
+      let place = doc(all, ...[known ?? newId?.(row)].filter((id) => id !== undefined))
       if (!known) {
         const whole = { ...data, createdAt: now, updatedAt: now }
-        const sent = await whenSaved(setDoc(place, whole))
+        const numbered = () =>
+          runTransaction(db, async (transaction) => {
+            place = await placeFor(transaction, all, row, numberOf!, now)
+            transaction.set(place, whole)
+          }).then(
+            () => true,
+            (error: unknown) => {
+              if (!isOffline(error)) throw error
+              place = doc(all)
+              return whenSaved(setDoc(place, whole))
+            },
+          )
+        const sent = await (numberOf && !book.problem ? numbered() : whenSaved(setDoc(place, whole)))
         const entry = { ...whole, createdAt: shown, updatedAt: shown, id: place.id } as unknown as Stored<Row>
         book.rows.unshift(entry)
         book.keep()

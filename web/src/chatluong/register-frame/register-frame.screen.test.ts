@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { CHEMICALS, REVIEWS, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
+import { CHEMICALS, type Complaint, COMPLAINTS, REVIEWS, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
 import { _hanThat, reviewDue } from '#utils/laboratory-expiry'
 import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
+import { NumberTaken, recordBook } from '#src/chatluong/register-frame/register-book'
 import { QlclXemXet } from '#src/chatluong/registers/reviews/reviews'
 import { QlclNCC } from '#src/chatluong/registers/suppliers/suppliers'
 import { modules } from '#utils/modules'
@@ -74,6 +75,17 @@ test('an open record shows what colleagues have stored since, but keeps what is 
   } finally {
     modules.currentUser = before
   }
+})
+
+test('two new records get two numbers, also at the same moment', async () => {
+  const backend = await withBackend()
+  const numberOf = ({ so }: Complaint) => so
+  const books = [1, 2].map(() => recordBook<Complaint>(COMPLAINTS, { numberOf }))
+  const complaint = { so: 'KHN-2026-001/QLCL', noiDung: 'Chỉ số PRI' } as Complaint
+  const results = await Promise.allSettled(books.map((book) => book.save(complaint)))
+  expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  expect(results.find(({ status }) => status === 'rejected')).toMatchObject({ reason: expect.any(NumberTaken) })
+  expect(backend.documents.list(COMPLAINTS)).toHaveLength(1)
 })
 
 test('the server asks for the rights too; a step may be ticked by everybody in the laboratory', async () => {

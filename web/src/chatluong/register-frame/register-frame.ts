@@ -14,7 +14,7 @@ import { mayInRegister } from '#src/chatluong/frame/rights'
 import { chooseFiles, removeFile } from '#utils/attachments'
 import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { readNumber } from '#utils/numbers'
-import { copyOf, DELETED, type RecordBook, type Stored } from './register-book'
+import { copyOf, DELETED, NumberTaken, type RecordBook, type Stored } from './register-book'
 
 export interface RegisterFiles<Row> {
   /** The record's list of them. */
@@ -165,15 +165,28 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       return false
     }
     const adds = !open
-    if (adds) await renumber(current)
-    const written = copyOf(current)
-    let result: Awaited<ReturnType<typeof book.save>>
-    try {
-      result = await book.save(written, before)
-    } catch (error) {
-      showToast(`Lỗi lưu: ${await whyNot(error)}`, 'error')
-      return false
-    }
+    let written: Row
+    let result: Awaited<ReturnType<typeof book.save>> | undefined
+    let taken: unknown
+    do {
+      if (adds) await renumber(current)
+      written = copyOf(current)
+      const number = options.number && written[options.number.field]
+      if (taken && taken === number) {
+        showToast(`Lỗi lưu: số ${number} đã có người dùng`, 'error')
+        return false
+      }
+      try {
+        result = await book.save(written, before)
+      } catch (error) {
+        if (error instanceof NumberTaken) {
+          taken = number
+          continue
+        }
+        showToast(`Lỗi lưu: ${await whyNot(error)}`, 'error')
+        return false
+      }
+    } while (!result)
     const { entry, sent } = result
     if (row === current) {
       open = entry.id

@@ -21,7 +21,7 @@ import {
 import { modules } from '#utils/modules'
 import { isOffline, whenSaved } from '#utils/when-saved'
 import { forgetAction } from '#src/chatluong/registers/complaints/complaint-actions'
-import { copyOf, DELETED, listChange, type RecordBook, type Stored } from './register-book'
+import { copyOf, DELETED, listChange, placeFor, type RecordBook, type Stored } from './register-book'
 
 export interface SharedBook<Row extends RegisterRecord> {
   labKind: SharedFields['labKind']
@@ -40,6 +40,8 @@ export interface SharedBook<Row extends RegisterRecord> {
   order?: (a: Row, b: Row) => number
   /** The id of a new record that may exist only once, made of its cause. */
   idOf?: (row: Row) => string | undefined
+  /** The number by which people call a record: two new ones never get the same. Not so without a network. */
+  numberOf?: (row: Row) => string
   /** `createdAt` and `updatedAt` by the server's clock instead of ISO texts. */
   serverTimes?: boolean
 }
@@ -140,6 +142,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
       const { id: known, buocTiep: _ticks, _legacy: _mark, ...data } = copyOf(row) as Row & Legacy
       const all = collection(db, ISO_NCRS)
       const cause = known ? undefined : options.idOf?.(row)
+      const { numberOf } = options
       let place = known || cause ? doc(all, (known || cause)!) : doc(all)
       const entry = book.byId(known) as (Stored<Row> & Legacy & { createdBy?: string }) | undefined
       const whole = !known || entry?._legacy
@@ -177,6 +180,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
       /** On top of what others have stored meanwhile. */
       const together = () =>
         runTransaction(db, async (transaction) => {
+          if (!known && numberOf) place = await placeFor(transaction, all, row, numberOf, now)
           let there: object | undefined
           for (let nth = 1; ; nth++) {
             if (cause) place = doc(all, nth > 1 ? `${cause}_${nth}` : cause)
@@ -190,6 +194,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
           write(transaction as unknown as Batch, there && fromShared({ ...there, id: place.id } as Stored<Row>))
         })
       const alone = () => {
+        if (!known && numberOf) place = doc(all)
         const batch = writeBatch(db)
         write(batch)
         return whenSaved(batch.commit())

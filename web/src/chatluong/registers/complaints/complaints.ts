@@ -30,12 +30,13 @@ import { sharedBook } from '#src/chatluong/register-frame/shared-register'
 type Tab = 'kn' | 'kp'
 let tab: Tab = 'kn'
 
-const complaints = recordBook<Complaint>(COMPLAINTS)
+const complaints = recordBook<Complaint>(COMPLAINTS, { numberOf: ({ so }) => so })
 const works = sharedBook<NonconformingWork>({
   labKind: 'nonconforming',
   older: OLDER_NONCONFORMING,
   shared: sharedWork,
   overrules: true,
+  numberOf: ({ so }) => so,
 })
 
 const thisYear = () => +today().slice(0, 4)

@@ -2,4 +2,4 @@
 import { RISK_ROUNDS, type RiskRound } from '#records/laboratory-registers'
 import { recordBook } from '#src/chatluong/register-frame/register-book'
 
-export const rounds = recordBook<RiskRound>(RISK_ROUNDS)
+export const rounds = recordBook<RiskRound>(RISK_ROUNDS, { numberOf: ({ maDot }) => maDot })

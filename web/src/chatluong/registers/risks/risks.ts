@@ -63,6 +63,7 @@ const register: Register<RiskRound> = labRegister<RiskRound>({
     note: 'Đây là hồ sơ theo năm. Thiếu một năm giữa dãy sẽ bị hỏi ngay.',
   }),
   files: { field: 'tep', folder: 'qlcl/riskRecords', added: 'Đã đính kèm bằng chứng', removing: 'Gỡ tệp này ra?' },
+  number: { field: 'maDot', next: () => nextCode(book.rows, thisYear()) },
   followed: () => 'risk',
   followsOnlyAdding: true,
   list,
