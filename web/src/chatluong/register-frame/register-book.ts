@@ -57,12 +57,13 @@ export async function placeFor<Row extends RegisterRecord>(
   all: CollectionReference,
   row: Row,
   numberOf: (row: Row) => string,
-  createdAt: unknown,
+  written: object,
 ) {
   const place = doc(all, documentId(numberOf(row)))
   const there = (await transaction.get(place)).data() as Row | undefined
-  // The client sends a transaction again when it has not heard of its end.
-  if (!there || there.createdAt === createdAt) return place
+  // The client sends a transaction again when it has not heard of its end: then this very record is there.
+  const isWritten = () => Object.entries(written).every(([field, value]) => same(there![field as keyof Row], value))
+  if (!there || isWritten()) return place
   if (numberOf(there) === numberOf(row)) throw new NumberTaken()
   return doc(all) // that one has been given another number since
 }
@@ -103,7 +104,7 @@ export function recordBook<Row extends RegisterRecord>(name: string, options: Bo
         const whole = { ...data, createdAt: now, updatedAt: now }
         const numbered = () =>
           runTransaction(db, async (transaction) => {
-            place = await placeFor(transaction, all, row, numberOf!, now)
+            place = await placeFor(transaction, all, row, numberOf!, whole)
             transaction.set(place, whole)
           }).then(
             () => true,

@@ -81,8 +81,8 @@ test('two new records get two numbers, also at the same moment', async () => {
   const backend = await withBackend()
   const numberOf = ({ so }: Complaint) => so
   const books = [1, 2].map(() => recordBook<Complaint>(COMPLAINTS, { numberOf }))
-  const complaint = { so: 'KHN-2026-001/QLCL', noiDung: 'Chỉ số PRI' } as Complaint
-  const results = await Promise.allSettled(books.map((book) => book.save(complaint)))
+  const complaint = (noiDung: string) => ({ so: 'KHN-2026-001/QLCL', noiDung }) as Complaint
+  const results = await Promise.allSettled(books.map((book, at) => book.save(complaint(`Lô ${at}`))))
   expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
   expect(results.find(({ status }) => status === 'rejected')).toMatchObject({ reason: expect.any(NumberTaken) })
   expect(backend.documents.list(COMPLAINTS)).toHaveLength(1)

@@ -126,6 +126,15 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
   const attached = () => ((row as Record<string, unknown> | null)?.[files!.field] ?? []) as Attachment[]
   const attach = (list: Attachment[]) => Object.assign(row!, { [files!.field]: list })
 
+  /** A copy for the form. Records from earlier years lack some of the texts and lists that forms rest on. */
+  function formOf(stored: Row) {
+    const copy = copyOf(stored)
+    for (const [field, first] of Object.entries(options.create()) as [keyof Row, unknown][])
+      if (typeof first === 'string' || Array.isArray(first)) copy[field] ??= (Array.isArray(first) ? [] : '') as never
+    options.complete?.(copy)
+    return copy
+  }
+
   const isTyped = (field: string) => content(row?.[field as keyof Row]) !== content(unchanged?.[field as keyof Row])
   const hasTyped = () => Object.keys({ ...unchanged, ...row }).some(isTyped)
 
@@ -136,8 +145,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     if (!isRead || !current || row !== current) return isRead
     const stored = open ? book.byId(open) : !hasTyped() && options.create()
     if (!stored) return isRead
-    const now = copyOf(stored as Row)
-    options.complete?.(now)
+    const now = formOf(stored)
     for (const field of Object.keys({ ...current, ...now }) as (keyof Row & string)[]) {
       if (isTyped(field) || content(current[field]) === content(now[field])) continue
       current[field] = now[field]
@@ -242,8 +250,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
         return showToast('Chưa đọc được danh sách từ máy chủ. Bấm "Thử lại" rồi mới thêm.', 'error')
       created = false
       open = entry?.id ?? ''
-      row = entry ? copyOf(entry as Row) : options.create()
-      options.complete?.(row)
+      row = entry ? formOf(entry) : options.create()
       before = entry && copyOf(row)
       unchanged = copyOf(row)
       register.render()

@@ -180,7 +180,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
       /** On top of what others have stored meanwhile. */
       const together = () =>
         runTransaction(db, async (transaction) => {
-          if (!known && numberOf) place = await placeFor(transaction, all, row, numberOf, now)
+          if (!known && numberOf) place = await placeFor(transaction, all, row, numberOf, { ...own, createdAt: now })
           let there: object | undefined
           for (let nth = 1; ; nth++) {
             if (cause) place = doc(all, nth > 1 ? `${cause}_${nth}` : cause)
