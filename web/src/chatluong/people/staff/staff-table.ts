@@ -17,7 +17,7 @@ import { QlclPC } from './staff-jobs'
 const nameOf = ({ userId = '', name }: LabAssignment) =>
   html`<button
     type="button"
-    class="btn btn-link p-0"
+    class="btn btn-link px-0"
     title="Mở hồ sơ cá nhân (PL1)"
     @click=${async () => (await import('#src/chatluong/people/people-profile')).openProfile(userId)}
   >
