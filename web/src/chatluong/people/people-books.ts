@@ -23,6 +23,7 @@ import { type RecordBook, recordBook, type Stored } from '#src/chatluong/registe
 import { _currentUserCan, _pcTim } from '#src/chatluong/frame/rights'
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { today } from '#utils/dates'
+import { mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 
 const serverTimes = { serverTimes: true }
@@ -30,6 +31,7 @@ export const profiles = recordBook<LabProfile>(LAB_PROFILES, serverTimes)
 export const requirements = recordBook<PositionRequirements>(LAB_REQUIREMENTS, {
   ...serverTimes,
   order: (a, b) => (a.order || 0) - (b.order || 0),
+  merge: { requirements: (before, mine, stored) => mergedMembers(before ?? mine, mine, stored) },
 })
 export const trainings = recordBook<Training>(LAB_TRAININGS, {
   ...serverTimes,

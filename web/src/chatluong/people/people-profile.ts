@@ -7,6 +7,7 @@ import type { AccuracyRow, EducationRow, LabProfile, RewardRow, SalaryRow, WorkR
 import { testKeyOf } from '#src/chatluong/people/core/job-table'
 import { latexTests, POSITION_LABELS, svrTests } from '#src/chatluong/frame/core/levels'
 import { filledRows, mergedRows } from '#src/chatluong/people/core/people'
+import { mergedMembers } from '#utils/merged-members'
 import { copyOf } from '#src/chatluong/register-frame/register-book'
 import { draft, type Field, registerFields } from '#src/chatluong/register-frame/register-form'
 import {
@@ -207,12 +208,12 @@ function changesOf(profile: LabProfile, before: LabProfile, stored: LabProfile |
   const changed = Object.entries(whole).filter(
     ([field, value]) => JSON.stringify(value) !== JSON.stringify(before[field as keyof LabProfile]),
   )
-  return Object.fromEntries(
-    changed.map(([field, value]) => [
-      field,
-      isTable(field) ? mergedRows<object>(before[field], value as object[], stored[field] ?? []) : value,
-    ]),
-  )
+  const merged = (field: string, value: unknown) => {
+    if (isTable(field)) return mergedRows<object>(before[field], value as object[], stored[field] ?? [])
+    if (field !== 'trinhDoChuyenMon') return value
+    return mergedMembers(before[field], profile[field], stored[field] ?? before[field])
+  }
+  return Object.fromEntries(changed.map(([field, value]) => [field, merged(field, value)]))
 }
 
 export async function openProfile(given: string) {

@@ -153,7 +153,13 @@ export function mergeFindings(before: readonly Finding[], mine: readonly Finding
     const changed = Object.entries(is).filter(([field, value]) => !was || value !== was[field as keyof Finding])
     return [{ ...one, ...Object.fromEntries(changed) }]
   })
-  return [...kept, ...mine.filter((one) => !same(now, one) && !same(old, one))]
+  // Both may have given the same next code to a finding of their own.
+  const theirs = new Set(now.filter((one) => !same(old, one) && !same(mine, one)).map(({ ma }) => ma))
+  const added = mine.filter((one) => !same(now, one) && !same(old, one))
+  return added.reduce((all, one) => {
+    const isTaken = !one.carId && hasNumber(one.ma) && theirs.has(one.ma)
+    return [...all, isTaken ? { ...one, ma: _adMaKeTiep([...all, ...added], one.mucDo) } : one]
+  }, kept)
 }
 
 // ---- findings and sheets

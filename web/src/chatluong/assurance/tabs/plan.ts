@@ -18,6 +18,7 @@ import { printRegister, printTable } from '#src/chatluong/register-frame/registe
 import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { today } from '#utils/dates'
+import { mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 
 /** Checks in a year where the plan says nothing else. */
@@ -89,10 +90,10 @@ function row({ key, method }: AssuredIndicator) {
 }
 
 /**
- * Puts the item into the stored plan of the year: what others planned meanwhile stays, and a year gets one plan only,
- * whoever begins it.
+ * Puts what was changed of an item since it was `shown` into the stored plan of the year: what others planned meanwhile
+ * stays, and a year gets one plan only, whoever begins it.
  */
-async function savePlanItem(of: number, item: PlanItem) {
+async function savePlanItem(of: number, shown: PlanItem, item: PlanItem) {
   const known = planOf(of)
   const place = doc(collection(db, ASSURANCE_PLANS), known?.id ?? `plan_${of}`)
   const by = modules.currentUser?.id ?? null
@@ -100,7 +101,8 @@ async function savePlanItem(of: number, item: PlanItem) {
     const before = (await transaction.get(place)).data() as AssurancePlan | undefined
     const planItems = [...(before?.planItems ?? [])]
     const at = planItems.findIndex(({ indicator }) => indicator === item.indicator)
-    planItems.splice(at < 0 ? planItems.length : at, at < 0 ? 0 : 1, item)
+    if (at < 0) planItems.push(item)
+    else planItems[at] = mergedMembers(shown, item, planItems[at]!)
     const whole = { ...(before ?? { year: of, createdAt: new Date().toISOString(), createdBy: by }), planItems }
     transaction.set(place, { ...whole, updatedAt: serverTimestamp(), updatedBy: by })
     return whole
@@ -120,6 +122,7 @@ function openPlanItem(indicator: string) {
     responsibleUserId: before?.responsibleUserId ?? '',
     note: before?.note ?? '',
   }
+  const shown = { ...item }
   openDialog({
     id: 'qaPlanModal',
     title: `${indicatorLabel(indicator)} — năm ${of}`,
@@ -155,7 +158,7 @@ function openPlanItem(indicator: string) {
     save: {
       label: '💾 Lưu',
       async run() {
-        await savePlanItem(of, item)
+        await savePlanItem(of, shown, item)
         showToast('Đã lưu kế hoạch')
         redraw()
       },

@@ -56,6 +56,7 @@ test('rows that two people edit: what each added, changed and removed', () => {
       .join('')
   expect(merged('abc', 'aBcd', 'abe')).toBe('aBde')
   expect(merged('abc', 'ab', 'abc')).toBe('ab')
+  expect(merged('abc', 'bcd', 'abe')).toBe('bde') // as many as before, but none at its place
   const decision = (more: object) => [{ noiDung: 'x', ai: '', trangThai: 'mo', ...more }]
   expect(mergedRows(decision({}), decision({ trangThai: 'xong' }), decision({ ai: 'An' }))).toEqual(
     decision({ trangThai: 'xong', ai: 'An' }),

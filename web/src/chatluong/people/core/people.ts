@@ -123,7 +123,10 @@ export function mergedRows<One extends Row>(
   stored: readonly One[],
 ): One[] {
   // Nobody added or removed one: each row has its place.
-  if (edited.length === before.length && stored.length === before.length)
+  const texts = before.map(textOf)
+  const isMoved = (row: Row, at: number) => texts[at] !== textOf(row) && texts.includes(textOf(row))
+  const keepsPlaces = (rows: readonly One[]) => rows.length === before.length && !rows.some(isMoved)
+  if (keepsPlaces(edited) && keepsPlaces(stored))
     return stored.map((row, at) => mergedMembers(before[at]!, edited[at]!, row))
   const [mine, theirs] = [followed(before, edited), followed(before, stored)]
   const isChanged = (row: One | undefined, at: number) => !!row && textOf(row) !== textOf(before[at]!)

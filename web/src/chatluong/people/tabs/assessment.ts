@@ -28,6 +28,7 @@ import { followBadge, followUp, oldCopy } from '#src/chatluong/register-frame/re
 import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
+import { mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 
 let year = +today().slice(0, 4)
@@ -156,14 +157,11 @@ const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /** What was typed here over what is stored now: somebody else may fill in the same form. */
 function merged(typed: Content, before: Content, stored: Content): Content {
-  const pick = <Part extends object>(mine: Part, old: Part, now: Part) =>
-    Object.fromEntries(
-      Object.entries(mine).map(([key, value]) => [
-        key,
-        same(value, old[key as keyof Part]) ? now[key as keyof Part] : value,
-      ]),
-    ) as Part
-  return { ...pick(typed, before, stored), noiDung: pick(typed.noiDung, before.noiDung, stored.noiDung) }
+  const item = (key: string) => mergedMembers(before.noiDung[key]!, typed.noiDung[key]!, stored.noiDung[key]!)
+  return {
+    ...mergedMembers(before, typed, stored),
+    noiDung: Object.fromEntries(ASSESSED.map(([key]) => [key, item(key)])),
+  }
 }
 
 /** Whoever opens the form again sees what is stored now. */
