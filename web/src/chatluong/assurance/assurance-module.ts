@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { openTab, redraw, show, type TabFiles } from '#components/screens'
 import { _getIndicator, INDICATORS } from '#src/chatluong/assurance/core/assured'
 import { companyCode } from '#src/chatluong/catalogs/company-codes'
+import { whenCalled } from '#src/chatluong/frame/when-called'
 import { publish } from '#utils/modules'
 import { corrections, evaluations, loadAll, olderTests, plans, rounds, validations } from './assurance-books'
 import { _carAdd, _carSoMoi, _carUpdate, _createCARFromEval, _evalTaoHDKP } from './corrections'
@@ -89,6 +90,16 @@ type Operations = typeof operations
 export interface Assurance extends Operations {}
 export const QlclAssurance = operations as Assurance
 export const offer = (more: Partial<Assurance>) => void Object.assign(QlclAssurance, more)
+
+const later = (...part: [load: () => Promise<unknown>, ...names: (keyof Assurance)[]]) =>
+  offer(whenCalled(() => QlclAssurance, ...part))
+later(() => import('./tabs/plan'), 'openPlanItem', '_setPlanYear', 'printPL1')
+later(() => import('./tabs/eval'), 'openEval', 'printPL4')
+later(() => import('./tabs/pt'), 'openRound')
+later(() => import('./tabs/mv'), 'openCreateMV', 'showMVHistory', 'printMV')
+later(() => import('./audits'), 'renderAuditTab', 'openAudit')
+later(() => import('./correction-form'), 'openCAR', 'openFix', 'printCAR', 'printFix')
+later(() => import('./correction-list'), 'renderCARTab', 'printSoCar')
 
 publish({ QlclAssurance })
 declare module '#utils/modules' {

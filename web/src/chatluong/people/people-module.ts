@@ -2,6 +2,8 @@
 import { html } from 'lit-html'
 import { tabBar } from '#components/frame'
 import { openTab, redraw, show, type TabFiles } from '#components/screens'
+import { checkAccuracyTestCompliance, getSupervisionStatus } from '#src/chatluong/people/core/people'
+import { whenCalled } from '#src/chatluong/frame/when-called'
 import { later, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import {
@@ -61,6 +63,8 @@ const operations = {
   showTab,
   loadCompetenceRequirements,
   computeProfileStatus,
+  getSupervisionStatus,
+  checkAccuracyTestCompliance,
   openProfile: async (userId: string) => (await import('./people-profile')).openProfile(userId),
   /** The live lists; who changed an entry in place keeps them on the device with `keep`. */
   _state: () => ({
@@ -91,6 +95,12 @@ type Operations = typeof operations
 export interface People extends Operations, Forms {}
 export const QlclHR = { ...operations, ...forms } as People
 export const offer = (more: Partial<People>) => void Object.assign(QlclHR, more)
+
+const screen = (...part: [load: () => Promise<unknown>, ...names: (keyof People)[]]) =>
+  offer(whenCalled(() => QlclHR, ...part))
+screen(() => import('./tabs/training'), 'openTraining', 'deleteTraining')
+screen(() => import('./tabs/assessment'), 'openAssessment')
+screen(() => import('./tabs/competence'), 'openCompetenceReq')
 
 onChanged('profiles', loadAll)
 

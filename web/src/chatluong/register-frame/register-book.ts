@@ -125,10 +125,13 @@ export function recordBook<Row extends RegisterRecord>(name: string, options: Bo
       const update = Object.fromEntries(changed.map(([field, value]) => [field, listChange(old[field], value)]))
       const together = Object.entries<any>(merge).filter(([field]) => field in update)
       let sent = true
+      /** As others have left it. */
+      let theirs: object = {}
       if (together.length)
         await runTransaction(db, async (transaction) => {
           const stored = (await transaction.get(place)).data()
           if (!stored) throw new Error(DELETED)
+          theirs = stored
           for (const [field, put] of together)
             update[field] = put(old[field], (data as Record<string, unknown>)[field], stored[field])
           transaction.update(place, { ...update, updatedAt: now })
@@ -136,7 +139,7 @@ export function recordBook<Row extends RegisterRecord>(name: string, options: Bo
       else sent = await whenSaved(updateDoc(place, { ...update, updatedAt: now }))
       const merged = Object.fromEntries(together.map(([field]) => [field, update[field]]))
       const entry = book.byId(known) ?? ({ id: known } as Stored<Row>)
-      Object.assign(entry, Object.fromEntries(changed), merged, { updatedAt: shown })
+      Object.assign(entry, theirs, Object.fromEntries(changed), merged, { updatedAt: shown })
       book.keep()
       return { entry, sent }
     },

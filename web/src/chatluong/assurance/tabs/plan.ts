@@ -24,21 +24,24 @@ import { modules } from '#utils/modules'
 /** Checks in a year where the plan says nothing else. */
 const USUAL = 4
 
-let year = +today().slice(0, 4)
+/** 0: this year, also on a page that stays open over New Year. */
+let chosen = 0
+const yearShown = () => chosen || +today().slice(0, 4)
 
 const planOf = (of: number) => plans.rows.find((plan) => +plan.year === of)
-const itemOf = (indicator: string) => planOf(year)?.planItems?.find((item) => item.indicator === indicator)
+const itemOf = (indicator: string) => planOf(yearShown())?.planItems?.find((item) => item.indicator === indicator)
 const frequencyOf = (item: PlanItem | undefined) => item?.frequency || USUAL
 
 const mayPlan = () => _currentUserCan('canManageHR') || _currentUserCan('canApprove')
 
-function _setPlanYear(chosen: number | string) {
-  year = +chosen || year
+function _setPlanYear(year: number | string) {
+  chosen = +year || chosen
   redraw()
 }
 
 export function view() {
   const now = +today().slice(0, 4)
+  const year = yearShown()
   const years = [...new Set([now + 1, now, year, ...plans.rows.map((plan) => +plan.year)])].sort((a, b) => b - a)
   return html`<div class="k-bar align-items-center mb-2">
       <label for="qaPlanYear">Năm</label>
@@ -114,7 +117,7 @@ async function savePlanItem(of: number, shown: PlanItem, item: PlanItem) {
 
 function openPlanItem(indicator: string) {
   if (!mayPlan()) return showToast('Cần quyền Quản lý NS hoặc Phê duyệt', 'error')
-  const of = year
+  const of = yearShown()
   const before = itemOf(indicator)
   const item: PlanItem = {
     indicator,
@@ -168,6 +171,7 @@ function openPlanItem(indicator: string) {
 
 async function printPL1() {
   await asStoredNow(plans)
+  const year = yearShown()
   printRegister({
     title: 'Kế hoạch đảm bảo kết quả thử nghiệm',
     name: `Kế hoạch đảm bảo kết quả thử nghiệm năm ${year}`,

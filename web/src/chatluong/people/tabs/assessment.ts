@@ -31,7 +31,9 @@ import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 
-let year = +today().slice(0, 4)
+/** 0: this year, also on a page that stays open over New Year. */
+let chosen = 0
+const yearShown = () => chosen || +today().slice(0, 4)
 const idOf = (userId: string, of: number | string) => `${userId}_${of}`
 
 function verdict({ noiDung }: Assessment) {
@@ -41,6 +43,7 @@ function verdict({ noiDung }: Assessment) {
 }
 
 const row = (person: Person) => {
+  const year = yearShown()
   const one = assessments.byId(idOf(person.id, year))
   const signed = one?.status === 'signed'
   return html`<tr>
@@ -53,8 +56,8 @@ const row = (person: Person) => {
     <td>
       ${one ? html`<span class=${signed ? 'k-st ok' : 'k-st warn'}>${signed ? 'Đã ký' : 'Nháp, chờ ký'}</span>` : html`<span class="k-st">Chưa đánh giá</span>`}
     </td>
-    <td>${one && showDay(one.ngayDanhGia)}</td>
-    <td>${one && verdict(one)}</td>
+    <td data-label=${one ? 'Ngày đánh giá' : nothing}>${one && showDay(one.ngayDanhGia)}</td>
+    <td data-label=${one ? 'Kết quả' : nothing}>${one && verdict(one)}</td>
     <td>
       ${
         one || !modules.__RO_ACTIVE__
@@ -97,6 +100,7 @@ function assessedPeople(ofYear: readonly Assessment[]) {
 
 export function view() {
   const now = +today().slice(0, 4)
+  const year = yearShown()
   const years = [...new Set([now, now - 1, year, ...assessments.rows.map(({ nam }) => +nam)])].sort((a, b) => b - a)
   const ofYear = assessments.rows.filter(({ nam }) => +nam === year)
   return html`<div class="k-bar align-items-center mb-2">
@@ -105,7 +109,7 @@ export function view() {
         class="form-select w-auto"
         id="hrAssessYear"
         @change=${({ target }: Event) => {
-          year = +(target as HTMLSelectElement).value
+          chosen = +(target as HTMLSelectElement).value
           redraw()
         }}
       >
@@ -114,7 +118,7 @@ export function view() {
     </div>
     ${oldCopy(assessments)} ${followUp('danhgianam', ofYear, 'phiếu đánh giá')}
     <div class="card k-scroll">
-      <table class="table table-hover k-table mb-0">
+      <table class="table table-hover k-table k-stack mb-0">
         <thead>
           <tr>
             <th>Nhân viên</th>

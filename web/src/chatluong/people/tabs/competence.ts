@@ -1,5 +1,5 @@
 // What each position asks of who holds it.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { busyButton, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -16,7 +16,7 @@ const row = ({ positionKey, positionLabel, order, requirements: texts }: Positio
   html`<tr>
     <td>${order}</td>
     <td><b>${positionLabel}</b></td>
-    ${REQUIREMENTS.map(([key]) => html`<td class="k-wrap"><div class="k-lines">${texts?.[key]}</div></td>`)}
+    ${REQUIREMENTS.map(([key, label]) => html`<td class="k-wrap" data-label=${texts?.[key] ? label : nothing}><div class="k-lines">${texts?.[key]}</div></td>`)}
     <td>
       ${
         _currentUserCan('canApprove')
@@ -44,7 +44,7 @@ export const view = () =>
     </div>
     ${oldCopy(requirements)}
     <div class="card k-scroll">
-      <table class="table k-table mb-0">
+      <table class="table k-table k-stack mb-0">
         <thead>
           <tr>
             <th>STT</th>

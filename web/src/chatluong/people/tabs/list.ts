@@ -43,7 +43,7 @@ const row = (person: Person) => {
     </td>
     <td>${positionOf(person.id) || '—'}</td>
     <td>
-      <div class="d-flex gap-1 align-items-center">
+      <div class="d-flex flex-wrap flex-md-nowrap gap-1 align-items-center">
         ${steps.map(
           ([key, label]) => html`<span class=${status[key] ? 'k-st ok' : 'k-st'} title=${label}>${label}</span>`,
         )}
@@ -74,7 +74,11 @@ function _renderSupervisionAlertsBanner() {
     ${unproven.length ? html`<span class="text-danger fw-semibold">🚨 ${unproven.length} NV thiếu hồ sơ đ/c xác</span>` : ''}
     ${unproven.length && ending.length ? ' · ' : ''}
     ${ending.length ? html`<span>⏰ ${ending.length} NV sắp hết giám sát</span>` : ''}
-    <button type="button" class="btn btn-link p-0 align-baseline ms-2" @click=${() => QlclHR.showTab('supervision')}>
+    <button
+      type="button"
+      class="btn btn-link px-0 py-md-0 align-baseline ms-2"
+      @click=${() => QlclHR.showTab('supervision')}
+    >
       → Xem chi tiết
     </button>
   </div>`
@@ -86,7 +90,7 @@ export function view() {
   return html`${oldCopy(allBooks)} ${_renderSupervisionAlertsBanner()}
     ${followUp('nhansu', people.map(_banGhiNhanSu), 'nhân viên')}
     <div class="card k-scroll">
-      <table class="table table-hover k-table mb-0">
+      <table class="table table-hover k-table k-stack mb-0">
         <thead>
           <tr>
             <th>Họ tên / Mã NV</th>

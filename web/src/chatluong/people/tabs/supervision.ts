@@ -89,7 +89,7 @@ export function view() {
       ${_supervisionCard('Thiếu hồ sơ độ chính xác', unproven.length, '--k-bad', 'chưa có lần kiểm tra nào đạt')}
     </div>
     <div class="card k-scroll">
-      <table class="table table-hover k-table mb-0">
+      <table class="table table-hover k-table k-stack mb-0">
         <thead>
           <tr>
             <th>Nhân viên</th>

@@ -44,21 +44,25 @@ const row = (one: Stored<Training>) => {
   const { userId, type, tuNgay, denNgay, noiDung, coSoDaoTao, ketQua, danhGiaHieuQua } = one
   return html`<tr>
     <td>
-      <button type="button" class="btn btn-link p-0 text-start" @click=${() => openTraining(one.id)}>
+      <button type="button" class="btn btn-link px-0 py-md-0 text-start" @click=${() => openTraining(one.id)}>
         ${nameOf(_findPerson(userId)) || '(không còn trong danh sách)'}
       </button>
       ${followBadge('daotao', one)}
     </td>
     <td class="k-wrap">${noiDung}</td>
-    <td>${[tuNgay, denNgay].filter(Boolean).map(showDay).join(' → ')}</td>
-    <td>${coSoDaoTao}</td>
+    <td data-label="Thời gian">${[tuNgay, denNgay].filter(Boolean).map(showDay).join(' → ')}</td>
+    <td data-label=${coSoDaoTao ? 'Cơ sở đào tạo' : nothing}>${coSoDaoTao}</td>
     <td><span class=${type === 'completed' ? 'k-st ok' : 'k-st info'}>${labelOf(types, type)}</span></td>
-    <td>${ketQua}</td>
-    <td>${danhGiaHieuQua?.ketLuan}</td>
+    <td data-label=${ketQua ? 'Kết quả' : nothing}>${ketQua}</td>
+    <td data-label=${danhGiaHieuQua?.ketLuan ? 'Đánh giá hiệu quả' : nothing}>${danhGiaHieuQua?.ketLuan}</td>
     <td>
       ${
         _currentUserCan('canManageHR')
-          ? html`<button type="button" class="btn btn-link text-danger p-0" @click=${() => deleteTraining(one.id)}>
+          ? html`<button
+              type="button"
+              class="btn btn-link text-danger px-0 py-md-0"
+              @click=${() => deleteTraining(one.id)}
+            >
               Xóa
             </button>`
           : nothing
@@ -88,7 +92,7 @@ export function view() {
     ${
       shown.length
         ? html`<div class="card k-scroll">
-            <table class="table table-hover k-table mb-0">
+            <table class="table table-hover k-table k-stack mb-0">
               <thead>
                 <tr>
                   <th>Nhân viên</th>
