@@ -262,7 +262,10 @@ async function _adTaoHDKP(at: number) {
   if (await saveAudit(true)) showToast(`Đã lập ${carCode}`)
 }
 
-const printAudit = () => register.row && printRound(register.row, leadOf(register.row))
+async function printAudit() {
+  await Promise.all([register.renew(), corrections.load()])
+  if (register.row) printRound(register.row, leadOf(register.row))
+}
 
 const operations = {
   renderAuditTab,

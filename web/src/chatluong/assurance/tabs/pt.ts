@@ -429,7 +429,8 @@ async function _ptTaoCAR(at: number) {
   if (await register.luu(true)) showToast(`Đã lập ${carCode}`)
 }
 
-function printPT() {
+async function printPT() {
+  await register.renew()
   const round = register.row
   if (!round) return
   const { chuongTrinh, nhaCungCap, tuNgay, denNgay, chiTieu } = round
