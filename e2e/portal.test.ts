@@ -56,8 +56,16 @@ test.each(Object.keys(accounts))('%s signs in, agrees once and finds the own men
 
   const tokens = `${ALL_TOKENS}/${uid}`
   documents.set(tokens, { tokens: ['here', 'elsewhere'] })
-  await page.evaluate((pushToken) => {
+  await page.evaluate(async (pushToken) => {
     localStorage.setItem('catalog:categoryTeams', '{}')
+    // As the laboratory page leaves them.
+    localStorage.setItem('labLists', '["qualityEquipment"]')
+    localStorage.setItem('qualityEquipment', '[]')
+    await new Promise((done) => {
+      const opening = indexedDB.open('qlclCache', 1)
+      opening.onupgradeneeded = () => opening.result.createObjectStore('kv').put('[]', 'qualitySamples')
+      opening.onsuccess = () => done(opening.result.close())
+    })
     localStorage.setItem(pushToken, 'here')
     const stopTracking = async () => sessionStorage.setItem('ended', 'track')
     Object.assign(globalThis, { NativeGpsStorage: { stopTracking } })
@@ -65,8 +73,22 @@ test.each(Object.keys(accounts))('%s signs in, agrees once and finds the own men
   await page.locator('#out').click()
   await page.locator('#login').waitFor()
   const left = () =>
-    page.evaluate(() => Object.keys(localStorage).filter((key) => /^(catalog|portalMenu|currentUser)/.test(key)))
+    page.evaluate(() =>
+      Object.keys(localStorage).filter((key) => /^(catalog|lab|quality|portalMenu|currentUser)/.test(key)),
+    )
   expect(await left()).toEqual([])
+  const samples = () =>
+    page.evaluate(
+      () =>
+        new Promise((done) => {
+          const opening = indexedDB.open('qlclCache')
+          opening.onsuccess = () => {
+            const count = opening.result.transaction('kv').objectStore('kv').count()
+            count.onsuccess = () => done(count.result)
+          }
+        }),
+    )
+  expect(await samples()).toBe(0)
   expect(await page.evaluate(() => sessionStorage.getItem('ended'))).toBe('track')
   // Auditors and partners write nothing, so no browser of theirs was ever registered.
   if (!['giamsat', 'doitac'].includes(uid)) expect(documents.get(tokens)).toMatchObject({ tokens: ['elsewhere'] })

@@ -11,8 +11,9 @@ import {
   TESTS_SVR,
 } from '#records/laboratory'
 import { CONTROL_SHEETS, ENV_SHEETS } from '#records/laboratory-registers'
+import { LAB_CACHE } from '#utils/catalog-store'
 import { Timestamp } from '#utils/db'
-import { deviceText, keepOnDevice } from '#utils/device-store'
+import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 
 const large = new Set([
@@ -33,16 +34,16 @@ let broken = false
 
 let opening: ReturnType<typeof open> | undefined
 const open = () =>
-  openDB('qlclCache', 1, {
-    upgrade: (database) => void database.createObjectStore('kv'),
+  openDB(LAB_CACHE.database, 1, {
+    upgrade: (database) => void database.createObjectStore(LAB_CACHE.store),
     blocking: (_now, _next, event) => (event.target as IDBDatabase).close(),
   })
 /** Fails, always again, where the browser refuses. */
 const database = () => (opening ??= open())
 
 export const databaseWorks = () => !broken
-export const readValue = async (key: string): Promise<unknown> => (await database()).get('kv', key)
-export const writeValue = async (key: string, value: unknown) => (await database()).put('kv', value, key)
+export const readValue = async (key: string): Promise<unknown> => (await database()).get(LAB_CACHE.store, key)
+export const writeValue = async (key: string, value: unknown) => (await database()).put(LAB_CACHE.store, value, key)
 
 const isEmpty = (text: unknown) => typeof text !== 'string' || !text || text === '[]'
 
@@ -79,6 +80,12 @@ export function _cacheGetSync(key: string): string | null {
   return large.has(key) && !broken && (filled || memory.has(key)) ? (memory.get(key) ?? null) : deviceText(key)
 }
 
+/** A sign-out takes these lists along. */
+function noteList(key: string) {
+  const noted = deviceValue<string[]>(LAB_CACHE.lists) ?? []
+  if (!noted.includes(key)) keepOnDevice(LAB_CACHE.lists, [...noted, key])
+}
+
 /**
  * False when the old copy stays. An empty list nearly always means that loading has not ended, and is refused, unless
  * the caller knows that the last row is `gone`.
@@ -98,7 +105,8 @@ export function _lsSet(key: string, value: unknown, gone = false): boolean {
   }
   if (!inMemory) {
     const kept = keepOnDevice(key, text)
-    if (!kept) console.warn(`[bộ nhớ máy] đầy, ${key} giữ bản cũ; số liệu vẫn đọc từ máy chủ`)
+    if (kept) noteList(key)
+    else console.warn(`[bộ nhớ máy] đầy, ${key} giữ bản cũ; số liệu vẫn đọc từ máy chủ`)
     return kept
   }
   memory.set(key, text)
