@@ -137,6 +137,16 @@ export const teamsByName = () => [...DOIS].sort(byText(({ ten_doi }) => ten_doi)
 
 type DateId = 'yFrom' | 'yTo' | 'eNgay' | 'ktNgay' | 'nkNgay' | 'bbNgay' | 'bcThang'
 export const dates = {} as Record<DateId, string>
+// Findings are of today until another day is chosen, also when the page stays open over midnight.
+for (const id of ['eNgay', 'ktNgay'] as const) {
+  let chosen = ''
+  Object.defineProperty(dates, id, {
+    get: () => chosen || today(),
+    set(day: string) {
+      chosen = day === today() ? '' : day
+    },
+  })
+}
 export function initDates() {
   for (const id of ['yFrom', 'yTo', 'eNgay', 'ktNgay', 'nkNgay', 'bbNgay'] as const) dates[id] = today()
   dates.bcThang = thisMonth()

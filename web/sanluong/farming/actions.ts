@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { typedNumber } from '#components/number-field'
-import type { FarmingTask } from '#records/farming-calendar'
+import type { FarmingPlan, FarmingTask } from '#records/farming-calendar'
 import { isDay, showDay, today } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
 import { changeTask, held, mayReport, stamp, templateOf } from './calendar'
@@ -24,9 +24,17 @@ const said = () => {
   return { by, byName, at }
 }
 
-async function change(planId: string, ma: string, lan: number, make: (task: FarmingTask) => void) {
+/** What is said of a task gets a new time with every change. */
+const saidAt = ({ baoXong, hoan }: FarmingTask) => [baoXong?.at, hoan?.at].join()
+
+/** Changes a task as the page shows it: what a colleague has said of it meanwhile is seen first. */
+async function change({ plan, task }: { plan: FarmingPlan; task: FarmingTask }, make: (task: FarmingTask) => void) {
   try {
-    await changeTask(planId, ma, lan, make)
+    await changeTask(plan.id, task.ma, task.lan, (stored) => {
+      const { byName = 'Người khác' } = stored.baoXong ?? stored.hoan ?? {}
+      if (saidAt(stored) !== saidAt(task)) throw new Error(`${byName} vừa báo việc này — bấm ↻ để xem.`)
+      make(stored)
+    })
   } catch (error) {
     throw new Error(`Lỗi: ${reasonOf(error)}`, { cause: error })
   }
@@ -84,7 +92,7 @@ export async function baoXong(planId: string, ma: string, lan: number) {
           !(await showConfirm(`Ngày ${showDay(ngay)} không thuộc năm ${held.nam} — vẫn lưu?`))
         )
           return false
-        await change(planId, ma, lan, (stored) => {
+        await change(found, (stored) => {
           stored.baoXong = { ngay, kl: readNumber(kl), ghiChu: ghiChu.trim(), ...said() }
           delete stored.hoan
         })
@@ -114,7 +122,7 @@ export async function hoan(planId: string, ma: string, lan: number) {
       label: 'Lưu',
       async run() {
         if (!lyDo.trim()) throw new Error('Ghi lý do hoãn.')
-        await change(planId, ma, lan, (stored) => (stored.hoan = { lyDo: lyDo.trim(), ...said() }))
+        await change(found, (stored) => (stored.hoan = { lyDo: lyDo.trim(), ...said() }))
       },
     },
   })
@@ -127,7 +135,7 @@ export async function boBao(planId: string, ma: string, lan: number) {
   const what = task.baoXong ? 'báo xong' : 'hoãn'
   if (!(await showConfirm(`Bỏ ${what} của việc "${template?.ten ?? ma}" lô ${plan.loCode}?`))) return
   try {
-    await change(planId, ma, lan, (stored) => {
+    await change(found, (stored) => {
       delete stored.baoXong
       delete stored.hoan
     })

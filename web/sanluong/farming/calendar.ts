@@ -102,8 +102,8 @@ export async function load(nam = held.nam): Promise<boolean> {
   changed()
   return true
 }
-/** For the map and on paper: they take what is there. */
-export const loadOnce = async () => held.loaded || (await load())
+/** For the map, which takes what is there, unless some of it is missing. */
+export const loadOnce = async () => (held.loaded && !held.problem) || (await load())
 
 // ---- the rows of the year
 
@@ -135,12 +135,14 @@ function reckoned() {
   return (kept = { version, day, ...rowsOfYear(held, day) })
 }
 export const templateOf = (code: string) => reckoned().templates.get(code)
-export const minutesOf = (loKey: string) => held.minutes.filter((one) => keyOf(one) === loKey)
 
-/** A lot's tasks and minutes for its dossier, which does not wait for those of all lots. Fails where they are not read. */
-export async function yearOfLot(loKey: string) {
+/**
+ * A lot's tasks and minutes for its dossier, which does not wait for those of all lots. Fails where they are not read.
+ * `afresh`: as the server has them now.
+ */
+export async function yearOfLot(loKey: string, afresh = false) {
   const { nam } = held
-  const isHeld = held.loaded && !held.problem
+  const isHeld = held.loaded && !held.problem && !afresh
   const year = isHeld ? held : await readYear(nam, loKey)
   if (year.problem) throw new Error(year.problem)
   const all = isHeld ? rows(false) : rowsOfYear(year, today()).rows

@@ -54,8 +54,10 @@ export async function sinhKeHoach() {
           const old = stored[row]!.data() as FarmingPlan | undefined
           const result = merged(old?.viec ?? [], fresh, today())
           const next = { ...head, vc: head.vc || old?.vc || 'KD', viec: result.viec }
-          const same = old && JSON.stringify(old.viec) === JSON.stringify(next.viec) && old.idbophan === head.idbophan
-          if (!same) transaction.set(places[row]!, { ...next, ...stamp() })
+          const stays = Object.entries(next).every(
+            ([name, value]) => JSON.stringify(value) === JSON.stringify(old?.[name as keyof FarmingPlan]),
+          )
+          if (!stays) transaction.set(places[row]!, { ...next, ...stamp() })
           return result
         })
       })

@@ -1,13 +1,14 @@
 // The farming calendar outside its own tab: a theme of the garden map, a lot's year on paper, the task list in Excel.
-import { showAlert } from '#components/dialog'
+import { reasonOf, showAlert } from '#components/dialog'
 import { printInFrame } from '#components/print-frame'
+import { showToast } from '#components/toast'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { showDay, showShortDay, today } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
 import { settings } from '#utils/settings'
-import { byText, compareText } from '#utils/text'
-import { filter, held, loadOnce, minutesOf, nameOf, pointName, rows, shown, teamName, templateOf } from './calendar'
+import { compareText } from '#utils/text'
+import { filter, held, loadOnce, nameOf, pointName, rows, shown, teamName, templateOf, yearOfLot } from './calendar'
 import { LOT_STATES, STATUSES } from './constants'
 import { lotState, type TaskRow } from './core/tasks'
 import { taskList } from './task-list'
@@ -18,6 +19,7 @@ const LINES = 5
 
 export async function banDo() {
   await loadOnce()
+  if (held.problem) showToast(`Lịch nông vụ trên bản đồ có thể thiếu: ${held.problem}`, 'warning')
   const lots = new Map<string, TaskRow[]>(held.plans.map(({ loKey }) => [loKey, []]))
   for (const row of rows(false))
     if (row.status !== 'truoclap' && row.status !== 'hoan') lots.get(row.plan.loKey)?.push(row)
@@ -46,14 +48,11 @@ export const details = ({ minutes, report, task }: TaskRow) => [
   ...(report ? [`✓ ${showDay(report.ngay)} · ${report.byName ?? ''}`] : []),
   ...(task.hoan ? [`⏸ ${task.hoan.lyDo}`] : []),
 ]
-const ofLot = (loKey: string) =>
-  rows(false)
-    .filter(({ plan }) => plan.loKey === loKey)
-    .sort((a, b) => compareText(a.task.tu, b.task.tu))
-
 export async function inHoSo(loKey: string) {
-  if (!(await loadOnce())) return
-  const [tasks, minutes] = [ofLot(loKey), minutesOf(loKey).sort(byText(({ ngay }) => ngay))]
+  const year = await yearOfLot(loKey, true).catch((error: unknown) => reasonOf(error))
+  if (typeof year === 'string') return showAlert(`Không tải được: ${year}`)
+  const { nam, tasks } = year
+  const minutes = year.minutes.reverse()
   const head = tasks[0]?.plan ?? minutes[0]
   if (!head) return showAlert('Lô này chưa có việc hay biên bản nào để in.')
   const line = (cells: readonly unknown[], tag = 'td') =>
@@ -61,7 +60,7 @@ export async function inHoSo(loKey: string) {
   const place = [teamName(head.idphongban), pointName(head.idbophan)].filter(Boolean).join(' · ')
   printInFrame(
     'nvPrint',
-    `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(`Hồ sơ nông vụ ${held.nam} lô ${head.loCode}`)}</title>
+    `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(`Hồ sơ nông vụ ${nam} lô ${head.loCode}`)}</title>
 <style>
 @page { size: A4; margin: 15mm }
 body { margin: 0; font: 12pt/1.4 'Times New Roman', serif; color: #000 } h1 { margin: 12pt 0 0; font-size: 15pt; text-align: center }
@@ -69,7 +68,7 @@ p { margin: 4pt 0 10pt; text-align: center } h2 { margin: 14pt 0 4pt; font-size:
 table { width: 100%; border-collapse: collapse; font-size: 11pt } th, td { padding: 3pt 5pt; border: 1px solid #000; text-align: left; vertical-align: top }
 tr { page-break-inside: avoid }
 </style></head><body>${esc(settings.companyName.toUpperCase())}
-<h1>HỒ SƠ NÔNG VỤ NĂM ${held.nam}</h1><p>Lô <b>${esc(head.loCode)}</b> · ${esc(place)} · in ngày ${showDay(today())}</p>
+<h1>HỒ SƠ NÔNG VỤ NĂM ${nam}</h1><p>Lô <b>${esc(head.loCode)}</b> · ${esc(place)} · in ngày ${showDay(today())}</p>
 <h2>Công việc theo lịch</h2><table><thead>${line(['Công việc', 'Lần', 'Thời gian', 'Trạng thái', 'Chi tiết'], 'th')}</thead>
 <tbody>${tasks
       .map((row) =>

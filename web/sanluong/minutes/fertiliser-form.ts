@@ -13,7 +13,7 @@ import { showNumber } from '#utils/numbers'
 import { byText, compareText } from '#utils/text'
 import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
 import { filter, held, reconciled } from './fertiliser-state'
-import { closingFields, dayField, selectField, textField } from './form-parts'
+import { closingFields, dayField, dayIn, selectField, textField } from './form-parts'
 import { host, mayChange, pointName, store, teamName } from './host'
 
 const blank = () => ({
@@ -23,7 +23,7 @@ const blank = () => ({
   point: '',
   lot: '',
   lan: '' as '' | '1' | '2',
-  ngay: today(),
+  ngay: undefined as string | undefined,
   bao: ['', '', '', ''],
   dt: '',
   ketLuan: 'dat',
@@ -84,7 +84,7 @@ function comparison() {
   const bao = bagsOf(form.bao).map((count) => count || 0)
   const against = held.noDiary
     ? undefined
-    : reconciled({ loKey: plan.loKey, lan: lanOf(form.lan), ngay: form.ngay, bao })
+    : reconciled({ loKey: plan.loKey, lan: lanOf(form.lan), ngay: dayIn(form), bao })
   const verdict = against && VERDICTS[against.kq]
   const byTeam = () => (against?.kq === 'khacngay' ? `Đội ghi (${showDay(against.ngayDoi)})` : 'Đội ghi cùng ngày')
   const facts = [teamName(form.team), plan.cocau, plan.pp].filter(Boolean).join(' · ')
@@ -130,10 +130,11 @@ function comparison() {
 
 export async function gui(): Promise<void> {
   const mine = form
-  const refused = refusal({ ...mine, lot: chosenPlan()?.loKey ?? '' }, held.nam, today())
+  const ngay = dayIn(mine)
+  const refused = refusal({ ...mine, ngay, lot: chosenPlan()?.loKey ?? '' }, held.nam, today())
   if (refused) return showAlert(refused)
   const plan = chosenPlan()!
-  const [lan, ngay, bao] = [lanOf(mine.lan), mine.ngay, bagsOf(mine.bao)]
+  const [lan, bao] = [lanOf(mine.lan), bagsOf(mine.bao)]
   const { loKey, loCode } = plan
   const against = held.noDiary ? undefined : reconciled({ loKey, lan, ngay, bao })
   if (
@@ -199,7 +200,7 @@ export async function gui(): Promise<void> {
   }
   // The party goes on to its next lot.
   const { team, point, thanhVien } = mine
-  form = { ...blank(), team, point, thanhVien, ngay }
+  form = { ...blank(), team, point, thanhVien, ngay: mine.ngay }
   proof.begin()
   redraw()
   const label = against ? ` — ${VERDICTS[against.kq].label}` : ''

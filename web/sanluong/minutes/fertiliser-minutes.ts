@@ -22,11 +22,13 @@ function view() {
   const readOnly = !!mode.chiXem || !mayWrite()
   return html`${
     held.problem
-      ? failure(
-          `Không tải đủ dữ liệu (${held.problem}).`,
-          'Danh sách và đối chiếu bên dưới có thể thiếu.',
-          () => void load(held.nam),
-        )
+      ? html`<div class="mb-3">
+          ${failure(
+            `Không tải đủ dữ liệu (${held.problem}).`,
+            'Danh sách và đối chiếu bên dưới có thể thiếu.',
+            () => void load(held.nam),
+          )}
+        </div>`
       : nothing
   }
   ${readOnly ? nothing : formCard()} ${list(readOnly)}`

@@ -57,12 +57,15 @@ export async function load(nam = thisYear()) {
     rows<FertiliserMinutes>(VISITS, 'biên bản', [['loai', '==', 'bonphan']]),
   ])
   if (mine !== asked) return // opened again meanwhile
+  // What cannot be read again stays as it was: the party goes on from lot to lot without a network.
+  const before = held.loaded ? held : undefined
   Object.assign(held, {
-    plans: (plans ?? []).map(withKey).filter((plan) => dtBon(plan) > 0),
-    diary: (diary ?? []).map(withKey),
-    minutes: (minutes ?? []).filter((one) => Number(one.nam) === nam || one.ngay?.startsWith(String(nam))),
+    plans: plans?.map(withKey).filter((plan) => dtBon(plan) > 0) ?? before?.plans ?? [],
+    diary: diary?.map(withKey) ?? before?.diary ?? [],
+    minutes:
+      minutes?.filter((one) => Number(one.nam) === nam || one.ngay?.startsWith(String(nam))) ?? before?.minutes ?? [],
     problem: problems.join('; '),
-    noDiary: !diary,
+    noDiary: !diary && (!before || before.noDiary),
     loading: false,
     loaded: true,
   })

@@ -84,16 +84,22 @@ export const closingFields = (prefix: string, form: Closing, remarks: string) =>
     })}
   </div>`
 
+/** Until another day is chosen it is today's, also when the page stays open over midnight. */
+export interface DayOfWork {
+  ngay?: string
+}
+export const dayIn = ({ ngay }: DayOfWork) => ngay ?? today()
+
 /** The day of the work; `look`: how wide. */
-export const dayField = (id: string, label: string, form: { ngay: string }, look = LOOK) =>
+export const dayField = (id: string, label: string, form: DayOfWork, look = LOOK) =>
   html`<div class=${look}>
     <label class="form-label" for=${id}>${label}</label>
     ${dateField({
       id,
-      value: form.ngay,
+      value: dayIn(form),
       max: today(),
       change(day) {
-        form.ngay = day
+        form.ngay = day === today() ? undefined : day
         redraw()
       },
     })}

@@ -65,6 +65,8 @@ export async function correct<Kind extends AnyMinutes>(
     if (!found.exists()) throw new Error('Biên bản này vừa bị xoá trên máy khác.')
     const stored = found.data() as Kind
     const merged = mergedMembers<Kind>(first, { ...first, ...now }, stored)
+    const [shown, mine, theirs] = [first.photos ?? [], now.photos, stored.photos ?? []]
+    if (mine) merged.photos = [...mine, ...theirs.filter((photo) => !shown.includes(photo) && !mine.includes(photo))]
     const { id, ...record } = { ...merged, ...derive(merged, stored), id: first.id }
     transaction.set(place, record)
     return { ...record, id } as unknown as Kind

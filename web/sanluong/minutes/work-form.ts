@@ -14,7 +14,7 @@ import { readNumber, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
 import { _loai, kiem, moTa, tinh } from './core/work-kinds'
-import { closingFields, dayField, selectField, textField } from './form-parts'
+import { closingFields, dayField, dayIn, selectField, textField } from './form-parts'
 import { host, mayChange, pointName, store, teamName } from './host'
 import { filter, held, type WorkLot } from './work-state'
 
@@ -24,7 +24,7 @@ const blank = () => ({
   team: '',
   point: '',
   lot: '',
-  ngay: today(),
+  ngay: undefined as string | undefined,
   /** As typed, by the fields of the kind. */
   so: {} as Record<string, string>,
   ketLuan: 'dat',
@@ -78,7 +78,7 @@ const withRemarks = (kind: string, so: WorkValues, ghiChu: string) => `${moTa(ki
 export async function gui(): Promise<void> {
   const mine = form
   const lot = chosenLot()
-  const { ngay } = mine
+  const ngay = dayIn(mine)
   if (!mine.team) return showAlert('Chọn đội sản xuất.')
   if (!lot) return showAlert('Chọn lô.')
   if (!isDay(ngay)) return showAlert('Nhập ngày.')

@@ -1,6 +1,7 @@
 // The month of one team: what the records say, what people entered, and how both are read and stored.
 import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import type { WorkMinutes } from '#records/field-minutes'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { VISITS } from '#records/lot-visits'
@@ -95,7 +96,8 @@ async function read(month: string, team: string, force: boolean): Promise<Readin
       nguon: harvest?.source ?? 'server',
       kiemtra,
     },
-    stored: stored?.data() as TeamMonth | undefined,
+    // A sheet that could not be read again is still there.
+    stored: stored ? (stored.data() as TeamMonth | undefined) : sheet.stored,
     problems,
   }
 }
@@ -111,10 +113,13 @@ export async function load(force = false): Promise<boolean> {
   const found = await read(month, team, force)
   if (mine !== asked) return false // another month or team was chosen
   const { figures, stored, problems } = found
-  const typed = sheet.figures && isChanged()
+  const isShut = !!stored?.chot && !host.isAdmin()
+  if (isShut && isChanged()) showToast('Báo cáo đã được chốt: phần bạn chưa lưu không còn ghi vào được.', 'warning')
+  const typed = sheet.figures && isChanged() && !isShut
   const base = entriesOf(stored)
-  const fresh = stored ? base : { ...base, cd: { ...base.cd, canCu: planBasis(figures.khNam) } }
-  const entries = entriesOf(typed ? mergedEntries(sheet.base, sheet.entries, base) : fresh)
+  // A suggestion that nobody changed gives way to what a colleague stores meanwhile.
+  if (!stored) base.cd.canCu = planBasis(figures.khNam)
+  const entries = entriesOf(typed ? mergedEntries(sheet.base, sheet.entries, base) : base)
   Object.assign(sheet, { figures, stored, problems, base, entries, loading: false })
   if (!typed) sheet.untouched = JSON.stringify(entries)
   redraw()
@@ -154,20 +159,22 @@ export const tidied = (entries: TeamEntries): TeamEntries => {
 export async function store(step?: 'chot' | 'mo') {
   const { month, team, base, figures } = sheet
   const entries = tidied(sheet.entries)
+  const wasLocked = isLocked()
   const place = placeOf(month, team)
   const now = stamp()
   const { updatedAt: at, updatedBy: by, updatedByName: byName } = now
   const next = await runTransaction(host.db, async (transaction) => {
     const found = await transaction.get(place)
     const old = found.data() as TeamMonth | undefined
-    if (old?.chot && !host.isAdmin()) throw new Error('Báo cáo đã chốt — chỉ admin sửa được. Tải lại để xem bản chốt.')
+    if (old?.chot && !(wasLocked && host.isAdmin()))
+      throw new Error('Báo cáo đã chốt — chỉ admin sửa được. Tải lại để xem bản chốt.')
     const record: TeamMonth = {
       chot: false,
       createdAt: at,
       createdBy: by,
       ...entriesOf(),
       ...old,
-      ...(step === 'mo' ? {} : mergedEntries(base, entries, entriesOf(old))),
+      ...(step === 'mo' ? {} : mergedEntries(base, entries, old ? entriesOf(old) : base)),
       thang: month,
       doiId: team,
       doiTen: teamName(team),

@@ -137,9 +137,13 @@ test('a sheet that was locked meanwhile is no longer changed, on the page and pa
   choose({ month: '2026-11', team: 'DV.VA' })
   await load()
   expect(sheet.problems).toEqual([])
+  const path = `${TEAM_MONTHS}/2026-11__DV.VA`
+  const theirs = entriesOf()
+  theirs.cd.canCu = 'Công văn 12'
+  documents.set(path, { ...theirs, thang: '2026-11', doiId: 'DV.VA', chot: false })
   sheet.entries.cong.doMu = 12
   await store()
-  const path = `${TEAM_MONTHS}/2026-11__DV.VA`
+  expect(sheet.entries.cd.canCu).toBe('Công văn 12') // not the suggestion of the empty sheet
   const stored = () => documents.get(path) as unknown as TeamMonth
   expect(stored()).toMatchObject({ chot: false, cong: { doMu: 12 }, doiTen: 'Đội Vé Loa' })
   await store('chot')
