@@ -38,3 +38,6 @@ export interface PushInbox {
 
 /** Under which the device keeps its own token: whoever signs out, on whichever page, takes it from the account. */
 export const PUSH_TOKEN = 'pushToken'
+
+/** Under which the device keeps the messages of the attendance page's bell. */
+export const BELL = 'app_notifications'

@@ -1,5 +1,5 @@
 import { DELIVERY_NOTES } from '#records/delivery-notes'
-import { PUSH_TOKEN } from '#records/push'
+import { BELL, PUSH_TOKEN } from '#records/push'
 import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import { auth } from './backend'
 import { deviceText, keepOnDevice } from './device-store'
@@ -45,6 +45,7 @@ export async function signOutHere() {
   await auth.signOut()
   keepOnDevice(LEFT_DOCUMENTS, uid)
   forgetIdentity()
-  for (const key of [PORTAL_MENU, DELIVERY_NOTES, SUPPLIER_GARDENS]) keepOnDevice(key, undefined) // names and telephones
+  // Names and telephones, and what was meant for this person.
+  for (const key of [PORTAL_MENU, DELIVERY_NOTES, SUPPLIER_GARDENS, BELL]) keepOnDevice(key, undefined)
   await tryTo(() => copies?.forgetCopies())
 }

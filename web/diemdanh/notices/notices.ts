@@ -6,6 +6,7 @@ import { redraw, show } from '#components/screens'
 import { addToHeader, isDiemdanhAdmin, isDiemdanhManager, me, showToast } from '#diemdanh/page'
 import { STRANGER_ALERTS } from '#records/checkins'
 import type { StrangerAlert } from '#records/patrols'
+import { BELL } from '#records/push'
 import { dayOf, instantOf, showDay } from '#utils/dates'
 import { arrayUnion, collection, db, doc, onSnapshot, orderBy, limit, query, updateDoc, where } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
@@ -28,7 +29,6 @@ interface Notice {
   department?: string
 }
 
-const KEPT = 'app_notifications'
 const DISMISSED = 'app_notifications_dismissed'
 const MOST = 50
 const MOST_DISMISSED = 500
@@ -40,7 +40,7 @@ let open = false
 
 const unread = () => notices.filter((one) => one.unread).length
 function keep() {
-  keepOnDevice(KEPT, notices)
+  keepOnDevice(BELL, notices)
   redraw()
 }
 const known = ({ alertId }: Notice) =>
@@ -197,7 +197,7 @@ export async function requestNotificationPermission() {
 export async function initNotifications() {
   const { openPush, pushSupported } = await import('#utils/push')
   if (!pushSupported()) return
-  notices = deviceValue<Notice[]>(KEPT) ?? []
+  notices = deviceValue<Notice[]>(BELL) ?? []
   dismissed = deviceValue<string[]>(DISMISSED) ?? []
   redraw()
   if (navigator.onLine) listenToStrangerAlerts()
