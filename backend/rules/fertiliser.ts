@@ -66,14 +66,16 @@ const ownTeam = (ask: Ask) => {
 const OWN_STEPS: Record<string, string> = { lap: 'cho', cho: 'lap', duyet: 'lap' }
 
 export const rules: Rules = {
-  // Plans that were handed in or approved are the administrators'.
+  // Plans that were handed in or approved are the administrators', and so is taking a lot out of the plan.
   [FERTILISER_PLANS]: {
     read,
     write: (ask) =>
-      admin(ask) || (ownLot(ask) && [ask.doc, ask.next].every((record) => !record || stateOf(ask, record) === 'lap')),
+      admin(ask) ||
+      (!!ask.next && ownLot(ask) && [ask.doc, ask.next].every((record) => !record || stateOf(ask, record) === 'lap')),
   },
   [FERTILISER_DIARY]: { read, write: ownLot },
-  [FERTILISER_RECEIPTS]: { read, write: (ask) => ownLot(ask) || receives(ask) },
+  // A wrong voucher is deleted with a reason and entered again, never changed.
+  [FERTILISER_RECEIPTS]: { read, write: (ask) => !(ask.doc && ask.next) && (ownLot(ask) || receives(ask)) },
   [FERTILISER_CONFIG]: { read, write: admin },
   // Approving is the administrators', and a plan that was approved once stays one of which changes need a reason.
   [FERTILISER_APPROVALS]: {

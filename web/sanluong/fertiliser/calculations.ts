@@ -22,6 +22,11 @@ export const _arr4 = (list: unknown): number[] =>
     const value = Array.isArray(list) ? Number(list[kind]) : 0
     return Number.isFinite(value) ? value : 0
   })
+/** What was typed over what the form first showed, on top of what is stored by now. */
+export const merged4 = (shown: unknown, typed: unknown, stored: unknown) => {
+  const [old, mine, now] = [_arr4(shown), _arr4(typed), _arr4(stored)]
+  return KINDS.map((kind) => (mine[kind] === old[kind] ? now[kind]! : mine[kind]!))
+}
 export const plus = (one: Four, other: Four) => KINDS.map((kind) => one[kind]! + other[kind]!)
 export const times = (list: Four, factor: number) => KINDS.map((kind) => list[kind]! * factor)
 export const some = (list: Four, kinds: readonly number[] = KINDS) => kinds.some((kind) => list[kind]! > 0)

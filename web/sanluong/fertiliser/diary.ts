@@ -10,11 +10,11 @@ import { collection, doc, runTransaction, setDoc } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { evidenceForm } from '#sanluong/evidence-form'
 import { contains, nearestEdge, type Point } from '#utils/geo'
-import { readNumber, round, showNumber } from '#utils/numbers'
+import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
 import { mergedMembers } from '#utils/merged-members'
 import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
-import { _arr4, _diff, chinhThuc, dtBon, hangMuc, isFertilised, lanOf, thucHien } from './calculations'
+import { _arr4, _diff, chinhThuc, dtBon, hangMuc, isFertilised, lanOf, merged4, thucHien } from './calculations'
 import { BAO, PP_MD, TEN } from './constants'
 import { _chanGhi, _ls, isAdmin, mayWriteLot, page, SanluongBonPhan, search, shown, stamp, year } from './programme'
 import { bags, ha, kindsText, mustReason } from './texts'
@@ -110,7 +110,8 @@ const appliedHere = (plan: LotPlan) =>
     n: 0,
     cuoi: '',
   }
-const typedBags = () => form.bao.map((text) => Number(text.trim().replace(',', '.')) || 0)
+/** Not a number where something else was typed. */
+const typedBags = () => form.bao.map((text) => (text.trim() ? (readAmount(text) ?? NaN) : 0))
 const typedArea = () => round(readNumber(form.dtBon) ?? 0, 4)
 
 /** `official` in the chosen application; of the organic kind in the whole year. */
@@ -348,7 +349,7 @@ export async function luuNK(): Promise<boolean> {
     throw new Error(
       `Ngày bón ${showDay(ngay)} không thuộc năm kế hoạch ${year.nam}. Đổi năm ở ô "Năm" nếu ghi cho năm khác.`,
     )
-  const bao = form.bao.map((text) => (text.trim() ? Number(text.trim().replace(',', '.')) : 0))
+  const bao = typedBags()
   if (bao.some((count) => !Number.isInteger(count) || count < 0)) throw new Error('Số bao phải là số nguyên ≥ 0.')
   if (!bao.some((count) => count > 0)) throw new Error('Nhập số bao phân đã bón.')
   const area = typedArea()
@@ -410,18 +411,21 @@ export async function luuNK(): Promise<boolean> {
     year.diary.push({ ...record, ...more, id: place.id })
   } else {
     const place = doc(page.db, FERTILISER_DIARY, row.id)
-    const thayDoi = _diff(['ngay', 'lan', 'bao', 'dtBon', 'pp'], row, record)
     let merged: DiaryRow | undefined
     await runTransaction(page.db, async (transaction) => {
       const found = await transaction.get(place)
       if (!found.exists()) throw new Error('Dòng này vừa bị xoá trên máy khác. Bấm ↻ để tải lại.')
-      const { id, ...next } = mergedMembers<DiaryRow>(
-        row,
-        { ...row, ...record },
-        { ...(found.data() as DiaryRow), id: row.id },
-      )
+      const stored = { ...(found.data() as DiaryRow), id: row.id }
+      const { id, ...next } = mergedMembers<DiaryRow>(row, { ...row, ...record }, stored)
+      next.bao = merged4(row.bao, bao, stored.bao)
+      const [before, mine] = [row.photos ?? [], record.photos ?? []]
+      next.photos = [
+        ...(stored.photos ?? []).filter((photo) => !before.includes(photo) || mine.includes(photo)),
+        ...mine.filter((photo) => !before.includes(photo)),
+      ]
       merged = { ...next, id }
       transaction.set(place, next)
+      const thayDoi = _diff(['ngay', 'lan', 'bao', 'dtBon', 'pp'], stored, next)
       const hanhDong = `Sửa nhật ký bón ${showDay(row.ngay)}`
       _ls(transaction, { loai: 'nk', hanhDong, loCode: plan.loCode, loKey: plan.loKey, doi: plan.doi, lyDo, thayDoi })
     })
@@ -442,7 +446,9 @@ export async function xoaNK(): Promise<boolean> {
   if (!lyDo) return false
   try {
     await runTransaction(page.db, async (transaction) => {
-      transaction.delete(doc(page.db, FERTILISER_DIARY, id))
+      const place = doc(page.db, FERTILISER_DIARY, id)
+      if (!(await transaction.get(place)).exists()) return // somebody else was faster
+      transaction.delete(place)
       const thayDoi = [{ k: 'bao', tu: _arr4(bao).join('/'), den: '(xoá)' }]
       const hanhDong = `Xoá nhật ký bón ${showDay(ngay)}`
       _ls(transaction, { loai: 'nk', hanhDong, loCode, loKey, doi, lyDo, xoaNkId: id, thayDoi })

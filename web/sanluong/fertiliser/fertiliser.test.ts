@@ -12,8 +12,8 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { db, doc, setDoc } from '#utils/db'
-import { chinhThuc, dtBon, duyetDT, thamKhao, thucHien } from './calculations'
+import { db, deleteDoc, doc, setDoc } from '#utils/db'
+import { chinhThuc, dtBon, duyetDT, merged4, thamKhao, thucHien } from './calculations'
 import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
 import { tienDo, tienDoTheoNgay } from './progress'
 import { viTriSoVoiLo } from './diary'
@@ -57,6 +57,10 @@ test('quantities of a lot: doses in whole bags, adjustments, and lots that get n
   expect(thamKhao(config, plan({ vc: 'TM-TC', cocau: 'x', namTrong: '2021', bienThe: 'b' })).l1[0]).toBe(300)
   expect(dtBon(plan({ cocau: '' }))).toBe(0)
   expect(chinhThuc(null, plan({ cd1: [2, 0, 0, 0] })).t[0]).toBe(100)
+})
+
+test('of two people who correct the bags of one record, each changes the kinds that he typed', () => {
+  expect(merged4([1, 2, 0, 0], [5, 2, 0, 0], [1, 2, 7])).toEqual([5, 2, 7, 0])
 })
 
 test('the area of an application counts for its inorganic kinds and for the organic one', () => {
@@ -182,6 +186,7 @@ test('teams change their own plans until they are handed in', async () => {
   const write = (id: string) => setDoc(doc(db, FERTILISER_PLANS, id), { ghiChu: 'x' }, { merge: true })
   await write('a')
   await expect(write('b')).rejects.toThrow()
+  await expect(deleteDoc(doc(db, FERTILISER_PLANS, 'a'))).rejects.toThrow() // lots leave the plan by an administrator
   const applied = { nam: 2026, doi: 'VA', idphongban: 'DV.VA', loCode: 'VA1.2010', loKey: 'VA1.2010' }
   const record = (more: object) => setDoc(doc(db, FERTILISER_DIARY, 'd'), { ...applied, ...more })
   await record({})
@@ -220,5 +225,6 @@ test('a team hands in, withdraws, and opens its approved plan for adjustment; ap
   await expect(step('cho', { idbophan: 'SV.1' }, 'SV')).rejects.toThrow() // has one point of that team
   const receipt = { nam: 2026, loai: 'nhap', doi: 'SV', idphongban: 'DV.SV', kg: [50, 0, 0, 0] }
   await setDoc(doc(db, FERTILISER_RECEIPTS, 'r'), receipt) // but enters what came for it
+  await expect(setDoc(doc(db, FERTILISER_RECEIPTS, 'r'), { ...receipt, kg: [5, 0, 0, 0] })).rejects.toThrow()
   await expect(setDoc(doc(db, FERTILISER_RECEIPTS, 'q'), { ...receipt, doi: 'JV' })).rejects.toThrow()
 })

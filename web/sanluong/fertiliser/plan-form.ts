@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
-import { settleNumber, typedNumber } from '#components/number-field'
+import { misread, settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import {
   FERTILISER_APPROVALS,
@@ -14,9 +14,10 @@ import {
   type TeamApproval,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
-import { collection, doc, getDocs, getDocsFromServer, query, runTransaction, where, writeBatch } from '#utils/db'
+import { collection, doc, getDocsFromServer, query, runTransaction, where, writeBatch } from '#utils/db'
 import { round, showNumber } from '#utils/numbers'
-import { _arr4, _diff, chinhThuc, dlRow, dtBon, duyetDT, groupOf, isFertilised, some } from './calculations'
+import { documentId } from '#utils/text'
+import { _arr4, _diff, chinhThuc, dlRow, dtBon, duyetDT, groupOf, isFertilised, merged4, some } from './calculations'
 import { CLASSES, KHONG_BON, PP_MD, TEN, TEN_NGAN } from './constants'
 import {
   _canLyDo,
@@ -172,12 +173,13 @@ export function moKH(id: string) {
       ?disabled=${!may}
       .defaultValue=${plan[name]![kind] ? String(plan[name]![kind]) : ''}
       @change=${({ target }: Event) => {
-        const typed = Math.round(Number((target as HTMLInputElement).value.trim().replace(',', '.')) || 0)
+        const typed = settleNumber(target as HTMLInputElement, { decimals: 0 }) ?? 0
         set({ [name]: plan[name]!.map((old, at) => (at === kind ? typed : old)) })
       }}
     />`
 
   openDialog({
+    id: 'bpPlan',
     title: html`✎ Kế hoạch lô ${stored.loCode} · đội ${stored.doi}`,
     size: 'lg',
     body: () => {
@@ -254,7 +256,7 @@ export function moKH(id: string) {
       save: {
         label: '💾 Lưu',
         disabled: () => !!_khVuot(plan),
-        run: () => luuKH(shownFirst, plan, reason),
+        run: () => !misread('bpPlan') && luuKH(shownFirst, plan, reason),
       },
     }),
   })
@@ -268,12 +270,12 @@ export async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<b
   if ((plan.dtGiam ?? 0) > plan.dt) throw new Error('DT không bón lớn hơn diện tích lô.')
   const refusal = _khVuot(plan)
   if (refusal) throw new Error(`⛔ Không lưu được: ${refusal}`)
-  const thayDoi = _diff(KEYS, first, plan)
-  if (!thayDoi.length) return true
+  const typed = _diff(KEYS, first, plan)
+  if (!typed.length) return true
   const { id, doi, loCode, loKey } = plan
   const place = doc(page.db, FERTILISER_PLANS, id)
   const approval = doc(page.db, FERTILISER_APPROVALS, `${year.nam}__${doi}`)
-  const changed = Object.fromEntries(thayDoi.map(({ k }) => [k, plan[k as keyof LotPlan] ?? '']))
+  const changed = Object.fromEntries(typed.map(({ k }) => [k, plan[k as keyof LotPlan] ?? '']))
   let now: LotPlan | undefined
   await runTransaction(page.db, async (transaction) => {
     const [found, state] = [await transaction.get(place), await transaction.get(approval)]
@@ -287,9 +289,13 @@ export async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<b
       document.getElementById('bpLyDo')?.focus()
       throw new Error('Kế hoạch này đã từng được duyệt — phải ghi lý do điều chỉnh.')
     }
-    const next = { ...changed, ...stamp() }
-    now = { ...(found.data() as LotPlan), ...next, id }
+    const stored = found.data() as LotPlan
+    const next: Partial<LotPlan> = { ...changed, ...stamp() }
+    for (const key of ['cd1', 'cd2'] as const) if (next[key]) next[key] = merged4(first[key], plan[key], stored[key])
+    now = { ...stored, ...next, id }
+    if ((now.dtGiam ?? 0) > now.dt) throw new Error('DT không bón lớn hơn diện tích lô.')
     transaction.update(place, next)
+    const thayDoi = _diff(KEYS, stored, now)
     _ls(transaction, { loai: 'kh', hanhDong: 'Sửa kế hoạch lô', loCode, loKey, doi, thayDoi, lyDo })
   })
   Object.assign(year.plans.find((one) => one.id === id) ?? {}, now)
@@ -322,11 +328,13 @@ export async function xoaKH(id: string): Promise<boolean> {
   const lyDo = await mustReason(`Bỏ lô ${loCode} khỏi kế hoạch bón phân ${year.nam}. Ghi lý do:`)
   if (!lyDo) return false
   try {
-    const batch = writeBatch(page.db)
-    batch.delete(doc(page.db, FERTILISER_PLANS, id))
-    const thayDoi = [{ k: 'cocau', tu: cocau, den: '(bỏ khỏi kế hoạch)' }]
-    _ls(batch, { loai: 'kh', hanhDong: 'Bỏ lô khỏi kế hoạch', loCode, loKey, doi, lyDo, xoaKhId: id, thayDoi })
-    await batch.commit()
+    const place = doc(page.db, FERTILISER_PLANS, id)
+    await runTransaction(page.db, async (transaction) => {
+      if (!(await transaction.get(place)).exists()) return // somebody else was faster
+      transaction.delete(place)
+      const thayDoi = [{ k: 'cocau', tu: cocau, den: '(bỏ khỏi kế hoạch)' }]
+      _ls(transaction, { loai: 'kh', hanhDong: 'Bỏ lô khỏi kế hoạch', loCode, loKey, doi, lyDo, xoaKhId: id, thayDoi })
+    })
     year.plans = year.plans.filter((one) => one.id !== id)
     redraw()
     return true
@@ -346,7 +354,7 @@ function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
   const own = String(lot.loaiVuon ?? '').toUpperCase() as GardenClass
   const { updatedAt, updatedBy } = stamp()
   return {
-    id: `${year.nam}__${loKey}`,
+    id: `${year.nam}__${documentId(loKey, '_')}`,
     nam: year.nam,
     loCode,
     loKey,
@@ -399,27 +407,35 @@ export async function taoTuDanhMuc() {
 
 Lô có kế hoạch năm ${nam - 1} sẽ chép cơ cấu, PP bón, nhóm vườn; lô còn lại để trống cơ cấu (= không bón) cho đội chọn.`
   if (!(await showConfirm(question))) return
-  const plansOf = (one: number) => query(collection(page.db, FERTILISER_PLANS), where('nam', '==', one))
-  const last = await getDocs(plansOf(nam - 1)).then(
-    ({ docs }) =>
-      new Map(
-        docs.map((one) => {
-          const plan = one.data() as LotPlan
-          return [plan.loKey || page.loKey(plan.loCode), plan] as const
-        }),
-      ),
-    () => new Map<string, LotPlan>(),
-  )
+  const plansOf = async (one: number) => {
+    const { docs } = await getDocsFromServer(query(collection(page.db, FERTILISER_PLANS), where('nam', '==', one)))
+    return new Map(
+      docs.map((found) => {
+        const plan = found.data() as LotPlan
+        return [plan.loKey || page.loKey(plan.loCode), plan] as const
+      }),
+    )
+  }
+  let last: Map<string, LotPlan>
   try {
-    const there = await getDocsFromServer(plansOf(nam))
-    for (const one of there.docs) lots.delete(one.id.slice(`${nam}__`.length))
+    // Lots would join without last year's choices, and nothing would bring these back.
+    last = await plansOf(nam - 1)
+  } catch (error) {
+    return showAlert(`Không đọc được kế hoạch năm ${nam - 1} (${reasonOf(error)}) — chưa thêm gì.`)
+  }
+  try {
+    for (const key of (await plansOf(nam)).keys()) lots.delete(key)
   } catch (error) {
     return showAlert(`Không kiểm được kế hoạch hiện có trên máy chủ (${reasonOf(error)}) — chưa thêm gì.`)
   }
-  if (!lots.size) return showAlert('Các lô này đã có kế hoạch trên máy chủ (vừa được thêm). Bấm ↻ để tải lại.')
-  const plans = [...lots].map(([key, lot]) => planOf(lot, last.get(key)))
+  const taken = 'Các lô này đã có kế hoạch trên máy chủ (vừa được thêm). Bấm ↻ để tải lại.'
+  if (!lots.size) return showAlert(taken)
   try {
-    await _ghiLo(FERTILISER_PLANS, plans)
+    const plans = await _ghiLo(
+      FERTILISER_PLANS,
+      [...lots].map(([key, lot]) => planOf(lot, last.get(key))),
+    )
+    if (!plans.length) return await showAlert(taken)
     const batch = writeBatch(page.db)
     for (const doi of new Set(plans.map((plan) => plan.doi))) {
       const count = plans.filter((plan) => plan.doi === doi).length

@@ -19,13 +19,13 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { GardenContext } from '#sanluong/context'
-import { collection, doc, type DocumentReference, writeBatch } from '#utils/db'
+import { collection, doc, type DocumentReference, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import * as calculations from './calculations'
-import { readRows } from '#utils/whole-collection'
+import { allSent, readMany } from '#utils/whole-collection'
 import { CLASSES } from './constants'
 
 export type FertiliserContext = Pick<
@@ -83,13 +83,29 @@ const reasonText = (error: unknown) => {
 async function read(nam: number) {
   const mine = ++sequence
   const problems: string[] = []
-  const ofYear = async <Row extends { id: string }>(name: string, label: string): Promise<Row[]> => {
+  // The quick way knows nothing of what still waits on this device: a record of the field would seem lost, and come twice.
+  const isSent = await allSent().then(
+    () => true,
+    () => false,
+  )
+  // Nor is the device asked instead: it holds what was written on it, and would pass that for the whole year.
+  const rows = async <Row extends { id: string }>(all: ReturnType<typeof collection>): Promise<Row[]> => {
+    const found = isSent
+      ? await readMany<Omit<Row, 'id'>>(all, [['nam', '==', nam]])
+      : (await getDocsFromServer(query(all, where('nam', '==', nam)))).docs.map((one) => ({
+          id: one.id,
+          data: one.data() as Omit<Row, 'id'>,
+        }))
+    return found.map(({ id, data }) => ({ ...data, id }) as Row)
+  }
+  /** Undefined: not read. */
+  const ofYear = async <Row extends { id: string }>(name: string, label: string): Promise<Row[] | undefined> => {
     try {
-      return await readRows<Row>(collection(page.db, name), [['nam', '==', nam]])
+      return await rows<Row>(collection(page.db, name))
     } catch (error) {
       console.warn(`[bón phân] ${label} ${nam}:`, error)
       problems.push(`${label}: ${reasonText(error)}`)
-      return []
+      return undefined
     }
   }
   const [configs, plans, diary, states, receipts] = await Promise.all([
@@ -100,15 +116,19 @@ async function read(nam: number) {
     ofYear<FertiliserReceipt>(FERTILISER_RECEIPTS, 'phiếu nhận phân'),
   ])
   if (mine !== sequence) return // another year was chosen meanwhile
-  const { id: _id, ...cfg } = configs.find(({ id }) => id === String(nam)) ?? {}
-  for (const row of [...plans, ...diary]) row.loKey ||= page.loKey(row.loCode)
+  const { id: _id, ...cfg } = configs?.find(({ id }) => id === String(nam)) ?? {}
+  for (const row of [...(plans ?? []), ...(diary ?? [])]) row.loKey ||= page.loKey(row.loCode)
+  // What was there before stays in sight when the same year cannot be read anew.
+  const old = year.loaded === nam ? year : undefined
   Object.assign(year, {
     nam,
-    cfg: 'nam' in cfg ? cfg : null,
-    plans,
-    diary,
-    receipts,
-    states: Object.fromEntries(states.flatMap((one) => (one.doi ? [[one.doi, one]] : []))),
+    cfg: configs ? ('nam' in cfg ? cfg : null) : (old?.cfg ?? null),
+    plans: plans ?? old?.plans ?? [],
+    diary: diary ?? old?.diary ?? [],
+    receipts: receipts ?? old?.receipts ?? [],
+    states: states
+      ? Object.fromEntries(states.flatMap((one) => (one.doi ? [[one.doi, one]] : [])))
+      : (old?.states ?? {}),
     problem: problems.join('; '),
     loaded: nam,
     reads: year.reads + 1,
@@ -230,20 +250,27 @@ export function _ls(to: Writer, entry: Omit<HistoryEntry, 'id' | 'nam' | 'at' | 
   to.set(doc(collection(page.db, FERTILISER_HISTORY)), { nam: year.nam, at, by, byName, ...known })
 }
 
-const AT_ONCE = 400
-/** Whole documents under their ids. */
-export async function _ghiLo(
+/** Documents of one transaction. */
+const AT_ONCE = 100
+/** Whole documents under their ids, but only those that nobody has made meanwhile. Answers them. */
+export async function _ghiLo<Row extends { id: string }>(
   name: string,
-  rows: readonly ({ id: string } & object)[],
+  rows: readonly Row[],
   progress?: (done: number, total: number) => void,
-) {
+): Promise<Row[]> {
+  const written: Row[] = []
   for (let at = 0; at < rows.length; at += AT_ONCE) {
     const part = rows.slice(at, at + AT_ONCE)
-    const batch = writeBatch(page.db)
-    for (const { id, ...body } of part) batch.set(doc(page.db, name, id), body)
-    await batch.commit()
+    const open = await runTransaction(page.db, async (transaction) => {
+      const stored = await Promise.all(part.map(({ id }) => transaction.get(doc(page.db, name, id))))
+      const missing = part.filter((_, row) => !stored[row]!.exists())
+      for (const { id, ...record } of missing) transaction.set(doc(page.db, name, id), record)
+      return missing
+    })
+    written.push(...open)
     progress?.(at + part.length, rows.length)
   }
+  return written
 }
 
 // ---- the module object

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { openDialog, reasonOf, showAlert } from '#components/dialog'
-import { settleNumber } from '#components/number-field'
+import { misread, settleNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import {
   type DiaryRow,
@@ -14,7 +14,9 @@ import {
 } from '#records/fertiliser'
 import { collection, doc, runTransaction, writeBatch } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
+import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
+import { whenSaved } from '#utils/when-saved'
 import { _arr4, _gt, chinhThuc, plus, times } from './calculations'
 import { BAO, TEN } from './constants'
 import {
@@ -116,6 +118,7 @@ export function moNhap() {
       ${options}
     </select>`
   openDialog({
+    id: 'bpReceipt',
     title: '📦 Phiếu nhận / điều chuyển phân',
     size: 'lg',
     body: () =>
@@ -158,7 +161,7 @@ export function moNhap() {
 
 /** False: the form stays open. */
 export async function luuNhap(): Promise<boolean> {
-  if (_chanGhi()) return false
+  if (_chanGhi() || misread('bpReceipt')) return false
   const { loai, doi, ngay } = form
   const tuDoi = loai === 'dieuchuyen' ? form.tuDoi : ''
   if (!doi) throw new Error('Chọn đội nhận.')
@@ -195,7 +198,7 @@ export async function luuNhap(): Promise<boolean> {
         : `Nhận phân về đội ${doi} ${showDay(ngay)}`,
     thayDoi: [{ k: 'bao', tu: '', den: kilosText(receipt.kg) }],
   })
-  await batch.commit()
+  if (!(await whenSaved(batch.commit()))) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
   year.receipts.push({ ...receipt, id: place.id })
   redraw()
   return true
@@ -204,7 +207,7 @@ export async function luuNhap(): Promise<boolean> {
 export async function xoaNhap(id: string) {
   if (_chanGhi()) return
   const receipt = year.receipts.find((one) => one.id === id)
-  if (!receipt) return
+  if (!receipt || !ownTeam(receipt.doi)) return
   const { soPhieu = '', ngay, doi, kg } = receipt
   const lyDo = await mustReason(`Xoá phiếu ${soPhieu} ngày ${showDay(ngay)} — ghi lý do:`)
   if (!lyDo) return

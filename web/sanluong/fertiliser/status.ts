@@ -15,6 +15,7 @@ import {
 import { answered, collection, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
+import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 
 export type LotStatus = 'khong' | 'ngoai' | 'chua' | 'vuot' | 'dang' | 'xong'
@@ -50,7 +51,9 @@ const kilos = (kg: readonly number[]) =>
 
 /** The year's statuses on the garden map, with a block below each lot's popup. */
 export async function banDo() {
-  await load()
+  await load(undefined, !!year.problem)
+  // Lots whose plan or diary is missing would be painted as if they had none.
+  if (year.problem) return notify(`Không tải đủ dữ liệu bón phân (${year.problem}). Thử lại sau.`, 'error')
   const plans = new Map(year.plans.map((plan) => [plan.loKey, plan]))
   const applied = thucHien(year.diary)
   const keyOf = ({ loCode, code }: { loCode?: string; code?: string }) => page.loKey(loCode || code)

@@ -21,7 +21,7 @@ import { showNumber } from '#utils/numbers'
 import { readRows } from '#utils/whole-collection'
 import { _arr4 } from './calculations'
 import { _diffCfg, emptyConfig } from './config'
-import { _chanGhi, _ls, isAdmin, load, page, SanluongBonPhan, stamp, year } from './programme'
+import { _chanGhi, _ghiLo, _ls, codeOf, idOf, isAdmin, load, page, SanluongBonPhan, stamp, year } from './programme'
 import { fold, ha, kindsText } from './texts'
 import { type Comparison, type Deleted, docWorkbook, giuCfg, type ParsedWorkbook, soSanhBoSung } from './workbook'
 import { taiMau } from './workbook-template'
@@ -68,6 +68,11 @@ async function choose(files: File[], full: boolean, dialog: Dialog) {
     if (res.nam !== year.nam)
       throw new Error(`File là của năm ${res.nam}, màn hình đang xem năm ${year.nam}. Đổi năm rồi nạp lại.`)
     const ss = await compare(res)
+    // The catalog knows whose lot it is; rights go by the team's id, balances by its code.
+    for (const row of [...res.plans, ...res.nk]) {
+      row.doi = codeOf(row.idphongban) || row.doi
+      row.idphongban ||= idOf(row.doi)
+    }
     const take = { nk: ss.nkMoi.length > 0, lo: ss.loMoi.length > 0, cfg: full && Object.keys(res.cfg).length > 0 }
     pending = { ss, res, file: file.name, take }
     dialog.close()
@@ -173,25 +178,6 @@ function preview() {
   })
 }
 
-/** Documents of one transaction. */
-const TOGETHER = 100
-
-/** Only those that nobody has made meanwhile. Answers how many. */
-async function addMissing(name: string, rows: readonly ({ id: string } & object)[]) {
-  let written = 0
-  for (let at = 0; at < rows.length; at += TOGETHER) {
-    const part = rows.slice(at, at + TOGETHER)
-    written += await runTransaction(page.db, async (transaction) => {
-      const places = part.map(({ id }) => doc(page.db, name, id))
-      const stored = await Promise.all(places.map((place) => transaction.get(place)))
-      const open = part.filter((_, row) => !stored[row]!.exists())
-      for (const { id, ...record } of open) transaction.set(doc(page.db, name, id), record)
-      return open.length
-    })
-  }
-  return written
-}
-
 /** False: the preview stays open. */
 export async function _napBoSungOk(): Promise<boolean> {
   if (!pending || !isAdmin() || _chanGhi()) return false
@@ -218,8 +204,8 @@ export async function _napBoSungOk(): Promise<boolean> {
       ...by,
     }))
     done = {
-      nk: take.nk ? await addMissing(FERTILISER_DIARY, diary) : 0,
-      lo: take.lo ? await addMissing(FERTILISER_PLANS, plans) : 0,
+      nk: take.nk ? (await _ghiLo(FERTILISER_DIARY, diary)).length : 0,
+      lo: take.lo ? (await _ghiLo(FERTILISER_PLANS, plans)).length : 0,
     }
     await runTransaction(page.db, async (transaction) => {
       const place = doc(page.db, FERTILISER_CONFIG, String(nam))

@@ -76,6 +76,40 @@ test('the year as a workbook and back: nothing new but the applications that a f
   expect(soSanhBoSung(again, year.plans, first.nkMoi)).toMatchObject({ nkMoi: [], nkDaCo: 3 })
 })
 
+test('a workbook with mistakes: each row is told, and no table with one takes the place of what is stored', () => {
+  const lots = [
+    ['Mã lô', 'Vườn cây', 'Diện tích (ha)', 'DT không bón (ha)', 'Thêm/bớt lần 1 (bao U/L/K/H)'],
+    ['VA1', 'KD', '3,5', '', '1/0/-1/0'],
+    ['va-1', 'KD', 4],
+    ['VA2', 'KD', 4, 5],
+    ['VA3', 'KD', 4, '', '1/o/0/0'],
+  ]
+  const applied = [
+    ['Mã lô', 'Ngày bón', 'U (bao)'],
+    ['VA1', '2026-05-03', 2.5],
+    ['VA1', '2026-05-03', ''],
+  ]
+  const doses = [
+    ['Vườn cây', 'Cơ cấu', 'L1 U (kg/ha)'],
+    ['KD', 'VC', 70],
+    ['KD', 'VC+HCVS', '6O'],
+  ]
+  const sheets = [
+    { name: SHEETS.chung, rows: [['Năm', 2026]] },
+    { name: SHEETS.plans, rows: lots },
+    { name: SHEETS.diary, rows: applied },
+    { name: SHEETS.doses, rows: doses },
+    { name: SHEETS.allocation, rows: [['Đơn vị'], ['VA']] },
+  ]
+  const { plans, nk, cfg, boQua } = docWorkbook(sheets as never, new Map())
+  expect([plans.map(({ loKey, dt, cd1 }) => [loKey, dt, cd1]), nk, cfg]).toEqual([
+    [['VA1', 3.5, [1, 0, -1, 0]]],
+    [],
+    {},
+  ])
+  expect(boQua).toHaveLength(7)
+})
+
 test('what a team wrote itself is not added once more; plans that differ stay as they are', () => {
   const row = { id: 'f', loKey: 'A', ngay: '2026-05-03', lan: 1, bao: [1, 0, 0, 0] } as unknown as DiaryRow
   const own = { ...row, id: 'app', bao: [1] }

@@ -3,7 +3,7 @@
 import type { DiaryRow, DoseRow, GardenClass, HistoryChange, LotPlan, YearConfig } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { dayOf, instantOf } from '#utils/dates'
+import { dayOf, instantOf, today } from '#utils/dates'
 import { type ReadSheet, readTable } from '#utils/excel'
 import { readNumber, round } from '#utils/numbers'
 import { documentId, fold } from '#utils/text'
@@ -87,13 +87,17 @@ export interface ParsedWorkbook {
 
 const text = (cell: unknown) => String((cell ?? '') as string).trim()
 const number = (cell: unknown) => (text(cell) ? readNumber(cell) : 0)
-/** "1/0/-2/0" */
-const four = (cell: unknown) => _arr4(text(cell).split('/'))
+/** "1/0/-2/0"; null for what is none. */
+const four = (cell: unknown) => {
+  const parts = text(cell).split('/')
+  return parts.every((part) => /^\s*[-+]?\d*\s*$/.test(part)) ? _arr4(parts) : null
+}
 
 type Lots = ReadonlyMap<string, Lot>
 
 /** `lots`: the catalog by lot keys, which knows team and point. */
 export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWorkbook {
+  const boQua: string[] = []
   const rowsOf = (key: keyof typeof SHEETS) =>
     sheets.find(({ name }) => fold(name) === fold(SHEETS[key]))?.rows ?? undefined
   const table = <Key extends string>(
@@ -102,13 +106,15 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     needed: readonly NoInfer<Key>[],
   ) => {
     const rows = rowsOf(key)
-    return rows && readTable(rows, columns, needed)?.records
+    const found = rows && readTable(rows, columns, needed)
+    if (rows?.length && !found)
+      boQua.push(`${SHEETS[key]}: không thấy cột ${needed.map((name) => `"${columns[name][0]}"`).join(', ')}`)
+    return found?.records
   }
   const general = new Map((rowsOf('chung') ?? []).map((row) => [fold(row[0]), row[1]]))
   const nam = Number(general.get(fold('Năm')))
   if (!(nam >= 2000 && nam <= 2100))
     throw new Error(`Không thấy năm ở trang "${SHEETS.chung}" — dùng file mẫu của chương trình bón phân.`)
-  const boQua: string[] = []
   const place = (loCode: string, typed: unknown = '') => {
     const loKey = _loKeyOf(loCode)
     const lot = lots.get(loKey)
@@ -116,17 +122,29 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     return { loCode, loKey, doi, idphongban: lot?.idphongban ?? '', idbophan: lot?.idbophan ?? '' }
   }
 
-  const plans = (table('plans', COLUMNS.plans, ['loCode']) ?? []).flatMap((row): LotPlan[] => {
+  const planned = new Map<string, LotPlan>()
+  for (const row of table('plans', COLUMNS.plans, ['loCode']) ?? []) {
     const code = text(row.loCode)
     const [dt, dtGiam] = [number(row.dt), number(row.dtGiam)]
     const vc = (text(row.vc).toUpperCase() || 'KD') as GardenClass
-    const skip = (why: string) => (boQua.push(`${SHEETS.plans}, dòng ${row.line}: ${why}`), [])
-    if (!code) return skip('thiếu mã lô')
-    if (dt === null || dt < 0 || dtGiam === null || dtGiam < 0) return skip(`diện tích lô ${code} không phải là số`)
-    if (!CLASSES.includes(vc)) return skip(`vườn cây "${text(row.vc)}" của lô ${code}`)
+    const [cd1, cd2] = [four(row.cd1), four(row.cd2)]
     const where = place(code, row.doi)
-    return [
-      {
+    const wrong = !code
+      ? 'thiếu mã lô'
+      : planned.has(where.loKey)
+        ? `lô ${code} đã có ở dòng trên`
+        : dt === null || dt < 0 || dtGiam === null || dtGiam < 0
+          ? `diện tích lô ${code} không phải là số`
+          : dtGiam > dt
+            ? `DT không bón của lô ${code} lớn hơn diện tích lô`
+            : !CLASSES.includes(vc)
+              ? `vườn cây "${text(row.vc)}" của lô ${code}`
+              : !cd1 || !cd2
+                ? `số bao thêm/bớt của lô ${code} không đọc được`
+                : ''
+    if (wrong) boQua.push(`${SHEETS.plans}, dòng ${row.line}: ${wrong}`)
+    else
+      planned.set(where.loKey, {
         id: `${nam}__${documentId(where.loKey, '_')}`,
         nam,
         ...where,
@@ -138,16 +156,15 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
         cocauKH: text(row.cocauKH) || text(row.cocau),
         pp: text(row.pp),
         tkHang: text(row.tkHang),
-        dt: round(dt, 4),
-        dtGiam: round(dtGiam, 4),
-        cd1: four(row.cd1),
-        cd2: four(row.cd2),
+        dt: round(dt!, 4),
+        dtGiam: round(dtGiam!, 4),
+        cd1: cd1!,
+        cd2: cd2!,
         ghiChu: text(row.ghiChu),
-      },
-    ]
-  })
+      })
+  }
+  const plans = [...planned.values()]
 
-  const planned = new Map(plans.map((plan) => [plan.loKey, plan]))
   const seen = new Map<string, number>()
   const nk = (table('diary', COLUMNS.diary, ['loCode', 'ngay']) ?? []).flatMap((row): ParsedWorkbook['nk'] => {
     const code = text(row.loCode)
@@ -159,6 +176,9 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     if (!ngay.startsWith(String(nam))) return skip(`ngày bón "${text(row.ngay)}" không thuộc năm ${nam}`)
     if (bao.some((count) => count === null || count < 0) || area === null || area < 0)
       return skip(`số bao hoặc diện tích của lô ${code} không phải là số`)
+    if (ngay > today()) return skip(`ngày bón "${text(row.ngay)}" sau hôm nay`)
+    if (!bao.every((count) => Number.isInteger(count)) || !bao.some(Boolean))
+      return skip(`số bao của lô ${code} phải là số nguyên, ít nhất một loại`)
     const where = place(code, planned.get(_loKeyOf(code))?.doi)
     const lan = lanOf(row.lan)
     const formAt = instantOf(row.formAt as string | number)?.toISOString()
@@ -188,7 +208,7 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     ]
   })
 
-  return { nam, nk, plans, cfg: configIn(table, general), boQua }
+  return { nam, nk, plans, cfg: configIn(table, general, boQua), boQua }
 }
 
 type Tables = (
@@ -197,39 +217,69 @@ type Tables = (
   needed: readonly string[],
 ) => Record<string, unknown>[] | undefined
 
-function configIn(table: Tables, general: ReadonlyMap<string, unknown>): Partial<YearConfig> {
-  const amounts = (row: Record<string, unknown>, prefix = '') => kinds(prefix).map((name) => number(row[name]) ?? 0)
+/** A table with a mistake in it is left out as a whole: it would take the place of the stored one. */
+function configIn(table: Tables, general: ReadonlyMap<string, unknown>, boQua: string[]): Partial<YearConfig> {
+  const amounts = (row: Record<string, unknown>, prefix = '') => kinds(prefix).map((name) => number(row[name]) ?? NaN)
+  const rowsOf = (
+    key: 'doses' | 'allocation' | 'rounding',
+    needed: readonly string[],
+    isWhole: (row: Record<string, unknown>) => unknown,
+  ) => {
+    const rows = table(key, COLUMNS[key], needed) ?? []
+    const wrong = rows.filter((row) => !isWhole(row))
+    for (const { line } of wrong)
+      boQua.push(`${SHEETS[key]}, dòng ${line as number}: thiếu tên hoặc có ô không phải là số — không nạp cả bảng này`)
+    return wrong.length ? [] : rows
+  }
+  const areNumbers = (list: readonly number[]) => list.every((one) => one >= 0)
   const cfg: Partial<YearConfig> = {}
-  const doses = table('doses', COLUMNS.doses, ['vc'])
-  if (doses?.length)
+  const classOf = (row: Record<string, unknown>) => (text(row.vc).toUpperCase() || 'KD') as GardenClass
+  const doses = rowsOf(
+    'doses',
+    ['vc'],
+    (row) =>
+      CLASSES.includes(classOf(row)) &&
+      text(classOf(row) === 'KD' ? row.cocau : row.namTrong) &&
+      areNumbers([...amounts(row, 'L1 '), ...amounts(row, 'L2 ')]),
+  )
+  if (doses.length)
     cfg.dinhLuong = doses.map((row): DoseRow => ({
-      vc: (text(row.vc).toUpperCase() || 'KD') as GardenClass,
+      vc: classOf(row),
       namTrong: text(row.namTrong),
       cocau: text(row.cocau),
       l1: amounts(row, 'L1 '),
       l2: amounts(row, 'L2 '),
     }))
-  const allocation = table('allocation', COLUMNS.allocation, ['doi', 'cach'])
-  if (allocation?.length) {
+  const wayOf = (row: Record<string, unknown>) =>
+    Object.entries(WAYS).find(([, name]) => fold(name) === fold(row.cach))?.[0]
+  const allocation = rowsOf(
+    'allocation',
+    ['doi', 'cach'],
+    (row) => text(row.doi) && wayOf(row) && areNumbers(amounts(row)),
+  )
+  if (allocation.length) {
     const phanBo: YearConfig['phanBo'] = {}
     const phanBoMua: YearConfig['phanBoMua'] = {}
     for (const row of allocation) {
-      const doi = text(row.doi).toUpperCase()
-      const way = Object.entries(WAYS).find(([, name]) => fold(name) === fold(row.cach))?.[0]
-      if (!doi || !way) continue
+      const [doi, way] = [text(row.doi).toUpperCase(), wayOf(row)!]
       if (way === 'mua') phanBoMua[doi] = amounts(row)
       else phanBo[doi] = { ...phanBo[doi], [way]: amounts(row) }
     }
     Object.assign(cfg, { phanBo, phanBoMua })
   }
-  const rounding = table('rounding', COLUMNS.rounding, ['doi', 'cocau'])
-  if (rounding?.length) {
+  const rounding = rowsOf(
+    'rounding',
+    ['doi', 'cocau'],
+    (row) => text(row.doi) && text(row.cocau) && amounts(row).every(Number.isFinite),
+  )
+  if (rounding.length) {
     const rows = rounding.map((row) => [`${text(row.doi).toUpperCase()}|${text(row.cocau)}`, row] as const)
     cfg.tronKH = Object.fromEntries(rows.map(([key, row]) => [key, amounts(row)]))
     cfg.ghiChuKH = Object.fromEntries(rows.flatMap(([key, row]) => (text(row.ghiChu) ? [[key, text(row.ghiChu)]] : [])))
   }
   const prices = TEN_NGAN.map((name) => number(general.get(fold(`Đơn giá ${name} (đ/kg)`))) ?? 0)
-  if (prices.some(Boolean)) cfg.donGia = prices
+  if (prices.every((price) => price > 0)) cfg.donGia = prices
+  else if (prices.some(Boolean)) boQua.push(`${SHEETS.chung}: thiếu đơn giá — không nạp đơn giá`)
   const methods = text(general.get(fold('PP bón')))
   if (methods)
     cfg.ppList = methods

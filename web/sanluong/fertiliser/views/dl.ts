@@ -3,8 +3,9 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf, showAlert } from '#components/dialog'
-import { settleNumber, typedNumber } from '#components/number-field'
+import { misread, settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
 import {
   type AreaTransfer,
   type DoseRow,
@@ -92,18 +93,26 @@ function edit(change: (config: YearConfig) => unknown) {
 
 // ---- fields
 
-const number = (value: unknown, set: (value: number) => unknown, label: string, decimals?: number) =>
+/** `zero`: what an empty field shows for nothing. */
+const number = (
+  value: unknown,
+  set: (value: number) => unknown,
+  label: string,
+  { decimals, zero = '' }: { decimals?: number; zero?: string } = {},
+) =>
   html`<input
     class="form-control form-control-sm text-end"
     style="min-width:5rem"
     inputmode="decimal"
     aria-label=${label}
     ?disabled=${!isAdmin()}
-    .defaultValue=${Number(value) ? typedNumber(value, { decimals, amount: true }) : ''}
+    .value=${unlessTyped(Number(value) ? typedNumber(value, { decimals, amount: true }) : zero)}
     @change=${({ target }: Event) => {
       const input = target as HTMLInputElement
-      const typed = input.value.trim() ? settleNumber(input, { decimals, amount: true }) : 0
-      if (typed !== null) edit(() => set(typed))
+      const typed = settleNumber(input, { decimals, amount: true })
+      if (typed === null && input.value.trim()) return
+      if (!typed) input.value = zero
+      edit(() => set(typed ?? 0))
     }}
   />`
 
@@ -113,7 +122,7 @@ const words = (value: string | undefined, set: (value: string) => unknown, label
     style="min-width:${width}"
     aria-label=${label}
     ?disabled=${!isAdmin()}
-    .defaultValue=${value ?? ''}
+    .value=${unlessTyped(value ?? '')}
     @change=${({ target }: Event) => edit(() => set((target as HTMLInputElement).value.trim()))}
   />`
 
@@ -149,7 +158,7 @@ const text = (name: keyof Copy['texts'], label: string, rows = 4) =>
       class="form-control"
       rows=${rows}
       ?disabled=${!isAdmin()}
-      .defaultValue=${working().texts[name]}
+      .value=${unlessTyped(working().texts[name])}
       @input=${({ target }: Event) => {
         working().texts[name] = (target as HTMLTextAreaElement).value
         touched = true
@@ -238,6 +247,7 @@ function allocationTable(config: YearConfig) {
       tyLeDuyet(config, team, group),
       (value) => (config.duyet[team] = { ...config.duyet[team], [group]: value }),
       `% DT được bón ${GROUP_NAMES[group]} ${team}`,
+      { zero: '0' },
     )
   const given = (team: string, key: 'thucong' | 'cogioi', label: string) =>
     fourCells(
@@ -298,7 +308,7 @@ function transferTable({ dieuChuyenDT }: YearConfig) {
                 <td>
                   ${select(['KD', 'KTCB'], row.nhom, (nhom) => _dcSua(at, { nhom: nhom as 'KD' }), 'Nhóm vườn', '—')}
                 </td>
-                <td>${number(row.ha, (ha) => _dcSua(at, { ha }), 'Hecta', 2)}</td>
+                <td>${number(row.ha, (ha) => _dcSua(at, { ha }), 'Hecta', { decimals: 2 })}</td>
                 <td>${words(row.ghiChu, (ghiChu) => _dcSua(at, { ghiChu }), 'Ghi chú', '12rem')}</td>
                 <td>${bin(() => _dcXoa(at), 'Xóa điều chuyển')}</td>
               </tr>`,
@@ -355,7 +365,7 @@ export function view() {
 // ---- saving
 
 export async function luuDL() {
-  if (_chanGhi() || !isAdmin()) return
+  if (_chanGhi() || !isAdmin() || misread('tab-bonphan')) return
   const { config, texts, from } = working()
   let mine: YearConfig
   try {

@@ -30,7 +30,7 @@ export function view() {
   return html`${_htmlDuyet(teams)} ${_htmlTongThe(teams)} ${_htmlCanDoi(teams)}
     <div class="k-bar align-items-center">
       <b>${plans.length} lô · bón ${ha(plans.reduce((sum, plan) => sum + dtBon(plan), 0))} ha</b>
-      <span class="k-push d-flex gap-2">
+      <span class="k-push d-flex flex-wrap gap-2">
         ${isAdmin() ? button('📥 Nạp Excel', year.plans.length || year.diary.length ? napBoSung : napExcel) : nothing}
         ${isAdmin() ? busyButton('📄 Kế hoạch công ty', () => vanBan('kh'), PAPER) : nothing}
         ${busyButton('📄 Báo cáo đội', () => vanBan('bc'), PAPER)} ${button('🕘 Lịch sử', moLichSu)}

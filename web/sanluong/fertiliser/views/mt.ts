@@ -2,8 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf, showAlert } from '#components/dialog'
-import { settleNumber, typedNumber } from '#components/number-field'
+import { misread, settleNumber, typedNumber } from '#components/number-field'
 import { empty, redraw } from '#components/screens'
+import { unlessTyped } from '#components/unless-typed'
 import { FERTILISER_CONFIG, type YearConfig } from '#records/fertiliser'
 import {
   type MachineRow,
@@ -16,15 +17,17 @@ import { emptyConfig } from '#sanluong/fertiliser/config'
 import { _chanGhi, _ls, isAdmin, page, SanluongBonPhan, shown, stamp, year } from '#sanluong/fertiliser/programme'
 import { ha, kilos, millions } from '#sanluong/fertiliser/texts'
 import { doc, runTransaction } from '#utils/db'
+import { mergedMembers } from '#utils/merged-members'
 import { showNumber } from '#utils/numbers'
 
 export const shared = { to: false, search: false }
 
-let typed: { from: YearConfig | null; settings: MachineSettings } | undefined
+let typed: { nam: number; from: YearConfig | null; settings: MachineSettings } | undefined
+const untouched = () => JSON.stringify(typed!.settings) === JSON.stringify(machineSettings(typed!.from))
 /** What somebody has typed stays until it is saved, or another year is shown. */
 function settings() {
-  if (!typed || typed.from?.nam !== year.cfg?.nam || (!typed.from && year.cfg))
-    typed = { from: year.cfg, settings: machineSettings(year.cfg) }
+  if (!typed || typed.nam !== year.nam || (typed.from !== year.cfg && (!typed.from || untouched())))
+    typed = { nam: year.nam, from: year.cfg, settings: machineSettings(year.cfg) }
   return typed.settings
 }
 
@@ -43,7 +46,7 @@ const number = (value: number, set: (value: number) => unknown, label: string, a
     inputmode="decimal"
     aria-label=${label}
     ?disabled=${!isAdmin()}
-    .defaultValue=${typedNumber(value, amount ? { decimals: 0 } : {})}
+    .value=${unlessTyped(typedNumber(value, amount ? { decimals: 0 } : {}))}
     @change=${({ target }: Event) => {
       set(settleNumber(target as HTMLInputElement, amount ? { decimals: 0, amount } : {}) ?? 0)
       redraw()
@@ -100,7 +103,7 @@ const priceCodes = () =>
                     class="form-control form-control-sm"
                     aria-label="Tên mã"
                     ?disabled=${!isAdmin()}
-                    .defaultValue=${code.ten}
+                    .value=${unlessTyped(code.ten)}
                     @change=${({ target }: Event) => {
                       const { map } = settings()
                       const name = (target as HTMLInputElement).value.trim()
@@ -189,10 +192,11 @@ export function view() {
 }
 
 export async function luuMT() {
-  if (_chanGhi() || !isAdmin()) return
+  if (_chanGhi() || !isAdmin() || misread('tab-bonphan')) return
   const missing = `Năm ${year.nam} chưa có định lượng — khai ở ⚙ Định lượng & phân bổ (hoặc nạp file) trước, rồi mới lưu mã đơn giá.`
   if (!year.cfg?.dinhLuong) return showAlert(missing)
   const { ma, map, ktcb } = settings()
+  const first = machineSettings(typed!.from)
   const place = doc(page.db, FERTILISER_CONFIG, String(year.nam))
   let saved: MachineSettings = settings()
   try {
@@ -201,8 +205,11 @@ export async function luuMT() {
       if (!found.exists()) throw new Error(missing)
       const stored = machineSettings(found.data() as YearConfig)
       const norms = { ...stored.ktcb }
-      for (const [key, norm] of Object.entries(ktcb)) norms[key] = { ...norms[key], ...norm }
-      saved = { ma: ma.map((code) => ({ ...code, ten: code.ten.trim() })), map, ktcb: norms }
+      for (const [key, norm] of Object.entries(ktcb))
+        norms[key] = mergedMembers(first.ktcb[key] ?? {}, norm, norms[key] ?? {})
+      // Codes are neither added nor taken away here: they are known by their place.
+      const codes = ma.map((code, at) => mergedMembers(first.ma[at] ?? code, code, stored.ma[at] ?? code))
+      saved = { ma: codes, map: mergedMembers(first.map, map, stored.map), ktcb: norms }
       transaction.update(place, { moiThau: saved, ...stamp() })
       _ls(transaction, {
         loai: 'cfg',

@@ -15,23 +15,20 @@ import { ha, kindsText } from '#sanluong/fertiliser/texts'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
+const dayFilter = (label: string, key: 'from' | 'to') =>
+  html`<label class="d-flex align-items-center gap-2"
+    >${label}
+    ${dateField({
+      value: filter[key],
+      change: (day: string) => {
+        filter[key] = day
+        redraw()
+      },
+    })}
+  </label>`
+
 export const filters = () =>
-  html`${dateField({
-    value: filter.from,
-    label: 'Từ ngày',
-    change: (day: string) => {
-      filter.from = day
-      redraw()
-    },
-  })}
-  ${dateField({
-    value: filter.to,
-    label: 'Đến ngày',
-    change: (day: string) => {
-      filter.to = day
-      redraw()
-    },
-  })}
+  html`${dayFilter('Từ ngày', 'from')} ${dayFilter('Đến ngày', 'to')}
   ${filterSelect(
     '',
     'Lần bón',
