@@ -93,3 +93,18 @@ test('who only enters results neither signs nor changes what is signed', async (
   await expect(write('b', { status: 'draft', signedByUserId: null })).rejects.toThrow()
   await write('b', { correctiveActionId: 'c' })
 })
+
+test('who approves signs the evaluations of others, not his own', async () => {
+  await withBackend(
+    {
+      [`${EVALUATIONS}/own`]: { ...draft, performerId: 'cao' },
+      [`${EVALUATIONS}/other`]: { ...draft, performerId: 'lan' },
+      'qualityRoleAssignments/1': { userId: 'cao', permissions: { canApprove: true } },
+      'qualityPermIndex/cao': { assignments: ['1'] },
+    },
+    { as: { uid: 'cao', role: 'user', appRolesCache: { chatluong: { roles: ['staff'] } } } },
+  )
+  const sign = (id: string) => updateDoc(doc(db, EVALUATIONS, id), { status: 'signed', signedByUserId: 'cao' })
+  await sign('other')
+  await expect(sign('own')).rejects.toThrow()
+})
