@@ -2,9 +2,11 @@
 import type { Operation } from '#backend/documents/admin'
 import { keepsWorkersOf } from '#backend/rules/workforce'
 import { mayWrite, staff } from '#backend/rules/people'
+import { workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { ASSIGNMENTS, TRANSFERS } from '#records/assignments'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { AUDIT_LOG } from '#records/audit-log'
+import { CHECKINS } from '#records/checkins'
 import { FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
@@ -60,7 +62,17 @@ function following({ backend: { documents } }: Call, from: string, to: string, n
     const compact = data.idnhanvien_caochoang.replace(/"id"\s*:\s*/g, '"id":')
     if (compact.includes(old)) change('plans', path, { idnhanvien_caochoang: compact.split(old).join(next) })
   }
-  const operations = [...changes].map(([path, data]): Operation => ({ update: path, data }))
+  // People without an account are known to the attendance page by their code.
+  const [face, newFace] = [from, to].map(workerFaceId) as [string, string]
+  for (const { path } of documents.list(CHECKINS, { where: [['employeeId', '==', face]] }))
+    change('others', path, { employeeId: newFace, employeeCode: to })
+  const [enrolled, place] = [`${FACES}/${face}`, `${FACES}/${newFace}`]
+  const enrolment = face !== newFace && !documents.get(place) && documents.get(enrolled)
+  const moved: Operation[] = enrolment
+    ? [{ set: place, data: { ...enrolment, ...changes.get(enrolled) } }, { delete: enrolled }]
+    : []
+  if (enrolment) changes.delete(enrolled)
+  const operations = [...[...changes].map(([path, data]): Operation => ({ update: path, data })), ...moved]
 
   for (const { path, data } of documents.list<AttendanceMonth>(ATTENDANCE_MONTHS, {
     where: [['idnhanvien', '==', from]],

@@ -1,6 +1,13 @@
 // Who keeps the company's people and its organisation: administrators, and whoever has a role for it on the personnel page.
+import { isDeepStrictEqual } from 'node:util'
 import { TEAMS } from '#records/departments'
-import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } from '#records/personnel'
+import {
+  type Assignment,
+  EMPLOYEE_POSITIONS,
+  type EmployeePosition,
+  type Personnel,
+  PERSONNEL,
+} from '#records/personnel'
 import type { PositionRole } from '#records/rights'
 import { APP, EDIT, isInReach, ORGANISE, reachOf, scopeOf } from '#nhansu/core/rights'
 import { allowedIn } from './app-rights'
@@ -9,9 +16,13 @@ import { changed, isAdmin, isOwn, mayWrite, positionOf, staff } from './people'
 
 export const organises = (ask: Ask) => isAdmin(ask) || (mayWrite(ask) && allowedIn(ask, APP, ORGANISE))
 
-/** Rights come from a global role and from grants; those stay the administrators'. So does the sign-in. */
-const closed = new Set(['role', 'isAdmin', 'appRolesCache', 'username', 'email', 'lastLogin', 'lastLoginDevice'])
-const ofNewPeople = new Set(['role', 'username', 'email'])
+/** Rights come from a global role and from grants; those stay the administrators'. So do sign-in and private data. */
+const kept = new Set(
+  `hoTen name employeeCode code gender dateOfBirth phone personalEmail photoUrl permanentAddress currentAddress
+  placeOfBirth ethnicity religion maritalStatus emergencyContact factory department team position positionId assignments
+  orderByDept hireDate contractType status disabled createdAt updatedAt`.split(/\s+/),
+)
+const ofNewPeople = new Set([...kept, 'role', 'username', 'email'])
 
 const isHigher = ({ isAdmin: marked, role }: Personnel) => marked === true || role === 'admin' || role === 'auditor'
 
@@ -37,11 +48,17 @@ const edits = (ask: Ask) => mayWrite(ask) && allowedIn(ask, APP, EDIT)
 export function keepsPeople(ask: Ask) {
   const [before, next] = [ask.doc, ask.next] as (Personnel | null)[]
   if (!next || isOwn(ask) || !edits(ask)) return false
-  const allowed = (name: string) => !closed.has(name) || (!before && ofNewPeople.has(name))
-  if (!changed(ask).every(allowed) || isHigher(next) || (!before && next.role !== 'user')) return false
+  const fields = before ? kept : ofNewPeople
+  if (!changed(ask).every((name) => fields.has(name)) || isHigher(next) || (!before && next.role !== 'user'))
+    return false
   // A department opens applications: nobody moves people into one that is not his.
   const { department = '' } = next
   const moves = department !== (before?.department ?? '')
+  const isTheirs = (one: Assignment) =>
+    [department, ''].includes(one.departmentId ?? '') ||
+    !!before?.assignments?.some((old) => isDeepStrictEqual(old, one)) ||
+    reaches(ask, { department: one.departmentId })
+  if (!(next.assignments ?? []).every(isTheirs)) return false
   return (
     (!before || reaches(ask, before, ask.id)) && (moves ? reaches(ask, { department }) : reaches(ask, next, ask.id))
   )
@@ -50,9 +67,12 @@ export function keepsPeople(ask: Ask) {
 /** The positions that somebody holds beside his main one. */
 export function keepsPositions(ask: Ask) {
   if (isAdmin(ask)) return true
+  const { departmentId: department } = (ask.next ?? {}) as EmployeePosition
+  if (department && department !== ask.doc?.departmentId && !reaches(ask, { department })) return false
   return [ask.doc, ask.next].every((entry) => {
-    const { userId } = (entry ?? {}) as EmployeePosition
+    const { userId, personnelId = userId } = (entry ?? {}) as EmployeePosition
     if (!entry) return true
+    if (personnelId !== userId) return false // it would count for both
     const person = userId && userId !== ask.caller?.uid && (ask.get(`${PERSONNEL}/${userId}`) as Personnel | null)
     return !!person && edits(ask) && !isHigher(person) && reaches(ask, person, userId)
   })

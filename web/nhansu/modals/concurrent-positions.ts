@@ -6,6 +6,7 @@ import { dateField } from '#components/date-field'
 import { busyButton, openDialog } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { Row } from '#nhansu/core/people'
+import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import type { EmployeePosition } from '#records/personnel'
@@ -64,6 +65,8 @@ export function openMultiPosition(id: string) {
     redraw()
   }
 
+  const within = NhansuPerms.departmentsFor(NhansuState.currentUser!)
+  const departments = departmentChoices(NhansuState.departments).filter(({ value }) => within?.includes(value) ?? true)
   const show = (wanted: boolean) => {
     adding = wanted
     redraw()
@@ -74,7 +77,7 @@ export function openMultiPosition(id: string) {
         <label class="col-12 col-md-6"
           >Phòng ban
           <select class="form-select" name="department">
-            ${choices(departmentChoices(NhansuState.departments), undefined, '-- Chọn --')}
+            ${choices(departments, undefined, '-- Chọn --')}
           </select>
         </label>
         <label class="col-12 col-md-6"

@@ -6,9 +6,10 @@ import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
 import type { Row } from '#nhansu/core/people'
+import { type Personnel, PERSONNEL } from '#records/personnel'
 import { PERMISSION_REQUESTS, type RightsChange, type RightsRequest } from '#records/rights'
 import { showDayTime } from '#utils/dates'
-import { db, doc, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
+import { db, doc, getDocFromServer, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { actionLabel, readChanges } from './change-log'
 import { assignRoles } from './grant'
@@ -41,9 +42,10 @@ const decide = (id: string, status: 'approved' | 'rejected', answer = '') =>
 async function approveReq({ id, targetUserId, requesterId, appId = '', roles = [] }: Row<RightsRequest>) {
   const user = userById(targetUserId || requesterId)
   if (!user) return showToast('Không còn người này trong danh sách.', 'error')
-  const { roles: own = [], scopes } = user.appRolesCache?.[appId] ?? {}
-  const departments = (scopes?.departments ?? []).filter((one) => one !== '*')
   try {
+    const now = (await getDocFromServer(doc(db, PERSONNEL, user.id))).data() as Personnel | undefined
+    const { roles: own = [], scopes } = now?.appRolesCache?.[appId] ?? {}
+    const departments = (scopes?.departments ?? []).filter((one) => one !== '*')
     await decide(id, 'approved')
     try {
       await assignRoles(user.id, appId, [...new Set([...own, ...roles])], departments)

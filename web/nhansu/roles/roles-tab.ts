@@ -8,11 +8,13 @@ import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { PositionRow } from '#nhansu/core/people'
 import type { PositionRole, RoleDefinition } from '#records/rights'
-import { db, deleteDoc, doc, serverTimestamp, setDoc } from '#utils/db'
+import { db, deleteDoc, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { modules } from '#utils/modules'
+import { knownRoles } from './constants'
 import {
   applications,
   appChoices,
+  appName,
   failed,
   holdersOf,
   logAudit,
@@ -31,7 +33,14 @@ const appId = () => chosen || applications[0]!.id
 async function deleteRole(role: RoleDefinition) {
   const name = role.roleName || role.roleId
   const held = holdersOf(role)
-  const text = held ? `⚠ Đang gán cho ${held} người — họ sẽ mất quyền theo vai trò này.` : ''
+  const byId = Object.hasOwn(knownRoles[role.appId] ?? {}, role.roleId)
+  const text = held
+    ? `⚠ Đang gán cho ${held} người — họ sẽ mất quyền theo vai trò này.${
+        byId
+          ? `\nRiêng quyền mà ${appName(role.appId)} gắn sẵn với mã "${role.roleId}" vẫn còn: đặt hạn dùng cho từng người để kết thúc.`
+          : ''
+      }`
+    : ''
   if (!(await ask({ title: `Xóa vai trò "${name}"?`, text, yes: 'Xóa vai trò', no: 'Giữ lại', danger: true }))) return
   try {
     await deleteDoc(doc(db, 'roleDefinitions', role.id))
@@ -78,44 +87,43 @@ function card(role: RoleDefinition) {
 
 // ---- the roles of positions
 
-/** Ticks that are not saved yet, by position and application. */
-const ticked = new Map<string, Set<string>>()
+/** Roles that were ticked or unticked and are not saved yet, by position and application. */
+const turned = new Map<string, ReadonlyMap<string, boolean>>()
 const keyOf = (position: string) => `${position}_${appId()}`
 
-const storedRoles = (position: string) =>
-  page.positionRoles.find((one) => one.positionId === position && one.appId === appId())?.roles ?? []
+const rolesWith = (stored: readonly string[] = [], changes: ReadonlyMap<string, boolean> = new Map()) =>
+  new Set([...stored, ...changes.keys()].filter((role) => changes.get(role) ?? true))
 
+/** Ticks that somebody else saved meanwhile stay. */
 async function savePosRole(position: PositionRow) {
   const key = keyOf(position.id)
-  const sent = ticked.get(key) ?? new Set(storedRoles(position.id))
+  const sent = turned.get(key)
   const known = new Set(rolesOf(appId()).flatMap(({ roleId, isActive }) => (isActive === false ? [] : roleId)))
-  const roles = [...sent].filter((role) => known.has(role))
   const place = doc(db, 'positionRoles', key)
-  const fields = { positionId: position.id, positionName: posName(position.id), appId: appId(), roles, autoApply: true }
+  const fields = { positionId: position.id, positionName: posName(position.id), appId: appId(), autoApply: true }
   try {
-    if (roles.length)
-      await setDoc(
-        place,
-        { ...(fields as PositionRole), updatedAt: serverTimestamp(), updatedBy: modules.currentUser?.id ?? '' },
-        { merge: true },
-      )
-    else await deleteDoc(place)
+    await runTransaction(db, async (transaction) => {
+      const now = (await transaction.get(place)).data() as PositionRole | undefined
+      const roles = [...rolesWith(now?.roles, sent)].filter((role) => known.has(role))
+      const stamps = { updatedAt: serverTimestamp(), updatedBy: modules.currentUser?.id ?? '' }
+      if (roles.length) transaction.set(place, { ...fields, roles, ...stamps }, { merge: true })
+      else if (now) transaction.delete(place)
+    })
   } catch (error) {
     return void failed(error)
   }
-  if (ticked.get(key) === sent) ticked.delete(key)
+  if (turned.get(key) === sent) turned.delete(key)
   showToast('Đã lưu vai trò mặc định theo chức vụ')
   await refresh()
 }
 
 function positionRow(position: PositionRow, offered: readonly RoleDefinition[]) {
   const key = keyOf(position.id)
-  const roles = ticked.get(key) ?? new Set(storedRoles(position.id))
+  const stored = page.positionRoles.find((one) => one.positionId === position.id && one.appId === appId())
+  const roles = rolesWith(stored?.roles, turned.get(key))
   const holders = [...page.held.values()].filter((held) => held.includes(position.id)).length
   const turn = (role: string) => () => {
-    const next = new Set(roles)
-    if (!next.delete(role)) next.add(role)
-    ticked.set(key, next)
+    turned.set(key, new Map([...(turned.get(key) ?? []), [role, !roles.has(role)]]))
     redraw()
   }
   return html`<tr>
@@ -141,7 +149,7 @@ function positionRow(position: PositionRow, offered: readonly RoleDefinition[]) 
       ${
         mayChange()
           ? busyButton('Lưu', () => savePosRole(position), {
-              look: ticked.has(key) ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary',
+              look: turned.has(key) ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary',
             })
           : nothing
       }

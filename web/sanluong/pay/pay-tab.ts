@@ -34,6 +34,7 @@ import {
   shownFundPrices,
   shownFunds,
   tab,
+  type TypedPrices,
 } from './pay'
 
 const MOST = 500
@@ -48,28 +49,27 @@ const teamChoices = () =>
   )
 
 /** What is typed over the stored prices, by the entry that it belongs to. */
-const typing = new Map<string, KindPrices>()
+const typing = new Map<string, TypedPrices>()
 
 function priceFields(
   entry: string,
   stored: KindPrices,
   mayEdit: boolean,
-  save: (typed: KindPrices) => Promise<boolean>,
+  save: (typed: TypedPrices) => Promise<boolean>,
 ) {
-  const typed = typing.get(entry) ?? stored
+  const shown = { ...stored, ...typing.get(entry) }
   return html`${LOAI.map(
     (kind) =>
       html`<div style="width:9.5rem">
         <label class="form-label" for="dg_${entry}_${kind}">${latexNames[kind]}</label>
         ${numberField({
           id: `dg_${entry}_${kind}`,
-          value: typed[kind] || (entry === 'pay' ? null : typed[kind]),
+          value: shown[kind] || (entry === 'pay' ? null : shown[kind]),
           decimals: 0,
           unit: 'đ/kg',
           readonly: !mayEdit,
           change: (value) => {
-            const { [kind]: _, ...others } = typing.get(entry) ?? stored
-            typing.set(entry, value === null ? others : { ...others, [kind]: value })
+            typing.set(entry, { ...typing.get(entry), [kind]: value })
             redraw()
           },
         })}
@@ -79,7 +79,7 @@ function priceFields(
     mayEdit
       ? busyButton('💾 Lưu đơn giá', async () => {
           const sent = typing.get(entry)
-          if ((await save(sent ?? stored)) && typing.get(entry) === sent) typing.delete(entry)
+          if ((await save(sent ?? {})) && typing.get(entry) === sent) typing.delete(entry)
           redraw()
         })
       : nothing

@@ -117,7 +117,14 @@ test('the page pays what the server reckons; representative accounts are no tapp
   expect(paid.reduce((sum, { _qkTT }) => sum + _qkTT, 0)).toBeCloseTo(40 * 0.2 * 0.9)
 
   Object.assign(tab, { source: 'trangthung', fundTeam: 'DV.PB.V' })
-  expect(await saveDgNguon({ nuoc: 9_000 })).toBe(true)
+  expect(await saveDgNguon({ nuoc: 8_000 })).toBe(true)
+  backend.documents.update('cansanluong_config/luong_dongia_nguon', {
+    dongia: { trangthung: { 'DV.PB.V': { nuoc: 8_000, day: 4_000 } } },
+  })
+  expect(await saveDgNguon({ nuoc: 9_000, chen: null })).toBe(true)
+  expect(backend.documents.get('cansanluong_config/luong_dongia_nguon')).toMatchObject({
+    dongia: { trangthung: { 'DV.PB.V': { nuoc: 9_000, day: 4_000 } } },
+  })
   await calcQuy()
   expect(shownFunds()).toMatchObject([{ fund: 'Quỹ tráng thùng', team: 'DV.PB.V', amount: expect.closeTo(64_800) }])
 })

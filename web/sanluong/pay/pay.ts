@@ -57,7 +57,10 @@ const priceRef = (name: string) => doc(db, COL.config, name)
 
 // ---- prices
 
-const numbers = (stored: KindPrices = {}): KindPrices =>
+/** The prices that were typed, and no others: somebody else may be changing those. Null: the field was emptied. */
+export type TypedPrices = Partial<Record<Loai, number | null>>
+
+const numbers = (stored: TypedPrices = {}): KindPrices =>
   Object.fromEntries(
     LOAI.flatMap((kind) => (Number.isFinite(Number(stored[kind] ?? NaN)) ? [[kind, Number(stored[kind])]] : [])),
   )
@@ -82,13 +85,9 @@ export async function loadPrices() {
   redraw()
 }
 
-const changed = (typed: KindPrices, shown: KindPrices) =>
-  LOAI.filter((kind) => (typed[kind] ?? 0) !== (shown[kind] ?? 0))
-
-/** Writes the prices that were changed: somebody else may be changing others. */
-export async function saveDongia(typed: KindPrices) {
+export async function saveDongia(typed: TypedPrices) {
   if (!guardEdit() || !tab.prices) return false
-  const change = Object.fromEntries(changed(typed, tab.prices).map((kind) => [kind, typed[kind] ?? 0]))
+  const change = Object.fromEntries(Object.entries(typed).map(([kind, price]) => [kind, price ?? 0]))
   try {
     const stamps = { updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
     await setDoc(priceRef(UNIT_PRICES), { ...change, ...stamps }, { merge: true })
@@ -104,18 +103,22 @@ export async function saveDongia(typed: KindPrices) {
 export const shownFundPrices = (): KindPrices => tab.funds?.[tab.source]?.[tab.fundTeam] ?? {}
 
 /** An empty field of a team leaves its kind to the price for all teams. */
-export async function saveDgNguon(typed: KindPrices) {
+export async function saveDgNguon(typed: TypedPrices) {
   if (!_isSlAdmin() || !mayWrite()) {
     await showAlert('Chỉ admin được sửa đơn giá.')
     return false
   }
   const { source, fundTeam: team } = tab
   if (!tab.funds) return false
-  const entry = Object.fromEntries(LOAI.map((kind) => [kind, typed[kind] ?? deleteField()]))
+  const all = Object.entries(typed)
   try {
-    const change = { dongia: { [source]: { [team]: entry } }, updatedAt: new Date().toISOString() }
-    await setDoc(priceRef(FUND_PRICES), change, { merge: true })
-    tab.funds = { ...tab.funds, [source]: { ...tab.funds[source], [team]: numbers(typed) } }
+    if (all.length) {
+      const entry = Object.fromEntries(all.map(([kind, price]) => [kind, price ?? deleteField()]))
+      const change = { dongia: { [source]: { [team]: entry } }, updatedAt: new Date().toISOString() }
+      await setDoc(priceRef(FUND_PRICES), change, { merge: true })
+      const prices = numbers({ ...tab.funds[source]?.[team], ...typed })
+      tab.funds = { ...tab.funds, [source]: { ...tab.funds[source], [team]: prices } }
+    }
     const whose = team === ALL_TEAMS ? 'Chung' : doiName(team) || team
     showToast(`✅ Đã lưu đơn giá ${NGUON_LABEL[source] ?? source} · ${whose}.`)
   } catch (error) {
@@ -144,7 +147,7 @@ export async function calcLuong() {
     if (unread.has('workers') || unread.has('doi')) throw new Error('Chưa tải được danh mục công nhân và đội.')
     const groups = new Set(WORKERS.filter(_isDaidien).map(({ idnhanvien }) => String(idnhanvien)))
     const earned = await SanluongYield.allocateForWorker(from, to, teams(), groups)
-    const { period, rules } = await SanluongYield.fetchPeriod(from, to)
+    const [{ period, rules }] = await Promise.all([SanluongYield.fetchPeriod(from, to), loadDongia()])
     Object.assign(tab, { list: withBucketShares(earned, period.weighings, rules), listOf: { from, to } })
   } catch (error) {
     tab.problem = `Lỗi tính lương: ${reasonOf(error)}`

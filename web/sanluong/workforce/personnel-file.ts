@@ -115,7 +115,7 @@ export async function saveFile(file: OpenFile) {
   const before = (stored.workHistory ?? []) as WorkPeriod[]
   const mine = filled(file.history)
   const { idnhanvien: maNV, idphongban = '', idbophan = '' } = worker
-  await runTransaction(db, async (transaction) => {
+  const meanwhile = await runTransaction(db, async (transaction) => {
     const now = (await transaction.get(refOf(worker))).data() as PersonnelFile | undefined
     const change = {
       ...base,
@@ -128,10 +128,15 @@ export async function saveFile(file: OpenFile) {
       updatedBy: me(),
     }
     transaction.set(refOf(worker), change, { merge: true })
-    if (!canPii || !Object.keys(pii).length) return
-    transaction.set(partOf(worker), { ...pii, maNV }, { merge: true })
-    transaction.set(doc(collection(db, AUDIT_LOG)), auditEntry('pii_edit', { maNV }))
+    if (canPii && Object.keys(pii).length) {
+      transaction.set(partOf(worker), { ...pii, maNV }, { merge: true })
+      transaction.set(doc(collection(db, AUDIT_LOG)), auditEntry('pii_edit', { maNV }))
+    }
+    return now
   })
+  // The register follows the file as it is now, not as this form first showed it.
+  if (meanwhile && !('hoTen' in base)) values.hoTen = textOf(meanwhile.hoTen)
+  if (meanwhile && !('ngayNghi' in base)) file.leftBefore = values.ngayNghi = textOf(meanwhile.ngayNghi)
 }
 
 /** Leaving day and name go on into the register; who leaves may leave panels behind. */

@@ -105,6 +105,15 @@ test('a file keeps what others changed meanwhile, and the register follows name 
   expect(get('sanluong_nhansu/CN1')).not.toHaveProperty('cccd')
   expect(get('sanluong_nhansu/CN1/private/info')).toMatchObject({ cccd: '009' })
   expect(get('cansanluong_workers/CN1')).toMatchObject({ ten_nhanvien: 'Lê An', ngay_nghi_viec: '2026-03-01' })
+  // Whoever only corrects a telephone number does not take back what a colleague recorded meanwhile.
+  const older = await readFile(workerById('CN1')!)
+  backend.documents.update('sanluong_nhansu/CN1', { ngayNghi: '2026-04-30' })
+  Object.assign(workerById('CN1')!, { ngay_nghi_viec: '2026-04-30' })
+  older.values.dienThoai = '0911'
+  await saveFile(older)
+  await followFile(older)
+  expect(workerById('CN1')).toMatchObject({ ngay_nghi_viec: '2026-04-30' })
+
   file.values.ngayNghi = ''
   await followFile(file)
   expect(get('cansanluong_workers/CN1')).not.toHaveProperty('ngay_nghi_viec')

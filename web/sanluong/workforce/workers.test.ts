@@ -25,6 +25,8 @@ const company = {
   'cansanluong_weighings/w1': { ngay: '2026-11-02', idnhanvien: 'CN00001', nuoc: 10 },
   'cansanluong_weighings/w2': { ngay: '2026-11-02', idnhanvien: 'CN00002', idnhanvien_caochoang: 'CN00001' },
   'cansanluong_weighings/w3': { ngay: '2026-11-02', idnhanvien: 'CN00009' },
+  'diemdanh_employees/nv_CN00001': { maNV: 'CN00001', name: 'An' },
+  'diemdanh_checkins/c1': { employeeId: 'nv_CN00001', employeeCode: 'CN00001' },
   'cansanluong_kehoach/k1': {
     ngay: '2026-11-02',
     idnhanvien: 'CN00002',
@@ -137,12 +139,15 @@ test('everything that names a code follows it to the new one, and two codes of o
   setCurrentUser('tester', { role: 'admin' })
   const get = (path: string) => backend.documents.get(path)
   const counts = await callFunction('recodeWorker', { id: 'CN00001', code: 'ns00001', kind: 'ns' })
-  expect(counts).toEqual({ weighings: 2, plans: 1, panels: 1, assignments: 0, others: 2 })
+  expect(counts).toEqual({ weighings: 2, plans: 1, panels: 1, assignments: 0, others: 4 })
   expect(get('cansanluong_workers/CN00001')).toBeNull()
   expect(get('cansanluong_workers/NS00001')).toMatchObject({ idnhanvien: 'NS00001', loai_cn: 'ns', ten_nhanvien: 'An' })
   expect(get('cansanluong_kehoach/k1')?.idnhanvien_caochoang).toBe('[{"id":"NS00001","name":"An"}]')
   expect(get('sanluong_nhansu/NS00001/private/info')).toEqual({ maNV: 'NS00001', cccd: '001' })
   expect(get('sanluong_nhansu/CN00001/private/info')).toBeNull()
+  expect(get('diemdanh_employees/nv_NS00001')).toEqual({ maNV: 'NS00001', name: 'An' })
+  expect(get('diemdanh_employees/nv_CN00001')).toBeNull()
+  expect(get('diemdanh_checkins/c1')).toEqual({ employeeId: 'nv_NS00001', employeeCode: 'NS00001' })
   await expect(callFunction('recodeWorker', { id: 'CN00002', code: 'CN00009', kind: 'cn' })).rejects.toThrow(
     'vừa được dùng',
   )
