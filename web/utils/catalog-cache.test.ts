@@ -126,6 +126,14 @@ test('what was saved without a network is in the list, and stays when the read f
   expect(await names()).toHaveLength(4)
 })
 
+test('without a network, a catalog that this device never had is no empty one', async () => {
+  await company()
+  await disableNetwork(db)
+  await expect(names()).rejects.toMatchObject({ code: 'unavailable' })
+  await enableNetwork(db)
+  expect(await names()).toHaveLength(3)
+})
+
 test('an empty answer does not wipe the list, unless this page deleted it', async () => {
   const { documents, store } = await company()
   await names()

@@ -14,6 +14,7 @@ import {
   writeCopy,
 } from './catalog-store'
 import {
+  answered,
   collection,
   doc,
   type DocumentReference,
@@ -211,6 +212,7 @@ async function reload(store: Firestore, name: string, stamp?: string, entry?: En
     memory.set(name, entry)
     return entry.d
   }
+  if (!entry) answered(snapshot)
   const rows = snapshot.docs.map((document) => ({ i: document.id, d: document.data() as Fields }))
   if (snapshot.metadata.fromCache) return entry && rows.length < entry.d.length ? overlaid(entry.d, rows, own) : rows
   if (!rows.length) {
