@@ -72,6 +72,8 @@ export const SanluongQhImport = {
     for (const [at, rows] of entries.entries())
       for (let from = 0; from < rows.length; from += 300) {
         const some = rows.slice(from, from + 300)
+        // The rest would be written over a newer roadmap, and go with this one.
+        if (replace && (await isOvertaken(stamp.updatedAt, nguon))) await clearOlder(stamp.updatedAt, nguon)
         await inTransactions(
           page.db,
           some,
@@ -110,6 +112,16 @@ export const SanluongQhImport = {
 function timeAfter(stored: readonly { data: Stamped }[]) {
   const times = stored.map(({ data }) => Date.parse(data.updatedAt ?? '') || 0)
   return new Date(times.reduce((latest, time) => Math.max(latest, time + 1), Date.now())).toISOString()
+}
+
+async function isOvertaken(mine: string, source: string) {
+  const newer = both.map((name) =>
+    readMany<Stamped>(collection(page.db, name), [
+      ['nguon', '==', source],
+      ['updatedAt', '>', mine],
+    ]),
+  )
+  return (await Promise.all(newer)).some(({ length }) => length)
 }
 
 /** Somebody else may import the same roadmap at the same moment: of two, the later one stays. */
