@@ -144,7 +144,11 @@ export const SlGiamSat = {
 // ---- the tab
 
 export async function render(lot: DossierRecord, { canEditLo, isAdmin }: Partial<DossierContext>) {
-  const visits = await SanluongMonitoring.load(lot.code)
+  // In a garden without a network a visit is written all the same.
+  const visits = await SanluongMonitoring.load(lot.code).catch((error: unknown) => {
+    console.warn('[giamsat]', error)
+    return undefined
+  })
   const mayWrite = canEditLo?.(lot) ?? true
   return () => {
     const state = stateOf(lot.key)
@@ -152,7 +156,16 @@ export async function render(lot: DossierRecord, { canEditLo, isAdmin }: Partial
   }
 }
 
-function list(visits: readonly Visit[], mayWrite: boolean, isAdmin: boolean) {
+const unread = html`<p class="alert alert-warning">
+  ⚠ Chưa tải được các lần đi lô trước.
+  <button type="button" class="btn btn-link px-0 py-md-0" data-act="tab" data-tab="giamsat">↻ Thử lại</button>
+</p>`
+
+function list(visits: readonly Visit[] | undefined, mayWrite: boolean, isAdmin: boolean) {
+  return [visits ? earlier(visits, isAdmin) : unread, below(mayWrite)]
+}
+
+function earlier(visits: readonly Visit[], isAdmin: boolean) {
   const count = (result: string) => visits.filter(({ ketLuan }) => ketLuan === result).length
   const [reminders, violations] = [count('nhacnho'), count('viham')]
   return html`${
@@ -164,16 +177,17 @@ function list(visits: readonly Visit[], mayWrite: boolean, isAdmin: boolean) {
           </p>`
         : html`<p>Lô này <b>chưa có lần giám sát nào được ghi nhận</b>.</p>`
     }
-    <div class="d-grid gap-2 mb-3">${visits.map((visit) => card(visit, isAdmin))}</div>
-    ${
-      mayWrite
-        ? html`<button type="button" class="btn btn-primary" @click=${() => SlGiamSat.open()}>
-            ＋ Ghi biên bản đi lô
-          </button>`
-        : modules.__RO_ACTIVE__
-          ? nothing
-          : html`<p class="text-secondary">🔒 Bạn không được giao đội/điểm tiếp nhận của lô này nên chỉ xem được.</p>`
-    }`
+    <div class="d-grid gap-2 mb-3">${visits.map((visit) => card(visit, isAdmin))}</div>`
+}
+
+function below(mayWrite: boolean) {
+  if (mayWrite)
+    return html`<button type="button" class="btn btn-primary" @click=${() => SlGiamSat.open()}>
+      ＋ Ghi biên bản đi lô
+    </button>`
+  return modules.__RO_ACTIVE__
+    ? nothing
+    : html`<p class="text-secondary">🔒 Bạn không được giao đội/điểm tiếp nhận của lô này nên chỉ xem được.</p>`
 }
 
 const thumbnails = (photos: readonly string[]) =>
