@@ -1,13 +1,17 @@
 // The register of nonconformities, which the laboratory and the management system share, and internal audits: an audit is
 // planned by the administrators, and answered by its auditor until it is completed.
 import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/contract'
 import { mayRun } from '#iso/audits/core/audits'
 import { isLaboratory, mayChange, statusOf, STEPS } from '#iso/nonconformities/core/register'
 import { signedContent } from '#records/corrective-actions'
 import { type AuditPlan, ISO_AUDIT_PLANS, type Nonconformity, QUESTION_SETS } from '#records/iso-audits'
+import type { NonconformingWork } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
+import { workLacks } from '#src/chatluong/registers/complaints/core/complaints-rules'
 import type { Ask, Rules } from './index'
 import { isIsoAdmin, isIsoOwner } from './iso'
+import { staysWhole } from './lab-registers'
 import { keeps } from './laboratory'
 import { changed, isJustNow, mayWrite, staff } from './people'
 
@@ -18,6 +22,9 @@ function keepsSigned({ doc, next }: Ask) {
   if (!Array.isArray(doc?.tepDaKy) || !doc.tepDaKy.length) return true
   return !!next && signedContent.every((field) => isDeepStrictEqual(doc[field], next[field]))
 }
+
+const lacksOf = (work: Data) => workLacks(work as unknown as NonconformingWork)
+const closesWhole = (ask: Ask) => ask.doc?.labKind !== 'nonconforming' || staysWhole(ask, lacksOf)
 
 /** The laboratory deletes its nonconforming work; corrective actions leave the register through the administrators. */
 function writesForLaboratory(ask: Ask) {
@@ -102,6 +109,7 @@ export const rules: Rules = {
     write: (ask) =>
       keepsSigned(ask) &&
       hasFreeNumber(ask) &&
+      closesWhole(ask) &&
       (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)),
   },
   [ISO_AUDIT_PLANS]: { read: (ask) => !!staff(ask), write: (ask) => isIsoAdmin(ask) || answersAudit(ask) },

@@ -1,9 +1,11 @@
 // What the laboratory's registers rest on stays: rooms and control samples with their sheets, files that a record names.
+import type { Data } from '#backend/contract'
 import type { FileRule, FileRules } from '#backend/files/contract'
 import type { Attachment } from '#records/attachments'
 import {
   CHEMICALS,
   COMMITMENTS,
+  type Complaint,
   COMPLAINTS,
   CONTROL_SAMPLES,
   CONTROL_SHEETS,
@@ -16,6 +18,7 @@ import {
   SUPPLIERS,
 } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
+import { complaintLacks } from '#src/chatluong/registers/complaints/core/complaints-rules'
 import { hasEnded } from '#src/chatluong/registers/environment/core/environment-rules'
 import { controlEnded } from '#src/chatluong/registers/stability/core/stability-rules'
 import { today } from '#utils/dates'
@@ -44,7 +47,16 @@ function oneOpen<Sheet extends EnvSheet | ControlSheet>(
   return { read: keeps.read, write: (ask) => keeps.write(ask) && isFirst(ask) }
 }
 
+/** What closed work rests on stays, also for who had it open before it was closed. */
+export function staysWhole({ doc, next }: Ask, lacks: (record: Data) => readonly string[]) {
+  if (!doc || next?.trangThai !== 'dong') return true
+  const before = doc.trangThai === 'dong' ? lacks(doc) : []
+  return lacks(next).every((one) => before.includes(one))
+}
+const lacksOf = (complaint: Data) => complaintLacks(complaint as unknown as Complaint)
+
 export const rules: Rules = {
+  [COMPLAINTS]: { read: keeps.read, write: (ask) => keeps.write(ask) && staysWhole(ask, lacksOf) },
   [ENV_AREAS]: namedBy(ENV_SHEETS, 'ts.khuVucId'),
   [ENV_SHEETS]: oneOpen<EnvSheet>(ENV_SHEETS, ({ ts }) => ts.khuVucId, hasEnded),
   [CONTROL_SAMPLES]: namedBy(CONTROL_SHEETS, 'ts.mauId'),

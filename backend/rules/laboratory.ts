@@ -40,7 +40,7 @@ import {
   PT_PROVIDERS,
   PT_ROUNDS,
 } from '#records/laboratory-assurance'
-import { CHEMICALS, COMMITMENTS, COMPLAINTS, REVIEWS, RISK_ROUNDS, SUPPLIERS } from '#records/laboratory-registers'
+import { CHEMICALS, COMMITMENTS, REVIEWS, RISK_ROUNDS, SUPPLIERS } from '#records/laboratory-registers'
 import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { holdsOn } from '#src/chatluong/frame/core/assignments'
 import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/assurance/core/validation-data'
@@ -209,7 +209,6 @@ const approves = (ask: Ask) => mayInLaboratory(ask, 'canApprove')
 export const rules: Rules = {
   [OLDER_CORRECTIONS]: keeps,
   [OLDER_NONCONFORMING]: keeps,
-  [COMPLAINTS]: keeps,
   [COMMITMENTS]: register('canApprove', 'canManageHR'),
   [RISK_ROUNDS]: register('canApprove', 'canManageHR'),
   [REVIEWS]: signedBy('tepBienBan', register('canApprove', 'canManageHR')),

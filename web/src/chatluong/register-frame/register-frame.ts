@@ -119,6 +119,9 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     if (elsewhere === 'permission-denied' && options.closed && (await book.load()))
       if (options.closed(book.byId(open) ?? {}))
         return 'Hồ sơ này đã được khóa bằng bản ký trên máy khác. Mở lại hồ sơ để xem.'
+    // With what others have made of it, it may lack something now.
+    if (elsewhere === 'permission-denied' && (await freshen()) && row)
+      return options.check(row, true) || reasonOf(error)
     return reasonOf(error)
   }
 

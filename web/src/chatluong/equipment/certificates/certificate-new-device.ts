@@ -47,6 +47,7 @@ export function openNewDevice(cert: ReadCertificate, source: string, made: (devi
           showToast('Phải có mã và tên thiết bị', 'warning')
           return false
         }
+        await devices.load() // somebody else may have added it
         if (equipment.some(({ code }) => codeForm(code) === codeForm(fields.code))) {
           const text = `Mã "${fields.code}" đã có trong danh mục — chọn thiết bị đó ở ô gán thay vì tạo mới`
           showToast(text, 'error')

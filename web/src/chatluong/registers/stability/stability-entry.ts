@@ -1,5 +1,6 @@
 // The entry of a control reading, and what it says about the device.
 import { html, nothing } from 'lit-html'
+import { typedNumber } from '#components/number-field'
 import type { ControlReading, ControlSheet } from '#records/laboratory-registers'
 import { inOrder } from '#src/chatluong/frame/core/readings'
 import {
@@ -28,7 +29,7 @@ function preview(sheet: ControlSheet, soDoc: number | null) {
   const giaTri = correctedValue(soDoc, ts)
   const { ma, chu } = conclude(giaTri, ts)
   return html`<div class="alert ${alerts[ma]} py-2 mb-0" role="status">
-    ${ts.shc ? html`<div>${soDoc} + ${ts.shc} = ${showValue(giaTri, ts)} ${ts.donVi}</div>` : nothing}
+    ${ts.shc ? html`<div>${typedNumber(soDoc)} + ${typedNumber(ts.shc)} = ${showValue(giaTri, ts)} ${ts.donVi}</div>` : nothing}
     <b>${chu || 'Mẫu không có giới hạn: không kết luận được'}</b>
     ${ruleLines(runRules([...inOrder(sheet.dongDo, dayOf), { giaTri }], ts))}
   </div>`

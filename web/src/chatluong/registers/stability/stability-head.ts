@@ -1,4 +1,5 @@
 // What the head of a control sheet tells, on the screen and on paper.
+import { typedNumber } from '#components/number-field'
 import type { ControlSheet } from '#records/laboratory-registers'
 import { controlLimits, showValue } from '#src/chatluong/registers/stability/core/stability-rules'
 import { tenMay } from '#src/chatluong/next-steps/next-steps-shared'
@@ -17,6 +18,6 @@ export function controlHead({ ts, thietBiId, ngayBatDau, nguoiLap }: ControlShee
     ['±SD', limits ? `${value(limits.low)} – ${value(limits.high)}` : '—'],
     ['Min – Max', limits ? `${value(limits.min)} – ${value(limits.max)}` : '—'],
     ['Thiết bị chuẩn', tenMay(ts.tbTheoDoiId) || '—'],
-    ['Số hiệu chính / U', `${ts.shc || 0} / ${ts.u || 0}`],
+    ['Số hiệu chính / U', `${typedNumber(ts.shc || 0)} / ${typedNumber(ts.u || 0)}`],
   ]
 }

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { ControlSheet } from '#records/laboratory-registers'
 import { controlLimits, judgedControls, showValue } from '#src/chatluong/registers/stability/core/stability-rules'
 import { factsTable, printRegister, printTable } from '#src/chatluong/register-frame/register-print'
-import { tenMay } from '#src/chatluong/next-steps/next-steps-shared'
+import { _tbTim } from '#src/chatluong/equipment/equipment'
 import { showDay } from '#utils/dates'
 import { controlHead } from './stability-head'
 
@@ -35,6 +35,7 @@ export function printControlSheet(sheet: ControlSheet) {
 
 export function printControlChart(sheet: ControlSheet, [image]: readonly string[]) {
   const { ts, maPhieu, thietBiId, ngayBatDau, dongDo } = sheet
+  const device = _tbTim(thietBiId)
   const limits = controlLimits(ts)
   const span = (from: number, to: number) => `${showValue(from, ts)} – ${showValue(to, ts)}`
   const period = [ngayBatDau, ts.hanDung].filter(Boolean).map(showDay).join(' – ')
@@ -46,7 +47,7 @@ export function printControlChart(sheet: ControlSheet, [image]: readonly string[
     form,
     signs: ['Người kiểm tra', 'Phụ trách phòng'],
     body: html`${factsTable([
-        ['Thiết bị', tenMay(thietBiId)],
+        ['Thiết bị', device ? `${device.name} (${device.code})` : ''],
         ['Chỉ tiêu', `${ts.chiTieuTen}${ts.donVi ? ` (${ts.donVi})` : ''}`],
         ['Trung bình', limits ? showValue(limits.mean, ts) : ''],
         ['± SD', limits ? span(limits.low, limits.high) : ''],

@@ -1,6 +1,7 @@
 // The control sheets, each of a device with a control sample, and a new one.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
+import { typedNumber } from '#components/number-field'
 import { showToast } from '#components/toast'
 import type { ControlReading, ControlSample, ControlSheet } from '#records/laboratory-registers'
 import {
@@ -93,9 +94,9 @@ function parameters(sample: ControlSample) {
   const { mean, low, high, min, max, shc, u } = limits
   const value = (number: number) => showValue(number, sample)
   const more = [
-    `Làm tròn ${stepOf(sample)}`,
-    shc && `số hiệu chính ${shc}`,
-    u && `U của chuẩn ${u}`,
+    `Làm tròn ${typedNumber(stepOf(sample))}`,
+    shc && `số hiệu chính ${typedNumber(shc)}`,
+    u && `U của chuẩn ${typedNumber(u)}`,
     sample.hanDung && `HSD ${showDay(sample.hanDung)}`,
   ]
   return html`Mean ${value(mean)} ${sample.donVi} · ±SD ${value(low)} – ${value(high)} · Max–Min ${value(min)} –
