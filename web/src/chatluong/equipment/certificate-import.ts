@@ -10,6 +10,7 @@ import { idNow, isLocal } from '#utils/device-list'
 import { publish } from '#utils/modules'
 import { takePages } from '#utils/pdf'
 import { saveFile } from '#utils/save-file'
+import { documentId } from '#utils/text'
 import { openNewDevice } from './certificates/certificate-new-device'
 import { openScan, readCertificates, recordedNumbers, type Scan } from './certificates/certificate-reading'
 import { reviewView } from './certificates/certificate-review'
@@ -215,7 +216,8 @@ async function store({ scan }: Import, row: ImportRow) {
   const file = new File([bytes], `${numberOf(row)}.pdf`, { type: 'application/pdf' })
   const { url, ten, duong } = await attachFile(`qlcl/equipmentRecords/${equipId}`, file)
   const fields = { ...recordOf(row, _tbTim(equipId)), fileUrl: url, fileName: ten, filePath: duong }
-  const id = await changeRecord({ id: recorded?.id, fields })
+  const paper = documentId(['giay', equipId, numberOf(row), cert.calibratedAt, cert.pageStart].join('_'))
+  const id = await changeRecord({ id: recorded?.id, paper, fields })
   Object.assign(row, { applied: true, chosen: false, recorded: { id, ngay: cert.calibratedAt, equipId } })
 }
 

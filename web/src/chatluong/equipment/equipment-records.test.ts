@@ -16,6 +16,14 @@ const certificate = (equipId: string, ngay: string, more: Partial<DeviceRecord> 
 })
 const baotri = { chuKy: 3, moc: '2026-01' }
 
+test('a paper that two devices read at the same moment is stored once', async () => {
+  const backend = await withBackend({ [`${LAB_EQUIPMENT}/a`]: { code: 'A' } })
+  const fields = certificate('a', '2026-05-20', { soGiay: 'HC-1' })
+  const ids = await Promise.all([1, 2].map(() => changeRecord({ paper: 'giay_a_HC-1', fields })))
+  expect(ids).toEqual(['giay_a_HC-1', 'giay_a_HC-1'])
+  expect(backend.documents.list(EQUIPMENT_RECORDS)).toHaveLength(1)
+})
+
 test('the plans of devices follow their certificates, and only these', async () => {
   vi.setSystemTime(new Date('2026-06-01T03:00:00Z'))
   onTestFinished(() => void vi.useRealTimers())

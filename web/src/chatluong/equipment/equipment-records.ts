@@ -57,14 +57,27 @@ function isAhead(device: LabDevice, records: readonly DeviceRecord[], old?: Devi
 interface Change {
   /** The stored record; a new one without. */
   id?: string
+  /** Of a new one that comes from a paper: the same paper, read on two devices at once, is stored once. */
+  paper?: string
   /** Its new fields; null deletes it for good. */
   fields: Partial<Omit<DeviceRecord, 'id'>> | null
 }
 
-export function changeRecord({ id, fields }: Change) {
+const isSamePaper = (one: object, other: object) =>
+  (['equipId', 'soGiay', 'ngay'] as const).every(
+    (field) => (one as Partial<DeviceRecord>)[field] === (other as Partial<DeviceRecord>)[field],
+  )
+
+export function changeRecord({ id, paper, fields }: Change) {
   const records = collection(db, EQUIPMENT_RECORDS)
-  const ref = id ? doc(records, id) : doc(records)
+  const place = doc(records, ...(id ? [id] : []))
   return runTransaction(db, async (transaction) => {
+    let ref = place
+    if (paper && !id) {
+      const there = (await transaction.get(doc(records, paper))).data()
+      if (there && isSamePaper(there, fields!)) return paper
+      if (!there) ref = doc(records, paper)
+    }
     const stored = id ? await transaction.get(ref) : undefined
     if (stored && !stored.exists()) throw new Error('Bản ghi này đã bị xoá ở máy khác.')
     const old = stored && ({ ...stored.data(), id: ref.id } as DeviceRecord)

@@ -1,5 +1,5 @@
 // A device that the register lacks, made from its certificate.
-import { openDialog } from '#components/dialog'
+import { openDialog, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import type { LabDevice } from '#records/laboratory-devices'
 import { codeForm, type ReadCertificate } from '#src/chatluong/equipment/core/scanned-certificates'
@@ -57,14 +57,21 @@ export function openNewDevice(cert: ReadCertificate, source: string, made: (devi
           `Lập từ giấy ${cert.certNo ?? ''} (AI đọc ${source})`,
           cert.idCode && `Mã nhận dạng trên giấy: ${cert.idCode}`,
         ]
-        const id = await devices.save({
+        const record = {
           ...fields,
           status: 'active',
           plan: {},
           indicators: {},
           note: note.filter(Boolean).join(' · '),
           createdBy: modules.currentUser?.id ?? '',
-        })
+        } as const
+        let id: string
+        try {
+          id = await devices.save(record)
+        } catch (error) {
+          showToast(`Không tạo được thiết bị: ${reasonOf(error)}`, 'error')
+          return false
+        }
         await loadEquipment()
         const device = _tbTim(id)
         if (device) made(device)

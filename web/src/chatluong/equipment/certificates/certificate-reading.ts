@@ -34,6 +34,9 @@ export interface Scan {
 }
 
 export async function openScan(file: File): Promise<Scan> {
+  await import('pdf-lib').catch((error: unknown) => {
+    throw new Error('Không tải được thư viện tách PDF', { cause: error })
+  })
   const document = await editPdf(file).catch((error: unknown) => {
     throw new Error('Không mở được tệp này: tệp hỏng hoặc không phải PDF.', { cause: error })
   })
