@@ -46,12 +46,11 @@ export function table<Row>(options: PlainTable<Row>) {
   const columns = options.columns.filter((column) => !!column)
   const line = (row: Row, place: number) =>
     html`<tr class=${rowClass?.(row, place) ?? nothing}>
-      ${columns.map(
-        (column, at) =>
-          html`<td class=${lookOf(column)} data-label=${stack && at && !column.end ? column.label : nothing}>
-            ${column.show(row, place)}
-          </td>`,
-      )}
+      ${columns.map((column, at) => {
+        const value = column.show(row, place)
+        const named = stack && at && !column.end && (value || value === 0) && value !== nothing
+        return html`<td class=${lookOf(column)} data-label=${named ? column.label : nothing}>${value}</td>`
+      })}
     </tr>`
   return html`<div class="k-scroll" style=${height ? `max-height:${height}` : nothing}>
     <table class="table table-hover k-table m-0 ${stack ? 'k-stack' : ''}">

@@ -82,17 +82,17 @@ const afternoon = ({ cao_chieu, vanban_duyet = '', lo_cao_chieu = '' }: TappingR
 const tappingRow = (one: TappingRegistration) =>
   html`<tr>
     <td><strong>${toNameHT(one.idbophan)}</strong></td>
-    <td class=${isTooEarly(one.gio_cao) ? 'text-danger' : ''}>
+    <td class=${isTooEarly(one.gio_cao) ? 'text-danger' : ''} data-label="Giờ cạo">
       <strong>${one.gio_cao}${isTooEarly(one.gio_cao) ? ' ⚠' : ''}</strong>
     </td>
-    <td>${one.gio_trut}</td>
-    <td>${one.gio_boc_tap}</td>
-    <td>${one.che_do}</td>
-    <td>${one.idphiencao}</td>
-    <td class="k-num">${one.so_cn}</td>
-    <td class="k-wrap">${one.lo_cao}</td>
-    <td class="k-wrap">${one.lo_tap}</td>
-    <td>${afternoon(one)}</td>
+    <td data-label="Giờ trút">${one.gio_trut}</td>
+    <td data-label="Bóc tạp">${one.gio_boc_tap}</td>
+    <td data-label="Chế độ">${one.che_do}</td>
+    <td data-label="Phiên">${one.idphiencao}</td>
+    <td class="k-num" data-label="Số CN">${one.so_cn}</td>
+    <td class="k-wrap" data-label="Lô cạo">${one.lo_cao}</td>
+    <td class="k-wrap" data-label="Lô lấy mủ tạp">${one.lo_tap}</td>
+    <td data-label=${isYes(one.cao_chieu) ? 'Cạo chiều' : nothing}>${afternoon(one)}</td>
     <td>
       ${isYes(one.dung_han) ? html`<span class="k-st ok">Đúng hạn</span>` : html`<span class="k-st bad">Trễ</span>`}
     </td>
@@ -109,13 +109,13 @@ const stimulantRow = (one: StimulantApplication) => {
     <td>${toNameHT(one.idbophan)}</td>
     <td><strong>${one.idvc_danhmuc_lo}</strong>${_chiDuongLo(one.idvc_danhmuc_lo)}</td>
     <td>${one.loai_thuoc}</td>
-    <td class="k-num">${some(one.nong_do, 1, '%')}</td>
-    <td class="k-num">${some(one.lieu_luong, 1)}</td>
+    <td class="k-num" data-label="Nồng độ">${some(one.nong_do, 1, '%')}</td>
+    <td class="k-num" data-label="Liều lượng">${some(one.lieu_luong, 1)}</td>
     <td>${one.phuong_phap}</td>
-    <td class="k-num">${some(one.pct_cay, 0, '%')}</td>
-    <td class="k-num">${one.so_cay === undefined ? '' : fmt(one.so_cay)}</td>
-    <td class="k-num">${one.lan_boi}</td>
-    <td class=${missing ? 'k-num text-danger fw-bold' : 'k-num'}>
+    <td class="k-num" data-label="% cây">${some(one.pct_cay, 0, '%')}</td>
+    <td class="k-num" data-label="Số cây">${one.so_cay === undefined ? '' : fmt(one.so_cay)}</td>
+    <td class="k-num" data-label="Lần bôi">${one.lan_boi}</td>
+    <td class=${missing ? 'k-num text-danger fw-bold' : 'k-num'} data-label="Cấp / dùng / trả">
       ${[kl_cap_phat, kl_su_dung, kl_tra_lai].map((kg) => String(kg).replace('.', ',')).join(' / ')}${missing ? ' ⚠' : ''}
     </td>
     <td>${one.nguoi_boi}</td>
@@ -126,7 +126,7 @@ const table = (title: string, heads: readonly string[], rows: readonly unknown[]
   html`<section class="card mb-3">
     <h2 class="card-header h5 m-0">${title} (${rows.length})</h2>
     <div class="k-scroll">
-      <table class="table table-hover k-table">
+      <table class="table table-hover k-table k-stack">
         <thead>
           <tr>
             ${heads.map((head) => html`<th>${head}</th>`)}

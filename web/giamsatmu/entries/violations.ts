@@ -129,6 +129,7 @@ const rows = (found: readonly ViolationEntry[]) =>
       { label: 'Người nhập', show: (entry) => entry.nguoiNhap },
     ],
     rows: found,
+    stack: true,
     none: html`<p class="card-body m-0">Chưa có bản ghi.</p>`,
   })
 

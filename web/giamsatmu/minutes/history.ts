@@ -110,6 +110,7 @@ export function lsBoQuen() {
         },
       ],
       rows: visits.slice(0, SHOWN),
+      stack: true,
     })}
     <p class="card-body m-0">
       Xếp lâu nhất lên đầu · ${visits.filter(({ last }) => !last).length} điểm chưa được giám sát lần nào · chỉ hiện 20
@@ -118,25 +119,6 @@ export function lsBoQuen() {
 }
 
 // ---- the month
-
-const line = (one: Listed) =>
-  html`<tr>
-    <td>
-      <button type="button" class="btn btn-link p-0" title="Mở biên bản" @click=${() => goTo('bb', one.id)}>
-        ${showDay(one.ngay)}
-      </button>
-    </td>
-    <td>${one.toGiamSatTen}</td>
-    <td>${one.toTruongTen}</td>
-    <td>${one.doiTen}</td>
-    <td class="k-wrap">${pointOf(one)}</td>
-    <td>${stateTag(bbTrangThai(one))}</td>
-    <td class="k-num">${members(one).length}</td>
-    <td class="k-num">${signed(one)}</td>
-    <td class="k-num">${entered(one)}/${Object.keys(BB_KHOI).length}</td>
-  </tr>`
-
-const heads = 'Ngày|Tổ giám sát|Tổ trưởng|Đội SX|Điểm tiếp nhận|Trạng thái|Thành viên|Đã ký|Mục đã nhập'.split('|')
 
 export function lsRender() {
   const { rows = [] } = state
@@ -148,24 +130,33 @@ export function lsRender() {
       kpi(fmt(new Set(rows.map(({ diemGiao }) => diemGiao)).size), 'Điểm đã giám sát', '', `trên ${TOS.length} điểm`),
     ])}
     <section class="card mt-3">
-      <div class="k-scroll">
-        <table class="table table-hover k-table m-0">
-          <thead>
-            <tr>
-              ${heads.map((head, at) => html`<th class=${at > 5 ? 'k-num' : ''}>${head}</th>`)}
-            </tr>
-          </thead>
-          <tbody>
-            ${
-              rows.length
-                ? rows.map(line)
-                : html`<tr>
-                    <td colspan=${heads.length}>Tháng này chưa có biên bản giám sát.</td>
-                  </tr>`
-            }
-          </tbody>
-        </table>
-      </div>
+      ${table({
+        columns: [
+          {
+            label: 'Ngày',
+            show: (one) =>
+              html`<button
+                type="button"
+                class="btn btn-link p-0"
+                title="Mở biên bản"
+                @click=${() => goTo('bb', one.id)}
+              >
+                ${showDay(one.ngay)}
+              </button>`,
+          },
+          { label: 'Tổ giám sát', show: (one) => one.toGiamSatTen },
+          { label: 'Tổ trưởng', show: (one) => one.toTruongTen },
+          { label: 'Đội SX', show: (one) => one.doiTen },
+          { label: 'Điểm tiếp nhận', show: pointOf, long: true },
+          { label: 'Trạng thái', show: (one) => stateTag(bbTrangThai(one)) },
+          { label: 'Thành viên', show: (one) => members(one).length, number: true },
+          { label: 'Đã ký', show: signed, number: true },
+          { label: 'Mục đã nhập', show: (one) => `${entered(one)}/${Object.keys(BB_KHOI).length}`, number: true },
+        ],
+        rows,
+        none: html`<p class="card-body m-0">Tháng này chưa có biên bản giám sát.</p>`,
+        stack: true,
+      })}
     </section>`
 }
 

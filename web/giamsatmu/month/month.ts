@@ -57,13 +57,15 @@ function teams() {
 const signed = (value: number | undefined) => (value === undefined ? '' : `${value > 0 ? '+' : ''}${fmt(value, 1)}%`)
 
 const cells = (row: MonthRow) =>
-  html`<td class="k-num">${fmt(row.days)}</td>
-    <td class="k-num">${fmt(row.expected)}</td>
-    <td class="k-num">${fmt(row.returned)}</td>
-    <td class="k-num">${signed(row.difference)}</td>
-    <td class="k-num">${row.each === undefined ? '' : fmt(row.each, 1)}</td>
-    <td class="k-num">${row.violations || ''}</td>
-    <td class="k-num">${row.inspections || ''}</td>`
+  html`<td class="k-num" data-label="Ngày có cân">${fmt(row.days)}</td>
+    <td class="k-num" data-label="Dự kiến">${fmt(row.expected)}</td>
+    <td class="k-num" data-label="Qui trả">${fmt(row.returned)}</td>
+    <td class="k-num" data-label="Chênh lệch">${signed(row.difference)}</td>
+    <td class="k-num" data-label=${row.each === undefined ? nothing : 'kg/công'}>
+      ${row.each === undefined ? '' : fmt(row.each, 1)}
+    </td>
+    <td class="k-num" data-label=${row.violations ? 'Vi phạm' : nothing}>${row.violations || ''}</td>
+    <td class="k-num" data-label=${row.inspections ? 'Phiếu kỹ thuật' : nothing}>${row.inspections || ''}</td>`
 
 export async function bcExport() {
   const all = teams()
@@ -140,7 +142,7 @@ export const month = () => {
       ${
         state.rows
           ? html`<div class="k-scroll">
-              <table class="table table-hover k-table">
+              <table class="table table-hover k-table k-stack">
                 <thead>
                   <tr>
                     <th>Điểm tiếp nhận</th>
@@ -165,7 +167,7 @@ export const month = () => {
                               ${rows.map(
                                 (row) =>
                                   html`<tr>
-                                    <td class="ps-4">${pointName(row)}</td>
+                                    <td class="ps-md-4">${pointName(row)}</td>
                                     ${cells(row)}
                                   </tr>`,
                               )}`,

@@ -49,24 +49,26 @@ export async function loadQuality() {
 const figure = (value: number | undefined, decimals = 1) => (value === undefined ? '' : fmt(value, decimals))
 
 const cells = ({ trips, latex, tsc, lowest, highest, ammonia, mixed }: Quality) =>
-  html`<td class="k-num">${fmt(trips)}</td>
-    <td class="k-num">${fmt(latex)}</td>
-    <td class="k-num"><strong>${figure(tsc)}</strong></td>
-    <td class="k-num">${lowest === undefined ? '' : `${fmt(lowest, 1)} – ${fmt(highest, 1)}`}</td>
-    <td class="k-num">${figure(ammonia, 2)}</td>
-    <td class="k-num">${figure(mixed)}</td>`
+  html`<td class="k-num" data-label="Chuyến giao">${fmt(trips)}</td>
+    <td class="k-num" data-label="Mủ nước (kg)">${fmt(latex)}</td>
+    <td class="k-num" data-label="TSC (%)"><strong>${figure(tsc)}</strong></td>
+    <td class="k-num" data-label="Thấp – cao">
+      ${lowest === undefined ? '' : `${fmt(lowest, 1)} – ${fmt(highest, 1)}`}
+    </td>
+    <td class="k-num" data-label="NH₃">${figure(ammonia, 2)}</td>
+    <td class="k-num" data-label="Mủ tạp (%)">${figure(mixed)}</td>`
 
 const team = (one: TeamQuality) =>
   html`<tr class="table-active">
       <td colspan="2"><strong>${doiName[one.team] || one.team || 'Không rõ đội'}</strong></td>
       ${cells(one)}
-      <td class="k-num"><strong>${figure(one.drc)}</strong></td>
+      <td class="k-num" data-label="DRC nhà máy (%)"><strong>${figure(one.drc)}</strong></td>
     </tr>
     ${one.points.map(
       (point) =>
         html`<tr>
-          <td></td>
-          <td>${toNameHT(point.point)}</td>
+          <td class="d-none d-md-table-cell"></td>
+          <td class="w-100">${toNameHT(point.point)}</td>
           ${cells(point)}
           <td></td>
         </tr>`,
@@ -103,7 +105,7 @@ export const quality = () =>
       ${
         state.teams
           ? html`<div class="k-scroll">
-              <table class="table table-hover k-table">
+              <table class="table table-hover k-table k-stack">
                 <thead>
                   <tr>
                     <th>Đội</th>

@@ -107,8 +107,8 @@ function figures({ days, found }: Result) {
 const cause = ({ day, points, weather, wet, impacts, stimulated }: Causes) =>
   html`<tr>
     <td>${showDay(day.ngay)}</td>
-    <td class="k-num fw-bold text-danger">${percent(day.lech ?? 0)}</td>
-    <td class="k-num">${fmt(day.qt - day.dk)}</td>
+    <td class="k-num fw-bold text-danger" data-label="Lệch">${percent(day.lech ?? 0)}</td>
+    <td class="k-num" data-label="kg QK">${fmt(day.qt - day.dk)}</td>
     <td class="k-wrap">
       ${points.map(({ point, kg }) => `${toNameHT(point)} ${kg > 0 ? '+' : ''}${fmt(kg)} kg`).join('; ')}
     </td>
@@ -126,7 +126,7 @@ export const dcPhanTich = ({ causes: all }: Result) =>
     ${
       all.length
         ? html`<div class="k-scroll">
-            <table class="table table-hover k-table">
+            <table class="table table-hover k-table k-stack">
               <thead>
                 <tr>
                   <th>Ngày</th>
@@ -175,6 +175,7 @@ export function dcDoiChieuXe({ vehicles: all }: Result) {
       most: 100,
       rest: 'lượt xe',
       height: '26rem',
+      stack: true,
     })}
   </section>`
 }

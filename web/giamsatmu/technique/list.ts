@@ -75,7 +75,7 @@ export function ktCover(sheets: readonly InspectionEntry[] = ofMonth()) {
   return html`<section class="card my-3">
     <h2 class="card-header h5 m-0">Độ phủ kiểm tra tháng — ${done}/${all} công nhân (${fmt(share(done, all), 1)}%)</h2>
     <div class="k-scroll">
-      <table class="table table-hover k-table">
+      <table class="table table-hover k-table k-stack">
         <thead>
           <tr>
             <th>Đội</th>
@@ -91,9 +91,11 @@ export function ktCover(sheets: readonly InspectionEntry[] = ofMonth()) {
             (team) =>
               html`<tr>
                 <td>${team.name}</td>
-                <td class="k-num">${team.all}</td>
-                <td class="k-num">${team.done}</td>
-                <td class="k-num fw-bold ${team.left.length ? 'text-danger' : 'text-success'}">${team.left.length}</td>
+                <td class="k-num" data-label="CN cạo">${team.all}</td>
+                <td class="k-num" data-label="Đã kiểm">${team.done}</td>
+                <td class="k-num fw-bold ${team.left.length ? 'text-danger' : 'text-success'}" data-label="Còn lại">
+                  ${team.left.length}
+                </td>
                 <td>
                   ${fmt(team.percent, 1)}%
                   <div class="progress">
@@ -140,7 +142,7 @@ const line = (sheet: InspectionEntry) =>
     <td><strong>${sheet.congNhan}</strong></td>
     <td>${[sheet.phanCao, sheet.lo].filter(Boolean).join(' / ')}</td>
     <td>${cutName(sheet.mieng)}</td>
-    <td class="k-num fw-bold ${sheet.diemTru > 10 ? 'text-danger' : ''}">
+    <td class="k-num fw-bold ${sheet.diemTru > 10 ? 'text-danger' : ''}" data-label="Điểm trừ">
       ${fmt(sheet.diemTru, sheet.diemTru % 1 ? 1 : 0)}
     </td>
     <td>${ktLoaiPill(sheet.xepLoai)}</td>
@@ -205,7 +207,7 @@ export async function ktExport() {
 
 const table = (sheets: readonly InspectionEntry[]) =>
   html`<div class="k-scroll" style="max-height:36rem">
-    <table class="table table-hover k-table">
+    <table class="table table-hover k-table k-stack">
       <thead>
         <tr>
           <th>Ngày</th>

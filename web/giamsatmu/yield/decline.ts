@@ -52,19 +52,19 @@ const line = ({ id, doiId, truoc, nay, delta, td, nd }: Trend) =>
     <td>${doiName[doiId] || doiId}</td>
     <td>${id}</td>
     <td><strong>${cnName(id)}</strong></td>
-    <td class="k-num">${fmt(truoc, 1)}</td>
-    <td class="k-num">${fmt(nay, 1)}</td>
+    <td class="k-num" data-label="7 ngày trước">${fmt(truoc, 1)}</td>
+    <td class="k-num" data-label="7 ngày gần">${fmt(nay, 1)}</td>
     <td class="k-num fw-bold ${delta < 0 ? 'text-danger' : 'text-success'}">
       ${delta > 0 ? '+' : ''}${fmt(delta, 1)}%
     </td>
-    <td class="text-center">${td} → ${nd}</td>
+    <td class="text-center" data-label="Ngày cạo">${td} → ${nd}</td>
   </tr>`
 
 const table = (title: string, colour: string, rows: Trend[]) =>
   rows.length
     ? html`<h3 class="h6 mt-3" style="color:${colour}">${title} (${rows.length})</h3>
         <div class="k-scroll" style="max-height:26rem">
-          <table class="table table-hover k-table">
+          <table class="table table-hover k-table k-stack">
             <thead>
               <tr>
                 <th>Đội</th>

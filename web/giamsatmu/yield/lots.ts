@@ -1,5 +1,5 @@
 // The yield of each lot over any days, computed by the server when it is asked for; with a chart and an Excel report.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton, reasonOf } from '#components/dialog'
@@ -194,15 +194,19 @@ export async function exportYield() {
   })
 }
 
+const measure = () => (_yDaiNgay() ? 'kg/ha' : 'kg/phần cạo')
+
 const line = (lot: Lot) =>
   html`<tr>
     <td>${doiName[lot.idphongban] || lot.idphongban}</td>
     <td>${toNameHT(lot.idbophan)}</td>
-    <td><strong>${lot.ten_lo || lot.code}</strong></td>
-    <td class="k-num">${lot.dienTich ? fmt(lot.dienTich, 1) : ''}</td>
-    <td class="k-num">${fmt(lot.qk)}</td>
-    <td class="k-num">${lot.soPhanCao ? fmt(lot.soPhanCao) : ''}</td>
-    <td class="k-num">${fmt(_yNS(lot), 1)}</td>
+    <td data-label="Lô"><strong>${lot.ten_lo || lot.code}</strong></td>
+    <td class="k-num" data-label=${lot.dienTich ? 'Diện tích (ha)' : nothing}>
+      ${lot.dienTich ? fmt(lot.dienTich, 1) : ''}
+    </td>
+    <td class="k-num" data-label="Quy khô (kg)">${fmt(lot.qk)}</td>
+    <td class="k-num" data-label=${lot.soPhanCao ? 'Phần cạo' : nothing}>${lot.soPhanCao ? fmt(lot.soPhanCao) : ''}</td>
+    <td class="k-num" data-label=${measure()}>${fmt(_yNS(lot), 1)}</td>
   </tr>`
 
 const whole = (content: unknown) =>
@@ -235,7 +239,7 @@ export function renderYield() {
     }
     <section class="card mt-3">
       <div class="k-scroll" style="max-height:36rem">
-        <table class="table table-hover k-table">
+        <table class="table table-hover k-table k-stack">
           <thead>
             <tr>
               <th>Đội</th>
@@ -244,7 +248,7 @@ export function renderYield() {
               <th class="k-num">Diện tích (ha)</th>
               <th class="k-num">Quy khô (kg)</th>
               <th class="k-num">Phần cạo</th>
-              <th class="k-num">${_yDaiNgay() ? 'kg/ha' : 'kg/phần cạo'}</th>
+              <th class="k-num">${measure()}</th>
             </tr>
           </thead>
           <tbody id="yRows">

@@ -48,7 +48,7 @@ function loaded(cum: Cum) {
     <section class="card">
       <h2 class="card-header h5 m-0">Theo đội</h2>
       <div class="k-scroll">
-        <table class="table table-hover k-table">
+        <table class="table table-hover k-table k-stack">
           <thead>
             <tr>
               <th>Đội</th>
@@ -63,10 +63,12 @@ function loaded(cum: Cum) {
               const share = completion(qk, plans[team])
               return html`<tr>
                 <td><strong>${doiName[team] || team}</strong></td>
-                <td class="k-num">${fmt(qk)}</td>
-                <td class="k-num">${plans[team] ? fmt(plans[team]) : '–'}</td>
-                <td class="k-num">${share === undefined ? '–' : `${fmt(share, 1)}%`}</td>
-                <td class="align-middle">${share === undefined ? nothing : planBar(share, nearPlan.plan)}</td>
+                <td class="k-num" data-label="Lũy kế (kg)">${fmt(qk)}</td>
+                <td class="k-num" data-label="KH năm (kg)">${plans[team] ? fmt(plans[team]) : '–'}</td>
+                <td class="k-num" data-label="Hoàn thành">${share === undefined ? '–' : `${fmt(share, 1)}%`}</td>
+                <td class="align-middle flex-fill">
+                  ${share === undefined ? nothing : html`<div class="w-100">${planBar(share, nearPlan.plan)}</div>`}
+                </td>
               </tr>`
             })}
           </tbody>
