@@ -9,7 +9,18 @@ import { filterSelect } from '#components/select-field'
 import { fold } from '#utils/text'
 import { changeLog, loadChangeLog } from './change-log'
 import { type Status, statusOf } from './core/rights-map'
-import { appChoices, applications, appName, deptCanUseApp, deptName, page, rolesOf, userById, userName } from './page'
+import {
+  appChoices,
+  applications,
+  appName,
+  deptCanUseApp,
+  deptName,
+  page,
+  roleName,
+  rolesOf,
+  userById,
+  userName,
+} from './page'
 
 const SEARCH = 'matrixSearch'
 const SHOWN = 250
@@ -134,7 +145,16 @@ function difference(one: (typeof page.users)[number], other: (typeof page.users)
       .filter(([, , a, b]) => a !== 'none' || b !== 'none'),
   )
   const may = (status: Status) => status !== 'none' && status !== 'denied'
-  return rows.length
+  // Some applications go by the role itself: it allows much without a single permission.
+  const rolesIn = (user: typeof one, id: string) =>
+    (page.rights.get(user.id)?.[id]?.roles ?? [])
+      .map((role) => roleName(id, role))
+      .sort()
+      .join(', ')
+  const roles = applications
+    .map(({ id }) => [id, rolesIn(one, id), rolesIn(other, id)] as const)
+    .filter(([, a, b]) => a || b)
+  return rows.length || roles.length
     ? html`<div class="card k-scroll">
         <table class="table k-table">
           <thead>
@@ -146,6 +166,15 @@ function difference(one: (typeof page.users)[number], other: (typeof page.users)
             </tr>
           </thead>
           <tbody>
+            ${roles.map(
+              ([id, a, b]) =>
+                html`<tr class=${a === b ? '' : 'table-warning'}>
+                  <td>${appName(id)}</td>
+                  <td>Vai trò</td>
+                  <td class="text-center k-wrap">${a || '·'}</td>
+                  <td class="text-center k-wrap">${b || '·'}</td>
+                </tr>`,
+            )}
             ${rows.map(
               ([id, permission, a, b]) =>
                 html`<tr class=${may(a) === may(b) ? '' : 'table-warning'}>

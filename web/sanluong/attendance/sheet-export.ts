@@ -7,7 +7,7 @@ import { publish } from '#utils/modules'
 import { yearSum } from './core/year'
 import { month, monthOnPaper, shownMonth } from './month-view'
 import { pointName } from './sheet-parts'
-import { MONTHS, year, yearOnPaper } from './year-view'
+import { missingText, MONTHS, year, yearOnPaper } from './year-view'
 
 const people = (stt: number, ma: number, ten: number): ReportColumn[] => [
   { ten: 'STT', rong: stt, kieu: 'stt' },
@@ -68,6 +68,7 @@ export async function ccExportYear() {
   const rows = yearOnPaper()
   if (!data || !rows.length) return showAlert('Không có dữ liệu.')
   if (!_canBaoCaoExcel()) return
+  const missing = missingText(data)
   const figures = rows.map(({ cong, nghi }) => [...MONTHS.map((one) => cong[one] ?? 0), yearSum(cong), yearSum(nghi)])
   await BaoCaoExcel.xuat({
     tenTep: `Cham_cong_nam_${data.nam}.xlsx`,
@@ -87,7 +88,10 @@ export async function ccExportYear() {
       nhan: `TỔNG CỘNG (${rows.length} công nhân)`,
       gia: [null, null, null, null, ...figures[0]!.map((_, column) => total(figures.map((row) => row[column]!)))],
     },
-    ghiChu: ['Công = số ngày có cân sản lượng; Nghỉ = số ngày có trong kế hoạch cạo mà không cân.'],
+    ghiChu: [
+      'Công = số ngày có cân sản lượng; Nghỉ = số ngày có trong kế hoạch cạo mà không cân.',
+      ...(missing ? [`Bảng này ${missing}.`] : []),
+    ],
     ky,
   })
 }

@@ -1,15 +1,22 @@
 // The year's attendance: the days at work of each worker in each month.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { unlessTyped } from '#components/unless-typed'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
+import { thisMonth } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { attending, firstLoads, found, reloads, rowsOf, tab } from './attendance'
 import { yearSheet, yearSum, type YearWorker } from './core/year'
 import { inPaperOrder, peopleTable, pointName, sheetFilters, sheetPage } from './sheet-parts'
 
-export const year = found<{ nam: number; workers: YearWorker[] }>()
+interface YearSheet {
+  nam: number
+  workers: YearWorker[]
+  /** Months that have begun and that the server has not computed: their zeros say nothing. */
+  missing: number[]
+}
+export const year = found<YearSheet>()
 const filters = sheetFilters('ccYear')
 export const _ccYearFiltered = () => filters.chosen(year.data?.workers ?? [])
 export const yearOnPaper = () => inPaperOrder(_ccYearFiltered())
@@ -19,7 +26,12 @@ export function loadCcYear() {
   if (!nam) return
   return year.load(async () => {
     const months = await rowsOf<Partial<AttendanceMonth>>(ATTENDANCE_MONTHS, [['nam', '==', nam]])
-    return { nam, workers: yearSheet(months, attending().inScope) }
+    const computed = new Set(months.map(({ thang = '' }) => thang))
+    const missing = MONTHS.filter((one) => {
+      const month = `${nam}-${String(one).padStart(2, '0')}`
+      return month <= thisMonth() && !computed.has(month)
+    })
+    return { nam, workers: yearSheet(months, attending().inScope), missing }
   })
 }
 firstLoads.year = reloads.year = loadCcYear
@@ -49,7 +61,12 @@ export const yearView = () =>
     hint: 'Chọn năm rồi bấm 🔄 Tải.',
   })
 
-function sheet({ nam, workers }: { nam: number; workers: readonly YearWorker[] }) {
+export const missingText = ({ missing }: YearSheet) =>
+  missing.length ? `chưa có số liệu: ${missing.map((month) => `T${month}`).join(', ')}` : ''
+
+function sheet(data: YearSheet) {
+  const { nam, workers } = data
+  const missing = workers.length ? missingText(data) : ''
   const rows = _ccYearFiltered()
   const sum = (name: 'cong' | 'nghi') => rows.reduce((total, row) => total + yearSum(row[name]), 0)
   return html`${tiles([
@@ -58,7 +75,9 @@ function sheet({ nam, workers }: { nam: number; workers: readonly YearWorker[] }
       { label: 'Tổng nghỉ cả năm', value: sum('nghi'), decimals: 0 },
     ])}
     <section class="card">
-      <div class="card-header" role="status">${rows.length} CN · năm ${nam}</div>
+      <div class="card-header" role="status">
+        ${rows.length} CN · năm ${nam}${missing ? html` <span class="text-secondary">· ${missing}</span>` : nothing}
+      </div>
       ${
         rows.length
           ? peopleTable(
