@@ -31,7 +31,8 @@ export async function _persistHrGrant(uid: string, action: string, change: Chang
     redraw()
     return showAlert('Chỉ admin cấp được quyền HR.')
   }
-  put(change(_hrGrants[uid]))
+  const before = _hrGrants[uid]
+  put(change(before))
   try {
     const stored = await runTransaction(db, async (transaction) => {
       const access = (await transaction.get(accessRef())).data() as HrAccess | undefined
@@ -45,6 +46,7 @@ export async function _persistHrGrant(uid: string, action: string, change: Chang
     })
     put(stored)
   } catch (error) {
+    put(before) // without a network nothing can be read again
     await rereadHrAccess().catch((reason: unknown) => console.warn('[hr_access]', reason))
     redraw()
     await showAlert(`Lỗi lưu phân quyền HR: ${reasonOf(error)}`)
