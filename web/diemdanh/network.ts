@@ -7,6 +7,7 @@ import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
+import { rightNow } from '#utils/server-clock'
 import { GPS_SETTINGS } from './constants'
 import { addToHeader, isSecurityGuard, me, showToast } from './page'
 
@@ -45,7 +46,8 @@ export function stopPace() {
 
 /** Changes fields of the guard's live record; others stay. */
 export async function updateLive(uid: string, fields: object) {
-  const { live, ref, update } = await import('#utils/live')
+  const { followServerClock, live, ref, update } = await import('#utils/live')
+  followServerClock()
   await update(ref(live, `${LIVE_GUARDS}/${uid}`), fields)
 }
 
@@ -76,7 +78,7 @@ export function handleOnlineEvent() {
   if (guard && sharing.timer) setPace(GPS_SETTINGS.securityGpsInterval)
   const uid = me()?.uid
   if (guard && uid && !sharing.nativeGuardMode) {
-    const time = Date.now()
+    const time = rightNow()
     updateLive(uid, { gpsStatus: 'active', backOnlineAt: time, updatedAt: time }).catch((error) =>
       console.warn('Failed to notify back online:', error),
     )
@@ -116,7 +118,7 @@ export function handleAppComingToForeground() {
 export async function updateAppStatus(status: 'active' | 'background') {
   const uid = me()?.uid
   if (sharing.nativeGuardMode || !uid || !isSecurityGuard()) return
-  const time = Date.now()
+  const time = rightNow()
   const fields = {
     appStatus: status,
     isAppInBackground: status === 'background',

@@ -1,6 +1,7 @@
 // The real-time tree: its SDK functions, and the tree itself as `live`.
-import { connectDatabaseEmulator, forceWebSockets, getDatabase } from 'firebase/database'
+import { connectDatabaseEmulator, forceWebSockets, getDatabase, onValue, ref } from 'firebase/database'
 import { app, auth, whenEmbedded } from './backend'
+import { compareClocks } from './server-clock'
 
 export * from 'firebase/database'
 
@@ -16,6 +17,14 @@ whenEmbedded(({ hostname, port, origin }) => {
   base = origin
   connectDatabaseEmulator(live, hostname, Number(port) || 80)
 })
+
+let compares = false
+/** `rightNow` of `server-clock` is right from the first connection on. */
+export function followServerClock() {
+  if (compares) return
+  compares = true
+  onValue(ref(live, '.info/serverTimeOffset'), (offset) => compareClocks(Number(offset.val()) || 0))
+}
 
 /** Writes a value by one plain request, for pages that need no open connection. */
 export async function putLive(path: string, value: unknown) {

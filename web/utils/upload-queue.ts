@@ -20,9 +20,11 @@ export interface Waiting<Item> {
   remove: (item: Item) => Promise<unknown>
 }
 
-interface Sending {
+interface Sending<Item> {
   /** How many items are on their way at the same time. */
   atOnce?: number
+  /** What another person left on the device waits for him. */
+  only?: (item: Item) => boolean
   /** Told before the first item, when there is one. */
   starts?: (count: number) => void
 }
@@ -31,10 +33,10 @@ interface Sending {
 export const sendWaiting = <Item>(
   waiting: Waiting<Item>,
   send: (item: Item) => Promise<unknown>,
-  { atOnce = 1, starts }: Sending = {},
+  { atOnce = 1, only = () => true, starts }: Sending<Item> = {},
 ) =>
   exclusive(`send ${waiting.name}`, async () => {
-    const items = await waiting.all() // read inside the turn: a run before this one has taken its own away
+    const items = (await waiting.all()).filter(only) // inside the turn: a run before this one has taken its own away
     if (items.length) starts?.(items.length)
     let sent = 0
     for (let at = 0; at < items.length; at += atOnce)
@@ -71,7 +73,8 @@ export function uploadQueue<Item extends object>(database: () => IDBPDatabase | 
     count: async () => (await database()?.count(store)) ?? 0,
     remove: async ({ id }: { id: number }) => database()?.delete(store, id),
     clear: async () => database()?.clear(store),
-    send: (send: (item: Item & Queued) => Promise<unknown>, how?: Sending) => sendWaiting(queue, send, how),
+    send: (send: (item: Item & Queued) => Promise<unknown>, how?: Sending<Item & Queued>) =>
+      sendWaiting(queue, send, how),
   }
   return queue
 }

@@ -9,6 +9,7 @@ import { gps } from '#diemdanh/watch/map-state'
 import { updateMapMarkers } from '#diemdanh/watch/markers'
 import { _dsDoi, _khopDoi, employeeLocations, keepTeam, team, type Tracked } from '#diemdanh/watch/state'
 import { publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { compareText } from '#utils/text'
 import { appInfo, classify, fmtDur, hhmm, type Kind, km, ngay, SEV, wordsFor } from './core/devices'
 import { apk, events, refreshDevices } from './devices'
@@ -84,7 +85,7 @@ function tooltip({ entry }: Row, reason: string) {
   const { id, guardSignal: signal, gpsStatusData } = entry
   const app = appInfo(entry, apk.devices[id], apk.latest)
   const on = signal && signal.state !== 'offduty'
-  const minutes = Math.floor((Date.now() - (signal?.lastHeartbeatAt ?? 0)) / 60_000)
+  const minutes = Math.floor((rightNow() - (signal?.lastHeartbeatAt ?? 0)) / 60_000)
   const started = gpsStatusData?.shiftStartedAt
   return [
     reason,
@@ -94,7 +95,7 @@ function tooltip({ entry }: Row, reason: string) {
         ? 'Vừa cập nhật'
         : `Cập nhật ${minutes} phút trước`
       : '',
-    started && on ? `Trực ${fmtDur(Date.now() - started)}` : '',
+    started && on ? `Trực ${fmtDur(rightNow() - started)}` : '',
   ]
     .filter(Boolean)
     .join('\n')

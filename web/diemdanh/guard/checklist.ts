@@ -13,6 +13,8 @@ import { buildItems, clockText, type Item, type ItemKey, onDuty, stateLine, wayT
 import { showShiftCard } from './state'
 
 const ENDED_KEY = 'gn_shiftEndedAt'
+/** Two guards may share a telephone. */
+const ENDED_BY = 'gn_shiftEndedBy'
 const MANUAL_START_WINDOW_MS = 28_800_000
 const AFTER_ACTION = 800
 const CHECK_EVERY = 1500
@@ -30,6 +32,7 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
   let active = false
   let starting = false
   let asking = false
+  let leaving = false
   let autostartOpened = false
   let checklist: HTMLElement | undefined
   let checking: ReturnType<typeof setInterval> | undefined
@@ -42,7 +45,10 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
     bridge()
       .getStatus()
       .catch(() => undefined)
-  const endedAt = () => Number(deviceText(ENDED_KEY)) || 0
+  const endedAt = () => {
+    const uid = uidNow()
+    return (deviceText(ENDED_BY) ?? uid) === uid ? Number(deviceText(ENDED_KEY)) || 0 : 0
+  }
 
   // ---- what comes next
 
@@ -59,6 +65,7 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
   }
 
   async function evaluate() {
+    if (leaving) return
     const choice = await agreement()
     if (choice !== 'agree') return refuse(choice)
     const device = await bridge()
@@ -68,7 +75,8 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
     const items = buildItems(device)
     if (items.some(({ ok }) => !ok)) return showChecklist(items, device)
     closeChecklist()
-    if (!active && Date.now() - endedAt() < MANUAL_START_WINDOW_MS) return showShiftCard(endedCard)
+    // An end that lies ahead is that of a clock which has been put right since.
+    if (!active && Math.abs(Date.now() - endedAt()) < MANUAL_START_WINDOW_MS) return showShiftCard(endedCard)
     await ensureShift()
   }
   const later = () => void evaluate().catch((error) => console.warn('[shift]', error))
@@ -80,6 +88,7 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
         choice === 'withdraw' ? 'Bảo vệ không đồng ý / rút lại đồng ý ghi vị trí' : 'Chưa xác nhận lựa chọn ghi vị trí'
       await bridge().stopShift(reason).catch(console.warn)
       active = false
+      status = undefined
       showToast('Đã DỪNG ghi vị trí', 'info')
     }
     showShiftCard(() => refusalCard(choice))
@@ -111,14 +120,19 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
   async function endShift() {
     const text = 'Vị trí sẽ ngừng ghi nhận cho đến khi bắt đầu ca mới.'
     if (!(await ask({ title: 'Kết thúc ca trực?', text, yes: 'Kết thúc ca' }))) return
+    starting = true // no look at the telephone begins the shift anew meanwhile
     try {
       await bridge().stopShift('Bảo vệ bấm kết thúc ca')
       active = false
+      status = undefined
       keepOnDevice(ENDED_KEY, String(Date.now()))
+      keepOnDevice(ENDED_BY, uidNow())
       showToast('Đã kết thúc ca trực', 'info')
       showShiftCard(endedCard)
     } catch (error) {
       showToast(`Không kết thúc được ca: ${reasonOf(error)}`, 'error')
+    } finally {
+      starting = false
     }
   }
 
@@ -246,6 +260,15 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
   }
   const confirmAutostart = () => void bridge().confirmAutostart().then(later, console.warn)
 
+  /** Its question stands below the checklist. */
+  async function signOut() {
+    closeChecklist()
+    leaving = true
+    await modules.logout?.()
+    leaving = false
+    if (auth.currentUser) later() // he stays
+  }
+
   function showChecklist(items: Item[], device: Awaited<ReturnType<ReturnType<typeof bridge>['getDeviceStatus']>>) {
     if (!checklist) {
       checklist = document.createElement('div')
@@ -271,7 +294,7 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
         ${
           ok
             ? nothing
-            : html`<span class="d-grid gap-1">
+            : html`<span class="d-grid gap-1 flex-shrink-0 align-self-center">
                 <button type="button" class="btn btn-primary" ?disabled=${blocked} @click=${() => act(key)}>
                   ${btn}
                 </button>
@@ -316,7 +339,7 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
         <small class="d-block text-secondary">${about.filter(Boolean).join(' · ')}</small>
         <p>
           Đội trưởng theo dõi trạng thái máy trong ca. Không phải ca của bạn?
-          <button type="button" class="btn btn-link" @click=${() => modules.logout?.()}>Đăng xuất</button>
+          <button type="button" class="btn btn-link" @click=${signOut}>Đăng xuất</button>
         </p>
       </div>`,
       checklist,

@@ -6,6 +6,7 @@ import { isSecurityGuard, me, showToast } from '#diemdanh/page'
 import { GUARD_STATUS } from '#records/guards'
 import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
 import { GPS_FAIL_THRESHOLD, HEALTH_EVERY, WARNING_EVERY } from '#diemdanh/constants'
 import { logGpsEvent } from './events'
 import { guard, liveIdentity } from './state'
@@ -22,7 +23,7 @@ export async function saveGpsDenialStatus() {
   const now = serverTimestamp()
   try {
     const status = { ...liveIdentity(), gpsStatus: 'denied', deniedAt: now, updatedAt: now, isSecurity: true }
-    await setDoc(doc(db, GUARD_STATUS, uid), status, { merge: true })
+    await whenSaved(setDoc(doc(db, GUARD_STATUS, uid), status, { merge: true })) // the event has its own moment
     await logGpsEvent('denied', 'Bảo vệ từ chối quyền GPS')
   } catch (error) {
     recorded = false
@@ -36,7 +37,7 @@ export async function updateGpsStatusToActive() {
   if (!uid || !isSecurityGuard()) return
   const now = serverTimestamp()
   try {
-    await updateDoc(doc(db, GUARD_STATUS, uid), { gpsStatus: 'active', enabledAt: now, updatedAt: now })
+    await whenSaved(updateDoc(doc(db, GUARD_STATUS, uid), { gpsStatus: 'active', enabledAt: now, updatedAt: now }))
     await logGpsEvent('enabled', 'Bảo vệ đã bật lại GPS')
   } catch (error) {
     console.warn('[gps]', error)

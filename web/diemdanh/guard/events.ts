@@ -6,6 +6,7 @@ import { GUARD_EVENTS, type GuardEvent } from '#records/guards'
 import { dayOf } from '#utils/dates'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { whenSaved } from '#utils/when-saved'
 import { liveIdentity } from './state'
 
@@ -13,7 +14,7 @@ const queue = waiting<GuardEvent>('gpsEventsQueue')
 
 export async function logGpsEvent(eventType: string, description = '') {
   if (!me() || !isSecurityGuard()) return
-  const at = new Date()
+  const at = new Date(rightNow())
   const event: GuardEvent = {
     ...liveIdentity(),
     eventType,
@@ -36,10 +37,13 @@ export async function logGpsEvent(eventType: string, description = '') {
 
 export async function syncGpsEventsQueue() {
   if (!navigator.onLine) return
-  const { sent } = await queue.send(({ id: _id, documentId, ...event }) => {
-    const timestamp = new Date(event.localTimestamp)
-    return setDoc(doc(db, GUARD_EVENTS, documentId), { ...event, timestamp, syncedFromOffline: true })
-  })
+  const { sent } = await queue.send(
+    ({ id: _id, documentId, ...event }) => {
+      const timestamp = new Date(event.localTimestamp)
+      return setDoc(doc(db, GUARD_EVENTS, documentId), { ...event, timestamp, syncedFromOffline: true })
+    },
+    { only: ({ odoo_id }) => odoo_id === me()?.uid },
+  )
   if (sent) showToast(`📝 Da dong bo ${sent} su kien GPS`, 'info')
 }
 

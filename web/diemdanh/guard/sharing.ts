@@ -12,6 +12,7 @@ import { db, deleteField, doc, serverTimestamp, setDoc } from '#utils/db'
 import { distance } from '#utils/geo'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
+import { rightNow } from '#utils/server-clock'
 import { enableNoSleep } from './awake'
 import { lookAgain, napCamKet, trangThaiViTri, xacNhanViTri } from './commitment'
 import { clearDenial, markDenied, startGpsEnforcement, stopGpsEnforcement } from './denial'
@@ -38,7 +39,7 @@ const placeOf = ({ coords: { latitude, longitude, accuracy } }: GeolocationPosit
 
 // ---- records
 
-export function pointOf(place: Place, at = new Date()): WaitingPoint {
+export function pointOf(place: Place, at = new Date(rightNow())): WaitingPoint {
   const { uid, name, ...unit } = identity()
   return {
     employeeId: uid,
@@ -97,10 +98,13 @@ const sendKept = ({ syncedFromNativeService: _native, ...point }: WaitingPoint, 
   })
 
 async function sendNow(point: WaitingPoint, documentId: string, id: number | undefined) {
-  const now = Date.now()
-  const isLate = () => Date.now() - now > PROMPT
+  const began = Date.now()
+  const isLate = () => Date.now() - began > PROMPT
   const sendLate = () => (id === undefined ? sendKept(point, documentId) : syncGpsQueue())
   const { latitude, longitude, accuracy } = point
+  const tree = await import('#utils/live')
+  tree.followServerClock()
+  const now = rightNow()
   const live = {
     ...liveIdentity(),
     latitude,
@@ -113,7 +117,6 @@ async function sendNow(point: WaitingPoint, documentId: string, id: number | und
     updatedAt: now,
     isSecurity: true,
   }
-  const tree = await import('#utils/live')
   await tree.set(tree.ref(tree.live, `${LIVE_GUARDS}/${point.employeeId}`), live)
   if (isLate()) return sendLate()
   const status = { ...live, ...noService(), updatedAt: serverTimestamp() }
@@ -130,7 +133,7 @@ export async function sendRtdbHeartbeat() {
   const uid = me()?.uid
   if (sharing.nativeGuardMode || !uid || !here.position || !navigator.onLine) return
   const isAppInBackground = document.visibilityState !== 'visible'
-  const now = Date.now()
+  const now = rightNow()
   await updateLive(uid, {
     ...here.position,
     gpsStatus: 'active',
@@ -151,6 +154,7 @@ export async function syncGpsQueue() {
   if (!offlineDB || !navigator.onLine) return
   const { sent } = await queue.send(({ id: _id, documentId, ...point }) => sendKept(point, documentId), {
     atOnce: 20,
+    only: ({ employeeId }) => employeeId === me()?.uid, // a colleague's wait until he signs in here
     starts: (count) => showToast(`📍 Đang đồng bộ ${count} vị trí GPS...`, 'info'),
   })
   void updateOfflineBadge()
@@ -158,7 +162,7 @@ export async function syncGpsQueue() {
   showToast(`📍 Đã đồng bộ ${sent} vị trí GPS`, 'success')
   const uid = me()?.uid
   // Who watches reads the way anew.
-  if (uid) await updateLive(uid, { offlineSyncAt: Date.now() }).catch((error) => console.warn('[gps]', error))
+  if (uid) await updateLive(uid, { offlineSyncAt: rightNow() }).catch((error) => console.warn('[gps]', error))
 }
 
 // ---- sharing from this page

@@ -48,9 +48,9 @@ const kinds: readonly [value: string, text: string][] = [
 /** Latest days first, when a range holds more. */
 const MOST = 1500
 
-const range = { from: '', to: '' }
-const from = () => range.from || addDays(today(), -7)
-const to = () => range.to || today()
+const range: { from?: string; to?: string } = {}
+const from = () => range.from ?? addDays(today(), -7)
+const to = () => range.to ?? today()
 let _gpsEvAll: LoadedEvent[] | null = null
 let _gpsEvMax = 100
 const chosen = { guard: '', kind: '' }

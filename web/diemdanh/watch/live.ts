@@ -5,7 +5,7 @@ import { GPS_SETTINGS } from '#diemdanh/constants'
 import { isManager } from '#diemdanh/page'
 import { GUARD_STATUS, LIVE_GUARDS, type LiveGuard } from '#records/guards'
 import { collection, db, onSnapshot, query, where } from '#utils/db'
-import { type DataSnapshot, live, onChildAdded, onChildChanged, ref } from '#utils/live'
+import { type DataSnapshot, followServerClock, live, onChildAdded, onChildChanged, ref } from '#utils/live'
 import { publish } from '#utils/modules'
 import { DRAW_MS, REFRESH_MS } from './constants'
 import { fixOf, msOf, newsOf } from './core/entries'
@@ -91,6 +91,7 @@ export function startGpsTracking() {
 export function subscribeRealtimeGps() {
   unsubscribeRealtimeGps()
   if (!isManager()) return
+  followServerClock()
   const guards = ref(live, LIVE_GUARDS)
   const failed = (error: Error) => console.error('[gps]', error)
   const timer = setInterval(refreshGuardSignals, REFRESH_MS)

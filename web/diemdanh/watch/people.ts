@@ -95,6 +95,9 @@ async function readPositions(all: boolean) {
   return last
 }
 
+/** The newest position that was read, and whose there were: also of people whom the viewer does not see. */
+const looked = { until: 0, at: new Set<string>() }
+
 let newest = 0
 export async function loadEmployeeLocations() {
   const turn = ++newest
@@ -108,6 +111,8 @@ export async function loadEmployeeLocations() {
       readPositions(all),
     ])
     if (turn !== newest) return
+    const times = [...positions.values()].map(({ timestamp }) => msOf(timestamp))
+    Object.assign(looked, { until: Math.max(0, ...times), at: new Set(positions.keys()) })
     const who = viewer()
     const shown = all ? people.filter((one) => (one.isSecurity || positions.has(one.id)) && isSeenBy(who, one)) : people
     const entries = shown.map((person) => {
@@ -126,8 +131,7 @@ export async function loadEmployeeLocations() {
 /** Positions that people other than guards have shared since the last reading. */
 export async function refreshPositions() {
   if (!loading.done || !isManager()) return
-  const since = Math.max(0, ...employeeLocations.map((one) => (one.isSecurity ? 0 : msOf(one.location?.timestamp))))
-  const from = new Date(since || Date.parse(`${today()}T00:00:00+07:00`))
+  const from = new Date(looked.until || Date.parse(`${today()}T00:00:00+07:00`))
   try {
     const { docs } = await getDocs(
       query(collection(db, OWN_POINTS), where('timestamp', '>', from), orderBy('timestamp'), limit(MOST_POSITIONS)),
@@ -136,7 +140,8 @@ export async function refreshPositions() {
     for (const one of docs) {
       const { employeeId, latitude, longitude, accuracy, timestamp } = one.data() as GuardPoint
       const entry = trackedBy(employeeId)
-      if (!entry) isNew = true
+      looked.until = Math.max(looked.until, msOf(timestamp))
+      if (!entry) isNew ||= !looked.at.has(employeeId)
       else if (!entry.isSecurity)
         judgeSignal(judgePlace(Object.assign(entry, { location: { latitude, longitude, accuracy, timestamp } })))
     }

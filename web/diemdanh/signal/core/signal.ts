@@ -1,5 +1,6 @@
 // What the last sign of life of a guard's telephone says: on duty, off duty, lost, and why.
 import type { LiveGuard } from '#records/guards'
+import { rightNow } from '#utils/server-clock'
 
 /** So long may a telephone be silent, in ms. */
 export const GUARD_LOST_MS = 300_000
@@ -51,7 +52,7 @@ export function guessLostReason(record: LiveGuard) {
 }
 
 /** Null for guards who share from a browser: they send no signs of life. */
-export function describeGuardSignal(record: LiveGuard | null | undefined, now = Date.now()): GuardSignal | null {
+export function describeGuardSignal(record: LiveGuard | null | undefined, now = rightNow()): GuardSignal | null {
   if (record?.source !== 'native') return null
   const lastHeartbeatAt = Number(record.lastHeartbeatAt) || 0
   const silent = lastHeartbeatAt ? Math.max(0, Math.floor((now - lastHeartbeatAt) / 60_000)) : null
