@@ -108,6 +108,7 @@ export async function xuatExcel() {
     filter.ma && (templateOf(filter.ma)?.ten ?? filter.ma),
     filter.month && `tháng ${filter.month}`,
     filter.status && STATUSES[filter.status].n,
+    filter.text.trim() && `tìm "${filter.text.trim()}"`,
   ].filter(Boolean)
   await report.BaoCaoExcel.xuat({
     tenTep: `Lich_nong_vu_${nam}${shown.doi && `_${shown.doi}`}.xlsx`,

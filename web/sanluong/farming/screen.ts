@@ -67,14 +67,14 @@ function body() {
     )}
     ${
       held.problem
-        ? html`<div class="alert alert-danger" role="alert">
+        ? html`<div class="alert alert-danger mt-2" role="alert">
             ⚠ Không tải được: ${held.problem}. Số liệu bên dưới có thể thiếu — bấm ↻ để thử lại.
           </div>`
         : nothing
     }
     ${
       held.templates.some(({ canCu }) => canCu?.startsWith(PROPOSED))
-        ? html`<div class="alert alert-light border py-2">
+        ? html`<div class="alert alert-light border py-2 mt-2">
             📝 Danh mục việc đang là <b>bộ đề xuất ban đầu</b> (khung tháng Đông Nam Bộ) — chờ phòng KTNN đối chiếu QTKT
             2020 và sửa ở <b>📚 Danh mục việc</b>.
           </div>`

@@ -27,7 +27,7 @@ const line = (template: FarmingTemplate) =>
     <td data-label="Tháng">${showMonths(template)}</td>
     <td data-label="Lần/đợt">${template.lap || 1}</td>
     <td>${template.dvt}</td>
-    <td>${minutesText(template)}</td>
+    <td class="text-wrap">${minutesText(template)}</td>
     <td class="k-wrap">${template.tieuChi}${template.canCu ? html`<div><i>${template.canCu}</i></div>` : nothing}</td>
     ${
       mayManage()

@@ -5,6 +5,7 @@ import { today } from '#utils/dates'
 import { empty } from '#components/screens'
 import { held, mayManage, pointName, rows, SanluongNongVu, shown, teamName, thisYear } from './calendar'
 import { GROUP_COLOURS, MINUTES, NO_GROUP, TRIGGERS } from './constants'
+import { showMonths } from './core/months'
 import { codeOf, isMilestone, type TaskRow, windowsOf } from './core/tasks'
 
 const MONTHS = Array.from({ length: 12 }, (_, at) => at + 1)
@@ -36,7 +37,7 @@ function cells(template: FarmingTemplate) {
       .pop()
     const [left, right] = [window?.tu === month ? '.5rem' : '0', window?.den === month ? '.5rem' : '0']
     const times = window?.tu === month && (template.lap ?? 1) > 1 ? `×${template.lap}` : ''
-    return html`<td class="px-0" style=${month === now ? 'background:var(--k-green-soft)' : ''}>
+    return html`<td class="px-0 d-none d-md-table-cell" style=${month === now ? 'background:var(--k-green-soft)' : ''}>
       ${
         window
           ? html`<div
@@ -93,20 +94,20 @@ export function yearView() {
     </p>
     <div class="card">
       <div class="k-scroll">
-        <table class="table table-hover k-table mb-0">
+        <table class="table table-hover k-table k-stack mb-0">
           <thead>
             <tr>
               <th>Công việc</th>
               ${MONTHS.map(
                 (month) =>
                   html`<th
-                    class="text-center px-1"
+                    class="text-center px-1 d-none d-md-table-cell"
                     style="min-width:2.6rem;${month === now ? 'background:var(--k-green-soft)' : ''}"
                   >
                     T${month}
                   </th>`,
               )}
-              <th style="min-width:11rem">Tiến độ</th>
+              <th style="min-width:14rem">Tiến độ</th>
             </tr>
           </thead>
           <tbody>
@@ -114,7 +115,7 @@ export function yearView() {
               const own = held.templates.filter(({ an, apDung }) => !an && (apDung || 'TAT_CA') === key)
               return own.length
                 ? html`<tr class="table-light">
-                      <th colspan="14">${title}</th>
+                      <th colspan="14" class="w-100">${title}</th>
                     </tr>
                     ${own.map(
                       (template) =>
@@ -123,7 +124,8 @@ export function yearView() {
                             <button type="button" class="btn btn-link fw-bold text-start text-wrap p-0">
                               ${template.ten}
                             </button>
-                            <div class="small text-secondary">
+                            <div class="small text-secondary w-100">
+                              <b class="d-md-none">${template.hangThang ? '' : 'Tháng '}${showMonths(template)} · </b>
                               ${[
                                 trigger(template),
                                 ages(template),
@@ -134,7 +136,9 @@ export function yearView() {
                             </div>
                           </td>
                           ${cells(template)}
-                          <td>${progress(template, tasks.get(codeOf(template)) ?? [])}</td>
+                          <td style="min-width:14rem">
+                            <div class="w-100">${progress(template, tasks.get(codeOf(template)) ?? [])}</div>
+                          </td>
                         </tr>`,
                     )}`
                 : nothing
