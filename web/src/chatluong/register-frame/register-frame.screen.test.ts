@@ -4,6 +4,7 @@ import { CHEMICALS, type Complaint, COMPLAINTS, REVIEWS, SUPPLIERS, type Supplie
 import { _hanThat, reviewDue } from '#utils/laboratory-expiry'
 import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { NumberTaken, recordBook } from '#src/chatluong/register-frame/register-book'
+import { registerTab } from '#src/chatluong/register-frame/registers'
 import { QlclXemXet } from '#src/chatluong/registers/reviews/reviews'
 import { QlclNCC } from '#src/chatluong/registers/suppliers/suppliers'
 import { modules } from '#utils/modules'
@@ -86,6 +87,16 @@ test('two new records get two numbers, also at the same moment', async () => {
   expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
   expect(results.find(({ status }) => status === 'rejected')).toMatchObject({ reason: expect.any(NumberTaken) })
   expect(backend.documents.list(COMPLAINTS)).toHaveLength(1)
+})
+
+test('what the device has kept is shown before the server has answered', async () => {
+  const render = vi.fn()
+  let answer = (_read: boolean) => {}
+  const register = { loadAll: () => new Promise<boolean>((done) => (answer = done)), render, ds: () => [{ id: 'a' }] }
+  const opening = registerTab(register, 'xPane').open()
+  await vi.waitFor(() => expect(render).toHaveBeenCalled())
+  answer(true)
+  await opening
 })
 
 test('the server asks for the rights too; a step may be ticked by everybody in the laboratory', async () => {

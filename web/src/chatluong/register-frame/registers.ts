@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { redraw, show, skeleton } from '#components/screens'
 import { modules, publish } from '#utils/modules'
+import { _cacheHydrate } from '#src/chatluong/frame/device'
 import { _capState, _dongBoStateChoModule } from '#src/chatluong/frame/page'
 
 export interface LabRegister {
@@ -9,6 +10,9 @@ export interface LabRegister {
   loadAll: () => Promise<unknown>
   /** Draws the register into its pane. */
   render: () => unknown
+  /** Its records, or its sheets: those that the device has kept are shown before the server has answered. */
+  ds?: () => readonly unknown[]
+  dsPhieu?: () => readonly unknown[]
 }
 
 const loaded = new Set<LabRegister>()
@@ -17,18 +21,26 @@ export const _dangTai = (pane: string) => show(pane, () => skeleton())
 
 /** Brings a register to the front: loaded once per page, drawn at every opening. What failed is loaded at the next one. */
 async function showRegister(register: LabRegister, pane: string, needsEquipment: boolean) {
+  function draw() {
+    _dongBoStateChoModule()
+    register.render()
+    redraw()
+  }
   if (!loaded.has(register)) {
     _dangTai(pane)
-    await _capState(needsEquipment)
-    try {
-      if ((await register.loadAll()) !== false) loaded.add(register)
-    } catch (error) {
+    await _cacheHydrate()
+    const lists = _capState(needsEquipment)
+    const reading = register.loadAll().catch((error: unknown) => {
       console.error('Không nạp được', pane, error)
-    }
+      return false
+    })
+    await Promise.race([reading, new Promise((done) => setTimeout(done))])
+    if ((register.ds ?? register.dsPhieu)?.().length) draw()
+    if ((await reading) !== false) loaded.add(register)
+    draw()
+    await lists
   }
-  _dongBoStateChoModule()
-  register.render()
-  redraw()
+  draw()
 }
 
 /** The same by its page-wide name. */
