@@ -5,7 +5,7 @@ import { MINUTES_NUMBERS, SUPERVISION_MINUTES, type SupervisionMinutes } from '#
 import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { bbKyKey } from './core/rights'
-import { bbLoad, bbThuDOM, empty, form, type } from './minutes'
+import { bbLoad, bbThuDOM, empty, form, type, valueOf } from './minutes'
 import { bbSave, bbSaveBlock } from './saving'
 import { bbKy } from './signing'
 
@@ -151,6 +151,12 @@ test('nobody signs what was changed since they saw it', async () => {
   backend.documents.set(path, { m1: { gioCao: '03:00', _luc: '2026-11-19T09:00:00' } }, { merge: true })
   expect(await sign()).toEqual([])
   expect(bbThuDOM('m1')).toMatchObject({ gioCao: '03:00' }) // shown now
+  type('m1', 'nhanXet', 'chưa lưu') // stands on the leader's sheet, but would not be signed
+  await bbKy(bbKyKey('u', 'tv'))
+  expect(stored()[0]!.data.chuKy).toEqual({})
+  form.typed = {}
   expect(await sign()).toEqual([bbKyKey('u', 'tv')])
+  type('m1', 'nhanXet', 'quá muộn')
+  expect(valueOf('m1', 'nhanXet')).toBe('')
   document.body.innerHTML = ''
 })

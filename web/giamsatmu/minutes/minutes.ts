@@ -9,7 +9,7 @@ import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 import { BLOCK_FIELDS } from './core/blocks'
-import { bbCoQuyen, bbCoQuyenO, blockOf } from './core/rights'
+import { bbCoQuyen, bbCoQuyenO, bbTrangThai, blockOf } from './core/rights'
 import { bbGio } from './core/values'
 import { bbDangBan } from './overlay'
 
@@ -74,8 +74,11 @@ export const mayEditField = (block: string, field: string) => isOpen() && bbCoQu
 // ---- what the form shows
 
 export const storedBlock = (block: string) => blockOf(form.data, block)
+/** From the confirmation on the sheet shows what is signed: text that can no longer be saved does not stand in it. */
+export const typedIn = (block: string, field = '') =>
+  bbTrangThai(form.data) === 'nhap' || bbCoQuyenO(form.data, _uid(), block, field) ? form.typed[block] : undefined
 export const valueOf = (block: string, field: string) =>
-  String(form.typed[block]?.[field] ?? storedBlock(block)[field] ?? '')
+  String(typedIn(block, field)?.[field] ?? storedBlock(block)[field] ?? '')
 
 export function type(block: string, field: string, value: unknown) {
   ;(form.typed[block] ??= {})[field] = value
@@ -90,6 +93,9 @@ export function bbThuDOM(block: string): Record<string, unknown> {
 }
 
 export const isTyped = () => Object.values(form.typed).some((fields) => Object.keys(fields).length)
+/** Does the sheet show text that is not stored? */
+export const showsTyped = () =>
+  Object.entries(form.typed).some(([block, fields]) => Object.keys(fields).some((field) => typedIn(block, field)))
 /** Before other minutes come into the form. */
 export const mayLeave = async () => !isTyped() || (await askToDrop())
 

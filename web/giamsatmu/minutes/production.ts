@@ -13,11 +13,11 @@ import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { PRODUCTION } from './core/blocks'
 import { amount, chosenLots, DAYS_BACK, kinds, production } from './core/production'
-import { type DayLot, form, storedBlock, type } from './minutes'
+import { type DayLot, form, storedBlock, type, typedIn } from './minutes'
 import { bbBanBuoc, bbBanDong, bbBanMo, bbBanThoi, bbDangBan, isCancelled, type OverlayTask } from './overlay'
 
 /** The block with what has been computed and chosen since it was saved. */
-export const productionBlock = (): ProductionBlock => ({ ...storedBlock(PRODUCTION), ...form.typed[PRODUCTION] })
+export const productionBlock = (): ProductionBlock => ({ ...storedBlock(PRODUCTION), ...typedIn(PRODUCTION) })
 const keep = (fields: ProductionBlock) => {
   for (const [field, value] of Object.entries(fields)) type(PRODUCTION, field, value)
 }

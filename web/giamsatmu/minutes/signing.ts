@@ -23,7 +23,7 @@ import { KySo, waitForSigning } from '#utils/signing'
 import { BB_KHOI } from './core/blocks'
 import { bbDanhSachKy, bbTenVai, bbTrangThai, blockOf, type Minutes, signatureOf, type SigningRow } from './core/rights'
 import { stamp } from './core/values'
-import { _uid, bbLoad, form } from './minutes'
+import { _uid, bbLoad, form, showsTyped } from './minutes'
 import { readAgain } from './pdf'
 
 export interface Identity {
@@ -125,6 +125,7 @@ const contentOf = (minutes: Minutes) =>
   [minutes?.xacNhan?.luc, ...Object.keys(BB_KHOI).map((block) => blockOf(minutes, block)._luc)].join()
 const NOT_YET = 'Biên bản chưa ở bước ký'
 const CHANGED = 'Biên bản vừa được sửa. Xem lại nội dung rồi ký.'
+const UNSAVED = 'Có mục vừa nhập mà chưa lưu. Lưu mục rồi ký.'
 
 // ---- the digital signature
 
@@ -133,6 +134,7 @@ const ownRow = (kyKey: string) => bbDanhSachKy(form.data).find((row) => row.kyKe
 export async function bbKySo(kyKey: string) {
   const row = ownRow(kyKey)
   if (!row) return
+  if (showsTyped()) return toast(UNSAVED, 'err')
   if (storing) return toast('Đang lưu một bản đã ký — chờ xong rồi ký tiếp', 'info')
   waiting?.abort() // one at a time
   tell({ id: form.id, oKey: row.oKey, status: 'Đang gửi biên bản đi ký…', label: '⏳ Đang gửi…', busy: true })
@@ -303,6 +305,7 @@ export async function bbKy(kyKey: string) {
   const row = ownRow(kyKey)
   if (!row) return toast('Không tìm thấy dòng ký của bạn', 'err')
   if (signatureOf(form.data, row)) return toast('Vai này bạn đã ký rồi', 'ok')
+  if (showsTyped()) return toast(UNSAVED, 'err')
   const shown = contentOf(form.data)
   const text = `Ký xác nhận với vai “${bbTenVai(row.vai)}”?\nBiên bản khoá khi đủ chữ ký của tất cả các vai.`
   if (!(await ask({ title: 'Xác nhận điện tử', text: html`<span class="k-lines">${text}</span>`, yes: 'Ký xác nhận' })))
