@@ -22,6 +22,12 @@ const teamCode = (ask: Ask, idphongban: unknown) => {
   return String(unit?.prefix ?? unit?.maLoPrefix ?? '').toUpperCase()
 }
 
+/** Who has only a point in charge writes for the team that the point belongs to. */
+const isOfPoint = (ask: Ask, { idphongban, idbophan }: NonNullable<Ask['next']>) =>
+  !idbophan ||
+  inCharge(ask, { idphongban }) ||
+  ask.find(COL.to, 'idbophan', '==', idbophan).some((point) => point.idphongban === idphongban)
+
 /** Balances count by the team's code, the diary by the lot: neither may name somebody else's beside one's own team. */
 function isHonest(ask: Ask) {
   const { next } = ask
@@ -29,6 +35,7 @@ function isHonest(ask: Ask) {
   const lot = next.loCode ? ask.get(`${COL.lo}/${lotId(next.loCode)}`) : null
   return (
     teamCode(ask, next.idphongban) === next.doi &&
+    isOfPoint(ask, next) &&
     (!next.loCode || !next.loKey || next.loKey === _loKeyOf(next.loCode)) &&
     (!lot || inCharge(ask, lot))
   )

@@ -261,7 +261,7 @@ function body() {
       )}
     </div>
     ${planBox()}
-    <div class="row g-2">
+    <div class="row g-2 align-items-end">
       ${TEN.map((name, kind) =>
         field(
           `${name} (bao)`,
@@ -447,9 +447,10 @@ export async function xoaNK(): Promise<boolean> {
   try {
     await runTransaction(page.db, async (transaction) => {
       const place = doc(page.db, FERTILISER_DIARY, id)
-      if (!(await transaction.get(place)).exists()) return // somebody else was faster
+      const found = await transaction.get(place)
+      if (!found.exists()) return // somebody else was faster
       transaction.delete(place)
-      const thayDoi = [{ k: 'bao', tu: _arr4(bao).join('/'), den: '(xoá)' }]
+      const thayDoi = [{ k: 'bao', tu: _arr4((found.data() as DiaryRow).bao).join('/'), den: '(xoá)' }]
       const hanhDong = `Xoá nhật ký bón ${showDay(ngay)}`
       _ls(transaction, { loai: 'nk', hanhDong, loCode, loKey, doi, lyDo, xoaNkId: id, thayDoi })
     })

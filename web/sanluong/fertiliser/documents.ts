@@ -47,13 +47,15 @@ export function khCongTy(config: YearConfig | null, plans: readonly LotPlan[]): 
 // ---- how the documents look
 
 const VB_CSS = `
-  body { font: 13pt/1.35 'Times New Roman', serif; margin: 2cm 1.5cm 1.5cm 2.5cm; color: #000 }
+  body { font: 13pt/1.35 'Times New Roman', serif; margin: 0; color: #000 }
+  @media screen { body { margin: 2cm 1.5cm 1.5cm 2.5cm } }
   table { border-collapse: collapse; width: 100% }
   table.bang th, table.bang td { border: 1px solid #000; padding: 2pt 4pt; font-size: 11.5pt }
   .tong td { font-weight: bold } .giua { text-align: center } .phai { text-align: right } .dam { font-weight: bold }
   h1 { font-size: 14pt; text-align: center; margin: 12pt 0 0 } h2 { font-size: 13pt; text-align: center; margin: 0 0 12pt }
   .ky td { width: 50%; vertical-align: top; text-align: center } p { margin: 3pt 0 }
-  @page { size: A4; margin: 0 }`
+  tr, .ky { break-inside: avoid }
+  @page { size: A4; margin: 2cm 1.5cm 1.5cm 2.5cm }`
 const text = escapeHtml
 const gap = (count: number) => '&nbsp;'.repeat(count)
 const pageOf = (title: string, body: string) =>

@@ -204,6 +204,7 @@ test('a team hands in, withdraws, and opens its approved plan for adjustment; ap
       'cansanluong_config/to_managers': { map: { u: ['SV.1'] } },
       'cansanluong_doi/DV.VA': { idphongban: 'DV.VA', prefix: 'VA' },
       'cansanluong_doi/DV.SV': { idphongban: 'DV.SV', prefix: 'SV' },
+      'cansanluong_doi/DV.JV': { idphongban: 'DV.JV', prefix: 'JV' },
       'cansanluong_to/SV.1': { idbophan: 'SV.1', idphongban: 'DV.SV' },
     },
     { as: { uid: 'u', role: 'user' } },
@@ -226,5 +227,7 @@ test('a team hands in, withdraws, and opens its approved plan for adjustment; ap
   const receipt = { nam: 2026, loai: 'nhap', doi: 'SV', idphongban: 'DV.SV', kg: [50, 0, 0, 0] }
   await setDoc(doc(db, FERTILISER_RECEIPTS, 'r'), receipt) // but enters what came for it
   await expect(setDoc(doc(db, FERTILISER_RECEIPTS, 'r'), { ...receipt, kg: [5, 0, 0, 0] })).rejects.toThrow()
-  await expect(setDoc(doc(db, FERTILISER_RECEIPTS, 'q'), { ...receipt, doi: 'JV' })).rejects.toThrow()
+  const received = (more: object) => setDoc(doc(db, FERTILISER_RECEIPTS, 'q'), { ...receipt, ...more })
+  await expect(received({ doi: 'JV' })).rejects.toThrow()
+  await expect(received({ doi: 'JV', idphongban: 'DV.JV', idbophan: 'SV.1' })).rejects.toThrow()
 })

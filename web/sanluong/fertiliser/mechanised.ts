@@ -31,6 +31,12 @@ export function machineSettings(config: YearConfig | null): MachineSettings {
   ) as MachineSettings
 }
 
+/** The chosen code of a group; until one is chosen the one for its class of garden. */
+export function codeOfGroup({ ma, map }: MachineSettings, khoa: string): PriceCode | undefined {
+  const garden = khoa.startsWith('KD|') ? '-KD' : '-KTCB'
+  return ma.find(({ ten }) => ten === map[khoa]) ?? ma.find(({ ten }) => ten.endsWith(garden)) ?? ma[0]
+}
+
 const DETAILS: Record<string, readonly [plain: string, organic: string]> = {
   'Hàng đơn': ['Vô cơ luồng nào cũng bón', 'Vô cơ luồng lẻ 0,5, HCVS luồng chẵn 0,5'],
   'Dãn hàng': ['Vô cơ luồng nào cũng bón 0,7', 'Vô cơ luồng lẻ 0,35, HCVS luồng chẵn 0,35'],
@@ -77,7 +83,8 @@ export function moiThau(
   plans: readonly LotPlan[],
   diary: readonly DiaryRow[] = [],
 ): MachineRow[] {
-  const { ma, map, ktcb } = machineSettings(config)
+  const settings = machineSettings(config)
+  const { ktcb } = settings
   const applied = thucHien(diary)
   const rows = new Map<string, MachineRow>()
   for (const plan of plans) {
@@ -116,7 +123,7 @@ export function moiThau(
   for (const row of rows.values()) {
     row.cong = round(row.dt * row.dinhMuc, 3)
     row.congDaLam = round(row.dtDaBon * row.dinhMuc, 3)
-    const code = ma.find(({ ten }) => ten === map[row.khoa]) ?? ma[0]
+    const code = codeOfGroup(settings, row.khoa)
     row.tien = row.coGioi && code ? row.cong * code.heSo * code.donGia : 0
   }
   return [...rows.values()].sort((a, b) => Number(b.coGioi) - Number(a.coGioi) || (a.khoa < b.khoa ? -1 : 1))

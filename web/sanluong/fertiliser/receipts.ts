@@ -122,7 +122,7 @@ export function moNhap() {
     title: '📦 Phiếu nhận / điều chuyển phân',
     size: 'lg',
     body: () =>
-      html`<div class="row g-2">
+      html`<div class="row g-2 align-items-end">
         ${field(
           'Loại',
           select(

@@ -143,11 +143,11 @@ const select = (
   </select>`
 
 /** Cells for the four kinds of a list. */
-const fourCells = (list: unknown, set: (list: number[]) => unknown, label: string) =>
+const fourCells = (list: unknown, set: (list: number[]) => unknown, label: string, form: { decimals?: number } = {}) =>
   TEN_NGAN.map((name, kind) => {
     const values = _arr4(list)
     return html`<td>
-      ${number(values[kind], (value) => set(values.map((old, at) => (at === kind ? value : old))), `${label} ${name}`)}
+      ${number(values[kind], (value) => set(values.map((old, at) => (at === kind ? value : old))), `${label} ${name}`, form)}
     </td>`
   })
 
@@ -254,6 +254,7 @@ function allocationTable(config: YearConfig) {
       config.phanBo[team]?.[key],
       (list) => (config.phanBo[team] = { ...config.phanBo[team], [key]: list }),
       `${label} ${team}`,
+      { decimals: 0 },
     )
   return card(
     'Phân bổ theo đội (kg)',
@@ -278,7 +279,7 @@ function allocationTable(config: YearConfig) {
             <td>${percent(team, 'KD')}</td>
             <td>${percent(team, 'KTCB')}</td>
             ${given(team, 'thucong', 'Thủ công')} ${given(team, 'cogioi', 'Cơ giới')}
-            ${fourCells(config.phanBoMua[team], (list) => (config.phanBoMua[team] = list), `Khi mua ${team}`)}
+            ${fourCells(config.phanBoMua[team], (list) => (config.phanBoMua[team] = list), `Khi mua ${team}`, { decimals: 0 })}
           </tr>`,
       ),
     ),
@@ -364,28 +365,42 @@ export function view() {
 
 // ---- saving
 
+/** What is stored of a copy. Throws what people read. */
+const written = ({ config, texts }: Copy): YearConfig => ({
+  ...checked(config, teamCodes()),
+  duToanHa: readEstimates(texts.estimates),
+  vanBan: { canCu: filledLines(texts.canCu), noiNhan: filledLines(texts.noiNhan), ky: allLines(texts.ky) },
+  ppList: methodsOf(texts.methods),
+  donGia: [..._donGia(config)],
+})
+/** The same of what the screen began with: a default that nobody touched goes over nothing that others have stored. */
+function untouched(from: YearConfig | null) {
+  try {
+    return written(begin(from, from ?? emptyConfig(year.nam)))
+  } catch {
+    return from
+  }
+}
+
 export async function luuDL() {
   if (_chanGhi() || !isAdmin() || misread('tab-bonphan')) return
-  const { config, texts, from } = working()
   let mine: YearConfig
   try {
-    mine = {
-      ...checked(config, teamCodes()),
-      duToanHa: readEstimates(texts.estimates),
-      vanBan: { canCu: filledLines(texts.canCu), noiNhan: filledLines(texts.noiNhan), ky: allLines(texts.ky) },
-      ppList: methodsOf(texts.methods),
-      donGia: [..._donGia(config)],
-    }
+    mine = written(working())
   } catch (error) {
     return showAlert(reasonOf(error))
   }
+  const before = untouched(working().from)
   const place = doc(page.db, FERTILISER_CONFIG, String(year.nam))
   try {
     let saved = mine
     await runTransaction(page.db, async (transaction) => {
       const found = await transaction.get(place)
       const stored = found.exists() ? (found.data() as YearConfig) : null
-      const { source: _source, ...merged } = { ...mergedConfig(from, mine, stored), ...stamp() }
+      const { source: _source, ...merged } = {
+        ...mergedConfig(before, mine, stored && { ...mine, ...stored }),
+        ...stamp(),
+      }
       saved = merged
       transaction.set(place, merged)
       _ls(transaction, {

@@ -7,6 +7,7 @@ import { empty, redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { FERTILISER_CONFIG, type YearConfig } from '#records/fertiliser'
 import {
+  codeOfGroup,
   type MachineRow,
   type MachineSettings,
   machineSettings,
@@ -76,7 +77,7 @@ function codeChoice(row: MachineRow) {
       >
         ${choices(
           ma.map(({ ten }) => ten),
-          map[row.khoa] ?? ma[0]?.ten,
+          codeOfGroup(settings(), row.khoa)?.ten,
         )}
       </select>`
     : nothing
