@@ -132,8 +132,9 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
   /** A copy for the form. Records from earlier years lack some of the texts and lists that forms rest on. */
   function formOf(stored: Row) {
     const copy = copyOf(stored)
+    const emptyOf = (first: unknown) => (Array.isArray(first) ? [] : typeof first === 'string' ? '' : null)
     for (const [field, first] of Object.entries(options.create()) as [keyof Row, unknown][])
-      if (typeof first === 'string' || Array.isArray(first)) copy[field] ??= (Array.isArray(first) ? [] : '') as never
+      copy[field] ??= emptyOf(first) as never
     options.complete?.(copy)
     return copy
   }
