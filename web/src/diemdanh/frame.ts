@@ -19,6 +19,7 @@ const tabs: readonly [key: page.TabKey, icon: string, label: string, box: string
 ]
 
 let current: page.TabKey = 'checkin'
+export const currentTab = () => current
 /** Fixed at the start: changed rights show at the next one. */
 const rights = { reviews: false }
 const offered = () => tabs.filter(([key]) => rights.reviews || (key !== 'review' && key !== 'report'))

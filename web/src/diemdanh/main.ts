@@ -24,7 +24,7 @@ import { getDocSoon } from '#utils/read-soon'
 import { settings } from '#utils/settings'
 import { whenSignedIn } from '#utils/signed-in'
 import { signOutHere } from '#utils/sign-out'
-import { applyTabPermissions, openTab, startFrame, updateDateTime } from './frame'
+import { applyTabPermissions, currentTab, openTab, startFrame, updateDateTime } from './frame'
 
 const subjects = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
 const COPY = 'diemdanh_user'
@@ -134,7 +134,8 @@ export async function initializeApp() {
   void start('loadReportData', import('#diemdanh/report/report'))
   void start('loadTeams', import('#diemdanh/checkin/team'))
   const asked = location.hash.slice(1) || (new URLSearchParams(location.search).has('baocao') ? 'gpsTracking' : '')
-  if (!asked || !openTab(asked as page.TabKey)) openTab('checkin')
+  const pressed = currentTab() !== 'checkin' // meanwhile
+  if (pressed || !asked || !openTab(asked as page.TabKey)) openTab(currentTab())
   redraw()
 }
 
