@@ -4,8 +4,8 @@ import { sendPush } from '#backend/outside/push'
 import { kinds } from '#backend/rules/attendance'
 import type { Backend } from '#backend/services'
 import { guards, leads, seesEverybody } from '#diemdanh/core/roles'
-import { inShort, shiftOf, type Sign } from '#diemdanh/shifts/core/shifts'
-import { POSITIONS } from '#records/departments'
+import { inShort, isShiftSeenBy, shiftOf, type Sign } from '#diemdanh/shifts/core/shifts'
+import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import {
   GUARD_EVENTS,
   GUARD_POINTS,
@@ -27,15 +27,25 @@ interface Guard {
   dept: string
 }
 
-const mainOf = ({ assignments = [] }: Personnel) => assignments.find(({ isPrimary }) => isPrimary) ?? assignments[0]
+const namesIn = ({ documents }: Backend, catalog: string) =>
+  new Map(documents.list<{ name?: string }>(catalog).map(({ id, data }) => [id, data.name]))
 
-function guardsOf({ documents }: Backend): Guard[] {
-  const positions = new Map(documents.list<{ name?: string }>(POSITIONS).map(({ id, data }) => [id, data.name]))
-  return documents.list<Personnel>(PERSONNEL).flatMap(({ id, data }) => {
+/** The name of a person's unit: older records have only its id. */
+function unitsOf(backend: Backend) {
+  const departments = namesIn(backend, DEPARTMENTS)
+  return ({ assignments = [], department = '' }: Personnel) =>
+    (assignments.find(({ isPrimary }) => isPrimary) ?? assignments[0])?.departmentName ||
+    departments.get(department) ||
+    ''
+}
+
+function guardsOf(backend: Backend): Guard[] {
+  const [positions, unitOf] = [namesIn(backend, POSITIONS), unitsOf(backend)]
+  return backend.documents.list<Personnel>(PERSONNEL).flatMap(({ id, data }) => {
     const { assignments = [], position = '', hoTen, name, username } = data
     const held = [positions.get(position), ...assignments.map(({ positionName }) => positionName)]
     if (!isEmployed(data) || !held.some((positionName) => guards({ positionName }))) return []
-    return [{ id, name: hoTen || name || username || id, dept: mainOf(data)?.departmentName ?? '' }]
+    return [{ id, name: hoTen || name || username || id, dept: unitOf(data) }]
   })
 }
 
@@ -87,14 +97,15 @@ daily('guard-shifts', '06:00', async (backend) => {
   const get = (path: string) => backend.documents.get(path)
   /** Heads of units read of their own guards; '' stands for the whole company. */
   const readers = new Map<string, string[]>()
+  const unitOf = unitsOf(backend)
   for (const { id, data } of backend.documents.list<Personnel>(PERSONNEL)) {
     const who = kinds({ caller: { uid: id, claims: {} }, get })
     if (!who.some(leads) || data.role === 'auditor') continue
-    const unit = who.some(seesEverybody) ? '' : (mainOf(data)?.departmentName ?? '-')
+    const unit = who.some(seesEverybody) ? '' : unitOf(data) || '-'
     readers.set(unit, [...(readers.get(unit) ?? []), id])
   }
   for (const [unit, to] of readers) {
-    const rows = report.rows.filter(({ dept }) => !unit || dept === unit)
+    const rows = report.rows.filter((row) => isShiftSeenBy({ departmentName: unit, seesAll: !unit }, row))
     if (!rows.length) continue
     await sendPush(backend, {
       to,

@@ -8,8 +8,13 @@ const APP = 'dd-app-dd-v2'
 const LIBRARY = 'dd-lib-v1'
 const PICTURES = 'dd-map-v2'
 const PAGE = '/app-danduong'
-/** The lots, the roads, and the spoken clips, which a plantation may have or not. */
-const DATA = ['/geojson/dorvan_lots.geojson', '/geojson/roads-graph.json', '/geojson/version.json']
+/** The lots, the roads, the assistant's picture, and the spoken clips, which a plantation may have or not. */
+const DATA = [
+  '/geojson/dorvan_lots.geojson',
+  '/geojson/roads-graph.json',
+  '/geojson/version.json',
+  '/images/logo-ai.png',
+]
 const CLIPS = '/audio/danduong/'
 
 const kept = keptPage({

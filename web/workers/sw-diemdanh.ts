@@ -7,7 +7,7 @@ const APP = 'dd-app-diemdanh'
 const MODELS = 'dd-face-models'
 const PAGE = '/app-diemdanh'
 /** The lots, for the place of a check-in. */
-const DATA = ['/geojson/dorvan_lots.geojson']
+const DATA = ['/geojson/dorvan_lots.geojson', '/images/logo-ai.png']
 const MODEL_FILES = BUILT_FILES.filter((file) => file.startsWith('/face-models/'))
 
 const kept = keptPage({ page: PAGE, cache: APP })

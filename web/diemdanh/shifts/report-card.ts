@@ -4,9 +4,9 @@ import { dateField } from '#components/date-field'
 import { busyButton, reasonOf } from '#components/dialog'
 import { drawNow, empty, failure, redraw, skeleton } from '#components/screens'
 import { isManager, showToast } from '#diemdanh/page'
-import { isSeenBy } from '#diemdanh/watch/core/entries'
 import { viewer } from '#diemdanh/watch/state'
 import type { ShiftReport, ShiftRow } from '#records/guards'
+import { isShiftSeenBy } from './core/shifts'
 import { addDays, isDay, showDay, timeOf, today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { publish } from '#utils/modules'
@@ -18,19 +18,6 @@ let state: 'quiet' | 'loading' | 'failed' = 'quiet'
 let chosen = ''
 const day = () => chosen || addDays(today(), -1)
 
-/** Heads of units see their own people here, too. */
-const isMine = ({ id, name, dept }: ShiftRow) =>
-  isSeenBy(viewer(), {
-    id,
-    name,
-    departmentName: dept,
-    department: '',
-    position: '',
-    positionName: '',
-    phone: '',
-    isSecurity: true,
-  })
-
 let newest = 0
 export async function xemBaoCaoCa(date = day()) {
   const turn = ++newest
@@ -40,7 +27,7 @@ export async function xemBaoCaoCa(date = day()) {
   try {
     const report = await callFunction<ShiftReport>('guardShifts', { date })
     if (turn !== newest) return
-    _bcCa = { ...report, rows: report.rows.filter(isMine) }
+    _bcCa = { ...report, rows: report.rows.filter((row) => isShiftSeenBy(viewer(), row)) }
     state = 'quiet'
   } catch (error) {
     console.error('[ca trực]', error)

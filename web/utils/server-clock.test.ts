@@ -1,0 +1,22 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { compareClocks, rightNow } from './server-clock'
+
+afterEach(() => {
+  compareClocks(0)
+  vi.useRealTimers()
+})
+
+const HOUR = 3_600_000
+
+test('a clock that is hours behind counts as the server says, until somebody puts it right', () => {
+  const real = Date.parse('2027-01-01T00:10:00+07:00')
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: real - 3 * HOUR })
+  compareClocks(3 * HOUR)
+  expect(rightNow()).toBe(real)
+  vi.advanceTimersByTime(HOUR)
+  expect(rightNow()).toBe(real + HOUR)
+  vi.setSystemTime(real + HOUR)
+  expect(rightNow()).toBe(real + HOUR)
+  compareClocks(800) // the way of the answer
+  expect(rightNow()).toBe(real + HOUR)
+})
