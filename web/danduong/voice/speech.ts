@@ -79,8 +79,12 @@ const toPoint = () => page.selectedLot?.kind === 'diemgiao'
 
 export const speakStartNavigation = (lotName: string) =>
   speak(toPoint() ? 'Bắt đầu dẫn đường đến điểm tiếp nhận' : `Bắt đầu dẫn đường đến ${pronounceLotName(lotName)}.`)
-export const speakArrival = (lotName: string) =>
-  speak(toPoint() ? 'Đã tới điểm tiếp nhận' : `Bạn đã đến ${pronounceLotName(lotName)}. Kết thúc dẫn đường.`)
+/** No later fix would say it again: it waits for the sentence before it. */
+export function speakArrival(lotName: string) {
+  const text = toPoint() ? 'Đã tới điểm tiếp nhận' : `Bạn đã đến ${pronounceLotName(lotName)}. Kết thúc dẫn đường.`
+  if (isSpeaking()) setTimeout(speak, began + SPEECH_COOLDOWN - Date.now(), text)
+  else speak(text)
+}
 
 const names = { speak, isSpeaking, speakStartNavigation, speakArrival }
 publish(names)
