@@ -25,6 +25,7 @@ import {
   shortLabel,
 } from './core/scale'
 import { byCount, score } from './core/score'
+import { ktLoadList } from './list'
 
 interface Tree {
   depths: [string, string, string]
@@ -110,7 +111,6 @@ export async function ktSave() {
   if (sent) toast(`Đã lưu phiếu — ${result}`, 'ok')
   else toast(`Chưa có mạng: phiếu ${result} đã giữ trên máy, sẽ tự gửi khi có mạng.`, 'info')
   ktReset()
-  const { ktLoadList } = await import('./list')
   await ktLoadList()
 }
 

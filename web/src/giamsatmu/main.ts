@@ -12,6 +12,7 @@ import { accountChip, logout, mountProfile } from '#profile/account'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { setCurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
+import { whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
@@ -93,6 +94,9 @@ async function signedIn({ uid, email }: User) {
   ready = true
   redraw()
   await followLink()
+  // What is filled in among the trees is there before the network is gone.
+  await whenIdle(10_000)
+  for (const key of ['entry', 'kt']) void files[`./tabs/${key}.ts`]?.().catch(() => {})
 }
 
 /** `?bb=ID` opens a record of minutes, `?tab=plan` a tab; else the overview. */
