@@ -333,7 +333,9 @@ const working = (text = 'Đang lưu…') =>
 
 /** What an error says to a person. */
 export function reasonOf(error: unknown) {
-  const { message, cause, code = (cause as { code?: string } | undefined)?.code } = error as Error & { code?: string }
+  const { name, message, cause, code: own } = error as Error & { code?: unknown }
+  // Browsers number their own errors.
+  const code = [own, (cause as { code?: unknown } | undefined)?.code].find((one) => typeof one === 'string')
   if (code?.endsWith('permission-denied')) return 'Bạn không có quyền làm việc này.'
   if (isPartMissing(error)) return PART_MISSING
   if (
@@ -344,6 +346,8 @@ export function reasonOf(error: unknown) {
     return 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
   if (/^No document to update|update a document that doesn't exist/.test(message))
     return 'Bản ghi này vừa bị xóa ở nơi khác. Nội dung bạn nhập vẫn còn đây.'
+  if (name === 'NotReadableError' && /file/.test(message))
+    return 'Tệp vừa bị sửa hoặc di chuyển trên máy. Hãy chọn lại tệp.'
   if (/cannot be written because its size/.test(message)) return 'Nội dung quá dài để lưu (tối đa 1 MB).'
   return message || String(error)
 }

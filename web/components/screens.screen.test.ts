@@ -1,6 +1,6 @@
 import { html } from 'lit-html'
 import { expect, test, vi } from 'vitest'
-import { ask, openDialog } from './dialog'
+import { ask, openDialog, reasonOf } from './dialog'
 import { drawNow, forget, show } from './screens'
 import { unlessTyped } from './unless-typed'
 import { choices } from './choices'
@@ -117,3 +117,9 @@ test('a form that came late and was asked for twice stands once; one that is in 
   second.close()
   expect(open()).toBe(0)
 })
+
+test.each([
+  [new DOMException('The requested file could not be read', 'NotReadableError'), 'Hãy chọn lại tệp'],
+  [new DOMException('signal is aborted without reason', 'AbortError'), 'Máy chủ không trả lời'],
+  [Object.assign(new Error('x'), { cause: { code: 'permission-denied' } }), 'không có quyền'],
+])('%s is told in words', (error, said) => expect(reasonOf(error)).toContain(said))

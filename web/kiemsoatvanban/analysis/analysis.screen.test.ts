@@ -39,6 +39,7 @@ test('answers that are not quite JSON, or broke off', () => {
     externalScore: null,
     summary: 'ổn',
     items: [{ detail: 'a } b' }, { detail: 'c' }],
+    cut: true,
   })
   expect([readAnswer('{"items":[{"detail":"c'), readAnswer('Xin lỗi'), readAnswer('[1]')]).toEqual([null, null, null])
   expect(fixJsonString('không có gì')).toBe('không có gì')

@@ -11,6 +11,7 @@ import {
   showAnalysisProgress,
   updateAnalysisStep,
 } from '#kiemsoatvanban/analysis-progress'
+import { showComparisonBanner } from '#kiemsoatvanban/cases/banner'
 import { saveAnalysis } from '#kiemsoatvanban/cases/save'
 import { page, readOnly } from '#kiemsoatvanban/page'
 import { matchLaw } from '#kiemsoatvanban/references/core/citations'
@@ -51,6 +52,7 @@ async function take(analysis: Analysis, document: typeof page.analysedDocument) 
   page.currentAnalysis = analysis
   page.analysedDocument = document
   page.currentCaseId = null
+  showComparisonBanner()
   await saveAnalysis()
 }
 
@@ -75,11 +77,11 @@ export async function runAIAnalysis() {
     updateAnalysisStep(0, 'done')
 
     updateAnalysisStep(1, 'active')
-    const read = answers.flatMap((answer, at) =>
-      answer === null ? [] : (readAnswer(answer, batches[at]!.label) ?? []),
-    )
-    if (!read.length) throw new Error('Không đọc được kết quả AI')
-    const merged = mergeAnswers(read)
+    const read = answers.map((answer, at) => (answer === null ? null : readAnswer(answer, batches[at]!.label)))
+    const readable = read.filter((answer) => answer !== null)
+    if (!readable.length) throw new Error('Không đọc được kết quả AI')
+    const unchecked = batches.flatMap(({ label }, at) => (!read[at] || read[at].cut ? [label] : []))
+    const merged = mergeAnswers(readable)
     updateAnalysisStep(1, 'done', `${merged.items.length} mục`)
 
     updateAnalysisStep(2, 'active')
@@ -88,8 +90,13 @@ export async function runAIAnalysis() {
 
     updateAnalysisStep(3, 'active')
     await take(analysis, { fileName: currentFile?.name ?? '', text })
-    const _analysisBatchFail = failed.length
-      ? { count: failed.length, all: batches.length, labels: failed, error: firstError!.message }
+    const _analysisBatchFail = unchecked.length
+      ? {
+          count: unchecked.length,
+          all: batches.length,
+          labels: unchecked,
+          error: firstError?.message ?? 'Câu trả lời của AI bị cắt hoặc không đọc được',
+        }
       : undefined
     displayResults(analysis, { ...selection, _analysisBatchFail })
     showToast(`Phân tích hoàn tất! Điểm: ${analysis.overallScore}`, 'success')

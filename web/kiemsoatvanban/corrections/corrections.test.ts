@@ -29,6 +29,11 @@ test('a passage is found though its blanks, quotes and dashes were typed another
   expect(timViTri('aaa', 'aa')?.soLan).toBe(2)
 })
 
+test('a long document is looked through at once', () => {
+  const text = 'Đơn vị lập kế hoạch, trình duyệt và lưu hồ sơ.\n\n'.repeat(8000)
+  expect(timViTri(`${text}Hết “hạn”.`, 'Hết "hạn".')?.start).toBe(text.length)
+}, 2000)
+
 test('only the words that differ are replaced', () => {
   for (const [before, after, dau, cuoi] of [
     ['Điều 5 khoản 2', 'Điều 6 khoản 2', 4, 8],

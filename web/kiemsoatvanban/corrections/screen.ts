@@ -32,7 +32,10 @@ export async function openTuChinh() {
 }
 
 /** The results may be those of another document, or of an earlier state of this one. */
-const isAnotherDocument = (text: string) => !text.startsWith(page.analysedDocument.text)
+const isAnotherDocument = (text: string) => {
+  const { text: analysed } = page.analysedDocument
+  return !analysed || !text.startsWith(analysed) // a scan has no text
+}
 
 const isWanted = () =>
   showCustomConfirm({

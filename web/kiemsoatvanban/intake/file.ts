@@ -23,15 +23,26 @@ const LOOKS = 20
 const PAUSE = 300
 const pause = () => new Promise((done) => setTimeout(done, PAUSE))
 
+/** The corrections are written into it later: browsers no longer read a file that was saved in Word meanwhile. */
+const withBytes = async (file: File) =>
+  new File([await file.arrayBuffer()], file.name, { type: file.type, lastModified: file.lastModified })
+
 export async function handleFile(file: File) {
   if (file.size > MOST_BYTES) return showToast('File quá lớn (tối đa 10MB)', 'error')
   const ext = extensionOf(file)
   if (!Object.hasOwn(SIGNS, ext)) return showToast('Định dạng file không hỗ trợ', 'error')
+  let kept: File
+  try {
+    kept = await withBytes(file)
+  } catch (error) {
+    console.error('[intake]', error)
+    return showToast(`Lỗi trích xuất: ${reasonOf(error)}`, 'error')
+  }
   removeFile()
-  page.currentFile = file
+  page.currentFile = kept
   intake.step = 'open'
   redraw()
-  await extractText(file, ext)
+  await extractText(kept, ext)
 }
 
 /** What was read of the file; an analysis on screen stays. */

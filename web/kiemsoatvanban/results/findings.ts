@@ -41,7 +41,7 @@ function statusBadge({ status }: Finding, at: number) {
 const EDGES: Record<string, string> = {
   fail: 'border-danger',
   warning: 'border-warning',
-  missing: 'border-primary',
+  missing: 'border-info',
 }
 
 function content({ status, quote = '', detail = '' }: Finding, at: number) {

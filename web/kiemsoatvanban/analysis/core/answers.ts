@@ -9,6 +9,8 @@ export interface Answer {
   summary?: unknown
   items?: unknown
   inconsistencies?: unknown
+  /** It broke off, and holds what came before. */
+  cut?: boolean
 }
 
 export function fixJsonString(answer: string) {
@@ -60,7 +62,7 @@ export function readAnswer(answer: string, label = ''): Answer | null {
   const saved = salvageJsonItems(answer)
   if (saved?.items.length) {
     console.warn(`[phan-tich] ${label}: câu trả lời bị cắt, giữ được ${saved.items.length} mục`)
-    return saved
+    return { ...saved, cut: true }
   }
   console.warn(`[phan-tich] ${label}: không đọc được câu trả lời`)
   return null

@@ -13,19 +13,27 @@ for (const [as, signs] of [
 
 /** The text with single blanks and plain signs, and for each of its characters the place in the input. */
 export function _chuanHoa(text: string): { s: string; map: number[] } {
-  let s = ''
+  // Looking at the end of a growing text copies all of it: the signs are joined at the end.
+  const signs: string[] = []
   const map: number[] = []
   for (let at = 0; at < text.length; at++) {
     const blank = /\s/.test(text[at]!)
-    if (blank && (!s || s.endsWith(' '))) continue
-    s += blank ? ' ' : (folded.get(text[at]!) ?? text[at]!)
+    if (blank && (!signs.length || signs.at(-1) === ' ')) continue
+    signs.push(blank ? ' ' : (folded.get(text[at]!) ?? text[at]!))
     map.push(at)
   }
-  if (s.endsWith(' ')) {
-    s = s.slice(0, -1)
+  if (signs.at(-1) === ' ') {
+    signs.pop()
     map.pop()
   }
-  return { s, map }
+  return { s: signs.join(''), map }
+}
+
+/** Many passages are looked up in one long text, one after the other. */
+let latest = { text: '', plain: _chuanHoa('') }
+function plainText(text: string) {
+  if (latest.text !== text) latest = { text, plain: _chuanHoa(text) }
+  return latest.plain
 }
 
 /** Occurrences, also those that overlap. */
@@ -48,7 +56,7 @@ export function timViTri(text: string, passage: string): Place | null {
   if (exact >= 0) return { start: exact, end: exact + passage.length, soLan: count(text, passage, exact) }
   const { s: wanted } = _chuanHoa(passage)
   if (!wanted) return null
-  const { s, map } = _chuanHoa(text)
+  const { s, map } = plainText(text)
   const at = s.indexOf(wanted)
   if (at < 0) return null
   return { start: map[at]!, end: map[at + wanted.length - 1]! + 1, soLan: count(s, wanted, at) }

@@ -5,7 +5,7 @@ export const STATUSES: Record<string, { icon: string; word: string; look: string
   pass: { icon: '✅', word: 'Đạt', look: 'text-success' },
   fail: { icon: '❌', word: 'Vi phạm', look: 'text-danger' },
   warning: { icon: '⚠️', word: 'Cảnh báo', look: 'text-warning-emphasis' },
-  missing: { icon: '❓', word: 'Thiếu', look: 'text-primary' },
+  missing: { icon: '❓', word: 'Thiếu', look: 'text-info-emphasis' },
 }
 export const statusWord = (status = '') => STATUSES[status]?.word ?? status
 
