@@ -2,6 +2,7 @@
 // packages of others, to see when a need is split, is their index, which only the server writes.
 import type { FileRule } from '#backend/files/contract'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT } from '#records/procurement'
+import { EMPLOYEE_POSITIONS, type EmployeePosition } from '#records/personnel'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
 
@@ -31,7 +32,11 @@ const mayKeep = (ask: Asker, path: string) =>
 function ofOwnDepartment(ask: Ask) {
   const code = /^tp_(.+)$/.exec(ask.id)?.[1]
   const person = staff(ask)
-  const departments = [person?.department, ...(person?.assignments ?? []).map(({ departmentId }) => departmentId)]
+  const further = ask.find(EMPLOYEE_POSITIONS, 'userId', '==', uidOf(ask)) as EmployeePosition[]
+  const departments = [
+    person?.department,
+    ...[...(person?.assignments ?? []), ...further].map(({ departmentId }) => departmentId),
+  ]
   return !!code && departments.some((id) => !!id && ask.get(`categoryDepartments/${id}`)?.code === code)
 }
 

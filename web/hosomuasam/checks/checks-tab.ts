@@ -40,7 +40,7 @@ function group([label, findings]: [string, StepFinding[]]) {
   return html`<section class="mb-3">
     <h3 class="h6 border-bottom pb-1 d-flex flex-wrap justify-content-between align-items-center gap-2">
       ${label}
-      <button type="button" class="btn btn-link btn-sm p-0" data-tab=${tab}>
+      <button type="button" class="btn btn-link btn-sm px-0 py-md-0" data-tab=${tab}>
         → sửa ở thẻ ${TAB.find(([key]) => key === tab)![1]}
       </button>
     </h3>

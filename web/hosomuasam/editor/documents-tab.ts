@@ -88,7 +88,7 @@ export function nutNgayGoiY(goi: Goi, { ngay }: PackageDocument) {
   return day
     ? html`<button
         type="button"
-        class="btn btn-link btn-sm p-0"
+        class="btn btn-link btn-sm px-0 py-md-0"
         data-goi-y=${ngay}
         data-ngay=${day}
         title="Gợi ý theo văn bản trước, hạn chót nhận báo giá và khoảng ngày ở các hồ sơ đã ký trước"

@@ -72,7 +72,7 @@ export function veNhanQuyTrinh(goi: Goi) {
     }
     <button
       type="button"
-      class="btn btn-link btn-sm p-0"
+      class="btn btn-link btn-sm px-0 py-md-0"
       data-tab="chung"
       title="Hình thức lựa chọn nhà thầu ở thẻ “Thông tin chung” quyết định bộ văn bản"
     >

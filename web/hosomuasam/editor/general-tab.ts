@@ -127,7 +127,7 @@ export function veKhlcnt(goi: Goi) {
     ${
       goi.kh_loai === 'phat_sinh'
         ? outOfPlan(goi)
-        : html`<div class="row g-2">
+        : html`<div class="row g-2 align-items-end">
             <div class="col-sm">${cell('kh_ms.so', 'Số QĐ duyệt kế hoạch năm', '1152')}</div>
             <div class="col-sm">${o('kh_ms.ngay', 'Ngày QĐ', 'date')}</div>
             <div class="col-sm">${cell('kh_ms.nam', 'Kế hoạch năm', '2026')}</div>

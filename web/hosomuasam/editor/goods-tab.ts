@@ -81,7 +81,7 @@ const quotationHead = (j: number, ranks: RankedQuotation[]) =>
         coNguoiLo('[data-them-bg]') && !chiXem()
           ? html`<button
               type="button"
-              class="btn btn-link btn-sm p-0"
+              class="btn btn-link btn-sm px-2 px-md-0 py-md-0"
               data-them-bg=${j}
               title="Thêm file báo giá ${j + 1}"
               aria-label="Thêm file báo giá ${j + 1}"

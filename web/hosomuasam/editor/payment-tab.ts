@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dongGiayThanhToan, type PaymentPart } from '#hosomuasam/core/document-data'
 import { soDot } from '#hosomuasam/core/document-sets'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
+import { duGiaNhaThau } from '#hosomuasam/core/prices'
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { chiXem } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
@@ -12,6 +13,8 @@ import { parts } from './parts'
 export function veTabThanhToan(goi: Goi) {
   const request = dongGiayThanhToan(goi)
   const advance = soDot(goi.hd) > 1 ? request.tamUng : null
+  // A sum of some lines is no contract price.
+  const isPriced = goi.hinh_thuc === 'duoi_50' ? request.thanhToan.cong > 0 : duGiaNhaThau(goi)
   return html`<div class="row g-4">
     <div class="col-lg-5">
       ${
@@ -47,12 +50,13 @@ export function veTabThanhToan(goi: Goi) {
     </div>
     <div class="col-lg-7">
       <h3 class="h5">Dòng ghi vào Giấy thanh toán</h3>
-      ${advance ? part(advance) : nothing} ${part(request.thanhToan)}
+      ${isPriced ? nothing : html`<p class="text-secondary">Số tiền hiện ra khi mọi dòng hàng có đơn giá.</p>`}
+      ${advance ? part(advance, isPriced) : nothing} ${part(request.thanhToan, isPriced)}
     </div>
   </div>`
 }
 
-const part = ({ tieuDe, dong, cong, chu }: PaymentPart) =>
+const part = ({ tieuDe, dong, cong, chu }: PaymentPart, isPriced: boolean) =>
   html`<table class="table k-table">
     <caption class="caption-top fw-bold text-body">
       ${tieuDe}
@@ -67,13 +71,13 @@ const part = ({ tieuDe, dong, cong, chu }: PaymentPart) =>
       ${dong.map(
         ({ dien_giai, tien }) =>
           html`<tr>
-            <td class="k-wrap">${dien_giai}</td>
-            <td class="k-num">${dinhDangSo(tien)}</td>
+            <td class="k-wrap" style="min-width:9rem">${dien_giai}</td>
+            <td class="k-num">${isPriced ? dinhDangSo(tien) : ''}</td>
           </tr>`,
       )}
       <tr class="fw-bold">
-        <td class="k-wrap">Cộng: ${chu}</td>
-        <td class="k-num">${dinhDangSo(cong)}</td>
+        <td class="k-wrap" style="min-width:9rem">Cộng${isPriced ? `: ${chu}` : ''}</td>
+        <td class="k-num">${isPriced ? dinhDangSo(cong) : ''}</td>
       </tr>
     </tbody>
   </table>`

@@ -21,7 +21,7 @@ export function buocDangXem(goi: Goi) {
 }
 
 /** Leads to the field or the button where something is done: `nutDenO({ tab: 'hd', k: 'ncc.mst' }, 'Sửa ngay →')` */
-export const nutDenO = ({ tab, k = '', nut = '' }: Target, label: unknown, look = 'btn btn-link p-0') =>
+export const nutDenO = ({ tab, k = '', nut = '' }: Target, label: unknown, look = 'btn btn-link px-0 py-md-0') =>
   html`<button type="button" class=${look} data-den=${tab} data-den-k=${k} data-den-nut=${nut}>${label}</button>`
 
 export const veViec = (task: Task) =>
@@ -30,7 +30,9 @@ export const veViec = (task: Task) =>
     html`<span aria-label=${task.xong ? 'xong' : 'chưa xong'}>${task.xong ? '✓' : '○'}</span> ${task.ten}${
         task.bat || task.xong ? nothing : html` <span class="fw-normal">(không bắt buộc)</span>`
       }`,
-    task.xong ? 'btn btn-link text-start text-wrap text-secondary p-1' : 'btn btn-link text-start text-wrap p-1',
+    task.xong
+      ? 'btn btn-link text-start text-wrap text-secondary px-1 py-md-1'
+      : 'btn btn-link text-start text-wrap px-1 py-md-1',
   )
 
 /** Has the document been downloaded, and has its data changed since? */

@@ -20,10 +20,12 @@ const NEWEST = 60
 const PIECE = 500
 const seen = (): Where => (xemHet() ? [] : [['tao_boi', '==', modules.currentUser?.uid ?? '']])
 
-/** These in place of what the list has of them; deleted ones leave it. */
-function take(found: Row[], before: Row[]) {
-  const ids = new Set(found.map(({ id }) => id))
-  S.dsGoi = [...found, ...before.filter(({ id }) => !ids.has(id))].filter(({ da_xoa }) => !da_xoa).sort(byChange)
+/** Of each package its latest version: one may have been saved here while older answers were on their way. */
+function take(...answers: Row[][]) {
+  const latest = new Map<string, Row>()
+  for (const row of answers.flat())
+    if (!latest.has(row.id) || (row._ver ?? 0) > (latest.get(row.id)!._ver ?? 0)) latest.set(row.id, row)
+  S.dsGoi = [...latest.values()].filter(({ da_xoa }) => !da_xoa).sort(byChange)
 }
 async function newest(): Promise<Row[]> {
   const order = { orderBy: [{ field: { fieldPath: 'sua_luc' }, direction: 'DESCENDING' }], limit: NEWEST }
@@ -43,7 +45,13 @@ export async function taiDsGoi() {
       for (const { id, data } of piece) all.push({ ...data, id })
       await whenIdle(200)
     })
-    take(await newest(), all) // some were changed meanwhile
+    const known = new Set(S.dsGoi)
+    const changedMeanwhile = await newest()
+    take(
+      changedMeanwhile,
+      all,
+      S.dsGoi.filter((row) => !known.has(row)),
+    )
     S.conLai = ''
   } catch (error) {
     S.conLai = 'loi'

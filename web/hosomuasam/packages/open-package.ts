@@ -88,7 +88,7 @@ export async function moGoi(id: string, anew = false) {
     return toast(`Không mở được gói: ${reasonOf(error)}`, 'loi')
   }
   if (request !== asked) return // another one was chosen meanwhile
-  if (!stored) return toast('Không tìm thấy gói', 'loi')
+  if (!stored || stored.da_xoa) return khongCon(id, anew)
   // Somebody may have typed on while it was read.
   if (!anew && openGoi.unsaved && !(await roiGoi())) return
   openGoi.open(id, { ...goiMoi(S.cauHinh), ...stored }, stored._ver ?? 0)
@@ -98,12 +98,21 @@ export async function moGoi(id: string, anew = false) {
   scrollTo(0, 0)
 }
 
+/** Deleted elsewhere: what is typed into it would be seen by nobody. `anew`: it was given up for the stored one. */
+function khongCon(id: string, anew: boolean) {
+  toast('Không tìm thấy gói', 'loi')
+  S.dsGoi = S.dsGoi.filter((one) => one.id !== id)
+  if (anew && openGoi.id === id) dongGoi()
+  redraw()
+}
+
 /** Before a document is made of it: the open package as it is stored now, with what was typed here. */
 export async function goiMoiNhat(): Promise<Goi> {
   await luuGoi()
   if (openGoi.state === 'conflict') throw new Error('gói vừa được sửa ở nơi khác — tải lại bản mới trước')
   const { id } = openGoi
   const stored = (await getDocFromServer(doc(db, C_GOI, id))).data() as Goi | undefined
+  if (stored?.da_xoa) throw new Error('gói đã bị xoá ở nơi khác')
   const version = stored?._ver ?? 0
   if (stored && id === openGoi.id && !openGoi.unsaved && version > openGoi.version) {
     openGoi.open(id, { ...goiMoi(S.cauHinh), ...stored }, version)

@@ -66,6 +66,14 @@ test('two people in one package: the later one is told, keeps what was typed, an
   await press('Xoá')
   await vi.waitFor(() => expect(S.goi).toBeNull())
   expect([documents.get('hsms_goi/a')?.da_xoa, documents.get('hsms_chi_muc/a')?.da_xoa]).toEqual([true, true])
+
+  await moGoi('b')
+  documents.set('hsms_goi/b', { ...documents.get<Goi>('hsms_goi/b')!, _ver: 2, da_xoa: true })
+  S.goi!.dia_diem = 'kho'
+  henLuu()
+  expect(await luuGoi()).toBe(false)
+  await press('Tải lại bản mới') // nobody goes on in a package that is in no list
+  await vi.waitFor(() => expect(S.goi).toBeNull())
 })
 
 test('a copy keeps goods and terms, but neither days nor signatures', async () => {
@@ -102,6 +110,12 @@ test('nobody writes in the packages of others, nor past the version', async () =
   await expect(file('hsms/other/1-a.pdf')).rejects.toMatchObject({ code: 'storage/unauthorized' })
   await file('hsms/own/1-a.pdf')
   await updateDoc(at('hsms_goi/own'), { _ver: 2, sua_boi: 'an', ten_goi: 'x' })
+
+  const signers = () => setDoc(at('hsms_cau_hinh/tp_TCKT'), { pb: { ma: 'TCKT' } })
+  documents.set('categoryDepartments/tc', { name: 'Phòng Kế toán', code: 'TCKT' })
+  await expect(signers()).rejects.toMatchObject(refused)
+  documents.set('employeePositions/p', { userId: 'an', departmentId: 'tc' })
+  await signers()
 })
 
 test('what the assistant wrote down arrives whole, and only as much as a package takes', () => {

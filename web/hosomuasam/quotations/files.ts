@@ -63,7 +63,7 @@ export function dsTep(cot: string) {
       ? html`<div class="fw-normal text-wrap text-break">
           <button
             type="button"
-            class="btn btn-link btn-sm text-start text-break p-0"
+            class="btn btn-link btn-sm text-start text-wrap text-break m-0 px-0 py-md-0"
             data-mo-tep=${at}
             title="${file.ten} — bấm để mở (${file.boi} ${ddmm(file.luc)})"
           >
@@ -74,7 +74,7 @@ export function dsTep(cot: string) {
               ? ''
               : html`<button
                   type="button"
-                  class="btn btn-link btn-sm text-danger p-0"
+                  class="btn btn-link btn-sm text-danger m-0 px-2 px-md-0 py-md-0"
                   data-bo-tep=${at}
                   data-cot=${cot}
                   title=${file.cot.length > 1 ? `Gỡ khỏi ${nhan(cot)} (file vẫn còn ở cột khác)` : 'Gỡ file khỏi gói'}

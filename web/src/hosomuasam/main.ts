@@ -28,9 +28,12 @@ import { saveBeforeLeaving } from '#utils/versioned-draft'
 /** Administrators, auditors, and the departments that the administration has named. */
 async function coQuyen({ role, department }: Personnel) {
   if (['admin', 'auditor'].includes(String(role).toLowerCase())) return true
-  const access = (await getDoc(doc(db, 'appPermissions/hosomuasam_department_access'))).data() as
-    | DepartmentAccess
-    | undefined
+  const access = await getDoc(doc(db, 'appPermissions/hosomuasam_department_access')).then(
+    (found) => found.data() as DepartmentAccess | undefined,
+    (error: { code?: string }) => {
+      if (error.code !== 'permission-denied') throw error // nobody knows yet
+    },
+  )
   return !!access?.allowAll || (!!department && !!access?.departments?.includes(department))
 }
 
@@ -93,7 +96,8 @@ async function load() {
   const linked = new URLSearchParams(location.search).get('goi')
   const isListed = () => S.dsGoi.some(({ id }) => id === linked)
   if (linked && !isListed()) await rest
-  if (linked && isListed()) await moGoi(linked)
+  // Without the older ones the server says whether there is such a package.
+  if (linked && (isListed() || S.conLai === 'loi')) await moGoi(linked)
 }
 
 async function signedIn({ uid, email }: User) {
