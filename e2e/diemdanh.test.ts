@@ -34,6 +34,7 @@ test('without a network from the start: two people are known by their faces, and
   await first.reload()
   await ready()
   await first.getByRole('button', { name: 'Bắt đầu Camera' }).click()
+  const video = first.locator('#cameraVideo')
   for (const [id, looks] of Object.entries(drawnPeople)) {
     await first.evaluate((person) => void stand(person), looks)
     await first.waitForFunction(([red]) => {
@@ -41,10 +42,12 @@ test('without a network from the start: two people are known by their faces, and
       pen.drawImage(document.querySelector<HTMLVideoElement>('#cameraVideo')!, -320, -180) // the forehead
       return Math.abs(pen.getImageData(0, 0, 1, 1).data[0]! - red!) < 25
     }, looks.skin)
+    await video.evaluate((one) => one.addEventListener('emptied', () => one.classList.add('went-black')))
     await first.locator('#captureBtn').click()
     await first.locator('#resultModal').getByText(`${id}: sẽ gửi khi có mạng`).waitFor()
     await first.locator('#resultModal').getByText('Đóng', { exact: true }).click()
   }
+  expect(await video.getAttribute('class')).toBeNull() // however often the page was drawn
   const left = Date.now()
   await first.close()
 

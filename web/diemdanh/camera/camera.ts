@@ -1,5 +1,6 @@
 // The cameras of the page: opened by a press, front or rear, with torch and zoom where the device has them.
 import { html, nothing } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { showAlert } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#diemdanh/page'
@@ -124,7 +125,10 @@ export function zoomControl(id: CameraId) {
 /** With `autoplay` it would stand still while it is scrolled away, and the next photo show whoever was there before. */
 export const play = ({ target }: Event) => void (target as HTMLVideoElement).play().catch(console.warn)
 
-/** The video with a button over it while it is off. `over` lies on the picture. */
+/**
+ * The video with a button over it while it is off. `over` lies on the picture. `live`: the template would otherwise hand
+ * the stream over at every redraw, and the picture go black.
+ */
 export function cameraView(id: CameraId, over: unknown = nothing) {
   const { stream, zoom, supportsHardware } = cameras[id]
   const enlarged = zoom > 1 && !supportsHardware ? `transform:scale(${zoom})` : ''
@@ -133,7 +137,7 @@ export function cameraView(id: CameraId, over: unknown = nothing) {
       muted
       playsinline
       style=${enlarged}
-      .srcObject=${stream ?? null}
+      .srcObject=${live(stream ?? null)}
       @loadedmetadata=${play}
     ></video>
     ${over}
