@@ -41,7 +41,10 @@ test('whoever reads an alert adds himself to its readers, and nobody else', asyn
 
   const made = { ...alert, reportedBy: 'an' }
   await expect(setDoc(doc(db, STRANGER_ALERTS, 'new'), made)).rejects.toMatchObject(refused)
-  await setDoc(doc(db, STRANGER_ALERTS, 'new'), { ...made, readBy: [] })
+  const sent = { ...made, readBy: [], createdAt: serverTimestamp() }
+  const foreign = { ...sent, evidencePhotoUrl: 'https://x.example/a.jpg' }
+  await expect(setDoc(doc(db, STRANGER_ALERTS, 'new'), foreign)).rejects.toMatchObject(refused)
+  await setDoc(doc(db, STRANGER_ALERTS, 'new'), sent)
 })
 
 test('positions of guards: his own, with an agreement, and while he is on duty', async () => {

@@ -17,7 +17,7 @@ import {
 } from '#records/guards'
 import { instantOf } from '#utils/dates'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, isAdmin, isOwn, mayWrite, staff } from './people'
+import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from './people'
 import { agreed, SKEW } from './position-agreement'
 
 /** Roles and positions as the page knows them; one entry for each position that a person holds. */
@@ -66,6 +66,19 @@ const own = (field: string, who: (ask: Ask) => boolean) => ({
     (ask.next ? (!ask.doc || again(ask)) && ask.next[field] === ask.caller?.uid && who(ask) : isAdmin(ask)),
 })
 
+/** Of a photo that the page stored for this very record. Addresses of our own carry no server's name, or a test's. */
+export function isOwnPhoto({ file }: Ask, address: unknown, folder: string, belongs: (name: string) => boolean) {
+  if (typeof address !== 'string' || !/^(http:\/\/127\.0\.0\.1:\d+)?\/v0\//.test(address)) return false
+  const name = file(address)?.name ?? ''
+  return name.startsWith(`${folder}/`) && belongs(name)
+}
+
+/** It rings at the managers' telephones, with its photo: nobody sends them a picture from elsewhere. */
+const isNewAlert = (ask: Ask) => {
+  const { reportedBy, readBy, createdAt, evidencePhotoUrl: photo } = ask.next!
+  const mine = reportedBy === ask.caller?.uid && isDeepStrictEqual(readBy, []) && isJustNow(createdAt)
+  return mine && (!photo || isOwnPhoto(ask, photo, 'patrol_evidence', (name) => name.endsWith(`_${ask.id}.jpg`)))
+}
 const seesAlert = (ask: Ask) =>
   watches(ask) || (!!staff(ask) && ask.doc?.reportedByDepartment === staff(ask)?.department)
 
@@ -90,12 +103,7 @@ export const rules: Rules = {
   /** For the managers of the reporter's department; each adds himself to those who have read it. */
   [STRANGER_ALERTS]: {
     read: seesAlert,
-    write: (ask) =>
-      mayWrite(ask) &&
-      !!ask.next &&
-      (ask.doc
-        ? seesAlert(ask) && isRead(ask)
-        : ask.next.reportedBy === ask.caller?.uid && isDeepStrictEqual(ask.next.readBy, [])),
+    write: (ask) => mayWrite(ask) && !!ask.next && (ask.doc ? seesAlert(ask) && isRead(ask) : isNewAlert(ask)),
   },
   [GUARD_STATUS]: {
     read: (ask) => watches(ask) || (!!staff(ask) && isOwn(ask)),

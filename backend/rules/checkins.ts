@@ -10,7 +10,7 @@ import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
 import { addDays, dayOf, today } from '#utils/dates'
 import { documentId } from '#utils/text'
-import { kinds, watches } from './attendance'
+import { isOwnPhoto, kinds, watches } from './attendance'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from './people'
 
@@ -27,13 +27,6 @@ const either = (...tests: (() => boolean)[]) =>
 /** Sees the tabs for review and report. */
 const decides = (ask: Asker) => kinds(ask).some(reviews)
 
-/** Of a photo that the page stored for this very record. Addresses of our own carry no server's name, or a test's. */
-function isOwnPhoto({ file }: Ask, address: unknown, folder: string, belongs: (name: string) => boolean) {
-  if (typeof address !== 'string' || !/^(http:\/\/127\.0\.0\.1:\d+)?\/v0\//.test(address)) return false
-  const name = file(address)?.name ?? ''
-  return name.startsWith(`${folder}/`) && belongs(name)
-}
-
 /** Days that a check-in may have waited for the network and still counts without a reviewer. */
 const LATEST = 14
 const byFace = new Set(['FACE_ID_OFFLINE', 'PHOTO_RECOGNITION', 'FACE_ID_LIVE', 'FACE_ID_MULTIPLE', 'FACE_ID'])
@@ -44,6 +37,12 @@ const isOfLately = ({ checkinDate = '', checkinTime }: Checkin) =>
     (day) => day >= addDays(today(), -LATEST) && day <= addDays(today(), 1),
   )
 
+/** Managers' lists show it: one with a time of its own would stand at their top for ever, one of another kind stop them. */
+const isReadable = ({ employeeName = '', employeeCode = '', confidence = null, createdAt }: Checkin) =>
+  [employeeName, employeeCode].every((text) => typeof text === 'string') &&
+  (confidence === null || typeof confidence === 'number') &&
+  isJustNow(createdAt)
+
 /**
  * Written once, in the name of who makes it. What counts at once is a face that the company knows, with the photo as
  * evidence, or somebody whom his manager knows; everything else waits for a reviewer.
@@ -51,7 +50,7 @@ const isOfLately = ({ checkinDate = '', checkinTime }: Checkin) =>
 function isNewCheckin(ask: Ask) {
   const checkin = ask.next as Checkin
   const { adminVerifiedStatus, checkinMethod, employeeId, exceptionReason, evidencePhotoUrl } = checkin
-  if (ask.doc || checkin.teamLeaderId !== ask.caller?.uid || checkin.verifiedBy) return false
+  if (ask.doc || checkin.teamLeaderId !== ask.caller?.uid || checkin.verifiedBy || !isReadable(checkin)) return false
   const proven = isOwnPhoto(ask, evidencePhotoUrl, 'checkin_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
   if (evidencePhotoUrl && !proven) return false
   if (adminVerifiedStatus === 'PENDING') return true
