@@ -67,7 +67,11 @@ export function uploadQueue<Item extends object>(database: () => IDBPDatabase | 
     async add(item: Item): Promise<number> {
       const open = database()
       if (!open) throw new Error('Bộ nhớ trên máy chưa mở được')
-      return (await open.add(store, { documentId: newCode(), ...item })) as number
+      void globalThis.navigator?.storage?.persist?.().catch(() => {}) // or a full device may delete what waits
+      // Strict: on the disk, not only on its way there, should the battery die.
+      const writing = open.transaction(store, 'readwrite', { durability: 'strict' })
+      const [id] = await Promise.all([writing.store.add({ documentId: newCode(), ...item }), writing.done])
+      return id as number
     },
     all: async () => ((await database()?.getAll(store)) ?? []) as (Item & Queued)[],
     count: async () => (await database()?.count(store)) ?? 0,

@@ -58,6 +58,8 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
     late: { checkinDate: dayOf(new Date(Date.now() - 40 * DAY)) },
     unknownFace: { employeeId: 'nobody' },
     unknownWay: { checkinMethod: 'MANUAL' },
+    onTop: { createdAt: new Date('2099-01-01') },
+    unreadable: { confidence: 'high' as never },
   }
   for (const [id, change] of Object.entries(forged)) await expect(write(id, change), id).rejects.toMatchObject(refused)
   await expect(write('waiting', { ...forged.borrowed, adminVerifiedStatus: 'PENDING' })).rejects.toMatchObject(refused)

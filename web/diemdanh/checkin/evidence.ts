@@ -1,7 +1,7 @@
 // Puts a check-in and its photo into the company's stores, once each however often it is tried.
 import { showToast } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
-import { db, doc, getDocFromServer, serverTimestamp, setDoc } from '#utils/db'
+import { db, doc, type DocumentReference, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
 
 /** The server was reached, and said no. */
@@ -26,14 +26,28 @@ export async function upload(path: string, photo: Blob) {
 export const uploadEvidence = (photo: Blob, id: string, at: Date) =>
   upload(`checkin_evidence/evidence_${at.getTime()}_${id}.jpg`, photo)
 
+/** Milliseconds. A photo may take its time on a weak network, but nobody waits longer for it. */
+const PATIENCE = 15_000
+/** While the network keeps everybody waiting: thirty people stand in line. */
+const SHORT = 2500
+const RETRY = 60_000
+
+/** The server's time for what happens now; what was under way for longer keeps the device's. */
+export const momentOf = (at: Date) => (Date.now() - +at < PATIENCE ? (serverTimestamp() as unknown as Date) : at)
+
 /**
- * Photo first: a record never points to one that is not there. `taken`: a check-in of earlier. What the server does not
- * let count at once (a device's clock that is days wrong, a face taken out meanwhile) is kept for a reviewer.
+ * Photo first: a record never points to one that is not there. `now`: it has not waited. What the server does not let
+ * count at once (a device's clock that is days wrong, a face taken out meanwhile) is kept for a reviewer.
  */
-export async function sendCheckin(id: string, record: Checkin, photo: Blob | undefined, at: Date, taken = true) {
+export async function sendCheckin(id: string, record: Checkin, photo: Blob | undefined, at: Date, now = false) {
   const evidencePhotoUrl = photo ? await uploadEvidence(photo, id, at) : ''
-  const store = (state = record.adminVerifiedStatus) =>
-    storeCheckin(id, { ...record, evidencePhotoUrl, adminVerifiedStatus: state }, taken ? at : undefined)
+  const store = (adminVerifiedStatus = record.adminVerifiedStatus) => {
+    const made = () => {
+      const times = { checkinTime: now ? momentOf(at) : at, createdAt: serverTimestamp() as unknown as Date }
+      return { ...record, evidencePhotoUrl, adminVerifiedStatus, ...times }
+    }
+    return storeOnce(CHECKINS, id, made, 'teamLeaderId')
+  }
   try {
     await store()
   } catch (error) {
@@ -43,49 +57,62 @@ export async function sendCheckin(id: string, record: Checkin, photo: Blob | und
   }
 }
 
-/** Without `taken` the server says the time. */
-function storeCheckin(id: string, record: Checkin, taken?: Date) {
-  const now = serverTimestamp() as unknown as Date
-  return storeOnce(CHECKINS, id, { ...record, checkinTime: taken ?? now, createdAt: now }, 'teamLeaderId')
-}
+/** Now or not at all: what the SDK holds until the network is back would get the server's time of then. */
+const sendNow = (place: DocumentReference, record: () => object) =>
+  runTransaction(db, async (transaction) => void transaction.set(place, record()))
 
 /** Nobody replaces a record either: refused, and there under the same name in the field `by`, it has arrived before. */
 export async function storeOnce<Stored extends object>(
   collection: string,
   id: string,
-  record: Stored,
+  record: () => Stored,
   by: keyof Stored & string,
+  write: (place: DocumentReference, record: () => Stored) => Promise<unknown> = sendNow,
 ) {
   const place = doc(db, collection, id)
   try {
-    await setDoc(place, record)
+    await write(place, record)
   } catch (error) {
     if (!isRefused(error)) throw error
     const stored = await getDocFromServer(place).catch(() => undefined)
-    if (!stored?.exists() || stored.get(by) !== record[by]) throw error
+    if (!stored?.exists() || stored.get(by) !== record()[by]) throw error
   }
 }
 
-/** A photo may take its time on a weak network, but nobody waits longer for it. */
-const PATIENCE = 15_000
-const RETRY = 60_000
+let patience = PATIENCE
 
-/** Sends now; what the network does not take is kept, and `sendKept` tries again. A refusal is thrown. */
+/**
+ * On the device first, so that a battery that dies meanwhile loses nothing; then it is sent. `keep` answers how it is
+ * taken off the device again once it has arrived; until then `sendKept` tries anew. A refusal is thrown.
+ */
 export async function sendOrKeep(
   send: () => Promise<unknown>,
-  keep: () => Promise<unknown>,
+  keep: () => Promise<() => Promise<unknown>>,
   sendKept: () => unknown,
 ): Promise<'stored' | 'kept'> {
+  const kept = await keep().then(
+    (forget) => ({ forget }),
+    (problem: unknown) => ({ problem }), // such a device needs the network
+  )
+  const forget = async () => 'forget' in kept && kept.forget()
   if (navigator.onLine) {
-    const late = new Promise<'late'>((done) => setTimeout(() => done('late'), PATIENCE))
+    const late = new Promise<'late'>((done) => setTimeout(() => done('late'), patience))
+    const sending = send().then(() => {
+      patience = PATIENCE
+      return forget()
+    })
     try {
-      if ((await Promise.race([send(), late])) !== 'late') return 'stored'
+      if ((await Promise.race([sending, late])) !== 'late') return 'stored'
+      patience = SHORT
     } catch (error) {
-      if (isRefused(error)) throw error
+      if (isRefused(error)) {
+        await forget()
+        throw error
+      }
       console.warn('[send]', error)
     }
     setTimeout(sendKept, RETRY)
   }
-  await keep()
+  if ('problem' in kept) throw kept.problem
   return 'kept'
 }

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { known } from '#diemdanh/faces/device-list'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
-import { today } from '#diemdanh/faces/success'
+import { recognisedToday } from '#diemdanh/faces/success'
 import { addCard, goToTab, me, showToast } from '#diemdanh/page'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { db, doc, getDoc } from '#utils/db'
@@ -21,8 +21,10 @@ export async function checkMyFace() {
   const uid = me()?.uid
   if (!uid) return
   try {
-    const face = (await getDoc(doc(db, FACES, uid))).data() as FaceEnrolment | undefined
-    renderMyFace(holdsFace(face) ? 'yes' : 'no')
+    const found = await getDoc(doc(db, FACES, uid))
+    const enrolled = holdsFace(found.data() as FaceEnrolment | undefined)
+    if (!enrolled && found.metadata.fromCache) throw new Error('an old copy: he may have enrolled on another device')
+    renderMyFace(enrolled ? 'yes' : 'no')
   } catch (error) {
     console.warn('[faces]', error)
     const faces = await getAllRegisteredFaces().catch(() => [])
@@ -77,7 +79,7 @@ addCard(
         🙂 Khuôn mặt của bạn<b id="myFaceStatus">${words[ownFace.status]}</b>
         <span id="registeredFacesCount">Máy này nhận diện được ${known.count} người</span>
       </div>
-      <div class="k-kpi">✅ Điểm danh hôm nay<b id="todayRecognitionsCount">${today.recognised}</b></div>
+      <div class="k-kpi">✅ Điểm danh hôm nay<b id="todayRecognitionsCount">${recognisedToday()}</b></div>
     </div>`,
 )
 publish({ checkMyFace, renderMyFace, startSelfEnroll })

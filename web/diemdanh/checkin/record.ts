@@ -1,6 +1,6 @@
 // Records a check-in, whichever way it was made. Without a network it waits on the device, with its own time and place.
 import { here, isManager, me } from '#diemdanh/page'
-import { saveToOfflineQueue, syncOfflineQueue } from '#diemdanh/offline/queue'
+import { keepCheckin, syncOfflineQueue, updateOfflineBadge } from '#diemdanh/offline/queue'
 import { findNearestLot } from '#diemdanh/place/lots'
 import type { Checkin, CheckinMethod } from '#records/checkins'
 import { newCode } from '#utils/codes'
@@ -44,11 +44,13 @@ export async function saveCheckin(
     await sendCheckin(documentId, record, photo, at)
     return 'stored'
   }
-  return sendOrKeep(
-    () => sendCheckin(documentId, record, photo, at, false),
-    () => saveToOfflineQueue('checkin', photo, { documentId, record, at }),
+  const end = await sendOrKeep(
+    () => sendCheckin(documentId, record, photo, at, true),
+    () => keepCheckin(photo, { documentId, record, at }),
     syncOfflineQueue,
   )
+  if (end === 'kept') await updateOfflineBadge()
+  return end
 }
 
 publish({ saveCheckin })

@@ -4,7 +4,8 @@ import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { addCard, showToast } from '#diemdanh/page'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { answered, collection, db, doc, getDoc, getDocs } from '#utils/db'
+import { CatalogCache } from '#utils/catalog-cache'
+import { answered, collection, db, getDocs } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -44,6 +45,7 @@ let asked = 0
 /** False after a reminder to choose one. */
 export function isTeamChosen() {
   if (chosenTeam.id) return true
+  if (!teamsList.length) void loadTeams().catch((error) => console.warn('[team]', error)) // the start had no network
   showToast('⚠️ Vui lòng chọn Tổ trước khi điểm danh!', 'warning')
   const now = ++asked
   document.getElementById('teamFilter')?.scrollIntoView({ block: 'center', behavior: 'smooth' })
@@ -56,19 +58,13 @@ export function isTeamChosen() {
   return false
 }
 
-/** By person; somebody in view is asked about again and again. */
-const teamsOf = new Map<string, string | null>()
-
 /** Whoever has no record of his own, or belongs to the team. A failed look keeps nobody from his work. */
 export async function isOfTeam(personId: string) {
   if (!chosenTeam.id) return true
   try {
-    if (!teamsOf.has(personId)) {
-      const person = (await getDoc(doc(db, PERSONNEL, personId))).data() as Personnel | undefined
-      teamsOf.set(personId, person ? (person.team ?? '') : null)
-    }
-    const team = teamsOf.get(personId)
-    return team === null || team === chosenTeam.id
+    const people = await CatalogCache.list<Personnel & { id: string }>(db, PERSONNEL) // on the device, also at dawn
+    const person = people.find(({ id }) => id === personId)
+    return !person || person.team === chosenTeam.id
   } catch (error) {
     console.warn('[team]', error)
     return true

@@ -1,12 +1,18 @@
-// The card that says who was recognised, and how many were today on this page.
+// The card that says who was recognised, and how many were today on this device.
 import { html, nothing } from 'lit-html'
 import { redraw, show } from '#components/screens'
 import type { CheckinMethod } from '#records/checkins'
+import { today } from '#utils/dates'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 
-export const today = { recognised: 0 }
+const KEPT = 'dd_diem_danh_hom_nay'
+let count = deviceValue<{ day: string; people: number }>(KEPT)
+/** Also after an empty battery; a page that stays open over midnight begins anew. */
+export const recognisedToday = () => (count?.day === today() ? count.people : 0)
 export function incrementTodayRecognitionsCount() {
-  today.recognised++
+  count = { day: today(), people: recognisedToday() + 1 }
+  keepOnDevice(KEPT, count)
   redraw()
 }
 

@@ -73,17 +73,15 @@ whenStored(updateOfflineBadge)
 
 // ---- keeping and sending
 
-/** `known`: a record that is ready to be sent, with the id that it has from the start. */
-export async function saveToOfflineQueue(
-  type: 'checkin',
-  picture?: Blob,
-  known: { documentId?: string; record?: Checkin; at?: Date } = {},
-) {
+/**
+ * `known`: a record that is ready to be sent, with the id that it has from the start. Answers how it is taken away again.
+ */
+export async function keepCheckin(picture?: Blob, known: { documentId?: string; record?: Checkin; at?: Date } = {}) {
   const user = me()
   const { at = new Date(), ...ready } = known
-  await queue.add({
+  const id = await queue.add({
     ...ready,
-    type,
+    type: 'checkin',
     imageData: picture ? await dataAddress(picture) : '',
     location: here.position && { ...here.position },
     timestamp: at.toISOString(),
@@ -91,6 +89,14 @@ export async function saveToOfflineQueue(
     userName: user?.name ?? '',
     syncStatus: 'pending',
   })
+  return async () => {
+    await queue.remove({ id })
+    await updateOfflineBadge()
+  }
+}
+/** A photo in which nobody could be recognised yet. */
+export async function saveToOfflineQueue(_type: 'checkin', picture: Blob) {
+  await keepCheckin(picture)
   await updateOfflineBadge()
 }
 

@@ -1,6 +1,6 @@
 // Every scan leaves a patrol with its photo: in the company's store, or on the device until the network is back. About
 // somebody whom nobody knows the managers hear at once.
-import { sendOrKeep, storeOnce, upload } from '#diemdanh/checkin/evidence'
+import { momentOf, sendOrKeep, storeOnce, upload } from '#diemdanh/checkin/evidence'
 import type { Person } from '#diemdanh/checkin/core/record'
 import { whenOnline } from '#diemdanh/network'
 import { dataAddress, pictureOf, updateOfflineBadge } from '#diemdanh/offline/queue'
@@ -10,7 +10,7 @@ import { findNearestLot } from '#diemdanh/place/lots'
 import { PATROLS, STRANGER_ALERTS } from '#records/checkins'
 import type { Patrol, StrangerAlert } from '#records/patrols'
 import { newCode } from '#utils/codes'
-import { serverTimestamp } from '#utils/db'
+import { serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { type KeptPatrol, patrolRecord, strangerAlert } from './core/patrol'
@@ -52,13 +52,23 @@ export async function savePatrolLog(
   const online = navigator.onLine
   const imageBase64 = photo ? await dataAddress(photo) : null
   let key: number | undefined
-  const end = await sendOrKeep(
+  let end: 'stored' | 'kept' | undefined
+  end = await sendOrKeep(
     async () => {
       if (photo) patrol.evidencePhotoUrl = await uploadPhoto(id, photo, patrol.patrolTime)
-      const stored: Patrol = { ...patrol, patrolTime: now(), createdAt: now(), imageBase64: null, syncStatus: 'synced' }
-      await storeOnce(PATROLS, id, stored, 'patrolBy')
+      const made = (): Patrol => {
+        const times = { patrolTime: momentOf(new Date(patrol.patrolTime)), createdAt: now() }
+        return { ...patrol, ...times, imageBase64: null, syncStatus: 'synced' }
+      }
+      await storeOnce(PATROLS, id, made, 'patrolBy')
     },
-    async () => (key = await savePatrolToIndexedDB({ ...patrol, documentId: id, imageBase64, syncStatus: 'pending' })),
+    async () => {
+      key = await savePatrolToIndexedDB({ ...patrol, documentId: id, imageBase64, syncStatus: 'pending' })
+      return async () => {
+        await patrolQueue.remove({ id: key! })
+        if (end) await loadRecentPatrols() // stands there as one that waits
+      }
+    },
     syncOfflinePatrols,
   )
   if (!online) showToast('📴 Đã lưu offline - sẽ đồng bộ khi có mạng', 'warning')
@@ -75,7 +85,14 @@ export function sendStrangerAlert({ id, patrol }: SavedPatrol): Promise<boolean>
   const before = told.get(id)
   if (before) return before
   const alert: StrangerAlert = { ...strangerAlert(patrol, me() ?? {}), createdAt: now() }
-  const sending = whenSaved(storeOnce(STRANGER_ALERTS, id, alert, 'reportedBy'))
+  const later = storeOnce(
+    STRANGER_ALERTS,
+    id,
+    () => alert,
+    'reportedBy',
+    (place, made) => setDoc(place, made()),
+  )
+  const sending = whenSaved(later)
   told.set(id, sending)
   sending.catch(() => told.delete(id))
   return sending
@@ -90,7 +107,7 @@ export async function syncOfflinePatrols() {
       const evidencePhotoUrl = imageBase64 ? await uploadPhoto(documentId, pictureOf(imageBase64), patrolTime) : ''
       const times = { patrolTime: new Date(patrolTime), createdAt: now() }
       const record: Patrol = { ...patrol, ...times, evidencePhotoUrl, syncedFromOffline: true }
-      await storeOnce(PATROLS, documentId, record, 'patrolBy')
+      await storeOnce(PATROLS, documentId, () => record, 'patrolBy')
     },
     { starts },
   )

@@ -66,7 +66,7 @@ export async function loadRecentPatrols() {
 }
 
 export function addToRecentPatrols(row: Row) {
-  list.rows = newest([row, ...list.rows])
+  list.rows = newest([row, ...list.rows.filter(({ patrolDate }) => patrolDate === row.patrolDate)]) // of its day
   redraw()
 }
 

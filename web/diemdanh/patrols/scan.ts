@@ -36,21 +36,30 @@ export function showPatrolResult(person: Identified, confidence = 0) {
   })
 }
 
-async function identify(frame: HTMLCanvasElement) {
+/** Answers what is still under way: the next scan does not wait for the network. */
+async function identify(frame: HTMLCanvasElement): Promise<{ saving?: Promise<unknown> }> {
   const { success, employee, confidence, reason, message } = await recognizeFaceFromImage(frame)
   hideLoading()
   if (success && employee) {
     showPatrolResult(employee, confidence)
-    await savePatrolLog('IDENTIFIED', employee, await addWatermark(await jpegOf(frame)))
-    return void navigator.vibrate?.(100)
+    navigator.vibrate?.(100)
+    const proof = await addWatermark(await jpegOf(frame))
+    return { saving: savePatrolLog('IDENTIFIED', employee, proof) }
   }
-  if (reason === 'NO_REGISTERED') return showPatrolNoDataAlert()
+  if (reason === 'NO_REGISTERED') {
+    showPatrolNoDataAlert()
+    return {}
+  }
   const photo = await jpegOf(frame)
   const saving = addWatermark(photo).then((proof) => savePatrolLog('UNKNOWN', undefined, proof))
   showPatrolAlert(photo, message, saving)
   navigator.vibrate?.([200, 100, 200, 100, 200])
-  await saving
-  showToast(message || 'Không nhận diện được', 'warning')
+  return { saving: saving.then(() => showToast(message || 'Không nhận diện được', 'warning')) }
+}
+
+function fail(error: unknown) {
+  console.error('[patrol]', error)
+  showToast(`Lỗi: ${reasonOf(error)}`, 'error')
 }
 
 let busy = false
@@ -66,10 +75,10 @@ export async function captureAndIdentify() {
     const frame = frameOf('patrolCameraVideo')
     if (!frame) return showToast('Camera chưa có hình. Nhấn "Bắt đầu Camera" trước.', 'warning')
     showLoading('Đang xác minh danh tính...')
-    await identify(frame)
+    const { saving } = await identify(frame)
+    saving?.catch(fail)
   } catch (error) {
-    console.error('[patrol]', error)
-    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+    fail(error)
   } finally {
     hideLoading()
     busy = false
