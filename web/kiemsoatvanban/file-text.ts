@@ -7,8 +7,8 @@ export const extensionOf = ({ name }: Pick<File, 'name'>) => name.slice(name.las
 /** '' for other kinds, and for scans. A damaged file is an error, and so is a Word file of before 2007. */
 export async function fileText(file: File, { betweenPages = '\n' } = {}): Promise<string> {
   const kind = extensionOf(file)
-  if (kind === 'txt') return file.text()
+  if (kind === 'txt') return (await file.text()).normalize('NFC')
   if (kind === 'docx' || kind === 'doc') return wordText(new Uint8Array(await file.arrayBuffer()))
-  if (kind === 'pdf') return (await pageTexts(file)).join(betweenPages)
+  if (kind === 'pdf') return (await pageTexts(file)).join(betweenPages).normalize('NFC')
   return ''
 }

@@ -24,6 +24,7 @@ import {
   serverTimestamp,
   writeBatch,
 } from '#utils/db'
+import { whenSaved } from '#utils/when-saved'
 import { showComparisonBanner } from './banner'
 import { buildRound } from './core/round'
 
@@ -44,16 +45,19 @@ export async function saveAnalysis() {
   const { currentAnalysis: aiAnalysis, analysedDocument } = page
   if (!me() || !aiAnalysis || readOnly()) return
   const { fileName, text } = analysedDocument
+  const write = addDoc(collection(db, DOCUMENT_ANALYSES), {
+    fileName: fileName || 'unknown',
+    fileType: fileName.split('.').pop(),
+    extractedText: text.slice(0, TEXT_KEPT),
+    aiAnalysis,
+    ...analysed(),
+    status: 'completed',
+  })
+  const stored = write.then(() => {
+    if (page.currentAnalysis === aiAnalysis) offerFiling(true)
+  })
   try {
-    await addDoc(collection(db, DOCUMENT_ANALYSES), {
-      fileName: fileName || 'unknown',
-      fileType: fileName.split('.').pop(),
-      extractedText: text.slice(0, TEXT_KEPT),
-      aiAnalysis,
-      ...analysed(),
-      status: 'completed',
-    })
-    offerFiling(true)
+    await whenSaved(stored) // the results do not wait for the network to come back
   } catch (error) {
     console.error('[phan-tich]', error)
   }

@@ -64,11 +64,14 @@ export function _bungRun(run: Element) {
   run.parentNode!.removeChild(run)
 }
 
-/** What a reader sees of a run. Numbers of laws are often written with the hyphen that does not break. */
+/**
+ * What a reader sees of a run. Numbers of laws are often written with the hyphen that does not break, and some keyboards
+ * write each accent as a sign of its own: no search and no AI would find such words.
+ */
 function textOf(run: Element): string {
   const [piece] = contentOf(run)
   if (!piece || piece.namespaceURI !== W) return ''
-  if (piece.localName === 't') return piece.textContent ?? ''
+  if (piece.localName === 't') return (piece.textContent ?? '').normalize('NFC')
   if (piece.localName === 'br') return /^(page|column)$/.test(piece.getAttributeNS(W, 'type') ?? '') ? '' : '\n'
   return { tab: '\t', cr: '\n', noBreakHyphen: '-' }[piece.localName] ?? ''
 }

@@ -127,6 +127,11 @@ test('refusing all changes gives the old document, accepting them the corrected 
     const tracked = suaDocumentXml(xml, edits, undefined, { ...tools, tacGia: ME, chuThich, idBatDau: 10 })
     expect(tracked.daAp, about).toEqual(daAp)
     expect(tracked.comments, about).toHaveLength(daAp.length)
+    const inserted = Array.from(read(tracked.xml).getElementsByTagNameNS(W, 'ins'))
+    expect(
+      inserted.filter((one) => isWord(one.parentNode as Element, 'ins')),
+      about,
+    ).toEqual([])
     expect(looks(settle(tracked.xml, false)), about).toEqual(looks(model))
     // A correction joins no cells of a table and no sections.
     const whole = /<w:tbl>|<w:sectPr\/><\/w:pPr>/.test(xml)
@@ -190,6 +195,12 @@ const original = (extra: Record<string, string> = {}) =>
     }).map(([ten, text]) => ({ ten, du: strToU8(text) })),
   )
 const isMain = ({ ten }: { ten: string }) => ten === 'word/document.xml'
+
+test('letters whose accents are signs of their own are found and corrected', () => {
+  const xml = wrap(P('Thời hạn nộp là ba mươi ngày.'.normalize('NFD')))
+  const { xml: written, daAp } = suaDocumentXml(xml, [edit('ba mươi', 'mười')], [], { ...tools, tacGia: ME })
+  expect([daAp, settle(written, true).full]).toEqual([[0], 'Thời hạn nộp là mười ngày.'])
+})
 
 test('an uploaded file gets its comments, beside those that it has', async () => {
   const write = async (file: Uint8Array) => {

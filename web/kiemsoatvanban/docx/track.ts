@@ -111,6 +111,7 @@ class Tracker {
     private readonly author: string,
     private readonly date: string,
     public nextId: number,
+    private readonly tracked: boolean,
   ) {}
 
   private element(name: string, attributes: Record<string, string | number> = {}) {
@@ -174,7 +175,13 @@ class Tracker {
 
   /** Puts a node behind the anchor, or at the paragraph's beginning. */
   private put(p: Element, anchor: Element | null, node: Element) {
-    if (anchor) return after(anchor, node)
+    if (anchor) {
+      let behind = anchor
+      // Word keeps insertions side by side: one of somebody else is parted for ours.
+      if (this.tracked && isWord(node, 'ins'))
+        while (isWord(behind.parentNode as Element, 'ins')) behind = this.part(behind)
+      return after(behind, node)
+    }
     const properties = childOf(p, 'pPr')
     return p.insertBefore(node, properties ? properties.nextSibling : p.firstChild)
   }
@@ -262,21 +269,24 @@ class Tracker {
     return true
   }
 
+  /** Parts the element around a node behind that node, and gives its first half. */
+  private part(last: Element): Element {
+    const box = last.parentNode as Element
+    if (last.nextSibling) {
+      const rest = box.cloneNode(false) as Element
+      if (isWord(box, 'ins')) rest.setAttributeNS(W, 'w:id', String(this.nextId++))
+      while (last.nextSibling) rest.appendChild(last.nextSibling)
+      after(box, rest)
+    }
+    return box
+  }
+
   /** Moves what stands up to the anchor into a new paragraph in front. */
   private divide(p: Element, anchor: Element | null): Element {
     const head = paragraphLike(p)
     p.parentNode!.insertBefore(head, p)
     let last = anchor
-    while (last && last.parentNode !== p) {
-      const box = last.parentNode as Element
-      if (last.nextSibling) {
-        const rest = box.cloneNode(false) as Element
-        if (isWord(box, 'ins')) rest.setAttributeNS(W, 'w:id', String(this.nextId++))
-        while (last.nextSibling) rest.appendChild(last.nextSibling)
-        after(box, rest)
-      }
-      last = box
-    }
+    while (last && last.parentNode !== p) last = this.part(last)
     for (const node of last ? Array.from(p.childNodes) : []) {
       if (node.nodeType !== 1 || !isWord(node as Element, 'pPr')) head.appendChild(node)
       if (node === last) break
@@ -390,8 +400,8 @@ export function suaDocumentXml(xml: string, edits: readonly Edit[], chon: Choice
   const doc = readMainPart(xml, options)
   const model = _moHinh(doc)
   const { chot, loi, canhBao } = chotSua(model.full, edits, chon)
-  const tracker = new Tracker(doc, model, tacGia || AUTHOR, ngay || markTime(), idBatDau)
   const tracked = danhDau !== false
+  const tracker = new Tracker(doc, model, tacGia || AUTHOR, ngay || markTime(), idBatDau, tracked)
   for (const edit of [...chot].reverse()) tracker.write(edit, tracked ? chuThich[edit.sua] : undefined)
   tracker.tidy()
   if (!tracked) tracker.accept()

@@ -109,7 +109,7 @@ export async function extractPDF(file: File) {
   pdf.pdfPageTexts = []
   for (let pageNum = 1; pageNum <= opened.numPages; pageNum++) {
     const items = await pagePieces(await opened.getPage(pageNum))
-    pdf.pdfPageTexts.push({ pageNum, text: pdfItemsToText(items), items })
+    pdf.pdfPageTexts.push({ pageNum, text: pdfItemsToText(items).normalize('NFC'), items })
   }
   return pdf.pdfPageTexts.map(({ text }) => text).join('\n')
 }

@@ -20,7 +20,7 @@ export function placeOf(viewport: readonly number[], { transform = [], height = 
   }
 }
 
-const plain = (text = '') => text.toLowerCase().replace(/\s+/g, '')
+const plain = (text = '') => text.normalize('NFC').toLowerCase().replace(/\s+/g, '')
 
 /**
  * The first page with the citation and the places of the texts that it runs over, also across lines and where each letter
