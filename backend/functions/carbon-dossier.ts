@@ -13,7 +13,7 @@ import {
 import { engineInput, type PeriodData, productList, tuyChonEngine } from '#nortanegreen/engine-input'
 import { chayToanBo } from '#nortanegreen/engine/run'
 import type { ExportAnswer } from '#nortanegreen/api/contract'
-import { maId } from '#nortanegreen/store/entries'
+import { numbered } from '#nortanegreen/store/entries'
 import { compareText, fileName } from '#utils/text'
 import { at, holding, periodOf } from './carbon'
 import { reportOf } from './carbon-report'
@@ -29,7 +29,7 @@ type Period = ReturnType<typeof periodOf>
 
 function periodData({ documents }: Backend, du_an: Period): PeriodData {
   const list = <Row extends object>(collection: string) =>
-    documents.list<Row>(collection).map(({ id, data }) => ({ ...data, id: maId(id) }))
+    numbered(documents.list<Row>(collection).map(({ id, data }) => ({ ...data, id })))
   const enterprise = documents.get<CarbonEnterprise>(`${CARBON_ENTERPRISES}/${du_an.doanh_nghiep_id}`)
   const tables = Object.fromEntries(BANG_NAP_KHI_MO.map((table) => [table, list(at(du_an.id, table))]))
   return {

@@ -1,6 +1,6 @@
 // The Word report on one product's carbon footprint: result, make-up, hotspots, data quality and what was left out.
 import { zipSync } from 'fflate'
-import type { PeriodData } from '#nortanegreen/engine-input'
+import { moduleList, type PeriodData } from '#nortanegreen/engine-input'
 import { CANH_BAO, CHUA_DAT } from '#nortanegreen/engine/checks'
 import { khoaRaSoat } from '#nortanegreen/engine/hotspots'
 import type { RunResult } from '#nortanegreen/engine/run'
@@ -28,7 +28,7 @@ const pct = (share: number, decimals = 1) => `${showNumber(share * 100, decimals
 const of = (part: number, whole: number) => (whole > 0 ? part / whole : 0)
 
 export function reportOf(data: PeriodData, result: RunResult, code: string, nguoiLap: string): Uint8Array {
-  const { du_an, doanh_nghiep, mo_dun, ra_soat } = data
+  const { du_an, doanh_nghiep, ra_soat } = data
   const product = result.san_pham.find(({ ma }) => ma === code)!
   const { meta, chat_luong, qa, do_nhay } = result
   const total = product.tong_phat_thai
@@ -37,7 +37,7 @@ export function reportOf(data: PeriodData, result: RunResult, code: string, nguo
   const judged = new Map(ra_soat.map((one) => [khoaRaSoat(one.ma_san_pham, one.tieu_de), one]))
   const scenarios = do_nhay.kich_ban.filter(({ ma_san_pham }) => ma_san_pham === code).slice(0, 8)
   const open = qa.danh_sach.filter(({ trang_thai }) => trang_thai === CANH_BAO || trang_thai === CHUA_DAT)
-  const outside = mo_dun.filter(({ bao_gom }) => bao_gom === 0)
+  const outside = moduleList(data).filter(({ bao_gom }) => bao_gom === 0)
   const land = product.theo_nguon
 
   const shares = (title: string, parts: Record<string, number>) =>

@@ -9,7 +9,7 @@ import type {
   ReviewRecord,
   UnitConversion,
 } from '#records/carbon'
-import { factorsOf, lineList, type PeriodData, productList } from '#nortanegreen/engine-input'
+import { factorsOf, lineList, moduleList, type PeriodData, productList, stageList } from '#nortanegreen/engine-input'
 import { TEN_LOP } from '#nortanegreen/engine/constants'
 import { tenPhuongPhap, tinhEFDanXuat } from '#nortanegreen/engine/component-mean'
 import { khoaRaSoat } from '#nortanegreen/engine/hotspots'
@@ -159,13 +159,13 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
         '0',
       ]),
     ]),
-    sheet('05 Ranh giới', 'Mô-đun ranh giới', data.mo_dun, [
+    sheet('05 Ranh giới', 'Mô-đun ranh giới', moduleList(data), [
       ['Mã', 10, (one) => one.ma],
       ['Trong ranh giới', 16, (one) => (one.bao_gom === 0 ? 'Loại trừ' : 'Bao gồm')],
       ['Mô tả, lý do loại trừ', 70, (one) => one.mo_ta],
       ['Áp dụng cho', 30, (one) => one.ap_dung],
     ]),
-    sheet('06 Quá trình', 'Bản đồ quá trình', data.cong_doan, [
+    sheet('06 Quá trình', 'Bản đồ quá trình', stageList(data), [
       ['Bước', 8, (one) => one.buoc],
       ['Công đoạn', 28, (one) => one.ten],
       ['Đầu vào chính', 36, (one) => one.dau_vao],

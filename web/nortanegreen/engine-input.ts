@@ -54,6 +54,12 @@ export function productList({ san_pham, dia_diem }: Pick<PeriodData, 'san_pham' 
   return ganNhanSanPham(products)
 }
 
+/** Modules of the boundary and stages of the process, as the study numbers them. */
+export const moduleList = ({ mo_dun }: Pick<PeriodData, 'mo_dun'>) =>
+  [...mo_dun].sort((one, other) => amount(one.thu_tu) - amount(other.thu_tu))
+export const stageList = ({ cong_doan }: Pick<PeriodData, 'cong_doan'>) =>
+  [...cong_doan].sort((one, other) => amount(one.buoc) - amount(other.buoc))
+
 /** By layer, site, group and name, with the names of site and product. */
 export function lineList({ dong_lci, san_pham, dia_diem }: Pick<PeriodData, 'dong_lci' | 'san_pham' | 'dia_diem'>) {
   const site = byId(dia_diem)

@@ -36,6 +36,13 @@ test('a sheet that was written is read again: numbers, accents, Vietnam’s cloc
   expect([dayOf(day), timeOf(day)]).toEqual(['2026-02-14', '01:30'])
 })
 
+test('a table that begins in B3 keeps the numbers of its rows', async () => {
+  const book = await newWorkbook()
+  book.addWorksheet('T12').getCell('B3').value = 'Mã lô'
+  const [sheet] = await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer)
+  expect([sheet!.left, sheet!.rows.length, sheet!.rows[2]]).toEqual([1, 3, ['Mã lô']])
+})
+
 test('texts of a .csv stay as they stand there', async () => {
   // With and without the mark of its encoding.
   for (const mark of ['\ufeff', '']) {

@@ -108,6 +108,8 @@ export interface ReadSheet {
   name: string
   /** Texts, numbers and truth values as stored; dates are serial numbers, which `dayOf` and `timeOf` read. */
   rows: unknown[][]
+  /** Empty columns on the left, which the rows leave out: for who names columns by their letter. */
+  left?: number
 }
 
 /** A .csv without a mark of its encoding would be read as Western letters: "Họ" as "Há»". Undefined for workbooks. */
@@ -135,10 +137,16 @@ export async function readSheets(file: Blob | ArrayBuffer | Uint8Array, { errors
     for (const sheet of Object.values(book.Sheets))
       for (const cell of (sheet['!data'] ?? []).flat())
         if (cell?.t === 'e') Object.assign(cell, { t: 's', v: cell.w || '#ERROR!' })
-  return book.SheetNames.map((name) => ({
-    name,
-    rows: utils.sheet_to_json<unknown[]>(book.Sheets[name]!, { header: 1, raw: true, defval: '', blankrows: true }),
-  }))
+  return book.SheetNames.map((name) => {
+    const sheet = book.Sheets[name]!
+    // From the first row on, also where that is empty: people are told the numbers that Excel shows.
+    const how = { header: 1, raw: true, defval: '', blankrows: true, range: 0 } as const
+    return {
+      name,
+      rows: utils.sheet_to_json<unknown[]>(sheet, how),
+      left: utils.decode_range(sheet['!ref'] ?? 'A1').s.c,
+    }
+  })
 }
 
 export interface Table<Key extends string> {

@@ -1,6 +1,6 @@
 // The footprint's data interface on the web: rights first, then the store, the engine or the server.
 import type { DerivedFactor, EntryTemplate } from '#records/carbon'
-import { factorsOf, lineList, productList, tuyChonEngine } from '#nortanegreen/engine-input'
+import { factorsOf, lineList, moduleList, productList, stageList, tuyChonEngine } from '#nortanegreen/engine-input'
 import { chayToanBo, PHIEN_BAN_ENGINE } from '#nortanegreen/engine/run'
 import '#nortanegreen/modules'
 import { napModun } from '#nortanegreen/registry'
@@ -149,8 +149,8 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
           quy_doi: list(factor.quy_doi_json),
         })),
       ),
-      moDun: read((data) => [...data.mo_dun].sort((one, other) => (one.thu_tu ?? 0) - (other.thu_tu ?? 0))),
-      congDoan: read((data) => [...data.cong_doan].sort((one, other) => (one.buoc ?? 0) - (other.buoc ?? 0))),
+      moDun: read(moduleList),
+      congDoan: read(stageList),
       chamChatLuong: read((data) => data.cham_chat_luong),
       lanTinh: (period) => store.danhSachLanTinh(period),
       nhatKy: (period) => store.danhSachNhatKy(period),

@@ -37,7 +37,7 @@ const textOf = (cell: unknown) =>
     .replace(/\s+/g, ' ')
     .trim()
 
-function structure({ name, rows }: ReadSheet): ImportSheet {
+function structure({ name, rows, left = 0 }: ReadSheet): ImportSheet {
   const names = Object.fromEntries(FIELDS.map(([ma, , headings]) => [ma, headings]))
   const table = readTable(rows, names, ['ten_vat_tu'])
   const named = rows
@@ -48,7 +48,7 @@ function structure({ name, rows }: ReadSheet): ImportSheet {
   for (const row of rows) for (let at = width; at < row.length; at++) if (textOf(row[at])) width = at + 1
   const columns = Array.from({ length: width }, (_, chi_so) => ({
     chi_so,
-    chu_cai: letters(chi_so),
+    chu_cai: letters(left + chi_so),
     tieu_de: textOf(rows[heading]?.[chi_so]),
   }))
   const filled = rows.slice(heading + 1).filter((row) => row.some((cell) => textOf(cell)))
@@ -64,8 +64,11 @@ function structure({ name, rows }: ReadSheet): ImportSheet {
   }
 }
 
+/** A formula that failed is no empty cell: its line must not come in without its quantity. */
+const sheetsOf = (file: Blob) => readSheets(file, { errors: true })
+
 export const docCauTruc = async (file: Blob) => ({
-  sheet: (await readSheets(file))
+  sheet: (await sheetsOf(file))
     .filter(({ rows }) => rows.some((row) => row.some((cell) => textOf(cell))))
     .map(structure),
 })
@@ -149,7 +152,7 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
 }
 
 export async function phanTich(file: Blob, request: ImportRequest) {
-  const sheet = (await readSheets(file)).find(({ name }) => name === request.sheet)
+  const sheet = (await sheetsOf(file)).find(({ name }) => name === request.sheet)
   if (!sheet) throw new Error(`Tệp không có sheet ${request.sheet}`)
   return analyse(sheet.rows, request)
 }

@@ -50,7 +50,7 @@ function diChuyen(event: KeyboardEvent) {
 
 const veBang = (luoi: LuoiNhap) =>
   html`<div class="k-scroll" id="bm-bang">
-    <table class="table table-sm k-table k-edit">
+    <table class="table table-sm k-table k-edit k-stack">
       <thead>
         <tr>
           <th class="k-num d-none d-md-table-cell">#</th>
@@ -73,7 +73,7 @@ const veBang = (luoi: LuoiNhap) =>
           >
             <td class="k-num text-secondary d-none d-md-table-cell">${at + 1}</td>
             <td class="d-none d-md-table-cell">${line.dia_diem_ten || '—'}</td>
-            <td class="text-wrap">
+            <td class="text-wrap" style="flex-basis:100%">
               <b>${line.ten_vat_tu}</b>
               <small class="d-block d-md-none text-secondary">${line.dia_diem_ten} · ${line.don_vi}</small>
               ${line.san_pham_ma ? html`<small class="d-block text-secondary">${line.san_pham_ma}</small>` : nothing}
@@ -88,8 +88,8 @@ const veBang = (luoi: LuoiNhap) =>
                     : TP.nhan('thiếu EF', 'canh-bao')
               }
             </td>
-            <td class="k-num">${soHienTai(line)}</td>
-            <td>
+            <td class="k-num" data-label="Số hiện tại">${soHienTai(line)}</td>
+            <td data-label="Số mới">
               <input
                 class="form-control form-control-sm text-end"
                 style="min-width:6rem"

@@ -64,7 +64,7 @@ function bangNhap<Row extends object>(
   none: string,
 ) {
   return html`<div class="k-scroll">
-    <table class="table k-table k-edit">
+    <table class="table k-table k-edit k-stack">
       <thead>
         <tr>
           ${columns.map(([, label]) => html`<th>${label}</th>`)}
@@ -77,7 +77,7 @@ function bangNhap<Row extends object>(
             html`<tr>
               ${columns.map(
                 ([field, label]) =>
-                  html`<td>
+                  html`<td data-label=${label}>
                     <input
                       class="form-control form-control-sm"
                       aria-label=${`${label}, dòng ${at + 1}`}

@@ -19,6 +19,10 @@ export function idOf(text: string) {
 /** The number that a document's id stands for. */
 export const maId = (id: string | number) => (/^\d+$/.test(String(id)) ? Number(id) : id) as number
 
+/** With numbers as ids, in the order in which they were made. Documents come in that of their texts: 1, 10, 2. */
+export const numbered = <Stored extends { id: string }>(records: readonly Stored[]) =>
+  records.map((record) => ({ ...record, id: maId(record.id) })).sort((one, other) => one.id - other.id || 0)
+
 /** UTC, "2025-12-31 23:59:59". */
 export const timeText = (at = new Date()) => at.toISOString().slice(0, 19).replace('T', ' ')
 

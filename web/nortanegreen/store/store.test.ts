@@ -40,7 +40,7 @@ test('a change is in the snapshot when its call ends, and the log holds what rea
 
   await store.xoa('dong_lci', 1)
   expect(store.lay('dong_lci', 1)).toBeUndefined()
-  await expect(store.sua('dong_lci', 1, { so_luong: 7 })).rejects.toThrow('Bản ghi này không còn')
+  await expect(store.sua('dong_lci', 1, { so_luong: 7 })).rejects.toThrow('Không tìm thấy bản ghi dong_lci id=1')
   const entries = log()
   expect(entries.map(({ hanh_dong }) => hanh_dong)).toEqual(['THEM', 'SUA', 'SUA', 'XOA'])
   expect(JSON.parse(entries[1]!.truoc!)).toEqual({ so_luong: 5 })

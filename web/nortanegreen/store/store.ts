@@ -13,7 +13,7 @@ import { engineInput, factorsOf, lineList, type PeriodData, productList } from '
 import { isLocked, LOCKED } from '#nortanegreen/rights'
 import { compareText } from '#utils/text'
 import type { Bridge, StoredRecord } from './bridge'
-import { logEntry, maId, maMoi, same, timeText } from './entries'
+import { logEntry, maMoi, numbered, same, timeText } from './entries'
 import { savedRuns } from './saved-runs'
 
 /** They lie beside the periods. */
@@ -61,8 +61,6 @@ interface Sua {
   xung_dot?: Record<string, unknown>
 }
 
-const withNumber = (record: StoredRecord): Row => ({ ...record, id: maId(record.id) })
-
 export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi = true }: Options = {}) {
   let open: OpenPeriod | null = null
   let opening: Promise<unknown> = Promise.resolve()
@@ -84,7 +82,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     new Promise<void>((done, failed) => {
       const take = (records: StoredRecord[]) => {
         const first = !period.lists.has(table)
-        period.lists.set(table, records.map(withNumber))
+        period.lists.set(table, numbered(records))
         done()
         if (open !== period) return
         for (const arrived of arrivals) arrived()
@@ -168,7 +166,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     })
 
   const missing = (table: string, id: number | string) =>
-    new Error(`Bản ghi này không còn: có thể vừa bị xóa ở nơi khác (${table} ${id}).`)
+    new Error(`Không tìm thấy bản ghi ${table} id=${id}: có thể vừa bị xóa ở nơi khác.`)
 
   /** A new record under an id that nobody has; it does not wait for the log. */
   async function create(table: string, record: object) {
@@ -203,7 +201,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       return dataOf({
         id: String(id),
         stops: [],
-        lists: new Map(lists.map((list, at) => [tables[at]!, list.map(withNumber)])),
+        lists: new Map(lists.map((list, at) => [tables[at]!, numbered(list)])),
       })
     },
     lay: (table: string, id: number | string) => find(table, id),
@@ -223,7 +221,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
 
     /** The newest data period first. */
     async danhSachDuAn(enterprise?: number | string | null) {
-      const all = (await bridge.docs(CARBON_PERIODS)).map(withNumber) as unknown as CarbonPeriod[]
+      const all = numbered(await bridge.docs(CARBON_PERIODS)) as unknown as CarbonPeriod[]
       return all
         .filter((period) => enterprise == null || String(period.doanh_nghiep_id) === String(enterprise))
         .sort((one, other) => compareText(other.ky_du_lieu, one.ky_du_lieu) || compareText(one.ma, other.ma))
@@ -231,7 +229,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
 
     async danhSachDoanhNghiep() {
       const [all, periods] = await Promise.all([bridge.docs(CARBON_ENTERPRISES), kho.danhSachDuAn()])
-      return (all.map(withNumber) as unknown as CarbonEnterprise[])
+      return (numbered(all) as unknown as CarbonEnterprise[])
         .map((one) => ({
           ...one,
           so_du_an: periods.filter((period) => String(period.doanh_nghiep_id) === String(one.id)).length,

@@ -134,8 +134,11 @@ export async function moManHinh(index: number, again = false): Promise<void> {
   if (!screen) return
   const mine = ++turn
   ctx.manHinhHienTai = index
-  if (!again) ctx.dangSua = null
-  khung.menuMo = false
+  // A colleague's change draws the screen again: the menu that somebody is choosing from stays.
+  if (!again) {
+    ctx.dangSua = null
+    khung.menuMo = false
+  }
   dat(screen.ten, screen.ky)
   if (!ctx.duAnId && !WITHOUT_PERIOD.includes(screen.ten))
     return hien(() =>
