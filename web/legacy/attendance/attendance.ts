@@ -1,5 +1,5 @@
 // `Attendance`: the daily roll of those registered for attendance. Its records stand beside the check-ins of the newer page.
-import { API } from '#legacy/data/api'
+import { API, saySaved } from '#legacy/data/api'
 import { ErrorHandler } from '#legacy/data/error-handler'
 import { readRows } from '#legacy/data/read'
 import { UI } from '#legacy/kit/ui'
@@ -63,13 +63,21 @@ async function loadEmployees() {
   }
 }
 
+async function readCheckins(day: Date) {
+  const [from, to] = [Helpers.getStartOf(day), Helpers.getEndOf(day)]
+  return (await readRows(CHECKINS, {
+    where: [
+      ['date', '>=', from],
+      ['date', '<=', to],
+    ],
+  })) as Checkin[]
+}
+
 async function loadCheckins() {
   if (!API.getFirestore()) return
   const day = currentDate
-  const [from, to] = [Helpers.getStartOf(day), Helpers.getEndOf(day)]
   try {
-    const where = [['date', '>=', from] as const, ['date', '<=', to] as const]
-    const read = (await readRows(CHECKINS, { where })) as Checkin[]
+    const read = await readCheckins(day)
     if (day !== currentDate) return // another day is shown by now
     checkins = read
     known.checkins = true
@@ -169,6 +177,34 @@ async function nextDay() {
 
 // ---- checking in
 
+/** Employees whose check-in is on its way: their button is still there. */
+const checkingIn = new Set<string>()
+
+async function checkIn({ id, name }: Employee, date: Date) {
+  checkingIn.add(id)
+  try {
+    const time = new Date()
+    const stored = await readCheckins(date).catch(() => checkins)
+    if (stored.some(({ employeeId }) => employeeId === id)) Toast.warning('Nhân viên này đã được điểm danh')
+    else {
+      const result = await API.createDoc(CHECKINS, {
+        employeeId: id,
+        employeeName: name ?? '',
+        date,
+        time,
+        status: +time > +Helpers.getStartOf(date) + BEGINS ? 'late' : 'present',
+        method: 'manual',
+        checkedBy: username(),
+      } satisfies RollEntry)
+      if (!result.success) return void Toast.error(result.error)
+      saySaved(result, 'Điểm danh thành công')
+    }
+    await reload()
+  } finally {
+    checkingIn.delete(id)
+  }
+}
+
 async function manualCheckin(id: string) {
   const employee = employees.find((one) => one.id === id)
   if (!employee) return void Toast.error('Không tìm thấy nhân viên')
@@ -176,19 +212,7 @@ async function manualCheckin(id: string) {
   try {
     const question = `Xác nhận điểm danh cho "${employee.name}"?`
     if (!(await UI.confirm(question, { type: 'info', confirmText: 'Điểm danh' }))) return
-    const time = new Date()
-    const { success, error } = await API.createDoc(CHECKINS, {
-      employeeId: id,
-      employeeName: employee.name,
-      date,
-      time,
-      status: +time > +Helpers.getStartOf(date) + BEGINS ? 'late' : 'present',
-      method: 'manual',
-      checkedBy: username(),
-    } satisfies RollEntry)
-    if (!success) return void Toast.error(error)
-    Toast.success('Điểm danh thành công')
-    await reload()
+    if (!checkingIn.has(id)) await checkIn(employee, date)
   } catch (error) {
     ErrorHandler.handle(error, 'Attendance.manualCheckin')
   }
@@ -215,10 +239,10 @@ async function editCheckin(id: string) {
   modal.querySelector('.cancel-btn')!.addEventListener('click', () => modal.remove())
   save.addEventListener('click', async () => {
     UI.setButtonLoading(save, true)
-    const { success, error } = await API.updateDoc(CHECKINS, id, { status: status.value, updatedBy: username() })
+    const result = await API.updateDoc(CHECKINS, id, { status: status.value, updatedBy: username() })
     UI.setButtonLoading(save, false)
-    if (!success) return void Toast.error(error)
-    Toast.success('Cập nhật thành công')
+    if (!result.success) return void Toast.error(result.error)
+    saySaved(result, 'Cập nhật thành công')
     modal.remove()
     await reload()
   })
@@ -252,7 +276,7 @@ async function openFaceIdCamera() {
     const started = await navigator.mediaDevices.getUserMedia({ video })
     stopCamera()
     stream = started
-    if (!open) return stopCamera()
+    if (!open || !modal.isConnected) return stopCamera() // signing out takes the dialog away
     const picture = modal.querySelector<HTMLVideoElement>('#faceIdVideo')!
     picture.srcObject = started
     picture.play().catch(console.warn) // with `autoplay` it would stand still while it is scrolled away
@@ -279,9 +303,9 @@ async function saveEmployee() {
   const button = document.querySelector<HTMLButtonElement>('#addEmployeeModal .save-btn')
   UI.setButtonLoading(button, true)
   try {
-    const { success, error } = await API.createDoc(FACES, { name, department, position, phone })
-    if (!success) return void Toast.error(error)
-    Toast.success('Thêm nhân viên thành công')
+    const result = await API.createDoc(FACES, { name, department, position, phone })
+    if (!result.success) return void Toast.error(result.error)
+    saySaved(result, 'Thêm nhân viên thành công')
     UI.hideModal('addEmployeeModal')
     await loadEmployees()
     draw()

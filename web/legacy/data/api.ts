@@ -3,6 +3,7 @@
 import { Validation } from '#legacy/utilities/validation'
 import { PERSONNEL } from '#records/personnel'
 import { modules } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
 import { backEnd } from './back-end'
 import { ErrorHandler } from './error-handler'
 import { asked, opened, type QueryOptions, readRows, type Row, rowOf } from './read'
@@ -21,6 +22,8 @@ export interface CallResult<Data = unknown> {
 export interface WriteResult {
   success: boolean
   id?: string
+  /** The device keeps it and sends it once there is a network. */
+  offline?: true
   error?: string
 }
 interface CallOptions {
@@ -64,15 +67,20 @@ async function send<Data>(
     }
 }
 
-async function written(context: string, work: () => Promise<string | void>): Promise<WriteResult> {
+async function written(context: string, begin: () => [write: Promise<unknown>, id?: string]): Promise<WriteResult> {
   try {
-    const id = await work()
-    return id ? { success: true, id } : { success: true }
+    const [write, id] = begin()
+    const arrived = await whenSaved(write)
+    return { success: true, ...(id && { id }), ...(!arrived && { offline: true }) }
   } catch (error) {
     ErrorHandler.logError(error, context)
     return { success: false, error: ErrorHandler.parseError(error).message }
   }
 }
+
+/** Tells what was done, or that it still waits on the device. */
+export const saySaved = ({ offline }: WriteResult, done: string) =>
+  offline ? modules.Toast?.warning('Đã lưu trên máy, sẽ gửi khi có mạng.') : modules.Toast?.success(done)
 
 /** Begins to listen; a listener that cannot begin, or ends, only leaves a line in the log. */
 function listening(context: string, begin: (failed: (error: unknown) => void) => () => void): () => void {
@@ -111,23 +119,23 @@ export const API = {
 
   /** A document that has this id already is replaced. */
   createDoc: (collection: string, data: object, id?: string) =>
-    written(`API.createDoc:${collection}`, async () => {
+    written(`API.createDoc:${collection}`, () => {
       const { db, doc, collection: all, serverTimestamp, setDoc } = opened()
       const ref = id ? doc(db, collection, id) : doc(all(db, collection))
-      await setDoc(ref, { ...clean(data), createdAt: serverTimestamp(), updatedAt: serverTimestamp() })
-      return ref.id
+      const at = serverTimestamp()
+      return [setDoc(ref, { ...clean(data), createdAt: at, updatedAt: at }), ref.id]
     }),
 
   updateDoc: (collection: string, id: string, data: object) =>
     written(`API.updateDoc:${collection}/${id}`, () => {
       const { db, doc, serverTimestamp, updateDoc } = opened()
-      return updateDoc(doc(db, collection, id), { ...clean(data), updatedAt: serverTimestamp() })
+      return [updateDoc(doc(db, collection, id), { ...clean(data), updatedAt: serverTimestamp() })]
     }),
 
   deleteDoc: (collection: string, id: string) =>
     written(`API.deleteDoc:${collection}/${id}`, () => {
       const { db, deleteDoc, doc } = opened()
-      return deleteDoc(doc(db, collection, id))
+      return [deleteDoc(doc(db, collection, id))]
     }),
 
   /** All or nothing; the caller keeps within what one batch may hold. */
@@ -142,7 +150,7 @@ export const API = {
         else if (type === 'update') batch.update(ref(), fields())
         else if (type === 'delete') batch.delete(ref())
       }
-      return batch.commit()
+      return [batch.commit()]
     }),
 
   subscribeDoc: (collection: string, id: string, callback: (row: Row | null) => void) =>

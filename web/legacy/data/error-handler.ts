@@ -61,11 +61,14 @@ const ofDocuments = new Set([
   'deadline-exceeded',
 ])
 
+/** Whatever is thrown: a message or code that is no text says nothing. */
+const written = (value: unknown) => (typeof value === 'object' ? '' : String(value ?? ''))
+
 function parseError(error?: unknown): ParsedError {
   const parsed = (type: ErrorType, code: unknown, message: unknown): ParsedError => ({
     type,
-    code: String(code),
-    message: String(message || ErrorMessages.UNKNOWN),
+    code: written(code),
+    message: written(message) || ErrorMessages.UNKNOWN!,
     originalError: error || null,
   })
   if (!error) return parsed('UNKNOWN', '', '')

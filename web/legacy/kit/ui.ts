@@ -9,7 +9,10 @@ const formById = (id: string) => {
   const form = byId(id)
   return form instanceof HTMLFormElement ? form : null
 }
-const lockScroll = (locked: boolean) => (document.body.style.overflow = locked ? 'hidden' : '')
+function lockScroll(locked: boolean) {
+  document.body.style.overflow = locked ? 'hidden' : ''
+  document.body.classList.toggle('low-dialog', locked) // the assistant's button would lie above it
+}
 
 // ---- dialogs that the page declares
 
@@ -308,17 +311,17 @@ function renderTable<Row extends object>(containerId: string, options: TableOpti
     container.innerHTML = `<div class="k-state"><span class="k-icon" aria-hidden="true">📋</span><p>${sanitizeHTML(emptyMessage)}</p></div>`
     return
   }
-  const cell = ({ key, render }: Column<Row>, row: Row, at: number) => {
+  const cell = ({ key, label, render }: Column<Row>, row: Row, at: number, column: number) => {
     const value = (row as Record<string, unknown>)[key]
-    return `<td>${render ? render(value, row, at) : sanitizeHTML(value ?? '-')}</td>`
+    return `<td${column ? ` data-label="${sanitizeHTML(label)}"` : ''}>${render ? render(value, row, at) : sanitizeHTML(value ?? '-')}</td>`
   }
   const tick = (name: string, label: string, id?: unknown) =>
     `<input type="checkbox" class="${name} form-check-input" aria-label="${label}"${id === undefined ? '' : ` data-id="${sanitizeHTML(id)}"`}>`
   const line = (row: Row, at: number) =>
     `<tr data-index="${at}"${onRowClick ? ' class="clickable-row" style="cursor:pointer"' : ''}>${
       selectable ? `<td>${tick('row-checkbox', 'Chọn', (row as { id?: unknown }).id ?? at)}</td>` : ''
-    }${columns.map((column) => cell(column, row, at)).join('')}</tr>`
-  container.innerHTML = `<div class="k-scroll"><table class="table table-hover k-table"><thead><tr>${
+    }${columns.map((column, place) => cell(column, row, at, place)).join('')}</tr>`
+  container.innerHTML = `<div class="k-scroll"><table class="table table-hover k-table${selectable ? '' : ' k-stack'}"><thead><tr>${
     selectable ? `<th style="width:2.5rem">${tick('select-all', 'Chọn tất cả')}</th>` : ''
   }${columns.map(({ label }) => `<th>${sanitizeHTML(label)}</th>`).join('')}</tr></thead><tbody>${data
     .map(line)

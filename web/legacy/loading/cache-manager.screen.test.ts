@@ -84,7 +84,8 @@ test('waiting requests: four tries each, in their order; what comes during a run
     CacheManager.processOfflineQueue(async ({ url }) => {
       seen.push(url)
       if (url === '/good') CacheManager.queueRequest({ url: '/late' })
-      if (url.startsWith('/bad')) throw new Error('refused')
+      if (url === '/bad2') await Promise.reject() // tells nothing
+      if (url === '/bad') throw new Error('refused')
     })
   expect(await Promise.all([run(), run()])).toEqual([
     { processed: 1, failed: 2, remaining: 2 },

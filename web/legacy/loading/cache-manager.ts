@@ -226,7 +226,10 @@ async function replay(processor: (request: QueuedRequest) => Promise<unknown>) {
       failed++
       console.error('[CacheManager] Failed to process queued request:', error)
       const { attempts = 0 } = request
-      if (attempts < 3) again = [{ ...request, attempts: attempts + 1, lastError: (error as Error).message }]
+      if (attempts < 3)
+        again = [
+          { ...request, attempts: attempts + 1, lastError: error instanceof Error ? error.message : String(error) },
+        ]
     }
     const now = offlineQueue()
     now.splice(kept, 1, ...again)

@@ -83,11 +83,14 @@ async function loadCSS(address: string, { id, media = 'all' }: { id?: string; me
 function loadImage(image: HTMLImageElement) {
   const address = image.dataset.lazySrc || image.dataset.src
   if (!address) return
-  image.classList.add('lazy-loading')
+  const mark = (name: string) => {
+    image.classList.remove('lazy-loading', 'lazy-loaded', 'lazy-error')
+    image.classList.add(name)
+  }
+  mark('lazy-loading')
   const done = (source: string, name: string) => {
     image.src = source
-    image.classList.remove('lazy-loading')
-    image.classList.add(name)
+    mark(name)
   }
   const loader = new Image()
   loader.addEventListener('load', () => {
@@ -211,14 +214,15 @@ function infiniteScroll({ container, sentinel, threshold = 200, onLoadMore }: Sc
   const onScroll = Helpers.throttle(() => {
     if (!gone) void check() // the last one may come after the list has left
   }, 100)
-  addEventListener('scroll', onScroll, { passive: true })
+  const watching = { passive: true, capture: true } // a list that scrolls by itself tells only those above it who capture
+  addEventListener('scroll', onScroll, watching)
   return {
     check,
     setLoading: (loading: boolean) => void (busy = loading),
     setHasMore: (more: boolean) => void (hasMore = more),
     destroy() {
       gone = true
-      removeEventListener('scroll', onScroll)
+      removeEventListener('scroll', onScroll, watching)
     },
   }
 }

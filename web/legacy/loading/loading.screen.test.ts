@@ -101,7 +101,7 @@ test('a placeholder gives back what stood there, or hands over to what was loade
   await Skeleton.wrap('#t', async () => 7, 'table', { renderResult: (n) => `${n} dòng`, animation: 'none' })
   expect([target.innerHTML, target.dataset.skeletonActive]).toEqual(['7 dòng', undefined])
 
-  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   Skeleton.replace(target, 'mới', { animation: 'slide' })
   vi.advanceTimersByTime(149)
   expect([target.textContent, target.style.opacity]).toEqual(['7 dòng', '0'])
@@ -109,4 +109,9 @@ test('a placeholder gives back what stood there, or hands over to what was loade
   expect([target.textContent, target.style.opacity]).toEqual(['mới', '1'])
   vi.advanceTimersByTime(150)
   expect(target.style.transition).toBe('')
+
+  Skeleton.replace(target, 'chậm')
+  Skeleton.replace(target, 'sau cùng', { animation: 'none' })
+  vi.advanceTimersByTime(300)
+  expect(target.textContent).toBe('sau cùng')
 })

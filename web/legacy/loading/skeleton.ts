@@ -94,6 +94,7 @@ function create(template: TemplateChoice, options: Options = {}): HTMLElement {
 function show(place: Place, template: TemplateChoice = 'text', options: Options = {}): HTMLElement | null {
   const target = find(place)
   if (!target) return null
+  endFading(target)
   // Shown twice: what stood there before the first one is what comes back.
   if (target.dataset.skeletonActive !== 'true') target.dataset.originalContent = target.innerHTML
   target.dataset.skeletonActive = 'true'
@@ -101,6 +102,10 @@ function show(place: Place, template: TemplateChoice = 'text', options: Options 
   target.replaceChildren(placeholder)
   return placeholder
 }
+
+/** Ends a fade at once: what comes to a place later must not be replaced by what still fades into it. */
+const fading = new WeakMap<HTMLElement, () => void>()
+const endFading = (target: HTMLElement) => fading.get(target)?.()
 
 function forget(target: HTMLElement) {
   delete target.dataset.originalContent
@@ -110,6 +115,7 @@ function forget(target: HTMLElement) {
 /** Markup is taken as it is: whoever builds it escapes what people typed. */
 function hide(place: Place, content?: string) {
   const target = find(place)
+  if (target) endFading(target)
   if (target?.dataset.skeletonActive !== 'true') return
   target.innerHTML = content ?? target.dataset.originalContent ?? ''
   forget(target)
@@ -128,6 +134,7 @@ function replace(
     if (typeof content === 'string') target.innerHTML = content
     else target.replaceChildren(content)
   }
+  endFading(target)
   if (animation === 'none') {
     put()
     forget(target)
@@ -136,14 +143,23 @@ function replace(
   const half = duration / 2
   target.style.transition = `opacity ${half}ms ease`
   target.style.opacity = '0'
-  setTimeout(() => {
+  let isThere = false
+  const appear = () => {
     put()
+    isThere = true
     target.style.opacity = '1'
-    setTimeout(() => {
-      target.style.transition = ''
-      forget(target)
-    }, half)
-  }, half)
+    timer = setTimeout(end, half)
+  }
+  const end = () => {
+    clearTimeout(timer)
+    if (!isThere) appear()
+    clearTimeout(timer)
+    fading.delete(target)
+    target.style.transition = ''
+    forget(target)
+  }
+  let timer = setTimeout(appear, half)
+  fading.set(target, end)
 }
 
 async function wrap<Result>(

@@ -139,6 +139,7 @@ async function sync(): Promise<{ synced: number; pending?: number; error?: strin
   pending = pending.filter((entry) => !batch.includes(entry))
   try {
     if (!uid) throw new Error('Chưa đăng nhập')
+    if (!navigator.onLine) throw new Error('Không có kết nối mạng') // the database client would wait, and with it whoever asked
     if (batch.length) {
       const { db, doc, serverTimestamp, writeBatch } = await import('#utils/db') // too heavy for the page's start
       const writes = writeBatch(db)

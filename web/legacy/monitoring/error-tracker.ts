@@ -90,7 +90,7 @@ function normalizeError(failure: unknown): Failure {
   return found(name || 'Error', message || textOf(failure, JSON.stringify), stack || undefined)
 }
 
-const FRAME = /\bat\s+(?:(?:async|new)\s+)?(?:(\S+)\s+)?\(?(.+?):(\d+):(\d+)/
+const FRAME = /\bat\s+(?:(?:async|new)\s+)?(?:(\S+)\s+(?:\[as \S+\]\s+)?)?\(?(.+?):(\d+):(\d+)/
 
 const parseStack = (stack: string) =>
   stack

@@ -181,7 +181,7 @@ async function checkEndpoint(endpoint: Endpoint): Promise<StatusRecord> {
   try {
     await test(endpoint)
   } catch (failure) {
-    error = failure instanceof Error ? failure.message : String(failure)
+    error = failure instanceof Error ? failure.message : String(failure ?? '')
   }
   const latency = Math.round(performance.now() - start)
   const status = error !== null ? STATUS.UNHEALTHY : latency > SLOW ? STATUS.DEGRADED : STATUS.HEALTHY

@@ -1,5 +1,5 @@
 // `Personnel`: the people of the company, or of one's own department, with their accounts.
-import { API, personnelQuery, type WriteResult } from '#legacy/data/api'
+import { API, personnelQuery, saySaved, type WriteResult } from '#legacy/data/api'
 import { ErrorHandler } from '#legacy/data/error-handler'
 import { readRows } from '#legacy/data/read'
 import { UI } from '#legacy/kit/ui'
@@ -360,9 +360,9 @@ async function toggleStatus(id: string) {
     const action = person.disabled ? 'kích hoạt' : 'vô hiệu hóa'
     const question = `Bạn có chắc muốn ${action} nhân sự "${person.hoTen}"?`
     if (!(await UI.confirm(question, { type: person.disabled ? 'info' : 'warning' }))) return
-    const { success, error } = await API.updateDoc(PERSONNEL, id, { disabled: !person.disabled })
-    if (!success) return void Toast.error(error)
-    Toast.success(`Đã ${action} nhân sự`)
+    const result = await API.updateDoc(PERSONNEL, id, { disabled: !person.disabled })
+    if (!result.success) return void Toast.error(result.error)
+    saySaved(result, `Đã ${action} nhân sự`)
     await loadList()
   } catch (error) {
     ErrorHandler.handle(error, 'Personnel.toggleStatus')

@@ -172,7 +172,9 @@ export const page = () =>
       <div id="appHeader" class="hidden" style="display:none">
         <div class="d-flex align-items-center gap-2">
           <span class="badge rounded-pill text-bg-light fs-6" id="userAvatar" aria-hidden="true"></span>
-          <span class="lh-sm"><b id="loggedInName"></b><small class="d-block" id="loggedInRole"></small></span>
+          <span class="lh-sm d-none d-md-inline"
+            ><b id="loggedInName"></b><small class="d-block" id="loggedInRole"></small
+          ></span>
           <button type="button" class="btn btn-sm" @click=${run(App.logout)}>Đăng xuất</button>
         </div>
       </div>

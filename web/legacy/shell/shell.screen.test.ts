@@ -45,6 +45,7 @@ test('the roll: on time until eight o’clock, corrected, and kept by those who 
     vi.setSystemTime(time)
     await Attendance.init()
     await Attendance.manualCheckin('an')
+    await Attendance.manualCheckin('an') // from a window that does not know of the first
     return Attendance.checkins.map(({ status }) => status)
   }
   expect(await checkAt('2026-02-10T08:00:00.000+07:00')).toEqual(['present'])

@@ -82,9 +82,9 @@ const isSame = (one: unknown, other: unknown) =>
 const setLocal = (key: string, value: unknown, ttl?: number) =>
   tried('setLocal', () => {
     const [text, entries] = [serialised(value), local()]
+    entries.set(PREFIX + key, text) // first: where there is no room, the former value keeps its own end
     if (ttl) entries.set(PREFIX + key + EXPIRY_SUFFIX, String(Date.now() + ttl))
     else entries.remove(PREFIX + key + EXPIRY_SUFFIX)
-    entries.set(PREFIX + key, text)
   })
 
 const removeLocal = (key: string) =>
