@@ -51,6 +51,12 @@ async function open(id: CameraId) {
   const stream = await navigator.mediaDevices.getUserMedia({ video: { facingMode: facing.mode, ...size } })
   if (one.asked !== asked) return stream.getTracks().forEach((track) => track.stop())
   Object.assign(one, { stream, zoom: 1 })
+  // Taken away by a locked screen or another application: the start button comes back.
+  trackOf(id)?.addEventListener('ended', () => {
+    if (one.stream !== stream) return
+    stop(id)
+    redraw()
+  })
   const { zoom } = abilities(id)
   one.supportsHardware = !!zoom
   one.range = { min: zoom?.min || AS_IS.min, max: zoom?.max || AS_IS.max, step: zoom?.step || AS_IS.step }
@@ -123,7 +129,18 @@ export function zoomControl(id: CameraId) {
 // ---- the picture
 
 /** With `autoplay` it would stand still while it is scrolled away, and the next photo show whoever was there before. */
-export const play = ({ target }: Event) => void (target as HTMLVideoElement).play().catch(console.warn)
+export const play = ({ target }: Pick<Event, 'target'>) => void (target as HTMLVideoElement).play().catch(console.warn)
+
+const videoOf = (id: CameraId) => document.getElementById(id) as HTMLVideoElement | null
+
+/** A telephone that slept may have stopped the picture. */
+if (typeof document !== 'undefined')
+  document.addEventListener('visibilitychange', () => {
+    for (const id of Object.keys(cameras) as CameraId[]) {
+      const video = videoOf(id)
+      if (!document.hidden && isOn(id) && video?.paused) play({ target: video })
+    }
+  })
 
 /**
  * The video with a button over it while it is off. `over` lies on the picture. `live`: the template would otherwise hand
@@ -154,8 +171,8 @@ export function cameraView(id: CameraId, over: unknown = nothing) {
 
 /** The picture that the camera shows now, as large as the camera gives it; undefined while there is none. */
 export function frameOf(id: CameraId) {
-  const video = document.getElementById(id) as HTMLVideoElement | null
-  if (!video?.videoWidth || !isOn(id)) return undefined
+  const video = videoOf(id)
+  if (!video?.videoWidth || video.paused || !isOn(id)) return undefined // a picture that stands still shows the last person
   const canvas = document.createElement('canvas')
   Object.assign(canvas, { width: video.videoWidth, height: video.videoHeight })
   canvas.getContext('2d')!.drawImage(video, 0, 0)
