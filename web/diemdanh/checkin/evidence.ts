@@ -27,7 +27,7 @@ export const uploadEvidence = (photo: Blob, id: string, at: Date) =>
   upload(`checkin_evidence/evidence_${at.getTime()}_${id}.jpg`, photo)
 
 /** Milliseconds. A photo may take its time on a weak network, but nobody waits longer for it. */
-const PATIENCE = 15_000
+export const PATIENCE = 15_000
 /** While the network keeps everybody waiting: thirty people stand in line. */
 const SHORT = 2500
 const RETRY = 60_000
@@ -89,6 +89,7 @@ export async function sendOrKeep(
   send: () => Promise<unknown>,
   keep: () => Promise<() => Promise<unknown>>,
   sendKept: () => unknown,
+  wait = patience,
 ): Promise<'stored' | 'kept'> {
   const kept = await keep().then(
     (forget) => ({ forget }),
@@ -96,7 +97,7 @@ export async function sendOrKeep(
   )
   const forget = async () => 'forget' in kept && kept.forget()
   if (navigator.onLine) {
-    const late = new Promise<'late'>((done) => setTimeout(() => done('late'), patience))
+    const late = new Promise<'late'>((done) => setTimeout(() => done('late'), wait))
     const sending = send().then(() => {
       patience = PATIENCE
       return forget()

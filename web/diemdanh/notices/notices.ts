@@ -17,7 +17,7 @@ import type { PushMessage } from '#utils/push'
 interface Notice {
   id?: number
   alertId?: string
-  type?: 'STRANGER_ALERT'
+  type?: 'STRANGER_ALERT' | 'CHECKIN'
   title: string
   text: string
   icon: string
@@ -31,6 +31,8 @@ interface Notice {
 
 const DISMISSED = 'app_notifications_dismissed'
 const MOST = 50
+/** Of check-ins: a morning's team pushes no stranger out of the list. */
+const MOST_CHECKINS = 10
 const MOST_DISMISSED = 500
 const DAY = 86_400_000
 
@@ -208,7 +210,9 @@ export async function initNotifications() {
 
 /** After a check-in: for those who look at another page. */
 export function sendLocalNotification(title: string, text: string, icon = '🔔') {
-  addNotification({ title, text, icon, time: new Date().toISOString(), unread: false })
+  let left = MOST_CHECKINS
+  notices = notices.filter(({ type }) => type !== 'CHECKIN' || --left > 0)
+  addNotification({ type: 'CHECKIN', title, text, icon, time: new Date().toISOString(), unread: false })
 }
 
 // ---- the panel

@@ -1,6 +1,6 @@
 // Every scan leaves a patrol with its photo: in the company's store, or on the device until the network is back. About
 // somebody whom nobody knows the managers hear at once.
-import { momentOf, sendOrKeep, storeOnce, upload } from '#diemdanh/checkin/evidence'
+import { momentOf, PATIENCE, sendOrKeep, storeOnce, upload } from '#diemdanh/checkin/evidence'
 import type { Person } from '#diemdanh/checkin/core/record'
 import { whenOnline } from '#diemdanh/network'
 import { dataAddress, pictureOf, updateOfflineBadge } from '#diemdanh/offline/queue'
@@ -70,6 +70,7 @@ export async function savePatrolLog(
       }
     },
     syncOfflinePatrols,
+    PATIENCE, // nobody stands in line, and an alert wants its photo
   )
   if (!online) showToast('📴 Đã lưu offline - sẽ đồng bộ khi có mạng', 'warning')
   addToRecentPatrols({ ...patrol, id, key, imageBase64, syncStatus: end === 'stored' ? 'synced' : 'pending' })
