@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
-import { fontSource, openPdf, savePdf } from '#utils/pdf'
+import { fontSource, openPdf, pageTexts, savePdf } from '#utils/pdf'
 import type { TextPiece } from '#utils/pdf-text'
 import { xoayChuThich } from './core/annotations'
 import { taoPdf } from './save'
@@ -42,5 +42,32 @@ test('text typed on a turned page is written upright on the same spot, with comp
     [composed, 90, 0, 50, baseline],
     [composed, 0, 0, 50, baseline],
     [composed, 90, 90, 800 - baseline, 50],
+  ])
+})
+
+test('pages of one document bring its pictures along once, and a page that comes twice is drawn on by itself', async () => {
+  const { PDFDocument } = await import('pdf-lib')
+  const source = await PDFDocument.create()
+  const noise = new Uint8Array(30_000).map((_, at) => (at * at * 31) % 251)
+  const letterhead = source.context.register(source.context.flateStream(noise))
+  for (let page = 0; page < 5; page++) source.addPage().node.newXObject('Head', letterhead)
+  const bytes = await savePdf(source)
+  const js = await openPdf(bytes)
+  const trang = await Promise.all([1, 2, 3, 4, 5].map((number) => js.getPage(number)))
+  T.nguon = [{ ten: 'a.pdf', bytes, js, trang }]
+  const page = (so: number, noi = ''): Trang => ({
+    id: so,
+    nguon: 0,
+    so,
+    xoay: 0,
+    chu: noi ? [{ loai: 'chu', x: 50, y: 100, co: 20, mau: '#ff0000', dam: false, noi }] : [],
+    chon: false,
+  })
+  expect((await taoPdf([4, 1, 2, 3, 0].map((so) => page(so)))).length).toBeLessThan(1.2 * bytes.length)
+  expect(await pageTexts(await taoPdf([page(1, 'Một'), page(0), page(1), page(1, 'Hai')]))).toEqual([
+    'Một',
+    '',
+    '',
+    'Hai',
   ])
 })

@@ -1,11 +1,31 @@
 // The new PDF: its pages copied from their documents, with what was placed on them.
-import type { PDFDocument, PDFFont } from 'pdf-lib'
+import type { PDFDocument, PDFFont, PDFImage, PDFPage } from 'pdf-lib'
 import { toast } from '#hosomuasam/messages'
 import { embedSerif, savePdf } from '#utils/pdf'
 import { saveFile } from '#utils/save-file'
 import { fileName } from '#utils/text'
 import { type ChuThich, diemXoay, DO_MO_TO_SANG, dongChu, MAU_TO_SANG } from './core/annotations'
 import { khungNhin, T, type Trang } from './state'
+
+/**
+ * A copy of each page, by its place. Those of a document are copied together, or each would bring the document's fonts and
+ * pictures along; only a page that comes again is copied by itself: what is drawn on one would stand on the other.
+ */
+async function saoTrang(ra: PDFDocument, pages: readonly Trang[]) {
+  const { PDFDocument } = await import('pdf-lib')
+  const copies: PDFPage[] = []
+  for (const nguon of new Set(pages.map((page) => page.nguon))) {
+    const source = await PDFDocument.load(T.nguon[nguon]!.bytes, { updateMetadata: false })
+    let left = [...pages.keys()].filter((at) => pages[at]!.nguon === nguon)
+    while (left.length) {
+      const places = new Map(left.map((at) => [pages[at]!.so, at]))
+      const copied = await ra.copyPages(source, [...places.keys()])
+      for (const [n, at] of [...places.values()].entries()) copies[at] = copied[n]!
+      left = left.filter((at) => !copies[at])
+    }
+  }
+  return copies
+}
 
 export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayBuffer>> {
   const { degrees, LineCapStyle, PDFDocument, rgb } = await import('pdf-lib')
@@ -16,16 +36,14 @@ export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayB
   }
   const written = pages.some(({ chu }) => chu.some(({ loai }) => loai === 'chu'))
   const fonts: PDFFont[] = written ? [await embedSerif(ra), await embedSerif(ra, 'bold')] : []
-  const sources = new Map<number, PDFDocument>()
+  const pictures = new Map<string, PDFImage>()
+  const copies = await saoTrang(ra, pages)
 
-  for (const page of pages) {
-    const { bytes } = T.nguon[page.nguon]!
-    const source = sources.get(page.nguon) ?? (await PDFDocument.load(bytes, { updateMetadata: false }))
-    sources.set(page.nguon, source)
-    const [copy] = await ra.copyPages(source, [page.so])
-    ra.addPage(copy!)
+  for (const [n, page] of pages.entries()) {
+    const copy = copies[n]!
+    ra.addPage(copy)
     const view = khungNhin(page)
-    copy!.setRotation(degrees(view.rotation))
+    copy.setRotation(degrees(view.rotation))
     const at = (x: number, y: number) => {
       const [left, top] = view.convertToPdfPoint(x, y) as [number, number]
       return { x: left, y: top }
@@ -36,7 +54,7 @@ export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayB
       if (one.loai === 've') {
         for (const [n, point] of one.diem.entries())
           if (n)
-            copy!.drawLine({
+            copy.drawLine({
               start: at(...one.diem[n - 1]!),
               end: at(...point),
               thickness: one.day,
@@ -47,11 +65,13 @@ export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayB
         const look = { size: one.co, font: fonts[one.dam ? 1 : 0]!, color: color(one.mau) }
         const rotate = degrees(view.rotation - (one.goc ?? 0))
         for (const [n, line] of one.noi.normalize('NFC').replaceAll('\t', '  ').split('\n').entries())
-          if (line) copy!.drawText(line, { ...look, ...at(...diemXoay(one, 0, one.co * dongChu(n))), rotate })
+          if (line) copy.drawText(line, { ...look, ...at(...diemXoay(one, 0, one.co * dongChu(n))), rotate })
       } else if (one.loai === 'anh') {
         const rotate = degrees(view.rotation - (one.goc ?? 0))
         const place = at(...diemXoay(one, 0, one.h))
-        copy!.drawImage(await ra.embedPng(one.src), { ...place, width: one.w, height: one.h, rotate })
+        const picture = pictures.get(one.src) ?? (await ra.embedPng(one.src))
+        pictures.set(one.src, picture)
+        copy.drawImage(picture, { ...place, width: one.w, height: one.h, rotate })
       } else {
         const [a, b] = [at(one.x, one.y), at(one.x + one.w, one.y + one.h)]
         const place = {
@@ -60,9 +80,9 @@ export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayB
           width: Math.abs(a.x - b.x),
           height: Math.abs(a.y - b.y),
         }
-        if (one.loai === 'khung') copy!.drawRectangle({ ...place, borderColor: color(one.mau), borderWidth: one.day })
-        else if (one.loai === 'che') copy!.drawRectangle({ ...place, color: rgb(1, 1, 1) })
-        else copy!.drawRectangle({ ...place, color: color(MAU_TO_SANG), opacity: DO_MO_TO_SANG })
+        if (one.loai === 'khung') copy.drawRectangle({ ...place, borderColor: color(one.mau), borderWidth: one.day })
+        else if (one.loai === 'che') copy.drawRectangle({ ...place, color: rgb(1, 1, 1) })
+        else copy.drawRectangle({ ...place, color: color(MAU_TO_SANG), opacity: DO_MO_TO_SANG })
       }
     }
   }

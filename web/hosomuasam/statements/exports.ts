@@ -4,7 +4,7 @@ import { ddmm } from '#hosomuasam/core/dates'
 import { so } from '#hosomuasam/core/numbers'
 import { ghepPdf, nutBan } from '#hosomuasam/documents/merge-pdf'
 import { toast } from '#hosomuasam/messages'
-import type { Statement } from '#records/payment-statements'
+import type { Statement, StatementLine } from '#records/payment-statements'
 import { getBytes, ref, storage } from '#utils/files'
 import { savePdf } from '#utils/pdf'
 import { saveFile } from '#utils/save-file'
@@ -19,6 +19,10 @@ export function trangBangKe(bk: Statement) {
   const foreign = new Set(dong.map(tienTe).filter((code) => code !== 'VND'))
   const cur = foreign.size === 1 ? [...foreign][0] : 'ngoại tệ'
   const charged = dong.some((line) => so(line.vnd_sao_ke) > 0)
+  const rateOf = (line: StatementLine) =>
+    tienTe(line) === 'VND' || so(line.vnd_sao_ke) > 0 ? '' : so(line.ty_gia) || ''
+  // Rounded, 174,07 đ for a yen would no longer give the amount beside it.
+  const exact = dong.some((line) => !Number.isInteger(Number(rateOf(line))))
   return {
     sheet: 'BangKe',
     huong: 'doc',
@@ -31,13 +35,12 @@ export function trangBangKe(bk: Statement) {
       { ten: 'Người Thanh Toán', rong: 22, kieu: 'chu' },
       { ten: 'Ngày thanh toán', rong: 15, kieu: 'ma' },
       { ten: `Giá ${cur}`, rong: 10, kieu: 'so2' },
-      { ten: `Tỷ giá ${cur} - VNĐ`, rong: 17, kieu: 'so' },
+      { ten: `Tỷ giá ${cur} - VNĐ`, rong: 17, kieu: exact ? 'so2' : 'so' },
       { ten: 'VNĐ', rong: 14, kieu: 'so' },
     ],
     dong: dong.map((line) => {
-      const vnd = tienTe(line) === 'VND'
-      const rate = vnd || so(line.vnd_sao_ke) > 0 ? '' : so(line.ty_gia) || ''
-      return [line.stt, line.nguoi || '', ddmm(line.ngay_tt), vnd ? '' : so(line.so_tien), rate, line.vnd]
+      const foreignAmount = tienTe(line) === 'VND' ? '' : so(line.so_tien) || ''
+      return [line.stt, line.nguoi || '', ddmm(line.ngay_tt), foreignAmount, rateOf(line), line.vnd]
     }),
     tong: { nhan: 'Tổng', gia: ['', '', '', '', '', tong] },
     ghiChu: [
