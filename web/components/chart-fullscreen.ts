@@ -10,8 +10,37 @@ function opens(target: EventTarget | null): target is HTMLCanvasElement {
   return target.dataset.nofull === undefined && isPhone() && !!chartOn(target)
 }
 
+/** Of the badge, in pixels. */
+const WIDTH = 34
+
+/** A title so long that the badge would cover its end is drawn below it. */
+function makeRoom(canvas: HTMLCanvasElement) {
+  const title = chartOn(canvas)!.options.plugins?.title
+  const pen = canvas.getContext('2d')
+  if (!pen) return
+  let width = 0
+  if (title?.display && title.position !== 'bottom') {
+    const {
+      weight = 'bold',
+      size = 14,
+      family,
+    } = (title.font ?? {}) as { weight?: string; size?: number; family?: string }
+    pen.save()
+    pen.font = `${weight} ${size}px ${family ?? getComputedStyle(canvas).fontFamily}`
+    width = Math.max(...[title.text ?? ''].flat().map((line) => pen.measureText(line ?? '').width))
+    pen.restore()
+  }
+  const long = width > canvas.clientWidth - 2 * WIDTH
+  Object.assign(canvas.parentElement!.style, {
+    paddingTop: long ? '1.75rem' : '',
+    boxSizing: long ? 'content-box' : '',
+  })
+}
+
 function mark(canvas: EventTarget | null) {
-  if (!opens(canvas) || canvas.dataset.bdfOk) return
+  if (!opens(canvas)) return
+  makeRoom(canvas)
+  if (canvas.dataset.bdfOk) return
   const box = canvas.parentElement!
   canvas.dataset.bdfOk = '1'
   canvas.style.cursor = 'pointer'

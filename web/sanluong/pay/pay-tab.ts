@@ -143,6 +143,14 @@ function payView() {
     </div>
     ${tab.problem ? failure(tab.problem, '', () => void calcLuong()) : nothing}
     ${
+      tab.list && tab.waiting.trucks
+        ? html`<div class="alert alert-warning py-2 mb-0" role="status">
+            Chưa tính lương cho ${tab.waiting.trucks} chuyến xe chờ TSC của điểm tiếp nhận (${whole(tab.waiting.kg)} kg
+            quy khô, toàn công ty). Ghi TSC ở phiếu cân rồi tính lại.
+          </div>`
+        : nothing
+    }
+    ${
       tab.list
         ? tiles([
             { label: 'Công nhân', value: rows.length },

@@ -16,6 +16,7 @@ import { _isDaidien, doiName, toName, workerName } from '#sanluong/core/names'
 import { DOIS, unread, WORKERS } from '#sanluong/page'
 import { _canBaoCaoExcel, _isSlAdmin, guardEdit, mayWrite } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY, QUY_LABEL } from '#sanluong/workers/core/latex-sources'
+import { waitingTotal } from '#sanluong/yield/core/yield-allocate'
 import { SanluongYield } from '#sanluong/yield/yield'
 import { monthRange, thisMonth } from '#utils/dates'
 import { db, deleteField, doc, getDocFromServer, setDoc } from '#utils/db'
@@ -40,6 +41,8 @@ export const tab = {
   list: undefined as Paid[] | undefined,
   /** The period of the list, which outlives a change of the dates. */
   listOf: { from: '', to: '' },
+  /** Trucks of the period that nobody is paid for yet: a reception point has no TSC. `kg`: dry. */
+  waiting: { trucks: 0, kg: 0 },
   working: false,
   problem: '',
 
@@ -148,7 +151,8 @@ export async function calcLuong() {
     const groups = new Set(WORKERS.filter(_isDaidien).map(({ idnhanvien }) => String(idnhanvien)))
     const earned = await SanluongYield.allocateForWorker(from, to, teams(), groups)
     const [{ period, rules }] = await Promise.all([SanluongYield.fetchPeriod(from, to), loadDongia()])
-    Object.assign(tab, { list: withBucketShares(earned, period.weighings, rules), listOf: { from, to } })
+    const waiting = { trucks: period.trucks.filter((truck) => truck.waiting).length, kg: waitingTotal(period) }
+    Object.assign(tab, { list: withBucketShares(earned, period.weighings, rules), listOf: { from, to }, waiting })
   } catch (error) {
     tab.problem = `Lỗi tính lương: ${reasonOf(error)}`
   }
