@@ -8,8 +8,13 @@ import { addAllMissingToCSDL, missingFromRegister } from './add'
 import { findCitations, matchLaw } from './core/citations'
 
 /** Matches are those of the register as the page has it now. */
-export const detectLegalReferences = (text: string): LegalReference[] =>
-  findCitations(text).map((one) => ({ ...one, matchedLegalDocId: matchLaw(one.text, page.legalDocsCache)?.id ?? '' }))
+export function detectLegalReferences(text: string): LegalReference[] {
+  const laws = new Map<string, string>() // a long law cites the same ones again and again
+  return findCitations(text).map((one) => {
+    if (!laws.has(one.text)) laws.set(one.text, matchLaw(one.text, page.legalDocsCache)?.id ?? '')
+    return { ...one, matchedLegalDocId: laws.get(one.text)! }
+  })
+}
 
 let shown: readonly LegalReference[] = []
 
