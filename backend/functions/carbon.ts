@@ -48,7 +48,8 @@ callable('cfpNapDuLieuMau', holding('quan_tri'), ({ backend: { documents } }) =>
   if (documents.count(CARBON_PERIODS))
     throw new FunctionError('FAILED_PRECONDITION', 'Đã có kỳ báo cáo trong cơ sở dữ liệu.')
   const records = Object.entries(companyDocuments())
-  documents.commit(records.map(([path, data]) => ({ set: path, data })))
+  // The enterprise and its factors outlive the last period: what people made of them stays.
+  documents.commit(records.filter(([path]) => !documents.get(path)).map(([path, data]) => ({ set: path, data })))
   return {
     du_an_id: maId(
       records.map(([path]) => path.split('/')).find(([root, , table]) => root === CARBON_PERIODS && !table)![1]!,

@@ -8,7 +8,7 @@ import type { CarbonAccount, SignInState } from '#nortanegreen/api/contract'
 import { type CarbonRole, NHAN_QUYEN, NHAN_VAI_TRO, RIGHTS_OF } from '#nortanegreen/rights'
 import { BM, type Truong } from '#nortanegreen/ui/form-kit'
 import { type Loai, TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
 import { DN } from '#nortanegreen/ui/sign-in'
 import { TI } from '#nortanegreen/ui/tools'
 
@@ -271,3 +271,5 @@ export const taiKhoan: ManHinh = {
     }`
   },
 }
+
+addToModule('MH_HS', { taiKhoan, NHAN_VAI_TRO })

@@ -5,9 +5,8 @@ import { api } from '#nortanegreen/api/api'
 import { xoaBanGhi } from '#nortanegreen/inventory/records'
 import { NHAN_TRANG_THAI, REFUSALS } from '#nortanegreen/rights'
 import { TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
-import { publish } from '#utils/modules'
 import { moFormDoanhNghiep, moFormKy, moFormNhanBan, suaKyHienTai } from './period-forms'
 
 declare module '#nortanegreen/ui/screen' {
@@ -149,7 +148,7 @@ export const quanTri: ManHinh = {
 }
 
 const MH_QT = { quanTri, suaKyHienTai }
-publish({ MH_QT })
+addToModule('MH_QT', MH_QT)
 declare module '#utils/modules' {
   interface Modules {
     MH_QT: typeof MH_QT

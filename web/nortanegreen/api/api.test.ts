@@ -132,6 +132,10 @@ test('a form that shows an old record overwrites nothing of others; one score fo
   await api.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 2 })
   await api.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 4 })
   expect(await api.danhMuc.chamChatLuong(2025)).toMatchObject([{ bo_du_lieu: 'Phân bón', tin_cay: 4 }])
+  const mine = { bo_du_lieu: 'Phân bón', tin_cay: 5 }
+  await expect(api.ghi.chamChatLuong(2025, mine, { ...mine, tin_cay: 2 })).rejects.toMatchObject({
+    now: { tin_cay: 4 },
+  })
 })
 
 test('an import replaces what the same source brought before; sites are made, unknown products named', async () => {
@@ -190,6 +194,11 @@ test('an empty database gets its first enterprise and period', async () => {
   const id = await api.ghi.them('du_an', { ma: 'K1', ten: 'K1' }, { doanh_nghiep_id })
   expect(await api.duAn.danhSach()).toMatchObject([{ id, doanh_nghiep_id, trang_thai: 'DANG_LAM' }])
   expect(await api.doanhNghiep.danhSach()).toMatchObject([{ ma: 'A', so_du_an: 1 }])
+
+  // The sample fills what is missing; a factor that people corrected outlived its periods.
+  const { documents } = await start('QUAN_TRI', { 'cfpHeSo/1': { ma: 'EF-FERT-UREA', gia_tri: 7 } })
+  await api.seed.dorvan()
+  expect([documents.get('cfpHeSo/1'), documents.count('cfpHeSo')]).toMatchObject([{ gia_tri: 7 }, 89])
 })
 
 test('evidence files keep their digest, are shared by content, and go with their last record', async () => {

@@ -78,7 +78,7 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
    * Writes what somebody changed in a form. Where another person gave the same fields another value since, nothing is
    * written; `goc` then holds that value, so that whoever saves again has been told.
    */
-  async function suaTu(table: WritableTable, id: number, changes: object, goc?: object) {
+  async function suaTu(table: WritableTable | 'cham_chat_luong', id: number, changes: object, goc?: object) {
     const shown = goc as Record<string, unknown> | undefined
     const mine = changedSince(shown, changes)
     const daThay = shown && Object.fromEntries(Object.keys(mine).map((name) => [name, shown[name] ?? null]))
@@ -179,10 +179,11 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
         if (String(id) === store.duAnId) store.dongKy()
         return 1
       },
-      async chamChatLuong(period, score) {
+      async chamChatLuong(period, score, goc) {
         mustEdit(period)
         const known = store.danhSachChamChatLuong().find((one) => one.bo_du_lieu === score.bo_du_lieu)
-        await store.them('cham_chat_luong', score, { id: known?.id ?? idOf(score.bo_du_lieu) })
+        if (known?.id) await suaTu('cham_chat_luong', known.id, score, goc)
+        else await store.them('cham_chat_luong', score, { id: idOf(score.bo_du_lieu) })
       },
       async xoaChamChatLuong(period, id) {
         mustEdit(period)

@@ -5,7 +5,7 @@ import { redraw, typed } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
 import type { ListedProduct } from '#nortanegreen/api/contract'
 import { TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 
 declare module '#nortanegreen/ui/screen' {
@@ -155,3 +155,5 @@ export const xuatHoSo: ManHinh = {
       </div>`
   },
 }
+
+addToModule('MH_IO', { xuatHoSo })

@@ -87,15 +87,19 @@ export async function moQuanLyTep(ctx: NguCanh, id: number) {
   async function attach({ target }: Event) {
     const button = target as HTMLButtonElement
     button.disabled = true
+    const readAgain = async () => {
+      files = await api.dinhKem.danhSach(period, id)
+      redraw()
+    }
     try {
       const added = await api.dinhKem.them(period, id, null)
       if (added.length) {
-        files = await api.dinhKem.danhSach(period, id)
-        redraw()
+        await readAgain()
         BM.thongBao(`Đã đính kèm ${added.length} tệp`)
       }
     } catch (error) {
       baoLoi(error)
+      await readAgain().catch(console.warn) // those before the one that failed are attached
     }
     button.disabled = !ctx.duocSua()
   }

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { api } from '#nortanegreen/api/api'
 import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 import type { CarbonEvidence } from '#records/carbon'
 import { coTep, moQuanLyTep } from './evidence-files'
@@ -189,3 +189,5 @@ export const bangChung: ManHinh = {
     )}`
   },
 }
+
+addToModule('MH_HS', { bangChung, coTep })

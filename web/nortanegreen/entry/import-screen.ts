@@ -7,7 +7,7 @@ import { drawNow, redraw, typed } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
 import type { ImportAnalysis, ImportField, ImportFile, ImportSheet } from '#nortanegreen/api/contract'
 import { TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 
 interface NhapExcel {
@@ -334,3 +334,5 @@ export const nhapExcel: ManHinh = {
       </div>`
   },
 }
+
+addToModule('MH_IO', { nhapExcel })

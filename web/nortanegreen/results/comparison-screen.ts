@@ -6,7 +6,7 @@ import { redraw } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
 import type { RunComparison } from '#nortanegreen/store/comparison'
 import { TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 import type { RunSummary } from '#records/carbon'
 import { nhanQA } from './checks-screen'
@@ -189,3 +189,5 @@ export const soSanh: ManHinh = {
       <div id="kq-so-sanh">${chosen.ketQua}</div>`
   },
 }
+
+addToModule('MH_QT', { soSanh })

@@ -6,7 +6,7 @@ import { api } from '#nortanegreen/api/api'
 import { TIEU_CHI } from '#nortanegreen/engine/data-quality'
 import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 import type { QualityCriterion, QualityScore } from '#records/carbon'
 
@@ -30,6 +30,11 @@ export async function moChamDiem(ctx: NguCanh, name: string) {
   const owner = ctx.duAnId!
   const record = ctx.chamDS?.find((one) => one.bo_du_lieu === name)
   const set = ctx.ketQua?.chat_luong.bo_du_lieu.find((one) => one.bo_du_lieu === name)
+  const goc = {
+    bo_du_lieu: name,
+    nhan_xet: record?.nhan_xet ?? null,
+    ...Object.fromEntries(TIEU_CHI.map(({ ma }) => [ma, record?.[ma] ?? set?.[ma] ?? usual])),
+  } as QualityScore
   const saved = await BM.moForm({
     tieuDe: 'Chấm chất lượng dữ liệu',
     phu: set ? `${name} · ${TI.pct(set.ty_trong)} tổng phát thải` : name,
@@ -39,26 +44,18 @@ export async function moChamDiem(ctx: NguCanh, name: string) {
         nhan,
         kieu: 'cham' as const,
         goiY: GOI_Y[ma],
-        giaTri: record?.[ma] ?? set?.[ma] ?? usual,
+        giaTri: goc[ma],
       })),
       {
         ma: 'nhan_xet',
         nhan: 'Nhận xét và căn cứ chấm điểm',
         kieu: 'textarea',
         rongHet: true,
-        giaTri: record?.nhan_xet,
+        giaTri: goc.nhan_xet,
         goiY: 'Ghi rõ căn cứ: nguồn dữ liệu, chứng từ, mức độ đo đếm — đây là nội dung tổ chức thẩm tra sẽ hỏi',
       },
     ],
-    async luu(values) {
-      // Somebody else may have scored it since: then only what was changed here is written.
-      const now = (await api.danhMuc.chamChatLuong(owner)).some((one) => one.bo_du_lieu === name)
-      const mine = Object.entries(values).filter(([field, value]) => {
-        const shown = record?.[field as keyof QualityScore] ?? set?.[field as QualityCriterion] ?? null
-        return !now || value !== shown
-      })
-      await api.ghi.chamChatLuong(owner, { bo_du_lieu: name, ...Object.fromEntries(mine) })
-    },
+    luu: (values) => api.ghi.chamChatLuong(owner, { ...values, bo_du_lieu: name }, goc),
   })
   if (saved) await ctx.tinhLai(false)
 }
@@ -161,3 +158,5 @@ export const chamChatLuong: ManHinh = {
     )}`
   },
 }
+
+addToModule('MH_QT', { chamChatLuong })

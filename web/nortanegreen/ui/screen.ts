@@ -3,6 +3,7 @@ import type { CarbonEnterprise, CarbonPeriod } from '#records/carbon'
 import type { ListedLine, SignInState, SystemInfo } from '#nortanegreen/api/contract'
 import type { RunResult } from '#nortanegreen/engine/run'
 import type { CarbonRight } from '#nortanegreen/rights'
+import { modules, publish } from '#utils/modules'
 
 /** Screens add the lists that they load: `declare module '#nortanegreen/ui/screen' { interface NguCanh { raSoatDS?: … } }`. */
 export interface NguCanh {
@@ -52,3 +53,7 @@ export interface ManHinh {
   /** After the screen was loaded and drawn: again after each `veLai`, on the same elements. */
   sauKhiVe?: (ctx: NguCanh) => void
 }
+
+/** For page-wide modules whose screens come in several files, each when it is opened: adds what this one has. */
+export const addToModule = (name: string, members: object) =>
+  publish({ [name]: { ...(modules as Record<string, object | undefined>)[name], ...members } })
