@@ -1,7 +1,9 @@
 // "Sửa PDF": a window over the page for the small fixes that a file needs before it is filed. Nothing leaves the device.
+import { onBack } from '#components/back-button'
 import { ask, reasonOf } from '#components/dialog'
 import { toast } from '#hosomuasam/messages'
 import { chooseFiles } from '#utils/attachments'
+import { askBeforeLeaving } from '#utils/leaving'
 import { boNenTrang, xoayChuThich } from './core/annotations'
 import { around, dangGo, nhanDi, nhanDup, nhanLen, nhanXuong, suaChuDangChon } from './layer'
 import './pdf-editor.css'
@@ -20,9 +22,14 @@ import {
   trangBiTac,
   type Trang,
 } from './state'
-import { cuonToi, quenAnh, thoiQuanSat, timTrangXem, ve } from './view'
+import { cuonToi, khoaTrang, quenAnh, thoiQuanSat, timTrangXem, ve } from './view'
 
 around.redraw = ve
+askBeforeLeaving(() => T.chuaLuu)
+
+/** Of the open editor: the phone's Back, and where the keyboard was before. */
+let release = () => {}
+let opener: Element | null = null
 
 export async function moSuaPdf(files: readonly File[] = []) {
   if (T.nen) return
@@ -31,10 +38,13 @@ export async function moSuaPdf(files: readonly File[] = []) {
   nen.setAttribute('role', 'dialog')
   nen.setAttribute('aria-label', 'Sửa PDF')
   Object.assign(T, { nen, cong: 'chon', dam: false, xem: 0 })
+  opener = document.activeElement
   document.body.append(nen)
+  release = onBack(dong)
   document.documentElement.style.overflow = 'hidden'
   listen(nen)
   ve('Đang tải công cụ PDF…')
+  nen.querySelector('button')?.focus()
   try {
     await taiThuVien()
   } catch (error) {
@@ -65,7 +75,9 @@ export async function dong() {
       no: 'Ở lại',
       danger: true,
     }))
-  if (!sure || T.nen !== nen) return
+  if (T.nen !== nen) return
+  if (!sure) return ve()
+  release()
   document.removeEventListener('keydown', phimTat, true)
   removeEventListener('pointermove', nhanDi)
   removeEventListener('pointerup', nhanLen)
@@ -75,6 +87,8 @@ export async function dong() {
   for (const { js } of T.nguon) void js.destroy()
   nen.remove()
   document.documentElement.style.overflow = ''
+  khoaTrang(false)
+  if (opener instanceof HTMLElement) opener.focus()
   Object.assign(T, {
     nen: null,
     nguon: [],

@@ -145,9 +145,16 @@ function sheet(page: Trang, k: number) {
 
 const key = ({ id }: Trang) => id
 
+/** The keyboard does not reach the page behind the editor. */
+export function khoaTrang(locked: boolean) {
+  const page = document.getElementById('page')
+  if (page) page.inert = locked
+}
+
 /** `ghiChu`: stands over the work while something goes on. */
 export function ve(ghiChu = '') {
   if (!T.nen) return
+  khoaTrang(true) // a question that was answered has opened it
   render(
     html`${bars()}
       <div class="pdf-than">
