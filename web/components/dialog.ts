@@ -336,7 +336,8 @@ export function reasonOf(error: unknown) {
   const { name, message, cause, code: own } = error as Error & { code?: unknown }
   // Browsers number their own errors.
   const code = [own, (cause as { code?: unknown } | undefined)?.code].find((one) => typeof one === 'string')
-  if (code?.endsWith('permission-denied')) return 'Bạn không có quyền làm việc này.'
+  if (/permission-denied$|^storage\/unauthorized$/.test(code ?? '')) return 'Bạn không có quyền làm việc này.'
+  if (code === 'storage/object-not-found') return 'Tệp không còn trong kho lưu trữ.'
   if (isPartMissing(error)) return PART_MISSING
   if (
     /unavailable|network|timeout|deadline/.test(code ?? '') ||

@@ -162,7 +162,7 @@ function kiemNgay(goi: Goi, add: Add) {
     else if (yc_han < ngay.yc)
       add('loi', 'Ngày', `Hạn phản hồi ${ddmm(yc_han)} trước ngày gửi yêu cầu ${ddmm(ngay.yc)}.`)
   }
-  const due = hanHopDong(goi)
+  const due = maNgayCuaBo(goi).includes('nt') && hanHopDong(goi) // the short path has no contract
   if (due && ngay.nt && ngay.nt > due.ngay)
     add(
       'luuy',

@@ -75,7 +75,10 @@ export async function napGoiYEo() {
 }
 
 const lienKet = ({ link }: EOfficeDocument) =>
-  link ? html` · <a href=${safeUrl(link)} target="_blank" rel="noopener noreferrer">mở</a>` : nothing
+  link
+    ? html` ·
+        <a href=${safeUrl(link)} class="d-inline-block py-2 py-md-0" target="_blank" rel="noopener noreferrer">mở</a>`
+    : nothing
 
 export function htmlGoiYEo(khuon: string) {
   const goi = S.goi
@@ -97,7 +100,7 @@ export function htmlGoiYEo(khuon: string) {
       signed && !chiXem()
         ? html`<button
             type="button"
-            class="btn btn-link btn-sm p-0"
+            class="btn btn-link btn-sm px-0 py-md-0"
             data-ky-eoffice=${khuon}
             data-tim=${first.trich_yeu.slice(0, 60)}
           >
