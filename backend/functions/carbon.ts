@@ -153,7 +153,8 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
   const { data, backend } = call
   const { documents } = backend
   const period = periodOf(backend, data.du_an_id)
-  const nguon_import = text(data.nguon_import, 300)
+  // Some devices write the accents of file names as signs of their own.
+  const nguon_import = text(data.nguon_import, 300).normalize('NFC')
   const lines = (Array.isArray(data.dong) ? data.dong : []) as Record<string, unknown>[]
   if (!nguon_import || !lines.length) throw new FunctionError('INVALID_ARGUMENT', 'Không có dòng nào để ghi.')
 

@@ -66,7 +66,7 @@ async function chonTep(ctx: NguCanh) {
 
 async function phanTich(ctx: NguCanh, nhap: NhapExcel, sheet: ImportSheet) {
   const lop = (nhap.lop = typed('chon-lop'))
-  nhap.nguonImport = typed('nguon-import') || tenTep(nhap.tep)
+  nhap.nguonImport = (typed('nguon-import') || tenTep(nhap.tep)).normalize('NFC')
   try {
     nhap.phanTich = await ctx.cho(() =>
       api.nhap.phanTich(nhap.tep, {

@@ -153,7 +153,9 @@ function phatThaiTheoMa({ ketQua }: NguCanh) {
 function nguon({ nguon_url, phien_ban }: Factor) {
   const address = nguon_url?.trim() ?? ''
   return /^https?:\/\//i.test(address)
-    ? html`<a href=${address} target="_blank" rel="noopener noreferrer">${phien_ban || 'liên kết'}</a>`
+    ? html`<a class="btn btn-link px-0" href=${address} target="_blank" rel="noopener noreferrer"
+        >${phien_ban || 'liên kết'}</a
+      >`
     : html`<span class="text-secondary">${phien_ban || 'chưa ghi nguồn'}</span>`
 }
 
@@ -228,7 +230,7 @@ export const heSo: ManHinh = {
     return html`${TP.the(
       'Thư viện hệ số phát thải',
       html`<div class="k-bar align-items-center p-3">
-          ${filterSearch('tim-ef', 'Tìm hệ số', 'Tìm mã, nguồn, danh mục, đơn vị…')}
+          ${filterSearch('tim-ef', 'Tìm hệ số', 'Tìm mã, nguồn, danh mục, đơn vị…', undefined, undefined, 'flex-grow-1')}
           ${tick('chi-dang-dung', 'Chỉ hệ số đang dùng')} ${tick('chi-thieu-gia-tri', 'Chỉ hệ số chưa có giá trị')}
           <span class="text-secondary" id="dem-ef">${found.length}/${all.length} hệ số</span>
           <button

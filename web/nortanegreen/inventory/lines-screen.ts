@@ -136,7 +136,7 @@ export const duLieuLCI: ManHinh = {
     )}${TP.the(
       'Kiểm kê vòng đời – dòng dữ liệu nguồn',
       html`<div class="k-bar align-items-center p-3">
-          ${filterSearch('tim-lci', 'Tìm dòng LCI', 'Tìm vật tư, địa điểm, mã EF…')}
+          ${filterSearch('tim-lci', 'Tìm dòng LCI', 'Tìm vật tư, địa điểm, mã EF…', undefined, undefined, 'flex-grow-1')}
           ${filterSelect(
             'loc-lop',
             'Lớp nguồn',

@@ -67,7 +67,7 @@ export const vetKiemToan: ManHinh = {
     const { vet_kiem_toan: trail, san_pham } = ketQua
     const found = locVet(trail, { text: typed('tim-vet'), product: typed('loc-sp'), counted: typed('loc-tinh') })
     return html`<div class="k-bar align-items-center mb-3">
-        ${filterSearch('tim-vet', 'Tìm trong vết kiểm toán', 'Tìm vật tư, địa điểm, mã EF…')}
+        ${filterSearch('tim-vet', 'Tìm trong vết kiểm toán', 'Tìm vật tư, địa điểm, mã EF…', undefined, undefined, 'flex-grow-1')}
         ${filterSelect(
           'loc-sp',
           'Sản phẩm',
