@@ -60,15 +60,28 @@ export async function taiDsGoi() {
 }
 
 let index: Promise<void> | undefined
+let indexAt = 0
+/** After these ms what colleagues have stored since is asked for: a page stays open for days. */
+const FRESH = 60_000
+
 /** The server keeps it with every save, of all departments. Without it nobody sees that a need is split. */
-export const coChiMuc = () =>
-  (index ??= rowsOf<IndexEntry>(C_CM).then(
-    (found) => void (S.chiMuc = found),
-    (error: unknown) => {
+export function coChiMuc() {
+  if (!index || Date.now() - indexAt > FRESH) {
+    indexAt = Date.now()
+    index = readIndex().catch((error: unknown) => {
       index = undefined
       throw error
-    },
-  ))
+    })
+  }
+  return index
+}
+
+async function readIndex() {
+  const latest = S.chiMuc.reduce((last, { sua_luc }) => Math.max(last, instantOf(sua_luc)?.getTime() ?? 0), 0)
+  const found = await rowsOf<IndexEntry>(C_CM, latest ? [['sua_luc', '>', new Date(latest)]] : [])
+  const ids = new Set<string | undefined>(found.map(({ id }) => id))
+  S.chiMuc = [...found, ...S.chiMuc.filter(({ id }) => !ids.has(id))]
+}
 
 /** The company's settings, and the signers that departments have saved as their own (`tp_CODE`). */
 export async function taiCauHinh() {
