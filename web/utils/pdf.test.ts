@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { cutPages, jpegTurn, mergeFiles, newPdf, pageTexts, pdfTable, stampPdf } from './pdf'
+import { cutPages, jpegTurn, mergeFiles, newPdf, pageOf, pageTexts, pdfTable, stampPdf } from './pdf'
 import { pdfItemsToText } from './pdf-text'
 
 beforeEach(() => {
@@ -85,6 +85,14 @@ test('a long sheet is cut after a row, never in the middle of one where that can
     [0, 100],
     [100, 150],
   ])
+  // Rows end between two pixels: their boxes stay with them, and two never stand in one place.
+  const slices = cutPages(150, 100, [80])
+  expect([
+    pageOf(60, 80.4, slices),
+    pageOf(80.4, 100, slices),
+    pageOf(70, 90, slices),
+    pageOf(140, 170, slices),
+  ]).toEqual([0, 1, 1, 1])
 })
 
 test('a photo tells how the phone was held', () => {

@@ -172,10 +172,8 @@ export async function sheetPdf(
       throw new Error(`Nội dung dài ${slices.length} trang, nhiều nhất là ${mostPages} trang. Hãy rút gọn rồi làm lại.`)
     for (const element of name ? sheet.querySelectorAll(`[${name}]`) : []) {
       const box = element.getBoundingClientRect()
-      const [top, bottom] = [box.top - outer.top, box.bottom - outer.top]
-      let page = slices.findIndex(([from, to]) => top >= from && top < to)
-      if (page < 0) page = slices.length - 1
-      if (bottom > slices[page]![1] && slices[page + 1]) page++
+      const top = box.top - outer.top
+      const page = pageOf(top, top + box.height, slices)
       const [from, to] = slices[page]!
       boxes[element.getAttribute(name!)!] = {
         page: page + 1,
@@ -225,6 +223,14 @@ export function cutPages(height: number, page: number, ends: readonly number[]):
     from = to
   }
   return slices
+}
+
+/** On which page a box stands, from 0: cut in two, it goes to the top of the next. Pages end at whole pixels, rows do not. */
+export function pageOf(top: number, bottom: number, slices: readonly (readonly [from: number, to: number])[]) {
+  const found = slices.findIndex(([from, to]) => top >= from - 1 && bottom <= to + 1)
+  if (found >= 0) return found
+  const cut = slices.findIndex(([, to]) => top < to)
+  return cut < 0 ? slices.length - 1 : Math.min(cut + 1, slices.length - 1)
 }
 
 // ---- reading

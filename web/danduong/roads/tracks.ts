@@ -86,14 +86,29 @@ async function newest(most: number, lotKey?: string) {
   return answered(found).docs.map((one) => ({ ...(one.data() as SharedRoute), id: one.id }))
 }
 
-/** Nobody waits long for them: they only add to what the device knows. */
-const mayAsk = () => !!page.currentUser && navigator.onLine
+const PATIENCE = 3000
+const PAUSE = 30_000
+let silentUntil = 0
+/** A network that has just kept somebody waiting is left alone for a while. */
+const mayAsk = () => !!page.currentUser && navigator.onLine && Date.now() >= silentUntil
+
+/** Nobody waits long for them: they only add to what the device knows. A late answer serves the next search. */
+async function inTime<Value>(answer: Promise<Value>): Promise<Value> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const late = new Promise<never>((_, fail) => {
+    timer = setTimeout(() => {
+      silentUntil = Date.now() + PAUSE
+      fail(new Error('mạng yếu, không chờ nữa'))
+    }, PATIENCE)
+  })
+  return Promise.race([answer, late]).finally(() => clearTimeout(timer))
+}
 
 export async function getCloudRoutesForLot(lotKey: string): Promise<(SavedRoute & { id: string })[]> {
   const kept = cloudRoutes.get(lotKey)
   if (isFresh(kept, CLOUD_CACHE_TTL)) return kept!.value as (SavedRoute & { id: string })[]
   if (!mayAsk()) return []
-  try {
+  const read = async () => {
     const value = (await newest(10, lotKey)).flatMap((one) => {
       const { id, coordsEncoded, savedBy, distance = 0, savedAt, savedByName, pointCount } = one
       if (savedBy === page.currentUser?.id || !coordsEncoded) return []
@@ -101,6 +116,9 @@ export async function getCloudRoutesForLot(lotKey: string): Promise<(SavedRoute 
     })
     cloudRoutes.set(lotKey, { at: Date.now(), value })
     return value
+  }
+  try {
+    return await inTime(read())
   } catch (error) {
     console.warn('[Đường chia sẻ]', error)
     return []
@@ -115,7 +133,7 @@ export async function getLotEntrancePoint(lotKey: string): Promise<{ coord: LngL
   let complete = false
   try {
     if (mayAsk()) {
-      for (const { arrivalLng, arrivalLat } of await newest(20, lotKey))
+      for (const { arrivalLng, arrivalLat } of await inTime(newest(20, lotKey)))
         if (arrivalLng && arrivalLat) points.push([arrivalLng, arrivalLat])
       complete = true
     }
@@ -131,12 +149,15 @@ export async function getLotEntrancePoint(lotKey: string): Promise<{ coord: LngL
 
 export async function fetchAllCloudRoutesForNetwork() {
   if (isFresh(allCloudRoutes, ALL_CLOUD_ROUTES_TTL) || !mayAsk()) return allCloudRoutes?.value ?? []
-  try {
+  const read = async () => {
     const value = (await newest(300)).flatMap(({ coordsEncoded, distance = 0, lotKey }) =>
       coordsEncoded ? [{ coordinates: decoded(coordsEncoded), distance, lotKey }] : [],
     )
     allCloudRoutes = { at: Date.now(), value }
     return value
+  }
+  try {
+    return await inTime(read())
   } catch (error) {
     console.warn('[Mạng đường chung]', error)
     return allCloudRoutes?.value ?? []

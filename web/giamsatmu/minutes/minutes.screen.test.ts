@@ -5,7 +5,7 @@ import { MINUTES_NUMBERS, SUPERVISION_MINUTES, type SupervisionMinutes } from '#
 import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { bbKyKey } from './core/rights'
-import { bbLoad, bbThuDOM, empty, form, type, valueOf } from './minutes'
+import { bbLoad, bbThuDOM, empty, form, turnDay, type, valueOf } from './minutes'
 import { bbSave, bbSaveBlock } from './saving'
 import { bbKy } from './signing'
 
@@ -159,4 +159,30 @@ test('nobody signs what was changed since they saw it', async () => {
   type('m1', 'nhanXet', 'quá muộn')
   expect(valueOf('m1', 'nhanXet')).toBe('')
   document.body.innerHTML = ''
+})
+
+test('left open over midnight, an empty form is of the new day; what was typed, and a chosen day, stay', () => {
+  const at = (time: string) => vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${time}:00+07:00`) })
+  const night = () => {
+    at('2027-01-01T00:05')
+    const turned = turnDay()
+    return [turned, dates.bbNgay]
+  }
+  const evening = () => {
+    at('2026-12-31T23:50')
+    turnDay()
+    initDates()
+  }
+  try {
+    evening()
+    expect(night()).toEqual([true, '2027-01-01'])
+    evening()
+    dates.bbNgay = '2026-12-30'
+    expect(night()).toEqual([false, '2026-12-30'])
+    evening()
+    type('m1', 'nhanXet', 'Đủ người')
+    expect(night()).toEqual([false, '2026-12-31'])
+  } finally {
+    vi.useRealTimers()
+  }
 })

@@ -150,6 +150,17 @@ export async function bbLoad() {
   redraw()
 }
 
+let formDay = dates.bbNgay
+/** Over midnight an empty form of today goes on to the new day. True: the minutes of that day must be looked up. */
+export function turnDay() {
+  const before = formDay
+  if (before === today() || bbDangBan() || form.loading) return false
+  formDay = today()
+  if (dates.bbNgay !== before || form.data || isTyped() || form.arranged.thanhVien) return false
+  dates.bbNgay = formDay
+  return true
+}
+
 /** Opens minutes by their id. */
 export async function bbMo(id: string) {
   if (bbDangBan() || !(await mayLeave())) return

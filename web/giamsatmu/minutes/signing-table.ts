@@ -1,6 +1,7 @@
 // The signing table at the foot of the sheet.
 import { html, nothing } from 'lit-html'
 import { narrow } from '#components/narrow'
+import { safeUrl } from '#utils/html'
 import { BB_KHOI } from './core/blocks'
 import {
   bbDanhSachKy,
@@ -110,7 +111,7 @@ export function bbKhoiKy() {
     ${
       pdfUrl
         ? html`<p class="mt-2 mb-0 no-print">
-            <a href=${pdfUrl} target="_blank" rel="noopener"
+            <a href=${safeUrl(pdfUrl)} target="_blank" rel="noopener"
               >📄 Mở bản PDF${pdfVersion ? ` (bản ${pdfVersion})` : ''}</a
             >
           </p>`

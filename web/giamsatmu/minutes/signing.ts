@@ -125,6 +125,7 @@ const contentOf = (minutes: Minutes) =>
   [minutes?.xacNhan?.luc, ...Object.keys(BB_KHOI).map((block) => blockOf(minutes, block)._luc)].join()
 const NOT_YET = 'Biên bản chưa ở bước ký'
 const CHANGED = 'Biên bản vừa được sửa. Xem lại nội dung rồi ký.'
+const SIGNED = 'Vai này bạn đã ký rồi'
 const UNSAVED = 'Có mục vừa nhập mà chưa lưu. Lưu mục rồi ký.'
 
 // ---- the digital signature
@@ -153,6 +154,7 @@ async function submit(row: SigningRow) {
   const bbId = form.id
   const shown = contentOf(form.data)
   const data = await readAgain(bbId) // somebody may have signed a newer version
+  if (signatureOf(data, row)) return `✅ ${SIGNED}` // in another window
   if (bbTrangThai(data) !== 'choKy') return `❌ ${NOT_YET}`
   if (contentOf(data) !== shown) return `❌ ${CHANGED}`
   const { pdfPath, pdfVersion, oKy, maBienBan, soBienBan } = data
@@ -304,7 +306,7 @@ export async function bbKy(kyKey: string) {
   if (bbTrangThai(form.data) !== 'choKy') return toast(NOT_YET, 'err')
   const row = ownRow(kyKey)
   if (!row) return toast('Không tìm thấy dòng ký của bạn', 'err')
-  if (signatureOf(form.data, row)) return toast('Vai này bạn đã ký rồi', 'ok')
+  if (signatureOf(form.data, row)) return toast(SIGNED, 'ok')
   if (showsTyped()) return toast(UNSAVED, 'err')
   const shown = contentOf(form.data)
   const text = `Ký xác nhận với vai “${bbTenVai(row.vai)}”?\nBiên bản khoá khi đủ chữ ký của tất cả các vai.`
@@ -315,6 +317,7 @@ export async function bbKy(kyKey: string) {
   try {
     const refusal = await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(ref)).data() as SupervisionMinutes | undefined
+      if (stored && signatureOf(stored, row)) return SIGNED // in another window
       if (bbTrangThai(stored) !== 'choKy') return NOT_YET
       if (contentOf(stored) !== shown) return CHANGED
       const path = new FieldPath('chuKy', row.kyKey)
@@ -322,7 +325,7 @@ export async function bbKy(kyKey: string) {
       return ''
     })
     if (refusal) {
-      toast(refusal, 'err')
+      toast(refusal, refusal === SIGNED ? 'ok' : 'err')
       return await bbLoad()
     }
   } catch (error) {
