@@ -1,7 +1,7 @@
 // `Attendance`: the daily roll of those registered for attendance. Its records stand beside the check-ins of the newer page.
 import { API, saySaved } from '#legacy/data/api'
 import { ErrorHandler } from '#legacy/data/error-handler'
-import { readRows } from '#legacy/data/read'
+import { readWhole } from '#legacy/data/read'
 import { UI } from '#legacy/kit/ui'
 import { Auth } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
@@ -52,7 +52,7 @@ async function loadEmployees() {
   if (!API.getFirestore()) return
   try {
     // The records hold faces, too: this page keeps the names alone.
-    employees = (await readRows(FACES, { orderBy: 'name' })).map(({ id, name, department }) => ({
+    employees = (await readWhole(FACES, { orderBy: 'name' })).map(({ id, name, department }) => ({
       id,
       name,
       department,
@@ -65,7 +65,7 @@ async function loadEmployees() {
 
 async function readCheckins(day: Date) {
   const [from, to] = [Helpers.getStartOf(day), Helpers.getEndOf(day)]
-  return (await readRows(CHECKINS, {
+  return (await readWhole(CHECKINS, {
     where: [
       ['date', '>=', from],
       ['date', '<=', to],
@@ -177,32 +177,35 @@ async function nextDay() {
 
 // ---- checking in
 
-/** Employees whose check-in is on its way: their button is still there. */
+/** Employees whose check-in is on its way. */
 const checkingIn = new Set<string>()
+/** For what other windows have done meanwhile, in ms. */
+const LONGEST_WAIT = 3000
+
+async function isCheckedIn(id: string, date: Date) {
+  const late = new Promise<Checkin[]>((done) => void setTimeout(done, LONGEST_WAIT, checkins))
+  const stored = await Promise.race([readCheckins(date).catch(() => checkins), late])
+  return stored.some(({ employeeId }) => employeeId === id)
+}
 
 async function checkIn({ id, name }: Employee, date: Date) {
-  checkingIn.add(id)
-  try {
-    const time = new Date()
-    const stored = await readCheckins(date).catch(() => checkins)
-    if (stored.some(({ employeeId }) => employeeId === id)) Toast.warning('Nhân viên này đã được điểm danh')
-    else {
-      const result = await API.createDoc(CHECKINS, {
-        employeeId: id,
-        employeeName: name ?? '',
-        date,
-        time,
-        status: +time > +Helpers.getStartOf(date) + BEGINS ? 'late' : 'present',
-        method: 'manual',
-        checkedBy: username(),
-      } satisfies RollEntry)
-      if (!result.success) return void Toast.error(result.error)
-      saySaved(result, 'Điểm danh thành công')
-    }
-    await reload()
-  } finally {
-    checkingIn.delete(id)
-  }
+  const time = new Date()
+  if (await isCheckedIn(id, date)) return void Toast.warning('Nhân viên này đã được điểm danh')
+  const entry = {
+    employeeId: id,
+    employeeName: name ?? '',
+    date,
+    time,
+    status: +time > +Helpers.getStartOf(date) + BEGINS ? 'late' : 'present',
+    method: 'manual',
+    checkedBy: username(),
+  } satisfies RollEntry
+  const result = await API.createDoc(CHECKINS, entry)
+  if (!result.success) return void Toast.error(result.error)
+  saySaved(result, 'Điểm danh thành công')
+  if (date !== currentDate) return
+  checkins = [...checkins, { id: result.id!, ...entry }] // the new list may take long
+  draw()
 }
 
 async function manualCheckin(id: string) {
@@ -212,7 +215,16 @@ async function manualCheckin(id: string) {
   try {
     const question = `Xác nhận điểm danh cho "${employee.name}"?`
     if (!(await UI.confirm(question, { type: 'info', confirmText: 'Điểm danh' }))) return
-    if (!checkingIn.has(id)) await checkIn(employee, date)
+    if (checkingIn.has(id)) return
+    const buttons = document.querySelectorAll<HTMLButtonElement>(`#${LIST} [data-run="check"]`)
+    const button = [...buttons].find(({ dataset }) => dataset.of === id)
+    checkingIn.add(id)
+    UI.setButtonLoading(button, true)
+    await checkIn(employee, date).finally(() => {
+      UI.setButtonLoading(button, false)
+      checkingIn.delete(id)
+    })
+    await reload()
   } catch (error) {
     ErrorHandler.handle(error, 'Attendance.manualCheckin')
   }
@@ -244,6 +256,8 @@ async function editCheckin(id: string) {
     if (!result.success) return void Toast.error(result.error)
     saySaved(result, 'Cập nhật thành công')
     modal.remove()
+    checkin.status = status.value as RollStatus
+    draw()
     await reload()
   })
 }
@@ -307,6 +321,7 @@ async function saveEmployee() {
     if (!result.success) return void Toast.error(result.error)
     saySaved(result, 'Thêm nhân viên thành công')
     UI.hideModal('addEmployeeModal')
+    UI.setButtonLoading(button, false) // the new list may take long
     await loadEmployees()
     draw()
   } catch (error) {

@@ -61,3 +61,14 @@ export async function readRows(name: string, options: QueryOptions = {}): Promis
   const [orderBy, orderDir] = orderOf(options)
   return client.narrowed(rows, { where: options.where, orderBy, orderDir, limit: options.limit })
 }
+
+/** Lists that the server has answered while this page is open. */
+const answeredWhole = new Set<string>()
+
+/** Every record or a failure: of a list that was never asked for, the device may hold some records from elsewhere. */
+export async function readWhole(name: string, options: QueryOptions = {}): Promise<Row[]> {
+  const list = JSON.stringify([name, options])
+  const rows = await readRows(name, answeredWhole.has(list) ? options : { ...options, source: 'server' })
+  answeredWhole.add(list)
+  return rows
+}

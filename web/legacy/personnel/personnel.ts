@@ -1,7 +1,7 @@
 // `Personnel`: the people of the company, or of one's own department, with their accounts.
 import { API, personnelQuery, saySaved, type WriteResult } from '#legacy/data/api'
 import { ErrorHandler } from '#legacy/data/error-handler'
-import { readRows } from '#legacy/data/read'
+import { readWhole } from '#legacy/data/read'
 import { UI } from '#legacy/kit/ui'
 import { Auth } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
@@ -97,7 +97,7 @@ function offerChoices() {
 async function loadDropdowns() {
   try {
     const catalogs = [DEPARTMENTS, POSITIONS, TEAMS, FACTORIES]
-    const read = await Promise.all(catalogs.map((name) => readRows(name, { orderBy: 'name' })))
+    const read = await Promise.all(catalogs.map((name) => readWhole(name, { orderBy: 'name' })))
     ;[departments, positions, teams, factories] = read as [Named[], Named[], Named[], Named[]]
     fillSelect('personnelDeptFilter', 'Tất cả phòng ban', departments)
     offerChoices()
@@ -111,7 +111,7 @@ async function findManagedTeams() {
   const person = me()
   if (!person || ['admin', 'vpp', 'manager'].includes(person.role ?? '')) return
   try {
-    const led = await readRows(TEAMS, { where: [['managerId', '==', Auth.currentUser?.uid]] })
+    const led = await readWhole(TEAMS, { where: [['managerId', '==', Auth.currentUser?.uid]] })
     managedTeams = led.map(({ id }) => id)
   } catch (error) {
     ErrorHandler.logError(error, 'Personnel.findManagedTeams')
@@ -122,8 +122,17 @@ async function readPeople(): Promise<Row[]> {
   const person = me()
   if (!person || (person.role !== 'admin' && !person.department)) return []
   const department = person.role === 'admin' ? undefined : person.department
-  const people = (await readRows(PERSONNEL, personnelQuery({ department }))) as Row[]
+  const people = (await readWhole(PERSONNEL, personnelQuery({ department }))) as Row[]
   return keeper() === 'leader' ? people.filter(({ team }) => managedTeams.includes(team ?? '')) : people
+}
+
+/** What the list rests on may not have come either. */
+async function loadAll() {
+  await loadDropdowns()
+  await findManagedTeams()
+  await loadList()
+  const add = document.getElementById('personnelAddBtn')
+  if (add) add.style.display = canCreatePersonnel() ? '' : 'none'
 }
 
 async function loadList() {
@@ -139,7 +148,7 @@ async function loadList() {
     draw()
   } catch (error) {
     ErrorHandler.handle(error, 'Personnel.loadList')
-    ErrorHandler.showErrorState('personnelTableContainer', 'Không thể tải danh sách nhân sự', loadList)
+    ErrorHandler.showErrorState('personnelTableContainer', 'Không thể tải danh sách nhân sự', loadAll)
   } finally {
     uncover()
     loading = false
@@ -335,6 +344,7 @@ async function save() {
     if (!success) return void Toast.error(error || (open ? 'Cập nhật thất bại' : 'Thêm nhân sự thất bại'))
     Toast.success(open ? 'Cập nhật nhân sự thành công' : 'Thêm nhân sự thành công')
     closeModal()
+    UI.setButtonLoading(saveButton(), false) // the new list may take long
     await loadList()
   } catch (error) {
     ErrorHandler.handle(error, 'Personnel.save')
@@ -416,17 +426,13 @@ export const Personnel = {
   async init() {
     document.getElementById('personnelTableContainer')?.replaceChildren() // somebody else may have been here before
     list = filtered = []
-    await loadDropdowns()
-    await findManagedTeams()
-    await loadList()
+    await loadAll()
     const box = field('personnelSearch')
     if (box) box.oninput = search
     for (const name of ['Dept', 'Role', 'Status']) {
       const select = field(`personnel${name}Filter`)
       if (select) select.onchange = filter
     }
-    const add = document.getElementById('personnelAddBtn')
-    if (add) add.style.display = canCreatePersonnel() ? '' : 'none'
   },
   loadList,
   filter,
