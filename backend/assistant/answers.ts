@@ -11,7 +11,7 @@ import { fold, foldWords } from '#utils/text'
 import type { Asking } from './access'
 import { periodIn } from './period'
 import { BUDGET, DAILY, PRICE } from './settings'
-import { type Found, type Params, teamsOf, tools, toolsFor } from './tools'
+import { allTeams, type Found, type Params, tools, toolsFor } from './tools'
 
 export interface Asked {
   question: string
@@ -74,7 +74,7 @@ Công cụ:
 ${toolsFor(who)
   .map(([name, { about }]) => `- ${name}: ${about}`)
   .join('\n')}
-Đội: ${teamsOf(who)
+Đội: ${allTeams(who)
     .map(({ name }) => name)
     .join(', ')}. Nhà máy: ${Object.entries(factories)
     .map(([code, { name }]) => `${code} (${name})`)
@@ -95,12 +95,15 @@ const words: [RegExp, string][] = [
 
 /** No tool knows pay, prices and partners, though other words of such a question may lead to one. */
 const UNKNOWN = /lương|thu nhập|phụ cấp|giá (mua|bán|mủ|thành)|đối tác|khách hàng|hợp đồng/i
+/** Nor a single lot: the figures of its team or factory would pass for its own. */
+const ONE_LOT = /(^|\s)lô\s+(số\s+)?\p{L}{0,3}\d/iu
 
 scriptAnswers('hoiai', ({ system = '', text = '' }) => {
   const question = UNKNOWN.test(text.normalize('NFC')) ? '' : fold(text)
   const known = (name: string) => system.includes(`\n- ${name}: `)
   const congCu = words.find(([pattern, name]) => pattern.test(question) && known(name))?.[1]
-  if (!congCu) return JSON.stringify({ can: 'Chưa có nguồn số liệu cho câu hỏi này' } satisfies Plan)
+  if (!congCu || (congCu !== 'viec' && ONE_LOT.test(text.normalize('NFC'))))
+    return JSON.stringify({ can: 'Chưa có nguồn số liệu cho câu hỏi này' } satisfies Plan)
   const [, listed = ''] = /\nĐội: ([^.]*)\./.exec(system) ?? []
   const hay = ` ${foldWords(text)} `
   const doi = listed.split(', ').find((name) => name && hay.includes(` ${foldWords(name)} `))
@@ -132,7 +135,7 @@ export function cleanParams(who: Asking, sent: Record<string, unknown> = {}): Pa
   const { tu, den, doi, nhaMay } = sent
   const [first, last] = [isDay(tu) ? tu : undefined, isDay(den) ? den : undefined]
   const turned = first && last && first > last
-  const team = teamsOf(who).find(({ name }) => typeof doi === 'string' && fold(name) === fold(doi))
+  const team = allTeams(who).find(({ name }) => typeof doi === 'string' && fold(name) === fold(doi))
   return {
     ...(first && { tu: turned ? last : first }),
     ...(last && { den: turned ? first : last }),

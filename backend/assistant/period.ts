@@ -36,12 +36,19 @@ export function periodIn(question: string, now = today()): Period | undefined {
     return { tu: from, den: to < now ? to : now }
   }
   if (/thang truoc/.test(text)) return whole(addMonths(now.slice(0, 7), -1))
-  const [, month, year] = /thang (\d{1,2})(?:\s*[/-]\s*(\d{4}))?\b/.exec(text) ?? []
+  const [, month, written] = /thang (\d{1,2})(?:\s*[/-]\s*(\d{4}))?\b/.exec(text) ?? []
+  const thisYear = Number(now.slice(0, 4))
+  const lastYear = /(?<!(so voi|cung ky) )nam (ngoai|truoc)/.test(text)
+  const named = written ?? /\bnam (20\d\d)\b/.exec(text)?.[1] ?? (lastYear ? String(thisYear - 1) : undefined)
   if (month && Number(month) >= 1 && Number(month) <= 12) {
-    const found = `${year ?? now.slice(0, 4)}-${month.padStart(2, '0')}`
-    return whole(!year && found > now.slice(0, 7) ? `${Number(now.slice(0, 4)) - 1}${found.slice(4)}` : found)
+    const found = `${named ?? thisYear}-${month.padStart(2, '0')}`
+    return whole(!named && found > now.slice(0, 7) ? `${thisYear - 1}${found.slice(4)}` : found)
   }
   if (/thang nay/.test(text)) return whole(now.slice(0, 7))
-  if (/nam nay|ca nam/.test(text)) return { tu: `${now.slice(0, 4)}-01-01`, den: now }
-  return undefined
+  const [, quarter] = /\bquy ([1-4])\b/.exec(text) ?? []
+  if (!quarter && !named && !/nam nay|ca nam/.test(text)) return undefined
+  const [first, last] = quarter ? [Number(quarter) * 3 - 2, Number(quarter) * 3] : [1, 12]
+  const two = (month: number) => String(month).padStart(2, '0')
+  const year = named ?? (`${thisYear}-${two(first)}` > now.slice(0, 7) ? thisYear - 1 : thisYear)
+  return { tu: `${year}-${two(first)}-01`, den: whole(`${year}-${two(last)}`).den }
 }

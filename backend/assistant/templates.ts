@@ -24,7 +24,7 @@ import { ASSISTANT_TEMPLATES, type StoredTemplate } from './records'
 import { about, fileNamed, pageOf, warningFor } from './report-files'
 import { type Period, reportRows, type Row } from './report-rows'
 import { fillSheet } from './template-filling'
-import { teamsOf } from './tools'
+import { allTeams } from './tools'
 import { readLayout, TEMPLATE_FIELDS } from './template-reading'
 
 const UNPACKED = 30 << 20
@@ -88,7 +88,7 @@ function templateFor(who: Asking, id: string): Found {
 // ---- reading and keeping
 
 /** Of all teams: a template may come from another one. */
-const teamNames = (who: Asking) => teamsOf({ ...who, seesTeam: () => true }).map(({ name }) => name)
+const teamNames = (who: Asking) => allTeams(who).map(({ name }) => name)
 
 /** As it stands: it may end with a blank. */
 const sheetName = (name: unknown) => (typeof name === 'string' ? name.slice(0, 100) : '')

@@ -1,9 +1,10 @@
 // What the assistant can look up. Each tool reads the records that the asker may see, and gives one table.
+import { FunctionError } from '#backend/functions/registry'
 import { type Asking } from './access'
 import { workFor } from './work'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { DEPARTMENTS, type Department } from '#records/departments'
-import { FUEL_WALLETS, type FuelWallet } from '#records/fuel'
+import { FUEL_STATUS, FUEL_WALLETS, type FuelWallet, type StationSummary } from '#records/fuel'
 import { COL } from '#records/garden'
 import { isEmployed, PERSONNEL, type Personnel } from '#records/personnel'
 import { QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
@@ -52,17 +53,25 @@ export const span = (tu: string, den: string) =>
   tu === den ? `ngày ${showDay(tu)}` : `từ ${showDay(tu)} đến ${showDay(den)}`
 const kg = (value: number) => `${showNumber(value, 0)} kg`
 
-/** The production teams that the person sees, by name: "Veloa". */
-export function teamsOf({ backend, seesTeam }: Asking) {
-  return backend.documents
+/** The company's production teams, by name: "Veloa". */
+export const allTeams = ({ backend }: Pick<Asking, 'backend'>) =>
+  backend.documents
     .list<Unit>(COL.doi)
     .filter(({ data }) => isProductionTeam(data))
     .map(({ id, data }) => ({
       code: data.idphongban || id,
       name: (data.ten_doi ?? id).replace(/^Đội( sản xuất)?\s+/i, ''),
     }))
-    .filter(({ code }) => seesTeam(code))
     .sort(byText(({ name }) => name))
+
+/** Those that the person sees. */
+export const teamsOf = (who: Asking) => allTeams(who).filter(({ code }) => who.seesTeam(code))
+
+/** Whoever asks for another unit is told so: his own figures would pass for that one's. */
+const refuse = (unit: string) =>
+  new FunctionError('PERMISSION_DENIED', `Anh/chị không có quyền xem số liệu của ${unit}.`)
+const checkFactory = (who: Asking, factory?: string) => {
+  if (factory && !who.seesFactory(factory)) throw refuse(`nhà máy ${factory}`)
 }
 
 /** Dry kg that the reception points gave back, by team and day. */
@@ -87,6 +96,7 @@ const yieldTool: Tool = {
   about: 'Sản lượng mủ quy khô của các đội trong một khoảng ngày; với "doi" là theo ngày của đội ấy.',
   step: 'Đang cộng sản lượng vườn cây',
   run(who, { tu, den, doi }) {
+    if (doi && !teamsOf(who).some(({ name }) => name === doi)) throw refuse(`đội ${doi}`)
     const { asOf = '', computedAt } = who.backend.documents.get<YieldState>(YIELD_STATE) ?? {}
     const closed = closingDay(asOf, computedAt) || addDays(today(), -1)
     const last = den ?? tu ?? closed
@@ -100,6 +110,12 @@ const yieldTool: Tool = {
     const late = last > closed ? ` Số liệu mới chốt đến ${showDay(closed)}.` : ''
     const days = daysFrom(first, last)
     const dayTotals = days.map((day) => round(total(records.filter(({ ngay }) => ngay === day))))
+    // A chart of a year has a point for each month.
+    const inChart = days.length > 60 ? [...new Set(days.map((day) => day.slice(0, 7)))] : days
+    const chartTotals =
+      inChart === days
+        ? dayTotals
+        : inChart.map((month) => sum(dayTotals.filter((_, at) => days[at]!.startsWith(month))))
     const best = [...teams].sort((a, b) => total(of(b)) - total(of(a)))[0]
     return {
       title: `Sản lượng ${doi ? `đội ${doi} ` : ''}${span(first, last)}`,
@@ -121,10 +137,12 @@ const yieldTool: Tool = {
         ? byDay
           ? {
               loai: days.length > 10 ? 'duong' : 'cot',
-              tieuDe: 'Sản lượng theo ngày',
+              tieuDe: inChart === days ? 'Sản lượng theo ngày' : 'Sản lượng theo tháng',
               donVi: 'kg quy khô',
-              nhan: days.map((day) => showDay(day).slice(0, 5)),
-              day: [{ ten: doi ?? 'Các đội', so: dayTotals }],
+              nhan: inChart.map((one) =>
+                one.length > 7 ? showDay(one).slice(0, 5) : `${one.slice(5)}/${one.slice(0, 4)}`,
+              ),
+              day: [{ ten: doi ?? 'Các đội', so: chartTotals }],
             }
           : {
               loai: 'cot_ngang',
@@ -150,6 +168,7 @@ const lotsTool: Tool = {
   run(who, { tu, den, nhaMay }) {
     const last = den ?? today()
     const first = tu ?? `${last.slice(0, 7)}-01`
+    checkFactory(who, nhaMay)
     const lots = who.backend.documents
       .list<FinishedLot>(FINISHED_LOTS, {
         where: [
@@ -205,6 +224,7 @@ const qualityTool: Tool = {
   run(who, { tu, den, nhaMay }) {
     const last = den ?? today()
     const first = tu ?? `${last.slice(0, 7)}-01`
+    checkFactory(who, nhaMay)
     const reports = who.backend.documents
       .list<QualityReport>(QUALITY_REPORTS, {
         where: [
@@ -247,7 +267,7 @@ const peopleTool: Tool = {
     const rows = [...counts].sort(([, a], [, b]) => b - a).map(([id, count]) => [names.get(id) ?? 'Chưa rõ', count])
     return {
       title: 'Nhân sự theo đơn vị',
-      says: `Đang làm việc: **${showNumber(sum(counts.values()), 0)} người** có hồ sơ trên hệ thống.`,
+      says: `Đang làm việc${level === 'congty' ? '' : ' ở đơn vị của anh/chị'}: **${showNumber(sum(counts.values()), 0)} người** có hồ sơ trên hệ thống.`,
       heads: ['Đơn vị', 'Số người'],
       rows,
       links: [{ url: 'app-nhansu', ten: 'Nhân sự' }],
@@ -261,7 +281,11 @@ const fuelTool: Tool = {
   step: 'Đang mở ví nhiên liệu',
   run({ backend, uid }) {
     const wallet = backend.documents.get<FuelWallet>(`${FUEL_WALLETS}/${uid}`)
-    const rows = Object.entries(wallet?.soDu ?? {}).map(([kind, litres]) => [kind, round(litres, 2)])
+    const { dsLoai = [] } = backend.documents.get<StationSummary>(`${FUEL_STATUS}/tomTat`) ?? {}
+    const rows = Object.entries(wallet?.soDu ?? {}).map(([kind, litres]): [string, number] => [
+      dsLoai.find(({ id }) => String(id) === kind)?.ten || `loại ${kind}`,
+      round(litres, 2),
+    ])
     return {
       title: 'Ví nhiên liệu của tôi',
       says: rows.length

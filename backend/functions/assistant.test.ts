@@ -42,6 +42,9 @@ test('who may ask, and whose figures he gets', async () => {
       expect(await refused(hoi(question))).toBe('permission-denied')
       continue
     }
+    // Nobody takes his own team's figures for another's.
+    const ofOther = refused(hoi({ ...question, cauHoi: 'Sản lượng đội Quenby ngày 3/11/2026?' }))
+    expect(await ofOther).toBe(teams.length === 1 ? 'permission-denied' : 'done')
     const { traLoi, lk } = await hoi<Answer>(question)
     expect(['Quenby', 'Veloa'].filter((name) => traLoi.includes(`| ${name} |`))).toEqual(teams)
     expect(lk[0]?.url).toBe('app-sanluong?tab=baocao&tu=2026-11-03&den=2026-11-03')
@@ -159,6 +162,10 @@ test.each([
   ['tháng 11', '2026-11-01', '2026-11-30'],
   ['từ 30/12 đến 1/1', '2026-12-30', '2027-01-01'],
   ['ngày 31/02', undefined, undefined],
+  ['năm nay', '2027-01-01', '2027-01-02'],
+  ['năm ngoái', '2026-01-01', '2026-12-31'],
+  ['tháng 11 năm 2025', '2025-11-01', '2025-11-30'],
+  ['quý 4', '2026-10-01', '2026-12-31'],
 ])('"%s" on the second of January', (question, tu, den) => {
   expect(periodIn(question, '2027-01-02')).toEqual(tu && { tu, den })
 })
