@@ -5,7 +5,7 @@ import { newId } from '#backend/documents/admin'
 import { ASSISTANT_LOG, ASSISTANT_TERMS, type LoggedQuestion, type StoredTerm } from './records'
 import { factories, isFactory } from '#records/factories'
 import { type Answer, block, type ListExport, type SentFile, type StreamRecord } from '#utils/assistant/protocol'
-import { isDay, thisMonth, today } from '#utils/dates'
+import { addDays, isDay, thisMonth, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { fold, foldWords } from '#utils/text'
 import type { Asking } from './access'
@@ -98,7 +98,9 @@ const UNKNOWN = /lương|thu nhập|phụ cấp|giá (mua|bán|mủ|thành)|đ�
 /** Nor a single lot: the figures of its team or factory would pass for its own. */
 const ONE_LOT = /(^|\s)lô\s+(số\s+)?\p{L}{0,3}\d/iu
 
-scriptAnswers('hoiai', ({ system = '', text = '' }) => {
+scriptAnswers('hoiai', ({ system = '', text = '', files }) => {
+  // Its words alone would lead to figures that have nothing to do with the file.
+  if (files?.length) return JSON.stringify({ can: 'Đọc tệp đính kèm: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
   const question = UNKNOWN.test(text.normalize('NFC')) ? '' : fold(text)
   const known = (name: string) => system.includes(`\n- ${name}: `)
   const congCu = words.find(([pattern, name]) => pattern.test(question) && known(name))?.[1]
@@ -178,6 +180,19 @@ function explained({ backend }: Asking, question: string) {
     .map(({ data }) => `**${cell(data.tu)}**: ${cell(data.giaiThich)}`)
 }
 
+/** What a button does better than a table: filling a workbook's layout, and a code that opens the yield report. */
+function offered({ groups }: Asking, { question, files }: Asked) {
+  if (!groups.includes('vuon')) return ''
+  const asks = fold(question)
+  const period = periodIn(question)
+  const layout = files.find(({ ten }) => /\.xlsx$/i.test(ten))
+  if (layout && /\bmau\b|dien so/.test(asks))
+    return `Bấm nút dưới đây để đọc mẫu **${cell(layout.ten)}** và điền số liệu vườn cây.${block('template', { tep: layout.ten, ...period })}`
+  if (!/\b(ma )?qr\b/.test(asks)) return ''
+  const day = addDays(today(), -1)
+  return `Mã QR mở báo cáo sản lượng trong app Sản lượng.${block('qr', period ?? { tu: day, den: day })}`
+}
+
 interface Outcome {
   text: string
   links: Answer['lk']
@@ -198,6 +213,8 @@ async function answerText(
   const plain = (text: string, vnd = 0): Outcome => ({ text, links: [], used: [], vnd })
   if (asked.place) return plain(`Theo vị trí của máy, anh/chị ${cell(asked.place)}.`)
   if (terms.length && asksMeaning) return plain(terms.join('\n\n'))
+  const offer = offered(who, asked)
+  if (offer) return plain(offer)
   const { plan, vnd } = await planFor(who, asked, signal)
   const [, tool] = toolsFor(who).find(([name]) => name === plan.congCu) ?? []
   if (tool) {
@@ -212,7 +229,8 @@ async function answerText(
   const about = toolsFor(who)
     .map(([, { about: says }]) => `- ${says}`)
     .join('\n')
-  const text = `Tôi chưa trả lời được câu này. Câu hỏi đã được ghi lại để bổ sung dữ liệu.\n\nHiện tôi tra được:\n${about}${notes}`
+  const unread = asked.files.length ? 'Tôi chưa đọc được tệp đính kèm. ' : ''
+  const text = `${unread}Tôi chưa trả lời được câu này. Câu hỏi đã được ghi lại để bổ sung dữ liệu.\n\nHiện tôi tra được:\n${about}${notes}`
   return { ...plain(text + block('unanswered', { can }), vnd), lacks: can || 'Chưa rõ' }
 }
 

@@ -108,7 +108,7 @@ const yieldTool: Tool = {
     const of = (name: string) => records.filter((one) => one.doi === name)
     const all = total(records)
     const late = last > closed ? ` Số liệu mới chốt đến ${showDay(closed)}.` : ''
-    const days = daysFrom(first, last)
+    const days = daysFrom(first, first <= closed && closed < last ? closed : last) // a day to come is no zero
     const dayTotals = days.map((day) => round(total(records.filter(({ ngay }) => ngay === day))))
     // A chart of a year has a point for each month.
     const inChart = days.length > 60 ? [...new Set(days.map((day) => day.slice(0, 7)))] : days

@@ -227,6 +227,7 @@ async function hienQr({ currentTarget }: Event, tu: string, den: string) {
       box,
     )
     box.hidden = false
+    box.scrollIntoView({ block: 'nearest' })
   } catch (error) {
     console.warn('[Trợ lý AI]', error)
     notify('Không tạo được mã QR — thử lại.', 'error')

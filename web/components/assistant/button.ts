@@ -1,4 +1,5 @@
-// Where the floating button stands: it is dragged by the person, and a press without a movement is a tap.
+// Where the button stands: in the page's top bar, where it covers nothing, until the person drags it elsewhere. A press
+// without a movement is a tap.
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { KHOA_VT } from './state'
 
@@ -26,8 +27,14 @@ function put(button: HTMLElement, left: number, top: number) {
   })
 }
 
-/** Without a place the button goes back to its corner. */
+/** The page's top bar; undefined while none is in sight. */
+export const topBar = () =>
+  [...document.querySelectorAll<HTMLElement>('.k-top')].find((bar) => bar.getClientRects().length)
+
+/** Without a place the button goes back to the top bar, or to its corner on a page without one. */
 export function datViTri(button: HTMLElement, place: Place | undefined) {
+  const home = (!place && topBar()) || document.body
+  if (button.parentElement !== home) home.append(button)
   if (place) put(button, place.x * innerWidth, place.y * innerHeight)
   else Object.assign(button.style, { left: '', top: '', right: '', bottom: '' })
 }
@@ -42,6 +49,7 @@ export function keoTha(button: HTMLElement, tap: () => void, dropped = () => {})
   button.addEventListener('pointerdown', (event) => {
     if (event.pointerType === 'mouse' && event.button !== 0) return
     const { left, top } = button.getBoundingClientRect()
+    button.setPointerCapture(event.pointerId) // a quick hand leaves the button before it has moved
     press = { id: event.pointerId, x: event.clientX, y: event.clientY, left, top, dragging: false }
   })
   button.addEventListener('pointermove', (event) => {
@@ -50,7 +58,6 @@ export function keoTha(button: HTMLElement, tap: () => void, dropped = () => {})
     if (!press.dragging) {
       if (Math.abs(right) + Math.abs(down) < STILL) return
       press.dragging = true
-      button.setPointerCapture(event.pointerId)
       button.classList.add('hoiai-keo')
     }
     event.preventDefault()
@@ -59,9 +66,9 @@ export function keoTha(button: HTMLElement, tap: () => void, dropped = () => {})
   button.addEventListener('pointerup', (event) => {
     if (press?.id !== event.pointerId) return
     const { dragging } = press
+    const { left, top } = button.getBoundingClientRect()
     end()
     if (!dragging) return tap()
-    const { left, top } = button.getBoundingClientRect()
     keepOnDevice(KHOA_VT, { x: left / innerWidth, y: top / innerHeight })
     dropped()
   })

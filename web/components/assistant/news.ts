@@ -7,6 +7,7 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { recogniser } from '#utils/speech-recognition'
 import { callFn } from './calls'
+import { topBar } from './button'
 import { buttonWasMoved, converse, panel, st } from './state'
 
 /** On the device: the bulletin that was opened last, the news reminded of last, the day of the last invitation. */
@@ -56,13 +57,26 @@ export async function hoiTinMoi() {
 
 // ---- the bubbles: one at a time
 
-let bubble: { element: HTMLElement; timer: ReturnType<typeof setTimeout> } | undefined
+let bubble: { element: HTMLElement; timer?: ReturnType<typeof setTimeout> } | undefined
 
 /** Takes away the bubble on the screen. */
 export function boBong() {
   clearTimeout(bubble?.timer)
   bubble?.element.remove()
   bubble = undefined
+}
+
+let active = 0 // when the person last moved a pointer or typed
+for (const type of ['pointermove', 'pointerdown', 'keydown'])
+  addEventListener(type, () => (active = performance.now()), { passive: true, capture: true })
+
+/** Where it stands above the page's rows, they move up when it leaves: not while somebody is about to press one. */
+function leaveAfter(ms: number) {
+  const here = bubble!
+  here.timer = setTimeout(() => {
+    if (here.element.matches('.hoiai-dai') && performance.now() - active < 1500) leaveAfter(500)
+    else boBong()
+  }, ms)
 }
 
 const WIDTH = 330
@@ -100,6 +114,7 @@ function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubbl
     element,
   )
   const button = follows && buttonWasMoved() ? document.querySelector('.hoiai-nut') : null
+  const bar = button ? undefined : topBar()
   if (button) {
     const { left, top } = button.getBoundingClientRect()
     Object.assign(element.style, {
@@ -108,8 +123,12 @@ function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubbl
       bottom: `${Math.max(8, innerHeight - top + 10)}px`,
     })
   }
-  document.body.append(element)
-  bubble = { element, timer: setTimeout(boBong, seconds * 1000) }
+  if (bar) {
+    element.classList.add('hoiai-dai')
+    bar.after(element)
+  } else document.body.append(element)
+  bubble = { element }
+  leaveAfter(seconds * 1000)
 }
 
 const shortened = (text: string) => (text.length > 110 ? `${text.slice(0, 108)}…` : text)
@@ -168,8 +187,8 @@ export function nhac() {
     seconds: 15,
     leaveLabel: 'Đóng nhắc',
     leave: () => keepOnDevice(KHOA_NHAC, '1'),
-    // On a small screen it would cover what people have come for: there a press on the heading shows the rest.
-    content: html`<details ?open=${matchMedia('(min-width: 768px) and (min-height: 840px)').matches}>
+    // A small screen has room for the heading: a press on it shows the rest.
+    content: html`<details ?open=${matchMedia('(min-width: 768px)').matches}>
       <summary><b>Mới: Trợ lý AI Dorvan (đang hoàn thiện)</b></summary>
       <p>
         Hỏi số liệu công ty bằng lời hoặc giọng nói — vd "Tình hình sản xuất hôm qua có gì đáng chú ý?".

@@ -451,7 +451,7 @@ function veNut() {
     html`${st.nghe ? html`<span class="hoiai-nghe" title='Đang nghe "Trợ lý ơi"'></span>` : nothing}
       <img src="/images/logo-ai.png" alt="NORTANE Dorvan" draggable="false" width="40" height="40" />
       <span class="hoiai-ten">
-        <b>Trợ lý <span class="hoiai-ai">AI</span></b>
+        <b><span class="hoiai-chu">Trợ lý</span> <span class="hoiai-ai">AI</span></b>
         <small>Hỏi số liệu · giữ để kéo</small>
       </span>
       ${count(st.tinChuaXem, `${st.tinChuaXem} tin mới`)}`,
@@ -464,6 +464,15 @@ const place = () => {
   datViTri(button, docViTri())
   boBong()
 }
+
+/** Pages draw their top bar late, anew, or not in every state. */
+let looked = 0
+const pageChanged = new MutationObserver(() => {
+  looked ||= requestAnimationFrame(() => {
+    looked = 0
+    if (button && !button.matches('.hoiai-keo')) datViTri(button, docViTri())
+  })
+})
 
 /** Phones get their keyboard when the person taps the box. */
 const typesAtOnce = () => matchMedia('(pointer: fine)').matches
@@ -491,11 +500,11 @@ export function ganNut() {
       moKhung()
       if (typesAtOnce()) inputBox()?.focus()
     },
-    boBong,
+    place,
   )
   veNut()
-  document.body.append(button)
   place()
+  pageChanged.observe(document.body, { childList: true, subtree: true, attributeFilter: ['hidden'] })
   later(1500, nhac)
   if (location.hash === '#bantin' && st.quyen?.coBanTin) {
     history.replaceState(history.state, '', location.pathname + location.search)
@@ -519,6 +528,7 @@ export function goNut() {
     } catch (error) {
       console.warn(error)
     }
+  pageChanged.disconnect()
   button?.remove()
   button = undefined
   document.querySelectorAll('.hoiai-hop').forEach((box) => box.remove())

@@ -45,13 +45,21 @@ export function chuDeDoc(answer: string): string {
   return tachDoc(plain).slice(0, 2).join(' ').slice(0, OPENING)
 }
 
+/** The browsers' own natural voice, however they write its name. */
+const PREFERRED = /ho[aà]i\s*my/i
+
+// Browsers load their list at the first question for it, and give none that time.
+if ('speechSynthesis' in globalThis) speechSynthesis.getVoices()
+
 /** Only a female voice is used; without one the server speaks. */
 export function giongViet(): SpeechSynthesisVoice | undefined {
   if (!('speechSynthesis' in globalThis)) return undefined
-  return speechSynthesis
-    .getVoices()
-    .filter(({ lang }) => /^vi([-_]|$)/i.test(lang))
-    .find(({ name }) => {
+  const voices = speechSynthesis.getVoices().filter(({ lang }) => /^vi([-_]|$)/i.test(lang))
+  const preferred = voices.filter(({ name }) => PREFERRED.test(name.normalize('NFC')))
+  return (
+    preferred.find(({ name }) => /natural|online/i.test(name)) ??
+    preferred[0] ??
+    voices.find(({ name }) => {
       const words = name
         .normalize('NFC')
         .toLowerCase()
@@ -59,6 +67,7 @@ export function giongViet(): SpeechSynthesisVoice | undefined {
       const isMan = words.some((word) => ['an', 'nam', 'male', 'namminh'].includes(word))
       return !isMan && (/google|female/i.test(name) || words.includes('nữ'))
     })
+  )
 }
 
 /** Every reading, and every stop, begins a turn; what belongs to an older one falls silent. */

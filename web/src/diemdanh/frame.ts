@@ -60,9 +60,15 @@ function userCard() {
   </button>`
 }
 
+/** Below this order they are badges: on a phone they stand one above the other. */
+const BADGES = 30
+const headerTools = (from: number, to: number) =>
+  page.headerTools.flatMap(({ order, view }) => (order >= from && order < to ? [view()] : []))
+
 const tools = () =>
   html`<span class="d-flex align-items-center gap-2 ms-auto">
-    ${page.headerTools.map(({ view }) => view())}
+    <span class="d-grid d-md-flex gap-1 gap-md-2">${headerTools(0, BADGES)}</span>
+    ${headerTools(BADGES, Infinity)}
     ${
       page.me()
         ? html`<button
