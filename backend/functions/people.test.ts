@@ -9,11 +9,14 @@ const company = {
   'categoryPersonnel/flagged': { ...person, isAdmin: true },
   'categoryPersonnel/near': { ...person, team: 't1' },
   'categoryPersonnel/other': { ...person, team: 't2' },
+  'categoryPersonnel/director': { ...person, team: 't1', position: 'top' },
+  'categoryPersonnel/trusted': { ...person, team: 't1', appRolesCache: { itam: { roles: ['admin'] } } },
+  'categoryPositions/top': { level: 1 },
   'categoryPersonnel/far': { ...person, department: 'd2' },
   'categoryTeams/t1': { managerId: 'leader' },
   'positionRoles/chief_itam': { positionId: 'chief', appId: 'itam', roles: ['admin'] },
 }
-const people: string[] = ['boss', 'flagged', 'near', 'other', 'far']
+const people: string[] = ['boss', 'flagged', 'near', 'other', 'director', 'far']
 const head = { uid: 'head', role: 'vpp', department: 'd1' } as const
 const leader = { uid: 'leader', role: 'user', department: 'd1' } as const
 
@@ -33,7 +36,7 @@ test.each<[string, Person | undefined, string[]]>([
   ['the leader of a team', leader, ['near']],
   ['somebody else', { uid: 'x', role: 'user', department: 'd1' } as const, []],
   ['an auditor', { uid: 'x', role: 'auditor', department: 'd1' } as const, []],
-])('%s keeps records and passwords of his own people, and no administrator’s', async (_, as, kept) => {
+])('%s keeps records and passwords of his own people, and of nobody above him', async (_, as, kept) => {
   const { identity } = await withBackend(company, { as })
   for (const uid of people) await identity.createUser({ uid, email: `${uid}@dorvan.example`, password: 'old password' })
   const reset = (personnelId: string) => () =>
@@ -55,9 +58,12 @@ test('nobody but an administrator gives more rights than his own', async () => {
     department: change({ department: 'd2' }),
     position: change({ position: 'chief', positionId: 'chief' }),
     place: change({ assignments: [{ isPrimary: false, departmentId: 'd2', positionId: '' }] }),
+    higher: change({ position: 'top' }),
     rights: change({ appRolesCache: { itam: { roles: ['admin'] } } }),
+    password: () => callFunction('resetPersonnelPassword', { personnelId: 'trusted', newPassword: 'a new one' }),
   }
-  await withBackend(company, { as: head })
+  const { identity } = await withBackend(company, { as: head })
+  await identity.createUser({ uid: 'trusted', email: 'trusted@dorvan.example', password: 'old password' })
   expect(await worked(tries)).toEqual(['phone', 'manager'])
   await withBackend(company, { as: leader })
   expect(await worked(tries)).toEqual(['phone'])

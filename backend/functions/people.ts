@@ -1,7 +1,7 @@
 // What the administration, and the heads of departments and teams, do to other people's sign-in accounts.
 import { IdentityError } from '#backend/identity/contract'
 import { isAdmin } from '#backend/rules/people'
-import { finding, gainsRoles, keeper } from '#backend/rules/unit-people'
+import { finding, gainsRoles, hasOtherRights, keeper } from '#backend/rules/unit-people'
 import type { Backend } from '#backend/services'
 import { mayBecome, mayKeep, type Person } from '#legacy/personnel/rights'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
@@ -49,8 +49,14 @@ callable('resetPersonnelPassword', writersOnly, async (call) => {
   const id = text(call.data.personnelId, 200)
   const person = id && !id.includes('/') ? call.backend.documents.get<Personnel>(`${PERSONNEL}/${id}`) : null
   if (!person) throw new FunctionError('NOT_FOUND', 'Không tìm thấy nhân sự')
-  const { me, teams } = keeping(call)
-  if (!mayKeep(me, teams, { ...person, id })) refuse()
+  const { me, teams, levelOf, find } = keeping(call)
+  if (!mayKeep(me, teams, { ...person, id }, levelOf)) refuse()
+  const ask = { ...asker(call), find }
+  if (!isAdmin(ask) && hasOtherRights(ask, id, person))
+    throw new FunctionError(
+      'PERMISSION_DENIED',
+      'Người này có những quyền mà bạn không có. Hãy nhờ quản trị viên đặt lại mật khẩu.',
+    )
   return setPassword(call.backend, id, checkedPassword(call.data.newPassword))
 })
 
@@ -70,9 +76,9 @@ function newPerson(call: Call) {
   if (!typed.hoTen) throw new FunctionError('INVALID_ARGUMENT', 'Thiếu họ tên')
   const person = { ...typed, username, role: role as GlobalRole }
 
-  const { me, teams, find } = keeping(call)
+  const { me, teams, levelOf, find } = keeping(call)
   const admin = isAdmin(asker(call))
-  if (!admin && (!mayBecome(me, teams, person) || gainsRoles(find, null, person as Person))) refuse()
+  if (!admin && (!mayBecome(me, teams, person, levelOf) || gainsRoles(find, null, person as Person))) refuse()
   return person
 }
 

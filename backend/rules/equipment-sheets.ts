@@ -2,14 +2,14 @@
 import { isDeepStrictEqual } from 'node:util'
 import { EQUIPMENT_PLANS, equipmentSheets } from '#records/equipment-sheets'
 import type { Rule, Rules } from './index'
-import { worksInLab } from './laboratory'
+import { intoTrash, worksInLab } from './laboratory'
 import { staff } from './people'
 import { isNamed } from './quality-reports'
 
 const sheet: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
 export const rules: Rules = {
-  ...Object.fromEntries(Object.values(equipmentSheets).map((name) => [name, sheet])),
+  ...Object.fromEntries(Object.values(equipmentSheets).map((name) => [name, intoTrash(name, sheet)])),
   // The devices of a version stay as they were. Approvers issue it, put another in its place, and take it away.
   [EQUIPMENT_PLANS]: {
     read: sheet.read,

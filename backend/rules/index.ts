@@ -24,6 +24,8 @@ export interface Ask {
   get: (path: string) => Data | null
   /** The same as it will be after the whole commit. */
   after: (path: string) => Data | null
+  /** What the same commit stores in a collection. */
+  stored: (collection: string) => Data[]
   /** The documents of a collection that hold this, as before the commit: what refers to a record. */
   find: (collection: string, ...where: Condition) => Data[]
   /** The stored file behind a download address that a page wrote into the record; null for any other address. */
@@ -134,6 +136,8 @@ export class Judge {
   readonly known = new Map<string, Data | null>()
   /** What the commit makes of each document that it writes. */
   private readonly written = new Map<string, StoredDocument | null>()
+  /** The same by collection, once a rule has asked for it. */
+  private readonly gathered = new Map<string, Data[]>()
 
   constructor(
     private readonly entries: Map<string, Entry>,
@@ -161,6 +165,16 @@ export class Judge {
     return document === undefined ? this.get(path) : document && fromFields(document.fields)
   }
 
+  private readonly stored = (collection: string): Data[] => {
+    let all = this.gathered.get(collection)
+    if (!all) {
+      const here = [...this.written].filter(([path]) => path.slice(0, path.lastIndexOf('/')) === collection)
+      all = here.flatMap(([, document]) => (document ? [fromFields(document.fields)] : []))
+      this.gathered.set(collection, all)
+    }
+    return all
+  }
+
   private readonly search = (collection: string, ...where: Condition): Data[] =>
     new Admin(this.store).list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
 
@@ -185,9 +199,9 @@ export class Judge {
     if (!entry) return false
     const { rule, names } = entry
     if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
-    const { caller, get, after, search: find, others } = this
+    const { caller, get, after, stored, search: find, others } = this
     const parts = collection.split('/')
-    const ask = Object.defineProperties({ caller, get, after, find, ...others } as Ask, {
+    const ask = Object.defineProperties({ caller, get, after, stored, find, ...others } as Ask, {
       ...Object.getOwnPropertyDescriptors(about),
       above: {
         get: () =>
@@ -247,6 +261,7 @@ export class Judge {
 
   checkWrites(changes: Change[]) {
     for (const { path, after } of changes) this.written.set(path, after)
+    this.gathered.clear()
     for (const { path, before, after } of changes) if (!this.ask('write', path, before, after)) throw refused(path)
   }
 }

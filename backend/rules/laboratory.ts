@@ -100,6 +100,16 @@ export const catalog: Rule = { read: (ask) => !!staff(ask), write: isAdmin }
 
 const record: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
 
+/** Deleted only together with its copy in the trash; that is as it stands now, `isCopy` sees to it. */
+export const intoTrash = (name: string, { write, ...rest }: Rule): Rule => ({
+  ...rest,
+  write: (ask) => write(ask) && (!!ask.next || isAdmin(ask) || isInTrash(name, ask)),
+})
+const isInTrash = (name: string, { id, stored }: Ask) =>
+  stored(TRASH_COLLECTION).some(
+    ({ originalCollection, originalId }) => originalCollection === name && originalId === id,
+  )
+
 /** A sample keeps its laboratory number, and stays in the book, unless somebody may delete. */
 const sample: Rule = {
   read: record.read,
@@ -116,6 +126,13 @@ const latexSample: Rule = {
     const isTaken = () => find(LATEX_SAMPLES, 'batchPKN', '==', number).some((other) => other.id !== id)
     return (worksInLab(ask) || sendsSample(ask)) && (!number || number === doc?.batchPKN || !isTaken())
   },
+}
+
+/** Who may delete gives lots other numbers, and their records other names. */
+const tracking: Rule = {
+  read: record.read,
+  write: (ask) =>
+    worksInLab(ask) && (!!ask.next || mayInLaboratory(ask, 'canDelete') || isInTrash(SAMPLING_TRACKING, ask)),
 }
 
 export const inLab = (ask: Ask) => opens(ask, 'chatluong')
@@ -223,26 +240,27 @@ export const rules: Rules = {
   [TRASH_COLLECTION]: trash,
   [AUDIT_LOG_COLLECTION]: log,
   [TEST_CHANGES]: log,
-  [SAMPLES]: sample,
-  [RECEIVE_LOG]: record,
-  [LATEX_SAMPLES]: latexSample,
-  [LATEX_RECEIVE_LOG]: record,
-  [SAMPLING_TRACKING]: record,
-  [LAB_EQUIPMENT]: record,
+  [SAMPLES]: intoTrash(SAMPLES, sample),
+  [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, record),
+  [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, latexSample),
+  [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, record),
+  [SAMPLING_TRACKING]: tracking,
+  [LAB_EQUIPMENT]: intoTrash(LAB_EQUIPMENT, record),
+  // The dossier's entries are deleted for good.
   [EQUIPMENT_RECORDS]: record,
-  [CALIBRATION_LIST]: record,
+  [CALIBRATION_LIST]: intoTrash(CALIBRATION_LIST, record),
   [PRODUCTS]: catalog,
   // What stands on controlled forms is the administrators' to say.
   [FORM_TEMPLATES]: catalog,
   [QTY_RULES]: { read: (ask) => !!staff(ask), write: issues },
   [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   // The server counts the samples itself; who works here tells which lots wait.
-  [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask) && ask.id !== 'summary' },
+  [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask) && !!ask.next && ask.id !== 'summary' },
   [SAMPLING_SEASONS]: { read: (ask) => !!staff(ask), write: (ask) => mayInLaboratory(ask, 'canApprove') },
   // Standards and the rules of judgement decide every verdict.
   [LAB_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => isAdmin(ask) || issuesJobs(ask) },
   [UNCERTAINTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
-  [SYNC_EPOCH.split('/')[0]!]: record,
-  [LAB_ASSIGNMENTS]: { read: (ask) => !!staff(ask), write: assigns },
+  [SYNC_EPOCH.split('/')[0]!]: { read: record.read, write: (ask) => worksInLab(ask) && !!ask.next },
+  [LAB_ASSIGNMENTS]: intoTrash(LAB_ASSIGNMENTS, { read: (ask) => !!staff(ask), write: assigns }),
   [LAB_RIGHTS]: { read: (ask) => !!staff(ask), write: () => false },
 }

@@ -26,6 +26,12 @@ const keptByFactory = new Set(
 )
 const ofNewPeople = new Set([...keptByFactory, 'username', 'email', 'role', 'createdAt'])
 
+/** The factories' page lists nobody else. Older records name their department. */
+const isOfFactory = ({ get, find }: Ask, { factory, department = '' }: Personnel) =>
+  !!factory ||
+  ofFactory(get(`${DEPARTMENTS}/${department}`)) ||
+  (!!department && find(DEPARTMENTS, 'name', '==', department).some(ofFactory))
+
 /** Without a way to more rights: a department opens applications, a role everything. */
 function keepsFactoryPeople(ask: Ask): boolean {
   const { doc, get } = ask
@@ -34,6 +40,7 @@ function keepsFactoryPeople(ask: Ask): boolean {
   const names = changed(ask)
   const moved = names.includes('department') && !!next.department
   if (moved && !ofFactory(get(`${DEPARTMENTS}/${next.department}`))) return false
+  if (before && !isOfFactory(ask, before)) return false
   if (gainsRoles(ask.find, before, next)) return false
   if (!before) return next.role === 'user' && names.every((name) => ofNewPeople.has(name))
   const higher = before.isAdmin === true || before.role === 'admin' || before.role === 'auditor'

@@ -4,7 +4,7 @@ import { TRASH_COLLECTION } from '#records/lab-trash'
 import { CERTIFICATES_LATEX, CERTIFICATES_SVR, SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { nextStatus, statusOf } from '#src/chatluong/shipping/core/order-status'
 import type { Ask, Rule, Rules } from './index'
-import { worksInLab } from './laboratory'
+import { intoTrash, worksInLab } from './laboratory'
 import { isAdmin, staff } from './people'
 
 /** Does the record come back from the trash as it went in? */
@@ -47,12 +47,12 @@ function goesOn(ask: Ask) {
 }
 
 export const rules: Rules = {
-  [SHIPPING_ORDERS]: {
+  [SHIPPING_ORDERS]: intoTrash(SHIPPING_ORDERS, {
     read: (ask) => !!staff(ask),
     write: (ask) =>
       worksInLab(ask) &&
       (isAdmin(ask) || (ask.next ? goesOn(ask) : statusOf((ask.doc ?? {}) as Partial<ShippingOrder>) === 'pending')),
-  },
+  }),
   [CERTIFICATES_SVR]: book(CERTIFICATES_SVR),
   [CERTIFICATES_LATEX]: book(CERTIFICATES_LATEX),
 }

@@ -16,7 +16,7 @@ import { assignmentOn, mayEnter } from '#src/chatluong/frame/core/assignments'
 import { hasValue } from '#src/chatluong/terms/core/indicators'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
-import { mayInLaboratory, worksInLab } from './laboratory'
+import { intoTrash, mayInLaboratory, worksInLab } from './laboratory'
 import { changed, isAdmin, staff } from './people'
 
 type Kind = 'svr' | 'latex'
@@ -111,4 +111,7 @@ const sheets = (kind: Kind): Rule => ({
   },
 })
 
-export const rules: Rules = { [TESTS_SVR]: sheets('svr'), [TESTS_LATEX]: sheets('latex') }
+export const rules: Rules = {
+  [TESTS_SVR]: intoTrash(TESTS_SVR, sheets('svr')),
+  [TESTS_LATEX]: intoTrash(TESTS_LATEX, sheets('latex')),
+}

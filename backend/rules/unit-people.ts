@@ -1,11 +1,13 @@
 // Managers and team leaders keep the people of their own department, in the older personnel list.
 import { isDeepStrictEqual } from 'node:util'
 import type { Admin } from '#backend/documents/admin'
-import { keeperOf, mayKeep, type Person } from '#legacy/personnel/rights'
-import { TEAMS } from '#records/departments'
-import type { Personnel } from '#records/personnel'
+import { keeperOf, type LevelOf, mayKeep, type Person, positionsOf } from '#legacy/personnel/rights'
+import { POSITIONS, TEAMS } from '#records/departments'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import type { PositionRole } from '#records/rights'
+import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
-import { type Asker, changed, isAdmin, mayWrite, positionOf, staff } from './people'
+import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 
 type Find = Ask['find']
 export const finding =
@@ -14,22 +16,37 @@ export const finding =
     documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
 
 /** The caller as these rules know him, with the teams that he leads. */
-export function keeper(ask: Asker & { find: Find }): { me: Person; teams: string[] } | null {
+export function keeper(ask: Asker & { find: Find }): { me: Person; teams: string[]; levelOf: LevelOf } | null {
   const person = mayWrite(ask) && staff(ask)
   if (!person) return null
   const id = ask.caller!.uid
   const teams = ask.find(TEAMS, 'managerId', '==', id).map((team) => String(team.id))
-  return { me: { ...person, id, role: isAdmin(ask) ? 'admin' : person.role }, teams }
+  const levelOf: LevelOf = (position) =>
+    position.includes('/') ? null : (ask.get(`${POSITIONS}/${position}`)?.level as number | undefined)
+  return { me: { ...person, id, role: isAdmin(ask) ? 'admin' : person.role }, teams, levelOf }
 }
 
-const held = (person: Person | null) =>
-  person
-    ? [
-        positionOf(person as Personnel),
-        person.position,
-        ...(person.assignments ?? []).map(({ positionId }) => positionId),
-      ].filter((position) => !!position)
-    : []
+const held = (person: Person | null) => (person ? positionsOf(person) : [])
+
+/** What was given to somebody himself: "itam admin", "vpp order:edit". */
+const given = ({ appRolesCache = {} }: Personnel) =>
+  Object.entries(appRolesCache).flatMap(([app, { roles = [], customPermissions }]) =>
+    [...roles, ...(customPermissions?.granted ?? [])].map((right) => `${app} ${right}`),
+  )
+
+/** Who sets a password can sign in with it: has the person rights that the caller would gain? */
+export function hasOtherRights(ask: Asker & { find: Find }, id: string, person: Personnel) {
+  const me = staff(ask)!
+  const ofPositions = positionsOf(me)
+    .flatMap((position) => ask.find('positionRoles', 'positionId', '==', position) as unknown as PositionRole[])
+    .flatMap(({ appId, roles = [] }) => roles.map((role) => `${appId} ${role}`))
+  const own = new Set([...given(me), ...ofPositions])
+  // Somebody disabled may come back.
+  const working = { ...person, disabled: false, status: 'active' }
+  const get = (path: string) => (path === `${PERSONNEL}/${id}` ? working : ask.get(path))
+  const theirs = { caller: { uid: id, claims: {} }, get }
+  return given(person).some((right) => !own.has(right)) || (isFactoryAdmin(theirs) && !isFactoryAdmin(ask))
+}
 
 /** Some positions bring roles: those are given by who keeps the company's people. */
 export const gainsRoles = (find: Find, before: Person | null, next: Person) =>
@@ -46,10 +63,10 @@ export function keepsUnitPeople(ask: Ask): boolean {
   const [before, next] = [ask.doc, ask.next] as (Person | null)[]
   const who = before && next && keeper(ask)
   if (!who) return false
-  const { me, teams } = who
+  const { me, teams, levelOf } = who
   const fields = keeperOf(me, teams) === 'leader' ? ofLeaders : kept
   if (!changed(ask).every((name) => fields.has(name))) return false
-  if (!mayKeep(me, teams, { ...before, id: ask.id }) || !mayKeep(me, teams, { ...next, id: ask.id })) return false
+  if (![before, next].every((one) => mayKeep(me, teams, { ...one, id: ask.id }, levelOf))) return false
   // Places in other departments open what those may see.
   const elsewhere = (next.assignments ?? []).filter(({ departmentId }) => departmentId !== me.department)
   const isOld = (one: unknown) => (before.assignments ?? []).some((old) => isDeepStrictEqual(old, one))

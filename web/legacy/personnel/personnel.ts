@@ -19,7 +19,7 @@ const ROLES: Record<string, { label: string; color: string; background: string }
 const roleLabel = (role = '') => (Object.hasOwn(ROLES, role) ? ROLES[role]!.label : role)
 
 type Row = Person & { id: string }
-type Named = { id: string; name?: string }
+type Named = { id: string; name?: string; level?: number | null }
 
 let list: Row[] = []
 let filtered: Row[] = []
@@ -38,7 +38,8 @@ let editing: { id: string; shown: Record<string, string> } | null = null
 const me = () => Auth.userProfile as Person | null
 const keeper = () => keeperOf(me(), managedTeams)
 const canCreatePersonnel = () => !!keeper()
-const canEditPerson = (person: Person) => mayKeep(me(), managedTeams, person)
+const levelOf = (id: string) => positions.find((one) => one.id === id)?.level
+const canEditPerson = (person: Person) => mayKeep(me(), managedTeams, person, levelOf)
 
 // ---- elements
 

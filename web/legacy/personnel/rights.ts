@@ -3,6 +3,8 @@ import { type Personnel } from '#records/personnel'
 
 /** Older records know a role that is no choice any more: "manager". */
 export type Person = Omit<Personnel, 'role'> & { id?: string; role?: string }
+/** The level of a position, by its id: 1 is the highest. */
+export type LevelOf = (positionId: string) => number | null | undefined
 export type Keeper = 'admin' | 'manager' | 'leader' | null
 
 /** `teams`: ids of those that the person leads. */
@@ -16,16 +18,40 @@ export function keeperOf(me: Person | null | undefined, teams: readonly string[]
 /** Only administrators touch these accounts, and make new ones. */
 export const isHigher = ({ isAdmin, role }: Person) => isAdmin === true || role === 'admin' || role === 'auditor'
 
-/** Of the same department, for a leader of his teams; and nobody keeps himself. */
-export function mayKeep(me: Person | null | undefined, teams: readonly string[], person: Person): boolean {
+/** All positions of somebody's record. */
+export const positionsOf = ({ positionId, position, assignments = [] }: Person) =>
+  [positionId, position, ...assignments.map((one) => one.positionId)].filter((one) => !!one) as string[]
+
+/** Who keeps people without a position of his own counts as the head of a department. */
+const HEADS = 3
+const managers: readonly unknown[] = ['vpp', 'manager']
+
+/** Has the person a higher position, or a role that gives more? */
+function standsAbove(me: Person, person: Person, levelOf: LevelOf) {
+  const highest = (one: Person) => Math.min(...positionsOf(one).map((id) => levelOf(id) ?? Infinity))
+  const own = highest(me)
+  return (
+    isHigher(person) ||
+    (managers.includes(person.role) && !managers.includes(me.role)) ||
+    highest(person) < (own === Infinity ? HEADS : own)
+  )
+}
+
+/** Of the same department, for a leader of his teams; and nobody keeps himself, or who stands above him. */
+export function mayKeep(
+  me: Person | null | undefined,
+  teams: readonly string[],
+  person: Person,
+  levelOf: LevelOf,
+): boolean {
   const keeper = keeperOf(me, teams)
   if (!keeper || keeper === 'admin') return !!keeper
-  if (isHigher(person) || person.id === me!.id || person.department !== me!.department) return false
+  if (person.id === me!.id || person.department !== me!.department || standsAbove(me!, person, levelOf)) return false
   return keeper === 'manager' || teams.includes(person.team ?? '')
 }
 
 /** What these people may make of somebody: a leader's people keep their department, team and role. */
-export function mayBecome(me: Person, teams: readonly string[], next: Person): boolean {
+export function mayBecome(me: Person, teams: readonly string[], next: Person, levelOf: LevelOf): boolean {
   if (keeperOf(me, teams) === 'leader' && next.role !== 'user') return false
-  return mayKeep(me, teams, next)
+  return mayKeep(me, teams, next, levelOf)
 }

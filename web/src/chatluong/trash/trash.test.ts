@@ -4,7 +4,7 @@ import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_EQUIPMENT, PRODUCTS, SAMPLES, SYNC_EPOCH } from '#records/laboratory'
 import '#utils/change-stamps'
 import { setCurrentUser } from '#utils/current-user'
-import { db, doc, setDoc, Timestamp } from '#utils/db'
+import { db, deleteDoc, doc, setDoc, Timestamp } from '#utils/db'
 import { modules } from '#utils/modules'
 import * as trash from './trash'
 import { migrateTrashToTier1 } from './trash-migration'
@@ -23,6 +23,7 @@ test('a record comes back from the trash as it was, and replaces none for good',
   const record = { code: 'SVR 10', since: new Date('2026-01-02T03:04:05Z'), limits: [{ po: 30 }] }
   const backend = await withBackend({ ...access, [`${LAB_EQUIPMENT}/a`]: record }, { as: worker })
   setCurrentUser('lan', { hoTen: 'Lan', role: 'user' })
+  await expect(deleteDoc(doc(db, LAB_EQUIPMENT, 'a'))).rejects.toMatchObject({ code: 'permission-denied' })
   const { trashId, originalData } = await trash.softDelete(LAB_EQUIPMENT, 'a', { label: 'SVR 10' })
   expect(originalData.since).toBeInstanceOf(Timestamp)
   expect(backend.documents.get(`${LAB_EQUIPMENT}/a`)).toBeNull()
