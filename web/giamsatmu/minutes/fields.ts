@@ -1,6 +1,7 @@
 // The fields of a block. On paper their text stands in their place.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { narrow } from '#components/narrow'
 import { redraw } from '#components/screens'
 import { toast } from '#giamsatmu/page'
 import { BLOCK_FIELDS, type Field } from './core/blocks'
@@ -28,11 +29,17 @@ export const _bi = (block: string, field: string, numeric = false) =>
       @input=${keep(block, field)}
     />${printed(block, field)}`
 
+/** Text that is only read must be seen whole: a field that is switched off does not scroll under a finger. */
+const rowsOf = (text: string) => {
+  const letters = narrow.matches ? 34 : 50
+  return text.split('\n').reduce((rows, line) => rows + Math.max(1, Math.ceil(line.length / letters)), 0)
+}
+
 export const _bta = (block: string, field: string) =>
   html`<textarea
       class="form-control no-print"
       id=${idOf(block, field)}
-      rows="2"
+      rows=${Math.max(2, rowsOf(valueOf(block, field)))}
       ?disabled=${!mayEditField(block, field)}
       .value=${live(valueOf(block, field))}
       @input=${keep(block, field)}

@@ -7,6 +7,7 @@ import { sheetPdf } from '#utils/pdf'
 import { signatureBox } from './core/signature-box'
 import { form } from './minutes'
 import { BbDaHuy, bbBanBuoc, bbBanThoi, type OverlayTask } from './overlay'
+import { readLots } from './production'
 
 /** More would mean that something else than minutes stands on the sheet. */
 const MOST_PAGES = 61
@@ -69,6 +70,7 @@ export interface Version {
 /** Builds and stores a version of the minutes as the server has them at this moment. */
 export async function newVersion(version: number, task: OverlayTask): Promise<Version> {
   const { id } = form
+  await readLots() // the tables name them
   const data = await readAgain(id)
   const pdfLuc = Date.now()
   bbBanThoi(task)

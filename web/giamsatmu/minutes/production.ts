@@ -29,7 +29,7 @@ export const _bbNgayTo = () => ({ ngay: dates.bbNgay || today(), toId: form.poin
 let lots = new Map<string, string>()
 
 /** The names of lots; without them their codes are shown. */
-async function readLots() {
+export async function readLots() {
   if (lots.size) return
   const found = await CatalogCache.list<Lot & { id: string }>(db, COL.lo).catch(() => [])
   lots = new Map(found.map((lot) => [lot.idvc_danhmuc_lo || lot.id, lot.ten_lo || '']))

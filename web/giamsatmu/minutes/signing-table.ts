@@ -26,7 +26,7 @@ function actions(row: SigningRow) {
   const mine = signing.id === form.id && signing.oKey === row.oKey
   const busy = mine && signing.busy
   const label = (mine && signing.label) || '✍ Ký số DORVAN'
-  return html`<div class="d-grid gap-1">
+  return html`<div class="d-grid gap-1" style="min-width:11rem">
     <button
       type="button"
       class="btn btn-sm btn-primary"

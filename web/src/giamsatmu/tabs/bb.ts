@@ -1,11 +1,14 @@
+import { redraw } from '#components/screens'
 import { minutesForm } from '#giamsatmu/minutes/form'
 import { bbList, minutesList, subBar } from '#giamsatmu/minutes/list'
 import { bbLoad, bbMo, panes, turnDay } from '#giamsatmu/minutes/minutes'
+import { readLots } from '#giamsatmu/minutes/production'
 
 export const view = () => [subBar(), panes.shown === 'ds' ? minutesList() : minutesForm()]
 /** With the id of minutes it opens them. */
 export async function open(id?: string) {
   turnDay()
+  void readLots().then(redraw)
   await (id ? bbMo(id) : bbLoad())
   await bbList()
 }
