@@ -20,5 +20,5 @@ test('a tapper is inspected in the field, and the month of the reception point k
   await page.getByText('📊 Sản lượng').click()
   await page.getByText('Theo đội (lũy kế kỳ)').waitFor()
   await page.locator('[data-tab=bc]').first().click()
-  await page.getByText('Phiếu kỹ thuật').waitFor()
+  await page.getByText('Phiếu kỹ thuật').first().waitFor({ state: 'attached' }) // a column's heading: on phones it stands in the cards
 })

@@ -30,11 +30,17 @@ export function unitChoice(ids: Ids, { first = '— Chọn đội —', changed 
   const chosen = { team: '', point: '', worker: '' }
   all.push({ ids, chosen })
 
+  /** '' for a point of another team, which the select does not show, either; one that has been given up stays. */
+  const point = () => {
+    const team = TOS.find(({ idbophan }) => idbophan === chosen.point)?.idphongban
+    return !team || !chosen.team || team === chosen.team ? chosen.point : ''
+  }
+
   const options = {
     team: () => teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
     point: () => pointOptions(chosen.team),
     worker: () =>
-      cnList(chosen.team, chosen.point).map(({ idnhanvien, ten_nhanvien }) => ({
+      cnList(chosen.team, point()).map(({ idnhanvien, ten_nhanvien }) => ({
         value: idnhanvien,
         label: `${ten_nhanvien || idnhanvien} · ${idnhanvien}`,
       })),
@@ -51,13 +57,11 @@ export function unitChoice(ids: Ids, { first = '— Chọn đội —', changed 
       return chosen.team
     },
     get point() {
-      return chosen.point
+      return point()
     },
     /** '' when the worker is not of the chosen team and point. */
     get worker() {
-      return cnList(chosen.team, chosen.point).some(({ idnhanvien }) => idnhanvien === chosen.worker)
-        ? chosen.worker
-        : ''
+      return cnList(chosen.team, point()).some(({ idnhanvien }) => idnhanvien === chosen.worker) ? chosen.worker : ''
     },
     /** Chooses from outside: a stored record, a link. */
     set(choice: Partial<typeof chosen>) {
