@@ -36,12 +36,12 @@ export const tiles = (all: readonly Tile[], label = 'Số liệu', { line = fals
       return tile.onClick
         ? html`<button
             type="button"
-            class="k-kpi text-start"
+            class="k-kpi d-flex align-items-start text-start"
             style=${edge}
             title=${tile.title ?? nothing}
             @click=${tile.onClick}
           >
-            ${inside(tile)}
+            <span class="w-100">${inside(tile)}</span>
           </button>`
         : html`<div class="k-kpi" style=${edge}>${inside(tile)}</div>`
     })}

@@ -17,7 +17,7 @@ const table = dataTable<Row>({
   columns: [
     { key: 'ten', header: 'Gói thầu', style: wraps, bold: true },
     { key: 'phong', header: 'Phòng' },
-    { key: 'hinhThuc', header: 'Hình thức' },
+    { key: 'hinhThuc', header: 'Hình thức', style: 'white-space:normal;min-width:7rem' },
     { key: 'gia', header: 'Giá trị (đ)', type: 'number' },
     {
       key: 'trangThai',
@@ -32,7 +32,7 @@ const table = dataTable<Row>({
         xong: { label: 'Xong', cls: 'ok' },
       },
     },
-    { key: 'viec', header: 'Hạn gần nhất, văn bản tiếp theo', style: wraps },
+    { key: 'viec', header: 'Việc tiếp theo', style: wraps },
     { key: 'nguoi', header: 'Người lập' },
     { key: 'sua', header: 'Sửa gần nhất', type: 'date' },
   ],

@@ -237,7 +237,7 @@ function body() {
           ${busyButton(
             '🔄 Quét lại bản quyền + bản vá (tất cả máy)',
             async () => (await import('./rescan')).rescanLicenses(),
-            { ...second, id: 'btnRescan', busy: 'Đang quét…' },
+            { look: `${second.look} text-wrap`, id: 'btnRescan', busy: 'Đang quét…' },
           )}
         </div>`,
     )}

@@ -72,10 +72,9 @@ function tile({ p, sum, exceed }: Row) {
   return html`<div class="k-kpi" style="border-left-color:${color}">
     ${label}${unit && ` (${unit})`}<b
       >${showNumber(sum.mean, 2)} <small>${arrowOf(sum.chg)} ${showNumber(Math.abs(sum.chg), 1)}%</small></b
-    >Min ${showNumber(sum.min, 2)} · Max
-    <span class=${isOver ? 'text-danger fw-bold' : ''}>${showNumber(sum.max, 2)}</span>${
-      exceed ? html`<span class="text-danger"> · vượt ${exceed} lần</span>` : nothing
-    }
+    >Min ${showNumber(sum.min, 2)} · Max&nbsp;<span class=${isOver ? 'text-danger fw-bold' : ''}
+      >${showNumber(sum.max, 2)}</span
+    >${exceed ? html`<span class="text-danger"> · vượt ${exceed} lần</span>` : nothing}
   </div>`
 }
 
@@ -138,7 +137,7 @@ function body() {
           <span class="k-push text-secondary">${words}</span>
         </div>
         <div class="card-body d-grid gap-3">
-          <div class="k-kpis">${rows.map(tile)}</div>
+          <div class="k-kpis k-four">${rows.map(tile)}</div>
           ${drawTrendBar(`trendBar${at}`, stName(tag), rows)}
         </div>
       </section>`,

@@ -70,7 +70,10 @@ function showMap() {
   measure()
   refreshMapMarkers()
   const places = page.STATIONS.map(({ tag }) => stCoord(tag)).filter((place): place is [number, number] => !!place)
-  if (places.length) map.fitBounds(places, { padding: [60, 60], maxZoom: 15, animate: false })
+  if (places.length) {
+    // The names stand to the right of the markers.
+    map.fitBounds(places, { paddingTopLeft: [40, 60], paddingBottomRight: [210, 60], maxZoom: 15, animate: false })
+  }
 }
 
 /** Opens the map, or brings it up to date. */

@@ -34,7 +34,7 @@ export function openRoleModal(appId: string, id?: string) {
 
   const field = (name: string, label: string, value: string | undefined, type = 'text') =>
     html`<div class="col-12 col-md-6">
-      <label class="form-label" for="role-${name}">${label}</label>
+      <label class=${name === 'name' ? 'form-label k-req' : 'form-label'} for="role-${name}">${label}</label>
       <input class="form-control" id="role-${name}" type=${type} .value=${unlessTyped(value ?? '')} />
     </div>`
 
@@ -91,7 +91,7 @@ export function openRoleModal(appId: string, id?: string) {
     save: { label: 'Lưu vai trò', run: ({ element }) => save(element) },
     body: ({ element }) =>
       html`<div class="row g-3">
-          ${field('name', 'Tên vai trò *', stored?.roleName || stored?.roleId)}
+          ${field('name', 'Tên vai trò', stored?.roleName || stored?.roleId)}
           <div class="col-12 col-md-6">
             <label class="form-label" for="role-id">Mã</label>
             <input

@@ -144,7 +144,7 @@ export function view() {
   const { dsVi, quyen, cfgVi } = page
   const { tong, ung, nUng, nVuot, coThe } = tongHopVi(dsVi)
   const without = dsVi.length - coThe
-  const byType = loaiTrongVi(dsVi).map((loaiId) => `${nameOf(loaiId)} ${showNumber(tongLoai(dsVi, loaiId), 0)}`)
+  const byType = loaiTrongVi(dsVi).map((loaiId) => `${nameOf(loaiId)}: ${showNumber(tongLoai(dsVi, loaiId), 0)}`)
   const litres = { decimals: 0, unit: 'lít' }
   return html`${walletTrouble('dsVi')}
     ${tiles(

@@ -1,14 +1,18 @@
 // How a balance and what changes it look in all tables of the wallets.
 import { html } from 'lit-html'
-import { coDau, fmtL } from '#nhienlieu/core/format'
+import { coDau } from '#nhienlieu/core/format'
+import { showNumber } from '#utils/numbers'
+
+/** Always two decimals, so that they stand below each other; the sign is that of `coDau`. */
+const shown = (litres: number) => showNumber(litres, 2).replace('-', '−')
 
 /** Below zero in another colour, beyond the limit with a sign as well. */
 export const soDu = (litres: number, beyond?: boolean) =>
   beyond
-    ? html`<span class="text-danger" title="Vượt hạn mức ứng trước">⚠ ${fmtL(litres)}</span>`
+    ? html`<span class="text-danger" title="Vượt hạn mức ứng trước">⚠ ${shown(litres)}</span>`
     : litres < 0
-      ? html`<span style="color:var(--k-warn)">${fmtL(litres)}</span>`
-      : fmtL(litres)
+      ? html`<span style="color:var(--k-warn)">${shown(litres)}</span>`
+      : shown(litres)
 
 export const thayDoi = (litres: number) =>
-  html`<span class=${litres < 0 ? 'text-danger' : 'text-success'}>${coDau(litres)}</span>`
+  html`<span class=${litres < 0 ? 'text-danger' : 'text-success'}>${coDau(litres, 2)}</span>`

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { table } from '#components/plain-table'
 import { NO_CARD } from '#records/fuel'
 import { showShortDay } from '#utils/dates'
-import { sum } from '#utils/numbers'
+import { showNumber, sum } from '#utils/numbers'
 import { fmtL } from '#nhienlieu/core/format'
 import { gomChoGan } from '#nhienlieu/core/wallets'
 import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
@@ -35,7 +35,7 @@ export function veChoGan() {
           { label: 'Thẻ trên trạm', show: ({ the }) => about(the) },
           { label: 'Nhiên liệu', show: ({ loai }) => [...loai].filter(Boolean).join(', ') },
           { label: 'Số lượt', show: ({ luot }) => luot, number: true },
-          { label: 'Số lít', show: ({ lit }) => html`<b>${fmtL(lit)}</b>`, number: true },
+          { label: 'Số lít', show: ({ lit }) => html`<b>${showNumber(lit, 2)}</b>`, number: true },
           { label: 'Từ – đến', show: ({ tu, den }) => html`${moment(tu)} – ${moment(den)}` },
           quyen.quanLy && {
             label: html`<span class="visually-hidden">Gắn thẻ</span>`,

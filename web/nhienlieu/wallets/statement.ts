@@ -41,7 +41,7 @@ export function saoKe(uid: string) {
     if (!rows.length) return nothing
     const adjusted = rows.some(({ dc }) => dc)
     const movement = (label: string, litres: number) =>
-      html`<td class="k-num" data-label=${label}>${litres ? coDau(litres) : '–'}</td>`
+      html`<td class="k-num" data-label=${label}>${litres ? coDau(litres, 2) : '–'}</td>`
     return html`<div class="k-scroll">
       <table class="table k-table k-stack m-0">
         <thead>
