@@ -5,20 +5,36 @@ import { issues } from '#itam/core/state'
 import { type Device, deviceName, devDeptLabel } from '#itam/page'
 import { today } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
+import { mean, sum } from '#utils/numbers'
 import { settings } from '#utils/settings'
 
 const cell = 'border:1px solid #94a3b8;padding:3px 5px;text-align:left;vertical-align:top'
 
+/** In percent, by the length of their texts: the pieces of a long table have the same columns. */
+function widths(head: readonly string[], rows: readonly (readonly unknown[])[]) {
+  const needs = head.map((name, at) => {
+    const lengths = [name, ...rows.map((row) => row[at])].map((text) => Math.min(String(text ?? '').length, 60))
+    return Math.max(...lengths) + (mean(lengths) ?? 0) + 10 // a narrow column needs its edges, too
+  })
+  return needs.map((one) => Math.round((one / sum(needs)) * 100))
+}
+
 /** A long table in pieces that repeat its head; the first carries the title. */
 export function tblBlocks(title: string, head: readonly string[], rows: readonly (readonly unknown[])[], size: number) {
   const blocks: string[] = []
-  const heads = head.map((one) => `<th style="${cell};background:#f1f5f9">${escapeHtml(one)}</th>`).join('')
+  const shares = widths(head, rows)
+  const heads = head
+    .map(
+      (one, at) =>
+        `<th width="${shares[at]}%" style="${cell};width:${shares[at]}%;background:#f1f5f9">${escapeHtml(one)}</th>`,
+    )
+    .join('')
   for (let from = 0; from < rows.length; from += size) {
     const lines = rows
       .slice(from, from + size)
       .map((row) => `<tr>${row.map((one) => `<td style="${cell}">${escapeHtml(one)}</td>`).join('')}</tr>`)
     blocks.push(
-      `${from ? '' : `<div style="font-weight:bold;font-size:13px;margin-bottom:4px;page-break-after:avoid">${escapeHtml(title)}</div>`}<table width="100%" style="width:100%;border-collapse:collapse;font-size:12px"><thead><tr>${heads}</tr></thead><tbody>${lines.join('')}</tbody></table>`,
+      `${from ? '' : `<p style="margin:0 0 4px;font-weight:bold;font-size:13px;page-break-after:avoid">${escapeHtml(title)}</p>`}<table width="100%" style="width:100%;border-collapse:collapse;font-size:12px"><thead><tr>${heads}</tr></thead><tbody>${lines.join('')}</tbody></table>`,
     )
   }
   return blocks
@@ -46,7 +62,7 @@ export async function reportContent(devices: readonly Device[], volume: boolean,
       counts.map(([label]) => label),
       counts.map(([, value]) => value),
     )
-    return `<div style="font-weight:bold;font-size:13px;page-break-after:avoid">${escapeHtml(title)}</div><img src="${address}" width="420" alt="${escapeHtml(title)}">`
+    return `<p style="margin:0;font-weight:bold;font-size:13px;page-break-after:avoid">${escapeHtml(title)}</p><img src="${address}" width="420" alt="${escapeHtml(title)}">`
   }
   const charts: string[] = []
   for (const [title, type, counts] of [
@@ -93,6 +109,6 @@ export async function reportContent(devices: readonly Device[], volume: boolean,
         ROWS,
       ),
     ],
-    footer: `<table width="100%" style="width:100%;text-align:center"><tr><td style="width:50%"></td><td>Ngày ${day} tháng ${number} năm ${year}<br><b>Người lập báo cáo</b><br><br><br></td></tr></table>`,
+    footer: `<table width="100%" style="width:100%;text-align:center"><tr><td width="50%" style="width:50%"></td><td align="center" style="text-align:center">Ngày ${day} tháng ${number} năm ${year}<br><b>Người lập báo cáo</b><br><br><br></td></tr></table>`,
   }
 }

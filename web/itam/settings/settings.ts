@@ -219,7 +219,7 @@ const tick = (id: string, label: string, checked: boolean, save: () => unknown) 
     ${label}
   </label>`
 
-const second = { look: 'btn btn-outline-secondary' }
+const second = { look: 'btn btn-outline-secondary text-wrap' }
 
 function body() {
   if (!config.loaded) return failure('Chưa đọc được cấu hình.', 'Kiểm tra mạng rồi thử lại.', () => void loadCfgState())
