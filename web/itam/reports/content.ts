@@ -14,7 +14,7 @@ const cell = 'border:1px solid #94a3b8;padding:3px 5px;text-align:left;vertical-
 function widths(head: readonly string[], rows: readonly (readonly unknown[])[]) {
   const needs = head.map((name, at) => {
     const lengths = [name, ...rows.map((row) => row[at])].map((text) => Math.min(String(text ?? '').length, 60))
-    return Math.max(...lengths) + (mean(lengths) ?? 0) + 10 // a narrow column needs its edges, too
+    return Math.max(...lengths) + (mean(lengths) ?? 0) + 4
   })
   return needs.map((one) => Math.round((one / sum(needs)) * 100))
 }
@@ -26,7 +26,7 @@ export function tblBlocks(title: string, head: readonly string[], rows: readonly
   const heads = head
     .map(
       (one, at) =>
-        `<th width="${shares[at]}%" style="${cell};width:${shares[at]}%;background:#f1f5f9">${escapeHtml(one)}</th>`,
+        `<th width="${shares[at]}%" style="${cell};width:${shares[at]}%;background:#f1f5f9;white-space:nowrap">${escapeHtml(one)}</th>`,
     )
     .join('')
   for (let from = 0; from < rows.length; from += size) {
