@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { auth } from '#utils/backend'
 import { modules, publish } from '#utils/modules'
-import { keoTha } from './button'
+import { datViTri, keoTha } from './button'
 import { KHOA, st } from './state'
 import { startAssistant } from './start'
 
@@ -68,4 +68,17 @@ test.each([
   expect(tap).toHaveBeenCalledTimes(taps)
   expect(!!localStorage.getItem('hoiai_vitri_v1')).toBe(!taps)
   localStorage.clear()
+})
+
+test('the button covers no row: it stands in the top bar until the person puts it elsewhere', () => {
+  document.body.innerHTML = '<header class="k-top" hidden></header><header class="k-top"></header>'
+  const [hidden, bar] = document.querySelectorAll('header')
+  hidden!.getClientRects = () => [] as unknown as DOMRectList
+  bar!.getClientRects = () => [{}] as unknown as DOMRectList
+  const button = document.createElement('button')
+  datViTri(button, undefined)
+  expect(button.parentElement).toBe(bar)
+  datViTri(button, { x: 0.5, y: 0.5 })
+  expect(button.parentElement).toBe(document.body)
+  document.body.innerHTML = ''
 })

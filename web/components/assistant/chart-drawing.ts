@@ -119,8 +119,9 @@ export function veDoc({ loai, nhan, day }: ChartData, onScreen: boolean): Drawin
       return `<path d="${path}" fill="none" stroke="${mau}" stroke-width="2" stroke-linejoin="round"/>${dots.join('')}`
     })
   // Values stand over the bars where each has the room.
+  const widest = Math.max(0, ...values.map((value) => soNgan(value).length)) * 6.6
   const figures =
-    day.length === 1 && slot >= 34
+    day.length === 1 && slot > widest
       ? day[0]!.so.map((value, j) =>
           value === null
             ? ''
