@@ -5,12 +5,13 @@ import { signingService } from '#backend/outside/signing'
 import { type SigningOperation, signingOperations } from '#backend/outside/signing-contract'
 import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-local'
 import type { Data } from '#backend/services'
-import { everybody, FunctionError, type OpenCall, plain, staffOnly } from './registry'
+import { everybody, FunctionError, type OpenCall, plain, staffOnly, text } from './registry'
 
-/** Who had which file signed: a signed copy is taken only in its place. */
+/** Who had which file signed: a signed copy is taken only in its place, and only its sender asks for it. */
 export interface SentToSign {
   uid: string
-  sha256: string
+  /** Of a file that came with the request. */
+  sha256?: string
   at: Date
 }
 export const sentToSign = (jobId: string) => `signingRequests/${jobId}`
@@ -19,12 +20,18 @@ for (const [name, method] of Object.entries(signingOperations)) {
   plain(name, staffOnly, async (call) => {
     const { data, url, backend, base, response } = call
     const input: Data = method === 'GET' ? Object.fromEntries(url.searchParams) : data
+    const { uid } = call.caller
+    const job = name === 'openApiSign' ? '' : text(input.jobId, 200)
+    const sender = /^[\w-]+$/.test(job) ? backend.documents.get<SentToSign>(sentToSign(job))?.uid : undefined
+    if (sender && sender !== uid) throw new FunctionError('PERMISSION_DENIED', 'Hồ sơ ký này do người khác gửi.')
     const { status, answer } = await signingService(backend, base).ask(name as SigningOperation, input)
     const { pdfBase64 } = data
-    if (typeof answer.jobId === 'string' && /^\w+$/.test(answer.jobId) && typeof pdfBase64 === 'string')
+    if (name === 'openApiSign' && typeof answer.jobId === 'string' && /^[\w-]+$/.test(answer.jobId))
       backend.documents.set(sentToSign(answer.jobId), {
-        uid: call.caller.uid,
-        sha256: createHash('sha256').update(Buffer.from(pdfBase64, 'base64')).digest('hex'),
+        uid,
+        ...(typeof pdfBase64 === 'string' && {
+          sha256: createHash('sha256').update(Buffer.from(pdfBase64, 'base64')).digest('hex'),
+        }),
         at: new Date(),
       } satisfies SentToSign)
     sendJson(response, status, answer) // the service's own status: screens tell its refusals apart by it

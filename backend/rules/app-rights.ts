@@ -1,4 +1,5 @@
 // What the roles of an application allow somebody: his own ones and those of his position.
+import type { FileAsk } from '#backend/files/contract'
 import type { PositionRole, RoleDefinition } from '#records/rights'
 import type { Ask } from './index'
 import { positionOf, staff } from './people'
@@ -24,4 +25,11 @@ export function allowedIn(ask: Ask, appId: string, permission: string) {
   if (staff(ask)?.appRolesCache?.[appId]?.customPermissions?.denied?.includes(permission)) return false
   const every = `${permission.split(':')[0]}:*`
   return permissionsIn(ask, appId).some((one) => one === permission || one === every || one === '*')
+}
+
+/** Rules of files find no documents: what a position grants stands under the position's own id. */
+export function askForFile({ caller, get }: FileAsk, appId: string) {
+  const person = staff({ caller, get })
+  const byPosition = person && get(`positionRoles/${positionOf(person)}_${appId}`)
+  return { caller, get, find: () => (byPosition ? [byPosition] : []) } as unknown as Ask
 }

@@ -8,6 +8,7 @@ import { COL } from '#records/garden'
 import { TITLE_SCANS } from '#records/land-titles'
 import { lotId } from '#sanluong/core/lot-key'
 import { mayEditCatalogs } from '#sanluong/core/rights'
+import { askForFile } from './app-rights'
 import { carbonFiles } from './carbon'
 import { revisionFiles } from './document-control'
 import { mayReadEnvironment } from './environment'
@@ -19,6 +20,7 @@ import { procurementFiles } from './procurement'
 import { reportFiles } from './quality-reports'
 import { mayStorePdf } from './supervision-minutes'
 import { productPictures } from './supplies'
+import { mayApprove } from './traceability-rights'
 import { workerPhotos } from './workforce'
 
 const MB = 1024 ** 2
@@ -27,17 +29,11 @@ const read = (ask: FileAsk) => !!staff(ask)
 
 const isOwn = ({ caller, rest }: FileAsk) => !!caller && rest[0] === caller.uid
 
-/** Photos, signed copies, bids, contracts: whoever finds one of the applications in the menu. */
-const ofApplication: Record<string, string> = {
-  auditRecords: 'chatluong',
-  equipmentRecords: 'chatluong',
-  hdkpRecords: 'chatluong',
-  mvRecords: 'chatluong',
-  ptRecords: 'chatluong',
-  qlcl: 'chatluong',
-  eudr_docs: 'eudr',
-}
 const writes = (ask: FileAsk, ids: string) => mayWrite(ask) && ids.split(' ').some((id) => opens(ask, id))
+
+/** Attachments begin with the time, in ms. */
+const isSignedStatement = ({ rest: [kind, , name = ''] }: FileAsk) =>
+  kind === 'dds' && name.endsWith('_signed.pdf') && !/^\d{13}_/.test(name)
 
 /** Photos that prove something are never replaced, and only administrators take them out. */
 const evidence: FileRule = {
@@ -65,19 +61,19 @@ export const fileRules: FileRules = {
   checkin_evidence: evidence,
   face_enrollments: evidence,
   patrol_evidence: evidence,
-  ...Object.fromEntries(
-    Object.entries(ofApplication).map(([folder, ids]): [string, FileRule] => [
-      folder,
-      { read, write: (ask) => writes(ask, ids) },
-    ]),
-  ),
+  // Each has a name of its own. A statement's signed copy takes the place of the one before: it is who approves' to write.
+  eudr_docs: {
+    read,
+    write: (ask) =>
+      isSignedStatement(ask) ? mayApprove(askForFile(ask, 'eudr')) : writes(ask, 'eudr') && !(ask.next && ask.file),
+  },
   [CARBON_FILES]: carbonFiles,
   _health: { read: (ask) => !!ask.caller, write: () => false },
   avatars: { read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)) },
   [SNAPSHOTS]: { read: mayReadEnvironment, write: () => false },
   eudrTollDocs: {
     read: (ask) => !!staff(ask) || (!!ask.rest[0] && ask.rest[0] === partnerOf(ask)),
-    write: (ask) => writes(ask, 'eudr'),
+    write: (ask) => (ask.next ? !ask.file && writes(ask, 'eudr') : isAdmin(ask)),
   },
   iso: isoFiles,
   [STANDARD_FILES]: standardFiles,

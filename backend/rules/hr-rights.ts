@@ -1,6 +1,6 @@
 // Who keeps the company's people and its organisation: administrators, and whoever has a role for it on the personnel page.
 import { isDeepStrictEqual } from 'node:util'
-import { TEAMS } from '#records/departments'
+import { POSITIONS, TEAMS } from '#records/departments'
 import {
   type Assignment,
   EMPLOYEE_POSITIONS,
@@ -9,10 +9,11 @@ import {
   PERSONNEL,
 } from '#records/personnel'
 import type { PositionRole } from '#records/rights'
-import { APP, EDIT, isInReach, ORGANISE, reachOf, scopeOf } from '#nhansu/core/rights'
+import { APP, EDIT, isDirector, isInReach, type LevelOf, ORGANISE, reachOf, scopeOf } from '#nhansu/core/rights'
 import { allowedIn } from './app-rights'
+import { isNamedAdmin } from './factory-rights'
 import type { Ask } from './index'
-import { changed, isAdmin, isOwn, mayWrite, positionOf, staff } from './people'
+import { type Asker, changed, isAdmin, isOwn, mayWrite, positionOf, staff } from './people'
 
 export const organises = (ask: Ask) => isAdmin(ask) || (mayWrite(ask) && allowedIn(ask, APP, ORGANISE))
 
@@ -44,6 +45,19 @@ function reaches(ask: Ask, person: Personnel, id?: string) {
 
 const edits = (ask: Ask) => mayWrite(ask) && allowedIn(ask, APP, EDIT)
 
+export const levelsOf =
+  ({ get }: Asker): LevelOf =>
+  (position) =>
+    position.includes('/') ? null : (get(`${POSITIONS}/${position}`)?.level as number | undefined)
+
+const place = new Set(['department', 'position', 'status', 'disabled'])
+/** Saving also writes the assignments, which follow from the place. */
+function keepsDirector(ask: Ask, before: Personnel, next: Personnel) {
+  const levelOf = levelsOf(ask)
+  if (!isDirector(before, levelOf)) return true
+  return !changed(ask).some((name) => place.has(name)) && isDirector(next, levelOf)
+}
+
 /** Before and after the change the person is within reach. Nobody deletes people, or changes those with more rights. */
 export function keepsPeople(ask: Ask) {
   const [before, next] = [ask.doc, ask.next] as (Personnel | null)[]
@@ -51,6 +65,9 @@ export function keepsPeople(ask: Ask) {
   const fields = before ? kept : ofNewPeople
   if (!changed(ask).every((name) => fields.has(name)) || isHigher(next) || (!before && next.role !== 'user'))
     return false
+  if (before && !keepsDirector(ask, before, next)) return false
+  // The factories name their administrators also by user name.
+  if (!before && isNamedAdmin(ask, { ...next, id: ask.id })) return false
   // A department opens applications: nobody moves people into one that is not his.
   const { department = '' } = next
   const moves = department !== (before?.department ?? '')

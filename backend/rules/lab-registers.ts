@@ -1,7 +1,8 @@
 // What the laboratory's registers rest on stays: rooms and control samples with their sheets, files that a record names.
 import type { Data } from '#backend/contract'
 import type { FileRule, FileRules } from '#backend/files/contract'
-import type { Attachment } from '#records/attachments'
+import { LAB_EQUIPMENT } from '#records/laboratory'
+import { AUDIT_ROUNDS, METHOD_VALIDATIONS, PT_ROUNDS } from '#records/laboratory-assurance'
 import {
   CHEMICALS,
   COMMITMENTS,
@@ -24,7 +25,7 @@ import { controlEnded } from '#src/chatluong/registers/stability/core/stability-
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
 import { keeps } from './laboratory'
-import { isJustNow, mayWrite, opens, staff } from './people'
+import { isAdmin, isJustNow, mayWrite, opens, staff } from './people'
 
 /** A record goes only when no sheet names it in this field. */
 const namedBy = (sheets: string, field: string): Rule => ({
@@ -68,25 +69,37 @@ export const rules: Rules = {
 }
 
 /** A file that its record names is neither replaced nor deleted: the page takes it out of the record first. */
-const filesOf = (folder: string, collection: string, field: string): [string, FileRule] => [
+const filesOf = (folder: string, collection: string): [string, FileRule] => [
   folder,
   {
     read: (ask) => !!staff(ask),
     write(ask) {
-      const files = () => (ask.get(`${collection}/${ask.rest[0]}`)?.[field] ?? []) as Attachment[]
-      const isNamed = () => files().some(({ duong }) => duong === [folder, ...ask.rest].join('/'))
+      const path = JSON.stringify([folder, ...ask.rest].join('/'))
+      const isNamed = () => JSON.stringify(ask.get(`${collection}/${ask.rest[0]}`) ?? '').includes(path)
       return mayWrite(ask) && opens(ask, 'chatluong') && !(ask.file && isNamed())
     },
   },
 ]
 
-export const registerFiles: FileRules = Object.fromEntries([
-  filesOf('qlcl/suppliers', SUPPLIERS, 'tepNangLuc'),
-  filesOf('qlcl/chemicals', CHEMICALS, 'tepCoA'),
-  filesOf('qlcl/qcSamples', CONTROL_SAMPLES, 'tepBienBan'),
-  filesOf('qlcl/confidentiality', COMMITMENTS, 'tepCamKet'),
-  filesOf('qlcl/riskRecords', RISK_ROUNDS, 'tep'),
-  filesOf('qlcl/mgmtReview', REVIEWS, 'tepBienBan'),
-  filesOf('qlcl/complaintRecords/kn', COMPLAINTS, 'tep'),
-  filesOf('qlcl/complaintRecords/kp', ISO_NCRS, 'tep'),
-])
+export const registerFiles: FileRules = {
+  ...Object.fromEntries([
+    filesOf('qlcl/suppliers', SUPPLIERS),
+    filesOf('qlcl/chemicals', CHEMICALS),
+    filesOf('qlcl/qcSamples', CONTROL_SAMPLES),
+    filesOf('qlcl/confidentiality', COMMITMENTS),
+    filesOf('qlcl/riskRecords', RISK_ROUNDS),
+    filesOf('qlcl/mgmtReview', REVIEWS),
+    filesOf('qlcl/complaintRecords/kn', COMPLAINTS),
+    filesOf('qlcl/complaintRecords/kp', ISO_NCRS),
+    filesOf('auditRecords', AUDIT_ROUNDS),
+    filesOf('hdkpRecords', ISO_NCRS),
+    filesOf('mvRecords', METHOD_VALIDATIONS),
+    filesOf('ptRecords', PT_ROUNDS),
+    filesOf('equipmentRecords', LAB_EQUIPMENT),
+  ]),
+  /** Certificates and sheets of devices stay when their entry goes. */
+  'qlcl/equipmentRecords': {
+    read: (ask) => !!staff(ask),
+    write: (ask) => (ask.next ? !ask.file && mayWrite(ask) && opens(ask, 'chatluong') : isAdmin(ask)),
+  },
+}

@@ -1,7 +1,8 @@
 // The people of the company, their private data, sessions and rights.
-import { DEPARTMENTS, type Department, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
+import { DEPARTMENTS, type Department, FACTORIES, type Position, POSITIONS, TEAMS } from '#records/departments'
+import { HEADS } from '#nhansu/core/rights'
 import { factories } from '#records/factories'
-import { EMPLOYEE_POSITIONS, isEmployed, type Personnel } from '#records/personnel'
+import { EMPLOYEE_POSITIONS, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
 import { isFactoryAdmin } from './factory-rights'
 import { VISITS } from '#records/sessions'
@@ -47,6 +48,12 @@ function keepsFactoryPeople(ask: Ask): boolean {
   // Nobody comes back this way.
   const back = (names.includes('status') || names.includes('disabled')) && isEmployed(next)
   return !higher && !back && names.every((name) => keptByFactory.has(name))
+}
+
+/** Who keeps the organisation does not bring directors within reach by lowering the position that they hold. */
+const staysHigh = ({ id, doc, next, find }: Ask) => {
+  const [before, after] = [doc, next].map((one) => (one as Position | null)?.level ?? Infinity)
+  return before! >= HEADS || after! < HEADS || !find(PERSONNEL, 'position', '==', id).length
 }
 
 const catalog = { read: (ask: Ask) => !!staff(ask), write: isAdmin }
@@ -99,7 +106,7 @@ export const rules: Rules = {
       organises(ask) ||
       (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department))),
   },
-  [POSITIONS]: { ...catalog, write: (ask) => organises(ask) || isFactoryAdmin(ask) },
+  [POSITIONS]: { ...catalog, write: (ask) => isFactoryAdmin(ask) || (organises(ask) && staysHigh(ask)) },
   [TEAMS]: { ...catalog, write: organises },
   [FACTORIES]: { ...catalog, write: organises },
   [EMPLOYEE_POSITIONS]: { ...catalog, write: keepsPositions },

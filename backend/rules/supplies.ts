@@ -1,7 +1,7 @@
 // Office supplies: everybody orders for himself; the clerk takes the signed letters in and keeps sessions and catalogue,
 // the warehouse issues, and who gets the goods confirms them.
 import { isDeepStrictEqual } from 'node:util'
-import type { FileAsk, FileRule } from '#backend/files/contract'
+import type { FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { type Department, DEPARTMENTS, POSITIONS } from '#records/departments'
 import { EMPLOYEE_POSITIONS, type EmployeePosition } from '#records/personnel'
@@ -23,7 +23,7 @@ import { levels } from '#vpp/core/approval-levels'
 import { executiveScope, isInScope, unitScope } from '#vpp/core/department-scope'
 import { countOf } from '#vpp/core/lines'
 import { approvesAt, HEAD_LEVEL, headsUnit, supplyRights } from '#vpp/core/rights'
-import { allowedIn } from './app-rights'
+import { allowedIn, askForFile } from './app-rights'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isOwn, mayWrite, opens, positionOf, staff } from './people'
 
@@ -261,16 +261,8 @@ export const rules: Rules = {
   },
 }
 
-/** Rules of files find no documents: what a position grants stands under the position's own id. */
-function isClerkForFiles(ask: FileAsk) {
-  const person = staff(ask)
-  const byPosition = person && ask.get(`positionRoles/${positionOf(person)}_vpp`)
-  const find = () => (byPosition ? [byPosition] : [])
-  return isClerk({ caller: ask.caller, get: ask.get, find } as Partial<Ask> as Ask)
-}
-
 export const productPictures: FileRule = {
   read: (ask) => !!staff(ask),
-  write: isClerkForFiles,
+  write: (ask) => isClerk(askForFile(ask, 'vpp')),
   limit: PICTURE_LIMIT,
 }

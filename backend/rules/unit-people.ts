@@ -1,11 +1,13 @@
 // Managers and team leaders keep the people of their own department, in the older personnel list.
 import { isDeepStrictEqual } from 'node:util'
 import type { Admin } from '#backend/documents/admin'
-import { keeperOf, type LevelOf, mayKeep, type Person, positionsOf } from '#legacy/personnel/rights'
-import { POSITIONS, TEAMS } from '#records/departments'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { keeperOf, mayKeep, type Person } from '#legacy/personnel/rights'
+import { type LevelOf, positionsOf } from '#nhansu/core/rights'
+import { TEAMS } from '#records/departments'
+import type { Personnel } from '#records/personnel'
 import type { PositionRole } from '#records/rights'
-import { isFactoryAdmin } from './factory-rights'
+import { isFactoryAdmin, isNamedAdmin } from './factory-rights'
+import { levelsOf } from './hr-rights'
 import type { Ask } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 
@@ -21,9 +23,7 @@ export function keeper(ask: Asker & { find: Find }): { me: Person; teams: string
   if (!person) return null
   const id = ask.caller!.uid
   const teams = ask.find(TEAMS, 'managerId', '==', id).map((team) => String(team.id))
-  const levelOf: LevelOf = (position) =>
-    position.includes('/') ? null : (ask.get(`${POSITIONS}/${position}`)?.level as number | undefined)
-  return { me: { ...person, id, role: isAdmin(ask) ? 'admin' : person.role }, teams, levelOf }
+  return { me: { ...person, id, role: isAdmin(ask) ? 'admin' : person.role }, teams, levelOf: levelsOf(ask) }
 }
 
 const held = (person: Person | null) => (person ? positionsOf(person) : [])
@@ -41,11 +41,9 @@ export function hasOtherRights(ask: Asker & { find: Find }, id: string, person: 
     .flatMap((position) => ask.find('positionRoles', 'positionId', '==', position) as unknown as PositionRole[])
     .flatMap(({ appId, roles = [] }) => roles.map((role) => `${appId} ${role}`))
   const own = new Set([...given(me), ...ofPositions])
-  // Somebody disabled may come back.
-  const working = { ...person, disabled: false, status: 'active' }
-  const get = (path: string) => (path === `${PERSONNEL}/${id}` ? working : ask.get(path))
-  const theirs = { caller: { uid: id, claims: {} }, get }
-  return given(person).some((right) => !own.has(right)) || (isFactoryAdmin(theirs) && !isFactoryAdmin(ask))
+  return (
+    given(person).some((right) => !own.has(right)) || (isNamedAdmin(ask, { ...person, id }) && !isFactoryAdmin(ask))
+  )
 }
 
 /** Some positions bring roles: those are given by who keeps the company's people. */

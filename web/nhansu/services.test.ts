@@ -83,12 +83,15 @@ test('who has the role keeps people within reach, and gives nobody more rights',
       'categoryPersonnel/mine': { department: 'lab', role: 'user', status: 'active' },
       'categoryPersonnel/other': { department: 'office', role: 'user', status: 'active' },
       'categoryPersonnel/boss': { department: 'lab', role: 'admin', status: 'active' },
+      'categoryPersonnel/director': { department: 'lab', role: 'user', status: 'active', position: 'top' },
+      'categoryPositions/top': { level: 1 },
       'categoryTeams/t': { department: 'lab' },
     },
     { as: { uid: 'hr', role: 'user', department: 'lab', appRolesCache } },
   )
   const person = (id: string) => doc(db, 'categoryPersonnel', id)
   await updateDoc(person('mine'), { phone: '09', position: 'x', positionId: 'x' })
+  await NhansuServices.savePersonnel('director', { phone: '09' })
   await setDoc(doc(db, 'employeePositions/1'), { userId: 'mine', departmentId: 'lab' })
   const refused = [
     updateDoc(person('mine'), { role: 'admin' }),
@@ -97,6 +100,8 @@ test('who has the role keeps people within reach, and gives nobody more rights',
     updateDoc(person('mine'), { _realRole: 'admin' }),
     updateDoc(person('other'), { phone: '1' }),
     updateDoc(person('boss'), { phone: '1' }),
+    updateDoc(person('director'), { disabled: true }),
+    updateDoc(person('director'), { position: 'x', positionId: 'x' }),
     updateDoc(person('hr'), { position: 'chief' }),
     setDoc(person('new'), { department: 'lab', role: 'admin', status: 'active' }),
     setDoc(doc(db, 'categoryPersonnel/mine/private/info'), { cccd: '1' }),

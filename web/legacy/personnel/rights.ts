@@ -1,10 +1,9 @@
 // Whose records somebody keeps in the older personnel list. Page, server functions and access rules ask the same.
+import { HEADS, highestLevel, type LevelOf } from '#nhansu/core/rights'
 import { type Personnel } from '#records/personnel'
 
 /** Older records know a role that is no choice any more: "manager". */
 export type Person = Omit<Personnel, 'role'> & { id?: string; role?: string }
-/** The level of a position, by its id: 1 is the highest. */
-export type LevelOf = (positionId: string) => number | null | undefined
 export type Keeper = 'admin' | 'manager' | 'leader' | null
 
 /** `teams`: ids of those that the person leads. */
@@ -18,22 +17,16 @@ export function keeperOf(me: Person | null | undefined, teams: readonly string[]
 /** Only administrators touch these accounts, and make new ones. */
 export const isHigher = ({ isAdmin, role }: Person) => isAdmin === true || role === 'admin' || role === 'auditor'
 
-/** All positions of somebody's record. */
-export const positionsOf = ({ positionId, position, assignments = [] }: Person) =>
-  [positionId, position, ...assignments.map((one) => one.positionId)].filter((one) => !!one) as string[]
-
-/** Who keeps people without a position of his own counts as the head of a department. */
-const HEADS = 3
 const managers: readonly unknown[] = ['vpp', 'manager']
 
 /** Has the person a higher position, or a role that gives more? */
 function standsAbove(me: Person, person: Person, levelOf: LevelOf) {
-  const highest = (one: Person) => Math.min(...positionsOf(one).map((id) => levelOf(id) ?? Infinity))
-  const own = highest(me)
+  const own = highestLevel(me, levelOf)
   return (
     isHigher(person) ||
     (managers.includes(person.role) && !managers.includes(me.role)) ||
-    highest(person) < (own === Infinity ? HEADS : own)
+    // Without a position of his own, a keeper counts as the head of the department.
+    highestLevel(person, levelOf) < (own === Infinity ? HEADS : own)
   )
 }
 

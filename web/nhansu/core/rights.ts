@@ -42,3 +42,20 @@ export const isInReach = ({ departments, teams }: Reach, { department, team, con
   (!!department && departments.includes(department)) ||
   (!!team && teams.includes(team)) ||
   concurrentPositions.some(({ departmentId }) => !!departmentId && departments.includes(departmentId))
+
+/** The level of a position, by its id: 1 is the highest. */
+export type LevelOf = (positionId: string) => number | null | undefined
+
+/** The level of who heads a department, a team or a factory; above them stand the directors. */
+export const HEADS = 3
+
+type Held = Pick<Personnel, 'position' | 'positionId' | 'assignments'>
+/** All positions of somebody's record. */
+export const positionsOf = ({ positionId, position, assignments = [] }: Held) =>
+  [positionId, position, ...assignments.map((one) => one.positionId)].filter((one) => !!one) as string[]
+
+export const highestLevel = (person: Held, levelOf: LevelOf) =>
+  Math.min(...positionsOf(person).map((id) => levelOf(id) ?? Infinity))
+
+/** Only administrators end a director's employment or give him another place. */
+export const isDirector = (person: Held, levelOf: LevelOf) => highestLevel(person, levelOf) < HEADS

@@ -4,6 +4,7 @@ import { openDialog } from '#components/dialog'
 import { type Form, type FormField, ModalForm } from '#components/modal-form'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import type { Employee } from '#nhansu/core/people'
+import { isDirector } from '#nhansu/core/rights'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
@@ -107,6 +108,8 @@ export async function openEmployeeForm(id?: string) {
   if (within && !start.department) start.department = within[0]
   const departments = departmentChoices().filter(({ value }) => !within || within.includes(value))
   const shown = shownOf(person ?? start, card)
+  const levelOf = (position: string) => NhansuState.positions.find((one) => one.id === position)?.level
+  const disabled = !admin && !!person && isDirector(person, levelOf)
   const select = (key: string, label: string, options: FormField['options'], placeholder: string | undefined) =>
     ({ key, label, type: 'select', options, placeholder }) as const
   const fields: FormField[] = [
@@ -126,20 +129,25 @@ export async function openEmployeeForm(id?: string) {
         withStored(departments, shown.department, NhansuState.deptName(shown.department)),
         '-- Chọn --',
       ),
+      disabled,
       onChange(department, _typed, open) {
         open.setFieldOptions('team', teamChoices(department))
       },
     },
     select('team', 'Tổ', withStored(teamChoices(shown.department!), shown.team), '-- Chọn tổ --'),
-    select('position', 'Chức vụ', withStored(positionChoices(), shown.position), '-- Chọn --'),
+    { ...select('position', 'Chức vụ', withStored(positionChoices(), shown.position), '-- Chọn --'), disabled },
     { key: 'hireDate', label: 'Ngày vào', type: 'date' },
     { key: 'contractType', label: 'Loại hợp đồng' },
-    select(
-      'status',
-      'Trạng thái',
-      Object.entries(statuses).map(([value, label]) => ({ value, label })),
-      undefined,
-    ),
+    {
+      ...select(
+        'status',
+        'Trạng thái',
+        Object.entries(statuses).map(([value, label]) => ({ value, label })),
+        undefined,
+      ),
+      disabled,
+      hint: disabled ? 'Phòng ban, chức vụ và trạng thái của lãnh đạo do quản trị viên cập nhật.' : undefined,
+    },
     // Nobody takes his own administration away by mistake.
     ...(admin && person?.id !== NhansuState.currentUser?.id
       ? [
