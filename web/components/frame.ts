@@ -85,7 +85,7 @@ function view() {
   return html`${topBar({ title, subtitle: subtitle?.(), home, user: user?.() })} ${under?.()}
   ${
     groups.length > 1
-      ? html`<nav class="k-groups nav" aria-label="Nhóm chức năng">
+      ? html`<nav class="k-groups nav" aria-label="Nhóm chức năng" ${inSight()}>
           ${groups.map(
             ({ label, tabs }) =>
               html`<button
@@ -129,15 +129,15 @@ export const topBar = (bar: { title: unknown; subtitle?: unknown; home?: string 
     ${bar.user}
   </header>`
 
-/** On phones bars are wider than the screen: what was chosen moves into sight, and the page stays where it is. */
+/** On phones a bar is wider than the screen: its chosen tab moves into sight, and the page stays where it is. */
 class InSight extends Directive {
-  private moved = false
-  override update({ element }: ElementPart) {
-    if (this.moved) return
-    this.moved = true
+  private shown: Element | null = null
+  override update({ element: bar }: ElementPart) {
     requestAnimationFrame(() => {
-      const bar = element.parentElement!
-      const [tab, all] = [element.getBoundingClientRect(), bar.getBoundingClientRect()]
+      const chosen = bar.querySelector('.active')
+      if (!chosen || chosen === this.shown || !bar.clientWidth) return
+      this.shown = chosen
+      const [tab, all] = [chosen.getBoundingClientRect(), bar.getBoundingClientRect()]
       if (tab.left < all.left || tab.right > all.right)
         bar.scrollLeft += (tab.left + tab.right - all.left - all.right) / 2
     })
@@ -154,7 +154,7 @@ export const tabBar = (
   label = 'Mục',
   look = '',
 ) =>
-  html`<nav class="k-tabs nav nav-pills" aria-label=${label}>
+  html`<nav class="k-tabs nav nav-pills" aria-label=${label} ${inSight()}>
     ${tabs.map(
       (tab) =>
         html`<button
@@ -163,7 +163,6 @@ export const tabBar = (
           aria-current=${tab.key === chosen ? 'page' : nothing}
           data-tab=${tab.key}
           @click=${() => choose(tab.key)}
-          ${tab.key === chosen ? inSight() : nothing}
         >
           ${tab.label}
         </button>`,

@@ -24,12 +24,15 @@ export interface Tile {
   onClick?: () => void
 }
 
+/** Many tiles fill rows of one length; a lonely one below the others looks forgotten. */
+const rows = (count: number) => (count > 8 ? 'k-five' : count > 6 ? 'k-four' : '')
+
 /**
  * `line`: on phones one line that scrolls, where people come for what stands below. `read` is false until the records
  * behind the figures have come: nobody may take that for 0.
  */
 export const tiles = (all: readonly Tile[], label = 'Số liệu', { line = false, read = true } = {}) =>
-  html`<section class=${line ? 'k-kpis k-line' : 'k-kpis'} aria-label=${label}>
+  html`<section class="k-kpis ${line ? 'k-line' : ''} ${rows(all.length)}" aria-label=${label}>
     ${all.map((one) => {
       const tile = read ? one : { ...one, value: null, note: undefined }
       const edge = tile.colour ? `border-left-color:${tile.colour}` : nothing

@@ -71,6 +71,12 @@ export function showNumber(value: unknown, decimals?: number): string {
   return format.format(round(number, decimals ?? 3) || 0)
 }
 
+/** Shows the values of one column alike: with as many decimals as any of them has, three at most. */
+export function inColumn(values: Iterable<unknown>) {
+  const decimals = Math.max(0, ...Array.from(values, (value) => showNumber(value).split(',')[1]?.length ?? 0))
+  return (value: unknown) => showNumber(value, decimals)
+}
+
 type Values = Iterable<number | null | undefined>
 const present = (values: Values) => [...values].filter((value): value is number => Number.isFinite(value))
 

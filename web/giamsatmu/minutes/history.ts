@@ -89,7 +89,7 @@ async function readVisits() {
   redraw()
 }
 
-const colour = (days: number) => (days > 30 ? '#dc2626' : days > 14 ? '#b45309' : '#16a34a')
+const colour = (days: number) => (days > 30 ? 'var(--k-bad)' : days > 14 ? 'var(--k-warn)' : 'var(--k-ok)')
 
 export function lsBoQuen() {
   const { visits, visitsError } = state

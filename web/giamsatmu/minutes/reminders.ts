@@ -48,25 +48,33 @@ function line({ id, data }: (typeof list)[number]) {
   const { maBienBan, ngay, toGiamSatTen, doiTen, diemGiao, toTruongTen } = data
   const place = [doiTen, diemGiao && toNameHT(diemGiao)].filter(Boolean).join(' – ')
   const about = [showDay(ngay), toGiamSatTen, place].filter(Boolean).join(' · ')
-  return html`<div class="d-flex align-items-center gap-2 mt-2">
+  return html`<div class="col d-flex align-items-center gap-2">
     <span class="flex-fill"><strong>${maBienBan || id}</strong><br />${about} · tổ trưởng ${toTruongTen}</span>
     <button type="button" class="btn btn-sm btn-primary" @click=${() => bbNhacKyMo(id)}>✍ Mở để ký</button>
   </div>`
 }
 
-/** The others can be unfolded: the tabs below stay in sight. */
-const most = () => (narrow.matches ? 1 : 3)
+/** The others can be unfolded, on a phone all of them: the tabs below stay in sight. */
+const MOST = 4
+const lines = (some: typeof list) => html`<div class="row row-cols-1 row-cols-lg-2 gx-5 gy-1">${some.map(line)}</div>`
+const title = () => html`<strong>🔔 ${list.length} biên bản giám sát đang chờ anh/chị ký</strong>`
 const reminders = () =>
   html`<div class="alert alert-warning m-3 mb-2 py-2 no-print">
-    <strong>🔔 ${list.length} biên bản giám sát đang chờ anh/chị ký</strong>
-    ${list.slice(0, most()).map(line)}
     ${
-      list.length > most()
+      narrow.matches
         ? html`<details>
-            <summary class="mt-2">… và ${list.length - most()} biên bản nữa</summary>
-            ${list.slice(most()).map(line)}
+            <summary>${title()}</summary>
+            ${lines(list)}
           </details>`
-        : nothing
+        : html`${title()} ${lines(list.slice(0, MOST))}
+          ${
+            list.length > MOST
+              ? html`<details>
+                  <summary>… và ${list.length - MOST} biên bản nữa</summary>
+                  ${lines(list.slice(MOST))}
+                </details>`
+              : nothing
+          }`
     }
     ${
       canOffer

@@ -92,13 +92,13 @@ function figures({ days, found }: Result) {
     kpi(
       percent(lech),
       'Chênh lệch cả kỳ',
-      Math.abs(lech) > tolerance ? '#dc2626' : '',
+      Math.abs(lech) > tolerance ? 'var(--k-bad)' : '',
       `trung bình ngày ${percent(mean)} · σ ${fmt(sd, 1)}%`,
     ),
     kpi(
       out.length,
       'Ngày ngoài kiểm soát',
-      out.length ? '#dc2626' : '#16a34a',
+      out.length ? 'var(--k-bad)' : 'var(--k-ok)',
       `vượt ±2σ hoặc ±${String(tolerance).replace('.', ',')}%`,
     ),
   ])

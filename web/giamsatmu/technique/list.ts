@@ -37,13 +37,13 @@ function statistics(sheets: readonly InspectionEntry[]) {
   const faults = byCount(counts)
   const [year, month] = thisMonth().split('-')
   return kpis([
-    kpi(sheets.length, `Phiếu kiểm tra tháng ${month}/${year}`, '#0891b2', `${people.size} công nhân đã kiểm`),
-    kpi(graded('Xuất sắc', 'Giỏi'), 'Xuất sắc + Giỏi', '#16a34a'),
-    kpi(graded('Trung bình', 'Kém'), 'Trung bình + Kém', '#dc2626', 'cần nhắc nhở, kiểm lại'),
+    kpi(sheets.length, `Phiếu kiểm tra tháng ${month}/${year}`, 'var(--k-info)', `${people.size} công nhân đã kiểm`),
+    kpi(graded('Xuất sắc', 'Giỏi'), 'Xuất sắc + Giỏi', 'var(--k-ok)'),
+    kpi(graded('Trung bình', 'Kém'), 'Trung bình + Kém', 'var(--k-bad)', 'cần nhắc nhở, kiểm lại'),
     kpi(
       faults.length || '—',
       'Loại lỗi ghi nhận',
-      '#d97706',
+      'var(--k-warn)',
       faults.slice(0, 5).map(times).join(' · ') || 'chưa có lỗi nào',
     ),
   ])

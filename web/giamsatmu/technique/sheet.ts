@@ -218,16 +218,16 @@ function standard() {
     >`
 }
 
-const gradeColours: Record<string, string> = { Kém: '#dc2626', 'Trung bình': '#d97706' }
+const gradeColours: Record<string, string> = { Kém: 'var(--k-bad)', 'Trung bình': 'var(--k-warn)' }
 
 function result({ total, grade, counts }: ReturnType<typeof ktCalc>) {
   const faults = byCount(counts).map(([code, count]) => `${shortLabel(code)} ×${count}`)
   return kpis([
-    kpi(points(total), `Tổng điểm trừ (${KT_CAY} cây)`, '#dc2626', faults.join(' · ') || 'chưa ghi lỗi nào'),
+    kpi(points(total), `Tổng điểm trừ (${KT_CAY} cây)`, 'var(--k-bad)', faults.join(' · ') || 'chưa ghi lỗi nào'),
     kpi(
       grade,
       'Xếp loại tay nghề',
-      gradeColours[grade] ?? '#16a34a',
+      gradeColours[grade] ?? 'var(--k-ok)',
       `thang Phụ lục 01 — ${isFaceDown(sheet.mieng) ? 'miệng úp' : 'miệng ngửa'}`,
     ),
   ])

@@ -90,14 +90,15 @@ function result({ rows, doc, from, den }: Check) {
       kpi(
         fmt(mine.length),
         'Công nhân so sánh được',
-        '#0891b2',
+        'var(--k-info)',
         `${fmt(doc)} dòng qui trả · ${showShortDay(from)} → ${showShortDay(den)}`,
       ),
-      kpi(fmt(declines.length), 'Sụt giảm ≥25%', '#dc2626', 'so bình quân kg/ngày cạo'),
-      kpi(fmt(stops.length), 'Không có mủ 7 ngày gần', '#d97706', 'kỳ trước vẫn có sản lượng'),
-      kpi(fmt(rises), 'Tăng ≥10%', '#16a34a'),
+      kpi(fmt(declines.length), 'Sụt giảm ≥25%', 'var(--k-bad)', 'so bình quân kg/ngày cạo'),
+      kpi(fmt(stops.length), 'Không có mủ 7 ngày gần', 'var(--k-warn)', 'kỳ trước vẫn có sản lượng'),
+      kpi(fmt(rises), 'Tăng ≥10%', 'var(--k-ok)'),
     ])}
-    ${table('Ngừng có sản lượng 7 ngày gần nhất', '#b45309', stops)} ${table('Sụt giảm sản lượng', '#dc2626', declines)}
+    ${table('Ngừng có sản lượng 7 ngày gần nhất', 'var(--k-warn)', stops)}
+    ${table('Sụt giảm sản lượng', 'var(--k-bad)', declines)}
     ${
       declines.length || stops.length
         ? nothing

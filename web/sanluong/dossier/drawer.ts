@@ -83,7 +83,7 @@ const view = () => {
         <div class="sld-acts" id="sldActs">${buttons()}</div>
       </header>
       <dl class="sld-chips" id="sldChips">${chips(lot)}</dl>
-      <nav class="k-groups nav" id="sldTabs" aria-label="Mục của hồ sơ">
+      <nav class="k-groups nav" id="sldTabs" aria-label="Mục của hồ sơ" ${inSight()}>
         ${repeat(
           tabs,
           ({ id }) => id,
@@ -162,7 +162,6 @@ function tabButton(tab: DossierTab, isCurrent: boolean, lot: DossierRecord) {
     aria-current=${isCurrent ? 'true' : nothing}
     data-act="tab"
     data-tab=${id}
-    ${isCurrent ? inSight() : nothing}
   >
     ${icon} ${label}
     ${count === '' ? nothing : html`<span class="badge rounded-pill text-bg-secondary">${count}</span>`}

@@ -14,7 +14,7 @@ import { giaoxeExport } from './handover-file'
 import { initGiaoxe, loadDay, shownRows, tab, units } from './handover-state'
 import { updating } from '#sanluong/scoped'
 import { safeUrl } from '#utils/html'
-import { round, showNumber } from '#utils/numbers'
+import { inColumn, round, showNumber } from '#utils/numbers'
 
 const kg = (value: number) => showNumber(round(value, 2) || null)
 const teamName = (row: HandoverRow) => (doiName(row.idphongban) || row.idphongban).replace(/^Đội sản xuất /, '')
@@ -82,7 +82,14 @@ const total = (rows: readonly HandoverRow[], kind: (typeof LOAI)[number]) =>
 
 // ---- at the desk
 
-const line = (row: HandoverRow, at: number) =>
+type Column = (typeof LOAI)[number] | 'tsc'
+const columns = (rows: readonly HandoverRow[]) =>
+  Object.fromEntries([
+    ...LOAI.map((kind) => [kind, inColumn(rows.map((row) => round(row.kg[kind], 2)))]),
+    ['tsc', inColumn(rows.map(({ tsc }) => tsc))],
+  ]) as Record<Column, (value: unknown) => string>
+
+const line = (row: HandoverRow, at: number, shown: ReturnType<typeof columns>) =>
   html`<tr>
     <td>${at + 1}</td>
     <td><strong>${row.code}</strong></td>
@@ -90,15 +97,16 @@ const line = (row: HandoverRow, at: number) =>
     <td>${teamName(row)}</td>
     <td>${pointName(row)}${row.garden ? html` <small class="text-secondary">vườn ${row.garden}</small>` : nothing}</td>
     <td class="k-num">${row.trip}</td>
-    ${LOAI.map((kind) => html`<td class="k-num">${kg(row.kg[kind])}</td>`)}
-    <td class="k-num">${showNumber(row.tsc || null)}</td>
+    ${LOAI.map((kind) => html`<td class="k-num">${shown[kind](row.kg[kind] || null)}</td>`)}
+    <td class="k-num">${shown.tsc(row.tsc || null)}</td>
     <td>${certificate(row)}</td>
     <td>${match(row)}</td>
     <td>${answer(row)}</td>
   </tr>`
 
-const table = (rows: readonly HandoverRow[]) =>
-  html`<div class="card">
+function table(rows: readonly HandoverRow[]) {
+  const shown = columns(rows)
+  return html`<div class="card">
     <div class="k-scroll" style="max-height:75vh">
       <table class="table table-hover k-table">
         <thead>
@@ -117,7 +125,11 @@ const table = (rows: readonly HandoverRow[]) =>
           </tr>
         </thead>
         <tbody id="gxRows">
-          ${repeat(rows, (row) => row.id, line)}
+          ${repeat(
+            rows,
+            (row) => row.id,
+            (row, at) => line(row, at, shown),
+          )}
         </tbody>
         <tfoot>
           <tr>
@@ -130,6 +142,7 @@ const table = (rows: readonly HandoverRow[]) =>
       </table>
     </div>
   </div>`
+}
 
 // ---- on a phone
 

@@ -90,7 +90,7 @@ export const view = () => {
           : nothing
       }
     </div>
-    <div class="d-flex gap-2 p-1 overflow-auto text-nowrap">
+    <div class="k-strip">
       ${tool('📅 Kiểm tra năm trồng', auditLoYear)} ${tool('📍 Kiểm tra điểm tiếp nhận', auditLoTo)}
       ${
         modules.CAN_EDIT

@@ -1,4 +1,5 @@
 // "Giám sát & Hiện trạng": three views of all lots, each with its filters. A press on a row opens the lot's dossier.
+import { inSight } from '#components/frame'
 import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
@@ -22,7 +23,7 @@ const VIEWS: readonly (readonly [Shown, string])[] = [
 ]
 
 export const view = () =>
-  html`<nav class="k-tabs nav nav-pills" id="vcTongViews" aria-label="Giám sát & Hiện trạng">
+  html`<nav class="k-tabs nav nav-pills" id="vcTongViews" aria-label="Giám sát & Hiện trạng" ${inSight()}>
       ${VIEWS.map(
         ([key, label]) =>
           html`<button

@@ -199,7 +199,7 @@ export function view() {
     <div class="k-bar align-items-center mb-2">
       <span><b>${showNumber(counts.live)}</b> phần cạo đang hiệu lực</span>
       ${box('pcShowEnded', 'ended', 'Đã hết hiệu lực')} ${box('pcShowTrash', 'trash', '🗄 Thùng rác')}
-      <span class="k-push d-flex flex-wrap gap-2">
+      <span class="k-push k-strip">
         <button type="button" class="btn btn-outline-secondary" @click=${openTrongList}>🪹 Phần cạo trống</button>
         <button type="button" class="btn btn-outline-secondary" @click=${openPcTrung}>🔁 Phiên cạo trùng</button>
         <button type="button" class="btn btn-outline-secondary" @click=${openPcCheck}>🔎 Kiểm tra mã</button>

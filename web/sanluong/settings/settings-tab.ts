@@ -1,4 +1,5 @@
 // The general settings: a bar of screens, each loaded at its first opening and read anew at every one.
+import { inSight } from '#components/frame'
 import { html } from 'lit-html'
 import { drawNow, openTab } from '#components/screens'
 import { publish } from '#utils/modules'
@@ -28,11 +29,7 @@ export async function switchMasterTab(wanted: string) {
 export const open = () => switchMasterTab(chosen)
 
 export const view = () =>
-  html`<nav
-      class="nav nav-tabs flex-nowrap text-nowrap overflow-auto"
-      style="overflow-y:hidden!important"
-      aria-label="Thiết lập chung"
-    >
+  html`<nav class="k-tabs nav nav-pills" aria-label="Thiết lập chung" ${inSight()}>
       ${keys.map(
         (key) =>
           html`<button

@@ -8,6 +8,7 @@ import { tiles } from '#components/tiles'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { onTdImportFile } from '#sanluong/tracking-workbooks'
 import { showDay } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { runningSum, type Standard, standardPercents } from './core/season'
 import { DOI, type Level, type Series, teamName, trackOf } from './core/series'
@@ -117,6 +118,7 @@ function track(series: Series) {
   const until = series.donVi === 'ngày' ? series.nhan[last] : series.den
   const at = last < 0 ? '' : showDay(until) || `hết tháng ${last + 1}`
   const tonnes = (kg: number) => kg / 1000
+  const reached = target ? (series.tong / target) * 100 : 0
   return html`${tiles([
       { label: '⚖️ Lũy kế thực tế', value: tonnes(series.tong), decimals: 1, unit: 'tấn', note: at && `đến ${at}` },
       {
@@ -131,7 +133,7 @@ function track(series: Series) {
         value: target ? tonnes(target) : null,
         decimals: 1,
         unit: 'tấn',
-        ...(planned && { percent: (series.tong / target) * 100, note: 'đã đạt' }),
+        ...(planned && { percent: reached, note: `đã đạt ${showNumber(reached, 1)}%` }),
       },
     ])}
     <p class="form-text">

@@ -249,7 +249,7 @@ const tools = () => {
   const missing = lotsWithoutArea(found.lots).length
   return html`<div class="k-bar align-items-center">
     ${info()}
-    <span class="k-push d-flex flex-wrap gap-2">
+    <span class="k-push k-strip">
       <span id="ylTools" style="display:contents"></span>
       <button type="button" class=${outline} @click=${showUnallocList}>📋 Chưa qui trả</button>
       <button type="button" class=${outline} @click=${toggleNoArea}>

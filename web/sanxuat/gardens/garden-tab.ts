@@ -152,7 +152,7 @@ const button = (key: typeof half, label: string) =>
   </button>`
 
 export const view = () =>
-  html`<nav class="nav nav-tabs" aria-label="Vườn cây">
+  html`<nav class="k-tabs nav nav-pills" aria-label="Vườn cây">
       ${button('list', '🌳 Vườn ngoài')} ${button('map', '🗺️ Bản đồ lô công ty')}
     </nav>
     ${

@@ -64,9 +64,13 @@ const _bar = (hh: number, colour: string) =>
     ><span class="d-block h-100" style="width:${Math.min(100, 4 * Math.abs(hh))}%;background:${colour}"></span
   ></span>`
 
+/** Text wants darker colours than bars do. */
+const inks = { within: 'var(--k-ok)', loss: 'var(--k-bad)', gain: 'var(--k-ca3)' }
+
 function loss(hh: number, limit: number) {
   const colour = verdictColours[judge(hh, limit)]
-  return html`<span class="text-nowrap" style="color:${colour}">${lossText(hh)}</span>${_bar(hh, colour)}`
+  return html`<span class="text-nowrap" style="color:${inks[judge(hh, limit)]}">${lossText(hh)}</span
+    >${_bar(hh, colour)}`
 }
 
 // ---- by source
@@ -91,9 +95,7 @@ function sourceCard({ id, nl, tp, ho, hoDone, xe, nlPend }: SourceTotal, at: num
       <span>NL <strong>${kg(nl)}</strong> → TP <strong>${kg(tp)}</strong></span>
       ${
         hoDone
-          ? html`<strong style="color:${verdictColours[judge(hh, limit)]}"
-              >${signed(tp - nl)} · ${lossText(hh)}</strong
-            >`
+          ? html`<strong style="color:${inks[judge(hh, limit)]}">${signed(tp - nl)} · ${lossText(hh)}</strong>`
           : html`<span class="text-secondary">chưa có TP</span>`
       }
     </div>

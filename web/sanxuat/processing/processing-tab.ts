@@ -264,7 +264,7 @@ function batchList() {
 export const view = () =>
   html`${head()}
     <div id="mesProcessChain"></div>
-    <nav class="nav nav-tabs my-2" id="xulymuSubtabs" aria-label="Xử lý mủ" ?hidden=${!panes.choice}>
+    <nav class="k-tabs nav nav-pills my-2" id="xulymuSubtabs" aria-label="Xử lý mủ" ?hidden=${!panes.choice}>
       ${subTab('ho', '🛢 Hồ trộn')} ${subTab('work', '🧪 Xử lý & lô')}
     </nav>
     <section data-pane="ho" ?hidden=${!panes.tanks}>${panes.tanks ? tankBoard() : nothing}</section>

@@ -94,7 +94,7 @@ function dryingBar() {
       (tables.some(([, place]) => place.tab === tab) && (tab !== 'ho' || rollingLines().length || worksCoagulum())),
   )
   if (mes.stage !== 'say' || offered.length < 2) return nothing
-  return html`<nav class="nav nav-tabs" aria-label="Sấy">
+  return html`<nav class="k-tabs nav nav-pills" aria-label="Sấy">
     ${offered.map(
       (tab) =>
         html`<button
@@ -137,7 +137,7 @@ function batchDashboard(stage: BatchStage) {
     >
       ${label}
     </button>`
-  return html`<nav class="nav nav-tabs" aria-label="Công đoạn">
+  return html`<nav class="k-tabs nav nav-pills" aria-label="Công đoạn">
       ${pane('lo', `🧪 Lô của ngày (${here.length + waiting})`)} ${pane('ho', '🛢 Hồ phối liệu')}
     </nav>
     <section class="step-subpane vstack gap-3" data-pane="lo" ?hidden=${panes.step !== 'lo'}>

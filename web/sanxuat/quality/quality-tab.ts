@@ -15,7 +15,7 @@ import { closeTestModal, openTestModal, saveOpenTest } from './quality-form'
 import { deleteTest, exportTests, loading, loadTests, type Test, tests } from './quality-tests'
 import { dayOf, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
+import { inColumn, showNumber } from '#utils/numbers'
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement | null
 
@@ -51,7 +51,9 @@ const headings = {
   latex: ['TSC', 'DRC', 'NH₃', 'VFA'],
 }
 
-function row(test: Test, latex: boolean) {
+type Shown = (value: unknown) => string
+
+function row(test: Test, latex: boolean, columns: readonly Shown[]) {
   const { id, testNo, date, batchNo, sampleType, passed } = test
   const button = (icon: string, title: string, look: string, run: (id: string) => unknown) =>
     html`<button
@@ -69,7 +71,7 @@ function row(test: Test, latex: boolean) {
     <td>${showDay(date)}</td>
     <td>${batchNo}</td>
     <td>${sampleTypes[sampleType] ?? sampleType}</td>
-    ${shownReadings(test, latex).map((value) => html`<td class="k-num">${value === null ? '-' : showNumber(value)}</td>`)}
+    ${shownReadings(test, latex).map((value, at) => html`<td class="k-num">${value === null ? '-' : columns[at]!(value)}</td>`)}
     <td>
       <span class=${passed === true ? 'k-st ok passed' : 'k-st bad failed'}
         >${passed === true ? 'Đạt' : 'Không đạt'}</span
@@ -87,6 +89,7 @@ function table() {
   if (!loading.done) return skeleton()
   const found = shown()
   const latex = latexList(found)
+  const columns = headings.svr.map((_, at) => inColumn(found.map((test) => shownReadings(test, latex)[at])))
   const heads = ['Số Phiếu', 'Ngày', 'Số Lô', 'Loại Mẫu', ...headings[latex ? 'latex' : 'svr'], 'Kết Quả', 'Thao Tác']
   return html`<div class="k-scroll">
     <table class="table table-hover k-table">
@@ -101,7 +104,7 @@ function table() {
             ? repeat(
                 found,
                 ({ id }) => id,
-                (test) => row(test, latex),
+                (test) => row(test, latex, columns),
               )
             : html`<tr>
                 <td colspan="10" class="text-center text-secondary">Chưa có kết quả kiểm tra nào</td>

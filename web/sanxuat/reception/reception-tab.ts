@@ -1,4 +1,5 @@
 // Reception: the trucks of a day, the tanks or compartments that take their load, and the month's DRC against the field's.
+import { inSight } from '#components/frame'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { followDay, loadFactoryReceipts, reception, stopReceipts } from './reception-day'
@@ -90,7 +91,7 @@ export function open() {
 }
 
 export const view = () =>
-  html`<nav class="nav nav-tabs flex-nowrap text-nowrap overflow-x-auto overflow-y-hidden" aria-label="Tiếp nhận">
+  html`<nav class="k-tabs nav nav-pills" aria-label="Tiếp nhận" ${inSight()}>
       ${Object.entries(panels).map(([key, { id, label }]) => {
         const index = Number(key)
         return html`<button

@@ -1,4 +1,5 @@
 // The tab of the materials settlement: the month's table, its output, and the year.
+import { inSight } from '#components/frame'
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
@@ -55,7 +56,7 @@ export function view() {
         ${busyButton('⬇ Xuất Excel', xuatExcel, { look: 'btn btn-outline-secondary', busy: '…' })}
       </span>
     </div>
-    <nav class="k-tabs nav nav-pills" aria-label="Nội dung">
+    <nav class="k-tabs nav nav-pills" aria-label="Nội dung" ${inSight()}>
       ${views.map(
         ([key, label]) =>
           html`<button

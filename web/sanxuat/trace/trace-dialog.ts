@@ -365,7 +365,7 @@ function body(again: () => void) {
       ${label}
     </button>`
   return html`<p class="h6">${[shown.title, shown.about].filter(Boolean).join(' · ')}</p>
-    <nav class="nav nav-tabs mb-3" id="traceTabBar">
+    <nav class="k-tabs nav nav-pills mb-3" id="traceTabBar">
       ${button('stages', '🧭 Công đoạn')} ${button('audit', '🕘 Nhật ký')}
     </nav>
     <div class="vstack gap-3" id="traceModalBody" ?hidden=${tab !== 'stages'}>${stagesView()}</div>

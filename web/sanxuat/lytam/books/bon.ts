@@ -1,4 +1,5 @@
 // The storage tanks: one lot in each, from the first filling until it has left.
+import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
 import type { LatexKind, StorageLot } from '#records/latex-workbook'
 import { exportCheck, fmtKg, tonLo } from '#sanxuat/lytam/calculations'
@@ -110,11 +111,13 @@ function grid() {
       _nutIn('inSN', '🖨 Sổ lấy mẫu sinh nhật (3j)'),
       _nutIn('inKQ', '🖨 Bảng tổng hợp KQ KN (3a15)'),
     ])}
-    <p class="text-secondary m-0">
-      Lô = số bồn + loại sản phẩm + ngày sinh nhật (ngày SX bình quân gia quyền theo KL nạp) + KL thực tế. Sau khi
-      <b>chốt đầy bồn</b>, cứ ~7 ngày kiểm sinh nhật 1 lần (khuấy 1 giờ, lắng 15–30 phút, lấy mẫu 3 vị trí sâu ¼ – ½ –
-      ¾). Đầy bồn mỗi ngày khuấy 5–10 phút. Đạt TCVN 6314:2013 mới được xuất.
-    </p>
+    ${guidance(
+      html`<p class="text-secondary m-0">
+        Lô = số bồn + loại sản phẩm + ngày sinh nhật (ngày SX bình quân gia quyền theo KL nạp) + KL thực tế. Sau khi
+        <b>chốt đầy bồn</b>, cứ ~7 ngày kiểm sinh nhật 1 lần (khuấy 1 giờ, lắng 15–30 phút, lấy mẫu 3 vị trí sâu ¼ – ½ –
+        ¾). Đầy bồn mỗi ngày khuấy 5–10 phút. Đạt TCVN 6314:2013 mới được xuất.
+      </p>`,
+    )}
     <p class="m-0">
       Tồn: HA <b>${stock('HA')}</b> kg · LA <b>${stock('LA')}</b> kg
       ${late ? html` · <span class="text-danger fw-semibold">${late} bồn quá hạn kiểm sinh nhật</span>` : nothing}

@@ -1,4 +1,5 @@
 // The day's common sample of the transfer tanks, by kind: its DRC and TSC become those of the day's fills.
+import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
 import type { DailyResult, Indicator, LatexKind } from '#records/latex-workbook'
 import { _tcKg, datCT, fmt, kiemBo, nonRubber, so, textCT, transferTotals } from '#sanxuat/lytam/calculations'
@@ -75,18 +76,20 @@ function card(kind: LatexKind) {
 export function view() {
   const shown = KINDS.filter((kind) => _clTong(kind).kg > 0 || TabLyTam._doc.clNgay?.[kind])
   return html`${_thanh('📋 Sổ kiểm tra chất lượng mủ ly tâm hàng ngày', 'Phụ lục 3e', _nutIn('inCL'))}
-    <p class="text-secondary m-0">
+  ${guidance(
+    html`<p class="text-secondary m-0">
       Mẫu trung chuyển chung cả ngày (200–400 ml mỗi bồn TC, gộp bình 1–2 lít) gửi hóa nghiệm cuối ngày: TSC
       (HD-QLCL-36), DRC (HD-QLCL-29), NH₃, pH, VFA, Mg, KOH; MST. So với QTCN 5.3.4.4 — không đạt thì phối trộn với mủ
       các ngày sau có chỉ số thấp hơn để cả bồn tồn trữ đạt TCVN 6314:2013.
-    </p>
-    ${
-      shown.length
-        ? shown.map(card)
-        : _rong(
-            `Ngày ${dmy(TabLyTam._ngay)} chưa có lượt bồn trung chuyển ⇒ chưa có mẫu trung chuyển để ghi kết quả. Nhập ở bước 5 · Bồn trung chuyển trước.`,
-          )
-    }`
+    </p>`,
+  )}
+  ${
+    shown.length
+      ? shown.map(card)
+      : _rong(
+          `Ngày ${dmy(TabLyTam._ngay)} chưa có lượt bồn trung chuyển ⇒ chưa có mẫu trung chuyển để ghi kết quả. Nhập ở bước 5 · Bồn trung chuyển trước.`,
+        )
+  }`
 }
 
 // ---- a result

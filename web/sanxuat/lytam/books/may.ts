@@ -1,4 +1,5 @@
 // The centrifuges of the day: start and end of every cycle, typed where they stand.
+import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
 import { unlessTyped } from '#components/unless-typed'
 import { ask, reasonOf } from '#components/dialog'
@@ -90,10 +91,12 @@ const card = (machine: string) => {
 export function view() {
   const ran = machines.map((machine) => tongMay(cyclesOf(machine))).filter(({ n }) => n)
   return html`${_thanh('⚙️ Sổ theo dõi vận hành máy ly tâm', 'Phụ lục 3d', _nutIn('inMay'))}
-    <p class="text-secondary m-0">
-      Ghi giờ bắt đầu – kết thúc từng chu kỳ của mỗi máy (thường 2 / 2,5 / 3 / 3,5 / 4 giờ, theo Phiếu triển khai sản
-      xuất). Thời gian ngừng vệ sinh = khoảng giữa 2 chu kỳ liên tiếp. Ca trưởng giám sát.
-    </p>
+    ${guidance(
+      html`<p class="text-secondary m-0">
+        Ghi giờ bắt đầu – kết thúc từng chu kỳ của mỗi máy (thường 2 / 2,5 / 3 / 3,5 / 4 giờ, theo Phiếu triển khai sản
+        xuất). Thời gian ngừng vệ sinh = khoảng giữa 2 chu kỳ liên tiếp. Ca trưởng giám sát.
+      </p>`,
+    )}
     <p class="m-0">
       <b>${ran.length}/${N_MAY}</b> máy chạy · Tổng hoạt động <b>${gioTuPhut(sum(ran.map(({ hd }) => hd)))}</b> · Tổng
       ngừng vệ sinh <b>${gioTuPhut(sum(ran.map(({ vs }) => vs)))}</b>

@@ -1,4 +1,6 @@
 // The book of the factory's laboratory: readings of each run, the results, and the averages of each sample.
+import { guidance } from '#components/narrow'
+import { inSight } from '#components/frame'
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
@@ -93,15 +95,17 @@ const chip = ([key, { ten, pl }]: [string, { ten: string; pl: string }]) => {
 
 function formulas() {
   const { nHCl, cKOH } = _ptnCfg()
-  return html`<p class="text-secondary m-0">
-    Gõ số đo gốc của từng lần thử — sổ tự tính kết quả, lấy trung bình các lần của cùng mẫu và điền vào nơi dùng mẫu đó.
-    Công thức: TSC = (đĩa + latex sau sấy − đĩa) / latex × 100; DRC = khô / latex × 100; NH₃ = 1,7 × N(HCl
-    ${fmt(nHCl, 3)}) × V / m; KOH = 561 × c × V / (m ×
-    TSC)${
-      cKOH ? ` (c = ${fmt(cKOH, 3)} N)` : html` — <b>chưa nhập nồng độ KOH ở ⚙ Thông số QTCN</b> nên gõ chỉ số KOH`
-    };
-    VFA, Mg, MST, độ nhớt gõ kết quả theo HD-QLCL.
-  </p>`
+  return guidance(
+    html`<p class="text-secondary m-0">
+      Gõ số đo gốc của từng lần thử — sổ tự tính kết quả, lấy trung bình các lần của cùng mẫu và điền vào nơi dùng mẫu
+      đó. Công thức: TSC = (đĩa + latex sau sấy − đĩa) / latex × 100; DRC = khô / latex × 100; NH₃ = 1,7 × N(HCl
+      ${fmt(nHCl, 3)}) × V / m; KOH = 561 × c × V / (m ×
+      TSC)${
+        cKOH ? ` (c = ${fmt(cKOH, 3)} N)` : html` — <b>chưa nhập nồng độ KOH ở ⚙ Thông số QTCN</b> nên gõ chỉ số KOH`
+      };
+      VFA, Mg, MST, độ nhớt gõ kết quả theo HD-QLCL.
+    </p>`,
+  )
 }
 
 const coefficient = () =>
@@ -163,7 +167,9 @@ const noSheet: readonly TestKey[] = ['drcxe', 'drc', 'mg']
 export function view() {
   const runs = inOrder(_ptnLoai)
   const { ten } = PTN[_ptnLoai]
-  return html`<nav class="k-tabs nav nav-pills" aria-label="Phép thử">${Object.entries(PTN).map(chip)}</nav>
+  return html`<nav class="k-tabs nav nav-pills" aria-label="Phép thử" ${inSight()}>
+      ${Object.entries(PTN).map(chip)}
+    </nav>
     ${_thanh('🔬 Phòng kiểm nghiệm nhà máy — sổ & phiếu kết quả', 'Phụ lục 3a1–3a14', [
       _nutThem(() => moPTN(), '+ Thêm lần thử'),
       _nutIn('inPTNSo', '🖨 In sổ'),

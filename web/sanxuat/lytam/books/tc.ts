@@ -1,4 +1,5 @@
 // The transfer tanks: each filling with its checks and chemicals, and the storage tank that it was pumped into.
+import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
 import type { LatexKind, StorageLot, TransferRow } from '#records/latex-workbook'
@@ -146,16 +147,18 @@ function table(rows: Row<'tc'>[]) {
 export function view() {
   const rows = inOrder()
   return html`${_thanh('🧪 Bồn trung chuyển — phiếu báo thành phẩm nhập kho', 'Phụ lục 4b · 3g', [
-      _nutThem(() => moTC(), '+ Thêm bồn trung chuyển'),
-      _nutIn('inTC', '🖨 In phiếu 4b'),
-      _nutIn('inNH3', '🖨 In sổ 3g'),
-    ])}
-    <p class="text-secondary m-0">
+    _nutThem(() => moTC(), '+ Thêm bồn trung chuyển'),
+    _nutIn('inTC', '🖨 In phiếu 4b'),
+    _nutIn('inNH3', '🖨 In sổ 3g'),
+  ])}
+  ${guidance(
+    html`<p class="text-secondary m-0">
       Mỗi lần đầy bồn trung chuyển ghi một dòng: TSC nhanh và NH₃ lần 1, bổ sung NH₃ (HA đạt 0,70%, LA 0,25–0,29%), cho
       amoni laurat 10% và TMTD-ZnO 25%, khuấy 10–20 phút, kiểm NH₃ lần 2 rồi bơm lên bồn tồn trữ. Sản lượng tự cộng vào
       lô của bồn tồn trữ.
-    </p>
-    ${rows.length ? table(rows) : _rong(`Ngày ${dmy(TabLyTam._ngay)} chưa có lượt bồn trung chuyển nào.`)}`
+    </p>`,
+  )}
+  ${rows.length ? table(rows) : _rong(`Ngày ${dmy(TabLyTam._ngay)} chưa có lượt bồn trung chuyển nào.`)}`
 }
 
 // ---- a filling

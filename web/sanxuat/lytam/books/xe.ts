@@ -1,4 +1,5 @@
 // The trucks of the day: what the team declared, the two weighings, the readings of the sample, the feed tank.
+import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
 import type { TruckRow } from '#records/latex-workbook'
 import { teams } from '#records/teams'
@@ -138,26 +139,28 @@ export function view() {
   const day = dmy(TabLyTam._ngay)
   const rows = inOrder()
   return html`${_thanh('🚛 Sổ theo dõi cân xe – chất lượng theo xe', 'Phụ lục 3b', [
-      quyen('create')
-        ? html`<button type="button" class="btn btn-outline-secondary" data-write @click=${() => TabLyTam.moWex?.()}>
-            ⇩ Nạp xe từ WEX
-          </button>`
-        : nothing,
-      _nutThem(() => moXe(), '+ Thêm xe'),
-      _nutIn('inXe'),
-    ])}
-    <p class="text-secondary m-0">
+    quyen('create')
+      ? html`<button type="button" class="btn btn-outline-secondary" data-write @click=${() => TabLyTam.moWex?.()}>
+          ⇩ Nạp xe từ WEX
+        </button>`
+      : nothing,
+    _nutThem(() => moXe(), '+ Thêm xe'),
+    _nutIn('inXe'),
+  ])}
+  ${guidance(
+    html`<p class="text-secondary m-0">
       Mỗi xe lấy 300–600 ml mẫu: cảm quan, DRC (HD-QLCL-02), NH₃ (HD-QLCL-30), pH (HD-QLCL-39), VFA (HD-QLCL-37); KOH*
       và Mg* không kiểm thường xuyên. Nhà máy nhận = Cân lần 1 − Cân lần 2. Cột “Hồ” dùng để truy xuất lô.
-    </p>
-    ${
-      rows.length
-        ? table(rows)
-        : _rong(
-            `Ngày ${day} chưa có xe nào được ghi. Bấm + Thêm xe khi xe mủ nước về đến nhà máy.`,
-            `Đang tải dữ liệu ngày ${day}…`,
-          )
-    }`
+    </p>`,
+  )}
+  ${
+    rows.length
+      ? table(rows)
+      : _rong(
+          `Ngày ${day} chưa có xe nào được ghi. Bấm + Thêm xe khi xe mủ nước về đến nhà máy.`,
+          `Đang tải dữ liệu ngày ${day}…`,
+        )
+  }`
 }
 
 // ---- a truck

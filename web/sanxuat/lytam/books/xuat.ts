@@ -1,4 +1,5 @@
 // The export slips of the month: what leaves the storage tanks, truck by truck.
+import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
@@ -54,43 +55,45 @@ export function view() {
   const slips = TabLyTam._xuat.filter(({ ngay }) => ngay.startsWith(month))
   const others = TabLyTam._xuat.length
   return html`${_thanh(
-      '🚚 Phiếu kiểm tra xuất hàng latex',
-      'Phụ lục 3h',
-      _nutThem(() => moXuat(), '+ Lập phiếu xuất'),
-    )}
-    <p class="text-secondary m-0">
+    '🚚 Phiếu kiểm tra xuất hàng latex',
+    'Phụ lục 3h',
+    _nutThem(() => moXuat(), '+ Lập phiếu xuất'),
+  )}
+  ${guidance(
+    html`<p class="text-secondary m-0">
       Kiểm tra bao bì trước khi nạp (vật lạ, mùi, lỗ thủng, cách nhiệt, khóa – van). Phuy 220 lít ≈ 200–205 kg; Flexibag
       23.000 lít ≈ 20.000–21.500 kg; bồn 23.000–40.000 lít ≈ 20.000–37.000 kg. Mỗi container lấy 1 mẫu tham chiếu 1 lít,
       lưu 6 tháng.
-    </p>
-    ${
-      notKnown('slips') ??
-      (slips.length
-        ? html`<div class="card k-scroll">
-            <table class="table table-hover k-table">
-              <thead>
-                <tr>
-                  <th class="k-name">Số phiếu</th>
-                  <th>Ngày</th>
-                  <th>Chỉ thị GH</th>
-                  <th>Khách hàng</th>
-                  <th>Lô</th>
-                  <th class="k-num">Số xe</th>
-                  <th class="k-num">KL tươi (kg)</th>
-                  <th class="k-end k-acts"></th>
-                </tr>
-              </thead>
-              <tbody>
-                ${slips.map(line)}
-              </tbody>
-            </table>
-          </div>`
-        : _rong(
-            `Tháng ${dmy(TabLyTam._ngay).slice(3)} chưa có phiếu xuất hàng.${
-              others ? ` (Có ${others} phiếu ở các tháng khác — đổi ngày ở trên để xem.)` : ''
-            }`,
-          ))
-    }`
+    </p>`,
+  )}
+  ${
+    notKnown('slips') ??
+    (slips.length
+      ? html`<div class="card k-scroll">
+          <table class="table table-hover k-table">
+            <thead>
+              <tr>
+                <th class="k-name">Số phiếu</th>
+                <th>Ngày</th>
+                <th>Chỉ thị GH</th>
+                <th>Khách hàng</th>
+                <th>Lô</th>
+                <th class="k-num">Số xe</th>
+                <th class="k-num">KL tươi (kg)</th>
+                <th class="k-end k-acts"></th>
+              </tr>
+            </thead>
+            <tbody>
+              ${slips.map(line)}
+            </tbody>
+          </table>
+        </div>`
+      : _rong(
+          `Tháng ${dmy(TabLyTam._ngay).slice(3)} chưa có phiếu xuất hàng.${
+            others ? ` (Có ${others} phiếu ở các tháng khác — đổi ngày ở trên để xem.)` : ''
+          }`,
+        ))
+  }`
 }
 
 // ---- a slip

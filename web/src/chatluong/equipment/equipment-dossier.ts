@@ -1,5 +1,6 @@
 // The dossier of a device: certificates, checks, maintenance and incidents with their scans, acceptance reports, and the
 // checks before it was used again.
+import { inSight } from '#components/frame'
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
@@ -332,7 +333,7 @@ export const _tbViecTheoKeHoach = (device = open?.device) =>
 
 function kindTabs(dossier: Dossier) {
   const planned = _tbViecTheoKeHoach(dossier.device)
-  return html`<nav class="k-tabs nav nav-pills mb-2" aria-label="Loại hồ sơ">
+  return html`<nav class="k-tabs nav nav-pills mb-2" aria-label="Loại hồ sơ" ${inSight()}>
     ${kinds.map((kind) => {
       const count = ofKind(dossier, kind).length
       const chosen = kind === dossier.kind

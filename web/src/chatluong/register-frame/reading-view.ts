@@ -1,7 +1,7 @@
 // An open sheet of readings: its head, what was read in the order of time, and what needs somebody's eye.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { narrow } from '#components/narrow'
+import { guidance, narrow } from '#components/narrow'
 import { showDay } from '#utils/dates'
 import { registerNotice } from './register-list'
 
@@ -13,16 +13,7 @@ export function readingScreens<Key extends string>(
   chosen: Key,
   choose: (key: Key) => void,
 ) {
-  const above = registerNotice(notice, form)
-  // People with a phone stand in front of an instrument: the sheets come first.
-  return html`${
-      narrow.matches
-        ? html`<details class="mb-2">
-            <summary>ℹ️ Hướng dẫn</summary>
-            ${above}
-          </details>`
-        : above
-    }
+  return html`${guidance(registerNotice(notice, form))}
     <div class=${narrow.matches ? 'btn-group mb-2' : 'd-flex flex-wrap gap-2 mb-3'}>
       ${(Object.keys(screens) as Key[]).map(
         (key) =>

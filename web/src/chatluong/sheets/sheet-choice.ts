@@ -1,4 +1,5 @@
 // Above the test sheets: which indicator, and the sheets of which day.
+import { inSight } from '#components/frame'
 import { html, nothing } from 'lit-html'
 import { failure, skeleton } from '#components/screens'
 import { choices } from '#components/choices'
@@ -24,7 +25,7 @@ export const indicatorTabs = (
   current: string,
   choose: (key: string) => unknown,
 ) =>
-  html`<nav class="k-tabs nav nav-pills" id="${prefix(kind)}IndicatorTabs" aria-label="Chỉ tiêu">
+  html`<nav class="k-tabs nav nav-pills" id="${prefix(kind)}IndicatorTabs" aria-label="Chỉ tiêu" ${inSight()}>
     ${tabs.map(
       ([key, label]) =>
         html`<button

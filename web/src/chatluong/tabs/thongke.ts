@@ -12,7 +12,7 @@ const parts = subTabs(figures, 'tkSub', 'Thống kê')
 const look = 'btn btn-outline-secondary'
 
 export const view = () =>
-  html`<div class="k-bar justify-content-end">
+  html`<div class="k-strip justify-content-md-end">
       ${busyButton('📥 Tình hình kiểm nghiệm', exportStatsReport, { look, busy: 'Đang lập…' })}
       <button type="button" class=${look} @click=${exportTHChatLuongMu}>📊 TH chất lượng mủ SVR</button>
       <button type="button" class=${look} @click=${exportBCTapDoan}>📑 Báo cáo Tập đoàn</button>
