@@ -182,6 +182,7 @@ function line(row: PlanRow, mayEdit: boolean) {
     <td>
       <select
         class="form-select form-select-sm"
+        style="min-width:7.5rem"
         id="schedDay_${id}"
         title=${text.start}
         aria-label="${text.start}: ${row.name}"
@@ -239,6 +240,7 @@ function line(row: PlanRow, mayEdit: boolean) {
     <td>
       <select
         class="form-select form-select-sm"
+        style="min-width:6rem"
         id="schedCrew_${id}"
         title="Ca thực hiện — kíp làm"
         aria-label="Ca thực hiện — kíp làm: ${row.name}"

@@ -258,7 +258,7 @@ export function trackingPanel() {
           'grade',
           SAMPLE_GRADE_OPTIONS.filter((grade) => !isInternalGrade(grade)),
         )}
-        <span class="k-push d-flex gap-2">
+        <span class="k-push k-strip">
           <button
             type="button"
             class=${table.withHidden ? 'btn btn-outline-secondary border-warning bg-warning-subtle' : 'btn btn-outline-secondary'}
