@@ -1,5 +1,5 @@
 // The log of all questions: for administrators, and what each person may do with his own ones.
-import type { Backend } from '#backend/services'
+import type { Backend, Data } from '#backend/services'
 import { FunctionError } from '#backend/functions/registry'
 import type { Operation } from '#backend/documents/admin'
 import { ASSISTANT_LOG, ASSISTANT_RIGHTS, type AssistantRights, type LoggedQuestion } from './records'
@@ -160,11 +160,16 @@ export function readRights({ documents }: Backend): RightsTable {
   }
 }
 
-export function saveRights({ documents }: Backend, by: string, sent: unknown) {
+/** Of two administrators at once each changes what he has chosen: a right taken away does not come back by an old table. */
+export function saveRights({ documents }: Backend, by: string, { chucVu: sent, truoc }: Data) {
   const known = new Set(documents.list(POSITIONS).map(({ id }) => id))
-  const levels = Object.entries((sent ?? {}) as Record<string, unknown>).filter(
-    (one): one is [string, Level] => known.has(one[0]) && LEVELS.some(({ value }) => value === one[1]),
+  const stored = documents.get<AssistantRights>(ASSISTANT_RIGHTS)?.chucVu
+  const before = Object(truoc) as Record<string, unknown>
+  const chosen = Object.entries(Object(sent) as Record<string, unknown>).filter(
+    ([id, level]) => LEVELS.some(({ value }) => value === level) && !(stored && truoc && before[id] === level),
   )
+  const all = { ...(truoc ? stored : undefined), ...Object.fromEntries(chosen) }
+  const levels = Object.entries(all).filter((one): one is [string, Level] => known.has(one[0]))
   const record: AssistantRights = { chucVu: Object.fromEntries(levels), capNhatLuc: new Date(), capNhatBoi: by }
   documents.set(ASSISTANT_RIGHTS, record)
   return { soDuocDung: levels.filter(([, level]) => level).length }

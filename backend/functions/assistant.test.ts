@@ -96,6 +96,10 @@ test('the administrator reads the log and chooses the positions', async () => {
   const chucVu = { nv: 'donvi', dt: '', gd: 'all', stranger: 'congty' }
   expect(await callFunction('hoiAINhatKy', { cauHinh: 'luu', chucVu })).toEqual({ soDuocDung: 1 })
   expect(await levels()).toEqual(['gd:', 'dt:', 'nv:donvi'])
+  // Another administrator still has the table from before.
+  const old = { nv: '', dt: '', gd: '' }
+  await callFunction('hoiAINhatKy', { cauHinh: 'luu', chucVu: { ...old, gd: 'congty' }, truoc: old })
+  expect(await levels()).toEqual(['gd:congty', 'dt:', 'nv:donvi'])
   expect(backend.documents.get('hoiAICauHinh/quyen')).toMatchObject({ capNhatBoi: 'tester' })
 })
 

@@ -109,7 +109,7 @@ callable('hoiAILuong', staffOnly, async (call) => {
 callable('hoiAINhatKy', adminsOnly, (call) => {
   const { data, backend, caller } = call
   const by = asking(call)?.ten ?? caller.uid
-  if (data.cauHinh === 'luu') return saveRights(backend, by, data.chucVu)
+  if (data.cauHinh === 'luu') return saveRights(backend, by, data)
   if (data.cauHinh) return readRights(backend)
   if (data.xuat) return exportUnanswered(backend, data.caDaXuLy === true)
   if (data.danhDau)

@@ -256,6 +256,7 @@ export async function taiQuyen() {
   let found = st.qv
   try {
     found = await callFn<RightsTable>('hoiAINhatKy', { cauHinh: 'xem' })
+    truoc = levelsOf(found)
   } catch (error) {
     const loi = (error as Error).message || 'Chưa tải được danh sách chức vụ.'
     if (found && !found.loi) notify(loi, 'error')
@@ -267,12 +268,16 @@ export async function taiQuyen() {
   panel.ve()
 }
 
+const levelsOf = ({ ds }: RightsTable) => Object.fromEntries(ds.map(({ id, hang }) => [id, hang]))
+/** As the table was read: what another administrator has changed since stays. */
+let truoc: Record<string, Level> = {}
+
 async function luuQuyen() {
   const { qv } = st
   if (!qv) return
-  const chucVu = Object.fromEntries(qv.ds.map(({ id, hang }) => [id, hang]))
+  const request = { cauHinh: 'luu', chucVu: levelsOf(qv), truoc }
   try {
-    const { soDuocDung } = await callFn<{ soDuocDung: number }>('hoiAINhatKy', { cauHinh: 'luu', chucVu })
+    const { soDuocDung } = await callFn<{ soDuocDung: number }>('hoiAINhatKy', request)
     notify(`Đã lưu: ${soDuocDung} chức vụ được dùng Trợ lý AI.`, 'success')
   } catch (error) {
     return say(error, 'Chưa lưu được.')

@@ -273,7 +273,7 @@ export type Level = (typeof LEVELS)[number]['value']
 export type LogRequest =
   | { cauHinh?: undefined; xuat?: undefined; danhDau?: undefined } // → AssistantLog
   | { cauHinh: 'xem' } // → RightsTable
-  | { cauHinh: 'luu'; chucVu: Record<string, Level> } // → { soDuocDung }
+  | { cauHinh: 'luu'; chucVu: Record<string, Level>; truoc?: Record<string, Level> } // `truoc`: as it was read → { soDuocDung }
   | { xuat: true; caDaXuLy: boolean } // → UnansweredExport
   | { danhDau: string; daXuLy: boolean; ghiChu: string }
 
