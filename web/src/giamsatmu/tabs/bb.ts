@@ -1,8 +1,9 @@
 import { redraw } from '#components/screens'
 import { minutesForm } from '#giamsatmu/minutes/form'
 import { bbList, minutesList, subBar } from '#giamsatmu/minutes/list'
-import { bbLoad, bbMo, panes, turnDay } from '#giamsatmu/minutes/minutes'
+import { bbLoad, bbMo, isTyped, panes, turnDay } from '#giamsatmu/minutes/minutes'
 import { readLots } from '#giamsatmu/minutes/production'
+import { askBeforeLeaving } from '#utils/leaving'
 
 export const view = () => [subBar(), panes.shown === 'ds' ? minutesList() : minutesForm()]
 /** With the id of minutes it opens them. */
@@ -12,6 +13,8 @@ export async function open(id?: string) {
   await (id ? bbMo(id) : bbLoad())
   await bbList()
 }
+
+askBeforeLeaving(isTyped)
 
 const look = () => turnDay() && void bbLoad()
 setInterval(look, 60_000)
