@@ -44,6 +44,7 @@ export const filterSearch = (
     type="search"
     id=${id || nothing}
     aria-label=${label}
+    size=${Math.min(Math.max(20, placeholder.length), 34)}
     placeholder=${placeholder}
     .value=${wanted === undefined ? nothing : live(wanted)}
     @input=${changes(change)}

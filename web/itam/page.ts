@@ -80,6 +80,7 @@ export function subscribeDevices(then = changed) {
   stop()
   changed = then
   const parts = new Map<string, Device[]>()
+  const unanswered = new Set<string>()
   const limit = ItamAccess.allowedDepartments()
   const all = collection(db, IT_DEVICES)
   const wanted = limit?.map((id) => [id, query(all, where('departmentId', '==', id))] as const) ?? [['', all] as const]
@@ -87,14 +88,18 @@ export function subscribeDevices(then = changed) {
   const stops = wanted.map(([key, target]) =>
     onSnapshot(
       target,
-      ({ docs }) => {
+      ({ docs, metadata }) => {
+        if (metadata.fromCache) unanswered.add(key)
+        else unanswered.delete(key)
         parts.set(
           key,
           docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as ItDevice), id: one.id })),
         )
         if (parts.size < wanted.length) return
         page.devices = [...parts.values()].flat().filter(({ departmentId }) => ItamAccess.inDeptScope(departmentId))
-        page.state = 'ready'
+        // Without the server an empty list only says that this device has no copy.
+        page.state = !page.devices.length && unanswered.size ? 'failed' : 'ready'
+        page.problem = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
         changed()
       },
       ({ code, message }) => {

@@ -130,7 +130,7 @@ export const stat = (shown: readonly Device[]) => {
       { label: 'Chưa gán đơn vị', value: count(({ departmentId }) => !departmentId) },
     ],
     'Số liệu',
-    { read: page.state !== 'loading' || page.devices.length > 0 },
+    { read: page.state === 'ready' || page.devices.length > 0 },
   )
 }
 

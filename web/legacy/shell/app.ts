@@ -85,6 +85,26 @@ function offered() {
   return open.filter(([, { element }], at) => open.findIndex(([, one]) => one.element === element) === at)
 }
 
+const wide = 'grid-column:1/-1'
+const noneNote = () => Helpers.createElement('p', { style: wide }, 'Tài khoản không có quyền truy cập hệ thống')
+const unreadNote = () =>
+  Helpers.createElement(
+    'div',
+    { className: 'alert alert-danger k-bar align-items-center m-0', role: 'alert', style: wide },
+    [
+      Helpers.createElement(
+        'span',
+        { className: 'flex-fill' },
+        '✕ Không đọc được hồ sơ của tài khoản này. Kiểm tra mạng rồi thử lại.',
+      ),
+      Helpers.createElement(
+        'button',
+        { type: 'button', className: 'btn btn-outline-danger', onClick: () => location.reload() },
+        '↻ Thử lại',
+      ),
+    ],
+  )
+
 function showAppSelector() {
   display('loginScreen', false)
   display('appHeader', true)
@@ -94,7 +114,7 @@ function showAppSelector() {
       Helpers.createElement('b', {}, name),
     ]),
   )
-  byId('appList')?.replaceChildren(...(tiles.length ? tiles : ['Tài khoản không có quyền truy cập hệ thống']))
+  byId('appList')?.replaceChildren(...(tiles.length ? tiles : [Auth.isUnread ? unreadNote() : noneNote()]))
   display('appSelector', true)
 }
 

@@ -31,6 +31,8 @@ const LONGEST_WAIT = 3000
 
 let currentUser: Account | null = null
 let userProfile: Profile | null = null
+/** Nobody knows whether the person has a record: the read failed. */
+let unread = false
 let checking: ReturnType<typeof setInterval> | undefined
 /** `login` looks at the person itself; the listener leaves it to it. */
 let signingIn = false
@@ -132,6 +134,7 @@ const rights = () => (modules.Permissions && 'clearCache' in modules.Permissions
 
 async function loadUserProfile(uid: string): Promise<Profile | null> {
   let profile: Profile | null
+  let failed = false
   try {
     const { db, doc, getDoc } = backEnd()!
     const found = await getDoc(doc(db, PERSONNEL, uid))
@@ -140,9 +143,11 @@ async function loadUserProfile(uid: string): Promise<Profile | null> {
   } catch (error) {
     ErrorHandler.logError(error, 'Auth.loadUserProfile')
     profile = storedProfile(uid)
+    failed = !profile
   }
   if (currentUser && currentUser.uid !== uid) return profile // somebody else has signed in meanwhile
   userProfile = profile
+  unread = failed
   if (profile) rights()?.initFromUserData(profile as Parameters<typeof Permissions.initFromUserData>[0])
   return profile
 }
@@ -285,5 +290,8 @@ export const Auth = {
   },
   get userProfile() {
     return userProfile
+  },
+  get isUnread() {
+    return unread
   },
 }

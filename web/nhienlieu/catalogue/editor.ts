@@ -115,7 +115,7 @@ export async function moSuaDanhMuc() {
     body: () =>
       html`<h3 class="h6">Nhóm khách hàng</h3>
         <div class="k-scroll">
-          <table class="table k-table k-edit">
+          <table class="table k-table k-edit" style="min-width:44rem">
             <thead>
               <tr>
                 <th>Tên nhóm</th>
@@ -144,7 +144,7 @@ export async function moSuaDanhMuc() {
         </button>
         <h3 class="h6">Xe</h3>
         <div class="k-scroll">
-          <table class="table k-table k-edit">
+          <table class="table k-table k-edit" style="min-width:44rem">
             <thead>
               <tr>
                 <th>Biển số</th>

@@ -2,9 +2,9 @@
 import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { currentTab, goTo, startFrame } from '#components/frame'
-import { redraw } from '#components/screens'
+import { redraw, skeleton } from '#components/screens'
 import { toastRules } from '#components/toast'
 import { loadAIConfig } from '#kiemsoatvanban/ai'
 import { analysisProgress } from '#kiemsoatvanban/analysis-progress'
@@ -31,6 +31,7 @@ startFrame({
   files: SCREENS,
   user: () => accountChip(),
   under: () => html`${backButton()} ${analysisProgress()}`,
+  between: () => (currentTab() ? nothing : html`<main class="k-main"><div class="card">${skeleton()}</div></main>`),
   tabClass: 'tab',
   onTab: (key) => key === 'results' && hideBackToResultsBtn(),
 })

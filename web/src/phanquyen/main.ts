@@ -4,7 +4,7 @@ import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
 import { busyButton } from '#components/dialog'
 import { goTo, startFrame } from '#components/frame'
-import { redraw, tabFiles } from '#components/screens'
+import { failure, redraw, skeleton, tabFiles } from '#components/screens'
 import { showToast } from '#components/toast'
 import { applications, refresh } from '#nhansu/roles/page'
 import { accountChip, mountProfile } from '#profile/account'
@@ -28,10 +28,20 @@ const labels = {
 const load = (key: string) => async () => (await import('#nhansu/roles/tabs')).tabs[key]
 
 let admitted = false
+let failed = false
+const waiting = () =>
+  html`<main class="k-main">
+    ${
+      failed
+        ? failure('Không đọc được quyền của bạn.', 'Kiểm tra mạng rồi thử lại.', () => location.reload())
+        : html`<div class="card">${skeleton()}</div>`
+    }
+  </main>`
 startFrame({
   title: '🔑 Phân quyền',
   groups: () =>
     admitted ? [{ label: 'Phân quyền', tabs: Object.entries(labels).map(([key, label]) => ({ key, label })) }] : [],
+  between: () => (admitted ? '' : waiting()),
   files: tabFiles(Object.fromEntries(Object.keys(labels).map((key) => [key, load(key)]))),
   user: () =>
     html`${busyButton('↻', () => (admitted ? refresh() : location.reload()), { look: 'btn btn-sm', busy: '', title: 'Tải lại' })}
@@ -44,6 +54,8 @@ async function signedIn({ uid, email }: User) {
     record = (await getDocFromServer(doc(db, PERSONNEL, uid))).data() as Personnel | undefined
   } catch (error) {
     console.error(error)
+    failed = true
+    redraw()
     return showToast('Lỗi nạp dữ liệu: máy chủ không trả lời. Kiểm tra mạng rồi tải lại trang.', 'error')
   }
   if (record?.role !== 'admin') {

@@ -35,7 +35,8 @@ const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
   html`<div class="card h-100 position-relative">
     <button
       type="button"
-      class="btn text-start p-2 h-100 d-flex flex-column gap-1"
+      class="btn border-0 text-start p-2 h-100 d-flex flex-column gap-1"
+      style="--bs-btn-disabled-opacity:1"
       aria-label="Thêm ${name}"
       ?disabled=${!mayWrite()}
       @click=${() => addToCart(id)}
@@ -53,11 +54,9 @@ const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
       }
       <strong class="flex-fill text-wrap">${name}</strong>
       <span class="d-flex w-100 align-items-center text-secondary"
-        ><span aria-hidden="true" class="me-1">${NHOM_SP[category] ?? '📦'}</span>${unit || 'Cái'}<span
-          class="ms-auto text-primary fs-5 lh-1"
-          aria-hidden="true"
-          >+</span
-        ></span
+        ><span aria-hidden="true" class="me-1">${NHOM_SP[category] ?? '📦'}</span>${unit || 'Cái'}${
+          mayWrite() ? html`<span class="ms-auto text-primary fs-5 lh-1" aria-hidden="true">+</span>` : nothing
+        }</span
       >
     </button>
     ${
