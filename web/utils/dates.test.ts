@@ -7,6 +7,18 @@ test('the day is Vietnam’s, on every device', () => {
   expect(dates.timeNow(new Date('2026-01-30T17:05:00Z'))).toBe('00:05')
 })
 
+test('over New Year a page goes on with the new day, but stays on one that somebody chose', () => {
+  let now = '2026-12-31'
+  const follow = dates.following(() => now)
+  expect(follow('2026-12-31')).toBe('2026-12-31')
+  now = '2027-01-01'
+  expect(follow('2026-12-30')).toBe('2026-12-30')
+  expect(follow('2026-12-31')).toBe('2026-12-31') // chosen today
+  expect(follow(now)).toBe(now)
+  now = '2027-01-02'
+  expect(follow('2027-01-01')).toBe(now)
+})
+
 test.each([
   ['2026-02-14', '14/02/2026 00:00'],
   ['2026-02-14 06:05', '14/02/2026 06:05'],

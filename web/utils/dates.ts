@@ -19,6 +19,19 @@ export const today = (now = new Date()) => dayText(local(now))
 export const thisMonth = (now = new Date()) => today(now).slice(0, 7)
 export const timeNow = (now = new Date()) => local(now).toISOString().slice(11, 16)
 
+/**
+ * A page that stays open over night goes on with the new day (month, year), unless somebody has chosen another one:
+ * `const follow = following(today)` beside the state, `day = follow(day)` at each opening.
+ */
+export function following<Shown extends string | number>(now: () => Shown) {
+  let since = now()
+  return (shown: Shown): Shown => {
+    const before = since
+    since = now()
+    return shown === before ? since : shown
+  }
+}
+
 // ---- reading what is stored or typed
 
 /** Year, month, day → `YYYY-MM-DD`, or '' when the calendar has no such day. */

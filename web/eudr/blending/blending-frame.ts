@@ -11,7 +11,7 @@ import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { store } from './tank-store'
 import { ensureAllDays, ensureDay, factoryNow, isHeld } from './tank-list'
-import { setWorkDate, workDate } from './work-day'
+import { followWorkDate, setWorkDate, workDate } from './work-day'
 
 export { factoryNow }
 
@@ -61,7 +61,7 @@ onChanged('tanks', () => {
 
 export const frame = {
   async init() {
-    if (!workDate) setWorkDate(today())
+    followWorkDate()
     const sources = modules.eudrIsPartner ? undefined : EudrToll._loadMatSources()
     await readTanks().catch(() => {}) // the board says so, with a retry
     redraw()

@@ -1,14 +1,21 @@
 // Opens a tank or compartment, or the form of a new one, as the factory has them.
 import { isCompartment } from '#eudr/blending/core/tanks'
-import { containers } from './blending-frame'
+import { modules } from '#utils/modules'
+import { containers, frame } from './blending-frame'
 import { openCompartmentForm } from './compartment-form'
 import { openTankForm } from './tank-form'
 import { list } from './tank-list'
-import { workDate } from './work-day'
+import { followWorkDate, workDate } from './work-day'
 
 export async function openTank(id?: string) {
   const tank = list.byId(id)
   if (id && !tank) return
   if (tank ? isCompartment(tank) : containers() === 'coagulum') await openCompartmentForm(tank)
-  else await openTankForm(tank, workDate)
+  else {
+    if (!tank && workDate && followWorkDate()) {
+      frame.setWorkDate(workDate)
+      void modules.TabMES?.syncMesDate(workDate)
+    }
+    await openTankForm(tank, workDate)
+  }
 }

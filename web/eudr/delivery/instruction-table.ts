@@ -16,7 +16,7 @@ import { EudrAccess } from '#eudr/access'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { book as lotBook } from '#eudr/lots/lot-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
-import { showDay, thisMonth } from '#utils/dates'
+import { following, showDay, thisMonth } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -26,9 +26,11 @@ import { deliveryForm } from './instruction-form'
 
 let factory = ''
 let month = thisMonth()
+const follow = following(thisMonth)
 let headerFactory: string | undefined
 
 export async function initDelivery() {
+  month = follow(month)
   const now = modules.getEudrFactory?.() ?? ''
   if (now !== headerFactory) factory = headerFactory = now
   await Promise.all([

@@ -24,7 +24,7 @@ import { lotYear } from '#sanxuat/lots/core/finished-lots'
 import { containersOf, EudrFactories } from '#eudr/factories'
 import { EudrAccess } from '#eudr/access'
 import { book as containerBook } from '#eudr/containers/container-store'
-import { showDay, today } from '#utils/dates'
+import { following, showDay, today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -37,6 +37,7 @@ import { lotChanges } from './lot-changes'
 
 let filter = emptyFilter()
 let opened = false
+const follow = following(today)
 let headerFactory: string | undefined
 let more = false
 /** Rows that are drawn at first: years of lots would hold up a slow computer. */
@@ -67,7 +68,9 @@ const ranges: Record<string, Preset> = { today: presets.today, '7d': presets.wee
 export const lotBook = {
   async init() {
     const background = [lotStore.loadMatSources(), lotStore.loadBaleTypes()]
-    if (!opened) set({ from: today(), to: today() })
+    const { from, to } = filter
+    const day = follow(opened ? from : today())
+    if (!opened || from === to) set({ from: day, to: day })
     opened = true
     const factory = modules.getEudrFactory?.() ?? ''
     if (factory !== headerFactory) {

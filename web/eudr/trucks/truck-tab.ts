@@ -7,7 +7,7 @@ import { empty, failure, redraw } from '#components/screens'
 import { codeOfHandover, type Truck } from '#eudr/trucks/core/truck-days'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSanLuongXe, tracedTrucks } from './trucks'
-import { addDays, showDay, today } from '#utils/dates'
+import { addDays, following, showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 
@@ -30,7 +30,8 @@ export async function turnTo(date: string) {
   redraw()
 }
 
-export const open = () => turnTo(day || today())
+const follow = following(today)
+export const open = () => turnTo(follow(day || today()))
 
 const both = (fresh: number, dry: number) =>
   fresh || dry ? html`${showNumber(fresh)} <small class="text-secondary">/ ${showNumber(dry)}</small>` : '—'

@@ -21,7 +21,7 @@ import {
 import { baleTypeOf, bookRead, catalogs, doubleOf, loadPackaging, suffixOf, takeNumbers } from './lot-book'
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, doc, serverTimestamp } from '#utils/db'
-import { showDay, today } from '#utils/dates'
+import { following, showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
@@ -38,6 +38,7 @@ const nothingTyped = () => ({
   bales: null as number | null,
 })
 let typed = nothingTyped()
+const follow = following(today)
 let grades: readonly Grade[] = []
 let dialog: Dialog | undefined
 
@@ -256,7 +257,7 @@ function list() {
 }
 
 export async function openIncompleteLotsModal() {
-  typed = { ...typed, day: typed.day || today() }
+  typed = { ...typed, day: follow(typed.day || today()) }
   const may = SxPerm.can('donggoi', 'create') && !modules.__RO_ACTIVE__
   dialog = openDialog({
     id: 'openingLotsModal',

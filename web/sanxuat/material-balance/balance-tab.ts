@@ -5,7 +5,7 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
-import { addDays, showDay, showDayTime, today } from '#utils/dates'
+import { addDays, following, showDay, showDayTime, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber, sum } from '#utils/numbers'
 import { _cdForceRefresh, _cdSrcName, balance, renderCanDoi, type Report } from './balance'
@@ -263,9 +263,12 @@ export const view = () =>
   html`${bar()}
     <div class="d-grid gap-3" id="canDoiBody">${body()}</div>`
 
+const weekAgo = () => addDays(today(), -6)
+const follow = { from: following(weekAgo), to: following(today) }
+
 export function open() {
-  balance.from ||= addDays(today(), -6)
-  balance.to ||= today()
+  balance.from = follow.from(balance.from || weekAgo())
+  balance.to = follow.to(balance.to || today())
   return renderCanDoi()
 }
 

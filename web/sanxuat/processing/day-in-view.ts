@@ -1,19 +1,28 @@
 // The processing date: its tanks, line records and shift plan are read together.
 import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { renderDailyShiftSchedule } from '#sanxuat/shifts/shift-panel'
-import { today } from '#utils/dates'
+import { following, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { mes } from './processing-state'
 import { showStage } from './stage-in-view'
 import { loadTanks } from './tanks-in-view'
 
+const follow = following(today)
+
 export async function initMESDate() {
-  mes.date ||= today()
+  mes.date = follow(mes.date || today())
   await onMESDateChange()
+}
+
+/** For what is begun on a page that stayed open over night. */
+export async function followToday() {
+  const day = follow(mes.date)
+  if (day !== mes.date) await onMESDateChange(day)
 }
 
 export async function onMESDateChange(day = mes.date) {
   if (!day) return
+  follow(day) // chosen today, yesterday stays
   mes.date = day
   // Treatment and coagulation belong to one day of reception: the tank board follows.
   const board = modules.EudrBlending

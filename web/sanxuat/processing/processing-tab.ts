@@ -26,7 +26,7 @@ import {
   statusText,
 } from '#sanxuat/batches/batch-list'
 import { tankSourceInfo } from '#sanxuat/batches/material-sources'
-import { onMESDateChange } from './day-in-view'
+import { followToday, onMESDateChange } from './day-in-view'
 import * as forms from './forms'
 import { TabMES } from './processing'
 import { loadTanks, openHoBatch, selectTank } from './tanks-in-view'
@@ -206,7 +206,10 @@ function batchList() {
               class="btn btn-outline-secondary"
               id="btnCreateBatchFromStep"
               data-write
-              @click=${() => forms.openBatchModal()}
+              @click=${() => {
+                void followToday()
+                void forms.openBatchModal()
+              }}
             >
               ➕ Tạo lô
             </button>`

@@ -18,7 +18,7 @@ import { fillsIndicator, seesIndicator } from '#src/chatluong/frame/rights'
 import { latexSampleList, latexSampleOf, latexSamples } from '#src/chatluong/samples/samples'
 import { testsLatex } from './sheets'
 import { getLatexSpecs } from '#src/chatluong/verdicts/standards'
-import { today } from '#utils/dates'
+import { following, today } from '#utils/dates'
 import { db, doc, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
@@ -167,8 +167,10 @@ export function debouncedLoadLatex() {
   redraw()
 }
 
+const follow = following(today)
+
 export async function initLatexSheet() {
-  latex.date ||= today()
+  latex.date = follow(latex.date || today())
   if (!maySee(latex.tab)) latex.tab = latexIndicators.find(maySee) ?? SUMMARY
   await loadLatexIndicatorSheet()
 }
@@ -177,6 +179,7 @@ export async function initLatexSheet() {
 export function testSample(sample: LatexSample) {
   begun.add(sample.id)
   latex.by = 'prepDate'
+  follow(latex.date) // a sample of yesterday keeps its day
   latex.date = filedAs(sample).day
   latex.tab = latexIndicators.find((key) => isAsked(sample, key) && maySee(key)) ?? latex.tab
 }

@@ -4,7 +4,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
-import { today } from '#utils/dates'
+import { following, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { type DateKind, samplesOf, type SheetState } from '#src/chatluong/sheets/core/gathering'
@@ -202,8 +202,10 @@ export function debouncedLoadSVR() {
   redraw()
 }
 
+const follow = following(today)
+
 export async function initSVRSheet() {
-  svr.date ||= today()
+  svr.date = follow(svr.date || today())
   if (!maySee(svr.tab)) svr.tab = svrIndicators.find(maySee) ?? SUMMARY
   await loadSVRIndicatorSheet()
 }

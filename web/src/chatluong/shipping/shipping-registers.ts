@@ -16,7 +16,7 @@ import { _capTv } from '#src/chatluong/frame/libraries'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { softDelete } from '#src/chatluong/trash/trash'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
-import { monthRange, showDay, today } from '#utils/dates'
+import { following, monthRange, showDay, today } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { showNumber, sum } from '#utils/numbers'
 import { showCertLotSummary } from './shipping-summary'
@@ -63,6 +63,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
   let rows: Row[] | undefined
   let problem = ''
   let year = thisYear()
+  const follow = following(thisYear)
   let month = ''
 
   async function load() {
@@ -203,7 +204,13 @@ function register<Row extends SvrCertificate | LatexCertificate>(
         </table>
       </div>`
   }
-  return { view, load }
+  function open() {
+    const now = month ? year : follow(year)
+    if (now !== year) rows = undefined
+    year = now
+    return load()
+  }
+  return { view, load: open }
 }
 
 export const svrRegister = register<SvrCertificate>('SVR', CERTIFICATES_SVR, svr, 'Hàng pallet')

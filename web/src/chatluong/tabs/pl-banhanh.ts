@@ -17,14 +17,20 @@ import { formPage } from '#src/chatluong/frame/paper'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
 import { copyOf } from '#src/chatluong/register-frame/register-book'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, type Transaction, where } from '#utils/db'
-import { showDay, today } from '#utils/dates'
+import { following, showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 
 let year = thisYear()
+const follow = following(thisYear)
 let versions: EquipmentPlan[] | undefined
 let problem = ''
 
-export const open = bnNapBan
+export function open() {
+  const now = follow(year)
+  if (now !== year) versions = undefined
+  year = now
+  return bnNapBan()
+}
 
 const table = collection(db, EQUIPMENT_PLANS)
 async function versionsOf(nam: number) {

@@ -8,7 +8,7 @@ import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-cali
 import { labelOf, openCalibItemModal } from '#src/chatluong/equipment/calibration/calibration-form'
 import { importDeviceList } from '#src/chatluong/equipment/calibration/calibration-import'
 import { getFormTemplateCode, getTemplateField } from '#src/chatluong/frame/form-templates'
-import { calibList, calibration, showYear, shownYear, thisYear } from '#src/chatluong/equipment/instruments'
+import { calibList, calibration, followYear, showYear, shownYear, thisYear } from '#src/chatluong/equipment/instruments'
 import { _capTv } from '#src/chatluong/frame/libraries'
 import { asStoredNow, reloadList } from '#src/chatluong/frame/lists'
 import { devices } from '#src/chatluong/equipment/equipment'
@@ -19,7 +19,10 @@ import { isLocal } from '#utils/device-list'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { modules } from '#utils/modules'
 
-export const open = () => calibration.load()
+export function open() {
+  followYear()
+  return calibration.load()
+}
 
 const controls = [
   ['kiemSoatKD', 'KĐ', 'Kiểm định'],

@@ -17,16 +17,20 @@ import { equipment } from '#src/chatluong/frame/page'
 import { department, formPage } from '#src/chatluong/frame/paper'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
-import { showDay, today } from '#utils/dates'
+import { following, showDay, today } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 
 let year = thisYear()
+const follow = following(thisYear)
 let filed: ReadonlySet<string> = new Set()
 let unread = false
 
-export const open = loadScheduleList
+export function open() {
+  const now = follow(year)
+  return now === year ? loadScheduleList() : choose(now)
+}
 
 async function loadScheduleList() {
   const asked = year

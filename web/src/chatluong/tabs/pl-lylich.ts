@@ -8,7 +8,7 @@ import { _tbCfLoai } from '#src/chatluong/equipment/core/devices'
 import { _tbTim, devices } from '#src/chatluong/equipment/equipment'
 import { recordsOf } from '#src/chatluong/equipment/equipment-records'
 import { loadFormTemplates, templateList } from '#src/chatluong/frame/form-templates'
-import { calibList, ensureCalibListLoaded } from '#src/chatluong/equipment/instruments'
+import { ensureCalibListLoaded, offeredInstruments } from '#src/chatluong/equipment/instruments'
 import { asStoredNow } from '#src/chatluong/frame/lists'
 import { equipment } from '#src/chatluong/frame/page'
 import { formPage } from '#src/chatluong/frame/paper'
@@ -136,11 +136,14 @@ async function print() {
   )
 }
 
-/** Without a register the year's calibration list offers its rows. */
+/** Without a register the calibration list offers its rows. */
 const devicesToChoose = () =>
   equipment.length
     ? equipment.map(({ id, code = '', name = '' }) => ({ value: id, label: `${code} - ${name}` }))
-    : calibList.map(({ id, soHieu = '', tenThietBi = '' }) => ({ value: id, label: `${soHieu} - ${tenThietBi}` }))
+    : offeredInstruments().map(({ id, soHieu = '', tenThietBi = '' }) => ({
+        value: id,
+        label: `${soHieu} - ${tenThietBi}`,
+      }))
 
 export async function open() {
   if (!equipment.length) await ensureCalibListLoaded()

@@ -3,7 +3,7 @@ import { showToast } from '#components/toast'
 import { redraw } from '#components/screens'
 import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
 import { dayOfEntry, logCsv, passesLog } from '#src/chatluong/sheets/core/edits'
-import { addDays, today } from '#utils/dates'
+import { addDays, following, today } from '#utils/dates'
 import { collection, db, getDocs, limit, orderBy, query } from '#utils/db'
 import { publish } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
@@ -45,11 +45,14 @@ export async function loadAuditLog() {
   redraw()
 }
 
+const follow = following(today)
+
 export async function initAuditLogTab() {
   if (!log.from) {
     log.to = today()
     log.from = addDays(log.to, -30)
   }
+  log.to = follow(log.to)
   await loadAuditLog()
 }
 
