@@ -2,7 +2,8 @@
 import { readdirSync, readFileSync } from 'node:fs'
 
 const fold = (text) => text.normalize('NFD').replace(/\p{M}/gu, '').replace(/[đĐ]/g, 'd').toLowerCase()
-const words = process.argv.slice(2).map(fold)
+/** Without the plural's s: "trucks" finds a truck, too. */
+const words = process.argv.slice(2).map((word) => fold(word).replace(/(?<=\w{3})s$/, ''))
 if (!words.length) {
   console.error('npm run where -- WORDS')
   process.exit(2)

@@ -32,6 +32,7 @@ import {
   today,
   weekStart,
 } from '#utils/dates'
+import { dryRubber } from '#utils/dry-rubber'
 import { round } from '#utils/numbers'
 import { dice } from './dice'
 import { olderBatches } from './older-batches'
@@ -228,7 +229,7 @@ export function sample({ documents }: Backend): SampleRecords {
         muong: trough + row,
         ph: between(5.2, 5.5, 2),
         klTuoi: row < count - 1 ? each : round(diluted - foam - each * (count - 1), 1),
-        klKho: round((each * drcAfter) / 100, 1),
+        klKho: dryRubber(each, drcAfter, 1),
       }))
       trough += count
       const begin = absoluteMinutes(day, '13:00')! + at * 45

@@ -9,9 +9,9 @@ import { MATERIAL_RECEIPTS, type MaterialReceipt } from '#records/material-recei
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { QUALITY_TESTS, type QualityTest } from '#records/quality-tests'
 import { SUPPLIER_GARDENS, type SupplierGarden } from '#records/supplier-gardens'
-import { dryKg } from '#sanxuat/deliveries/core/delivery-notes'
 import { plotsOfMap } from '#sanxuat/gardens/core/garden-plots'
 import { addDays, dayOf, instantOf, today } from '#utils/dates'
+import { dryRubber } from '#utils/dry-rubber'
 import { round } from '#utils/numbers'
 import { settings } from '#utils/settings'
 import { dice } from './dice'
@@ -70,7 +70,7 @@ export function sample({ documents }: Backend): SampleRecords {
         materialType: 'latex',
         grossWeight,
         drcPercent,
-        dryWeight: dryKg(grossWeight, drcPercent, 2),
+        dryWeight: dryRubber(grossWeight, drcPercent),
         status: ago ? 'received' : waits ? 'pending' : 'in_transit',
         vehicleNo: soXe,
         deliveryPerson: pick(owners),
@@ -116,7 +116,7 @@ export function sample({ documents }: Backend): SampleRecords {
       tareWeight: 2650,
       netWeight,
       drcPercent,
-      dryWeight: dryKg(netWeight, drcPercent, 2),
+      dryWeight: dryRubber(netWeight, drcPercent),
       createdAt: instantOf(`${day} 02:10`),
       createdBy: 'sanxuat',
     } satisfies MaterialReceipt

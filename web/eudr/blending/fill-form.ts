@@ -21,6 +21,7 @@ import { drcOf, holderOf, union, usedTrucks } from '#eudr/blending/core/tanks'
 import { keyOfTruck } from '#eudr/blending/core/allocations'
 import { EudrSanLuongXe, lotsOfTruck, type Truck } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
+import { dryRubber } from '#utils/dry-rubber'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readNumber, round, sum } from '#utils/numbers'
@@ -165,7 +166,7 @@ export function tollSums() {
     chosen,
     fresh,
     drc,
-    dry: round((fresh * drc) / 100, 2),
+    dry: dryRubber(fresh, drc),
     receipts: sum(chosen.map(({ receiptRefs }) => receiptRefs.length)),
     plotCodes: union(chosen.map(({ plotCodes }) => plotCodes)),
   }

@@ -6,6 +6,7 @@ import { EudrFactories } from '#eudr/factories'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
 import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
+import { dryRubber } from '#utils/dry-rubber'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -51,7 +52,7 @@ export const manualTrucks = {
         `Đã có xe ${plate} · ${name} · ${showNumber(kg)} kg ngày này (DRC ${showNumber(twin.drc)}). Nếu nhập sai, XOÁ phiếu cũ trước rồi nhập lại; nếu là chuyến khác, ghi số xe kèm chuyến (vd ${plate}-2).`,
         'error',
       )
-    const dry = round((kg * drc) / 100, 2)
+    const dry = dryRubber(kg, drc)
     const factory = form?.factory || modules.getEudrFactory?.() || ''
     const record: HarvestRecord = {
       source: 'WEX_PURCHASE',

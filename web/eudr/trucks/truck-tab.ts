@@ -1,4 +1,4 @@
-// The trucks of a day as the factory recorded them, each with a check of the garden lots that its latex came from.
+// The list of trucks of a day as the factory recorded them, with its columns; each with a check of the garden lots that its latex came from.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'

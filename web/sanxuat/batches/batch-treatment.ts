@@ -6,6 +6,7 @@ import { follow, form, number, positive, put, text } from '#sanxuat/processing/f
 import { batchParams, product, recalcQuyKhoSauPL } from '#sanxuat/processing/stage-parameters'
 import { batches } from '#sanxuat/processing/processing-state'
 import { timeOf } from '#utils/dates'
+import { dryRubber } from '#utils/dry-rubber'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { getTscDrcFactor } from './material-sources'
@@ -50,8 +51,7 @@ export function calcDilution(changed: 'truoc' | 'sau' | 'nuoc') {
   const drc = positive('paramDRCTruoc')
   form.hints.klHoHint =
     weight && drc
-      ? html`Quy khô hồ dự kiến = ${showNumber(weight)} × ${drc}% =
-          <b>${showNumber(round((weight * drc) / 100, 1))} kg</b>`
+      ? html`Quy khô hồ dự kiến = ${showNumber(weight)} × ${drc}% = <b>${showNumber(dryRubber(weight, drc, 1))} kg</b>`
       : 'KL đo thực tế tại hồ (khác KL xe nạp vào)'
   calcDoses()
 }

@@ -25,6 +25,7 @@ import { liveHints, numberInput, ownMarks, setTimeDropdown, stageParts } from '#
 import { follow, form, number, positive, put, putList, settle, text, type } from '#sanxuat/processing/form-state'
 import { batchParams, listLoaders, product } from '#sanxuat/processing/stage-parameters'
 import { batches } from '#sanxuat/processing/processing-state'
+import { dryRubber } from '#utils/dry-rubber'
 import { round, showNumber } from '#utils/numbers'
 
 /** As typed; `auto`: made from the number of troughs, and it follows that. */
@@ -117,7 +118,7 @@ function dilutedDrc() {
 export function calcKLQuyKho(row: number) {
   const fresh = positive(`klTuoi_${row}`)
   const drc = dilutedDrc()
-  put(`klKho_${row}`, fresh && drc ? round((fresh * drc) / 100, 1) : '')
+  put(`klKho_${row}`, fresh && drc ? dryRubber(fresh, drc, 1) : '')
 }
 
 // ---- rows

@@ -6,8 +6,8 @@ import { deleteOwn, ownList, saveOwn, sayStored, stamps } from '#sanxuat/own-rec
 import { SxPerm } from '#sanxuat/perm'
 import { correctReceipt } from '#sanxuat/reception/receipt-correction'
 import { db, doc } from '#utils/db'
-import { dryKg } from './core/delivery-notes'
 import { showDay } from '#utils/dates'
+import { dryRubber } from '#utils/dry-rubber'
 import { ExportService } from '#utils/export-service'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -38,7 +38,7 @@ declare module '#utils/news' {
 export async function saveDelivery(values: Partial<DeliveryNote>, id?: string) {
   if (id) {
     const dryOf = ({ grossWeight, drcPercent }: Pick<DeliveryNote, 'grossWeight' | 'drcPercent'>) =>
-      dryKg(grossWeight, drcPercent, 2)
+      dryRubber(grossWeight, drcPercent)
     const saved = await correctReceipt(doc(db, DELIVERY_NOTES, id), values, stamps(), dryOf)
     sayStored(saved, 'Cập nhật thành công!')
   } else await saveOwn(DELIVERY_NOTES, values, id, 'Tạo phiếu thành công!')

@@ -21,7 +21,6 @@ import {
   coagulumKinds,
   concentrateGrade,
   concentrateMarks,
-  dryKg,
   type LatexReadings,
 } from '#sanxuat/deliveries/core/delivery-notes'
 import { hectaresOf, type MapPlot } from '#sanxuat/gardens/core/garden-plots'
@@ -31,6 +30,7 @@ import { gardens } from '#sanxuat/gardens/supplier-gardens'
 import { mapPlots } from '#sanxuat/gardens/company-plots'
 import { collection, db, getDocs, limit, query, where } from '#utils/db'
 import { dayOf, instantOf, timeNow, timeOf, today } from '#utils/dates'
+import { dryRubber } from '#utils/dry-rubber'
 import { changes } from '#utils/merged-members'
 import { showNumber } from '#utils/numbers'
 import { compareText, matches } from '#utils/text'
@@ -333,7 +333,7 @@ function body() {
     <hr />
     ${isLatex() ? latexFields() : coagulumFields()}
     <div class="alert alert-success mt-3 mb-0" id="deliveryDryResult" ?hidden=${!(drc > 0)}>
-      Quy khô: <strong id="deliveryDryWeight">${showNumber(dryKg(gross, drc))} kg</strong>
+      Quy khô: <strong id="deliveryDryWeight">${showNumber(dryRubber(gross, drc, 1))} kg</strong>
     </div>
     ${plotPicker()}
     <div class="row g-3 mt-1">
@@ -412,7 +412,7 @@ function noteNow(): DeliveryNote {
     materialType: latex ? 'latex' : 'coagulum',
     grossWeight: gross,
     drcPercent: drc,
-    dryWeight: dryKg(gross, drc, 2),
+    dryWeight: dryRubber(gross, drc),
     status: values.status as DeliveryNote['status'],
     vehicleNo: trimmed('vehicleNo'),
     deliveryPerson: trimmed('deliveryPerson'),

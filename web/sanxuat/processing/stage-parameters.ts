@@ -11,6 +11,7 @@ import { stageFields } from '#sanxuat/core/stages'
 import { mergesPacking, SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs, TCCSValidator } from '#sanxuat/standards'
 import { batches, mes } from './processing-state'
+import { dryRubber } from '#utils/dry-rubber'
 import { publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { form, number, positive, put, text } from './form-state'
@@ -99,14 +100,14 @@ export function recalcQuyKhoSauPL() {
     form.hints.quyKhoSauPLHint = '= KL sau pha loãng × DRC sau pha loãng'
     return
   }
-  const dry = round((diluted * after) / 100, 1)
+  const dry = dryRubber(diluted, after, 1)
   put('paramQuyKhoSauPL', dry)
   const formula = `= ${showNumber(diluted)} × ${after}%`
   if (!tank || !before) {
     form.hints.quyKhoSauPLHint = formula
     return
   }
-  const dryBefore = round((tank * before) / 100, 1)
+  const dryBefore = dryRubber(tank, before, 1)
   const off = round(dry - dryBefore, 1)
   const percent = dryBefore ? Math.abs((off / dryBefore) * 100) : 0
   form.hints.quyKhoSauPLHint = html`${formula} · trước pha loãng ${showNumber(dryBefore)} kg ·

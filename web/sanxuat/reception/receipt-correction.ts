@@ -1,6 +1,6 @@
 // Corrects a stored receipt: only what this person changed is written, and the dry weight follows from all that is stored then.
 import { db, type DocumentReference, runTransaction, updateDoc } from '#utils/db'
-import { round } from '#utils/numbers'
+import { dryRubber } from '#utils/dry-rubber'
 import { isOffline, whenSaved } from '#utils/when-saved'
 
 interface Weighed {
@@ -12,7 +12,7 @@ interface Weighed {
 const weighed = ['grossWeight', 'netWeight', 'drcPercent', 'dryWeight']
 
 export const dryWeightOf = ({ netWeight, drcPercent }: Pick<Weighed, 'netWeight' | 'drcPercent'>) =>
-  round(((netWeight || 0) * (drcPercent || 0)) / 100, 2)
+  dryRubber(netWeight || 0, drcPercent || 0)
 
 /** `stamps` are written in any case. False while the device holds the correction for a better network. */
 export async function correctReceipt(

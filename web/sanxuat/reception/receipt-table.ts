@@ -1,4 +1,4 @@
-// The trucks of the day as a table, their totals, and whether the field latex is rich enough.
+// The list of trucks of the day with its columns, their totals, and whether the field latex is rich enough.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'

@@ -9,10 +9,11 @@ import { numberField, readTyped, typedNumber } from '#components/number-field'
 import { empty, redraw } from '#components/screens'
 import { SxPerm } from '#sanxuat/perm'
 import { showDay } from '#utils/dates'
+import { dryRubber } from '#utils/dry-rubber'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber, sum } from '#utils/numbers'
-import { dryOf, kinds } from './core/scrap-storage'
+import { kinds } from './core/scrap-storage'
 import { latexCells, latexHeads, may } from './scrap-cells'
 import {
   correctEntry,
@@ -86,7 +87,7 @@ function editRow(entry: Entry) {
     redraw()
   }
   const touched = values.weight !== before.weight || values.drc !== before.drc
-  const dry = touched ? dryOf(number(values.weight), drc(values.drc)) : entry.dryWeight
+  const dry = touched ? dryRubber(number(values.weight), drc(values.drc)) : entry.dryWeight
   const figure = (id: string, name: string, label: string, amount = false) =>
     numberField({ id, name, label, amount, value: readTyped(values[name] ?? '', { amount }) })
   const select = (id: string, name: string, label: string, options: { value: string; label: string }[]) =>

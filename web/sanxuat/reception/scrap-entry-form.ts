@@ -8,11 +8,12 @@ import { misread, numberField, readTyped, typedNumber } from '#components/number
 import { failure, redraw } from '#components/screens'
 import { SxPerm } from '#sanxuat/perm'
 import { showDay, today } from '#utils/dates'
+import { dryRubber } from '#utils/dry-rubber'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { notify } from '#utils/notify'
 import { scrapCompartments } from './constants'
-import { columns, dryOf, holderOf, kindOf, kinds, type ScrapTruck, truckTotals } from './core/scrap-storage'
+import { columns, holderOf, kindOf, kinds, type ScrapTruck, truckTotals } from './core/scrap-storage'
 import { followDay } from './reception-day'
 import { addEntry, isFull, loadMiscStorage, miscStorageLogs, readScrapTrucks, storage } from './scrap-storage'
 
@@ -90,7 +91,7 @@ function type({ target }: Event) {
   }
   // Whoever corrects weight or DRC by hand gets the dry weight that goes with them.
   if (name === 'weight' || name === 'drc') {
-    const dry = dryOf(readTyped(values.weight ?? '', KG) ?? 0, readTyped(values.drc ?? '') ?? 0)
+    const dry = dryRubber(readTyped(values.weight ?? '', KG) ?? 0, readTyped(values.drc ?? '') ?? 0)
     values.dry = typedNumber(dry || null, KG)
   }
   redraw()
@@ -241,7 +242,7 @@ async function save() {
     miscType,
     weight,
     drcPercent,
-    dryWeight: number('dry', KG) || dryOf(weight, drcPercent),
+    dryWeight: number('dry', KG) || dryRubber(weight, drcPercent),
     targetProduct: target,
   })
   notify('Đã lưu!', 'success')

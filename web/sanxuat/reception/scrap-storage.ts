@@ -21,10 +21,11 @@ import {
   where,
 } from '#utils/db'
 import { today } from '#utils/dates'
+import { dryRubber } from '#utils/dry-rubber'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
-import { dryOf, holderOf, kindOf, scrapTrucks } from './core/scrap-storage'
+import { holderOf, kindOf, scrapTrucks } from './core/scrap-storage'
 import { followDay } from './reception-day'
 
 export type Entry = ScrapEntry & { id: string }
@@ -163,7 +164,7 @@ export const correctEntry = (id: string, changes: Correction) =>
     if (!stored) throw new Refusal('Bản ghi này vừa được người khác xóa.')
     const compartment = await transaction.get(compartmentAt(stored.compartment))
     const next = { ...stored, ...changes }
-    if ('weight' in changes || 'drcPercent' in changes) next.dryWeight = dryOf(next.weight, next.drcPercent)
+    if ('weight' in changes || 'drcPercent' in changes) next.dryWeight = dryRubber(next.weight, next.drcPercent)
     transaction.update(ref, { ...changes, dryWeight: next.dryWeight, ...stamps() })
     const [weight, dry] = [next.weight - (stored.weight || 0), next.dryWeight - (stored.dryWeight || 0)]
     if (compartment.exists() && (weight || dry))

@@ -3,6 +3,7 @@
 import type { BinCategory, Fill, VehicleRef } from '#records/blending'
 import { CATEGORY, SUBTYPE as kinds, type TollKind } from '#records/toll'
 import { DRC_MAX, DRC_MIN, DRC_USUAL, KG_MAX } from '#eudr/constants'
+import { dryRubber } from '#utils/dry-rubber'
 import { readAmount, readNumber, round, showNumber, sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { drcOf } from './tanks'
@@ -56,7 +57,7 @@ export interface ReadTruck {
 export function readTyped({ vehicleNo, freshKg, drc: percent }: TypedTruck): ReadTruck {
   const fresh = round(readAmount(freshKg) ?? 0, 2)
   const drc = round(readNumber(percent) ?? 0, 2)
-  return { plate: vehicleNo.trim(), fresh, drc, dry: round((fresh * drc) / 100, 2) }
+  return { plate: vehicleNo.trim(), fresh, drc, dry: dryRubber(fresh, drc) }
 }
 export const isWhole = ({ plate, fresh, drc }: ReadTruck) => !!plate && fresh > 0 && drc > 0
 export const isBlank = ({ vehicleNo, freshKg, drc }: TypedTruck) => !`${vehicleNo}${freshKg}${drc}`.trim()

@@ -9,6 +9,7 @@ import {
   type TollShipment,
   type TollTransshipment,
 } from '#records/toll'
+import { dryRubber } from '#utils/dry-rubber'
 import { round, sum } from '#utils/numbers'
 
 /** Kilograms below this are none. */
@@ -78,7 +79,7 @@ export const plotsOf = (ids: readonly string[], records: readonly { id: string; 
 
 /** Dry weight; null while weight or DRC is missing. */
 export const dryKgOf = (kg: number | null | undefined, drc: number | null | undefined) =>
-  kg == null || drc == null ? null : round((kg * drc) / 100, 2)
+  kg == null || drc == null ? null : dryRubber(kg, drc)
 
 const number = (value: unknown) => (value == null || value === '' ? null : Number(value))
 

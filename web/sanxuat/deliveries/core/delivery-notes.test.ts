@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { concentrateGrade, dayFigures, dryKg } from './delivery-notes'
+import { concentrateGrade, dayFigures } from './delivery-notes'
 
 test.each([
   [{ drc: 24, nh3: 0.25, vfa: 0.03, ph: 9.2 }, 'grade1'],
@@ -17,7 +17,7 @@ test("the day's figures count Vietnam's day and what was read", () => {
   }
   const coagulum = { ...latex, materialType: 'coagulum' as const, grossWeight: 100, drcPercent: 50 }
   const notes = [
-    { ...latex, dryWeight: dryKg(1250, 32.4), grade: 'grade1', phValue: 9.2 },
+    { ...latex, dryWeight: 405, grade: 'grade1', phValue: 9.2 },
     { ...latex, dryWeight: '95' as never, phValue: 0, nh3Percent: null },
     coagulum,
     { ...coagulum, coagType: 'earth' as const },

@@ -1,10 +1,7 @@
 // Notes of latex handed over in the field: the day's figures, and how good a load is by the company's standard.
 import type { CoagulumKind, DeliveryNote } from '#records/delivery-notes'
 import { dayOf } from '#utils/dates'
-import { mean, readNumber, round, sum } from '#utils/numbers'
-
-export const dryKg = (grossWeight: number, drcPercent: number, decimals = 1) =>
-  round((grossWeight * drcPercent) / 100, decimals)
+import { mean, readNumber, sum } from '#utils/numbers'
 
 export function dayFigures(notes: readonly Partial<DeliveryNote>[], day: string) {
   const ofDay = notes.filter(({ createdAt }) => dayOf(createdAt) === day)

@@ -5,6 +5,7 @@ import type { FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
 import type { BaleType } from '#records/packaging'
 import type { ProductionBatch } from '#records/production-batches'
+import { dryRubber } from '#utils/dry-rubber'
 import { round } from '#utils/numbers'
 import { PACKAGE_LETTERS, wholeNumber } from '#sanxuat/bales/core/bales'
 import { capacityOf, lotBales, lotCode, lotNumber, mayGrow, storeOf } from './finished-lots'
@@ -204,7 +205,7 @@ export function dryWeights(
       // The campaign sheet fills whole trolleys.
       const boxes = !fromBox && !toBox ? BOXES : fromBox && toBox && toBox >= fromBox ? toBox - fromBox + 1 : 0
       const wet = boxes * perBox
-      return { trolleyNo: String(trolleyNo), dryKg: round(drc > 0 ? (wet * drc) / 100 : wet, 2), muongNos: [] }
+      return { trolleyNo: String(trolleyNo), dryKg: drc > 0 ? dryRubber(wet, drc) : round(wet, 2), muongNos: [] }
     })
   }
   const weights = new Map<number, number>()

@@ -81,9 +81,6 @@ export const holderOf = (
     ({ sourceReceipts = [], miscType }) => sourceReceipts.includes(ticket) && kindOf(miscType).column === column,
   )?.compartment ?? ''
 
-/** Two decimals, as all dry weights of the reception. */
-export const dryOf = (weight: number, drcPercent: number) => round((weight * drcPercent) / 100, 2)
-
 /** What the ticked trucks fill into the form; null leaves a field empty. */
 export function truckTotals(trucks: readonly ScrapTruck[], column: Column) {
   const fresh = sum(trucks.map((truck) => truck.fresh[column]))
