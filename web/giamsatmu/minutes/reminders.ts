@@ -59,7 +59,7 @@ const MOST = 4
 const lines = (some: typeof list) => html`<div class="row row-cols-1 row-cols-lg-2 gx-5 gy-1">${some.map(line)}</div>`
 const title = () => html`<strong>🔔 ${list.length} biên bản giám sát đang chờ anh/chị ký</strong>`
 const reminders = () =>
-  html`<div class="alert alert-warning m-3 mb-2 py-2 no-print">
+  html`<div class="alert alert-warning m-3 mb-2 py-1 py-md-2 no-print">
     ${
       narrow.matches
         ? html`<details>

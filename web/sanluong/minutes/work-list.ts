@@ -102,7 +102,7 @@ export async function xuatExcel(): Promise<void> {
 }
 
 export const chips = () =>
-  html`<div id="nvgsChips" class="d-flex flex-wrap gap-2 mb-3" role="group" aria-label="Loại công việc">
+  html`<div id="nvgsChips" class="k-strip mb-3" role="group" aria-label="Loại công việc">
     ${KINDS.map(({ k, i, n }) => {
       const count = countOf(k)
       return html`<button

@@ -7,23 +7,27 @@ import { SUBTYPE } from '#eudr/blending/core/fills'
 import { isCompartment, statusLabel } from '#eudr/blending/core/tanks'
 import type { Fill, Tank } from '#records/blending'
 import { showDay, showDayTime } from '#utils/dates'
-import { showNumber } from '#utils/numbers'
+import { inColumn } from '#utils/numbers'
 
-const intake = ({ date, subtype, freshKg, dryKg, vehicleRefs = [], shipmentRefs = [] }: Fill) =>
-  html`<li class="list-group-item d-flex justify-content-between gap-3">
+type Column = (kg: unknown) => string
+const intake = (fill: Fill, fresh: Column, dry: Column) => {
+  const { date, subtype, freshKg, dryKg, vehicleRefs = [], shipmentRefs = [] } = fill
+  return html`<li class="list-group-item d-flex justify-content-between gap-3">
     <span
       ><strong>${showDay(date)}</strong><br />${SUBTYPE[subtype] ?? subtype} ·
       ${vehicleRefs.length || shipmentRefs.length} xe</span
     >
     <span class="text-end"
-      ><strong>${showNumber(freshKg)} kg</strong><br /><span class="text-secondary"
-        >${dryKg ? `${showNumber(dryKg)} kg khô` : 'chưa có quy khô'}</span
+      ><strong>${fresh(freshKg)} kg</strong><br /><span class="text-secondary"
+        >${dryKg ? `${dry(dryKg)} kg khô` : 'chưa có quy khô'}</span
       ></span
     >
   </li>`
+}
 
 export function compartment(bin: Tank) {
   const { totalWeight, inputDryKg, drc, fills = [], plotCodes = [], note, noteUpdatedAt, noteByName } = bin
+  const [fresh, dry] = [inColumn(fills.map(({ freshKg }) => freshKg)), inColumn(fills.map(({ dryKg }) => dryKg))]
   return html`<h2 class="h4 m-0">${binLabel(bin)} <small class="text-secondary">· ${bin.binYear ?? ''}</small></h2>
     <div class="k-bar align-items-center">
       <span class="k-st info">${statusLabel(bin, false) || 'Đang nhập mủ'}</span>
@@ -48,7 +52,7 @@ export function compartment(bin: Tank) {
       ${
         fills.length
           ? html`<ul class="list-group list-group-flush">
-              ${[...fills].sort((a, b) => (a.date < b.date ? 1 : -1)).map(intake)}
+              ${[...fills].sort((a, b) => (a.date < b.date ? 1 : -1)).map((fill) => intake(fill, fresh, dry))}
             </ul>`
           : empty('Chưa có đợt nhập.')
       }

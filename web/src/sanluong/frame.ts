@@ -171,7 +171,9 @@ function topBar() {
     <button type="button" class="btn btn-sm" aria-label="Đổi chế độ" @click=${backToMode}>
       ⊞ <span class="d-none d-lg-inline">Đổi chế độ</span>
     </button>
-    <h1 class="k-title"><span id="slTitle">${title}</span><small id="slSub">${sub}</small></h1>
+    <h1 class="k-title">
+      <span id="slTitle">${title}</span><small class="d-none d-md-block" id="slSub">${sub}</small>
+    </h1>
     ${accountChip()}
   </header>`
 }

@@ -1,6 +1,7 @@
 // The figure cards above the books: first as the server has kept them, then exact, from what the page has loaded.
 import { html } from 'lit-html'
 import { busyButton, reasonOf } from '#components/dialog'
+import { narrow } from '#components/narrow'
 import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
@@ -82,10 +83,14 @@ export const figuresView = () => {
 }
 
 export const refreshButton = () =>
-  busyButton('🔄 Làm mới thống kê', refreshQualityStatsNow, {
-    look: 'btn btn-outline-secondary',
-    busy: '⏳ Đang tính…',
-  })
+  busyButton(
+    narrow.matches ? html`<span aria-label="Làm mới thống kê">🔄</span>` : '🔄 Làm mới thống kê',
+    refreshQualityStatsNow,
+    {
+      look: 'btn btn-outline-secondary',
+      busy: '⏳ Đang tính…',
+    },
+  )
 
 const names = { paintKpiFromPrecompute, updateSampleStats, refreshQualityStatsNow }
 publish(names)

@@ -46,7 +46,7 @@ export function view() {
   followDay()
   return html`<div class="d-flex flex-column gap-2">
     ${figuresView()}
-    <div class="d-lg-flex align-items-end bg-white">
+    <div class="d-flex align-items-stretch">
       <div class="flex-fill" style="min-width:0">
         ${tabBar(
           books,
@@ -61,7 +61,7 @@ export function view() {
       ${
         modules.__RO_ACTIVE__
           ? nothing
-          : html`<span class="d-flex align-items-center border-bottom px-2 py-1">${refreshButton()}</span>`
+          : html`<span class="d-flex align-items-center border-bottom ps-2">${refreshButton()}</span>`
       }
     </div>
     ${books.find(({ key }) => key === front)!.view()}
