@@ -49,7 +49,7 @@ const ofDay = (uid: string): [string, '==', unknown][] => [
   ['uid', '==', uid],
   ['ngay', '==', today()],
 ]
-export const questionsLeft = ({ backend, uid }: Pick<Asking, 'backend' | 'uid'>) =>
+const questionsLeft = ({ backend, uid }: Pick<Asking, 'backend' | 'uid'>) =>
   Math.max(0, DAILY - backend.documents.count(ASSISTANT_LOG, { where: ofDay(uid) }))
 
 export function spentIn({ backend }: Pick<Asking, 'backend'>, month = thisMonth()) {
@@ -133,7 +133,7 @@ async function planFor(who: Asking, { question, files }: Asked, signal?: AbortSi
 }
 
 /** What a page or a model has sent is taken only where it fits. */
-export function cleanParams(who: Asking, sent: Record<string, unknown> = {}): Params {
+function cleanParams(who: Asking, sent: Record<string, unknown> = {}): Params {
   const { tu, den, doi, nhaMay } = sent
   const [first, last] = [isDay(tu) ? tu : undefined, isDay(den) ? den : undefined]
   const turned = first && last && first > last

@@ -6,7 +6,7 @@ import type { Dictionary } from '#utils/assistant/protocol'
 import { byText, fold } from '#utils/text'
 import type { Asking } from './access'
 
-export const readTerms = ({ backend, admin }: Asking): Dictionary => ({
+const readTerms = ({ backend, admin }: Asking): Dictionary => ({
   muc: backend.documents
     .list<StoredTerm>(ASSISTANT_TERMS)
     .map(({ id, data: { tu, giaiThich } }) => ({ id, tu, giaiThich }))

@@ -57,7 +57,7 @@ async function asFile(who: Asking, made: DossierSheet): Promise<FileResult> {
 }
 
 /** Cells hold what people have typed: every one is escaped, and nothing in the page may run. */
-export function printPage({ tieuDe, cot, dong }: DossierSheet, under: string): string {
+function printPage({ tieuDe, cot, dong }: DossierSheet, under: string): string {
   const cell = ({ gia, dang }: DossierSheet['dong'][number][number]) =>
     typeof gia === 'number'
       ? `<td class="so">${showNumber(gia, dang === '0' ? 0 : undefined)}</td>`

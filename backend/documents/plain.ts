@@ -61,7 +61,7 @@ export function toFields(data: Data): Fields {
   return fields
 }
 
-export function fromValue(value: Value): unknown {
+function fromValue(value: Value): unknown {
   if ('stringValue' in value) return value.stringValue
   if ('integerValue' in value) return Number(value.integerValue)
   if ('doubleValue' in value) return Number(value.doubleValue)

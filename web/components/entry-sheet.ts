@@ -32,7 +32,7 @@ function rowBeside(row: Element, step: 1 | -1) {
 }
 
 /** The next field that can be filled: up and down in the same column, left and right also into the neighbouring row. */
-export function fieldBeside(field: Element, way: Way): Field | undefined {
+function fieldBeside(field: Element, way: Way): Field | undefined {
   const cell = field.closest('td, th') as HTMLTableCellElement | null
   let row = field.closest('tr')
   if (!cell || !row) return undefined

@@ -42,7 +42,7 @@ export function lbOpen(url?: string | null, words?: unknown) {
   holder.querySelector('button')!.focus()
 }
 
-export function lbToggleZoom(event: MouseEvent) {
+function lbToggleZoom(event: MouseEvent) {
   event.stopPropagation() // a press on the dark ground closes
   const image = document.getElementById('imgLightboxImg') as HTMLImageElement
   if (image.style.transform !== 'scale(1)') return zoom(image, 1, image.style.transformOrigin)

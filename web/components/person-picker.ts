@@ -1,12 +1,10 @@
 // One person, or several, found by name and department: `personPicker({ id: 'leader', people, chosen, choose })`.
-// Where a short field is enough: `searchSelect({ items: personItems(people), … })`.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { byText, matches } from '#utils/text'
 import { choices } from './choices'
 import { redraw, typed } from './screens'
-import type { Item } from './select'
 
 export interface Person {
   uid: string
@@ -97,7 +95,3 @@ export function personPicker(picker: PersonPicker) {
     </div>
   </fieldset>`
 }
-
-/** People for a searchable select, with position and department under the name. */
-export const personItems = (people: readonly Person[]): Item[] =>
-  people.map((person) => ({ value: person.uid, text: person.ten, subtitle: about(person) }))

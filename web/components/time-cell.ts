@@ -10,7 +10,7 @@ const digits = (text: string) => text.replace(/\D/g, '')
  * The mask makes a time of everything: "2400" becomes 20:00, "1175" 11:07. A field whose digits it dropped or moved is
  * marked when it is left, until it is left once more.
  */
-export function noteSlip(input: HTMLInputElement, typed: string, shaped: string) {
+function noteSlip(input: HTMLInputElement, typed: string, shaped: string) {
   const before = shapedTexts.get(input)
   const goesOn = !!before && typed.startsWith(before)
   shapedTexts.set(input, shaped)
@@ -44,7 +44,7 @@ export function shapeTime(input: HTMLInputElement, mask = maskTime) {
 }
 
 /** When the field is left: the whole time, or what was typed, marked, when it is none. */
-export function settleTime(input: HTMLInputElement) {
+function settleTime(input: HTMLInputElement) {
   const time = completeTime(input.value)
   const wrong = !time && !!input.value.trim()
   input.classList.toggle('is-invalid', wrong)

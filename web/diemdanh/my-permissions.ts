@@ -7,8 +7,7 @@ import { PERMISSIONS } from './constants'
 import { APP } from './page'
 
 /** Icon, label and colour of a permission; one without an entry is shown by its own text. */
-export const getDiemdanhPermLabel = (permission: string) =>
-  PERMISSIONS[permission] ?? ['🔹', permission, 'var(--k-ink)']
+const getDiemdanhPermLabel = (permission: string) => PERMISSIONS[permission] ?? ['🔹', permission, 'var(--k-ink)']
 
 function content() {
   const admin = Permissions.isGlobalAdmin()
@@ -65,6 +64,6 @@ export function showMyPermissions() {
     body: () => html`<div id="myPermsContent">${content()}</div>`,
   })
 }
-export const closeMyPermsModal = () => dialog?.close()
+const closeMyPermsModal = () => dialog?.close()
 
 publish({ showMyPermissions, closeMyPermsModal, getDiemdanhPermLabel })

@@ -142,7 +142,7 @@ function plain(value: unknown): unknown {
 const MOST = 120
 const cut = (text: string) => (text.length > MOST ? `${text.slice(0, MOST)}…` : text)
 
-export function summarised(stored: unknown): string {
+function summarised(stored: unknown): string {
   const value = plain(stored)
   if (isNothing(value)) return '(trống)'
   if (typeof value === 'string') return cut(value)

@@ -27,7 +27,7 @@ const waiting: Record<string, [icon: string, title: string]> = {
 export const BEFORE = 30
 export const AFTER = 90
 
-export function _gatherNotifications(): Notification[] {
+function _gatherNotifications(): Notification[] {
   const open = (id: string) => () => openDocDetail(id)
   const name = ({ docCode = '', title = '' }) => `${docCode} — ${title}`
   const steps = waitingFor(allDocs, me()).map((doc): Notification => {

@@ -8,7 +8,7 @@ const FIRST = 50
 export type Light<Data> = Data & { id: string; hasFullText: boolean }
 
 /** Newest first; records without `createdAt` never come. `early` gets the newest 50 where there are more. */
-export async function readLightList<Data extends object>(
+async function readLightList<Data extends object>(
   name: string,
   fields: readonly (keyof Data & string)[],
   early?: (rows: Light<Data>[]) => void,

@@ -21,7 +21,7 @@ let loading: Promise<Colleague[]> | undefined
 const works = ({ disabled, status }: Personnel) => !(disabled ?? ['inactive', 'resigned'].includes(status ?? ''))
 
 /** All who work here by name; read once, and again after a failure. */
-export function napNhanSu() {
+function napNhanSu() {
   loading ??= load().catch((error) => {
     loading = undefined
     throw error

@@ -23,7 +23,7 @@ const MOST = 40
 /** The one list that is open. */
 const open = { id: '', query: '', at: 0 }
 
-export function timNguoi(all: readonly Colleague[], query: string) {
+function timNguoi(all: readonly Colleague[], query: string) {
   const words = fold(query)
   const found = words ? all.filter(({ hoTen, maNV, phong }) => fold(`${hoTen} ${maNV} ${phong}`).includes(words)) : all
   return found.slice(0, MOST)

@@ -117,7 +117,7 @@ export interface Finding {
   /** The corrective action that was raised for it. */
   carId?: string
 }
-export const auditFiles = [
+const auditFiles = [
   'tepKeHoach',
   'tepLich',
   'tepGhiChep',

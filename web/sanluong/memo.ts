@@ -16,7 +16,7 @@ export function _slMemo<Answer>(key: string, lifetime: number, ask: () => Promis
   })
   return answer
 }
-export const _slMemoClear = () => kept.clear()
+const _slMemoClear = () => kept.clear()
 onChanged('yield', _slMemoClear)
 
 /** How long computed figures may be shown again, in ms. */

@@ -20,9 +20,9 @@ interface Named {
 /** Everybody with an account, once loaded. */
 export const _permUsers: PermUser[] = []
 /** Position and department names by id, and the level of a position where it has one. */
-export const _posMap: Record<string, string> = {}
-export const _posLevelMap: Record<string, number> = {}
-export const _deptMap: Record<string, string> = {}
+const _posMap: Record<string, string> = {}
+const _posLevelMap: Record<string, number> = {}
+const _deptMap: Record<string, string> = {}
 
 let meta: Promise<unknown> | undefined
 

@@ -47,7 +47,7 @@ const one = (value: number) => showNumber(value, Number.isInteger(value) ? 0 : 1
 const two = (value: number) => showNumber(Math.round(value * 100) / 100)
 const lines = (...all: (string | false)[]) => all.filter((line) => line !== false).join('\n')
 
-export const trackingSummary = ({ nam, ngayCuoi, stat, curve, mua, lechMa, boQua }: ParsedTracking, file: string) =>
+const trackingSummary = ({ nam, ngayCuoi, stat, curve, mua, lechMa, boQua }: ParsedTracking, file: string) =>
   lines(
     `📈 THEO DÕI SẢN LƯỢNG — ${file}`,
     '',
@@ -73,7 +73,7 @@ export function onTdImportFile(input: HTMLInputElement) {
 
 type Years = { nam?: number | string; soLo: number; dt: number; soDA: number }[]
 
-export function planningSummary({ stat, issues }: Pick<ParsedPlanning, 'stat' | 'issues'>, years: Years, file: string) {
+function planningSummary({ stat, issues }: Pick<ParsedPlanning, 'stat' | 'issues'>, years: Years, file: string) {
   const { soDuAn, soLink, soLo, soLoKhop, dtTong, dtConLai } = stat
   const { khongCoLo: missing, gop: cut } = issues
   return lines(

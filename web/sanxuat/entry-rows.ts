@@ -3,7 +3,7 @@ import { lockRow, rowKeys } from '#components/entry-sheet'
 import { publish } from '#utils/modules'
 
 /** Only the shift that owns a value may change it; a field that something else has locked stays locked. */
-export function lockForShift(field: HTMLInputElement | null | undefined, lock: boolean, shift?: string) {
+function lockForShift(field: HTMLInputElement | null | undefined, lock: boolean, shift?: string) {
   if (!field) return
   if (!lock && !field.dataset.shiftLock) return
   field.readOnly = lock

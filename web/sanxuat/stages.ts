@@ -48,7 +48,7 @@ export const SanxuatStages = {
     stageLabels[familyOf(product)][stage] ?? labels[stage] ?? stage,
 }
 
-export const SanxuatParams = { getLabel: parameterLabel }
+const SanxuatParams = { getLabel: parameterLabel }
 
 // ---- the product at work
 

@@ -18,7 +18,7 @@ let again = false
 export const lastTold = () => telling
 
 /** Tells all devices that documents are gone. What comes while one word is on its way makes one more, not many. */
-export function tellOfDeletion(why: string) {
+function tellOfDeletion(why: string) {
   if (busy) {
     again = true
     return

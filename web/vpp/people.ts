@@ -20,7 +20,7 @@ import {
 type Held = Pick<SupplyUser, 'allPositions' | 'approverDepartments' | 'positionLevel'>
 
 /** One entry for each pair of position and department. */
-export function addPosition(held: Held, position: HeldPosition) {
+function addPosition(held: Held, position: HeldPosition) {
   const { positionId, departmentId, departmentName, level } = position
   if (held.allPositions.some((one) => one.positionId === positionId && one.departmentId === departmentId)) return
   held.allPositions.push(position)
@@ -33,7 +33,7 @@ export function addPosition(held: Held, position: HeldPosition) {
 const posLevelMap = new Map<string, { level: number | null; name: string } | null>()
 
 /** Null when there is no such position, or it cannot be read; it is asked for once. */
-export async function lookupPosLevel(id?: string) {
+async function lookupPosLevel(id?: string) {
   if (!id) return null
   if (posLevelMap.has(id)) return posLevelMap.get(id)!
   const entry = await getDoc(doc(db, POSITIONS, id)).then(

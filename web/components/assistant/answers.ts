@@ -88,7 +88,7 @@ function table(lines: string[]) {
 }
 
 /** The text alone: tables, lists, headings, paragraphs. */
-export function mdChu(text: string): unknown {
+function mdChu(text: string): unknown {
   const lines = text.split('\n')
   const shown: unknown[] = []
   for (let at = 0; at < lines.length;) {

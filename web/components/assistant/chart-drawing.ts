@@ -42,7 +42,7 @@ function lying(x: number, y: number, length: number, thick: number, colour: stri
 }
 
 /** A ranking: one row for each label. */
-export function veNgang({ nhan, day }: ChartData, onScreen: boolean): Drawing {
+function veNgang({ nhan, day }: ChartData, onScreen: boolean): Drawing {
   const [left, right, top] = [124, 46, 6]
   const many = day.length
   const row = many === 1 ? 26 : 16 + 11 * many
@@ -69,7 +69,7 @@ export function veNgang({ nhan, day }: ChartData, onScreen: boolean): Drawing {
 }
 
 /** Bars that stand side by side, or lines. */
-export function veDoc({ loai, nhan, day }: ChartData, onScreen: boolean): Drawing {
+function veDoc({ loai, nhan, day }: ChartData, onScreen: boolean): Drawing {
   const [left, right, top, bottom, height] = [44, 8, 14, 26, 210]
   const isLine = loai === 'duong'
   const values = day.flatMap(({ so }) => so.filter((value) => value !== null))

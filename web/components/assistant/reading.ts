@@ -52,7 +52,7 @@ const PREFERRED = /ho[aà]i\s*my/i
 if ('speechSynthesis' in globalThis) speechSynthesis.getVoices()
 
 /** Only a female voice is used; without one the server speaks. */
-export function giongViet(): SpeechSynthesisVoice | undefined {
+function giongViet(): SpeechSynthesisVoice | undefined {
   if (!('speechSynthesis' in globalThis)) return undefined
   const voices = speechSynthesis.getVoices().filter(({ lang }) => /^vi([-_]|$)/i.test(lang))
   const preferred = voices.filter(({ name }) => PREFERRED.test(name.normalize('NFC')))

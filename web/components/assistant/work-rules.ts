@@ -41,7 +41,7 @@ const pointOf = (line: string) => field(line, 1)
 const read = (lines: readonly string[], form: RegExp) =>
   lines.flatMap((line) => [form.exec(line)?.slice(1) ?? []]).filter((parts) => parts.length)
 
-export function demTheo<Line>(lines: readonly Line[], keyOf: (line: Line) => string): Counted {
+function demTheo<Line>(lines: readonly Line[], keyOf: (line: Line) => string): Counted {
   const counts = new Map<string, number>()
   for (const line of lines) {
     const key = keyOf(line)

@@ -9,6 +9,7 @@ import { renderGeoJson } from '#danduong/map/lot-layer'
 import { page, type SignedInUser } from '#danduong/page'
 import { showToast } from '#danduong/toast'
 import { PERSONNEL } from '#records/personnel'
+import { LEGACY_USERS } from '#records/sessions'
 import { auth } from '#utils/backend'
 import { userName } from '#utils/current-user'
 import { safeUrl } from '#utils/html'
@@ -74,7 +75,7 @@ export function waitForAuthReady(): Promise<User | null> {
 let dialog: Dialog | undefined
 let problem = ''
 
-export function showLoginModal() {
+function showLoginModal() {
   if (dialog) return
   problem = ''
   dialog = openDialog({
@@ -106,7 +107,7 @@ export function showLoginModal() {
     closed: () => (dialog = undefined),
   })
 }
-export const hideLoginModal = () => dialog?.close()
+const hideLoginModal = () => dialog?.close()
 
 const reasons: Record<string, string> = {
   'auth/user-not-found': 'Tài khoản không tồn tại',
@@ -117,7 +118,7 @@ const reasons: Record<string, string> = {
 }
 
 /** Answers false while the dialog stays open. */
-export async function handleLogin() {
+async function handleLogin() {
   const name = typed('loginUsername').toLowerCase()
   const password = (document.getElementById('loginPassword') as HTMLInputElement | null)?.value
   problem = name && password ? '' : 'Vui lòng nhập tên đăng nhập và mật khẩu'
@@ -145,14 +146,14 @@ export async function handleLogin() {
 /** The person's older record of this page, else that of the personnel department: it has name and picture too. */
 async function recordOf({ uid, email }: Pick<User, 'uid' | 'email'>): Promise<Partial<SignedInUser>> {
   const { db, doc, getDoc } = await import('#danduong/documents')
-  for (const collection of ['users', PERSONNEL]) {
+  for (const collection of [LEGACY_USERS, PERSONNEL]) {
     const found = (await getDoc(doc(db, collection, uid))).data() as Partial<SignedInUser> | undefined
     if (found) return found
   }
   return { email: email ?? '' }
 }
 
-export async function handleLogout() {
+async function handleLogout() {
   try {
     const { signOutHere } = await import('#utils/sign-out')
     await signOutHere()
@@ -174,7 +175,7 @@ function forget() {
 
 // ---- the header
 
-export function updateUserUI() {
+function updateUserUI() {
   redraw()
   if (page.currentUser && !modules._userProfileMounted && navigator.onLine) void mountProfile()
 }

@@ -30,7 +30,7 @@ const placeOfLot = ({ name, farm, center, f }: SearchResult): Place[] =>
 const HELP = 'Hỏi được: “tôi đang ở đâu”, “còn bao xa”, “lô gần nhất”, “lô 2.1 Tirnu trồng năm nào”.'
 
 /** What the page knows without anybody's help. */
-export function ownAnswer(question: string): Answer | undefined {
+function ownAnswer(question: string): Answer | undefined {
   const asked = fold(question)
   const at = page.currentPosition
   if (/dang o dau|vi tri cua toi|o cho nao/.test(asked))

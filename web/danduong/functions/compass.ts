@@ -8,14 +8,14 @@ import { calculateBearing, calculateDistance } from '#danduong/routing/geometry'
 import { formatDistance } from '#danduong/turns/words'
 
 const names = ['Bắc', 'Đông Bắc', 'Đông', 'Đông Nam', 'Nam', 'Tây Nam', 'Tây', 'Tây Bắc']
-export const directionName = (degrees: number) => names[Math.round((((degrees % 360) + 360) % 360) / 45) % 8]!
+const directionName = (degrees: number) => names[Math.round((((degrees % 360) + 360) % 360) / 45) % 8]!
 
 type Turned = DeviceOrientationEvent & { webkitCompassHeading?: number }
 /** iPhones ask before they tell. */
 type Asking = { requestPermission?: () => Promise<string> }
 
 /** Degrees from north, when the device knows them. */
-export function headingOf({ webkitCompassHeading, absolute, alpha }: Partial<Turned>): number | undefined {
+function headingOf({ webkitCompassHeading, absolute, alpha }: Partial<Turned>): number | undefined {
   if (typeof webkitCompassHeading === 'number') return webkitCompassHeading
   return absolute && typeof alpha === 'number' ? (360 - alpha) % 360 : undefined
 }

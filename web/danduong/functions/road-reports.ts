@@ -23,7 +23,7 @@ let reports: Report[] = []
 const open = () => reports.filter(({ doneAt }) => !doneAt)
 
 /** What is open, for who is signed in; what was there before stays when it cannot be read. */
-export async function loadRoadReports() {
+async function loadRoadReports() {
   if (!page.currentUser) return
   try {
     const { answered, collection, db, getDocs, orderBy, query, where } = await import('#danduong/documents')

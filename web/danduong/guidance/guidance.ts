@@ -108,7 +108,7 @@ export const tripOf = (route: Route): Trip => ({
 
 // ---- each fix
 
-export function updateRealTimeNavigation() {
+function updateRealTimeNavigation() {
   const { currentRouteSteps: steps, currentStepIndex: index, selectedLot } = page
   const position = here()
   if (!position || !steps[index]) return
@@ -132,7 +132,7 @@ function arrive(lot: Lot) {
   leave(true)
 }
 
-export function checkOffRoute() {
+function checkOffRoute() {
   const { currentPosition, currentRouteSteps: steps, fullRouteCoords: line } = page
   const position = here()
   if (!currentPosition || !position || !steps.length) return
@@ -182,7 +182,7 @@ export function remaining(position: LngLat, line: LngLat[]): number {
 }
 const lengthUpTo = (line: LngLat[]) => line.slice(1, -1).reduce((total, at, i) => total + metres(line[i]!, at), 0)
 
-export function updateDynamicETA(distanceToDestination: number) {
+function updateDynamicETA(distanceToDestination: number) {
   const { minutes, clock } = arrivalIn(distanceToDestination, page.currentSpeed, new Date())
   updateArrival(distanceToDestination, minutes, clock)
 }
@@ -241,9 +241,9 @@ export function cancelNavigation() {
 // ---- the view of the road
 
 /** `at`: who stands still gets no fix that would bring the map there. */
-export const enable3DMode = (at?: { center: LngLat; zoom: number; bearing?: number }) =>
+const enable3DMode = (at?: { center: LngLat; zoom: number; bearing?: number }) =>
   page.map?.easeTo({ ...at, ...(at && belowCard()), pitch: 50, duration: 500 })
-export const disable3DMode = () => page.map?.easeTo({ pitch: 0, bearing: 0, duration: 500 })
+const disable3DMode = () => page.map?.easeTo({ pitch: 0, bearing: 0, duration: 500 })
 
 /** From above or along the road, as the driver likes it. */
 export function toggle3D() {
@@ -276,7 +276,7 @@ export function toggleQuickMute() {
 }
 
 let wakeLock: WakeLockSentinel | undefined
-export async function requestWakeLock() {
+async function requestWakeLock() {
   const of = trip
   try {
     const lock = await navigator.wakeLock?.request('screen')
@@ -303,14 +303,14 @@ if (typeof document !== 'undefined')
 let arrivedAt = ''
 let closing: ReturnType<typeof setTimeout> | undefined
 
-export function showArrivalNotification(lotName: string) {
+function showArrivalNotification(lotName: string) {
   navigator.vibrate?.([200, 100, 200, 100, 400])
   arrivedAt = lotName
   clearTimeout(closing)
   closing = setTimeout(closeArrivalOverlay, OVERLAY_MS)
   redraw()
 }
-export function closeArrivalOverlay() {
+function closeArrivalOverlay() {
   arrivedAt = ''
   redraw()
 }

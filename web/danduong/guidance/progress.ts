@@ -61,7 +61,7 @@ function isPassed(position: LngLat, index: number, line: LngLat[], places: numbe
   return after.away <= ON_ROAD && after.along > TURN_REACHED && after.away < before.away
 }
 
-export const isAnnounced = ({ maneuver: { type, modifier } }: RouteStep) =>
+const isAnnounced = ({ maneuver: { type, modifier } }: RouteStep) =>
   type !== 'depart' && !(type === 'continue' && !modifier)
 
 /** One fix: announces the turn ahead once, and moves on when it is reached or passed; never beyond the last step. */

@@ -42,7 +42,7 @@ export async function loadAlerts() {
   }
 }
 
-export function updateAlertButton(count: number) {
+function updateAlertButton(count: number) {
   if (count <= 0) return
   shown = count
   redraw()

@@ -128,7 +128,7 @@ export function updateAlertLotsLayer(features: GardenFeature[]) {
 
 // ---- the legend
 
-export function _veChuThichDoi(features: GardenFeature[]) {
+function _veChuThichDoi(features: GardenFeature[]) {
   const present = new Set(features.map(doiOf))
   teamsDrawn = _MAU_DOI_DU_PHONG.filter((team) => present.has(team))
   redraw()
@@ -153,7 +153,7 @@ export function populateFarmFilter() {
   redraw()
 }
 
-export function filterByFarm() {
+function filterByFarm() {
   page.farmFilter = (document.getElementById('farmFilter') as HTMLSelectElement | null)?.value ?? ''
   renderGeoJson(page.farmFilter)
 }

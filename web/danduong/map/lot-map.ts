@@ -21,7 +21,7 @@ import { changed } from '#utils/news'
 import { loadAlerts } from './alerts'
 import { populateFarmFilter, renderGeoJson, updateAlertLotsLayer } from './lot-layer'
 
-export const MAP_STAMP_KEY = MAP_COPY.stamp
+const MAP_STAMP_KEY = MAP_COPY.stamp
 const SHIPPED = 'geojson/dorvan_lots.geojson'
 
 const withLots = (text: string | null | undefined) => {
@@ -90,7 +90,7 @@ async function storedMap() {
 }
 
 /** What follows every new map: catalog, places, roads, alerts. Nobody waits for it. */
-export async function _alertsInBackground() {
+async function _alertsInBackground() {
   changed('lotsKnown')
   setTimeout(() => {
     loadRoadGraph().catch((error: unknown) => console.warn('[Đường offline] dựng sẵn lỗi:', error))
@@ -132,7 +132,7 @@ export async function mapUpdateFromMenu() {
   await checkMapUpdate(false)
 }
 
-export function showMapUpdateBanner(version: Partial<GardenMapVersion>) {
+function showMapUpdateBanner(version: Partial<GardenMapVersion>) {
   offered ??= version
   redraw()
 }
@@ -162,7 +162,7 @@ export const mapUpdateView = () =>
         </button>
       </div>`
 
-export async function applyMapUpdate() {
+async function applyMapUpdate() {
   if (!navigator.onLine) return showToast('⚠️ Cần có mạng để tải bản đồ mới')
   showToast('⏳ Đang tải bản đồ mới…', 60_000)
   try {

@@ -49,7 +49,7 @@ export const menuStates: Partial<Record<MenuKey, { sub?: string; on?: boolean }>
 let shown = false
 let unfolded = false
 
-export function toggleMoreMenu(open = !shown) {
+function toggleMoreMenu(open = !shown) {
   shown = open
   redraw()
   if (open) requestAnimationFrame(() => document.querySelector<HTMLElement>('#moreMenu button')?.focus())

@@ -15,7 +15,7 @@ const MEETING = 500
 const nearest = (coords: LngLat[], to: LngLat) =>
   coords.reduce((least, at) => Math.min(least, metres(at, to)), Infinity)
 
-export function _findLearnedSegmentToLot(
+function _findLearnedSegmentToLot(
   lot: Pick<Lot, 'center'>,
   cloudRoutes: { coordinates?: LngLat[] }[] | undefined,
 ): { coordinates: LngLat[] } | undefined {
@@ -53,7 +53,7 @@ export function _findLearnedSegmentToLot(
 }
 
 /** The point in the last third of a computed route from which learned roads lead on. */
-export function _findNearestMapboxPointToNetwork(
+function _findNearestMapboxPointToNetwork(
   mapboxCoords: LngLat[],
   tracks: { coordinates: LngLat[] }[] = [],
 ): LngLat | undefined {

@@ -133,7 +133,7 @@ async function offerDriven(lot: Lot, start: LngLat, end: LngLat, isOld: () => bo
 
 // ---- choosing
 
-export function selectRoute(index: number) {
+function selectRoute(index: number) {
   const route = page.routeAlternatives[index]
   if (!route) return
   page.selectedRouteIndex = index
@@ -146,7 +146,7 @@ export function selectRoute(index: number) {
 
 onChanged('routeTapped', selectRoute)
 
-export function chonTuyenDaLuu(idx: number) {
+function chonTuyenDaLuu(idx: number) {
   const saved = page.allSavedRoutesForPanel[idx]
   if (!saved || saved.coordinates.length < 2) return
   _boVeThuTuyen()
@@ -168,7 +168,7 @@ function chooseLearned() {
   redraw()
 }
 
-export function closeRouteOptions() {
+function closeRouteOptions() {
   search++
   removeAllRoutes()
   Object.assign(page, { optionsOpen: false, routeAlternatives: [] })
@@ -177,7 +177,7 @@ export function closeRouteOptions() {
 
 // ---- starting
 
-export function startSelectedRoute() {
+function startSelectedRoute() {
   const from = page._diemDi
   if (from) {
     const position = here()
@@ -210,13 +210,13 @@ function leavePanel() {
   redraw()
 }
 
-export function useLearnedRouteFromPanel() {
+function useLearnedRouteFromPanel() {
   const { currentLearnedRoute, selectedLot } = page
   if (!currentLearnedRoute || !selectedLot) return
   leavePanel()
   useLearnedRoute(currentLearnedRoute, selectedLot)
 }
-export function useSavedRouteByIndex(index: number) {
+function useSavedRouteByIndex(index: number) {
   const saved = page.allSavedRoutesForPanel[index]
   if (!saved || !page.selectedLot) return
   leavePanel()

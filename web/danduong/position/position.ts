@@ -43,7 +43,7 @@ export function takeFix({ coords, timestamp }: Pick<GeolocationPosition, 'coords
 }
 let lastTime = 0
 
-export function _startGpsWatch() {
+function _startGpsWatch() {
   watchedSince = Date.now()
   if (watch !== undefined) navigator.geolocation.clearWatch(watch)
   watch = navigator.geolocation.watchPosition(

@@ -45,7 +45,7 @@ export function setLearning(on: boolean) {
 }
 
 /** The trail becomes a segment, unless it hardly leaves its place. */
-export function flushTrail() {
+function flushTrail() {
   const trail = page.autoLearnPoints
   page.autoLearnPoints = []
   const distance = Math.round(_pathLength(trail))
@@ -118,7 +118,7 @@ globalThis.addEventListener?.('pagehide', () => page.isAutoLearnEnabled && flush
 // ---- shared with everybody
 
 let sending = false
-export async function saveAutoLearnToCloud() {
+async function saveAutoLearnToCloud() {
   if (sending || !page.currentUser || !navigator.onLine) return
   const segments = learnedSegments()
     .filter(({ cloudSynced }) => !cloudSynced)

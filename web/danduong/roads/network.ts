@@ -16,7 +16,7 @@ const GRID = 0.0002 // degrees, some 22 m
 const LONGEST_LINK = 150
 const BRIDGE = 120
 const BRIDGE_DEGREES = 0.001
-export const MAX_ROAD_SNAP_DISTANCE = 300
+const MAX_ROAD_SNAP_DISTANCE = 300
 const WIDE_START = 1000
 const WIDE_END = 2000
 const TRACK_REACH = 2000
@@ -54,7 +54,7 @@ function join(network: Network, a: string, b: string, distance: number) {
   }
 }
 
-export function addRouteToNetwork(network: Network, coords: LngLat[]) {
+function addRouteToNetwork(network: Network, coords: LngLat[]) {
   for (let i = 1; i < coords.length; i++) {
     const [from, to] = [coords[i - 1]!, coords[i]!]
     const [a, b] = [snapToRoadGrid(from), snapToRoadGrid(to)]
@@ -130,7 +130,7 @@ function pop(heap: Open[]): Open | undefined {
   return first
 }
 
-export function dijkstraShortestPath(network: Network, startNode: string, endNode: string): LearnedRoute | undefined {
+function dijkstraShortestPath(network: Network, startNode: string, endNode: string): LearnedRoute | undefined {
   if (startNode === endNode) return { coordinates: [], distance: 0 }
   const known = new Map([[startNode, 0]])
   const cameFrom = new Map<string, string>()

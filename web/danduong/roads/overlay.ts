@@ -46,7 +46,7 @@ export async function toggleLearnedRoads() {
   const most = (values: number[]) => values.reduce((a, b) => Math.max(a, b))
   if (!page.isNavigating) page.map?.fitBounds([least(lngs), least(lats), most(lngs), most(lats)], { padding: 70 })
 }
-export function closeLearnedRoads() {
+function closeLearnedRoads() {
   lines = undefined
   removeFromMap([ID])
   tellLearning()

@@ -54,7 +54,7 @@ export function saveRecordedRoute(lot: Lot) {
   void saveRouteToCloud(lotKey, track)
 }
 
-export async function saveRouteToCloud(lotKey: string, track: OwnTrack) {
+async function saveRouteToCloud(lotKey: string, track: OwnTrack) {
   if (!page.currentUser) return
   const kept = '💾 Đã lưu đường đi (chưa chia sẻ)'
   try {
@@ -72,7 +72,7 @@ export async function saveRouteToCloud(lotKey: string, track: OwnTrack) {
 let markedFor: Lot | undefined
 const isMarked = () => !!markedFor && markedFor === page.selectedLot
 
-export async function saveCurrentLocationAsEntrance() {
+async function saveCurrentLocationAsEntrance() {
   const [lot, at] = [page.selectedLot, here()]
   const lotKey = lot && keyOf(lot)
   if (!lot || !at || !lotKey) return showToast('⚠️ Chưa có vị trí GPS hoặc chưa chọn lô')

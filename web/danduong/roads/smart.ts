@@ -37,7 +37,7 @@ const NEAR_LOT = 800
 const NEAR_EDGE = 500
 
 /** The place of a known track outside the lot that comes nearest to its border. */
-export function findNearestBoundaryOnLearnedRoutes(
+function findNearestBoundaryOnLearnedRoutes(
   lot: Pick<Lot, 'name' | 'lotId' | '_feature'>,
   cloudRoutes: Track[],
 ): { coord: LngLat; distance: number; type: 'boundary' } | undefined {

@@ -87,7 +87,7 @@ export function indexed<File extends RoadFile>(file: File): File & RoadGraph {
 }
 
 /** Finds the connected pieces, if the graph changed: no route may begin or end on a fragment. */
-export function _ganCumDuong(g: RoadGraph) {
+function _ganCumDuong(g: RoadGraph) {
   const key = `${g.nodes.length}|${g.edges.length}|${!!g.lotEdges}`
   if (g._cumKhoa === key) return
   const piece = new Int32Array(g.nodes.length).fill(-1)
@@ -185,7 +185,7 @@ export function _ganVaoCanh(g: RoadGraph, lon: number, lat: number, ok: Allowed)
 }
 
 /** Joins a point to the nearest node, however far away. */
-export function _ganVaoNutQuet(g: RoadGraph, lon: number, lat: number, ok: Allowed): Snap | undefined {
+function _ganVaoNutQuet(g: RoadGraph, lon: number, lat: number, ok: Allowed): Snap | undefined {
   const north = 111_320
   const east = north * Math.cos((lat * Math.PI) / 180)
   let [nearest, dist] = [-1, Infinity]
@@ -199,7 +199,7 @@ export function _ganVaoNutQuet(g: RoadGraph, lon: number, lat: number, ok: Allow
   return { ei: -1, p, dist, nA: nearest, tA: 0, hinhA: [p], nB: nearest, tB: 0, hinhB: [p] }
 }
 
-export function _nearestRoadNode(
+function _nearestRoadNode(
   g: RoadGraph,
   lon: number,
   lat: number,
@@ -218,12 +218,7 @@ export function _nearestRoadNode(
 }
 
 /** The nearest way between two points, each joined to the edge beside it. */
-export function _tuyenGanCanh(
-  g: RoadGraph,
-  startCoord: LngLat,
-  endCoord: LngLat,
-  ok: Allowed,
-): SnappedPath | undefined {
+function _tuyenGanCanh(g: RoadGraph, startCoord: LngLat, endCoord: LngLat, ok: Allowed): SnappedPath | undefined {
   const [start, end] = [startCoord, endCoord].map(
     ([lng, lat]) => _ganVaoCanh(g, lng, lat, ok) ?? _ganVaoNutQuet(g, lng, lat, ok),
   )
@@ -266,7 +261,7 @@ function alongOneEdge(start: Snap, end: Snap): Path {
 }
 
 /** The shortest way from any of the sources to any of the targets. `dichPt`: where the search heads for. */
-export function _astarNhieu(g: RoadGraph, nguon: Joint[], dich: Joint[], dichPt: LngLat): Path | undefined {
+function _astarNhieu(g: RoadGraph, nguon: Joint[], dich: Joint[], dichPt: LngLat): Path | undefined {
   const size = g.nodes.length
   const cost = new Float64Array(size).fill(Infinity)
   const before = new Int32Array(size).fill(-1)
@@ -336,7 +331,7 @@ export function _astarNhieu(g: RoadGraph, nguon: Joint[], dich: Joint[], dichPt:
 }
 
 /** The shortest way from node to node. */
-export const _astarRoad = (g: RoadGraph, from: number, to: number) =>
+const _astarRoad = (g: RoadGraph, from: number, to: number) =>
   _astarNhieu(g, [{ n: from, d: 0, hinh: [g.nodes[from]!] }], [{ n: to, d: 0, hinh: [] }], g.nodes[to]!)
 
 /** The way between two points: by the edges beside them, else from node to node. */

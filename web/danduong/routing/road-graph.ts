@@ -27,7 +27,7 @@ export function loadRoadGraph(): Promise<RoadGraph> {
 }
 
 /** Adds the lots' edges once the garden map is there. */
-export function _mergeLotEdgesIntoGraph(g: RoadGraph) {
+function _mergeLotEdgesIntoGraph(g: RoadGraph) {
   const outlines = page.geoJsonData?.features.map(({ geometry }) => geometry as Outline | null)
   if (!g.lotEdges && outlines?.length)
     mergeLotEdges(

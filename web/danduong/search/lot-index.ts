@@ -48,7 +48,7 @@ function entryOf(f: GardenFeature): LotEntry[] {
   ]
 }
 
-export function _lotIndex(): LotEntry[] {
+function _lotIndex(): LotEntry[] {
   if (!_lotIdx || _lotIdxSrc !== page.geoJsonData) {
     _lotIdxSrc = page.geoJsonData
     _lotIdx = [...(page.geoJsonData?.features ?? []).flatMap(entryOf), ..._catalogLots]
@@ -62,7 +62,7 @@ export const origin = (): [number, number] | undefined =>
   page.currentPosition && [page.currentPosition.latitude, page.currentPosition.longitude]
 
 /** Takes the lots of the catalog that the map lacks; answers how many. */
-export function _applyLotCatalog(rows: (Partial<LotRecord> & { id: string })[]): number {
+function _applyLotCatalog(rows: (Partial<LotRecord> & { id: string })[]): number {
   const known = new Set<string>()
   for (const lot of page.geoJsonData?.features ?? [])
     known.add(_maKey(lotCode(lot))).add(`${doiOf(lot)}|${_sNorm(lotNumber(lot))}`)
@@ -82,7 +82,7 @@ export function _applyLotCatalog(rows: (Partial<LotRecord> & { id: string })[]):
   return _catalogLots.length
 }
 
-export async function _loadLotCatalog() {
+async function _loadLotCatalog() {
   if (!page.currentUser || !page.geoJsonData) return
   try {
     const { db } = await import('#danduong/documents')

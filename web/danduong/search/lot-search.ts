@@ -52,7 +52,7 @@ export function lotEntry(known: Known): LotEntry {
 export const _lotLabel = ({ so, tenDoi }: Pick<LotEntry, 'so' | 'tenDoi'>) => `Lô ${so}${tenDoi ? ` · ${tenDoi}` : ''}`
 
 const hectares = new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 2 })
-export function _lotInfo({ to, dt, giong, nam, malo }: LotEntry) {
+function _lotInfo({ to, dt, giong, nam, malo }: LotEntry) {
   const parts = [to && `Tổ ${to}`, dt && `${hectares.format(dt)} ha`, giong, nam && nam !== '0' && `trồng ${nam}`]
   return parts.filter(Boolean).join(' · ') + (malo ? `  [${malo}]` : '')
 }

@@ -153,10 +153,10 @@ function draw(layer: Layer) {
     console.warn(`[${source}]`, error)
   }
 }
-export const _veDiemGiao = () => draw(points)
-export const _veTruSo = () => draw(sites)
+const _veDiemGiao = () => draw(points)
+const _veTruSo = () => draw(sites)
 
-export function _apDgHien() {
+function _apDgHien() {
   keepOnDevice(SHOWN, _dgHien ? '1' : '0')
   _veDiemGiao()
   tell()
@@ -167,7 +167,7 @@ function tell() {
   menuStates.receptionPoints = { on: _dgHien, sub }
   redraw()
 }
-export function toggleDiemGiao() {
+function toggleDiemGiao() {
   _dgHien = !_dgHien
   _apDgHien()
 }

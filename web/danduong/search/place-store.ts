@@ -38,7 +38,7 @@ async function teamLetters() {
   return letters
 }
 
-export async function napDiemGiao() {
+async function napDiemGiao() {
   if (!places._diemGiao.length) {
     const kept = deviceValue<PlaceEntry[]>(_DG_KEY)
     if (Array.isArray(kept) && kept.length) _ganDiemGiao(kept)
@@ -64,7 +64,7 @@ function _ganDiemGiao(list: PlaceEntry[]) {
   changed()
 }
 
-export async function napTruSo() {
+async function napTruSo() {
   const take = (list: Site[]) => {
     places._truSo = list
     changed()
@@ -83,7 +83,7 @@ export async function napTruSo() {
 // ---- what the search field, the voice and "từ … đến …" ask
 
 export const timTruSo = (query: string) => findSites(query, places._truSo, origin())
-export const timDiemGiao = (query: string, chat?: boolean) => findPoints(query, places._diemGiao, chat, origin())
+const timDiemGiao = (query: string, chat?: boolean) => findPoints(query, places._diemGiao, chat, origin())
 
 export function timTrongO(query: string): SearchResult[] {
   if (laCauTruSo(query)) return timTruSo(query)

@@ -53,7 +53,7 @@ function intoView(popup: HTMLElement) {
 
 const area = new Intl.NumberFormat('vi-VN', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
 
-export function showLotPopup(feature: GardenFeature) {
+function showLotPopup(feature: GardenFeature) {
   const centre = _lotCenter(feature)
   if (!centre || !page.map) return
   const farm = getLotFarm(feature)
@@ -108,7 +108,7 @@ function showRoutePreview() {
 
 const LOOK = 500
 const PATIENCE = 10_000
-export function startDirectNavigation() {
+function startDirectNavigation() {
   if (!page.pendingLotData) return
   page.currentPopup?.remove()
   const lot = page.pendingLotData
@@ -143,7 +143,7 @@ export function goToRouteSelection(feature: GardenFeature) {
 
 // ---- a free point
 
-export function showCustomDestinationPopup({ lng, lat }: { lng: number; lat: number }) {
+function showCustomDestinationPopup({ lng, lat }: { lng: number; lat: number }) {
   if (!page.map) return
   putPoint([lng, lat])
   openPopup(
@@ -157,7 +157,7 @@ export function showCustomDestinationPopup({ lng, lat }: { lng: number; lat: num
     { offset: 25 },
   )
 }
-export function navigateToCustomPoint(lat: number, lng: number) {
+function navigateToCustomPoint(lat: number, lng: number) {
   page.currentPopup?.remove()
   const name = `${lat.toFixed(4)}, ${lng.toFixed(4)}`
   page.selectedLot = { name, farm: 'Điểm tùy chọn', center: [lat, lng], lotId: 'custom' }

@@ -12,7 +12,7 @@ export const wordsOf = (text: unknown) => _sNorm(text).split(' ').filter(Boolean
 /** Words of a request for a lot that say nothing about which one. */
 const fillers =
   'lo den toi di ve chi duong dan cho tim gap o dau gan nhat cua tai muon hay mo xem doi to nt nong truong'
-export const _TU_DEM = new Set(fillers.split(' '))
+const _TU_DEM = new Set(fillers.split(' '))
 
 export interface LotQuery {
   toks: string[]

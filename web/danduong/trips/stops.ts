@@ -19,7 +19,7 @@ let stops: Lot[] = []
 /** The trip over all of them is under way. */
 let onTour = false
 
-export function addStop() {
+function addStop() {
   const lot = page.selectedLot
   if (!lot || !typed('searchInput')) return showToast('Tìm và chọn một nơi trước, rồi bấm + để thêm điểm dừng', 4000)
   if (stops.some((one) => keyOf(one) === keyOf(lot))) return showToast(`${lot.name} đã có trong chuyến đi`)

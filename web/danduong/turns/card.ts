@@ -37,7 +37,7 @@ const card = {
   destination: '',
 }
 
-export const displayOf = ({ maneuver: { instruction, type, modifier } }: RouteStep) =>
+const displayOf = ({ maneuver: { instruction, type, modifier } }: RouteStep) =>
   translateInstructionDisplay(instruction, type, modifier)
 
 /** Puts a step on the card; nothing is spoken. */
@@ -54,9 +54,9 @@ export function showTurnInstruction(step: RouteStep) {
   })
   redraw()
 }
-export const showTurnInstructionSilent = showTurnInstruction
+const showTurnInstructionSilent = showTurnInstruction
 
-export function updateTurnArrow(type: string, modifier: string) {
+function updateTurnArrow(type: string, modifier: string) {
   card.arrow = turnArrow(type, modifier)
   redraw()
 }
@@ -178,7 +178,7 @@ function showSteps() {
 }
 
 /** The steps in the sheet of the destination, whose area `navInstructions` it fills. */
-export function showInstructions(steps: RouteStep[]) {
+function showInstructions(steps: RouteStep[]) {
   const area = document.getElementById('navInstructions')
   if (!area) return
   area.hidden = false
@@ -201,7 +201,7 @@ export function showInstructions(steps: RouteStep[]) {
 const PLACE = 'turnInstructionPos'
 
 /** Within the window: the top bar and a little room on the other sides stay free. */
-export const placeInside = (
+const placeInside = (
   { x, y }: { x: number; y: number },
   card: { width: number; height: number },
   view: { width: number; height: number },

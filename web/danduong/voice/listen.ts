@@ -29,7 +29,7 @@ const reasons: Record<string, string> = {
   'no-speech': 'Chưa nghe thấy gì — bấm 🎤 rồi nói lại',
 }
 
-export function startVoiceSearch() {
+function startVoiceSearch() {
   const Make = recogniser()
   if (!Make) return showToast('Máy này không nhận được giọng nói — hãy gõ tên lô')
   stopListening()

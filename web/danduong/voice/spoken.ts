@@ -50,7 +50,7 @@ const FARM_NAMES: Record<string, string> = teams
 const _boDauVoice = fold
 
 /** Letters to add, leave out or change to get from one text to the other. */
-export function _lev(a: string, b: string): number {
+function _lev(a: string, b: string): number {
   let row = Array.from({ length: b.length + 1 }, (_, i) => i)
   for (const [i, letter] of a.split('').entries()) {
     const next = [i + 1]
@@ -142,8 +142,8 @@ const spokenNames: Record<string, string> = {
   JV: 'Jalvo',
 }
 /** Written forms of the teams' names, with and without accents, spaced and run together. */
-export const FARM_VOICE_MAP: Record<string, string> = {}
-export function buildFarmVoiceMap() {
+const FARM_VOICE_MAP: Record<string, string> = {}
+function buildFarmVoiceMap() {
   const names = [..._NT_VOICE, ...Object.entries(FARM_NAMES), ...Object.entries(spokenNames)]
   for (const [code, name] of names)
     for (const form of [name.toLowerCase(), fold(name)])

@@ -95,7 +95,7 @@ export function toggleFlash(id: CameraId = 'cameraVideo') {
   showToast(on ? 'Đèn flash tắt' : 'Đèn flash bật', 'info')
 }
 
-export async function setZoom(id: CameraId, level: number) {
+async function setZoom(id: CameraId, level: number) {
   const one = cameras[id]
   one.zoom = level
   if (one.supportsHardware)

@@ -30,7 +30,7 @@ const typedWord = () =>
     })
   })
 
-export async function clearAllCheckins() {
+async function clearAllCheckins() {
   if (!_laAdminToanCuc()) return showToast('⛔ Chỉ Admin mới có quyền xóa dữ liệu!', 'error')
   const text = 'Thao tác này sẽ xóa tất cả dữ liệu điểm danh của tất cả nhân viên!\n\nBấm OK để tiếp tục...'
   const title = '⚠️ XÓA TOÀN BỘ LỊCH SỬ ĐIỂM DANH?'

@@ -91,7 +91,7 @@ async function record(
 
 const SCANNING = '🎯 Live Detection đang hoạt động...'
 
-export async function toggleLiveDetection() {
+async function toggleLiveDetection() {
   if (!live.on && (blockIfNoOwnFace() || isGuardBlocked() || !isTeamChosen())) return
   live.on = !live.on
   redraw()
@@ -123,7 +123,7 @@ async function startLiveDetection() {
   updateCameraHint(SCANNING)
 }
 
-export async function performLiveDetection() {
+async function performLiveDetection() {
   const frame = frameOf('cameraVideo')
   if (!frame) return
   const faces = await facesOf(frame)
@@ -149,7 +149,7 @@ async function performAutoCheckin(employee: Person, confidence: number, frame: H
 
 // ---- everybody at once
 
-export function toggleMultipleFaces() {
+function toggleMultipleFaces() {
   if (!many.on && !isTeamChosen()) return
   many.on = !many.on
   if (many.on) {
@@ -159,7 +159,7 @@ export function toggleMultipleFaces() {
   updateCameraHint(many.on ? '👥 Chế độ nhiều người - Đứng vào khung hình' : live.on ? SCANNING : '')
 }
 
-export async function performMultipleFacesDetection() {
+async function performMultipleFacesDetection() {
   const frame = frameOf('cameraVideo')
   if (!frame) return
   const faces = await facesOf(frame)

@@ -3,7 +3,7 @@ import { ask } from '#components/dialog'
 import { stopAllCameras } from '#diemdanh/camera/camera'
 import { publish } from '#utils/modules'
 
-export async function goBack() {
+async function goBack() {
   const text = `Nếu thoát khỏi trang này, bạn vẫn có thể quay lại nhưng:
 • Không thể đăng nhập lại (cần mạng)
 • Dữ liệu điểm danh offline sẽ được giữ lại

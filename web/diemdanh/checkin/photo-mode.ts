@@ -28,7 +28,7 @@ export function togglePhotoMode() {
   showToast('Photo Mode: Chụp ảnh rồi nhận diện', 'info')
 }
 
-export async function capturePhoto() {
+async function capturePhoto() {
   const picture = frameOf('cameraVideo')
   if (!picture) return showToast('Camera chưa có hình. Nhấn "Bắt đầu Camera" trước.', 'warning')
   showCameraFlash()
@@ -38,14 +38,14 @@ export async function capturePhoto() {
   redraw()
 }
 
-export function clearPhotoPreview() {
+function clearPhotoPreview() {
   if (taken) URL.revokeObjectURL(taken.address)
   taken = undefined
   redraw()
 }
 
 let busy = false
-export async function recognizeFromPhoto() {
+async function recognizeFromPhoto() {
   if (busy) return
   if (!taken) return showToast('Chưa chụp ảnh', 'error')
   if (!models.ready) return showToast('Face models chưa sẵn sàng. Vui lòng đợi.', 'error')

@@ -90,6 +90,6 @@ export function openResult({ title, words: [icon, head, subtitle], facts, next: 
     closed: () => (dialog = undefined),
   })
 }
-export const closeResultModal = () => dialog?.close()
+const closeResultModal = () => dialog?.close()
 
 publish({ showResult, closeResultModal })

@@ -11,7 +11,7 @@ import { readWhole } from '#utils/whole-collection'
 import { hasDescriptor } from './core/roster'
 
 const info = { count: 0, size: '~0 KB' }
-export async function updateDatabaseInfo() {
+async function updateDatabaseInfo() {
   try {
     const faces = await getAllRegisteredFaces()
     Object.assign(info, { count: faces.length, size: `~${(JSON.stringify(faces).length / 1024).toFixed(2)} KB` })
@@ -41,7 +41,7 @@ async function run(kind: keyof typeof busy, failed: string, work: () => Promise<
 const lines = (...texts: (string | false)[]) => texts.filter((text) => text !== false).join('\n')
 
 /** Enrolments that were taken back stay so, whatever an old device still holds. */
-export const uploadFacesToCloud = () =>
+const uploadFacesToCloud = () =>
   run('upload', 'Lỗi upload', async () => {
     const faces = await getAllRegisteredFaces()
     if (!faces.length) return showToast('Không có khuôn mặt local để upload', 'warning')
@@ -91,7 +91,7 @@ export const uploadFacesToCloud = () =>
   })
 
 /** Afterwards the device holds exactly the enrolled faces. */
-export const syncFacesFromCloud = () =>
+const syncFacesFromCloud = () =>
   run('download', 'Lỗi đồng bộ', async () => {
     showLoading('Đang tải danh sách từ Cloud...')
     const select = { fields: ['name', 'employeeCode', 'faceDescriptor'].map((fieldPath) => ({ fieldPath })) }

@@ -28,7 +28,7 @@ interface Question {
 }
 
 /** Closed by one of its two buttons alone. */
-export const hopThoai = ({ tieuDe, loiDau, moTa, thayThe, nutDongY, nutKhong }: Question) =>
+const hopThoai = ({ tieuDe, loiDau, moTa, thayThe, nutDongY, nutKhong }: Question) =>
   new Promise<boolean>((answer) => {
     const end = (agreed: boolean, close: () => void) => {
       answer(agreed)

@@ -41,6 +41,4 @@ export interface FaceEngine {
 }
 
 let engine: FaceEngine | undefined
-/** For tests; undefined is the real one again. */
-export const useFaceEngine = (other: FaceEngine | undefined) => void (engine = other)
 export const faceEngine = async () => (engine ??= (await import('./worker-engine')).workerEngine())

@@ -32,7 +32,7 @@ export function fittedSize(width: number, height: number, maxWidth: number, maxH
 }
 
 /** A small JPEG as a data address. */
-export async function createThumbnail(photo: Blob, maxWidth: number, maxHeight: number) {
+async function createThumbnail(photo: Blob, maxWidth: number, maxHeight: number) {
   const image = await createImageFromBlob(photo)
   const [width, height] = fittedSize(image.naturalWidth, image.naturalHeight, maxWidth, maxHeight)
   const canvas = Object.assign(document.createElement('canvas'), { width, height })

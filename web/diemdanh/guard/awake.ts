@@ -31,7 +31,7 @@ const lockScreen = () =>
   })
 
 /** One second of silence: 8 bits, mono, 8,000 samples. */
-export function createSilentAudioBlob() {
+function createSilentAudioBlob() {
   const samples = 8000
   const bytes = new Uint8Array(44 + samples).fill(128, 44)
   const view = new DataView(bytes.buffer)
@@ -80,7 +80,7 @@ export async function enableNoSleep() {
   )
 }
 
-export function disableNoSleep() {
+function disableNoSleep() {
   if (isSecurityGuard()) return showToast('⚠️ Bảo vệ không thể tắt GPS liên tục!', 'warning')
   if (!sharing.noSleepEnabled) return
   sharing.noSleepEnabled = false

@@ -24,7 +24,7 @@ import { guard, showShiftCard } from './state'
 const ALWAYS = 'Vui long vao Cai dat dien thoai > Ung dung > Dorvan Hien truong > Quyen > Vi tri > Cho phep moi luc'
 const PAUSE = 5000
 
-export function onNativePermissionResult(result: string) {
+function onNativePermissionResult(result: string) {
   if (result === 'background_location_granted') {
     showToast('✅ GPS nen da duoc cap quyen - Hoat dong khi tat man hinh', 'success')
     if (isSecurityGuard() && modules.NativeGps?.isNativeApp()) void initNativeSecurityGps()
@@ -38,7 +38,7 @@ export function onNativePermissionResult(result: string) {
     showToast('⚠️ GPS bi tu choi! Vui long cap quyen vi tri cho ung dung', 'error')
 }
 
-export function onBackgroundLocationStatus(granted: boolean) {
+function onBackgroundLocationStatus(granted: boolean) {
   let banner = document.getElementById('bgLocationWarning')
   if (granted || !isSecurityGuard()) return banner?.remove()
   if (banner) return
@@ -69,7 +69,7 @@ const nativeCard = () =>
     </span>
   </div>`
 
-export async function initNativeSecurityGps() {
+async function initNativeSecurityGps() {
   publish({ onNativeGpsUpdate, onNativeGpsError, onNativeGpsStatusChange })
   try {
     const user = me()
@@ -83,7 +83,7 @@ export async function initNativeSecurityGps() {
 }
 
 let lastGpsSaveTime = 0
-export async function onNativeGpsUpdate({ latitude, longitude, accuracy }: Place) {
+async function onNativeGpsUpdate({ latitude, longitude, accuracy }: Place) {
   const place = { latitude, longitude, accuracy }
   here.position = place
   changed('guardPosition')
@@ -99,7 +99,7 @@ export async function onNativeGpsUpdate({ latitude, longitude, accuracy }: Place
   await saveSecurityGpsLocation()
 }
 
-export function onNativeGpsError(code: string) {
+function onNativeGpsError(code: string) {
   if (code === 'permission_denied') markDenied()
 }
 
@@ -119,7 +119,7 @@ const idOf = ({ employeeId, timestamp }: NativePoint) =>
   `${employeeId || me()?.uid}-${timestamp}`.replace(/[^\w-]/g, '_')
 
 /** Takes over what the application recorded while the page was away. */
-export const syncNativeStoredGpsPoints = () =>
+const syncNativeStoredGpsPoints = () =>
   exclusive('native points', async () => {
     const { NativeGps } = modules
     if (!NativeGps?.getStoredPoints || !offlineDB) return

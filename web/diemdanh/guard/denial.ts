@@ -31,7 +31,7 @@ export async function saveGpsDenialStatus() {
   }
 }
 
-export async function updateGpsStatusToActive() {
+async function updateGpsStatusToActive() {
   const uid = me()?.uid
   recorded = false
   if (!uid || !isSecurityGuard()) return
@@ -90,7 +90,7 @@ export function showGpsDenialPopup() {
   }
   layer.style.display = 'grid'
 }
-export function hideGpsBlockOverlay() {
+function hideGpsBlockOverlay() {
   const layer = document.getElementById('gpsDenialOverlay')
   if (layer) layer.style.display = 'none'
 }
@@ -98,7 +98,7 @@ export function hideGpsBlockOverlay() {
 // ---- reminders while it is refused
 
 let warning: ReturnType<typeof setInterval> | undefined
-export function startGpsDenialWarning() {
+function startGpsDenialWarning() {
   if (warning) return
   const warn = () => {
     if (!guard.securityGpsDenied) return stopGpsDenialWarning()
@@ -108,7 +108,7 @@ export function startGpsDenialWarning() {
   warning = setInterval(warn, WARNING_EVERY)
   warn()
 }
-export function stopGpsDenialWarning() {
+function stopGpsDenialWarning() {
   clearInterval(warning)
   warning = undefined
 }

@@ -169,7 +169,7 @@ async function everything(): Promise<Shown[]> {
   return lists.flat()
 }
 
-export function showOfflineQueueModal() {
+function showOfflineQueueModal() {
   let content: unknown = 'Đang tải...'
   dialog = openDialog({
     id: 'offlineQueueModal',
@@ -204,9 +204,9 @@ export function showOfflineQueueModal() {
     () => show(html`<span class="text-danger">Lỗi tải dữ liệu</span>`),
   )
 }
-export const closeOfflineQueueModal = () => dialog?.close()
+const closeOfflineQueueModal = () => dialog?.close()
 
-export async function forceOfflineSync() {
+async function forceOfflineSync() {
   if (!navigator.onLine) return showToast('Không có kết nối mạng', 'error')
   showLoading('Đang đồng bộ...')
   try {
@@ -230,7 +230,7 @@ export async function forceOfflineSync() {
   }
 }
 
-export async function clearOfflineQueue() {
+async function clearOfflineQueue() {
   const text = 'Xóa tất cả dữ liệu đang chờ đồng bộ? Dữ liệu sẽ mất vĩnh viễn!'
   if (!(await ask({ title: 'Xóa hàng đợi', text, yes: 'Xóa tất cả', danger: true })) || !offlineDB) return
   try {

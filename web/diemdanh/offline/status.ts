@@ -25,7 +25,7 @@ const models = () => `${offlineCacheStatus.modelFilesCached ?? 0}/${offlineCache
 
 let badge = { look: badgeLooks.none, icon: '📡', text: 'Online', title: 'Trạng thái Offline' }
 
-export function updateOfflineBadgeUI() {
+function updateOfflineBadgeUI() {
   if (!navigator.onLine)
     badge = { look: badgeLooks.error, icon: '📴', text: 'Offline', title: 'Không có mạng - Sử dụng cache' }
   else if (offlineCacheStatus.offlineReady)
@@ -54,7 +54,7 @@ const row = (name: string, value: unknown) =>
   html`<dt>${name}</dt>
     <dd>${value}</dd>`
 
-export function showOfflineStatus() {
+function showOfflineStatus() {
   const { offlineReady, modelsReady, appFilesCached = 0 } = offlineCacheStatus
   const { onLine } = navigator
   dialog = openDialog({
@@ -89,13 +89,13 @@ export function showOfflineStatus() {
     closed: () => (dialog = undefined),
   })
 }
-export const closeOfflineModal = () => dialog?.close()
+const closeOfflineModal = () => dialog?.close()
 
 // ---- the worker
 
 const workers = () => (navigator as Partial<Navigator>).serviceWorker
 
-export async function checkOfflineCacheStatus() {
+async function checkOfflineCacheStatus() {
   const container = workers()
   if (!container) return
   const worker = (await container.getRegistration('/app-diemdanh'))?.active ?? (await container.ready).active

@@ -29,13 +29,13 @@ export function showPatrolAlert(picture: Blob, message = '', saving?: Promise<Sa
   URL.revokeObjectURL(alarm.photo)
   draw({ open: true, noData: false, photo: URL.createObjectURL(picture), message, saving })
 }
-export const closePatrolAlert = () => draw({ open: false })
+const closePatrolAlert = () => draw({ open: false })
 
 export const showPatrolNoDataAlert = () => draw({ open: true, noData: true })
-export const closePatrolNoDataAlert = closePatrolAlert
+const closePatrolNoDataAlert = closePatrolAlert
 
 /** The managers have heard by themselves, unless there was no network. */
-export async function reportUnknown() {
+async function reportUnknown() {
   const { saving } = alarm
   closePatrolAlert()
   if (!saving) return
@@ -48,7 +48,7 @@ export async function reportUnknown() {
   }
 }
 
-export function switchToEnrollmentTab() {
+function switchToEnrollmentTab() {
   closePatrolAlert()
   goToTab('enrollment')
 }

@@ -71,9 +71,9 @@ export function addToRecentPatrols(row: Row) {
 }
 
 /** Whoever leads people; supervisors only look on. */
-export const canDeletePatrol = () => seesReviews() && !_laGiamSat()
+const canDeletePatrol = () => seesReviews() && !_laGiamSat()
 
-export async function deletePatrol({ id, key, syncStatus }: Pick<Row, 'id' | 'key' | 'syncStatus'>) {
+async function deletePatrol({ id, key, syncStatus }: Pick<Row, 'id' | 'key' | 'syncStatus'>) {
   const text = 'Bạn có chắc muốn xóa lượt kiểm tra này?'
   if (!(await ask({ title: 'Xóa lượt kiểm tra', text, yes: 'Xóa', no: 'Giữ lại', danger: true }))) return
   try {
@@ -90,7 +90,7 @@ export async function deletePatrol({ id, key, syncStatus }: Pick<Row, 'id' | 'ke
   }
 }
 
-export const viewPatrolImage = (photo: string, name: string, time: string, place: string) =>
+const viewPatrolImage = (photo: string, name: string, time: string, place: string) =>
   lbOpen(photo, html`<b>${name}</b><br />📍 ${place}<br />🕐 ${time}`)
 
 const view = (row: Row) => {

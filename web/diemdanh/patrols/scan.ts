@@ -18,7 +18,7 @@ interface Identified extends Person {
   department?: string
 }
 
-export function showPatrolResult(person: Identified, confidence = 0) {
+function showPatrolResult(person: Identified, confidence = 0) {
   const { name, employeeCode, code: short = '', department, assignedLot } = person
   const code = employeeCode || short
   const sure = html`<b class="text-success">${confidence.toFixed(1)}%</b>`
@@ -63,7 +63,7 @@ function fail(error: unknown) {
 }
 
 let busy = false
-export async function captureAndIdentify() {
+async function captureAndIdentify() {
   if (busy) return
   if (!models.ready) return showToast('Đang tải AI models... Vui lòng đợi', 'warning')
   busy = true

@@ -55,7 +55,7 @@ let _gpsEvAll: LoadedEvent[] | null = null
 let _gpsEvMax = 100
 const chosen = { guard: '', kind: '' }
 
-export async function loadGpsEventsStatistics() {
+async function loadGpsEventsStatistics() {
   const [first, last] = [from(), to()]
   if (!first || !last) return showToast('Vui lòng chọn ngày bắt đầu và kết thúc', 'warning')
   showToast('Đang tải thống kê...', 'info')
@@ -85,7 +85,7 @@ export async function loadGpsEventsStatistics() {
 }
 
 /** Draws the log anew; with `more` it shows 200 rows more. */
-export function locSuKienGps(more = false) {
+function locSuKienGps(more = false) {
   if (more) _gpsEvMax += 200
   redraw()
 }

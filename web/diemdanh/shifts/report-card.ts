@@ -36,7 +36,7 @@ export async function xemBaoCaoCa(date = day()) {
   redraw()
 }
 
-export async function xuatBaoCaoCa() {
+async function xuatBaoCaoCa() {
   try {
     if (_bcCa?.date !== day()) await xemBaoCaoCa()
     if (state === 'failed') throw new Error('Không tải được báo cáo ca trực')

@@ -21,7 +21,7 @@ import { employeeLocations } from './state'
 let reportDay = ''
 
 /** Shows the shifts of the day in their card. */
-export async function generatePatrolReport(date = reportDay || today()) {
+async function generatePatrolReport(date = reportDay || today()) {
   document.getElementById('baoCaoCaCard')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
   await xemBaoCaoCa(date)
 }
@@ -137,7 +137,7 @@ const fields = [
 const limits = { warningDistance: [50, 5000], updateInterval: [10, 300], offlineThreshold: [1, 60] } as const
 
 /** For as long as the page is open; an empty field gives its default. */
-export async function saveGpsSettings() {
+async function saveGpsSettings() {
   const read = fields.map(([id, key, , , instead]) => [key, Math.trunc(readNumber(typed(id)) ?? 0) || instead] as const)
   const wrong = read.find(([key, value]) => value < limits[key][0] || value > limits[key][1])
   if (wrong) {

@@ -20,7 +20,7 @@ import { type Tracked, trackedBy } from './state'
 /** The person whose positions of today are shown; null rows could not be read. */
 const shown = { id: '', rows: [] as readonly GuardPoint[] | null }
 
-export async function loadEmployeeGpsHistory(id: string) {
+async function loadEmployeeGpsHistory(id: string) {
   shown.id = id
   let rows: GuardPoint[] | null
   try {
@@ -147,7 +147,7 @@ function body() {
     <div id="gpsDetailHistory">${history()}</div>`
 }
 
-export function closeEmployeeGpsDetailModal() {
+function closeEmployeeGpsDetailModal() {
   dialog?.close()
   dialog = undefined
 }
@@ -168,7 +168,7 @@ export async function showEmployeeGpsDetail(id: string) {
   gpsMarkers[id]?.openPopup()
 }
 
-export async function drawEmployeeRoute() {
+async function drawEmployeeRoute() {
   if (!selectedEmployeeForGps) return
   if (!route.date) return showToast('Vui lòng chọn ngày', 'error')
   closeEmployeeGpsDetailModal()

@@ -52,7 +52,7 @@ export async function focusGuard(id: string, date = today()) {
 }
 
 /** Back to the view of everybody. */
-export function closeGuardFocus() {
+function closeGuardFocus() {
   _phatXoa()
   removeRoute(focus.id)
   Object.assign(focus, { id: '', date: '' })
@@ -63,7 +63,7 @@ export function closeGuardFocus() {
 
 // ---- playback
 
-export function _phatDat(index: number) {
+function _phatDat(index: number) {
   const { points } = followed
   const { L, map } = gps
   if (!points.length || !L || !map) return
@@ -87,7 +87,7 @@ export function _phatDat(index: number) {
 let renderer: Leaflet.Renderer | undefined
 const moving = () => (renderer ??= gps.L!.svg({ padding: 0.5 }))
 
-export function _phatChay() {
+function _phatChay() {
   const { points } = followed
   if (gpsPlay.timer) return _phatDung()
   if (points.length < 2) return
@@ -98,13 +98,13 @@ export function _phatChay() {
   }, TICK)
 }
 
-export function _phatDung() {
+function _phatDung() {
   clearInterval(gpsPlay.timer)
   gpsPlay.timer = undefined
   redraw()
 }
 
-export function _phatXoa() {
+function _phatXoa() {
   _phatDung()
   gpsPlay.trail?.remove()
   gpsPlay.mk?.remove()

@@ -70,7 +70,7 @@ function documentChanged(id: string, document: LiveGuard) {
 }
 
 /** Judges every guard anew by the clock. */
-export function refreshGuardSignals() {
+function refreshGuardSignals() {
   for (const entry of employeeLocations) judgeSignal(entry)
   updateMapMarkers()
   renderGuardControl()

@@ -66,14 +66,14 @@ function failed({ code }: GeolocationPositionError) {
 }
 
 /** Marker and circle stay where they were. */
-export function stopUserLocationTracking() {
+function stopUserLocationTracking() {
   if (watching !== undefined) navigator.geolocation.clearWatch(watching)
   watching = undefined
   centred = false
   redraw()
 }
 
-export function updateGpsUserLocationMarker(latitude: number, longitude: number, accuracy: number, weak = false) {
+function updateGpsUserLocationMarker(latitude: number, longitude: number, accuracy: number, weak = false) {
   const { L, map } = gps
   if (!L || !map) return
   const color = weak ? '#f59e0b' : '#3b82f6'

@@ -75,7 +75,7 @@ export function toggleGpsMapLayer(base: Base) {
 }
 
 /** True when there are lots to draw. Without a map of the garden the ground stays plain. */
-export async function loadGpsGeoJsonFromStorage() {
+async function loadGpsGeoJsonFromStorage() {
   try {
     const { features } = await readGardenMap()
     if (features.length) displayGpsGeoJson(features)

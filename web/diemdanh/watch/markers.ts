@@ -117,7 +117,7 @@ interface Item {
 }
 
 /** Puts the markers on the map, close ones as a group, unless somebody is followed or the map shows little land. */
-export function _gopCham(items: readonly Item[]) {
+function _gopCham(items: readonly Item[]) {
   const { L, map } = gps
   for (const cluster of gpsClusterMarkers.splice(0)) cluster.remove()
   if (!L || !map) return

@@ -22,7 +22,7 @@ const filters = {
 type Filter = keyof typeof filters
 let filter: Filter = 'all'
 
-export function filterGpsEmployees(wanted: Filter) {
+function filterGpsEmployees(wanted: Filter) {
   filter = wanted
   redraw()
 }

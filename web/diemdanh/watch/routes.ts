@@ -89,7 +89,6 @@ export function removeRoute(id: string) {
   redraw()
 }
 
-export const isRouted = (id: string) => !!securityPolylines[id]?.length
 export const hasRoutes = () => Object.keys(securityPolylines).length > 0
 
 // ---- reading a day
@@ -231,7 +230,7 @@ export function clearSecurityPolylines() {
   redraw()
 }
 
-export function togglePolylines() {
+function togglePolylines() {
   showPolylines = !showPolylines
   for (const one of Object.values(securityPolylines).flatMap((lines) => lines ?? []))
     if (showPolylines) one.addTo(gps.map!)
@@ -240,7 +239,7 @@ export function togglePolylines() {
   redraw()
 }
 
-export function focusSecurityPath(id: string) {
+function focusSecurityPath(id: string) {
   const lines = securityPolylines[id]
   if (!gps.map || !lines?.length) return
   const bounds = gps.L!.latLngBounds([])

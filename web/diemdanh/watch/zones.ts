@@ -39,7 +39,7 @@ export async function loadWorkZones() {
   redraw()
 }
 
-export function drawWorkZonesOnMap() {
+function drawWorkZonesOnMap() {
   const { L, map } = gps
   if (!L || !map) return
   for (const circle of workZoneCircles.values()) circle.remove()
@@ -63,7 +63,7 @@ export function drawWorkZonesOnMap() {
   gps.lots?.group.bringToFront() // the lots go on answering
 }
 
-export function focusZoneOnMap(id: string) {
+function focusZoneOnMap(id: string) {
   const zone = workZones.find((one) => one.id === id)
   const { map, lots } = gps
   if (!zone || !map) return
@@ -82,7 +82,7 @@ export function focusZoneOnMap(id: string) {
 
 // ---- places of one's own
 
-export function getCurrentLocationForZone() {
+function getCurrentLocationForZone() {
   const place = ownPlace()
   if (!place) return showToast('Không thể lấy vị trí. Hãy đảm bảo GPS đang hoạt động.', 'warning')
   for (const [id, value] of [
@@ -94,7 +94,7 @@ export function getCurrentLocationForZone() {
 }
 
 /** False keeps the dialog open. */
-export async function saveWorkZone() {
+async function saveWorkZone() {
   const [latitude, longitude, radius] = ['workZoneLat', 'workZoneLng', 'workZoneRadius'].map((id) =>
     readNumber(typed(id)),
   )
@@ -129,7 +129,7 @@ const fields = [
   ['workZoneRadius', 'Bán kính (mét) *', '', '500'],
 ] as const
 
-export function openAddWorkZoneModal() {
+function openAddWorkZoneModal() {
   openDialog({
     id: 'addWorkZoneModal',
     title: '🏢 Thêm khu vực làm việc',
@@ -154,7 +154,7 @@ export function openAddWorkZoneModal() {
   })
 }
 
-export async function deleteWorkZone(id: string) {
+async function deleteWorkZone(id: string) {
   const sure = {
     title: 'Xóa khu vực',
     text: 'Xác nhận xóa khu vực này?',

@@ -27,7 +27,7 @@ import { deleteContainer } from './container-write'
 
 const looks = { packing: 'k-st', sealed: 'k-st info', shipped: 'k-st warn', delivered: 'k-st ok' }
 
-export async function initContainers() {
+async function initContainers() {
   await Promise.all([
     containerStore.load().catch(console.warn),
     instructionBook.ensureLoaded().catch(console.warn),

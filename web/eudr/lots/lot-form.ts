@@ -46,7 +46,7 @@ export let form: LotForm | undefined
 const headerFactory = () => modules.getEudrFactory?.() ?? ''
 
 /** Those that were not found are missing. */
-export const tickedTanks = (): Tank[] => [...(form?.ticked ?? [])].flatMap((id) => tankList.byId(id) ?? [])
+const tickedTanks = (): Tank[] => [...(form?.ticked ?? [])].flatMap((id) => tankList.byId(id) ?? [])
 
 /** The factory in whose series the lot is numbered. */
 export const _lotFactory = () =>

@@ -22,7 +22,7 @@ export function codeFaults(plots: readonly Plot[], inCatalog: boolean): CodeFaul
   return faults.filter((fault) => fault.plots.length)
 }
 
-export function _showKiemOverlay(title: unknown, content: unknown) {
+function _showKiemOverlay(title: unknown, content: unknown) {
   return openDialog({ id: 'eudrKiemMaOv', title, size: 'lg', leaveOutside: true, body: () => content })
 }
 

@@ -12,7 +12,7 @@ import { escapeHtml } from '#utils/html'
 import { showNumber, sum } from '#utils/numbers'
 import { categoryLabel } from './toll-saves'
 
-export function acceptReport(transship: TollTransshipment): string {
+function acceptReport(transship: TollTransshipment): string {
   const vehicles = companyVehicles(transship, [])
   const rows = vehicles.map(
     ({ vehicleNo, weighedKg, drc, dryKg }, at) =>

@@ -79,7 +79,7 @@ const changedPhases = (phases: Record<Phase, string[]>, point: TollPoint) =>
     ]),
   )
 
-export function openPointForm(id?: string) {
+function openPointForm(id?: string) {
   const partner = chosenPartner()
   if (!partner) return
   const point = EudrTollDelivery.pointsForPartner(partner).find((one) => one.id === id)
@@ -185,7 +185,7 @@ export function openPointForm(id?: string) {
   void loadPlots()
 }
 
-export async function removePoint(id: string) {
+async function removePoint(id: string) {
   const point = EudrTollDelivery.pointsForPartner(chosenPartner()).find((one) => one.id === id) as TollPoint
   const used = [
     ...EudrTollDelivery.forPartner(point.tollPartnerId),

@@ -24,7 +24,7 @@ import { companyVehicles } from './core/toll-flow'
 export const receipts: TollReceipt[] = []
 export const shipments: TollShipment[] = []
 export const points: TollPoint[] = []
-export const transships: TollTransshipment[] = []
+const transships: TollTransshipment[] = []
 
 const lists: [list: Doc[], collection: string, name: string][] = [
   [receipts, TOLL_RECEIPTS, 'tollDelivery'],

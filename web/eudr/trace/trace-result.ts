@@ -49,7 +49,7 @@ const card = (title: unknown, rows: readonly (readonly [string, unknown] | false
   )
 const arrow = html`<div class="text-center text-secondary" aria-hidden="true">↓</div>`
 
-export const _pill = (status: string) => {
+const _pill = (status: string) => {
   const color = EudrCompliance.statusColor(status)
   return html`<span class="badge text-nowrap" style="color:#1f2937;background:${color}33;border:1px solid ${color}"
     >${EudrCompliance.statusLabel(status, language)}</span

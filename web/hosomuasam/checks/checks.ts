@@ -18,7 +18,7 @@ const context = (goi: Goi): CheckContext => ({
 })
 
 /** All of them, also those of later steps. */
-export const kiemGoiDayDu = (goi: Goi): StepFinding[] => kiemTra(goi, context(goi))
+const kiemGoiDayDu = (goi: Goi): StepFinding[] => kiemTra(goi, context(goi))
 
 parts.kiemGoi = (goi) => kiemGoiDayDu(goi).filter(({ chuaToi }) => !chuaToi)
 parts.cacBuoc = cacBuoc

@@ -6,7 +6,7 @@ import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
 import { henLuu, S } from '#hosomuasam/page'
 
-export function moDanExcel() {
+function moDanExcel() {
   const goi = S.goi
   if (!goi) return
   const body = html`<p class="mb-1">Chép các dòng hàng (không cần dòng tiêu đề) rồi dán vào ô dưới. Thứ tự cột:</p>

@@ -319,7 +319,7 @@ export function canCuNghiemThu(goi: Goi, { pb_ma, pb_ten, ncc_ten_thuong }: Omit
 }
 
 /** What only direct appointments print: their plan, and why this form. */
-export function duLieuChiDinh(goi: Goi, base: Base, { tc }: { tc: number }, hd: Partial<Goi['hd']> | undefined) {
+function duLieuChiDinh(goi: Goi, base: Base, { tc }: { tc: number }, hd: Partial<Goi['hd']> | undefined) {
   const { kh_ms, khlcnt: plan } = goi
   const outside = goi.kh_loai === 'phat_sinh'
   const reason = vietHoaDau(lyDoPhatSinh(goi)) || '……'

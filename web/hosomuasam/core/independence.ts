@@ -9,7 +9,7 @@ import { dinhDangSo, so } from './numbers'
 import { chiMucCuaGoi } from './package'
 
 /** One phone number written in several ways: "+84 912.345.678" is "0912345678". Of several numbers the first counts. */
-export const soDT = (phone: unknown) =>
+const soDT = (phone: unknown) =>
   (String(phone ?? '').split(/[;,/]|\s+-\s+/)[0] ?? '').replace(/\D/g, '').replace(/^(?:00)?84(?=\d{9})/, '0')
 
 const SHORT_FORMS: [RegExp, string][] = [

@@ -10,7 +10,7 @@ const CHU_SO = ['không', 'một', 'hai', 'ba', 'bốn', 'năm', 'sáu', 'bảy'
 const TEN = ['', 'nghìn', 'triệu', 'tỷ', 'nghìn tỷ', 'triệu tỷ']
 
 /** 0 to 999 in words. `du`: a higher group stands in front, so that hundreds are always named. */
-export function docBaSo(n: number, du = false): string {
+function docBaSo(n: number, du = false): string {
   const [hundreds, tens, units] = [Math.floor(n / 100), Math.floor(n / 10) % 10, n % 10] as const
   const words: string[] = []
   const named = hundreds > 0 || du

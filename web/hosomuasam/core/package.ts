@@ -90,7 +90,7 @@ export function goiMoi(settings: Partial<ProcurementSettings> | undefined, creat
 }
 
 /** The day that says to which year a package belongs. */
-export const ngayCuaGoi = ({ ngay, ngay_tao }: Pick<Goi, 'ngay' | 'ngay_tao'>, now: string) =>
+const ngayCuaGoi = ({ ngay, ngay_tao }: Pick<Goi, 'ngay' | 'ngay_tao'>, now: string) =>
   ngay?.dn ||
   Object.values(ngay ?? {})
     .filter(Boolean)

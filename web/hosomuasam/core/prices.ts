@@ -23,7 +23,7 @@ export interface VatGroup {
 }
 
 /** Tax is rounded once for each rate, not for each line. */
-export function nhomVat<Field extends string>(
+function nhomVat<Field extends string>(
   lines: (WithVat & Record<Field, number>)[],
   field: Field,
   packageVat: unknown,

@@ -2,7 +2,7 @@
 import type { Goi } from '#records/procurement'
 
 /** Leads into the request letter's list. `lyDoPhatSinh` takes it off again. */
-export const CUOI = 'với các nội dung cụ thể như sau:'
+const CUOI = 'với các nội dung cụ thể như sau:'
 
 export interface WordingWish {
   /** The paragraph as it stands now. */

@@ -35,7 +35,7 @@ export function luaChonNhaThau({ items, bao_gia, vat_pct }: Quoted): RankedQuota
 }
 
 /** The first lowest one, else the only complete one. */
-export function baoGiaTot(ranked: RankedQuotation[]): number | null {
+function baoGiaTot(ranked: RankedQuotation[]): number | null {
   const complete = ranked.filter(({ du }) => du)
   return ranked.find(({ thapNhat }) => thapNhat)?.j ?? (complete.length === 1 ? complete[0]!.j : null)
 }

@@ -45,7 +45,7 @@ export const khopLoaiVb = ({ ngay }: PackageDocument, { khop_loai, loai }: Signe
   khop_loai || (ngay === 'dn' && /to trinh|de xuat|de nghi|chu truong/.test(boDau(loai)))
 
 /** The approval on the e-office that takes the place of the leadership's signature on the request letter; '' for none. */
-export function duyetEoffice(goi: Goi, copy: SignedCopy | null): string {
+function duyetEoffice(goi: Goi, copy: SignedCopy | null): string {
   const approved = copy?.duyet_eoffice
   if (approved) {
     const { vb, boi_ten, luc } = approved
@@ -65,7 +65,7 @@ export function duyetEoffice(goi: Goi, copy: SignedCopy | null): string {
 }
 
 /** The latest later document from which the package was corrected in all that differs. */
-export function banSauDaDoi(goi: Goi, vb: PackageDocument, differences: Difference[]): PackageDocument | null {
+function banSauDaDoi(goi: Goi, vb: PackageDocument, differences: Difference[]): PackageDocument | null {
   const set = vanBanCuaGoi(goi)
   const later = set.slice(set.findIndex(({ khuon }) => khuon === vb.khuon) + 1).reverse()
   return (

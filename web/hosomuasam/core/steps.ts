@@ -7,7 +7,7 @@ import { type ProcedureCheck, quyTrinhGoi } from './procedure'
 import { dsSuDung } from './signers'
 
 /** Of a purchase under 50 million. */
-export const TEN_BUOC_DUOI_50 = ['Đề nghị & lãnh đạo duyệt', 'Báo giá & hoá đơn', 'Thanh toán']
+const TEN_BUOC_DUOI_50 = ['Đề nghị & lãnh đạo duyệt', 'Báo giá & hoá đơn', 'Thanh toán']
 
 export const tenBuoc = ({ hinh_thuc }: Pick<Goi, 'hinh_thuc'>) =>
   hinh_thuc === 'duoi_50' ? TEN_BUOC_DUOI_50 : TEN_BUOC
@@ -94,7 +94,7 @@ const beginning = ({ ten_goi, dia_diem, dn_lydo, items }: Goi) => [
   ),
 ]
 
-export function cacBuocDuoi50(goi: Goi, { items, ncc, chung_tu, quyTrinh, viecNgay: dates, filled: has }: Context) {
+function cacBuocDuoi50(goi: Goi, { items, ncc, chung_tu, quyTrinh, viecNgay: dates, filled: has }: Context) {
   const [first, second, third] = TEN_BUOC_DUOI_50 as [string, string, string]
   const read = { nut: 'btnDocBaoGia' }
   return [

@@ -30,7 +30,7 @@ export const tepKemBo: ((goi: Goi) => Promise<ExtraFile[]>)[] = []
 const plain = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
 /** "03 - Tờ trình phê duyệt dự toán.docx"; alone, a document also names its package. */
-export const tenFile = ({ ma, ten }: PackageDocument, goi?: Pick<Goi, 'ten_goi'>) =>
+const tenFile = ({ ma, ten }: PackageDocument, goi?: Pick<Goi, 'ten_goi'>) =>
   `${[
     ma,
     plain(ten),
@@ -41,7 +41,7 @@ export const tenFile = ({ ma, ten }: PackageDocument, goi?: Pick<Goi, 'ten_goi'>
     .filter(Boolean)
     .join(' - ')}.docx`
 
-export async function xuatCaBo(goi: Goi, load: typeof layKhuon, extra: ExtraFile[] = []): Promise<Uint8Array> {
+async function xuatCaBo(goi: Goi, load: typeof layKhuon, extra: ExtraFile[] = []): Promise<Uint8Array> {
   const [{ dienKhuon }, { zipSync }] = await Promise.all([import('./fill'), import('fflate')])
   const files: Record<string, Uint8Array> = {}
   for (const { ten, data } of extra) files[freeName(ten, (name) => name in files)] = data
@@ -60,7 +60,7 @@ function markDownloaded(goi: Goi, documents: PackageDocument[], marks: string[])
 }
 const marksOf = (goi: Goi, documents: PackageDocument[]) => documents.map((vb) => dauVanBan(goi, vb, vanBanCuaGoi(goi)))
 
-export async function taiMot(khuon: string) {
+async function taiMot(khuon: string) {
   if (!S.goi) return
   try {
     const [goi] = await Promise.all([goiMoiNhat(), docKhuonRieng()])
@@ -79,10 +79,9 @@ export async function taiMot(khuon: string) {
 }
 
 /** As a download names it; a package without a name is "goi thau". */
-export const tenZip = ({ ten_goi }: Pick<Goi, 'ten_goi'>) =>
-  `Ho so - ${plain(ten_goi.trim()).slice(0, 80) || 'goi thau'}.zip`
+const tenZip = ({ ten_goi }: Pick<Goi, 'ten_goi'>) => `Ho so - ${plain(ten_goi.trim()).slice(0, 80) || 'goi thau'}.zip`
 
-export async function taiBo() {
+async function taiBo() {
   if (!S.goi) return
   toast('Đang tạo bộ hồ sơ…')
   try {
@@ -100,7 +99,7 @@ export async function taiBo() {
 }
 
 /** After a download: the errors that are still in the package. */
-export function nhacLoi() {
+function nhacLoi() {
   const errors = (S.goi && parts.kiemGoi?.(S.goi))?.filter(({ muc }) => muc === 'loi') ?? []
   if (!errors.length) return
   const first = errors.slice(0, 2).map(({ noi }) => tachTomTat(noi)[0].replace(/[.\s]+$/, ''))

@@ -224,7 +224,7 @@ function instalments(goi: Goi) {
 }
 
 /** "mot", "hai", or anything else: as it is. */
-export function chonNhanhThanhToan(kind: string) {
+function chonNhanhThanhToan(kind: string) {
   if (!S.goi || chiXem()) return
   const { hd } = S.goi
   if (kind === 'mot') hd.dot = banSao(MOT_DOT)

@@ -83,7 +83,7 @@ function row(goi: Goi, vb: PackageDocument) {
   </div>`
 }
 
-export function nutNgayGoiY(goi: Goi, { ngay }: PackageDocument) {
+function nutNgayGoiY(goi: Goi, { ngay }: PackageDocument) {
   const day = ngay && !chiXem() ? ngayGoiY(goi, ngay, S.kinhNghiem) : ''
   return day
     ? html`<button

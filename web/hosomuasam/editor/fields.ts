@@ -124,7 +124,7 @@ export const danhDauO = (path: string, label: unknown) =>
   </div>`
 
 /** Writes a value into the open package; steps that are missing are made on the way. */
-export const ghiO = (path: string, value: unknown) => ghiVao(S.goi!, path, value)
+const ghiO = (path: string, value: unknown) => ghiVao(S.goi!, path, value)
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 

@@ -86,7 +86,7 @@ const reason = (goi: Goi) =>
         : html`<p class="text-secondary">Để trống = câu mặc định (hiện mờ).</p>`
     }`
 
-export function veHinhThuc(goi: Goi) {
+function veHinhThuc(goi: Goi) {
   const { ht, gia } = quyTrinhGoi(goi)
   const suggested = goiYHinhThuc(gia, so(goi.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le)
   const forms = Object.entries(HINH_THUC) as [ProcedureForm, string][]
@@ -104,7 +104,7 @@ export function veHinhThuc(goi: Goi) {
     </p>`
 }
 
-export function veKhlcnt(goi: Goi) {
+function veKhlcnt(goi: Goi) {
   const purpose = (label: string) => o('muc_dich', label, 'text', { placeholder: 'Phục vụ sản xuất' })
   if ((goi.hinh_thuc || 'nho_le') === 'nho_le') return purpose('Mục đích đầu tư (in ở tờ trình dự toán)')
   if (goi.hinh_thuc !== 'chi_dinh') return nothing

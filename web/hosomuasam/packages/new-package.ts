@@ -22,7 +22,7 @@ import { taiGoiMoiSua } from './lists'
 import { moGoi, roiGoi } from './open-package'
 
 /** Null: no department is known, the settings' signers apply. */
-export async function chonPhongLap(): Promise<DepartmentEntry | null | 'huy'> {
+async function chonPhongLap(): Promise<DepartmentEntry | null | 'huy'> {
   try {
     await taiNhanSu()
   } catch (error) {

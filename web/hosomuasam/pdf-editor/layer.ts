@@ -86,7 +86,7 @@ let typing: { k: number; one: Chu; truoc: Trang[] } | undefined
 export const dangGo = () => !!typing
 
 /** `truoc`: the pages before the text was made, when it is new. */
-export function batDauGo(k: number, i: number, truoc = trangBayGio()) {
+function batDauGo(k: number, i: number, truoc = trangBayGio()) {
   const one = T.trang[k]?.chu[i]
   if (one?.loai !== 'chu') return
   T.chonCt = { k, i }

@@ -45,7 +45,7 @@ export async function thanhPng(picture: Blob, change?: (pixels: Uint8ClampedArra
 const EDGE = 48
 
 /** One A4 page that lies as the picture does. */
-export async function anhThanhPdf(picture: Blob) {
+async function anhThanhPdf(picture: Blob) {
   const { PDFDocument } = await import('pdf-lib')
   const { src, rong, cao } = await thanhPng(picture)
   const pdf = await PDFDocument.create()

@@ -154,7 +154,7 @@ export function veThanhPhan(settings = false) {
 type Field = HTMLInputElement | HTMLSelectElement
 
 /** One edit in the block. */
-export function suaTP(field: Field) {
+function suaTP(field: Field) {
   const settings = inSettings(field)
   const source = settings ? working.composition : S.goi
   if (!source || chiXem()) return
@@ -199,7 +199,7 @@ function edited(slot: SignSlot, key: SlotKey, what: string, field: Field, settin
 }
 
 /** In the open package, after its main department or that one's head has changed. */
-export function sauDoiPhongChinh(old: SignSlot, now: SignSlot) {
+function sauDoiPhongChinh(old: SignSlot, now: SignSlot) {
   if (!S.goi) return
   if (now.ma !== old.ma && S.tpPhong[now.ma])
     toast(

@@ -84,7 +84,7 @@ export function veDonViSuDung(goi: Goi) {
 }
 
 /** A known name brings its title, and what was not typed of position and unit. */
-export function dienDonViSuDung(field: HTMLInputElement) {
+function dienDonViSuDung(field: HTMLInputElement) {
   const unit = S.goi?.sd_ds?.[Number(field.dataset.sdTen)]
   const person = nguoiTheoTen(S.nhanSu, field.value)[0]
   const position = person && caoNhat(person.cds)

@@ -11,7 +11,7 @@ import { trangThaiDaBiet } from './status'
 
 const look = 'btn btn-outline-secondary btn-sm'
 
-export function oDaKyGoc(vb: PackageDocument, stored: SignedCopy | true | undefined) {
+function oDaKyGoc(vb: PackageDocument, stored: SignedCopy | true | undefined) {
   const goi = S.goi!
   const copy = banKyCua(goi, vb.khuon)
   if (copy) return withCopy(goi, vb, copy)

@@ -36,7 +36,7 @@ async function tim(text: string): Promise<EOfficeDocument[] | null> {
   return answer.ds ?? []
 }
 
-export const daKyXong = (status: string) => {
+const daKyXong = (status: string) => {
   const text = boDau(status)
   return /\b(da (ky|phat hanh|ban hanh|duyet)|hoan thanh|ket thuc)\b/.test(text) && !/\b(chua|cho)\b/.test(text)
 }
@@ -46,7 +46,7 @@ const dayOf = ({ ngay }: EOfficeDocument) => (ngay ?? '').slice(0, 10)
 const dayKey = (one: EOfficeDocument) => dayOf(one).split('/').reverse().join('-')
 
 /** Those that are signed first, the newest of them in front. */
-export function khopVanBan({ ngay }: PackageDocument, packageName: string, all: EOfficeDocument[]) {
+function khopVanBan({ ngay }: PackageDocument, packageName: string, all: EOfficeDocument[]) {
   const kind = TEN_EOFFICE[ngay ?? '']
   return all
     .filter(({ trich_yeu }) => kind?.test(boDau(trich_yeu)) && doGiongTen(packageName, trich_yeu) >= 0.7)

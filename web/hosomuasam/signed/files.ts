@@ -127,7 +127,7 @@ async function remove(khuon: string, copy: SignedCopy) {
 // ---- all signed copies together
 
 /** As the documents follow one another in the procedure. */
-export function thuTuDaKy(goi: Goi): { vb: PackageDocument; tep: StoredFile[] }[] {
+function thuTuDaKy(goi: Goi): { vb: PackageDocument; tep: StoredFile[] }[] {
   const place = ({ ngay }: PackageDocument) => TRINH_TU.findIndex(([code]) => code === ngay)
   return vanBanCuaGoi(goi)
     .flatMap((vb) => {

@@ -12,9 +12,9 @@ import { fileName, freeName } from '#utils/text'
 import { tenBk, thuTuTepBk, tienTe, tinhBangKe } from './core/statement'
 import { bkMoiNhat } from './statements'
 
-export const tenTepBk = (bk: Statement) => fileName(tenBk(bk))
+const tenTepBk = (bk: Statement) => fileName(tenBk(bk))
 
-export function trangBangKe(bk: Statement) {
+function trangBangKe(bk: Statement) {
   const { dong, tong } = tinhBangKe(bk)
   const foreign = new Set(dong.map(tienTe).filter((code) => code !== 'VND'))
   const cur = foreign.size === 1 ? [...foreign][0] : 'ngoại tệ'

@@ -129,7 +129,7 @@ export async function bkMoiNhat(): Promise<Statement> {
  * Files that were stored more than once. Name and size only hint at it (a supplier's "receipt.pdf" of two months may
  * have both in common): the content decides.
  */
-export async function tachTepTrung(files: readonly Voucher[]): Promise<{ giu: Voucher[]; bo: Voucher[] }> {
+async function tachTepTrung(files: readonly Voucher[]): Promise<{ giu: Voucher[]; bo: Voucher[] }> {
   const looks = (file: Voucher) => `${file.co} ${file.ten}`
   const known = new Set<string>()
   const [giu, bo]: Voucher[][] = [[], []]

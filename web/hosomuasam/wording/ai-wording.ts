@@ -13,7 +13,7 @@ import { khiAiLam } from './ai-button'
 const request = { app: 'hosomuasam', json: true, maxOutputTokens: 8192 }
 const isEmpty = (text: string | null | undefined) => !text?.trim()
 
-export async function aiLocYcKt(button: HTMLElement) {
+async function aiLocYcKt(button: HTMLElement) {
   const [goi, id] = [S.goi, S.goiId]
   if (!goi || chiXem()) return
   if (!goi.items.some(({ ten }) => ten.trim()))

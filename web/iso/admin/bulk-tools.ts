@@ -30,10 +30,10 @@ const byOwner = { code: '', free: true, department: '', to: '' }
 const living = () => allDocs.filter(({ status }) => status !== 'merged')
 const holds = ({ docCode }: IsoDocument, code: string) => fold(docCode).includes(fold(code))
 
-export const _bulkDeptMatches = () =>
+const _bulkDeptMatches = () =>
   fold(byDept.code) ? living().filter((one) => holds(one, byDept.code) && !(byDept.free && one.department)) : []
 /** Never the whole system at one stroke. */
-export function _bulkOwnerMatches() {
+function _bulkOwnerMatches() {
   const { code, free, department } = byOwner
   return fold(code) || department
     ? living().filter(
@@ -95,7 +95,7 @@ export async function applyBulkDept() {
   if (await showConfirm(question)) await assign(matches, 'department', to)
 }
 
-export async function applyBulkOwner() {
+async function applyBulkOwner() {
   if (!_canReassignDoc()) return
   const matches = _bulkOwnerMatches()
   const { to } = byOwner
@@ -109,7 +109,7 @@ export async function applyBulkOwner() {
 
 const undeclared = () => allRecords.filter(({ isConfidential }) => typeof isConfidential !== 'boolean')
 
-export async function migrateRecordConfidentialFlag() {
+async function migrateRecordConfidentialFlag() {
   const records = undeclared()
   if (!_canManageIsoRoles() || !records.length) return
   if (!(await showConfirm(`Đánh dấu ${records.length} hồ sơ cũ là "hồ sơ thường"?`))) return

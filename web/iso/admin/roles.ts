@@ -13,7 +13,7 @@ import { personItemsOf } from '#iso/pickers/people'
 import { fetchFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
 
-export const ISO_APP_ID = ISO_APP
+const ISO_APP_ID = ISO_APP
 const ROLES: readonly { id: string; label: string; about: string }[] = [
   {
     id: 'iso_owner',
@@ -25,7 +25,7 @@ const ROLES: readonly { id: string; label: string; about: string }[] = [
 
 export const _canManageIsoRoles = () => modules.userData?.role === 'admin'
 const personOf = (uid: string) => allPersonnel.find(({ id }) => id === uid)
-export const _isoRolesOf = (person: IsoPerson | undefined) => person?.appRolesCache?.[ISO_APP_ID]?.roles ?? []
+const _isoRolesOf = (person: IsoPerson | undefined) => person?.appRolesCache?.[ISO_APP_ID]?.roles ?? []
 const nameOf = (uid: string) => {
   const person = personOf(uid)
   return person ? person.hoTen || person.name || '' : uid
@@ -91,7 +91,7 @@ export async function saveIsoRoleAssignment() {
   )
 }
 
-export async function removeIsoRoles(userId: string) {
+async function removeIsoRoles(userId: string) {
   if (!_canManageIsoRoles()) return
   const title = `Gỡ mọi vai trò ISO của ${nameOf(userId)}?`
   if (!(await ask({ title, yes: 'Gỡ vai trò', no: 'Giữ lại', danger: true }))) return

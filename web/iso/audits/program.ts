@@ -19,7 +19,7 @@ import { openAuditExecute } from './run-dialog'
 
 let _apYear = +today().slice(0, 4)
 
-export function openAuditPlanFor(department: string, month: number) {
+function openAuditPlanFor(department: string, month: number) {
   openAuditPlanModal(null, {
     department,
     plannedDate: `${_apYear}-${String(month).padStart(2, '0')}-15`,
@@ -32,7 +32,7 @@ const plansOfYear = () =>
     .filter(({ plannedDate = '' }) => plannedDate.startsWith(`${_apYear}-`))
     .sort(({ plannedDate: a = '' }, { plannedDate: b = '' }) => (a < b ? -1 : a > b ? 1 : 0))
 
-export async function exportAuditProgram() {
+async function exportAuditProgram() {
   const [plans, day] = [plansOfYear(), today()]
   if (!plans.length) return showToast(`Năm ${_apYear} chưa có kế hoạch nào`, 'warning')
   const nhom = 'KẾT QUẢ'

@@ -34,7 +34,7 @@ let keys = 0
 const rowsOf = (questions: readonly Question[]): Row[] => questions.map((one) => ({ ...one, key: ++keys }))
 const labelOf = (standard: string) => STANDARD_LABELS[standard] ?? standard
 
-export async function saveAuditChecklists(typed: QuestionSets, shown: QuestionSets) {
+async function saveAuditChecklists(typed: QuestionSets, shown: QuestionSets) {
   const lists = tidied(typed)
   const bare = STANDARDS.filter((standard) => !lists[standard]?.length)
   if (bare.length) throw new Error(`Mỗi tiêu chuẩn cần ít nhất 1 câu hỏi: ${bare.map(labelOf).join(', ')}`)

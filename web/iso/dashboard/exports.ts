@@ -49,7 +49,7 @@ export async function exportCoverageMatrix() {
   await saveReport([{ name: 'ISO Coverage', rows }], `iso-coverage-matrix-${today()}.xlsx`)
 }
 
-export function complianceRows() {
+function complianceRows() {
   const shareOf = allShares()
   return getActiveDocs().map((doc) => {
     const annexes = getDocAttachments(doc).length
@@ -81,7 +81,7 @@ export async function exportComplianceReport() {
 
 const AHEAD = 180
 
-export function dispositionRows(day = today()) {
+function dispositionRows(day = today()) {
   return allRecords
     .filter(({ status, expiryDate }) => status !== 'disposed' && isDay(expiryDate))
     .map((record) => ({ record, end: record.expiryDate!, left: daysBetween(day, record.expiryDate!) }))

@@ -23,7 +23,7 @@ import { mayReport, saveReport } from './exports'
 
 let _mrYear = +today().slice(0, 4)
 
-export function computeMgmtReviewStats(year: string | number): ReviewFigures {
+function computeMgmtReviewStats(year: string | number): ReviewFigures {
   const shareOf = allShares()
   return reviewFigures(
     year,
@@ -111,7 +111,7 @@ export function renderMgmtReviewPanel() {
 const LISTS = ['docs', 'people', 'acks', 'plans', 'ncrs', 'records'] as const
 const summary = () => _mrRows(computeMgmtReviewStats(_mrYear))
 
-export async function exportMgmtReview() {
+async function exportMgmtReview() {
   if (!mayReport(...LISTS)) return
   await saveReport([{ name: 'Tong hop 9.3', rows: summary() }], `Dau-vao-xem-xet-lanh-dao-${_mrYear}.xlsx`)
 }
@@ -124,7 +124,7 @@ const ofPlan = ({ name, plannedDate, department }: AuditPlan) => ({
 })
 
 /** Documents, revisions and records as they are now; audits and the summary of the year that is shown. */
-export function certificationSheets(): PlainSheet[] {
+function certificationSheets(): PlainSheet[] {
   const plans = allAuditPlans
     .filter(({ plannedDate = '' }) => plannedDate.startsWith(String(_mrYear)))
     .sort(byText(({ plannedDate }) => plannedDate))
@@ -238,7 +238,7 @@ const recordStates = {
   disposed: 'Đã thanh lý',
 }
 
-export async function exportCertificationPack() {
+async function exportCertificationPack() {
   if (mayReport(...LISTS, 'versions')) await saveReport(certificationSheets(), `Bo-ho-so-chung-nhan-${_mrYear}.xlsx`)
 }
 

@@ -222,7 +222,7 @@ export function readerFrame(doc: IsoDocument) {
   </section>`
 }
 
-export const linkOf = (id: string) => `${location.origin}${location.pathname}?docId=${encodeURIComponent(id)}`
+const linkOf = (id: string) => `${location.origin}${location.pathname}?docId=${encodeURIComponent(id)}`
 let code: { id: string; image: string } | undefined
 async function makeCode(id: string) {
   code = { id, image: '' }

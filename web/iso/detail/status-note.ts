@@ -36,7 +36,7 @@ function inForce(doc: IsoDocument): [Tone, string, unknown] {
   ]
 }
 
-export function statusNote(doc: IsoDocument): [tone: Tone, title: string, body: unknown] {
+function statusNote(doc: IsoDocument): [tone: Tone, title: string, body: unknown] {
   const mine = !!doc.pendingFor && doc.pendingFor === me()
   const name = html`<b>${getPersonName(doc.pendingFor)}</b>`
   switch (doc.status) {

@@ -8,7 +8,7 @@ import { fileName } from '#utils/text'
 
 export const MOST_BYTES = 20 * 1024 * 1024
 export const ANNEX_KINDS = ['pdf', 'docx', 'xlsx', 'jpg', 'jpeg', 'png', 'gif', 'webp']
-export const SOFT_KINDS = ['docx', 'xlsx']
+const SOFT_KINDS = ['docx', 'xlsx']
 
 export const extensionOf = (name: string) => (name.includes('.') ? name.split('.').pop()!.toLowerCase() : '')
 export const sanitizeFileName = fileName

@@ -10,10 +10,9 @@ import { db, doc, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { ackId, hasRead, mustRead, readShare, revisionRead } from './core/reading'
 
-export const _userNeedsToRead = (document: IsoDocument | undefined, _uid: string, department: string | undefined) =>
+const _userNeedsToRead = (document: IsoDocument | undefined, _uid: string, department: string | undefined) =>
   mustRead(document, department)
-export const _hasUserRead = (id: string, uid: string, version: string | number) =>
-  hasRead(allReadAcks, id, uid, version)
+const _hasUserRead = (id: string, uid: string, version: string | number) => hasRead(allReadAcks, id, uid, version)
 
 /** Before that everything would seem unread, and a second confirmation would take the time of the first. */
 const knowsOwn = () => loaded.has('acks') || (!readAcks.full && !navigator.onLine)
@@ -45,7 +44,7 @@ export function allShares() {
   return (document: IsoDocument) =>
     readAcks.full ? readShare(document, people, acks.get(document.id) ?? []) : undefined
 }
-export const _docReadPct = (document: IsoDocument) => {
+const _docReadPct = (document: IsoDocument) => {
   const share = sharesOf(document)
   return share ? `${share.percent}%` : ''
 }

@@ -191,7 +191,7 @@ function ofAudits({ audit }: Work, day: string) {
 }
 
 /** Documents to confirm; "read all" confirms exactly these. */
-export const _mwUnreadIds: string[] = []
+const _mwUnreadIds: string[] = []
 
 export function gatherMyWork(day = today()): Work {
   const work: Work = { act: [], read: [], ncr: [], audit: [], rec: [], admin: [], lab: [] }

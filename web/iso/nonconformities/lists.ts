@@ -13,7 +13,7 @@ import { _ncrOverdue, chosenNcrs, deadlineOf, isLaboratory, type NcrFilter, open
 import { labChip, NCR_STATUS_LABELS, severityChip, stageText } from './labels'
 import { openNCRModal } from './ncr-dialog'
 
-export const _ncrFilter: NcrFilter = { q: '', st: 'open_all', mine: false }
+const _ncrFilter: NcrFilter = { q: '', st: 'open_all', mine: false }
 
 const STATUSES = [
   { value: 'open_all', label: 'Chưa đóng' },
@@ -66,7 +66,7 @@ export function renderNCRsList() {
     ${_renderNcrRows()}`
 }
 
-export function _renderNcrRows() {
+function _renderNcrRows() {
   const wait = unknown()
   if (wait) return html`<div class="card">${wait}</div>`
   const day = today()

@@ -32,7 +32,7 @@ export interface Source {
 const entry = (action: string, note = ''): NcrStep => ({ at: new Date().toISOString(), action, by: me(), note })
 
 /** Asks the server for this year's numbers: pages stay open for days. */
-export async function _nextNcrCode() {
+async function _nextNcrCode() {
   const year = today().slice(0, 4)
   const own = [where('ncrCode', '>=', `NCR-${year}-`), where('ncrCode', '<', `NCR-${year}.`)]
   const { docs } = await getDocsFromServer(query(collection(db, ISO_NCRS), ...own))

@@ -18,7 +18,7 @@ function items(chosen: readonly string[], own: string) {
   return kept.items
 }
 
-export function relatedItems(chosen: readonly string[], own: string): Item[] {
+function relatedItems(chosen: readonly string[], own: string): Item[] {
   return allDocs
     .filter(({ id, status = '' }) => id !== own && !chosen.includes(id) && offered.has(status))
     .sort(byText(({ docCode = '' }) => docCode))

@@ -25,7 +25,7 @@ const UNKNOWN_SIGNER = /^(SIGNER|USER|PHONE|EMAIL|ACCOUNT)_(NOT_FOUND|NOT_REGIST
 
 export const START = '✍️ Bắt đầu ký'
 
-export async function _urlToBase64(address: string) {
+async function _urlToBase64(address: string) {
   const answer = await fetch(address)
   if (!answer.ok) throw new Error(`Tải file thất bại: HTTP ${answer.status}`)
   return fileToBase64(await answer.blob())
@@ -206,7 +206,7 @@ export async function finalizeReviewerSubmit() {
   await submit('reviewer', again(PASS))
 }
 
-export const finalizeApproverSubmit = () =>
+const finalizeApproverSubmit = () =>
   submit('approver', (reason) => {
     showToast(`Lỗi ban hành: ${reason}`, 'error')
     const context = modules.signCtx

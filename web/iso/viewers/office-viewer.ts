@@ -13,14 +13,14 @@ import { publish } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
 import { fetchStored, type StoredAt } from './stored-file'
 
-export const _isExcelFile = (name: string) => ['xlsx', 'xls'].includes(extensionOf(name))
+const _isExcelFile = (name: string) => ['xlsx', 'xls'].includes(extensionOf(name))
 export const _isOfficeFile = (name: string) => ['docx', 'xlsx', 'xls', 'doc', 'pptx', 'ppt'].includes(extensionOf(name))
 
 /** Rows and columns that are drawn; the download has all. */
 const ROWS = 500
 const COLUMNS = 60
 
-export function sheetTable({ rows }: ReadSheet) {
+function sheetTable({ rows }: ReadSheet) {
   const width = Math.min(COLUMNS, Math.max(0, ...rows.map((row) => row.length)))
   const cells = (row: unknown[]) => Array.from({ length: width }, (_, at) => String(row[at] ?? ''))
   return html`<div class="k-scroll border" style="max-height:65vh">

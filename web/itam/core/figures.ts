@@ -6,7 +6,7 @@ import { avRisk, diskNearlyFull, hasIssue, isOnline, isWatched, officeUnlicensed
 type Devices = readonly ItDevice[]
 
 /** In the order in which each key is met first. */
-export function _countBy(devices: Devices, key: (device: ItDevice) => string) {
+function _countBy(devices: Devices, key: (device: ItDevice) => string) {
   const counts = new Map<string, number>()
   for (const device of devices) {
     const name = key(device)

@@ -31,7 +31,7 @@ export const statuses: Record<string, { label: string; test: Test }> = {
   watch: { label: 'PM kiểm soát', test: isWatched },
 }
 /** Those to which the executive panel leads. */
-export const JUMPS = ['issue', 'watch', 'off', 'on', 'crack', 'malware', 'eol', 'unpatched']
+const JUMPS = ['issue', 'watch', 'off', 'on', 'crack', 'malware', 'eol', 'unpatched']
 
 export interface Filters {
   q: string

@@ -68,7 +68,7 @@ export function _cpuTier(cpu = ''): { fam: number; gen: number } | undefined {
 }
 
 /** 0 to 3. */
-export function _cpuScore(cpu?: string): number | undefined {
+function _cpuScore(cpu?: string): number | undefined {
   const tier = _cpuTier(cpu)
   if (!tier) return undefined
   if (/core(?:\(tm\))? ultra/i.test(cpu!)) return 3 // the name no longer counts generations
@@ -79,7 +79,7 @@ export function _cpuScore(cpu?: string): number | undefined {
   return fam === 3 ? 2 : 3
 }
 
-export const _ramGb = ({ ramBytes }: DeviceSummary) => (ramBytes ? ramBytes / 2 ** 30 : undefined)
+const _ramGb = ({ ramBytes }: DeviceSummary) => (ramBytes ? ramBytes / 2 ** 30 : undefined)
 
 export type Tier = 'good' | 'ok' | 'old' | '?'
 

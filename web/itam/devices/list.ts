@@ -53,8 +53,8 @@ export function choose(some: Partial<Filters>) {
   list.filters = { ...list.filters, ...some }
   redraw()
 }
-export const clearAgeFilter = () => choose({ age: null })
-export const clearCfgFilter = () => choose({ cfg: null })
+const clearAgeFilter = () => choose({ age: null })
+const clearCfgFilter = () => choose({ cfg: null })
 
 /** The list with these filters comes into sight. */
 export function showList(filters: Filters) {
@@ -64,7 +64,7 @@ export function showList(filters: Filters) {
 
 // ---- the menu of a row
 
-export function openRowMenu(event: Event, id: string) {
+function openRowMenu(event: Event, id: string) {
   event.stopPropagation()
   const items: (MenuItem | false)[] = [
     { label: '🔍 Chi tiết', run: () => modules.openDetail?.(id) },
@@ -78,10 +78,8 @@ export function openRowMenu(event: Event, id: string) {
 
 const chip = (label: string, clear: () => void) =>
   html`<button type="button" class="btn btn-outline-secondary" title="Bỏ lọc" @click=${clear}>${label} ✕</button>`
-export const renderAgeChip = () =>
-  list.filters.age ? chip(`Tuổi máy: ${list.filters.age.label}`, clearAgeFilter) : nothing
-export const renderCfgChip = () =>
-  list.filters.cfg ? chip(`Cấu hình: ${list.filters.cfg.label}`, clearCfgFilter) : nothing
+const renderAgeChip = () => (list.filters.age ? chip(`Tuổi máy: ${list.filters.age.label}`, clearAgeFilter) : nothing)
+const renderCfgChip = () => (list.filters.cfg ? chip(`Cấu hình: ${list.filters.cfg.label}`, clearCfgFilter) : nothing)
 
 const own = [
   { value: 'company', label: 'Công ty' },

@@ -20,7 +20,7 @@ function widths(head: readonly string[], rows: readonly (readonly unknown[])[]) 
 }
 
 /** A long table in pieces that repeat its head; the first carries the title. */
-export function tblBlocks(title: string, head: readonly string[], rows: readonly (readonly unknown[])[], size: number) {
+function tblBlocks(title: string, head: readonly string[], rows: readonly (readonly unknown[])[], size: number) {
   const blocks: string[] = []
   const shares = widths(head, rows)
   const heads = head

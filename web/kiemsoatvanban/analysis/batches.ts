@@ -4,7 +4,7 @@ import type { Batch } from '#kiemsoatvanban/analysis-progress'
 import { BATCH_PROMPT, buildBatchLegalContext, type LegalBatch } from './core/request'
 
 /** After 4, 8 and 16 seconds. */
-export const AI_MAX_RETRY = 3
+const AI_MAX_RETRY = 3
 const FIRST_WAIT = 4000
 
 export interface BatchResults {

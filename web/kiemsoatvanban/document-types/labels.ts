@@ -12,7 +12,7 @@ import { db, doc, getDoc, getDocFromServer } from '#utils/db'
 
 /** Of the register's documents, and of the citations that are found in texts. */
 export const TYPE_LABELS: Labels = { ...DEFAULT_EXT_TYPES, ...REFERENCE_KINDS }
-export const INTERNAL_TYPE_LABELS: Labels = { ...DEFAULT_INT_TYPES }
+const INTERNAL_TYPE_LABELS: Labels = { ...DEFAULT_INT_TYPES }
 
 function refill(labels: Labels, now: Labels) {
   for (const key of Object.keys(labels)) delete labels[key]

@@ -26,7 +26,7 @@ const STYLES = `${KHAI_BAO}<w:styles xmlns:w="${W}"><w:docDefaults><w:rPrDefault
 <w:pPrDefault><w:pPr><w:spacing w:after="120"/></w:pPr></w:pPrDefault></w:docDefaults>\
 <w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/></w:style></w:styles>`
 
-export function _runs(text: string, deleted: boolean): string {
+function _runs(text: string, deleted: boolean): string {
   const element = deleted ? 'w:delText' : 'w:t'
   return text
     .split('\t')

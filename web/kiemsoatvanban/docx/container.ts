@@ -11,7 +11,7 @@ export interface PackagePart {
 }
 
 /** All parts together. A small file can unpack to an endless one, and everything is held in memory. */
-export const MAX_UNPACKED = 200_000_000
+const MAX_UNPACKED = 200_000_000
 /** So much is unpacked between two looks at the limit; it can grow a thousandfold. */
 const STEP = 16_384
 

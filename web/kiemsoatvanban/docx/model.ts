@@ -51,7 +51,7 @@ export const runsIn = (node: Element): Element[] =>
 export const contentOf = (run: Element) => elements(run).filter((node) => !isWord(node, 'rPr'))
 
 /** One run per piece of content, so that each is a text, a tab, or nothing to read. */
-export function _bungRun(run: Element) {
+function _bungRun(run: Element) {
   const content = contentOf(run)
   if (content.length < 2) return
   const format = childOf(run, 'rPr')

@@ -54,7 +54,7 @@ const markHome = (p: Element) => {
 }
 
 /** Records that the paragraph's end itself was inserted or deleted. */
-export function danhDauDoan(p: Element, mark: Element) {
+function danhDauDoan(p: Element, mark: Element) {
   const doc = p.ownerDocument
   const properties =
     childOf(p, 'pPr') ?? (p.insertBefore(doc.createElementNS(W, 'w:pPr'), p.firstChild) as unknown as Element)

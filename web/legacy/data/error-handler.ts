@@ -3,7 +3,7 @@ import { html, nothing, render } from 'lit-html'
 import { modules } from '#utils/modules'
 import { backEnd } from './back-end'
 
-export const ErrorTypes = {
+const ErrorTypes = {
   UNKNOWN: 'UNKNOWN',
   AUTH: 'AUTH',
   PERMISSION: 'PERMISSION',

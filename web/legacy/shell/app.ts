@@ -32,7 +32,7 @@ function seesRoll({ role, position, assignments = [], appRolesCache }: Profile) 
 }
 
 const personnel = { element: 'personnelPanel', init: () => Personnel.init(), refresh: Personnel.loadList }
-export const APPS: Record<string, Application> = {
+const APPS: Record<string, Application> = {
   nhansu: { ...personnel, icon: '👥', name: 'Nhân sự' },
   // The same panel: it shows everybody the people of his department, and heads keep them.
   nhanSuPhongBan: { ...personnel, icon: '👥', name: 'Nhân sự phòng ban' },

@@ -9,7 +9,7 @@ export const KINDS: Record<AlertKind, { icon: string; label: string; edge: strin
   offline: { icon: '📡', label: 'Mất tín hiệu', edge: 'var(--k-quiet)', order: 3 },
 }
 
-export const FIXES: Partial<Record<ParamKey | Exclude<AlertKind, 'exceed'>, string>> = {
+const FIXES: Partial<Record<ParamKey | Exclude<AlertKind, 'exceed'>, string>> = {
   COD: 'Kiểm tra bể sinh học (DO, bùn hoạt tính), giảm lưu lượng nạp, tăng sục khí; nếu còn vượt, đóng van xả và hồi lưu về hồ điều hòa.',
   pH: 'Kiểm tra bơm định lượng axit và xút ở bể trung hòa, hiệu chuẩn lại đầu đo pH; chưa về 6 – 9 thì ngừng xả.',
   TSS: 'Kiểm tra bể lắng và lượng chất keo tụ, xả bùn đáy, giảm tải thủy lực cho bể lắng.',

@@ -108,7 +108,7 @@ export function openCounts(alerts: readonly EnvAlert[]) {
   return { exceed: count('exceed'), prealarm: count('prealarm'), device: count('sensor', 'offline') }
 }
 
-export const shownAlerts = () =>
+const shownAlerts = () =>
   page.alertsCache.filter(
     (alert) =>
       (filter.handled !== 'open' || alert.status === 'open') &&

@@ -104,7 +104,7 @@ function episodeTable(item: SummaryItem, all: readonly Episode[]) {
     ${all.length > EPISODES ? html`<p class="mb-2">10 đợt gần nhất / ${all.length} đợt.</p>` : nothing}`
 }
 
-export function sumDetail(item: SummaryItem) {
+function sumDetail(item: SummaryItem) {
   const { tag, param: p, kind, hits, count, worst, last } = item
   const all = episodes(hits)
   const first = hits[0]!
@@ -136,7 +136,7 @@ export function sumDetail(item: SummaryItem) {
     </button>`
 }
 
-export function sumCard(item: SummaryItem) {
+function sumCard(item: SummaryItem) {
   const { key, kind, param: p, count, worst, last } = item
   const under = isUnder(item)
   const share = shareOf(item, worst.v)

@@ -121,7 +121,7 @@ export function closeCam() {
   live.dialog?.close()
 }
 
-export function openCam(tag: string, i: number) {
+function openCam(tag: string, i: number) {
   const cam = strips.get(tag)?.cams[i]
   if (!cam) return
   stopLive()
@@ -183,7 +183,7 @@ export function openCam(tag: string, i: number) {
     )
 }
 
-export async function playLive(tag: string, i: number) {
+async function playLive(tag: string, i: number) {
   const cam = strips.get(tag)?.cams[i]
   if (!cam || !live.dialog) return
   stopLive()

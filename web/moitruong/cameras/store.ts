@@ -3,7 +3,7 @@ import type { LiveLink, StationCamera } from '#records/environment'
 import { absoluteMinutes, timeNow, today } from '#utils/dates'
 import { fetchFunction, functionsAddress } from '#utils/functions'
 
-export async function camFetch<Answer>(query: Record<string, string>): Promise<Answer> {
+async function camFetch<Answer>(query: Record<string, string>): Promise<Answer> {
   const response = await fetchFunction(`envCamSnap?${new URLSearchParams(query)}`)
   const answer = (await response.json().catch(() => ({}))) as Answer & { error?: string }
   if (!response.ok) throw new Error(answer.error || `HTTP ${response.status}`)

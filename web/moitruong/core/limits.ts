@@ -30,7 +30,7 @@ export const PARAMS: Record<ParamKey, Param> = {
 export type LimitTable = Partial<Record<ParamKey, Limit>>
 
 const upTo = (max: number): Limit => ({ min: null, max, pre: null })
-export const DEFAULT_TH: LimitTable = {
+const DEFAULT_TH: LimitTable = {
   COD: upTo(75),
   pH: { min: 6, max: 9, pre: null },
   TSS: upTo(50),
@@ -42,7 +42,7 @@ export const DEFAULT_TH: LimitTable = {
 export const LIMITED = PARAM_KEYS.filter((p) => DEFAULT_TH[p])
 /** The regulation multiplies their limits by Kq and Kf. */
 export const KQKF_PARAMS: readonly ParamKey[] = ['COD', 'TSS', 'NH4']
-export const DEFAULT_PRE = 0.85
+const DEFAULT_PRE = 0.85
 
 export interface Standard {
   /** The limits as configured. */
@@ -71,7 +71,7 @@ export function standardOf(stored: StoredThresholds | null | undefined): Standar
 }
 
 /** The limits that hold: nobody reads more than six decimals, and 100 × 0,9 × 1,1 is 99. */
-export function applyCoef({ RAW_TH, COEF }: Pick<Standard, 'RAW_TH' | 'COEF'>): LimitTable {
+function applyCoef({ RAW_TH, COEF }: Pick<Standard, 'RAW_TH' | 'COEF'>): LimitTable {
   const factor = (COEF.Kq || 1) * (COEF.Kf || 1)
   return Object.fromEntries(
     Object.entries(RAW_TH).map(([p, limit]) => {

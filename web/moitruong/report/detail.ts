@@ -69,7 +69,7 @@ export function openDetail(i: number, p: ParamKey) {
 }
 
 /** The exceedances, or the whole day when there are none. */
-export async function exportDetail(row: ReportRow, p: ParamKey) {
+async function exportDetail(row: ReportRow, p: ParamKey) {
   const { evalParam, THRESHOLDS } = page.judge
   const { label, unit } = PARAMS[p]
   const points = pointsOf(row, p)

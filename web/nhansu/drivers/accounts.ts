@@ -76,7 +76,7 @@ const words: Record<string, string> = {
 export const shortError = (error: unknown) => words[codeOfError(error)] ?? (error as Error).message
 
 /** An account that is there already stays as it is, with its password. */
-export async function createDriverAccount(email: string, password: string): Promise<{ existed: boolean }> {
+async function createDriverAccount(email: string, password: string): Promise<{ existed: boolean }> {
   const second = NhansuPerms.getSecondaryAuth()
   for (let tries = 0; ; tries++)
     try {

@@ -21,7 +21,7 @@ function orderingDepartment() {
 }
 
 /** The whole number that stands in front; null for none, undefined for what cannot be an order. */
-export function readOrder(typed: string): number | null | undefined {
+function readOrder(typed: string): number | null | undefined {
   if (!typed.trim()) return null
   const order = parseInt(typed, 10)
   return order >= 0 ? order : undefined

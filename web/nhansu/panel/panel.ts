@@ -44,7 +44,7 @@ async function handleAction(action: string, id?: string) {
   }
 }
 
-export const NhansuPanel = {
+const NhansuPanel = {
   render: redraw,
   setView(wanted: View) {
     view = wanted

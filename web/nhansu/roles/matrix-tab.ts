@@ -39,7 +39,7 @@ let chosen = ''
 let pair = ['', '']
 const appId = () => chosen || applications[0]!.id
 
-export function showSub(wanted: Sub) {
+function showSub(wanted: Sub) {
   sub = wanted
   if (sub === 'audit') void loadChangeLog()
   redraw()
@@ -51,7 +51,7 @@ function appPerms(id: string) {
   return [...new Set([...rolesOf(id).flatMap(({ permissions = [] }) => permissions), ...own])].sort()
 }
 
-export const permStatus = (user: (typeof page.users)[number], id: string, permission: string) =>
+const permStatus = (user: (typeof page.users)[number], id: string, permission: string) =>
   statusOf(user, id, permission, page.rights, page.definitions)
 
 const cell = (status: Status) => {
@@ -61,7 +61,7 @@ const cell = (status: Status) => {
 
 const upright = 'writing-mode:vertical-rl;transform:rotate(180deg);height:10rem'
 
-export function renderMatrix() {
+function renderMatrix() {
   const id = appId()
   const permissions = appPerms(id)
   const legend = html`<p class="my-2">

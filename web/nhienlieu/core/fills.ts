@@ -14,7 +14,7 @@ export interface FullCard extends Required<Pick<StationCard, 'rfid' | 'bienSo' |
 
 export const KHONG_THE = { nhomId: '_khongthe', nhomTen: 'Không quẹt thẻ' }
 export const KHAC = { nhomId: '_khac', nhomTen: 'Thẻ không còn trong danh mục' }
-export const KHONG_QUET = '(không quẹt thẻ)'
+const KHONG_QUET = '(không quẹt thẻ)'
 
 interface Sums {
   lit: number

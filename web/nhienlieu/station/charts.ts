@@ -14,7 +14,7 @@ import { nhanDonut, nhanSo } from './chart-marks'
 import { detail } from './load'
 
 /** What a detail shows for a period without fills. */
-export const TRONG_KY = html`<strong>Không có lượt cấp nào trong kỳ này.</strong><span>Chọn khoảng ngày khác.</span>`
+const TRONG_KY = html`<strong>Không có lượt cấp nào trong kỳ này.</strong><span>Chọn khoảng ngày khác.</span>`
 export const trongKy = (icon = '⛽') =>
   html`<div class="k-state"><span class="k-icon" aria-hidden="true">${icon}</span>${TRONG_KY}</div>`
 

@@ -4,7 +4,7 @@ import { instantOf, showDayTime, showShortDay, timeOf } from '#utils/dates'
 import { page } from '#nhienlieu/page'
 
 /** The summary's words; '' when the link stands. */
-export function lostLink() {
+function lostLink() {
   const { ok, nguon, luc, loi } = page.tomTat.ketNoi ?? {}
   if (ok !== false) return ''
   const source = nguon === 'ips' ? '(IPS gửi thẳng)' : 'SmartGas'

@@ -10,7 +10,7 @@ import { ddmmyy } from '#nhienlieu/core/format'
 import { page, tenLoaiTheoId } from '#nhienlieu/page'
 
 /** Litres below which a fuel type is running out. */
-export const NGUONG_TON_THAP = 100
+const NGUONG_TON_THAP = 100
 
 interface Stock {
   ten: string

@@ -40,7 +40,7 @@ const napViToi = () =>
     page.viToi = own.exists() ? { ...(own.data() as FuelWallet), id: own.id } : null
   })
 
-export const napChoGan = async () => {
+const napChoGan = async () => {
   if (!page.quyen.xemTatCa) return
   await attempt('choGan', 'chờ gán', async () => {
     const found = answered(await getDocs(query(collection(db, FUEL_PENDING), limit(MOST_PENDING))))

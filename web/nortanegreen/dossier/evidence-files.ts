@@ -163,7 +163,7 @@ ${noi_dung}</pre>`
 const DA_SUA = html`<b>Nội dung tệp khác với lúc đính kèm.</b> Mã băm SHA-256 không còn khớp, nghĩa là tệp trong kho đã
   bị thay đổi. Đính kèm lại bản đúng trước khi nộp hồ sơ.`
 
-export async function xemTruocTep(ctx: NguCanh, id: number) {
+async function xemTruocTep(ctx: NguCanh, id: number) {
   let found: FilePreview
   try {
     found = await ctx.cho(() => api.dinhKem.xemTruoc(id))

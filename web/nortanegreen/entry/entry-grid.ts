@@ -22,7 +22,7 @@ askBeforeLeaving(() => !!(boDo.size || (dangNhap && thayDoi(dangNhap).length)))
 const TOGETHER = 150
 
 /** How an entry differs from the quantity that stands there. */
-export function mucDoi(reference: unknown, entered: unknown) {
+function mucDoi(reference: unknown, entered: unknown) {
   const [before, after] = [TI.docSo(reference), TI.docSo(entered)]
   if (before === null && after === null) return nothing
   if (before === null) return html`<span class="text-success">mới</span>`
@@ -267,7 +267,7 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
   })
 }
 
-export function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, luoi: LuoiNhap) {
+function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, luoi: LuoiNhap) {
   const changes = thayDoi(luoi).map((line) => ({ line, moi: TI.docSo(luoi.nhap.get(line.id)) }))
   if (!changes.length) return
   const wrong = changes.filter(({ moi }) => Number.isNaN(moi))

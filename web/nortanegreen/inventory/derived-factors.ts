@@ -218,7 +218,7 @@ export async function moFormDanXuat(ctx: NguCanh, id: number | null) {
   if (saved) await ctx.veLai()
 }
 
-export async function xoaDanXuat(ctx: NguCanh, id: number) {
+async function xoaDanXuat(ctx: NguCanh, id: number) {
   const record = ctx.heSoDanXuatDS?.find((one) => one.id === id)
   if (!record) return
   const question = {

@@ -34,7 +34,7 @@ const head = (id: string) => {
 }
 
 /** Teams by name, then reception points: what is stored is the name. */
-export const _alTeamOptions = () => [
+const _alTeamOptions = () => [
   ...DOIS.map(({ idphongban }) => doiName(idphongban))
     .sort(byText(String))
     .map((name) => ({ value: name, label: `${name} (cả đội)` })),
@@ -44,7 +44,7 @@ export const _alTeamOptions = () => [
 ]
 
 /** Staff of the primary head's department; the one already chosen stays in the list. */
-export function _alRefreshExec(primaryId: string, chosen: string, chosenName: string) {
+function _alRefreshExec(primaryId: string, chosen: string, chosenName: string) {
   const primary = _permUsers.find(({ id }) => id === primaryId)
   if (!primary) return [{ value: '-', label: '(Chọn trưởng phòng chính để lọc nhân viên cùng phòng)', disabled: true }]
   const department = departmentOf(primary)

@@ -22,7 +22,7 @@ onChanged('gardenAlerts', () => {
 })
 
 /** The lists of the alert screens are drawn from the catalogs: a redraw fills them. */
-export const fillAlertUI = redraw
+const fillAlertUI = redraw
 
 publish({ fillAlertUI, onAlertChange, updateAlertBadge })
 declare module '#utils/news' {

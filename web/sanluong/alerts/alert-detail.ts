@@ -30,7 +30,7 @@ async function refresh(id: string) {
   if (alert && listed && alert.status !== listed.status) await SanluongAlerts.load().then(onAlertChange)
 }
 
-export async function _loadAlComments(id: string) {
+async function _loadAlComments(id: string) {
   const all = await SanluongAlerts.loadComments(id).catch((error: unknown) => console.warn('[alerts]', error))
   if (shown?.alert.id !== id) return
   shown.comments = all?.filter(({ kind }) => kind === 'comment')
@@ -38,7 +38,7 @@ export async function _loadAlComments(id: string) {
   redraw()
 }
 
-export async function addAlertComment() {
+async function addAlertComment() {
   if (!shown) return
   const { id } = shown.alert
   const text = typed('alCmtText')
@@ -75,7 +75,7 @@ async function step(work: () => Promise<unknown>) {
 let written: { id: string; text: string } | undefined
 const writtenFor = (id: string) => (written?.id === id ? written.text : '')
 
-export async function submitAlert(id: string) {
+async function submitAlert(id: string) {
   const note = await askReason('Mô tả kết quả xử lý (gửi duyệt):', {
     optional: true,
     label: 'Kết quả',

@@ -16,7 +16,7 @@ type Routes = NonNullable<AlertRouting['map']>
 const isDirector = (position: string) => /giam doc|hoi dong quan tri/.test(fold(position))
 
 /** Board members, or everybody while the catalog has none; whoever was saved stays in the list. */
-export function _alPersonOptions(savedId = '', savedName = '') {
+function _alPersonOptions(savedId = '', savedName = '') {
   const active = _permUsers.filter(isActive)
   const board = active.filter((user) => isDirector(_permPos(user)))
   const people = (board.length ? board : active).sort(byText(_permName))

@@ -17,11 +17,11 @@ const go = (doi: string, to = '') => {
   Object.assign(open, { doi, to })
   redraw()
 }
-export const ccDayOpenDoi = (doi: string) => go(doi)
-export const ccDayOpenTo = (to: string) => go(open.doi, to)
-export const ccDayBack = () => go(open.to ? open.doi : '')
+const ccDayOpenDoi = (doi: string) => go(doi)
+const ccDayOpenTo = (to: string) => go(open.doi, to)
+const ccDayBack = () => go(open.to ? open.doi : '')
 
-export function loadCcDay() {
+function loadCcDay() {
   const { day: ngay } = tab
   if (!ngay) return
   Object.assign(open, { doi: '', to: '' })

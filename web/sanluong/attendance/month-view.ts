@@ -21,7 +21,7 @@ export interface MonthSheet {
 }
 export const month = found<MonthSheet>()
 const filters = sheetFilters('ccMonth')
-export const _ccMonthFiltered = () => filters.chosen(month.data?.workers ?? [])
+const _ccMonthFiltered = () => filters.chosen(month.data?.workers ?? [])
 export const monthOnPaper = () => inPaperOrder(_ccMonthFiltered())
 
 async function read(thang: string): Promise<MonthSheet> {
@@ -44,7 +44,7 @@ async function read(thang: string): Promise<MonthSheet> {
   return { thang, dim: first.dim || daysOf(thang), workers, live: false, computedAt: first.tinhLuc }
 }
 
-export function loadCcMonth() {
+function loadCcMonth() {
   const { month: thang } = tab
   if (thang) return month.load(() => read(thang))
 }

@@ -44,7 +44,7 @@ export function loadCcKh() {
   })
 }
 
-export function initCcKh() {
+function initCcKh() {
   chosen.day ||= today()
   const mine = _scopeDoiIds()
   const [first] = DOIS.filter(({ idphongban }) => !mine || mine.includes(idphongban)).sort(

@@ -18,10 +18,10 @@ interface YearSheet {
 }
 export const year = found<YearSheet>()
 const filters = sheetFilters('ccYear')
-export const _ccYearFiltered = () => filters.chosen(year.data?.workers ?? [])
+const _ccYearFiltered = () => filters.chosen(year.data?.workers ?? [])
 export const yearOnPaper = () => inPaperOrder(_ccYearFiltered())
 
-export function loadCcYear() {
+function loadCcYear() {
   const { year: nam } = tab
   if (!nam) return
   return year.load(async () => {

@@ -52,7 +52,7 @@ const few = (lots: readonly LotPlan[]) =>
     .map(({ loCode }) => loCode)
     .join(', ')}${lots.length > 5 ? '…' : ''}`
 
-export function _kiemGui(team: string, plans: readonly LotPlan[] = year.plans, config: YearConfig | null = year.cfg) {
+function _kiemGui(team: string, plans: readonly LotPlan[] = year.plans, config: YearConfig | null = year.cfg) {
   const found: string[] = []
   const areas = duyetDT(config, plans)[team] ?? {}
   for (const group of ['KD', 'KTCB'] as const) {
@@ -130,7 +130,7 @@ const who = () => {
 
 const written = { deXuat: '', lyDoDx: '' }
 
-export function guiDuyet(team: string) {
+function guiDuyet(team: string) {
   if (!ownTeam(team)) return
   Object.assign(written, { deXuat: year.states[team]?.deXuat ?? '', lyDoDx: '' })
   const found = _kiemGui(team)
@@ -162,7 +162,7 @@ export function guiDuyet(team: string) {
   })
 }
 
-export async function _guiDuyetOk(team: string) {
+async function _guiDuyetOk(team: string) {
   if (_chanGhi() || !ownTeam(team)) return false
   const [guiBy, guiByName] = who()
   const lyDoDx = written.lyDoDx.trim()
@@ -170,7 +170,7 @@ export async function _guiDuyetOk(team: string) {
   await _datTT(team, 'lap', fields, 'Gửi duyệt kế hoạch', lyDoDx)
 }
 
-export async function duyetKH(team: string) {
+async function duyetKH(team: string) {
   if (!isAdmin() || _chanGhi()) return
   // Approved is what is stored, not what this page read in the morning.
   const ofYear = query(collection(page.db, FERTILISER_PLANS), where('nam', '==', year.nam))
@@ -202,7 +202,7 @@ export async function duyetKH(team: string) {
   await telling(_datTT(team, 'cho', fields, 'Duyệt & khoá kế hoạch', '', handedIn))
 }
 
-export async function traLai(team: string) {
+async function traLai(team: string) {
   const admin = isAdmin()
   if ((!admin && !ownTeam(team)) || _chanGhi()) return
   const reason = await mustReason(
@@ -214,7 +214,7 @@ export async function traLai(team: string) {
   await telling(_datTT(team, 'cho', { trangThai: 'lap', ghiChuTT: note }, action, reason))
 }
 
-export async function xinDieuChinh(team: string) {
+async function xinDieuChinh(team: string) {
   if (!ownTeam(team) || _chanGhi()) return
   const reason = await mustReason(
     `Kế hoạch đội ${team} đã duyệt. Ghi LÝ DO điều chỉnh (vd "đổi lô 32 bằng lô 17, giữ nguyên lượng phân").\nKế hoạch sẽ mở lại để sửa, sửa xong phải gửi duyệt lại:`,
@@ -283,7 +283,7 @@ export const _htmlDuyet = (teams: readonly string[]) =>
 // ---- the history
 
 /** Entries whose field has this value, the newest first. */
-export async function _taiLs(field: 'nam' | 'loKey', value: number | string): Promise<HistoryEntry[]> {
+async function _taiLs(field: 'nam' | 'loKey', value: number | string): Promise<HistoryEntry[]> {
   const { docs } = answered(await getDocs(query(collection(page.db, FERTILISER_HISTORY), where(field, '==', value))))
   return docs
     .map((one) => ({ ...one.data(), id: one.id }) as HistoryEntry)

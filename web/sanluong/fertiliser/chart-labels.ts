@@ -7,7 +7,7 @@ const FONT = '600 11px system-ui, sans-serif'
 const APART = 14
 
 /** From top to bottom, each pushed down until it has room. */
-export function spreadLabels<Label extends { y: number }>(labels: readonly Label[]): Label[] {
+function spreadLabels<Label extends { y: number }>(labels: readonly Label[]): Label[] {
   const sorted = [...labels].sort((a, b) => a.y - b.y)
   let last = -Infinity
   return sorted.map((label) => {

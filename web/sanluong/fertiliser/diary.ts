@@ -119,7 +119,7 @@ const ofKind = (amounts: { l1: readonly number[]; l2: readonly number[]; t: read
   kind === 3 ? amounts.t[3]! : (form.lan === 2 ? amounts.l2 : amounts.l1)[kind]!
 
 /** What the record would exceed. */
-export function _nkCheck(): string[] {
+function _nkCheck(): string[] {
   const plan = planHere()
   if (!plan) return []
   const [official, applied, bao, area] = [chinhThuc(year.cfg, plan), appliedHere(plan), typedBags(), typedArea()]
@@ -137,7 +137,7 @@ export function _nkCheck(): string[] {
 }
 
 /** The lot was chosen, or another application of it. */
-export function _nkLo(otherApplication = false, first = false) {
+function _nkLo(otherApplication = false, first = false) {
   const plan = planHere()
   if (plan && !form.row) {
     if (!first && !otherApplication) {
@@ -334,7 +334,7 @@ export function moNK(id?: string) {
 }
 
 /** False: the form stays open. */
-export async function luuNK(): Promise<boolean> {
+async function luuNK(): Promise<boolean> {
   if (_chanGhi()) return false
   const { row } = form
   const loCode = form.loCode.trim()
@@ -436,7 +436,7 @@ export async function luuNK(): Promise<boolean> {
 }
 
 /** True when the row is gone. */
-export async function xoaNK(): Promise<boolean> {
+async function xoaNK(): Promise<boolean> {
   const { row } = form
   if (!row || _chanGhi()) return false
   const { id, loCode, loKey, doi, ngay, bao } = row

@@ -77,7 +77,7 @@ function _vbCfg(config: YearConfig | null) {
   }
 }
 
-export function _vbKH(): string {
+function _vbKH(): string {
   const { cfg, nam, plans } = year
   const rows = khCongTy(cfg, plans)
   const { canCu, noiNhan, ky } = _vbCfg(cfg)
@@ -132,7 +132,7 @@ export function _vbKH(): string {
 
 // ---- a team's report
 
-export function _vbBC(team: string): string {
+function _vbBC(team: string): string {
   const { cfg, nam, plans, states } = year
   const name = teamName(team).replace(/^đội(\s+sản\s+xuất)?\s+/i, '')
   const groups = new Map<string, { garden: string; method: string; structure: string; area: number }>()
@@ -183,13 +183,13 @@ export function _vbBC(team: string): string {
 
 let current: { title: string; markup: string } | undefined
 
-export function _inVb() {
+function _inVb() {
   const frame = document.querySelector<HTMLIFrameElement>('#bpVanBan')
   frame?.contentWindow?.focus()
   frame?.contentWindow?.print()
 }
 
-export function _wordVb() {
+function _wordVb() {
   if (!current) return
   const name = current.title.replace(/[^\wÀ-ỹ\- ]/g, '').replace(/\s+/g, '_')
   saveFile(`${name}.doc`, `\uFEFF${current.markup}`, 'application/msword')

@@ -101,7 +101,7 @@ export function _htmlTongThe(teams: readonly string[]) {
   )
 }
 
-export function _htmlDuToan(teams: readonly string[]) {
+function _htmlDuToan(teams: readonly string[]) {
   const budgets = year.cfg?.duToanHa ?? {}
   if (!Object.values(budgets).some((one) => one > 0)) return nothing
   const prices = _donGia(year.cfg)

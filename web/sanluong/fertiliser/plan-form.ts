@@ -57,7 +57,7 @@ export const mayEditPlan = (plan: LotPlan) => isAdmin() || (mayWriteLot(plan) &&
 // ---- the area limit
 
 /** Why the plan cannot be saved, as it would be; '' when it can. */
-export function _khVuot(plan: LotPlan): string {
+function _khVuot(plan: LotPlan): string {
   const group = groupOf(plan)
   const after = duyetDT(year.cfg, year.plans, { id: plan.id, p: plan })[plan.doi]?.[group]
   if (!after?.vuot) return ''
@@ -263,7 +263,7 @@ export function moKH(id: string) {
 }
 
 /** What changed since the form showed the plan goes over the stored one. False: the form stays open. */
-export async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<boolean> {
+async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<boolean> {
   if (_chanGhi()) return false
   if (!plan.vc) throw new Error('Chọn vườn cây (KD/KTCB).')
   if (isFertilised(plan) && !(plan.dt > 0)) throw new Error('Nhập diện tích lô.')
@@ -304,7 +304,7 @@ export async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<b
 }
 
 /** True when the lot has left the plan. */
-export async function xoaKH(id: string): Promise<boolean> {
+async function xoaKH(id: string): Promise<boolean> {
   const plan = year.plans.find((one) => one.id === id)
   if (!plan || !isAdmin() || _chanGhi()) return false
   const { loCode, loKey, doi, cocau = '' } = plan

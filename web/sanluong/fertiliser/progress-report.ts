@@ -11,7 +11,7 @@ const SHEETS = { vc1: 'VoCo_L1', vc2: 'VoCo_L2', hcvs: 'HCVS' } as const
 /** Up to this day; the progress view sets it. */
 export const until = { day: '' }
 
-export function progressSheets(day: string, team: string): ReportSheet[] {
+function progressSheets(day: string, team: string): ReportSheet[] {
   const scope = team ? `Đội ${team} - ${teamName(team)}` : 'Toàn công ty'
   return tienDo(year.cfg, year.plans, year.diary, day, team).hang.map(({ k, ten, loai, rows }) => {
     const rate = ({ khHa, thHa }: { khHa: number; thHa: number }) => (khHa > 0 ? (thHa / khHa) * 100 : 0)

@@ -160,7 +160,7 @@ export function moNhap() {
 }
 
 /** False: the form stays open. */
-export async function luuNhap(): Promise<boolean> {
+async function luuNhap(): Promise<boolean> {
   if (_chanGhi() || misread('bpReceipt')) return false
   const { loai, doi, ngay } = form
   const tuDoi = loai === 'dieuchuyen' ? form.tuDoi : ''

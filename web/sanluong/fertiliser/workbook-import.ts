@@ -179,7 +179,7 @@ function preview() {
 }
 
 /** False: the preview stays open. */
-export async function _napBoSungOk(): Promise<boolean> {
+async function _napBoSungOk(): Promise<boolean> {
   if (!pending || !isAdmin() || _chanGhi()) return false
   const { res, file, take } = pending
   if (!take.nk && !take.lo && !take.cfg) throw new Error('Chưa chọn mục nào để nạp.')

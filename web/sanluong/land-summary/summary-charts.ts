@@ -11,7 +11,7 @@ import { round, showNumber } from '#utils/numbers'
 const MOST = 12
 
 /** The largest by area; lots without a value compete like any other group. */
-export const largestGroups = (lots: readonly MergedLot[], key: string) =>
+const largestGroups = (lots: readonly MergedLot[], key: string) =>
   groupsOf(lots, key)
     .sort((one, other) => other.ha - one.ha)
     .slice(0, MOST)

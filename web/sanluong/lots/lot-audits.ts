@@ -77,7 +77,7 @@ function pieces(plots: readonly Plot[]) {
 const ASSIGNABLE = 'Gán được từ bản đồ'
 
 /** Why a lot has no good reception point, and what can be done about it; undefined: it has one. */
-export function pointIssue(lot: LotEntry, onMap: string) {
+function pointIssue(lot: LotEntry, onMap: string) {
   const known = receptionPointOf(lot.toId)
   if (known) return undefined
   if (lot.toId) return { issue: 'Điểm tiếp nhận không tồn tại', group: 'Điểm tiếp nhận sai (không tồn tại)' }

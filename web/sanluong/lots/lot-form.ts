@@ -213,13 +213,13 @@ function codeHint() {
 
 // ---- what its fields do
 
-export function onLoDeptChange({ target }: Event) {
+function onLoDeptChange({ target }: Event) {
   form.team = (target as HTMLSelectElement).value
   form.point = ''
   suggestMaLo()
 }
 
-export function suggestMaLo() {
+function suggestMaLo() {
   if (!form.touched) form.code = genMaLo(doiPrefix(form.team), typed('f_tenlo'), typed('f_namtrong'))
   redraw()
 }
@@ -230,7 +230,7 @@ function typeCode({ target }: Event) {
   redraw()
 }
 
-export async function fillLoCenterFromMap() {
+async function fillLoCenterFromMap() {
   const code = form.code.trim()
   form.hint = code ? await centreOf(code) : 'Nhập mã lô trước đã.'
   redraw()
@@ -258,7 +258,7 @@ async function centreOf(code: string) {
 }
 
 /** False, with the reason beside the buttons, when the form cannot be saved as it is. */
-export async function saveLo(dialog: Dialog) {
+async function saveLo(dialog: Dialog) {
   const { lot, team, point } = form
   const [name, code] = [typed('f_tenlo'), form.code.trim()]
   const refuse = (id: string, problem: string) => {

@@ -157,7 +157,7 @@ export function hint(parsed: Inventory) {
 
 const lines = (...all: (string | false)[]) => all.filter((line) => line !== false).join('\n')
 
-export async function commitLoImport(dialog: Dialog) {
+async function commitLoImport(dialog: Dialog) {
   const parsed = SanluongLoImport.parsed()
   if (!guardEdit() || !parsed) return false
   const { asOf, asOfSua, asOfFile, rows } = parsed

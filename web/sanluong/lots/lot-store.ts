@@ -53,7 +53,7 @@ export async function storeLot(changes: Partial<Lot> & Pick<Lot, 'idvc_danhmuc_l
 }
 
 /** Live panels of a lot. */
-export function _loActivePcCount(code: string) {
+function _loActivePcCount(code: string) {
   const key = _loKeyOf(code)
   return PCS.filter((panel) => _loKeyOf(panel.idvc_danhmuc_lo) === key).length
 }

@@ -112,7 +112,7 @@ async function countReferred(lots: readonly Row<Lot>[]) {
   return lots.length - others.length + weighed.filter(Boolean).length
 }
 
-export async function commitSyncLo(dialog: Dialog) {
+async function commitSyncLo(dialog: Dialog) {
   if (!guardEdit() || !_syncLo.length) return false
   let writing = false
   try {
@@ -168,7 +168,7 @@ export async function commitSyncLo(dialog: Dialog) {
 const BACKUP = 'idvc_danhmuc_lo ten_lo idphongban idbophan namTrong dienTich giong chung_chi'.split(' ')
 
 /** Every field of every lot: deleted ones can be entered again from it. */
-export async function _exportLoBackup(lots: readonly Row<Lot>[]) {
+async function _exportLoBackup(lots: readonly Row<Lot>[]) {
   if (!lots.length) return
   const others = new Set(lots.flatMap((lot) => Object.keys(lot)))
   for (const known of ['id', 'nam_trong', ...BACKUP]) others.delete(known)

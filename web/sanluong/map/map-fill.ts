@@ -37,7 +37,7 @@ export function yieldTiers(table: Record<string, Partial<LotYieldRecord>>): Map<
 let tiers = new Map<string, Tier>()
 let loading = false
 
-export async function ensureNsLayer() {
+async function ensureNsLayer() {
   loading = true
   redraw()
   await loadLoYield()
@@ -48,9 +48,9 @@ export async function ensureNsLayer() {
   redraw()
 }
 
-export const slNsTier = (plot: Plot) => tiers.get(_loKeyOf(codeOf(plot))) ?? 'none'
+const slNsTier = (plot: Plot) => tiers.get(_loKeyOf(codeOf(plot))) ?? 'none'
 
-export function slAlertTier(plot: Plot) {
+function slAlertTier(plot: Plot) {
   const alerts = plotAlerts(plot)
   if (alerts.some((alert) => SanluongAlerts.isOverdue(alert))) return 'overdue'
   if (alerts.some(({ status }) => status === 'inprogress' || status === 'pending')) return 'inprogress'
@@ -86,7 +86,7 @@ mapParts.fill = () =>
   )
 
 /** For the console: why does a lot have its colour in the yield layer? */
-export function dbgTier(keyword: string) {
+function dbgTier(keyword: string) {
   const plots = getPlots()
   if (!plots.length) return 'EudrPlots chưa nạp — vào tab Bản đồ, bấm 📊 Năng suất rồi chạy lại.'
   if (!tiers.size) return 'Chưa tính bậc — bấm 📊 Năng suất trước rồi chạy lại.'

@@ -92,7 +92,7 @@ export function renderMapKpis() {
 
 const teamOf = (plot: Plot) => doiName(plot.idphongban) || plot.team
 
-export function showUnmatchedLots() {
+function showUnmatchedLots() {
   const dialog = openDialog({
     id: 'unmatchedOv',
     title: '⚪ Lô chưa khớp danh mục',
@@ -129,7 +129,7 @@ function unmatchedTable(look: (code: string) => void) {
     </p>`
 }
 
-export async function exportUnmatched() {
+async function exportUnmatched() {
   const lots = unmatchedPlots()
   if (!lots.length) return showToast('Không có lô chưa khớp.', 'info')
   const { saveSheet } = await import('#utils/excel')

@@ -27,7 +27,7 @@ async function readProjects() {
   }
 }
 
-export async function toggleRanhDA() {
+async function toggleRanhDA() {
   if (projects.shown) {
     SanluongMap.setRanhDuAn(null)
     projects.shown = false
@@ -51,7 +51,7 @@ export async function toggleRanhDA() {
 
 let joining = false
 
-export async function toggleThuaOutline() {
+async function toggleThuaOutline() {
   if (SanluongMap.hasThuaOutlines()) {
     SanluongMap.setThuaOutlines(false)
     return redraw()

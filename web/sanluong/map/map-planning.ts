@@ -82,7 +82,7 @@ function sign(
 let areas = planningAreas([])
 
 /** Outlines the areas of one kind; without a kind it takes them off. */
-export function toggleCumQH(kind?: PlanKind | '') {
+function toggleCumQH(kind?: PlanKind | '') {
   const groups = kind && groupsOf(areas, kind)
   SanluongMap.setCumOutlines(
     groups

@@ -18,7 +18,7 @@ let range: Leaflet.Circle | undefined
 
 export const following = () => watch !== undefined
 
-export function tatDinhVi() {
+function tatDinhVi() {
   if (watch !== undefined) navigator.geolocation.clearWatch(watch)
   watch = undefined
   dot?.remove()

@@ -77,7 +77,7 @@ let cursor = -1
 
 const box = () => document.getElementById(BOX) as HTMLInputElement | null
 
-export function slSearchLo() {
+function slSearchLo() {
   hits = findLots(typed(BOX))
   open = !!typed(BOX)
   cursor = -1
@@ -89,14 +89,14 @@ function close() {
   redraw()
 }
 
-export function slSearchClear() {
+function slSearchClear() {
   const field = box()
   if (field) field.value = ''
   hits = []
   close()
 }
 
-export function slSearchPick(index: number) {
+function slSearchPick(index: number) {
   const lot = hits[index]
   if (!lot) return
   const { code, onMap } = lot
@@ -114,7 +114,7 @@ export function slSearchPick(index: number) {
   if (!SanluongMap.focusPlot(code)) return openLoDossier(code)
 }
 
-export function slSearchKey(event: KeyboardEvent) {
+function slSearchKey(event: KeyboardEvent) {
   const { key, isComposing } = event
   if (isComposing) return // Vietnamese input methods end a word with Enter
   if (key === 'Escape') return slSearchClear()

@@ -44,7 +44,7 @@ const present = () => offered.filter(({ value }) => mayShow(value))
 // ---- a field of the lots
 
 /** From the catalog, else from the map; '' for none. */
-export function _cdValue(plot: Plot, key: string): string {
+function _cdValue(plot: Plot, key: string): string {
   const lot = catalogLot(plot)
   const own = lot && (key === 'namTrong' ? plantingYear(lot) : (lot as object as Record<string, unknown>)[key])
   const { year, giong, idphongban, certificate } = plot

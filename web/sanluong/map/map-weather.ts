@@ -55,7 +55,7 @@ let clock: ReturnType<typeof setInterval> | undefined
 const layer: Colouring = { name: 'weather', draw: () => weather.toldOf === weather.day && paint(), end: _wxOff }
 export const weatherShown = () => colouring() === layer
 
-export function _wxOff() {
+function _wxOff() {
   close?.()
   close = undefined
   clearInterval(clock)
@@ -104,7 +104,7 @@ function listen(day: string) {
 /** Changes whenever a declaration does. */
 let signature = ''
 
-export function _wxVe(day: string, declarations: WeatherDeclaration[]) {
+function _wxVe(day: string, declarations: WeatherDeclaration[]) {
   const said = declarations.map(({ idbophan, tinh_trang, updatedAt }) => `${idbophan}:${tinh_trang}:${updatedAt ?? ''}`)
   signature = `wx|${day}|${said.sort().join('|')}`
   weather.told = new Map(declarations.filter((one) => kindOf(one.tinh_trang)).map((one) => [one.idbophan, one]))
@@ -157,7 +157,7 @@ function sign(point: string, { chinh }: Block) {
     >`
 }
 
-export function _wxPopup(plot: Plot) {
+function _wxPopup(plot: Plot) {
   if (weather.toldOf !== weather.day) return nothing
   const { idbophan } = plot
   const told = toldOf(plot)

@@ -23,7 +23,7 @@ import {
 const narrow = () => matchMedia('(max-width:820px)').matches
 let folded = narrow()
 
-export function wxThuGon() {
+function wxThuGon() {
   folded = !folded
   redraw()
 }

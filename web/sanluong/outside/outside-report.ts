@@ -77,7 +77,7 @@ async function readDay(ngay: string, codes: readonly string[]): Promise<DayRecor
 }
 
 /** The whole month or nothing: a day that cannot be read fails all. */
-export async function _taiThang(month: string, gardens: readonly RegisteredGarden[]): Promise<MonthData> {
+async function _taiThang(month: string, gardens: readonly RegisteredGarden[]): Promise<MonthData> {
   const known = kept.get(month)
   if (known?.gardens === gardens && Date.now() - known.at < LIFETIME) return known.data
   const codes = [...new Set(gardens.flatMap(({ ma, maWexKhac }) => [ma, normCode(ma), ...maWexKhac]))]

@@ -148,7 +148,7 @@ export function changeCharts({ A, B, tu, den }: Periods, lots: Lots, { doiName }
 
 let box = ''
 
-export const SanluongBdChart = {
+const SanluongBdChart = {
   render(boxId: string, periods: Periods, lots: Lots, names?: ChartNames) {
     SanluongBdChart.destroy()
     box = boxId

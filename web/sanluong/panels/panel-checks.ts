@@ -52,7 +52,7 @@ export type RuleFinding = ReturnType<typeof checkPhanCaoRules>[number]
 let findings: RuleFinding[] = []
 
 /** Kinds of faults with their number, the most frequent first. */
-export function faultKinds(found: readonly Pick<RuleFinding, 'faults'>[]) {
+function faultKinds(found: readonly Pick<RuleFinding, 'faults'>[]) {
   const counts = new Map<string, number>()
   for (const fault of found.flatMap(({ faults }) => faults)) {
     const kind = fault.replace(/\s*\([^)]*\)/g, '')
@@ -109,7 +109,7 @@ export function openPcCheck() {
 const excelButton = (save: () => unknown) =>
   html`<button type="button" class="btn btn-outline-secondary" @click=${save}>📥 Excel</button>`
 
-export function exportPcCheck() {
+function exportPcCheck() {
   if (!findings.length) return showAlert('Không có lỗi để xuất.')
   const rows = findings.map((one) => ({
     'Mã phần cạo': one.ma,
@@ -126,7 +126,7 @@ export function exportPcCheck() {
 
 // ---- codes with two current periods
 
-export const checkPcTrung = () =>
+const checkPcTrung = () =>
   doublePeriods(PCS).flatMap(({ key, periods }) =>
     periods.map((panel) => ({
       key,
@@ -208,7 +208,7 @@ function doubleRow(one: DoubleRow, place: number) {
 }
 
 /** Puts one of the doubles into the trash; whoever stays is the official one. */
-export async function pcTrungResolve(id: string) {
+async function pcTrungResolve(id: string) {
   const panel = PCS.find((one) => one.id === id)
   const row = doubles.find((one) => one.id === id)
   if (!panel || !row) return showAlert('Không tìm thấy bản ghi (có thể đã xử lý). Bấm lại 🔁 Phiên cạo trùng.')
@@ -221,7 +221,7 @@ export async function pcTrungResolve(id: string) {
   redraw()
 }
 
-export function exportPcTrung() {
+function exportPcTrung() {
   if (!doubles.length) return showAlert('Không có mã trùng để xuất.')
   const rows = doubles.map((one) => ({
     'Mã phần cạo': one.ma,

@@ -75,7 +75,7 @@ const points = ({ team }: Form) => {
 }
 
 /** Lots of the point, else those of the team that no point has. */
-export function fillPcLos({ team, point, lotSearch }: Pick<Form, 'team' | 'point' | 'lotSearch'>) {
+function fillPcLos({ team, point, lotSearch }: Pick<Form, 'team' | 'point' | 'lotSearch'>) {
   if (!point) return []
   const ofPoint = LOS.filter((lot) => lot.idbophan === point)
   const lots = ofPoint.length ? ofPoint : LOS.filter((lot) => lot.idphongban === team && !lot.idbophan)

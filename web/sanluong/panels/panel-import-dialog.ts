@@ -360,7 +360,7 @@ function readiness(): { ready?: boolean; hint: string } {
   return { ready: true, hint: `Sẽ ghi ${writes} thay đổi, không xoá bản ghi nào.` }
 }
 
-export function exportPcImpErrors() {
+function exportPcImpErrors() {
   if (!file?.rows.length) return showAlert('Chưa có dữ liệu kiểm tra.')
   const rows = file.rows.map((row) => ({
     Dòng: row.idx,
@@ -386,7 +386,7 @@ export function exportPcImpErrors() {
 // ---- writing
 
 /** The records as they were before an import, as a workbook. */
-export async function _exportPcBackup(panels: readonly (Panel & { id: string })[], label: string) {
+async function _exportPcBackup(panels: readonly (Panel & { id: string })[], label: string) {
   if (!panels.length) return
   const fields = [
     'idvc_phancao',
@@ -413,7 +413,7 @@ export async function _exportPcBackup(panels: readonly (Panel & { id: string })[
 const outline = ({ items }: Plan) =>
   JSON.stringify(items.map(({ kind, D, cur, diff, err }) => [kind, D, cur?.id, diff, err]))
 
-export async function commitPcImport(dialog: Dialog) {
+async function commitPcImport(dialog: Dialog) {
   if (!file?.plan || !readiness().ready) return false
   if (!_isSlAdmin() || !mayWrite()) {
     dialog.problem = 'Chỉ admin tổng được nhập phần cạo từ Excel.'

@@ -52,7 +52,7 @@ export async function openPcImpUndo() {
   await undoPcImport(chosen)
 }
 
-export async function undoPcImport(detail: PanelImport) {
+async function undoPcImport(detail: PanelImport) {
   const { importId, toNames } = detail
   if (!importId || refused()) return
   try {

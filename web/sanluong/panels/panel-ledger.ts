@@ -26,7 +26,7 @@ export async function refreshAssignNote() {
 }
 
 /** A ledger without history is made anew; one with history is only completed. */
-export async function seedPhancong() {
+async function seedPhancong() {
   if (!guardEdit()) return
   try {
     const [{ luanchuyen }, clean] = await Promise.all([SanluongAssign.countAll(), SanluongAssign.isOnlySeeded()])

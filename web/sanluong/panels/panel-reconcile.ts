@@ -55,7 +55,7 @@ const groups: Record<Key, { button: string; chip: string; colour: string; meanin
 }
 const inOrder: Key[] = ['A', 'B', 'C1', 'C2', 'D', 'E']
 
-export const _dsCompute = () => ({
+const _dsCompute = () => ({
   ...reconcile(EudrPlots.getPlots(), LOS, PCS, looseMatcher(LOS, unitOf)),
   E: checkPhanCaoRules(),
 })
@@ -111,7 +111,7 @@ export async function openDoiSoat() {
   })
 }
 
-export function dsShowGroup(key: Key) {
+function dsShowGroup(key: Key) {
   shown = key
   redraw()
 }
@@ -183,7 +183,7 @@ function screenOf(now: Result, key: Key): { heads: string[]; rows: unknown[][] }
   }
 }
 
-export function exportDoiSoat() {
+function exportDoiSoat() {
   if (!result) return showAlert('Chưa có dữ liệu đối soát.')
   const { A, B, C1, C2, D, E, plots } = result
   const plot = ['Mã bản đồ', 'Đội', 'Tên lô', 'Năm']

@@ -24,7 +24,7 @@ import { byText, compareText } from '#utils/text'
 /** The current period of each panel code. */
 export const _pcCurrentByMa = () => [...currentPeriods(PCS).values()]
 
-export const vacantPanels = () =>
+const vacantPanels = () =>
   _pcCurrentByMa()
     .filter(isVacant)
     .map((panel) => ({
@@ -139,7 +139,7 @@ function rows() {
   </div>`
 }
 
-export function exportTrong() {
+function exportTrong() {
   if (!state.all.length) return showAlert('Không có phần cạo trống.')
   const sheet = state.all.map((panel) => ({
     'Mã phần cạo': panel.ma,

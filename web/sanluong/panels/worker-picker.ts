@@ -22,7 +22,7 @@ export function _pcCnScoped(team: string, point: string): Row<Worker>[] {
   return [ofPoint, ofTeam, all].find((some) => some.length)?.sort(byText((worker) => worker.ten_nhanvien)) ?? []
 }
 
-export function pcCnFilter(workers: readonly Row<Worker>[], typed: string) {
+function pcCnFilter(workers: readonly Row<Worker>[], typed: string) {
   const name = fold(typed)
   const code = typed.trim().toLowerCase()
   return workers.filter(

@@ -39,7 +39,7 @@ interface Transfer {
 }
 
 /** The vacant panels of a reception point. */
-export const _xferTrongDest = (point: string) =>
+const _xferTrongDest = (point: string) =>
   _pcCurrentByMa().filter((panel) => panel.idbophan === point && isVacant(panel))
 
 export async function openXfer(code: string) {

@@ -68,11 +68,11 @@ const numbers = (stored: TypedPrices = {}): KindPrices =>
     LOAI.flatMap((kind) => (Number.isFinite(Number(stored[kind] ?? NaN)) ? [[kind, Number(stored[kind])]] : [])),
   )
 
-export async function loadDongia() {
+async function loadDongia() {
   const stored = (await getDocFromServer(priceRef(UNIT_PRICES))).data() as UnitPrices | undefined
   tab.prices = numbers(stored)
 }
-export async function loadDgNguon() {
+async function loadDgNguon() {
   const stored = (await getDocFromServer(priceRef(FUND_PRICES))).data() as FundPrices | undefined
   tab.funds = stored?.dongia ?? {}
 }
@@ -133,7 +133,7 @@ export async function saveDgNguon(typed: TypedPrices) {
 
 // ---- the pay list
 
-export function lgDefaultDates() {
+function lgDefaultDates() {
   if (!tab.from || !tab.to) Object.assign(tab, monthRange(thisMonth()))
 }
 

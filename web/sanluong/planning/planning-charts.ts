@@ -18,7 +18,7 @@ const whole = { callback: (value: unknown) => showNumber(value, 0) }
 const titled = (text: string) => ({ display: true, text, font: { size: 13, weight: 600 as const } })
 
 /** Where one series has a colour for each bar: an entry for each meaning. A press on it changes nothing. */
-export const _chuGiai = (items: readonly (readonly [name: string, colour: string])[]) => ({
+const _chuGiai = (items: readonly (readonly [name: string, colour: string])[]) => ({
   position: 'bottom' as const,
   onClick: () => {},
   labels: {
@@ -41,7 +41,7 @@ type Look = ChartOptions<'bar'>
 const drawn = (id: string, label: string, height: number, data: object, options: Look, type = 'bar') =>
   chart({ type, data, options } as ChartConfig, { id, label, height: `${height}px` })
 
-export const projectHeight = (count: number) => Math.max(200, count > 40 ? count * 20 + 80 : count * 26 + 80)
+const projectHeight = (count: number) => Math.max(200, count > 40 ? count * 20 + 80 : count * 26 + 80)
 
 export function projectChart(rows: readonly PlanningLink[]) {
   const projects = _byDuAn(rows)

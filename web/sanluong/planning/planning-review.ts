@@ -20,7 +20,7 @@ interface Warning {
 }
 const looks = { do: 'alert-danger', cam: 'alert-warning', lam: 'alert-info', xam: 'alert-secondary' }
 
-export const _hopCanhBao = ({ muc = 'cam', icon, tieuDe, soLieu, nghia, nenLam, bang }: Warning) =>
+const _hopCanhBao = ({ muc = 'cam', icon, tieuDe, soLieu, nghia, nenLam, bang }: Warning) =>
   html`<section class="alert mb-0 ${looks[muc]}">
     <h3 class="h6 d-flex gap-2">
       <span>${icon} ${tieuDe}</span>${soLieu ? html`<span class="ms-auto">${soLieu}</span>` : nothing}
@@ -54,7 +54,7 @@ const list = (heads: readonly string[], rows: unknown) =>
     </div>
   </div>`
 
-export const _bangLech = (rows: PlanningReview['apart']) =>
+const _bangLech = (rows: PlanningReview['apart']) =>
   list(
     ['Mã lô', 'Tổng các phần (ha)', 'Sổ kiểm kê (ha)', 'Lệch (ha)'],
     rows.map(

@@ -14,7 +14,7 @@ import { MauDoi } from '#utils/team-colours'
 import { compareText } from '#utils/text'
 
 /** Place of a delivering unit in the report. */
-export const _bcOrderIdx = (unit: string) => teamOrder(teamOfUnit(unit, DOIS))
+const _bcOrderIdx = (unit: string) => teamOrder(teamOfUnit(unit, DOIS))
 
 /** So many low values are named one by one. */
 const MOST_LOW = 5
@@ -60,7 +60,7 @@ function config(series: readonly DrcSeries[], units: readonly string[], days: re
 const percent = (value: number, decimals = 2) => `${showNumber(value, decimals)}%`
 const names = (units: readonly UnitDrc[]) => units.map(({ label }) => label).join(', ')
 
-export function bcDrcAnalysis(series: readonly DrcSeries[], days: readonly string[]) {
+function bcDrcAnalysis(series: readonly DrcSeries[], days: readonly string[]) {
   const found = judgeDrc(series, days)
   if (!found) return nothing
   const { best, weakest, steadiest, mostVolatile, rising, falling, low } = found

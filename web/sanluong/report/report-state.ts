@@ -44,7 +44,7 @@ export const months = () => {
 export function bcDefaultMonth() {
   report.month ||= thisMonth()
 }
-export function bcDefaultRange() {
+function bcDefaultRange() {
   if (!report.from || !report.to) Object.assign(report, { from: `${thisMonth()}-01`, to: today() })
 }
 const chosen = ({ mode, month, from, to }: typeof report): Period => ({

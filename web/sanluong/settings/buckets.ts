@@ -41,7 +41,7 @@ export async function loadThung() {
 }
 
 /** What is wrong with the list; '' for a good one. */
-export function bucketProblem(rows: readonly Row[]) {
+function bucketProblem(rows: readonly Row[]) {
   if (!rows.length) return 'Phải có ít nhất 1 thùng.'
   const codes = new Set<string>()
   for (const { code, name, khoiluong } of rows) {
@@ -53,7 +53,7 @@ export function bucketProblem(rows: readonly Row[]) {
   return ''
 }
 
-export async function saveThung() {
+async function saveThung() {
   if (!_isHsAdmin()) return notify('Chỉ admin được sửa danh mục thùng.', 'warning')
   if (misread('thgRows')) return
   const problem = bucketProblem(list.rows)

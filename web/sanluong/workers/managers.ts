@@ -141,6 +141,6 @@ async function open(grants: Grants) {
 export const openDoiPerm = () => open(teams)
 export const openToPerm = () => open(points)
 export const toggleDoiPerm = (uid: string, code: string, ticked: boolean) => grant(teams, uid, code, ticked)
-export const toggleToPerm = (uid: string, code: string, ticked: boolean) => grant(points, uid, code, ticked)
+const toggleToPerm = (uid: string, code: string, ticked: boolean) => grant(points, uid, code, ticked)
 
 publish({ openDoiPerm, openToPerm, toggleDoiPerm, toggleToPerm })

@@ -40,7 +40,7 @@ export const tab = {
   retry: () => {},
 }
 export const units = unitFilters()
-export const _qttraView = () => tab.view
+const _qttraView = () => tab.view
 
 /** The last settled day; yesterday where nothing is known. */
 export async function _qttraNgayChot(): Promise<string> {
@@ -53,7 +53,7 @@ export async function _qttraNgayChot(): Promise<string> {
   }
 }
 
-export async function _qttraDefaultDates() {
+async function _qttraDefaultDates() {
   if (tab.from && tab.to) return
   const to = await _qttraNgayChot()
   Object.assign(tab, { from: `${to.slice(0, 7)}-01`, to })

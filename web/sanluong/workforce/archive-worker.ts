@@ -16,7 +16,7 @@ const named = ({ idnhanvien, ten_nhanvien = '' }: Worker) => `${idnhanvien} — 
 const NO_PANELS = 'Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.'
 
 /** Live panels in the worker's charge. */
-export const _workerActivePcCount = (code: string) => PCS.filter(({ idnhanvien }) => idnhanvien === code).length
+const _workerActivePcCount = (code: string) => PCS.filter(({ idnhanvien }) => idnhanvien === code).length
 
 export async function deleteWorker(id: string) {
   const worker = workerById(id)
@@ -55,7 +55,7 @@ Không xóa cứng (sẽ mất truy vết lương/qui trả). Thay vào đó s�
 
 const me = () => modules.currentUser?.id ?? ''
 
-export async function archiveWorker(worker: Row<Worker>, archiveReason: string) {
+async function archiveWorker(worker: Row<Worker>, archiveReason: string) {
   const change = { la_archived: true, archivedAt: new Date().toISOString(), archivedBy: me(), archiveReason }
   try {
     await updateDoc(doc(db, COL.workers, worker.id), change)

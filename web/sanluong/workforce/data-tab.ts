@@ -23,7 +23,7 @@ let problem = ''
 
 const count = async (name: keyof typeof COL_HR) => (await getCountFromServer(collection(db, COL_HR[name]))).data().count
 
-export async function loadHrDataCounts() {
+async function loadHrDataCounts() {
   const grant = _myGrant()
   if (!grant) return
   problem = ''

@@ -26,7 +26,7 @@ const labels: Record<string, string> = {
 type Detail = { target?: string; grant?: HrGrant | null; maNV?: string; count?: number }
 
 /** Whom or what an event was about. */
-export function objectOf({ target, grant, maNV, count }: Detail) {
+function objectOf({ target, grant, maNV, count }: Detail) {
   if (target) {
     const user = _permUsers.find(({ id }) => id === target)
     const extent = grant && (grant.scope === '*' ? 'toàn bộ' : `${grant.scope.length} đội`)

@@ -21,7 +21,7 @@ const MOST = 50
 type Change = (grant: HrGrant | undefined) => HrGrant | undefined
 
 /** Changes the grant as it is stored by now, with its entry in the log. */
-export async function _persistHrGrant(uid: string, action: string, change: Change) {
+async function _persistHrGrant(uid: string, action: string, change: Change) {
   const put = (grant: HrGrant | undefined) => {
     if (grant) _hrGrants[uid] = grant
     else delete _hrGrants[uid]
@@ -79,7 +79,7 @@ export const toggleHrDoi = (uid: string, team: string, on: boolean) =>
       return { ...grant, scope: on ? [...others, team] : others }
     }),
   )
-export const toggleHrPii = (uid: string, on: boolean) =>
+const toggleHrPii = (uid: string, on: boolean) =>
   _persistHrGrant(
     uid,
     on ? 'hr_pii_grant' : 'hr_pii_revoke',
@@ -136,7 +136,7 @@ function person(user: PermUser) {
   </div>`
 }
 
-export function _renderHrPerm() {
+function _renderHrPerm() {
   const { search, users } = grantees('hrPerm', MOST, ({ id }) => !!_hrGrants[id])
   if (!users.length)
     return search ? 'Không tìm thấy người dùng.' : 'Chưa cấp cho ai. Gõ tên/mã người dùng để tìm và cấp quyền.'

@@ -30,7 +30,7 @@ import {
 const idOf = (key: string) => `hs_${key}`
 
 /** The input of one field: a list, a text with suggestions, a day, or a text. */
-export function _hsInput(key: string, type: 'date' | 'text', value: string, take: (value: string) => void) {
+function _hsInput(key: string, type: 'date' | 'text', value: string, take: (value: string) => void) {
   const options = HOSO_OPT[key]
   const listen = ({ target }: Event) => take((target as HTMLInputElement).value)
   if (options) {

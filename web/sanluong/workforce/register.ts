@@ -119,7 +119,7 @@ export const pointChoices = (unit: string) =>
 
 // ---- tree and list
 
-export const _wkCounts = () => countWorkers(WORKERS, register.filter, place)
+const _wkCounts = () => countWorkers(WORKERS, register.filter, place)
 export const wkNodes = () => unitNodes(_wkCounts(), { units: ALLDOIS, points: TOS, pointName: tenDiemTN })
 export const _filteredWorkers = () => filterWorkers(WORKERS, register.filter, place)
 

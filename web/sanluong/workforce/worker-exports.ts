@@ -28,7 +28,7 @@ const say = (which: keyof typeof exporting, text: string) => {
   redraw()
 }
 
-export function _wkExportList() {
+function _wkExportList() {
   const isFull = _myGrant()?.scope === '*'
   const ws = WORKERS.filter((worker) => !worker.la_archived && (isFull || _hrInScope(worker.idphongban)))
     .map((worker) => ({ worker, order: [doiName(worker.idphongban), toName(worker.idbophan), worker.ten_nhanvien] }))
@@ -128,7 +128,7 @@ Tiếp tục?`
   }
 }
 
-export const _downloadJson = (name: string, value: unknown) =>
+const _downloadJson = (name: string, value: unknown) =>
   saveFile(name, JSON.stringify(value, null, 2), 'application/json')
 
 publish({ exportWorkersHR, exportWorkersPII, _downloadJson })

@@ -32,7 +32,7 @@ export async function loadCycleStart() {
   return cycleStart
 }
 
-export async function saveCycleStart() {
+async function saveCycleStart() {
   if (!_isSlAdmin()) return notify('Chỉ admin.', 'warning')
   if (!guardEdit()) return
   const date = typed('cycleStartInput')

@@ -15,7 +15,7 @@ import { SanluongYield } from './yield'
 const tableDay = ({ wpAsOf, asOf, computedAt }: Partial<YieldState>) => closingDay(wpAsOf || asOf, computedAt)
 
 /** Kilograms by worker and panel after the table's last day, up to today. */
-export async function _wpDelta(state?: Partial<YieldState>): Promise<Record<string, number>> {
+async function _wpDelta(state?: Partial<YieldState>): Promise<Record<string, number>> {
   const days = laterDays({ ngayChot: tableDay(state ?? (await _wpMeta())) }, today())
   if (!days) return {}
   const { from, to } = days

@@ -29,7 +29,7 @@ function readAnew() {
   return loadYield()
 }
 
-export async function wexSync() {
+async function wexSync() {
   if (!_isAdminRole() || !mayWrite()) return showAlert('Chỉ admin được lấy lại dữ liệu WEX.')
   ylDefaultDates()
   const { from, to } = tab

@@ -188,7 +188,7 @@ export function leftOver() {
 let known: { lots: unknown; generation: number; judged: Judged[] } | undefined
 
 /** All lots of the tab that can be judged, whatever its filters show. */
-export const gsThuThap = () => collected(tab.lots, LOS, PCS)
+const gsThuThap = () => collected(tab.lots, LOS, PCS)
 
 export function judgedLots() {
   if (known?.lots !== tab.lots || known.generation !== generation)

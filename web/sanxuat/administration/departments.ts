@@ -55,7 +55,7 @@ async function written() {
 }
 
 const here = () => modules.currentFactory ?? ''
-export const scopeName = () => organisation.scope.parent?.name || SanxuatFactories.getName(here()) || here()
+const scopeName = () => organisation.scope.parent?.name || SanxuatFactories.getName(here()) || here()
 
 /** A department is stored by its id; older records hold a name. */
 export const departmentOf = (stored: string | undefined): DepartmentRow | undefined => {

@@ -237,7 +237,7 @@ const line = (person: Person) => {
   </li>`
 }
 
-export const _drawFactoryPerm = redraw
+const _drawFactoryPerm = redraw
 
 function body() {
   if (state === 'loading') return html`<div class="k-state" role="status">Đang tải người dùng…</div>`

@@ -107,7 +107,7 @@ export async function saveNganCfg() {
   redraw()
 }
 
-export const _nganCfgCardHtml = () =>
+const _nganCfgCardHtml = () =>
   card(
     '⚖️ Định mức hao hụt ngăn lưu trữ (mủ tạp)',
     html`<div class="k-bar align-items-center">
@@ -165,7 +165,7 @@ export async function saveTscDrcCfg() {
   redraw()
 }
 
-export function _tscDrcCardHtml() {
+function _tscDrcCardHtml() {
   const { factors, sources } = settings!
   const readonly = !mayAdminister()
   return card(
@@ -260,7 +260,7 @@ export async function saveCrews() {
   redraw()
 }
 
-export const _crewCardHtml = () =>
+const _crewCardHtml = () =>
   card(
     '👷 Danh mục Ca sản xuất (kíp thực hiện)',
     html`<div class="form-text m-0">

@@ -35,7 +35,7 @@ let code = '101'
 let overrides: Overrides = {}
 let unread = false
 
-export const _getDefaultSpecs = (standard: string): LimitTable =>
+const _getDefaultSpecs = (standard: string): LimitTable =>
   Object.hasOwn(limitTables, standard) ? limitTables[standard as StandardCode] : {}
 
 /** Limits of acids go by the kind of acid: they have no bounds of their own. */

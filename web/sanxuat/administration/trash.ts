@@ -55,14 +55,14 @@ const kinds: Record<string, { label: string; code: (data: Deleted) => unknown }>
 /** These without a factory belong to all. */
 const shared = [PRODUCTION_BATCHES, WAREHOUSES]
 
-export const _trashCode = (col: string, data: Deleted) => String(kinds[col]?.code(data) || '')
+const _trashCode = (col: string, data: Deleted) => String(kinds[col]?.code(data) || '')
 
 const here = () => modules.currentFactory ?? ''
 const trash = { items: [] as TrashItem[], factory: '', state: 'quiet' as Reading, missing: [] as string[] }
 
 const time = ({ data }: TrashItem) => instantOf(data.deletedAt)?.getTime() ?? 0
 
-export async function loadSxTrash(): Promise<TrashItem[]> {
+async function loadSxTrash(): Promise<TrashItem[]> {
   const factory = here()
   const missing: string[] = []
   const found = await Promise.all(
@@ -137,7 +137,7 @@ export async function restoreSxItem(col: string, docId: string) {
 }
 
 /** With the packages of a lot. What was restored meanwhile stays. */
-export async function _hardDelete(col: string, docId: string) {
+async function _hardDelete(col: string, docId: string) {
   const packages =
     col === FINISHED_LOTS
       ? (await getDocsFromServer(query(collection(db, PACKAGES), where('lotId', '==', docId)))).docs

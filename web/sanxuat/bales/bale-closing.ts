@@ -112,7 +112,7 @@ function compartmentsOf(day: string): CountedPlace[] | undefined {
 }
 
 /** Undefined while something is being read: half a day would look complete. */
-export function _bcEval(day: string, pressed: Pressed = new Map()): ClosingOfDay | undefined {
+function _bcEval(day: string, pressed: Pressed = new Map()): ClosingOfDay | undefined {
   const line = lineHere()
   if (!line || !lists.batches?.loaded || !lists.records?.loaded || !sheetsRead() || !weekRead()) return undefined
   const expected = expectedShifts(line, day)

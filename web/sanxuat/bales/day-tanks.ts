@@ -37,7 +37,7 @@ export const groupsOf = (tank: TankTrolleys) => shiftGroups(tank, pressedBy)
 const others = new Map<string, ProductionBatch | null>()
 const reading = new Set<string>()
 
-export async function _hoLoadMissingBatch(id: string, again = false): Promise<void> {
+async function _hoLoadMissingBatch(id: string, again = false): Promise<void> {
   if (!id || reading.has(id) || (others.has(id) && !again)) return
   reading.add(id)
   try {
@@ -89,7 +89,7 @@ async function _hoLoadTankDry(id: string): Promise<void> {
 }
 
 /** Kilograms; 0 until it is known. */
-export function _hoTankDry({ sourceTankId }: Pick<ProductionBatch, 'sourceTankId'>): number {
+function _hoTankDry({ sourceTankId }: Pick<ProductionBatch, 'sourceTankId'>): number {
   if (!sourceTankId) return 0
   const today = mesTankData.find(({ id }) => id === sourceTankId)
   if (today) return readNumber(today.totalDryWeight) ?? 0

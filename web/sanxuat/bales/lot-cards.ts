@@ -40,7 +40,7 @@ interface Choice {
 }
 /** By group. */
 const chosen = new Map<string, Choice>()
-export function choiceOf(key: string): Choice {
+function choiceOf(key: string): Choice {
   let choice = chosen.get(key)
   if (!choice) {
     choice = { without: new Set(), topUp: 'auto', startNum: '', wrap: '', pallet: '', warehouse: '' }

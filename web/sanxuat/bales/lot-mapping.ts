@@ -45,7 +45,7 @@ let _lmCarry = true
 const _lmRows_ = (key: string): readonly MappingRow[] => rowsOf.get(key) ?? []
 
 /** The latex that is pressed on the day in view coagulated the day before. */
-export function _lmBuild() {
+function _lmBuild() {
   const day = coagulationDay()
   const found = groupsHere((tank) => !day || tank.date === day || (_lmCarry && isCarried(tank) && tank.remain > 0))
   const keys = [...found.values()].filter(({ remain }) => remain > 0).map(({ key }) => key)

@@ -32,7 +32,7 @@ import { selectStage } from '#sanxuat/processing/process-chain-bar'
 
 export const mayPack = () => SxPerm.can('donggoi', 'create') && !modules.__RO_ACTIVE__
 
-export function tanksInWork(): TankInWork[] {
+function tanksInWork(): TankInWork[] {
   return Object.entries(tanksOfWeek()).flatMap(([id, tank]) => {
     const batch = tankOf(id)
     const out = Object.values(tank.thungs).filter((trolley) => hasLeft(trolley, mes.date)).length

@@ -39,7 +39,7 @@ export const expectedShifts = (line: string, day: string) =>
   day ? shiftsEndingOn(shiftsNow(line, addDays(day, -1)) ?? [], shiftsNow(line, day) ?? []) : []
 
 /** By the run of the oven: its day, lighting and the exit, in minutes of the day. */
-export function _exitShiftInfo(
+function _exitShiftInfo(
   line: string,
   anchorDay: number,
   ovenStart: number | null,
@@ -61,7 +61,7 @@ export function _exitShiftDate(...exit: Parameters<typeof _exitShiftInfo>): stri
  * By the latex in the trolley: `day` is that of the exit. Without it, it left the first time that the clock showed this
  * after the first shift had begun to roll the latex.
  */
-export function _hoExitInfo(
+function _hoExitInfo(
   line: string,
   coagulated: string,
   time: string,

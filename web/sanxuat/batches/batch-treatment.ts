@@ -15,10 +15,10 @@ import { SanxuatFactories } from '#sanxuat/page'
 /** The chosen source, else that of the tank. */
 export const materialSource = () => text('batchMaterialSource') || text('tankSource')
 
-export const _tscDrcFactor = (source?: string) =>
+const _tscDrcFactor = (source?: string) =>
   getTscDrcFactor(source) || SanxuatFactories.getTscDrcFactor(modules.currentFactory ?? '') || USUAL_FACTOR
 
-export function calcDRCFromTSC() {
+function calcDRCFromTSC() {
   const factor = _tscDrcFactor(materialSource())
   const solids = positive('paramTSCTruoc')
   if (!solids) {
@@ -94,7 +94,7 @@ export function calcNa2S2O5() {
   form.hints.na2s2o5Hint = formula
 }
 
-export function calcHAS() {
+function calcHAS() {
   const [weight, drc] = dosed()
   if (!weight || !drc) {
     form.hints.hasHint = 'Nhập KL hồ và DRC trước'

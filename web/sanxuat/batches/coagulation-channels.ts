@@ -51,7 +51,7 @@ export function getMuongRanges(): TroughRange[] {
   })
 }
 
-export function ensureDefaultMuongRange(count: number) {
+function ensureDefaultMuongRange(count: number) {
   const ranges = typedRanges()
   if (count > 0 && (!ranges.length || (ranges.length === 1 && ranges[0]!.auto)))
     putList('ranges', [{ from: '1', to: String(count), auto: true }])
@@ -85,7 +85,7 @@ function counter() {
 const poured = () => positive('paramKLPhaLoang_TD') - positive('paramKLBotDayHo')
 
 /** Equal troughs, and the last one takes the rest. */
-export function calcMuongDistribution() {
+function calcMuongDistribution() {
   const count = wanted()
   if (poured() <= 0 || !count) return
   put('paramKLMoiMuong', round(poured() / count, 1))
@@ -100,7 +100,7 @@ function spread() {
   generateMuongRows(true)
 }
 
-export function calcBotDayHo() {
+function calcBotDayHo() {
   const foam = positive('paramKLBotDayHo')
   form.hints.botDayHoHint = foam
     ? `Trừ ${showNumber(foam)} kg mủ bọt/đáy khỏi tổng KL trước khi chia mương`
@@ -115,7 +115,7 @@ function dilutedDrc() {
   return Number(stored) || 0
 }
 
-export function calcKLQuyKho(row: number) {
+function calcKLQuyKho(row: number) {
   const fresh = positive(`klTuoi_${row}`)
   const drc = dilutedDrc()
   put(`klKho_${row}`, fresh && drc ? dryRubber(fresh, drc, 1) : '')
@@ -126,7 +126,7 @@ export function calcKLQuyKho(row: number) {
 const columns = ['muongNo', 'phMuong', 'klTuoi', 'klKho'] as const
 
 /** One row for each number of the ranges. What was typed stays with its trough; `reweigh` gives all their share anew. */
-export function generateMuongRows(reweigh = false) {
+function generateMuongRows(reweigh = false) {
   const topUp = positive('boSungKL')
   if (topUp && rowCount()) put(`klTuoi_${rowCount()}`, number('boSungKLGoc') ?? '')
   const before = rows().map((row) => Object.fromEntries(columns.map((column) => [column, text(`${column}_${row}`)])))
@@ -157,7 +157,7 @@ export function generateMuongRows(reweigh = false) {
 }
 
 /** What other batches of the day have poured, by trough. */
-export const getOtherHoChannelFill = () => troughsInUse(batchesBeside(batches, text('batchId'), text('batchDate')))
+const getOtherHoChannelFill = () => troughsInUse(batchesBeside(batches, text('batchId'), text('batchDate')))
 
 /** Numbers that occur twice in this batch, or that another batch of the day uses. It only warns. */
 export function validateMuongDuplicate(used = getOtherHoChannelFill()) {
@@ -213,7 +213,7 @@ export function loadMuongData(channels: unknown, ranges?: readonly TroughRange[]
 
 // ---- what another batch adds to the last trough
 
-export function calcBoSung() {
+function calcBoSung() {
   const last = rowCount()
   if (!last) return
   const [base, added] = [positive('boSungKLGoc'), positive('boSungKL')]
@@ -297,7 +297,7 @@ function acidMark() {
 }
 
 /** Litres of the diluted acid. */
-export function calcAxitDungDich() {
+function calcAxitDungDich() {
   const [kg, diluted, kind] = [positive('paramKLAxit'), positive('paramNongDoAxit'), acid()]
   if (!kg || !diluted || !kind) {
     put('paramKLDungDichAxit', '')

@@ -38,7 +38,7 @@ export const isPackedIn = ({ deletedAt, packedTrolleys }: FinishedLot, { record,
   )
 
 /** The lot that holds a trolley; '' for none. Only when the lot book was read. */
-export function lotOfTrolley(record: string, date: string, trolleyNo: number): string {
+function lotOfTrolley(record: string, date: string, trolleyNo: number): string {
   const lot = lots.find((one) => isPackedIn(one, { record, date, trolleyNo }))
   return lot ? lotCode(lot) || '(lô)' : ''
 }

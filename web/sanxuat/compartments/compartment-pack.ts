@@ -95,7 +95,7 @@ export const sourceOfCompartment = (key: string) =>
   (modules.EudrBlending?.getById(key) as Tank | undefined)?.sourceType ?? ''
 
 export const productOf = (campaigns: readonly LineRecord[]) => mainCampaign(campaigns)?.product ?? ''
-export const usualType = (campaigns: readonly LineRecord[]) =>
+const usualType = (campaigns: readonly LineRecord[]) =>
   mainCampaign(campaigns)?.baleTypeId || _defaultBT(_hoBalCfg.baleTypes)?.id || ''
 
 const digits = (text: string | null) => (text && /^\d+$/.test(text) ? text : null)

@@ -77,13 +77,13 @@ const rolled = () => source()?.stageData?.canmu?.params?.canmuChannels ?? []
 // ---- rows
 
 /** Without a trolley: the next free number, unless those of other shifts are unknown. */
-export function addTrolleyRow(trolley?: Partial<FilledTrolley>) {
+function addTrolleyRow(trolley?: Partial<FilledTrolley>) {
   const next = () => (besideUnread() ? null : nextTrolley(recordsBeside(), numbering(), table.rows))
   table.rows.push(rowOf(trolley ?? { trolleyNo: next() }))
 }
 
 /** A trolley was filled when its trough was rolled, unless somebody knows better. */
-export function updateXepHocTime() {
+function updateXepHocTime() {
   const starts = rollingStarts(rolled())
   if (!starts.size) return
   for (const row of table.rows) row.xhTime ||= starts.get(Number(row.muongNo)) ?? ''
@@ -106,7 +106,7 @@ export function collectTrolleyData(): FilledTrolley[] | null {
   return list.length ? list : null
 }
 
-export function loadTrolleyData(stored: unknown) {
+function loadTrolleyData(stored: unknown) {
   const ticked = tickedTroughs()
   const list = filledTrolleys(stored)
   const isForeign = ({ muongNo }: FilledTrolley) => !!ticked.length && !!muongNo && !ticked.includes(Number(muongNo))

@@ -22,7 +22,7 @@ const mayWrite = () => mayAt('taohat')('edit')
 const NAMED = 25
 
 /** "12–14, 20" */
-export function showNumbers(numbers: readonly number[]) {
+function showNumbers(numbers: readonly number[]) {
   const runs: [number, number][] = []
   for (const number of [...new Set(numbers)].sort((a, b) => a - b)) {
     const last = runs.at(-1)

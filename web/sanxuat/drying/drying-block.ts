@@ -162,7 +162,7 @@ export interface Oven extends Record<OvenTime, string> {
 }
 
 /** As the sheets of the line have it. */
-export function storedOven(line: string): Oven {
+function storedOven(line: string): Oven {
   const stages = dryingStages(line)
   const time = (field: OvenTime) => stages.map((stage) => stage[field]).find(Boolean) ?? ''
   const interval = stages.map(({ exitInterval }) => Number(exitInterval)).find((one) => one > 0)

@@ -14,7 +14,7 @@ import { blockRows, draft } from './drying-block'
 export const lineName = (id: string) => rollingLines().find((line) => line.id === id)?.name ?? id
 
 /** What is still to be had; trolleys that were taken here and not saved yet are no longer offered. */
-export function offersFor(line: string) {
+function offersFor(line: string) {
   const { cross } = draft()
   return crossOffers(daySheets(), line, mes.date).flatMap((offer) => {
     const taken = cross.filter(({ from, muong }) => from.id === offer.record.id && muong === offer.muong).length

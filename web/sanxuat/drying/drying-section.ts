@@ -44,7 +44,7 @@ const exitDays = new Map<number, ExitDay>()
 const CAPACITY = 24
 const capacity = () => ovenOf(ovenId())?.capacity ?? CAPACITY
 
-export function clearOvenSection() {
+function clearOvenSection() {
   setRows([])
   log.rows = []
   before.run = null
@@ -66,7 +66,7 @@ function showOven(stage: DryingStage | undefined) {
   log.rows = inOrder([...readings, ...missing], text('ovenStartTime')).map((row) => logRowOf(row, row))
 }
 
-export async function loadOvenData(entry: Entry | undefined) {
+async function loadOvenData(entry: Entry | undefined) {
   clearOvenSection()
   if (isCampaign()) return
   const stage = entry as DryingStage | undefined
@@ -175,7 +175,7 @@ function ovenChoice() {
 }
 
 /** Trolleys of the line that find no place in the oven. */
-export const trolleysWaiting = () =>
+const trolleysWaiting = () =>
   Math.max(0, Math.trunc((number('paramSoThungSayDC') ?? 0) - (number('paramSoThungTrongLo') ?? 0)))
 
 const ovenBar = () =>

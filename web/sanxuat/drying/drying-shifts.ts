@@ -85,7 +85,7 @@ export function resolveShift(row: DryingRow, direction: Direction, entered = fal
 }
 
 /** After another plan was loaded. Shifts that were chosen by hand stay. */
-export function _resolveAllTrolleyShifts() {
+function _resolveAllTrolleyShifts() {
   for (const row of rows())
     for (const direction of ['in', 'out'] as const) {
       const shift = direction === 'in' ? row.shiftIn : row.shiftOut
@@ -121,7 +121,7 @@ export interface Access {
 }
 
 /** The lines on which a shift is planned on the day in the form. */
-export function getUserAllowedDCLines(shift: string | null): string[] {
+function getUserAllowedDCLines(shift: string | null): string[] {
   const plans = formPlans.day
   if (!shift || !plans) return []
   const works = (group: string) => plans[group]?.some((entry) => entry.code === shift && isPlanned(entry))
@@ -130,7 +130,7 @@ export function getUserAllowedDCLines(shift: string | null): string[] {
     .map(({ id }) => id)
 }
 
-export async function canUserAccessLineRecord(): Promise<Access> {
+async function canUserAccessLineRecord(): Promise<Access> {
   const answer = (
     allowed: boolean,
     reason: string,

@@ -83,7 +83,7 @@ const firstEntry = ({ line, oven }: Block) =>
  * Entries that are missing, and the exits: with `force` also those that have one. `overflow`: trolleys that would leave
  * after the shutdown stay in the oven.
  */
-export function reckonTimes(line: string, force = false): { overflow: number } {
+function reckonTimes(line: string, force = false): { overflow: number } {
   const block = blockOf(line)
   const interval = block ? intervalOf(block.oven) : 0
   if (!block || !interval) return { overflow: 0 }

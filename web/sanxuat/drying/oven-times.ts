@@ -55,7 +55,7 @@ export async function generateTempTimeSlots() {
 export const wrongTempRows = () => temperatureProblem(log.rows)
 
 /** Says the first problem of the log. */
-export function _validateTempRanges() {
+function _validateTempRanges() {
   const { message } = wrongTempRows()
   if (message) notify(message, 'warning')
   return !message
@@ -68,7 +68,7 @@ export function checkTempRange(typed: string): '' | 'param-ok' | 'param-warning'
 
 // ---- the heat of a trolley
 
-export const getTrolleyHeatInfo = (row: DryingRow) => heatOf(row, ovenTimes())
+const getTrolleyHeatInfo = (row: DryingRow) => heatOf(row, ovenTimes())
 
 const marks = { normal: '', warmup: 'KĐ', shutdown: 'TL', both: 'KĐ+TL' }
 

@@ -35,7 +35,7 @@ function handleDryingTimeBlur(row: DryingRow, direction: 'in' | 'out') {
   if (direction === 'in') autoFillEntryTimes(row)
 }
 
-export function confirmTrolleyExit(row: DryingRow) {
+function confirmTrolleyExit(row: DryingRow) {
   if (!row.exitConfirmed && minutesOf(row.timeOut) === null) return notify('Nhập giờ ra trước khi xác nhận', 'error')
   row.exitConfirmed = !row.exitConfirmed
 }
@@ -184,7 +184,7 @@ function trolley(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>) {
   </tr>`
 }
 
-export function _updateTrolleyOvernightStatus(row: DryingRow, overnight: boolean) {
+function _updateTrolleyOvernightStatus(row: DryingRow, overnight: boolean) {
   row.overnight = overnight
   if (row.timeOut) resolveShift(row, 'out')
 }

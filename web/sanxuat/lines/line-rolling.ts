@@ -55,7 +55,7 @@ const typedSheet = (): Partial<LineRecord> => ({
 })
 const minuteHere = () => minuteOnSheet(typedSheet(), sheet.batch ? null : windowsFor(typedSheet()))
 
-export function collectCanmuMuongData(): RolledTrough[] | null {
+function collectCanmuMuongData(): RolledTrough[] | null {
   const minute = minuteHere()
   const ends = rollingEnds(starts(), minute)
   const known = rolledTroughs(sheet.record)
@@ -98,7 +98,7 @@ async function sheetsBeside(): Promise<readonly LineRecord[]> {
 }
 
 /** True when the times may be saved; else it says below them why not. */
-export async function _validateCanmuTimeOverlap(): Promise<boolean> {
+async function _validateCanmuTimeOverlap(): Promise<boolean> {
   if (!rollingRows().length) return true
   banner('')
   const bad = starts().findIndex((time) => time && !isClock(time))

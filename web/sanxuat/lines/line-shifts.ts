@@ -14,7 +14,7 @@ import {
 import { isCoagulumLine } from '#sanxuat/stages'
 import { selectInput } from '#sanxuat/processing/form-fields'
 import { form, put, putList, text } from '#sanxuat/processing/form-state'
-import { addDays, showDay, showShortDay } from '#utils/dates'
+import { addDays, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { redraw } from '#components/screens'
 
@@ -28,7 +28,7 @@ export interface OfferedShift extends Pick<RollingWindow, 'code' | 'startDate' |
 }
 
 const offered = () => (form.lists.lineRecordShifts ?? []) as readonly OfferedShift[]
-export const shiftValue = (code: string, startDate: string) => (code ? `${code}@@${startDate}` : '')
+const shiftValue = (code: string, startDate: string) => (code ? `${code}@@${startDate}` : '')
 export const shiftOf = (value: string) => value.split('@@')[0]!
 export const chosenShift = () => offered().find(({ value }) => value === text('lineRecordShift'))
 
@@ -121,10 +121,6 @@ export function windowsFor({ shift, shiftStartDate, date }: Partial<LineRecord>)
   const startDate = shiftStartDate || own?.startDate || date || ''
   return startTime ? [{ code: shift, startTime, startDate } as RollingWindow] : []
 }
-
-/** For the head of the form: "Ca 1". */
-export const shiftShown = () => (text('lineRecordShift') ? shiftName(shiftOf(text('lineRecordShift'))) : '')
-export const dayShown = (day: string) => showDay(day) || day
 
 const names = { _populateLineRecordShifts }
 publish(names)

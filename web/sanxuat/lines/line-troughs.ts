@@ -94,7 +94,7 @@ const sameDay = () => !!sheet.record && (sheet.record.taodongDate ?? sheet.recor
 const own = () => (sameDay() ? recordTroughs(sheet.record) : [])
 
 /** What can be ticked: free troughs, and always the record's own, whatever became of their batch. */
-export function offeredTroughs() {
+function offeredTroughs() {
   const free = _availableMuongData.map(({ muong }) => muong).filter((muong) => !holders.has(muong))
   return [...new Set([...free, ...own()])].sort((a, b) => a - b)
 }

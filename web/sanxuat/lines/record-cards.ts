@@ -21,7 +21,7 @@ const productOf = (record: LineRecord) => record.product || _recordPredictedGrad
 const labelOf = (stage: string, product: string) => SanxuatStages.getStageLabelByProduct(stage, product)
 
 /** The stages that the factory runs as one, told by the one that stands for them. */
-export function stagesAsOne(stage: LineStage, product = ''): LineStage[] {
+function stagesAsOne(stage: LineStage, product = ''): LineStage[] {
   const merged = mergedStages(modules.currentFactory ?? '', product)
   if (stage === 'epbanh' && merged.packing) return ['epbanh', 'baogoi']
   if (stage === 'say' && merged.mechanical) return ['canmu', 'taohat', 'say']

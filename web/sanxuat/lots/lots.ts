@@ -169,7 +169,7 @@ export async function _lotOriginFromBatches(ids: readonly string[]): Promise<Ori
 }
 
 /** From line records: their batches' tanks, or the compartment that they work out of. */
-export async function originOfRecords(records: readonly LineRecord[]): Promise<Origin> {
+async function originOfRecords(records: readonly LineRecord[]): Promise<Origin> {
   const compartments = records.flatMap(({ storageCompartment }) => storageCompartment ?? [])
   const batches = records.flatMap(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId))
   const origin = compartments.length ? await originOfTanks(compartments) : await _lotOriginFromBatches(batches)

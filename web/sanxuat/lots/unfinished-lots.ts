@@ -43,7 +43,7 @@ let grades: readonly Grade[] = []
 let dialog: Dialog | undefined
 
 /** Lots of exactly this factory that more bales may go into. */
-export const incompleteLots = (): FinishedLot[] =>
+const incompleteLots = (): FinishedLot[] =>
   getLots()
     .filter((lot) => (!lot.factory || lot.factory === modules.currentFactory) && mayGrow(lot, capacityNow(lot)))
     .sort((one, other) => lotNumber(one) - lotNumber(other))

@@ -174,7 +174,7 @@ export function gioChuan(typed: unknown): string {
 }
 
 /** Minutes since midnight; null for what is no time. */
-export function phutTuGio(time: string | null | undefined): Amount {
+function phutTuGio(time: string | null | undefined): Amount {
   const [hours, minutes] = gioChuan(time).split(':').map(Number)
   return minutes === undefined ? null : hours! * 60 + minutes
 }
@@ -301,7 +301,7 @@ const compare = (a = '', b = '') => (a < b ? -1 : +(a > b))
 const measured = (result: LotResult) => (Object.keys(TEN_CT) as Indicator[]).some((key) => so(result[key]) !== null)
 
 /** The latest test that measured something. */
-export const knGanNhat = (lot: Pick<StorageLot, 'kn'>): StoredResult | null => resultsOf(lot).find(measured) ?? null
+const knGanNhat = (lot: Pick<StorageLot, 'kn'>): StoredResult | null => resultsOf(lot).find(measured) ?? null
 
 /** What the latest test says of the lot's export condition; null without a test. */
 export function exportCheck(lot: Pick<StorageLot, 'kn' | 'loai'>) {
@@ -341,7 +341,7 @@ const WEEK = 7
 /**
  * Checks fall on every seventh day after the birthday. One that came some days early or late stands for the nearest.
  */
-export function kyKiemKeTiep(birthday: string, lastTest?: string | null): string {
+function kyKiemKeTiep(birthday: string, lastTest?: string | null): string {
   if (!birthday) return ''
   const done = lastTest ? Math.round(daysBetween(birthday, lastTest) / WEEK) : 0
   return addDays(birthday, (Math.max(0, done) + 1) * WEEK)

@@ -4,8 +4,8 @@ import { fmt, fmtKg, gioChuan, textCT } from './calculations'
 import { SPEC, tenLoai } from './specification'
 
 /** Lines of the assignment tables, of the crews and of a shift leader; each line has two assignments. */
-export const SO_DONG_PC = [12, 6, 6] as const
-export const SO_DONG_CA = 8
+const SO_DONG_PC = [12, 6, 6] as const
+const SO_DONG_CA = 8
 
 export interface Crew {
   ten: Text
@@ -35,7 +35,7 @@ export interface Sheet extends DeploymentSheet {
 
 const assignments = (lines: number) => Array.from({ length: lines * 2 }, () => ({ cv: '', ng: '', xl: '' }))
 
-export const _pl1Rong = (day: string): Sheet => ({
+const _pl1Rong = (day: string): Sheet => ({
   chiThi: '',
   nguoiTK: '',
   to: SO_DONG_PC.map((lines) => ({ ten: '', noiDung: '', toTruong: '', pc: assignments(lines) })),

@@ -193,7 +193,7 @@ const average = (key: Indicator, list: readonly number[]) =>
 
 const latex = ['drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh'] as const
 /** The indicators that each kind of sample takes. */
-export const CT_DICH: Record<string, readonly Indicator[]> = {
+const CT_DICH: Record<string, readonly Indicator[]> = {
   xe: latex,
   hoTL: latex,
   hoNL: latex,

@@ -31,7 +31,7 @@ const noteOf = ({ minEx, maxEx }: Limit) =>
   minEx ? 'lớn hơn (không lấy bằng)' : maxEx ? 'nhỏ hơn (không lấy bằng)' : ''
 
 /** The limits of a set; a bound that a limit lacks cannot be given here. */
-export const _bangBo = (pre: string, bo: LimitSet) =>
+const _bangBo = (pre: string, bo: LimitSet) =>
   html`<div class="k-scroll">
     <table class="table table-sm k-table m-0">
       <thead>
@@ -165,7 +165,7 @@ export async function luuCauHinh() {
 const store = (settings: WorkbookSettings) =>
   whenSaved(setDoc(refCauHinh(), { ...settings, factory: FAC, ...rowStamps() }))
 
-export async function khoiPhucCauHinh() {
+async function khoiPhucCauHinh() {
   if (!chan('edit', true)) return
   const sure = await ask({
     title: 'Khôi phục mặc định QTCN',

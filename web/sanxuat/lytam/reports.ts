@@ -41,7 +41,7 @@ export interface Overview {
 }
 
 /** Latex and dry rubber of a batch; trucks without a DRC add no dry rubber. */
-export function _hoKgQk(batch: FeedBatch, trucks: Iterable<TruckRow>): { kg: number; qk: Amount } {
+function _hoKgQk(batch: FeedBatch, trucks: Iterable<TruckRow>): { kg: number; qk: Amount } {
   const { kg, qk } = feedMass(batch, trucks, true)
   return { kg: kg ?? 0, qk }
 }

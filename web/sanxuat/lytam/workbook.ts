@@ -383,7 +383,7 @@ export function _ngheCauHinh() {
 
 // ---- choosing
 
-export const _ve = redraw
+const _ve = redraw
 
 export function chonBuoc(book: BookKey) {
   TabLyTam._buoc = book

@@ -116,7 +116,7 @@ export async function _exportCanDoiExcel() {
   )
 }
 
-export async function _exportCanDoiNganExcel() {
+async function _exportCanDoiNganExcel() {
   const { report } = balance
   if (!report?.compartments.length) return notify('Chưa có ngăn nào trong kỳ để xuất', 'warning')
   const { compartments: rows, date, dateTo, limit } = report

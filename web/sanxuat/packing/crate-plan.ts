@@ -50,7 +50,7 @@ const ticked = () => trolleys.filter(({ trolleyNo }) => tickedKeys().includes(tr
 // ---- opening
 
 /** Trolleys of the days before that left the oven on the day of packing. */
-export async function _crateCarryTrolleys(record: LineRecord): Promise<PackTrolley[]> {
+async function _crateCarryTrolleys(record: LineRecord): Promise<PackTrolley[]> {
   const { factory, productionLine = '', date = '' } = record
   const day = mes.date || date
   const earlier = await recordsBefore(factory, productionLine, day)
@@ -132,7 +132,7 @@ async function readAgain() {
 const plain = (value: unknown) => (Array.isArray(value) ? value.join() : String(value ?? ''))
 
 /** Nothing while only the proposed trolleys are ticked: they would count as packed. */
-export function _collectCrateAllocations(): CratePack | null {
+function _collectCrateAllocations(): CratePack | null {
   const chosen = {
     baleTypeId: text('crateBaleType'),
     wrapTypeId: text('crateWrapType'),

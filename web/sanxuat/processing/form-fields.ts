@@ -160,7 +160,7 @@ function clockInput(id: string) {
   </div>`
 }
 
-export function onTimeDropdownChange(id: string) {
+function onTimeDropdownChange(id: string) {
   const [hour, minute] = [text(`${id}_h`), text(`${id}_m`)]
   type(id, hour && minute ? `${hour}:${minute}` : '')
   settle(id)

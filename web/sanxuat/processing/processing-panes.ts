@@ -34,7 +34,7 @@ export function chooseTreatmentPane(pane: typeof panes.treatment) {
 }
 
 /** Starts the tank board once; later calls redraw it. */
-export function _ensureBlendingInited() {
+function _ensureBlendingInited() {
   const board = modules.EudrBlending
   if (!board) return
   if (started) return board.render()

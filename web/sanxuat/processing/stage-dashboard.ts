@@ -76,7 +76,7 @@ function openTables() {
 }
 
 /** Shows one of the areas of the drying stage. */
-export function _sayTab(tab: DryingTab) {
+function _sayTab(tab: DryingTab) {
   mes.dryingTab = tab
   takeWaiting()
   publishState()

@@ -19,7 +19,7 @@ const AT_WORK = ['filling', 'full', 'processing']
 const TANKS = 4
 
 /** Each number with the tanks that are at work under it, else the first one that was used up. */
-export function tanksByNumber(tanks: readonly TankView[]) {
+function tanksByNumber(tanks: readonly TankView[]) {
   const last = Math.max(TANKS, ...tanks.map(({ tankNo }) => tankNo))
   return Array.from({ length: last }, (_, at) => {
     const ofNumber = tanks.filter(({ tankNo }) => tankNo === at + 1)

@@ -230,7 +230,7 @@ const form = ModalForm.create<Kept>('receiptModal', {
 })
 
 /** Without an id for a new receipt. */
-export function openReceiptModal(id?: string) {
+function openReceiptModal(id?: string) {
   const receipt = id ? receipts.find((one) => one.id === id) : undefined
   if (id && !receipt) return
   if (!SxPerm.guard('tiepnhan', id ? 'edit' : 'create')) return

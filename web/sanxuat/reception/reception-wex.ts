@@ -25,12 +25,12 @@ let dialog: Dialog | undefined
 let status: { message: string; type: StatusType } | undefined
 
 /** The message is plain text; its line breaks start new lines. */
-export function showFactoryWexStatus(message: string, type: StatusType = 'info') {
+function showFactoryWexStatus(message: string, type: StatusType = 'info') {
   status = { message, type: type in looks ? type : 'info' }
   redraw()
 }
 
-export const closeFactoryWexSync = () => dialog?.close()
+const closeFactoryWexSync = () => dialog?.close()
 
 const body = () =>
   html`<p id="wexModalDesc">Lấy dữ liệu phiếu cân từ hệ thống WEX cho ${getFactoryName()}</p>

@@ -32,7 +32,7 @@ let editing: { id: string; before: Record<string, string>; values: Record<string
 const number = (text = '') => readTyped(text, { amount: true }) ?? 0
 const drc = (text = '') => readTyped(text) ?? 0
 
-export function editMiscLog(id: string) {
+function editMiscLog(id: string) {
   const entry = miscStorageLogs.find((one) => one.id === id)
   if (!entry || !SxPerm.guard('tiepnhan', 'edit')) return
   const before = {
@@ -58,7 +58,7 @@ function corrections({ before, values }: NonNullable<typeof editing>): Correctio
   }
 }
 
-export async function saveEditMiscLog(id: string, name: string) {
+async function saveEditMiscLog(id: string, name: string) {
   if (editing?.id !== id) return
   if (!(number(editing.values.weight) > 0)) return notify('Vui lòng nhập trọng lượng', 'error')
   try {

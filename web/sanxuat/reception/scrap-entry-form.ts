@@ -38,7 +38,7 @@ const column = () => kindOf(values.type ?? '').column
 const holder = ({ ticket }: ScrapTruck, of = column()) => holderOf(miscStorageLogs, ticket, of)
 
 /** The trucks of a day; what is ticked already stays. */
-export async function loadMiscVehicles(wanted: string) {
+async function loadMiscVehicles(wanted: string) {
   day = wanted
   reading = 'loading'
   redraw()

@@ -97,7 +97,7 @@ export function openNorms() {
 }
 
 /** The fields of the dialog as only what differs from the catalogue; or the name of an item with a wrong number. */
-export function readNorms(
+function readNorms(
   read: (id: string) => string | null,
 ): { norms: Required<Pick<MaterialNorms, 'cach' | 'norm'>> } | { wrong: string } {
   const norms: Required<Pick<MaterialNorms, 'cach' | 'norm'>> = { cach: {}, norm: {} }

@@ -41,7 +41,7 @@ export async function docFile(input: HTMLInputElement) {
   }
 }
 
-export function _xemTruocNhap() {
+function _xemTruocNhap() {
   const pending = TabVatTu._nhap
   if (!pending) return
   const { ten, nam, ds, kiem } = pending
@@ -137,7 +137,7 @@ export async function ghiNhap() {
 type Entry = { kind: 'sec' | 'grp' | 'cong'; text: string } | { kind: 'dong'; row: SettlementRow }
 
 /** The month as it is printed: titles, rows and the labels of the subtotals. */
-export function _dongIn(): { out: Entry[]; gt: string; ky: Signers } {
+function _dongIn(): { out: Entry[]; gt: string; ky: Signers } {
   const { _thangs, _thang, _ch } = TabVatTu
   const rows = bangQT(_thangs, _thang, _ch)
   const out: Entry[] = []

@@ -67,11 +67,7 @@ async function fill(tab: SubTab, waiting: string, read: () => Promise<unknown>) 
 // ---- a day
 
 /** When the last trolley left the oven, by line group, for groups with an open-ended shift. */
-export async function realizedEnds(
-  code: string,
-  day: string,
-  schedules: LineSchedules,
-): Promise<Record<string, string>> {
+async function realizedEnds(code: string, day: string, schedules: LineSchedules): Promise<Record<string, string>> {
   try {
     const records = await LineRecordProcessor.loadRecords(code, day)
     const drying = records.filter(({ currentStage }) => currentStage === 'say')
@@ -229,7 +225,7 @@ export function monthTable(year: number, month: number, days: number, plans: Rea
 
 // ---- the area
 
-export async function switchShiftSubTab(tab: SubTab) {
+async function switchShiftSubTab(tab: SubTab) {
   page.tab = tab
   redraw()
   if (tab === 'stats') await loadShiftStats()

@@ -25,8 +25,8 @@ export async function showTab(number: number, part?: number) {
   const tab = tabs[number]
   return !!tab && isOffered(tab) && goTo(tab.key, part)
 }
-export const showKtSubTab = (part: number) => showTab(5, part)
-export const showHtSubTab = (part: number) => showTab(8, part)
+const showKtSubTab = (part: number) => showTab(5, part)
+const showHtSubTab = (part: number) => showTab(8, part)
 
 /** The tab that the address names: `?tab=5&kt=3`, `?tab=8&ht=0`, `?tab=2`. */
 export function linkedTab(search = location.search): [number: number, part?: number] | undefined {
@@ -38,7 +38,7 @@ export function linkedTab(search = location.search): [number: number, part?: num
   return Number.isNaN(part) ? [number] : [number, part]
 }
 
-export async function _moTheoDuongDan() {
+async function _moTheoDuongDan() {
   const link = linkedTab()
   return !!link && showTab(...link)
 }

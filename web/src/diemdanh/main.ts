@@ -30,7 +30,7 @@ const subjects = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
 const COPY = 'diemdanh_user'
 
 /** The person as the device knows him, for a start without a network. Nobody gets the copy of somebody else. */
-export function loadCachedUser(uid: string): Partial<page.AttendanceUser> | null {
+function loadCachedUser(uid: string): Partial<page.AttendanceUser> | null {
   const own = deviceValue<Partial<page.AttendanceUser> | null>(COPY)
   if (own && typeof own === 'object' && own.uid === uid) return own
   const portal = deviceUser()
@@ -90,7 +90,7 @@ async function signedIn({ uid, email }: User) {
 }
 
 /** The account menu opens at the avatar. */
-export function updateHeaderUserInfo() {
+function updateHeaderUserInfo() {
   drawNow()
   if (modules._userProfileMounted || !page.me()?.id) return
   UserProfile.init({ db, auth, getCurrentUser: page.me, onUpdated: updateHeaderUserInfo, onLogout: logout })

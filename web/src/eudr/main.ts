@@ -53,7 +53,7 @@ const offered = () =>
 /** Other gardens, another factory: the tab in front reads anew, or the first one where they do not have it. */
 const again = () => void goTo(currentTab()).then((opened) => opened || goTo())
 
-export function setEudrMode(next: typeof mode) {
+function setEudrMode(next: typeof mode) {
   mode = next
   publish({ eudrMode: mode })
   again()
@@ -69,7 +69,7 @@ export function setEudrFactory(factory: string) {
 const partners = () => EudrToll.getPartners().filter(({ deletedAt }) => !deletedAt)
 
 /** The partners in the header's choice; the partner screens say when there are others. */
-export async function _populatePartnerSelect() {
+async function _populatePartnerSelect() {
   await EudrToll.ensureLoaded().catch(console.warn)
   redraw()
 }

@@ -41,7 +41,7 @@ const offered = () =>
 export const switchTab = (key: string, ...args: unknown[]) => goTo(key, ...args)
 
 /** Forgets the yield figures that were kept, and reads anew those in front. What somebody fills in stays. */
-export async function reloadAll() {
+async function reloadAll() {
   const [{ forgetYield }, { forgetLots }] = await Promise.all([
     import('#giamsatmu/yield/tables'),
     import('#giamsatmu/yield/lots'),

@@ -36,7 +36,7 @@ declare module '#utils/modules' {
   }
 }
 
-export function toggleActionsMenu(event: Event) {
+function toggleActionsMenu(event: Event) {
   openMenu(event, [
     { label: '📄 Báo cáo tháng (PDF)', run: () => modules.generatePdfReport?.() },
     { label: '📝 Báo cáo tháng (Word)', run: () => modules.generateWordReport?.() },

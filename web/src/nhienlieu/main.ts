@@ -32,7 +32,7 @@ const TAB = 'nl_tab'
 const offered = () => tabsOffered(page.quyen, files)
 
 /** A tab that this person does not have becomes the first that everybody of his rights has. */
-export async function moTab(key: string) {
+async function moTab(key: string) {
   const keys = offered().map((tab) => tab.key)
   await goTo(keys.includes(key) ? key : page.quyen.dashboard && keys.includes('tongquan') ? 'tongquan' : 'vi')
 }
@@ -51,7 +51,7 @@ const read = async <T>(path: string) => {
   }
 }
 
-export async function tinhQuyen(user: CurrentUser) {
+async function tinhQuyen(user: CurrentUser) {
   const [settings, access] = await Promise.all([
     read<WalletSettings>(`${FUEL_CATALOGS}/vi`),
     read<DepartmentAccess>('appPermissions/nhienlieu_department_access'),

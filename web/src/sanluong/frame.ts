@@ -178,7 +178,7 @@ function topBar() {
   </header>`
 }
 
-export function backToMode() {
+function backToMode() {
   frame.mode = undefined
   redraw()
 }

@@ -69,7 +69,7 @@ export async function switchFactory(code: string) {
 }
 
 /** Everything that looks different from factory to factory. */
-export function updateFactoryUI() {
+function updateFactoryUI() {
   publish({ currentProductionLine: 'all' }) // until the processing tab knows it
   changed('factory')
   drawNow()
@@ -86,7 +86,7 @@ export function updateFactoryUI() {
 }
 
 /** The batch form offers what is made here. */
-export function filterProductsByFactory() {
+function filterProductsByFactory() {
   const made: readonly string[] = getFactoryProducts()
   const list = document.getElementById('batchProduct') as HTMLSelectElement | null
   if (!list || !made.length) return

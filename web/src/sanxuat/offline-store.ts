@@ -9,7 +9,7 @@ const WARNING =
   '⚠️ Tab này KHÔNG lưu tạm được khi mất mạng — app Chất lượng hoặc EUDR đang mở ở tab khác. Đóng tab đó rồi bấm Tải lại.'
 
 /** Stays until the page is loaded again. */
-export function _sxBaoMatLuuOffline() {
+function _sxBaoMatLuuOffline() {
   if (document.getElementById(ID)) return
   const banner = document.createElement('div')
   banner.id = ID

@@ -92,7 +92,7 @@ const user = () =>
     <button type="button" class="btn btn-sm" id="btnMyPerms" title="Quyền của tôi" @click=${showMyRights}>🔑</button>
     ${accountChip()}`
 
-export function loadUserPermissions({ positionLevel }: Pick<SupplyUser, 'positionLevel'>) {
+function loadUserPermissions({ positionLevel }: Pick<SupplyUser, 'positionLevel'>) {
   const allows = (permission: string) => Permissions.hasPermissionWithOverrides('vpp', permission)
   Object.assign(userPermissions, supplyRights(Permissions.isGlobalAdmin(), allows, positionLevel))
 }

@@ -1,7 +1,7 @@
 // What the assistant's panel and the server say to each other: requests, replies, and the blocks inside an answer.
 
 /** The tags of the fenced blocks that an answer's text may hold. `block` writes one, `blocksOf` finds them. */
-export const BLOCKS = {
+const BLOCKS = {
   chart: 'bieudo', // ChartSpec
   suggestions: 'goiy', // string[]
   reading: 'doc', // plain text: what "Đọc tóm tắt" reads

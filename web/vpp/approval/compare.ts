@@ -33,7 +33,7 @@ export async function compareWithPrevious(id: string) {
   }
 }
 
-export function showCompareModal(
+function showCompareModal(
   order: SupplyOrder,
   earlier: SupplyOrder | undefined,
   session: Partial<SupplySession>,

@@ -52,7 +52,7 @@ async function decideAll({ list, level }: Desk, department: string, write: Pick<
   return ids.length ? decideTogether(ids, { level, ...write }) : { done: [], left: [] }
 }
 
-export async function approveDeptOrders(desk: Desk, department: string) {
+async function approveDeptOrders(desk: Desk, department: string) {
   const title = `Bạn có chắc muốn DUYỆT TẤT CẢ đơn của đơn vị "${department}"?`
   if (!(await ask({ title, yes: 'Duyệt tất cả' }))) return
   const { level, list } = desk
@@ -153,7 +153,7 @@ export function showRejectDeptModal(desk: Desk, department: string) {
   )
 }
 
-export function showRejectOrderModal({ level, list }: Desk, order: SupplyOrder) {
+function showRejectOrderModal({ level, list }: Desk, order: SupplyOrder) {
   openRefusal(`❌ Từ Chối Đơn ${shortId(order)}`, level, (refusal, back) =>
     tell(decideTogether([order.id], { level, ...refusal }), {
       done: () => (back ? '📝 Đã yêu cầu người đăng ký chỉnh sửa đơn' : '❌ Đã từ chối đơn hàng'),

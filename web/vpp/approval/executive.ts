@@ -42,7 +42,7 @@ function routingOf({ approvals }: SupplyOrder) {
 }
 
 /** In the order in which the departments occur; each with its latest routing. */
-export function routedGroups(orders: readonly SupplyOrder[]): Group[] {
+function routedGroups(orders: readonly SupplyOrder[]): Group[] {
   const groups = new Map<string, Group>()
   for (const order of orders) {
     const department = order.department || 'Chưa xác định'
@@ -75,7 +75,7 @@ export async function approveExecDept(ids: readonly string[]) {
   await tell(decideTogether(ids, write), saidApproved)
 }
 
-export async function rejectExecDept(ids: readonly string[]) {
+async function rejectExecDept(ids: readonly string[]) {
   const reason = await askReason(`Lý do từ chối ${ids.length} đơn của đơn vị này:`, { yes: 'Từ chối', danger: true })
   if (!reason) return
   const notice = { action: 'rejected', notes: reason } as const
@@ -101,13 +101,13 @@ const refused = (reason: string): DecisionWrite => ({
   notice: { action: 'rejected', notes: reason },
 })
 
-export async function execApproveSingle(id: string) {
+async function execApproveSingle(id: string) {
   if (!(await ask({ title: 'Phê duyệt đơn này?', yes: 'Phê duyệt' }))) return
   const said = { done: () => 'Đã phê duyệt đơn', failed: 'Lỗi phê duyệt', reload: loadExecOrders }
   await tell(decideEach([id], approved()), said)
 }
 
-export async function execApproveSelected() {
+async function execApproveSelected() {
   const ids = tickedIn(executiveDesk, list.data ?? [])
   if (!ids.length || !(await ask({ title: `Phê duyệt ${ids.length} đơn đã chọn?`, yes: 'Phê duyệt' }))) return
   await tell(decideEach(ids, approved()), { ...saidApproved, failed: 'Lỗi phê duyệt' })
@@ -125,7 +125,7 @@ export async function execRejectSelected() {
 const routedTogether = (batchId: string) =>
   (list.data ?? []).flatMap(({ id, approvals }) => ((approvals?.cvp?.batchId || 'single') === batchId ? id : []))
 
-export async function approveExecBatch(batchId: string) {
+async function approveExecBatch(batchId: string) {
   const ids = routedTogether(batchId)
   if (!ids.length || !(await ask({ title: `Phê duyệt ${ids.length} đơn trong đợt này?`, yes: 'Phê duyệt' }))) return
   const write: DecisionWrite = {
@@ -136,7 +136,7 @@ export async function approveExecBatch(batchId: string) {
   await tell(decideEach(ids, write), { ...saidApproved, failed: 'Lỗi phê duyệt đợt' })
 }
 
-export async function rejectExecBatch(batchId: string) {
+async function rejectExecBatch(batchId: string) {
   const ids = routedTogether(batchId)
   const reason = ids.length && (await askReason('Nhập lý do từ chối:', { yes: 'Từ chối', danger: true }))
   if (reason) await tell(decideEach(ids, refused(reason)), { ...saidRefused, failed: 'Lỗi từ chối đợt' })
@@ -158,7 +158,7 @@ const products = (orders: readonly SupplyOrder[]) => {
     })}`
 }
 
-export const renderExecBatchTable = (groups: readonly Group[]) =>
+const renderExecBatchTable = (groups: readonly Group[]) =>
   groups.length
     ? html`<div class="k-scroll">
         <table class="table k-table">
@@ -197,7 +197,7 @@ export const renderExecBatchTable = (groups: readonly Group[]) =>
       </div>`
     : empty('Không có đợt nào')
 
-export function renderExecOrdersTable() {
+function renderExecOrdersTable() {
   const { isLD, isLDKhoi, isCVP, isAdmin } = userPermissions
   return ordersTable(executiveDesk, list.data ?? [], {
     none: 'Không có đơn chờ phê duyệt',

@@ -58,18 +58,18 @@ export async function routeToExecutive() {
   if (await ask({ title: `Trình ${ids.length} đơn lên Lãnh đạo phê duyệt?`, yes: 'Trình' })) await route(ids)
 }
 
-export async function routeSelectedToExec() {
+async function routeSelectedToExec() {
   const ids = tickedIn(chiefDesk, shown())
   if (ids.length && (await ask({ title: `Trình ${ids.length} đơn lên Lãnh đạo?`, yes: 'Trình' }))) await route(ids)
 }
 
-export async function routeSingleToExec(id: string) {
+async function routeSingleToExec(id: string) {
   if (!(await ask({ title: 'Trình đơn này lên Lãnh đạo?', yes: 'Trình' }))) return
   const said = { done: () => 'Đã trình đơn lên Lãnh đạo', failed: LATE, reload: loadCvpOrders }
   await tell(decideEach([id], routing()), said)
 }
 
-export async function rejectSelectedCvp() {
+async function rejectSelectedCvp() {
   const ids = tickedIn(chiefDesk, shown())
   const reason = ids.length && (await askReason('Nhập lý do từ chối:', { yes: 'Từ chối', danger: true }))
   if (!reason) return
@@ -107,12 +107,12 @@ export async function returnSelectedToLddv() {
 const search = () => typed('cvpSearch')
 const shown = () => filterOrders(list.data ?? [], { department: chosen.department, search: search() }).orders
 
-export function exportCvpExcel() {
+function exportCvpExcel() {
   const { orders, scope } = filterOrders(list.data ?? [], { department: chosen.department, search: search() })
   return _vppXuatDonCho(orders, 'VPP_ChoRaSoat', 'CHỜ RÀ SOÁT', scope)
 }
 
-export function renderCvpDemandSummary(orders: readonly SupplyOrder[]) {
+function renderCvpDemandSummary(orders: readonly SupplyOrder[]) {
   const demand = demandOf(orders)
   return html`<details class="card p-3 my-3" open>
     <summary><strong>📊 Tổng hợp nhu cầu</strong>${demand.length ? ` (${orders.length} đơn)` : ''}</summary>
@@ -135,7 +135,7 @@ export function renderCvpDemandSummary(orders: readonly SupplyOrder[]) {
   </details>`
 }
 
-export const renderCvpOrdersTable = () =>
+const renderCvpOrdersTable = () =>
   ordersTable(chiefDesk, shown(), {
     none: 'Không có đơn chờ rà soát',
     date: { heading: 'Ngày tạo', show: ({ createdAt }) => showDay(createdAt) },

@@ -32,7 +32,7 @@ function hints(card: HTMLElement, offset: number) {
   hint('right', offset > 30)
 }
 
-export function handleSwipeStart(event: TouchEvent | MouseEvent) {
+function handleSwipeStart(event: TouchEvent | MouseEvent) {
   const card = cardOf(event)
   if (!card) return
   const x = pointerX(event)
@@ -41,7 +41,7 @@ export function handleSwipeStart(event: TouchEvent | MouseEvent) {
   card.style.transition = ''
 }
 
-export function handleSwipeMove(event: TouchEvent | MouseEvent) {
+function handleSwipeMove(event: TouchEvent | MouseEvent) {
   const card = cardOf(event)
   if (!swipeState.isDragging || !card) return
   swipeState.currentX = pointerX(event)
@@ -112,7 +112,7 @@ export async function swipeApproveOrder(id: string, role: LevelKey, reload = () 
   reload()
 }
 
-export async function swipeRejectOrder(id: string, role: LevelKey, reload = () => {}) {
+async function swipeRejectOrder(id: string, role: LevelKey, reload = () => {}) {
   const level = levels[role]
   const reason = await askReason('Từ chối đơn này?', { label: 'Lý do từ chối', yes: 'Từ chối đơn', danger: true })
   if (!reason) return comeBack(id)
@@ -132,7 +132,7 @@ export async function swipeRejectOrder(id: string, role: LevelKey, reload = () =
   reload()
 }
 
-export function renderSwipeApprovalCard(order: SupplyOrder, role: LevelKey, reload = () => {}) {
+function renderSwipeApprovalCard(order: SupplyOrder, role: LevelKey, reload = () => {}) {
   const { id, requesterName, department, createdAt, items } = order
   const end = (event: Event) => {
     const card = cardOf(event)

@@ -29,7 +29,7 @@ export function open() {
 
 // ---- hints
 
-export function getApprovalSuggestion(order: SupplyOrder | undefined, anomalies: readonly Anomaly[]) {
+function getApprovalSuggestion(order: SupplyOrder | undefined, anomalies: readonly Anomaly[]) {
   if (anomalies.length) return { type: 'review', text: '⚠ Cần xem xét', icon: '⚠️' }
   return order && (order.items?.length ?? 0) <= 10
     ? { type: 'approve', text: '✓ Nên duyệt', icon: '✅' }
@@ -41,7 +41,7 @@ const looks: Record<string, string> = {
   normal: 'text-secondary',
 }
 
-export const renderAnomalyBadges = (anomalies: readonly Anomaly[]) =>
+const renderAnomalyBadges = (anomalies: readonly Anomaly[]) =>
   anomalies.map(
     ({ productName, percent, quantity, source, avgQuantity, level: how }) =>
       html`<span
@@ -73,7 +73,7 @@ const refused = (reason: string): DecisionWrite => ({
   notice: { action: 'rejected', notes: reason },
 })
 
-export function openApproveModal(id: string) {
+function openApproveModal(id: string) {
   const order = list.data?.find((one) => one.id === id)
   if (!order) return
   openDialog({
@@ -99,14 +99,14 @@ export function openApproveModal(id: string) {
 }
 
 /** False: the dialog stays open. */
-export const approveOrder = (id: string) =>
+const approveOrder = (id: string) =>
   tell(decideEach([id], approved(typed('approveNotes'))), {
     done: () => 'Đã duyệt đơn - Chuyển CVP rà soát',
     failed: 'Lỗi duyệt đơn',
     reload: loadPendingOrders,
   })
 
-export async function rejectOrder(id: string, dialog: Dialog) {
+async function rejectOrder(id: string, dialog: Dialog) {
   const reason = typed('approveNotes')
   if (!reason) return showToast('warning', 'Vui lòng nhập lý do từ chối')
   const said = { done: () => 'Đã từ chối đơn', failed: 'Lỗi từ chối đơn', reload: loadPendingOrders }
@@ -129,7 +129,7 @@ export async function approveSelected() {
   })
 }
 
-export async function rejectSelected() {
+async function rejectSelected() {
   const ids = tickedIn(unitDesk, shown())
   const reason = ids.length && (await askReason('Nhập lý do từ chối:', { yes: 'Từ chối', danger: true }))
   if (!reason) return
@@ -140,7 +140,7 @@ export async function rejectSelected() {
   })
 }
 
-export const renderPendingOrdersTable = () =>
+const renderPendingOrdersTable = () =>
   ordersTable(unitDesk, shown(), {
     none: 'Không có đơn cần duyệt',
     about: (order) => html`${hint(order)} ${statusBadge(order.status)}`,

@@ -41,7 +41,7 @@ export function filterOrders(orders: readonly SupplyOrder[], by: { department: s
   }
 }
 
-export function waitingSheets(orders: readonly SupplyOrder[], suffix: string, scope: string) {
+function waitingSheets(orders: readonly SupplyOrder[], suffix: string, scope: string) {
   const about = `${scope} · ngày lập ${_vppNgay()}`
   const products = demandOf(orders).map(({ name, unit, quantity, lines }, at) => ({
     STT: at + 1,

@@ -6,7 +6,7 @@ import { allProducts, cart, showToast } from '#vpp/page'
 
 export const cartCount = () => countOf(cart)
 /** After every change of `cart`. */
-export const updateCartUI = redraw
+const updateCartUI = redraw
 
 /** A typed quantity: a whole number, at least 1. */
 export const wholeQuantity = (typed: unknown) => Math.max(1, Number.parseInt(String(typed), 10) || 1)
@@ -30,7 +30,7 @@ export function setCartQty(at: number, typed: unknown) {
   if (cart[at]) cart[at].quantity = wholeQuantity(typed)
   updateCartUI()
 }
-export const updateQty = (at: number, by: number) => setCartQty(at, (cart[at]?.quantity ?? 1) + by)
+const updateQty = (at: number, by: number) => setCartQty(at, (cart[at]?.quantity ?? 1) + by)
 
 export function removeFromCart(at: number) {
   cart.splice(at, 1)

@@ -16,7 +16,7 @@ export interface Recommendation {
 }
 
 /** The ten products that stand on most lines. */
-export function frequentProducts(orders: readonly Pick<SupplyOrder, 'items'>[]) {
+function frequentProducts(orders: readonly Pick<SupplyOrder, 'items'>[]) {
   const found = new Map<string, Recommendation>()
   for (const { productId, quantity } of orders.flatMap(({ items }) => items ?? [])) {
     if (!productId) continue
@@ -46,13 +46,13 @@ export async function loadAIRecommendations() {
 
 const fieldOf = (productId: string) => `aiQty-${productId}`
 
-export function addAIProductToCart(productId: string, fallback = 1) {
+function addAIProductToCart(productId: string, fallback = 1) {
   const field = document.getElementById(fieldOf(productId))
   const quantity = field ? Number.parseInt(typed(fieldOf(productId)), 10) : fallback
   if (quantity > 0 && putInCart(productId, quantity)) showToast('success', `Đã thêm ${quantity} sản phẩm vào giỏ`)
 }
 
-export function toggleAIRecommendations() {
+function toggleAIRecommendations() {
   isOpen = !isOpen
   redraw()
 }

@@ -29,7 +29,7 @@ export function open() {
 }
 
 /** Help with the order: what the person often takes, and the carts that he keeps. */
-export const initializeAIFeatures = () => Promise.all([loadAIRecommendations(), loadUserTemplates()])
+const initializeAIFeatures = () => Promise.all([loadAIRecommendations(), loadUserTemplates()])
 
 const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
   html`<div class="card h-100 position-relative">
@@ -73,7 +73,7 @@ const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
     }
   </div>`
 
-export function renderProductGrid() {
+function renderProductGrid() {
   if (productsRead.state === 'loading') return skeleton()
   if (productsRead.state === 'failed')
     return failure('Lỗi tải sản phẩm', 'Kiểm tra mạng rồi thử lại.', () => void loadProducts())

@@ -51,7 +51,7 @@ export async function saveCurrentAsTemplate() {
   await loadUserTemplates()
 }
 
-export async function applyTemplate(id: string) {
+async function applyTemplate(id: string) {
   const { name, items = [] } = templates.find((one) => one.id === id) ?? {}
   if (!items.length) return
   const title = `Áp dụng template "${name}" (${items.length} sản phẩm)?`

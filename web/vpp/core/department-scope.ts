@@ -11,7 +11,7 @@ interface Named {
   name: string
 }
 
-export const scopeKey = (text?: string) => (text ?? '').trim().toLowerCase()
+const scopeKey = (text?: string) => (text ?? '').trim().toLowerCase()
 
 /** Of an executive, by his rights on this page. Undefined: all departments. */
 export function executiveScope(rights: AppRights | undefined, departments: readonly Named[]): Scope | undefined {

@@ -5,7 +5,7 @@ import { countOf } from './lines'
 
 type Orders = readonly Partial<Pick<SupplyOrder, 'items'>>[]
 
-export const lineLabel = ({ name, productName }: Partial<OrderLine>) => name || productName || 'N/A'
+const lineLabel = ({ name, productName }: Partial<OrderLine>) => name || productName || 'N/A'
 
 export interface Forecast {
   productName: string

@@ -14,7 +14,7 @@ import { allDepartments, allPersonnel, allProducts, me, showToast } from '#vpp/p
 import { chosenSession, findDuplicates, isReady, type Letter, letters, matchAgain, tinhLai, vbTaiDonCho } from './batch'
 
 /** One line for each product; what the clerk dropped stays out. */
-export function acceptedLines({ dong }: Pick<Letter, 'dong'>): OrderLine[] {
+function acceptedLines({ dong }: Pick<Letter, 'dong'>): OrderLine[] {
   const lines = new Map<string, OrderLine>()
   for (const { productId, ten, dvt, sl, bo } of dong) {
     if (bo || !productId) continue

@@ -132,7 +132,7 @@ const orderChoices = () => [
   { value: 'moi', label: 'Không có đơn chờ: tạo đơn mới từ văn bản' },
 ]
 
-export function veNoiDung(letter: Letter, at: number) {
+function veNoiDung(letter: Letter, at: number) {
   const { donVi, donKhop, dong, canhBao } = letter
   const kq = letter.kq!
   const signers = kq.nguoi_ky.map(

@@ -33,7 +33,7 @@ const sessionChoices = () =>
     label: status === 'closed' ? `${name} (đã đóng)` : name,
   }))
 
-export function veTomTat() {
+function veTomTat() {
   if (!letters.length) return nothing
   const count = (test: (letter: (typeof letters)[number]) => boolean) => letters.filter(test).length
   const ready = count(isReady)
@@ -44,7 +44,7 @@ export function veTomTat() {
   </p>`
 }
 
-export function veDonCho() {
+function veDonCho() {
   const problem = intake.problem
     ? failure('Chưa tải được danh sách đơn chờ.', intake.problem, () => void vbTaiDonCho().then(matchAgain))
     : nothing

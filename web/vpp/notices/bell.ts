@@ -110,7 +110,7 @@ export async function loadNotifications() {
 const readMark = ({ source }: Notice) =>
   source === USER_NOTIFICATIONS ? { read: true } : { readBy: arrayUnion(me().id) }
 
-export async function markNotificationRead(id: string) {
+async function markNotificationRead(id: string) {
   const notice = notices.find((one) => one.id === id)
   if (!notice || notice.isRead || !mayWrite()) return
   try {
@@ -139,7 +139,7 @@ export async function markAllNotificationsRead() {
 const tabs: Record<string, string> = { VPP_NEW_SESSION: 'register', VPP_GOODS_READY: 'receive' }
 
 /** Opens what a notice is about: its order, the tab where something can be done, or its whole text. */
-export async function handleNotificationClick(id: string, orderId = '') {
+async function handleNotificationClick(id: string, orderId = '') {
   const notice = notices.find((one) => one.id === id)
   void markNotificationRead(id)
   if (orderId) return (await import('#vpp/orders/order-view')).viewOrder(orderId)
@@ -167,7 +167,7 @@ const entry = ({ source, type, isRead, title, orderCode, content, createdAt }: N
     <small class="text-secondary">${showDayTime(createdAt)}</small>
   </span>`
 
-export function renderNotifications(event: Event) {
+function renderNotifications(event: Event) {
   const items = notices.map((notice) => ({
     label: entry(notice),
     run: () => handleNotificationClick(notice.id, notice.orderId),

@@ -14,7 +14,7 @@ let ready = false
 /** Of this browser tab. */
 const DISMISSED = 'vpp_notif_dismissed'
 
-export async function saveVPPSubscription(fcmToken: string) {
+async function saveVPPSubscription(fcmToken: string) {
   const { id: userId, name, email: userEmail, department, departmentId } = me()
   const subscription = { userId, userName: name || 'Unknown', userEmail, departmentId, department, fcmToken }
   await setDoc(
@@ -24,7 +24,7 @@ export async function saveVPPSubscription(fcmToken: string) {
   )
 }
 
-export async function saveVppFcmToken(token: string) {
+async function saveVppFcmToken(token: string) {
   const { id, name, email } = me()
   if (!id || !token) return false
   try {
@@ -55,7 +55,7 @@ export async function initializeFCMForVPP() {
 
 const BANNER = 'notificationBanner'
 
-export function showNotificationPermissionBanner() {
+function showNotificationPermissionBanner() {
   if (sessionStorage.getItem(DISMISSED) || document.getElementById(BANNER)) return
   const banner = document.createElement('div')
   banner.id = BANNER
@@ -83,12 +83,12 @@ function closeBanner() {
   document.getElementById(BANNER)?.remove()
 }
 
-export function dismissNotificationBanner() {
+function dismissNotificationBanner() {
   sessionStorage.setItem(DISMISSED, '1')
   closeBanner()
 }
 
-export async function requestVPPNotificationPermission() {
+async function requestVPPNotificationPermission() {
   try {
     if ((await Notification.requestPermission()) !== 'granted')
       return showToast('warning', 'Khong the bat thong bao. Vui long cho phep thong bao trong cai dat trinh duyet.')
@@ -105,7 +105,7 @@ export async function requestVPPNotificationPermission() {
 }
 
 /** A message that arrives while the page is open. */
-export function handleVPPNotification({ notification, data }: PushMessage) {
+function handleVPPNotification({ notification, data }: PushMessage) {
   const title = notification?.title || data?.title || 'Thông báo VPP'
   showToast('info', `${title}: ${notification?.body || data?.body || ''}`)
   void loadNotifications()

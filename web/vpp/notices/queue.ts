@@ -98,7 +98,7 @@ const next: Record<string, string> = {
   LĐ: ' Đơn đã được phê duyệt hoàn tất.',
 }
 
-export function decisionMessage(action: Decision, code: string, name: string, level: string, notes: string) {
+function decisionMessage(action: Decision, code: string, name: string, level: string, notes: string) {
   const order = `Đơn #${code} của bạn đã`
   const reason = notes ? ` Lý do: ${notes}` : ''
   const messages: Record<Decision, [title: string, body: string]> = {

@@ -11,7 +11,7 @@ import { showToast } from '#vpp/page'
 import { orderIn } from './steps'
 import { _vnDate, _vppDot, _vppTep, _vppTrang } from '#vpp/reports'
 
-export async function exportSingleOrder(id: string) {
+async function exportSingleOrder(id: string) {
   try {
     const order = orderIn(await getDocFromServer(doc(db, SUPPLY_ORDERS, id)))
     if (!order) return showToast('error', 'Không tìm thấy đơn hàng')

@@ -86,7 +86,7 @@ async function openEditor(id: string, asApprover: boolean, saved?: () => unknown
 }
 
 /** `changed` is told of every press. */
-export function renderEditOrderItems(changed = () => {}) {
+function renderEditOrderItems(changed = () => {}) {
   if (!editingOrderItems.length) return html`<p class="text-secondary">Đơn hàng trống</p>`
   const then = (change: () => void) => {
     change()

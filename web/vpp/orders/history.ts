@@ -73,7 +73,7 @@ export function renderOrderHistory(history: readonly HistoryEntry[] | undefined)
   </ol>`
 }
 
-export function renderHistoryChanges(changes: LineChanges | null | undefined) {
+function renderHistoryChanges(changes: LineChanges | null | undefined) {
   if (!changes) return nothing
   const box = (heading: string, lines: unknown) =>
     html`<div class="border rounded p-2 my-1"><strong>${heading}</strong>${lines}</div>`

@@ -35,7 +35,7 @@ export async function loadMyOrders() {
   redraw()
 }
 
-export async function deleteMyOrder(id: string) {
+async function deleteMyOrder(id: string) {
   if (!(await ask({ title: 'Xóa đơn hàng này?', yes: 'Xóa đơn', no: 'Giữ lại', danger: true }))) return
   const place = doc(db, SUPPLY_ORDERS, id)
   try {
@@ -90,7 +90,7 @@ export async function copyOrderToCart(id: string) {
 }
 
 /** Earlier orders, one of which fills the cart. */
-export function openCopyDialog() {
+function openCopyDialog() {
   const dialog = openDialog({
     id: 'copyOrderModal',
     title: '📋 Sao chép từ đơn trước',

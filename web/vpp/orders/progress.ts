@@ -22,7 +22,7 @@ const looks: Record<State, string> = {
 }
 
 /** The stages that an order has passed, and where it stands. */
-export function progressSteps({ status = '', approvals = {}, vanBanKy }: Order) {
+function progressSteps({ status = '', approvals = {}, vanBanKy }: Order) {
   const steps: [text: string, state: State][] = []
   if (status === TT_CHO_KY) steps.push(['✓ Đăng ký', 'done'], ['⏳ Ký số eOffice', 'now'], ['Văn thư nhận', 'later'])
   else if (vanBanKy) steps.push(['✓ Đã ký eOffice', 'done'], ['✓ Văn thư nhận', 'done'])

@@ -105,7 +105,7 @@ const examples = [
   ['Khăn giấy', 'Hộp', 'Vệ sinh'],
   ['Nước uống đóng chai', 'Thùng', 'Nước uống'],
 ]
-export const downloadExcelTemplate = () =>
+const downloadExcelTemplate = () =>
   saveSheets(
     [
       {
@@ -117,7 +117,7 @@ export const downloadExcelTemplate = () =>
     'template_import_sanpham_vpp.xlsx',
   )
 
-export const closeImportExcelModal = () => dialog?.close()
+const closeImportExcelModal = () => dialog?.close()
 
 const row = ({ name, unit, category, isDuplicate, isValid }: ImportRow) =>
   html`<tr class=${isValid ? (isDuplicate ? 'table-warning' : '') : 'table-danger'}>
@@ -135,7 +135,7 @@ const row = ({ name, unit, category, isDuplicate, isValid }: ImportRow) =>
     </td>
   </tr>`
 
-export function renderImportPreview() {
+function renderImportPreview() {
   const all = importProductsData
   if (!all.length) return nothing
   const count = (test: (one: ImportRow) => boolean) => all.filter(test).length

@@ -18,14 +18,14 @@ import { suggestedCategory, suggestProductUnit } from './suggestions'
 
 const picture = { file: null as File | null, preview: '', kept: '', sending: false }
 
-export function resetProductImagePreview() {
+function resetProductImagePreview() {
   if (picture.preview.startsWith('blob:')) URL.revokeObjectURL(picture.preview)
   Object.assign(picture, { file: null, preview: '', kept: '', sending: false })
   redraw()
 }
 
 /** A picture that is too large leaves the field as it was. */
-export function previewProductImage(input: HTMLInputElement) {
+function previewProductImage(input: HTMLInputElement) {
   const file = input.files?.[0]
   input.value = ''
   if (!file) return
@@ -36,7 +36,7 @@ export function previewProductImage(input: HTMLInputElement) {
   redraw()
 }
 
-export async function uploadProductImage(file: File, productId: string) {
+async function uploadProductImage(file: File, productId: string) {
   picture.sending = true
   redraw()
   try {
@@ -97,12 +97,12 @@ const field = (
 
 const suggested = { category: '', word: '', unitFilled: false }
 
-export function suggestProductCategory(productName: string) {
+function suggestProductCategory(productName: string) {
   Object.assign(suggested, suggestedCategory(productName) ?? { category: '', word: '' })
   redraw()
 }
 
-export function onProductNameInput(productName: string) {
+function onProductNameInput(productName: string) {
   suggestProductCategory(productName)
   const field = document.getElementById('productUnit') as HTMLInputElement | null
   const unit = suggestProductUnit(productName)
@@ -115,7 +115,7 @@ export function onProductNameInput(productName: string) {
   }, 1500)
 }
 
-export function applySuggestedCategory() {
+function applySuggestedCategory() {
   const { category } = suggested
   const list = document.getElementById('productCategory') as HTMLSelectElement | null
   if (!category || !list) return

@@ -92,7 +92,7 @@ const card = (order: SupplyOrder) => {
   </article>`
 }
 
-export const renderReceiveOrdersTable = () =>
+const renderReceiveOrdersTable = () =>
   forMe.length
     ? html`<div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(min(100%,22rem),1fr))">
         ${repeat(forMe, ({ id }) => id, card)}

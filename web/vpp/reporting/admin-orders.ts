@@ -31,7 +31,7 @@ const list = reading('Lỗi tải dữ liệu', async () => {
   ticked.clear()
   return orders
 })
-export async function loadAdminOrders() {
+async function loadAdminOrders() {
   if (Permissions.isGlobalAdmin()) await list.load()
 }
 export const open = loadAdminOrders
@@ -68,12 +68,12 @@ async function remove(ids: readonly string[], said: string) {
 const NO_WAY_BACK = 'Hành động này không thể hoàn tác!'
 const sure = (title: string) => ask({ title, text: NO_WAY_BACK, yes: 'Xóa vĩnh viễn', no: 'Giữ lại', danger: true })
 
-export async function deleteOrderAdmin(id: string) {
+async function deleteOrderAdmin(id: string) {
   if (!mayDelete() || !(await sure('Bạn có chắc muốn XÓA VĨNH VIỄN đơn hàng này?'))) return
   await remove([id], 'Đã xóa đơn hàng')
 }
 
-export async function deleteSelectedOrdersAdmin() {
+async function deleteSelectedOrdersAdmin() {
   if (!mayDelete()) return
   const ids = [...ticked]
   if (!ids.length) return showToast('warning', 'Vui lòng chọn đơn hàng cần xóa')
@@ -102,7 +102,7 @@ function askForWords() {
   })
 }
 
-export async function deleteAllOrdersAdmin() {
+async function deleteAllOrdersAdmin() {
   if (!mayDelete()) return
   const from = chosenOrders()
   const session = allSessions.find(({ id }) => id === chosen)

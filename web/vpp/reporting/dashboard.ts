@@ -50,8 +50,8 @@ const punctuality = reading('Lỗi tải thời hạn duyệt', async () =>
   deadlines(await readOrders(query(all, where('status', 'in', WAITING_LEVELS)))),
 )
 
-export const loadSLAStatus = punctuality.load
-export async function loadExecDashboard() {
+const loadSLAStatus = punctuality.load
+async function loadExecDashboard() {
   await dashboard.load()
   void loadSLAStatus()
 }
@@ -59,7 +59,7 @@ export const open = loadExecDashboard
 
 const cut = (text: string, most: number) => (text.length > most ? `${text.slice(0, most)}...` : text)
 
-export const renderDashDeptTable = (sums: readonly DepartmentSum[]) =>
+const renderDashDeptTable = (sums: readonly DepartmentSum[]) =>
   sums.length
     ? html`<div class="k-scroll">
         <table class="table table-hover k-table">
@@ -100,7 +100,7 @@ const bars = (labels: string[], data: number[], colour: string | string[], lying
   },
 })
 
-export function renderDeptCompareChart(sums: readonly DepartmentSum[]) {
+function renderDeptCompareChart(sums: readonly DepartmentSum[]) {
   const shown = chartDepartments(sums)
   const config = bars(
     shown.map(({ department }) => cut(department, 15)),
@@ -110,7 +110,7 @@ export function renderDeptCompareChart(sums: readonly DepartmentSum[]) {
   return chart(config, { id: 'deptCompareChart', label: 'Số lượng theo đơn vị' })
 }
 
-export function renderTopProductsChart(products: readonly ProductCount[]) {
+function renderTopProductsChart(products: readonly ProductCount[]) {
   const shown = products.slice(0, 10)
   const config = bars(
     shown.map(({ name }) => cut(name, 20)),

@@ -19,7 +19,7 @@ const forecast = reading('Lỗi tải dữ liệu', async () => {
     (await allOrders(id)).filter(({ status }) => COUNTED.includes(status))
   return forecastOf(await Promise.all(sessions.map(ordersOf)))
 })
-export const loadForecast = forecast.load
+const loadForecast = forecast.load
 export const open = loadForecast
 
 export async function exportForecast() {

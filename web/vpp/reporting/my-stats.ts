@@ -25,7 +25,7 @@ const stats = reading('Lỗi tải thống kê', async () => {
     latest: orders.sort(newestFirst).slice(0, 10),
   }
 })
-export async function loadMyStats() {
+async function loadMyStats() {
   if (me().id) await stats.load()
 }
 export const open = loadMyStats

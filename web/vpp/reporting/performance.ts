@@ -8,10 +8,10 @@ import { reading } from '#components/reading'
 import { allOrders } from '#vpp/orders/steps'
 
 const times = reading('Lỗi tải hiệu suất', async () => handlingTimes(await allOrders()))
-export const loadPerformance = times.load
+const loadPerformance = times.load
 export const open = loadPerformance
 
-export const renderPerfTrendChart = (stats: HandlingTimes, id = 'perfTrendChart') =>
+const renderPerfTrendChart = (stats: HandlingTimes, id = 'perfTrendChart') =>
   chart(
     {
       type: 'bar',

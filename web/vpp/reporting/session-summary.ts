@@ -20,7 +20,7 @@ const summary = reading('Lỗi tải tổng hợp', async () => {
   return { counts: byStatus(orders), products: byProduct(orders), departments: byDepartment(orders) }
 })
 
-export const loadSummary = summary.load
+const loadSummary = summary.load
 
 export function open() {
   chosen = ''

@@ -22,10 +22,10 @@ const summary = reading(
   },
   true,
 )
-export const loadReports = () => summary.load()
+const loadReports = () => summary.load()
 export const open = loadReports
 
-export function reportSheets(every: readonly SupplyOrder[]) {
+function reportSheets(every: readonly SupplyOrder[]) {
   const orders = every.filter(({ status }) => APPROVED.includes(status))
   if (!orders.length) return []
   const details = orders.map((order) => ({

@@ -18,10 +18,10 @@ const trends = reading('Lỗi tải xu hướng', async () => {
     ),
   )
 })
-export const loadTrends = trends.load
+const loadTrends = trends.load
 export const open = loadTrends
 
-export const renderTrendsChart = (totals: readonly { name: string; quantity: number }[]) =>
+const renderTrendsChart = (totals: readonly { name: string; quantity: number }[]) =>
   chart(
     {
       type: 'line',

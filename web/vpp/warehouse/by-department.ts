@@ -51,13 +51,13 @@ export async function loadIssueByDept(sessionId = chosen) {
 
 const groupOf = (department: string) => issueByDeptData?.find((one) => one.department === department)
 
-export function toggleDeptDetails(department: string) {
+function toggleDeptDetails(department: string) {
   if (!expanded.delete(department)) expanded.add(department)
   redraw()
 }
 
 /** Before the goods are handed out, with the orders as they stand now. */
-export async function printDeptSlip(department: string) {
+async function printDeptSlip(department: string) {
   await loadIssueByDept()
   const group = groupOf(department)
   if (problem) showToast('error', `Không in được phiếu: ${problem}`)
@@ -67,7 +67,7 @@ export async function printDeptSlip(department: string) {
 
 const key = (text?: string) => (text ?? '').trim().toLowerCase()
 
-export function representatives(department: string) {
+function representatives(department: string) {
   const id = allDepartments.find(({ name }) => key(name) === key(department))?.id
   return allPersonnel
     .filter((one) => (id && one.departmentId === id) || key(one.department) === key(department))
@@ -107,7 +107,7 @@ export async function issueToDept(department: string) {
 }
 
 /** False: nothing was handed out, and the dialog stays as it is. */
-export async function confirmIssueDept(group?: DepartmentGroup, print = false) {
+async function confirmIssueDept(group?: DepartmentGroup, print = false) {
   if (!group) {
     showToast('error', 'Không có thông tin đơn vị')
     return false
@@ -151,11 +151,11 @@ export async function confirmIssueDept(group?: DepartmentGroup, print = false) {
 const isChanged = (before: SupplyOrder, now: SupplyOrder) =>
   Object.values(calculateItemChanges(before.items ?? [], now.items ?? [])).some((changes) => changes.length)
 
-export async function confirmIssueDeptAndPrint(group?: DepartmentGroup, dialog?: Dialog) {
+async function confirmIssueDeptAndPrint(group?: DepartmentGroup, dialog?: Dialog) {
   if (await confirmIssueDept(group, true)) dialog?.close()
 }
 
-export function printDeptIssueSlipWithDelegate(
+function printDeptIssueSlipWithDelegate(
   department: string,
   orders: SupplyOrder[],
   receiver: string,

@@ -59,7 +59,7 @@ function note({ title, heading, code, facts, goods, receiver, issued, more = '' 
 </body></html>`
 }
 
-export function noteMarkup(order: SupplyOrder) {
+function noteMarkup(order: SupplyOrder) {
   const { items, department, maDK, sessionName, approvals } = order
   const code = maDK || shortId(order)
   return note({

@@ -115,7 +115,7 @@ export async function issueOrder(id: string) {
 }
 
 /** False: the dialog stays open with what was chosen. */
-export async function confirmIssueWarehouse(order?: SupplyOrder) {
+async function confirmIssueWarehouse(order?: SupplyOrder) {
   if (!order) {
     showToast('error', 'Không có thông tin đơn hàng')
     return false

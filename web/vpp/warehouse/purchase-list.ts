@@ -84,7 +84,7 @@ export async function loadPurchaseList(sessionId = chosen) {
 let saving: Promise<unknown> = Promise.resolve()
 
 /** One save after the other; each takes along what could not be saved before. False: not saved, and said so. */
-export function savePurchaseStatus(): Promise<boolean> {
+function savePurchaseStatus(): Promise<boolean> {
   const of = list
   if (!of) return Promise.resolve(false)
   const done = saving.then(() => save(of))
@@ -140,7 +140,7 @@ export async function markAllPurchased() {
   if (await savePurchaseStatus()) showToast('success', 'Đã đánh dấu tất cả sản phẩm là đã mua')
 }
 
-export async function exportPurchaseListExcel() {
+async function exportPurchaseListExcel() {
   const rows = purchaseListData()
   if (!rows.length) return showToast('warning', 'Không có dữ liệu để xuất')
   const name = allSessions.find(({ id }) => id === list!.sessionId)?.name || 'Unknown'

@@ -92,7 +92,7 @@ const waitingRow = (order: SupplyOrder) => {
   </tr>`
 }
 
-export function renderWarehouseOrdersTable() {
+function renderWarehouseOrdersTable() {
   const rows = shownWaiting()
   const all = rows.length > 0 && rows.every(({ id }) => ticked.has(id))
   const tickAll = () => {
@@ -161,7 +161,7 @@ const issuedRow = (order: SupplyOrder) => {
   </tr>`
 }
 
-export function renderIssuedOrdersTable() {
+function renderIssuedOrdersTable() {
   const term = typed('issuedSearch').toLowerCase()
   const rows = issued.orders.filter(
     ({ id, department, receiverName, requesterName }) =>

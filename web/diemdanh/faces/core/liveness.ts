@@ -5,7 +5,7 @@ type Point = Face['points'][number]
 const apart = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
 
 /** How far an eye is open: height over width of its six points. */
-export const calculateEAR = ([left, topLeft, topRight, right, bottomRight, bottomLeft]: Point[]) =>
+const calculateEAR = ([left, topLeft, topRight, right, bottomRight, bottomLeft]: Point[]) =>
   (apart(topLeft!, bottomLeft!) + apart(topRight!, bottomRight!)) / (2 * apart(left!, right!))
 
 const CLOSED = 0.21

@@ -15,14 +15,14 @@ export interface FaceRecord {
   thumbnail?: string
 }
 
-export function compareFaceDescriptors(one: ArrayLike<number>, other: ArrayLike<number>) {
+function compareFaceDescriptors(one: ArrayLike<number>, other: ArrayLike<number>) {
   let sum = 0
   for (let at = 0; at < one.length; at++) sum += (one[at]! - (other[at] ?? Infinity)) ** 2
   return Math.sqrt(sum)
 }
 
 /** Below it two faces are one person. */
-export const STRICT = 0.45
+const STRICT = 0.45
 /** For faces that pass by: several looks follow each other. */
 export const LIVE = 0.6
 

@@ -19,7 +19,7 @@ const brands: Record<string, string> = {
   huawei: 'Huawei',
   samsung: 'Samsung',
 }
-export function brandName({ manufacturer = '' }: DeviceStatus) {
+function brandName({ manufacturer = '' }: DeviceStatus) {
   return brands[manufacturer.toLowerCase()] ?? (manufacturer || 'này')
 }
 const batteryAdvice: Record<string, string> = {
@@ -28,7 +28,7 @@ const batteryAdvice: Record<string, string> = {
   vivo: ' Máy vivo: Pin → Tiêu thụ điện năng nền cao → bật cho ứng dụng.',
   samsung: ' Máy Samsung: Pin → Giới hạn sử dụng nền → "Ứng dụng không bao giờ tự động ngủ".',
 }
-export const pinTheoHang = ({ manufacturer = '' }: DeviceStatus) => batteryAdvice[manufacturer.toLowerCase()] ?? ''
+const pinTheoHang = ({ manufacturer = '' }: DeviceStatus) => batteryAdvice[manufacturer.toLowerCase()] ?? ''
 
 export function buildItems(device: DeviceStatus): Item[] {
   const { batteryUnrestricted, backgroundRestricted } = device

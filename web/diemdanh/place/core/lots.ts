@@ -33,7 +33,7 @@ const titles = ['name', 'Name', 'NAME', 'ten', 'Ten', 'TEN', 'tenlo', 'TenLo']
 const farms = ['Nongtruong', 'nongtruong', 'NONGTRUONG', 'NongTruong', 'nong_truong']
 
 /** The middle of the corners as they are stored: a closed ring has its first one twice. */
-export function middleOf(ring: Ring): Point {
+function middleOf(ring: Ring): Point {
   let [lat, lng] = [0, 0]
   for (const [east = 0, north = 0] of ring) {
     lat += north

@@ -9,13 +9,7 @@ export function daysOf(range: Range, now = today()): { from: string; to: string 
   return { from: range === 'all' ? '2020-01-01' : addDays(now, -back[range]), to: now }
 }
 
-export const METHODS = [
-  'FACE_ID_OFFLINE',
-  'FACE_ID_ONLINE',
-  'FACE_ID_LIVE',
-  'FACE_ID_MULTIPLE',
-  'MANUAL_OVERRIDE',
-] as const
+const METHODS = ['FACE_ID_OFFLINE', 'FACE_ID_ONLINE', 'FACE_ID_LIVE', 'FACE_ID_MULTIPLE', 'MANUAL_OVERRIDE'] as const
 export type Method = (typeof METHODS)[number]
 const sameAs: Record<string, Method> = { FACE_ID: 'FACE_ID_OFFLINE', MANUAL: 'MANUAL_OVERRIDE' }
 const isMethod = (name: string): name is Method => METHODS.includes(name as Method)

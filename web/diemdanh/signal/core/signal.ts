@@ -3,7 +3,7 @@ import type { LiveGuard } from '#records/guards'
 import { rightNow } from '#utils/server-clock'
 
 /** So long may a telephone be silent, in ms. */
-export const GUARD_LOST_MS = 300_000
+const GUARD_LOST_MS = 300_000
 
 export type GuardState = 'offduty' | 'lost' | 'gps_off' | 'no_permission' | 'mock' | 'searching' | 'online'
 
@@ -41,7 +41,7 @@ const timeText = (at: number | undefined) =>
 
 const levelOf = ({ battery }: LiveGuard) => (typeof battery === 'number' ? battery : null)
 
-export function guessLostReason(record: LiveGuard) {
+function guessLostReason(record: LiveGuard) {
   const battery = levelOf(record)
   const empties = (most: number) => battery !== null && battery <= most && !record.charging
   if (record.trackingState === 'shutdown') return 'Điện thoại bị tắt nguồn'

@@ -10,7 +10,7 @@ export const balesPerContainer = (tons: number | undefined, baleWeight: number |
 export const containerCount = (bales: number, perContainer: number) =>
   bales > 0 && perContainer > 0 ? Math.ceil(bales / perContainer) : 0
 
-export const _balesPerCont = ({ balesPerCont = 0, contTons, baleWeight }: Instruction) =>
+const _balesPerCont = ({ balesPerCont = 0, contTons, baleWeight }: Instruction) =>
   balesPerCont > 0 ? balesPerCont : balesPerContainer(contTons, baleWeight)
 
 export interface Slot {

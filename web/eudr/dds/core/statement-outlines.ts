@@ -10,13 +10,13 @@ type Warn = (warning: string) => void
 
 const SMALLEST = 1 // m²: smaller pieces are dropped
 /** Smaller holes are slips of the pen: they are filled without a word. */
-export const HOLE_FILL_HA = 0.01
+const HOLE_FILL_HA = 0.01
 /** A hole is opened to the outside by a path of this width: the land in it stays undeclared. */
-export const SLIT_M = 1
+const SLIT_M = 1
 const OVERSHOOT = 2 // m: the path has to cut both borders
 const CONTACT = 0.01 // m: a hole so near touches the border
 /** Metres between what touched before; much more than the last decimal, which is 11 cm. */
-export const CHAM_M = 0.3
+const CHAM_M = 0.3
 
 const hectares = (ring: Ring) => ringArea(ring) / 10_000
 const same = (one: Position | undefined, other: Position | undefined) =>

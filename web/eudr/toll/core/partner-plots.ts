@@ -33,7 +33,7 @@ export const yearOf = ({ properties }: PartnerFeature) => firstOf(properties, YE
 export const nameOf = ({ properties }: PartnerFeature) => String(firstOf(properties, NAME))
 
 /** Square metres on a flat piece of earth; the ring is closed. */
-export function _ringArea(ring: Ring): number {
+function _ringArea(ring: Ring): number {
   if (ring.length < 3) return 0
   const middle = ring.reduce((sum, [, lat]) => sum + lat!, 0) / ring.length
   const [east, north] = [111_320 * Math.cos((middle * Math.PI) / 180), 110_574]
@@ -46,7 +46,7 @@ export function _ringArea(ring: Ring): number {
 }
 
 /** Hectares with two decimals. */
-export function _geomAreaHa(geometry: Geometry | null | undefined): number {
+function _geomAreaHa(geometry: Geometry | null | undefined): number {
   const outline = geometry?.type === 'Polygon' || geometry?.type === 'MultiPolygon' ? (geometry as Outline) : undefined
   const total = partsOf(outline).reduce(
     (sum, [border, ...holes]) =>

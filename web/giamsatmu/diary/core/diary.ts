@@ -3,7 +3,7 @@ import type { StimulantApplication } from '#records/field-diary'
 import { minutesOf } from '#utils/dates'
 
 /** Minutes after midnight; earlier the latex of the tree is not ready. */
-export const EARLIEST_TAPPING = 90
+const EARLIEST_TAPPING = 90
 /** A time that cannot be read is never too early. */
 export const isTooEarly = (time: string | undefined) => (minutesOf(time) ?? EARLIEST_TAPPING) < EARLIEST_TAPPING
 

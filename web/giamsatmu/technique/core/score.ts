@@ -4,7 +4,7 @@ import { round } from '#utils/numbers'
 import { KT_LOI, KT_SAU, ktDiem, ktXepLoai } from './scale'
 
 /** The class of a depth; '' for a correct one, or none. */
-export function depthFault(depth: number | null, age: keyof typeof KT_SAU) {
+function depthFault(depth: number | null, age: keyof typeof KT_SAU) {
   if (!depth || depth < 0) return ''
   const { dungMin, nheMin, nheMax } = KT_SAU[age]
   if (depth < dungMin) return 'sat'

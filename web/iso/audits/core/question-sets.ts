@@ -5,7 +5,7 @@ import type { Question } from '#records/iso-audits'
 export type QuestionSets = Record<string, Question[]>
 
 const set = (...rows: [clause: string, question: string][]) => rows.map(([clause, question]) => ({ clause, question }))
-export const AUDIT_CHECKLISTS: QuestionSets = {
+const AUDIT_CHECKLISTS: QuestionSets = {
   '9001': set(
     ['4.1', 'Đã xác định các vấn đề nội bộ và bên ngoài của tổ chức chưa?'],
     ['5.1', 'Lãnh đạo có cam kết bằng chính sách, mục tiêu và chỉ tiêu không?'],

@@ -2,7 +2,7 @@
 import type { IsoDocument } from '#records/iso-documents'
 
 /** The clauses that require documented information. */
-export const ISO9001_CO_VAN_BAN: readonly [clause: string, name: string][] = [
+const ISO9001_CO_VAN_BAN: readonly [clause: string, name: string][] = [
   ['4.3', 'Phạm vi hệ thống quản lý'],
   ['4.4', 'Hệ thống quản lý và các quá trình'],
   ['5.2', 'Chính sách chất lượng'],
@@ -26,7 +26,7 @@ export const ISO9001_CO_VAN_BAN: readonly [clause: string, name: string][] = [
 ]
 
 /** By the numbers between the dots: 7.5.1 after 7.5, 10.2 after 9.3. */
-export function _soDieuKhoan(a: string, b: string): number {
+function _soDieuKhoan(a: string, b: string): number {
   const [first, second] = [a, b].map((clause) => clause.split('.').map((part) => Number.parseInt(part, 10) || 0)) as [
     number[],
     number[],

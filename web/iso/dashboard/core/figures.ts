@@ -17,7 +17,7 @@ export interface ReviewSources {
 }
 
 /** '' for none. */
-export const _yearOf = (value: StoredDate) =>
+const _yearOf = (value: StoredDate) =>
   (typeof value === 'object' && value ? dayOf(value) : String(value ?? '')).slice(0, 4)
 
 const count = <Row>(rows: readonly Row[], test: (row: Row) => unknown) => rows.filter(test).length

@@ -2,7 +2,7 @@
 import type { IsoDocument } from '#records/iso-documents'
 import type { Actor } from './workflow'
 
-export const SIGNERS = ['drafter', 'reviewer', 'approver'] as const
+const SIGNERS = ['drafter', 'reviewer', 'approver'] as const
 export type Signer = (typeof SIGNERS)[number]
 type Doc = Partial<IsoDocument>
 

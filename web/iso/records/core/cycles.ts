@@ -112,7 +112,7 @@ export function rcRecentPeriods(cycle: string | undefined, n: number, day = toda
 }
 
 /** Records are made within their period, so one without a stored period is placed by its date. */
-export const rcRecordPeriod = (record: Partial<IsoRecord>, cycle: string | undefined) =>
+const rcRecordPeriod = (record: Partial<IsoRecord>, cycle: string | undefined) =>
   record.period || rcPeriodKey(cycle, record.filledAt || record.createdAt || record.recordDate)
 
 /** The last periods of an annex for a choice, newest first; proposed is the oldest without a record, else this one. */

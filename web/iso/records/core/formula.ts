@@ -6,7 +6,7 @@ type Token = { kind: 'number'; value: number } | { kind: 'text' | 'name' | 'sign
 
 const TOKEN = /\s+|(\d+(?:\.\d+)?)|'([^']*)'|"([^"]*)"|([A-Za-z_]\w*)|(>=|<=|==|!=|&&|\|\||[-+*/%(),?:!><])/y
 
-export function fmTokenize(text: string): Token[] {
+function fmTokenize(text: string): Token[] {
   const tokens: Token[] = []
   for (TOKEN.lastIndex = 0; TOKEN.lastIndex < text.length;) {
     const at = TOKEN.lastIndex
@@ -29,7 +29,7 @@ const TIME = /^(\d\d):(\d\d)$/
  * What is not filled in counts as 0; a text that is no number is none. Days count in days and times of day in hours, so
  * that they compare, and their difference says how long.
  */
-export function fmNum(value: unknown): number {
+function fmNum(value: unknown): number {
   if (typeof value === 'number') return value
   if (isDay(value)) return Date.parse(value) / 86_400_000
   if (typeof value !== 'string') return value === true ? 1 : 0

@@ -60,7 +60,7 @@ export function signers(record: IsoRecord, fields: Fields, nameOf: (uid: string)
   return [{ role: 'Người lập', name: nameOf(filledBy || createdBy || ''), at: filledAt || createdAt }]
 }
 
-export const _rpSignBlockHtml = (record: IsoRecord, fields: Fields, nameOf: (uid: string) => string): string =>
+const _rpSignBlockHtml = (record: IsoRecord, fields: Fields, nameOf: (uid: string) => string): string =>
   `<table class="signs"><tr>${signers(record, fields, nameOf)
     .map(({ role, name, at, by }) => {
       const time = showDayTime(at)

@@ -12,7 +12,7 @@ const looks = {
   '': 'alert alert-light border',
 }
 
-export function recordNote(record: IsoRecord, status: RecordStatus): [tone: keyof typeof looks, string, unknown] {
+function recordNote(record: IsoRecord, status: RecordStatus): [tone: keyof typeof looks, string, unknown] {
   const { expiryDate, dispositionReason: reason } = record
   const day = showDay(expiryDate)
   const left = expiryDate ? daysBetween(today(), expiryDate) : 0

@@ -13,16 +13,16 @@ let _rcSoKy = 6
 let _rcChiThieu = true
 let open = false
 
-export const rcBuildRows = (periods = 6) => cycleRows(allDocs, allRecords, periods)
+const rcBuildRows = (periods = 6) => cycleRows(allDocs, allRecords, periods)
 /** Of one department's documents, or of all. */
-export const rcOverdueCount = (department?: string) =>
+const rcOverdueCount = (department?: string) =>
   rcBuildRows().filter(({ tre, doc }) => tre && (!department || doc.department === department)).length
 
-export function rcSetSoKy(periods: unknown) {
+function rcSetSoKy(periods: unknown) {
   _rcSoKy = Number(periods) || 6
   redraw()
 }
-export function rcSetChiThieu(only: boolean) {
+function rcSetChiThieu(only: boolean) {
   _rcChiThieu = only
   redraw()
 }

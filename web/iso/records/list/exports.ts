@@ -29,7 +29,7 @@ const names = {
   active: 'Hiệu lực',
 }
 
-export const allColumns: Columns = {
+const allColumns: Columns = {
   'Trạng thái': (record) => {
     const status = _recordStatus(record)
     return status === 'active' && !isDay(record.expiryDate) ? 'Chưa khai hạn lưu' : names[status]

@@ -15,7 +15,7 @@ import { _filterRecords } from './filters'
 
 const KEY = 'iso_records_tree_expanded'
 const kept = deviceValue<string[]>(KEY)
-export const recordsTreeExpanded = new Set(Array.isArray(kept) ? kept : [])
+const recordsTreeExpanded = new Set(Array.isArray(kept) ? kept : [])
 
 const keep = () => {
   keepOnDevice(KEY, [...recordsTreeExpanded])
@@ -23,7 +23,7 @@ const keep = () => {
 }
 
 /** Keys of the branches that hold a record, from the year down. */
-export function treeKeys({ createdAt, documentId, attachmentId }: IsoRecord): [string, string, string, string] {
+function treeKeys({ createdAt, documentId, attachmentId }: IsoRecord): [string, string, string, string] {
   const day = dayOf(createdAt) || today()
   const year = `rec::y::${day.slice(0, 4)}`
   const month = `${year}::${day.slice(5, 7)}`

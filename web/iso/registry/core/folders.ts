@@ -8,7 +8,7 @@ export interface Branch {
   level: number
   deptKey: string
 }
-export const WHOLE_LEVEL = '__all__'
+const WHOLE_LEVEL = '__all__'
 export const NO_DEPARTMENT = '__none__'
 export const LONGEST_NAME = 120
 

@@ -29,7 +29,7 @@ export function fixJsonString(answer: string) {
 }
 
 /** What was complete before the answer broke off. */
-export function salvageJsonItems(answer: string) {
+function salvageJsonItems(answer: string) {
   if (!/"items"\s*:\s*\[/.test(answer)) return null
   const score = (name: string) => {
     const found = new RegExp(`"${name}"\\s*:\\s*(\\d+)`).exec(answer)?.[1]
@@ -83,8 +83,7 @@ const texts = (value: unknown, names: readonly string[]) =>
       ),
     )
 export const findingsOf = ({ items }: Answer) => texts(items, FINDING) as Finding[]
-export const inconsistenciesOf = ({ inconsistencies }: Answer) =>
-  texts(inconsistencies, INCONSISTENCY) as Inconsistency[]
+const inconsistenciesOf = ({ inconsistencies }: Answer) => texts(inconsistencies, INCONSISTENCY) as Inconsistency[]
 
 const asScore = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) ? Math.min(100, Math.max(0, Math.round(value))) : null

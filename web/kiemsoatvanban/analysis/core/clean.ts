@@ -116,7 +116,7 @@ export function strikeUnsent(item: Finding, sent: ReadonlySet<string>) {
 const topics = (text: string) =>
   new Set(text.split(/\s+/).filter((word) => word.length > 2 && !/^\d+$/.test(word) && !filterStopWords.has(word)))
 
-export const uploadTopicWords = (extracted: string) =>
+const uploadTopicWords = (extracted: string) =>
   topics(
     extracted
       .toLowerCase()
@@ -124,7 +124,7 @@ export const uploadTopicWords = (extracted: string) =>
       .replace(anyNumber(), ''),
   )
 
-export function isAboutUpload({ status, detail }: Finding, uploadTopics: ReadonlySet<string>) {
+function isAboutUpload({ status, detail }: Finding, uploadTopics: ReadonlySet<string>) {
   // The words in the place of struck citations are our own.
   if (status === 'missing' || !detail || detail === SUPPLIED_NOTHING) return true
   const own = topics(

@@ -19,7 +19,7 @@ const PARENT_BEGINNING = 20_000
 /** "CP" of 214/2025/NĐ-CP: who issued it. */
 const issuer = (number: string | undefined) => /[A-ZĐ]{2,}$/.exec((number ?? '').trim().toUpperCase())?.[0]
 
-export function topicTerms(title = '') {
+function topicTerms(title = '') {
   const kept = title
     .toLowerCase()
     .replace(/[^\p{L}\p{M}\d_\s]/gu, '')

@@ -19,7 +19,7 @@ ${FORM}
 export const BATCH_PROMPT = `Bạn là chuyên viên pháp chế của một công ty cao su Việt Nam. Đối chiếu văn bản cần kiểm tra với các văn bản pháp luật của đợt này và với văn bản nội bộ của công ty. Chỉ nhận xét theo những văn bản được cung cấp; văn bản pháp luật khác được kiểm tra ở đợt khác.
 ${RULES}`
 
-export const COMPLIANCE_PROMPT = `Bạn là chuyên viên pháp chế của một công ty cao su Việt Nam. Kiểm tra văn bản có phù hợp với pháp luật Việt Nam hiện hành hay không.
+const COMPLIANCE_PROMPT = `Bạn là chuyên viên pháp chế của một công ty cao su Việt Nam. Kiểm tra văn bản có phù hợp với pháp luật Việt Nam hiện hành hay không.
 ${RULES}`
 
 export const SCAN_PROMPT = `${COMPLIANCE_PROMPT}\n\nHãy đọc nội dung của ảnh hoặc file đính kèm trước khi phân tích.`

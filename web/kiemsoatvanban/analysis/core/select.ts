@@ -83,7 +83,7 @@ export interface Selection {
   sent: Set<string>
 }
 
-export const THE_UPLOAD = 'Văn bản tải lên'
+const THE_UPLOAD = 'Văn bản tải lên'
 /** Laws that only other laws cite: the AI reads some, the rest would drown the document. */
 const MOST_CITED = 8
 const DAY = /\d{4}-\d{2}-\d{2}/

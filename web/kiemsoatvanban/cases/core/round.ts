@@ -5,14 +5,14 @@ import type { Analysis, Fingerprint, Round, RoundDiff } from '#records/assessmen
 const CALLS_FOR_WORK = new Set(['fail', 'warning', 'missing'])
 const TEXT_KEPT = 3000
 
-export const fingerprintsOf = ({ items }: Analysis): Fingerprint[] =>
+const fingerprintsOf = ({ items }: Analysis): Fingerprint[] =>
   items.map((item) => ({
     key: identityOf(item),
     status: item.status || 'unknown',
     detail: (item.detail ?? '').slice(0, 200),
   }))
 
-export function compareRounds(previous: Partial<Round>, now: readonly Fingerprint[], score: number): RoundDiff | null {
+function compareRounds(previous: Partial<Round>, now: readonly Fingerprint[], score: number): RoundDiff | null {
   const before = previous.fingerprints
   if (!before?.length) return null
   const known = new Set(before.map(({ key }) => key))

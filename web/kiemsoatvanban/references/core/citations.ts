@@ -14,7 +14,7 @@ const LAW = String.raw`${ALONE}(?:Bộ\s+luật|Luật|BỘ\s+LUẬT|LUẬT)\s+(
 const LAW_ENDS = String.raw`(?=\s+(?:và|ngày|của|được|này|hiện|quy\s+định|số)(?!\p{L})|\s*(?:[.,;:()/“”"\n]|$))`
 
 /** In the order in which they count; also for the full texts of the register. */
-export const LEGAL_PATTERNS: readonly { regex: RegExp; type: string }[] = [
+const LEGAL_PATTERNS: readonly { regex: RegExp; type: string }[] = [
   { type: 'thongtulientich', regex: numbered(String.raw`Thông\s+tư\s+liên\s+tịch`) },
   { type: 'thongtu', regex: numbered(String.raw`Thông\s+tư`) },
   { type: 'nghidinh', regex: numbered(String.raw`Nghị\s+định`) },

@@ -30,7 +30,7 @@ export function guessColumns(heads: readonly string[]): Columns {
 }
 
 /** An exact code, an exact name, or a part of one name alone: another person's number must not be overwritten. */
-export function personFor(value: unknown, people: readonly Employee[]): Employee | undefined {
+function personFor(value: unknown, people: readonly Employee[]): Employee | undefined {
   const wanted = String(value ?? '')
     .normalize('NFC')
     .trim()

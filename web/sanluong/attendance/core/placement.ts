@@ -30,7 +30,7 @@ export function panelPeriods(panels: readonly Panel[]): PanelPeriods {
   return periods
 }
 
-export const periodAt = (periods: PanelPeriods, panel: string | undefined, day: string) =>
+const periodAt = (periods: PanelPeriods, panel: string | undefined, day: string) =>
   periods.get(panelKey(panel))?.find(({ tu, den }) => tu <= day && (!den || den >= day))
 
 export interface Place {

@@ -172,4 +172,3 @@ export function lossesOf(
     coPc: panels.length > 0,
   }
 }
-export type Losses = ReturnType<typeof lossesOf>

@@ -27,7 +27,7 @@ interface Names {
 }
 
 /** Lots that gave nothing this year keep their record of an earlier one: only those of the newest year count. */
-export function ofThisYear(table: YieldTable) {
+function ofThisYear(table: YieldTable) {
   const rows = Object.entries(table)
   const newest = Math.max(...rows.map(([, { year = 0 }]) => year))
   return rows.filter(([, { year = newest }]) => year === newest)

@@ -82,7 +82,7 @@ export interface Plan {
   errs: PlanItem[]
 }
 
-export const _pciNew = (row: ImportRow): NewValues => ({
+const _pciNew = (row: ImportRow): NewValues => ({
   idnhanvien: row.cn,
   idbophan: row.toId,
   idphongban: row.doiId,
@@ -107,7 +107,7 @@ function same(field: keyof NewValues, cur: Panel, next: NewValues) {
   return plain(cur[field]) === plain(next[field])
 }
 
-export const _pciDiff = (cur: Panel, next: NewValues): Difference[] =>
+const _pciDiff = (cur: Panel, next: NewValues): Difference[] =>
   (Object.keys(LABELS) as (keyof NewValues)[]).flatMap((f) =>
     same(f, cur, next) ? [] : { f, l: LABELS[f], a: cur[f], b: next[f] },
   )

@@ -52,7 +52,7 @@ export const luongOf = ({ byLoai, _qkTT }: Pick<Paid, 'byLoai' | '_qkTT'>, price
 // ---- funds
 
 /** The team's own price goes before the one for all teams. */
-export const _dgN = (prices: FundPrices['dongia'], source: string, team: string, kind: Loai) =>
+const _dgN = (prices: FundPrices['dongia'], source: string, team: string, kind: Loai) =>
   prices?.[source]?.[team]?.[kind] ?? prices?.[source]?.[ALL_TEAMS]?.[kind] ?? 0
 
 export interface FundRow {

@@ -141,7 +141,7 @@ export function remarks(figures: TeamFigures): Record<'p3' | 'p4', string[]> {
 
 /** Above it a plan is in kg, below in tonnes. */
 const KILOS = 100_000
-export const planTonnes = (plan: number) => (plan > KILOS ? plan / 1000 : plan)
+const planTonnes = (plan: number) => (plan > KILOS ? plan / 1000 : plan)
 export const planBasis = (plan: number | null) =>
   plan
     ? `KH năm ${showNumber(planTonnes(plan), 3)} tấn (app Sản lượng)`

@@ -71,7 +71,7 @@ export function tankAllocations(month: string, tanks: Iterable<BlendingTank>): O
 const plateOf = (soXe: string) => vehicleKey(readWexVehicle(soXe).plate)
 /** The teams' tank trucks, and their trucks for mixed rubber. */
 const isTeamVehicle = (plate: string) => /^\d+[AT]$/.test(plate)
-export const NO_PLATE = '(không số xe)'
+const NO_PLATE = '(không số xe)'
 
 /** The teams in the order of the company's reports. */
 const ORDER = Object.values(teamNames)

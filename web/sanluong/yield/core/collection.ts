@@ -7,7 +7,7 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { ShownLot } from './lot-table'
 
 /** Weighings per panel below which a lot's figure says nothing yet. */
-export const GS_LAN_CAN_TOI_THIEU = 4
+const GS_LAN_CAN_TOI_THIEU = 4
 /** Percent of the standard: below the first a lot is to be supervised, below the second it is watched. */
 export const bands = { red: 70, yellow: 90 }
 /** A group with fewer lots takes the standard of all. */

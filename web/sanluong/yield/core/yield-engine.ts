@@ -246,4 +246,3 @@ export function createYieldEngine() {
     },
   }
 }
-export type YieldEngine = ReturnType<typeof createYieldEngine>

@@ -11,7 +11,7 @@ const dayOfMinute = (minute: number) => Math.floor(minute / DAY_MINUTES)
 const dayOfWindow = ({ endAbs }: DryingWindow) => dayOfMinute(endAbs - 1)
 
 /** When the first shift of a production day begins; null without one. */
-export const firstMinute = (windows: Windows, day: number): number | null =>
+const firstMinute = (windows: Windows, day: number): number | null =>
   windows.find((window) => dayOfWindow(window) === day)?.startAbs ?? null
 
 /** Where a time lies that is typed for a production day. `minute`: of the day. */

@@ -58,7 +58,7 @@ interface Entered {
 }
 
 /** As they lie in the oven; those without an entry come last. */
-export const ovenOrder = <Trolley extends Entered>(trolleys: readonly Trolley[]): Trolley[] =>
+const ovenOrder = <Trolley extends Entered>(trolleys: readonly Trolley[]): Trolley[] =>
   [...trolleys].sort(
     (a, b) => (a.entry ?? Infinity) - (b.entry ?? Infinity) || a.trolleyNo - b.trolleyNo || 0, // both inside: NaN
   )

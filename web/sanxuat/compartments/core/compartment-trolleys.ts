@@ -12,7 +12,7 @@ const NOON = 12 * 3600
 const EVENING = 18 * 3600
 
 /** The trolley's own day: numbers begin again on each. */
-export const trolleyDay = ({ date }: DryingTrolley, record: Pick<LineRecord, 'shiftStartDate' | 'date'>) =>
+const trolleyDay = ({ date }: DryingTrolley, record: Pick<LineRecord, 'shiftStartDate' | 'date'>) =>
   date || record.shiftStartDate || record.date || ''
 
 // ---- exits

@@ -15,7 +15,7 @@ import { troughChoices } from '#sanxuat/rolling/core/troughs'
 export const MOST_FROM_TROUGH = 40
 
 /** Two batches may each have a trough 3. */
-export const troughKey = (coagulated: string, muong: number) => `${coagulated}|${muong}`
+const troughKey = (coagulated: string, muong: number) => `${coagulated}|${muong}`
 
 /** Its times stand on a sheet of the oven. */
 const hasEntered = ({ timeIn, timeOut }: DryingTrolley) => !!timeIn || !!timeOut

@@ -87,7 +87,7 @@ export interface Numbering {
 }
 
 /** The other records that take their numbers from the same row. */
-export const sharingNumbers = (records: readonly LineRecord[], { recordId, factory, line, coagulation }: Numbering) =>
+const sharingNumbers = (records: readonly LineRecord[], { recordId, factory, line, coagulation }: Numbering) =>
   records.filter(
     (record) =>
       !!coagulation &&

@@ -10,7 +10,7 @@ import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
 import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 
 /** Where the company's list of ovens and the sheets say nothing: trolleys inside, places before the entry, minutes. */
-export const DEFAULT_CAPACITY = 24
+const DEFAULT_CAPACITY = 24
 const DEFAULT_WAITING = 4
 const DEFAULT_INTERVAL = 12
 /** A first entry at or after this minute belongs to a shift that began on the evening before. */

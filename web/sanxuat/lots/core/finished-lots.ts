@@ -95,7 +95,7 @@ export const counterId = ({ factory, year, product, materialSource }: Series) =>
   [factory, product, materialSource, year].filter(Boolean).join('__').replaceAll('/', '_')
 
 /** Without a grade or source all of them count. */
-export const inSeries = (lot: FinishedLot, { factory, year, product, materialSource }: Series) =>
+const inSeries = (lot: FinishedLot, { factory, year, product, materialSource }: Series) =>
   !lot.deletedAt &&
   lot.factory === factory &&
   (!product || lot.product === product) &&

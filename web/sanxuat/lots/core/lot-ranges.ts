@@ -18,7 +18,7 @@ export function lotRange(lot: FinishedLot) {
 const from = (first: number, count: number) => Array.from({ length: Math.max(0, count) }, (_, at) => first + at)
 
 /** Shipped by hand, in earlier years. */
-export function shippedNumbers(lot: FinishedLot): Set<number> {
+function shippedNumbers(lot: FinishedLot): Set<number> {
   if (lot.shippedNMs)
     return new Set(lot.shippedNMs.map((number) => Number.parseInt(number, 10)).filter(Number.isFinite))
   const { first } = lotRange(lot)

@@ -20,7 +20,7 @@ export interface Columns<Row> {
 }
 
 /** A number as the forms write it, which their spreadsheets read back; without `decimals` as many as it has. */
-export const _p = (value: Amount | undefined, decimals?: number) =>
+const _p = (value: Amount | undefined, decimals?: number) =>
   decimals === undefined ? plain(value) : fmt(value, decimals)
 
 /** A column of numbers. */

@@ -60,7 +60,7 @@ function merge({ sheet }: Grid, row: number, column: number, rows: number, colum
 }
 
 /** Lays a table into the grid; answers the next free row, and how many columns it has. */
-export function _bangVaoLuoi(table: HTMLTableElement, grid: Grid, first: number): { next: number; columns: number } {
+function _bangVaoLuoi(table: HTMLTableElement, grid: Grid, first: number): { next: number; columns: number } {
   const covered = new Set<string>()
   const has = (element: Element, name: string) => element.classList.contains(name)
   const rows = [...table.querySelectorAll('tr')]

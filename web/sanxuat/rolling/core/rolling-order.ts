@@ -15,12 +15,12 @@ import { type AvailableTrough, availableTroughs } from './troughs'
  * Latex that was poured in the afternoon is rolled from this minute of the day on. An earlier time that comes without a
  * day lies on the day after coagulation.
  */
-export const ROLLING_BEGINS = 18 * 60
+const ROLLING_BEGINS = 18 * 60
 
 // ---- troughs that wait
 
 /** The day on which a time of rolling without a day lies; '' for no time. */
-export function expectedDay(coagulated: string, time: string | null | undefined): string {
+function expectedDay(coagulated: string, time: string | null | undefined): string {
   const minute = minutesOf(time)
   return minute === null ? '' : addDays(coagulated, minute < ROLLING_BEGINS ? 1 : 0)
 }
@@ -32,7 +32,7 @@ export function expectedMinute(coagulated: string, time: string | null | undefin
 }
 
 /** Orders expected times of one night; null for no time. */
-export const expectedOrder = (time: string | null | undefined) => expectedMinute('1970-01-01', time)
+const expectedOrder = (time: string | null | undefined) => expectedMinute('1970-01-01', time)
 
 const LAST = 999_999
 type Waiting = { muong: number; tgCanDuKien?: string; seq?: number | null }
@@ -51,14 +51,6 @@ export function troughPool(batches: readonly ProductionBatch[], day: string): Av
     first.set(batchId, Math.min(first.get(batchId) ?? LAST, expectedOrder(tgCanDuKien) ?? LAST))
   const batchOrder = (a: string, b: string) => first.get(a)! - first.get(b)! || (a < b ? -1 : 1)
   return troughs.sort((a, b) => (a.batchId === b.batchId ? byExpectedTime(a, b) : batchOrder(a.batchId, b.batchId)))
-}
-
-/** The earliest day on which one of these troughs is expected; '' when none has a time. */
-export function firstExpectedDay(pool: readonly AvailableTrough[], coagulated: string, numbers: readonly number[]) {
-  const days = pool.flatMap(({ muong, tgCanDuKien }) =>
-    numbers.includes(muong) ? expectedDay(coagulated, tgCanDuKien) || [] : [],
-  )
-  return days.sort()[0] ?? ''
 }
 
 // ---- troughs that were rolled

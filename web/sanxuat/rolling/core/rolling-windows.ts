@@ -13,7 +13,7 @@ import { isPlanned, type ShiftWindow, windowAt } from '#sanxuat/shifts/core/shif
 /** Days before yesterday whose troughs may still wait for rolling. */
 export const LOOK_BACK_DAYS = 5
 /** The same for the sheets that crumbing asks for: what was rolled today coagulated yesterday or on one of these days. */
-export const SPILL_DAYS = LOOK_BACK_DAYS
+const SPILL_DAYS = LOOK_BACK_DAYS
 /** A drying trolley whose entry lies further from its sheet's day did not come from it. */
 export const STRAY_DAYS = LOOK_BACK_DAYS + 2
 /** The first shift may begin to roll before its time, minutes. */
@@ -40,7 +40,7 @@ export interface RollingWindow extends ShiftWindow {
 }
 
 /** The first whole number in a shift's code; null without one. */
-export const shiftNumber = (code: string | null | undefined) => {
+const shiftNumber = (code: string | null | undefined) => {
   const [number] = /\d+/.exec(code ?? '') ?? []
   return number === undefined ? null : Number(number)
 }

@@ -13,9 +13,9 @@ import { expectedMinute, rolledTroughs, troughOf } from './rolling-order'
 import { availableTroughs, batchDay, troughChoices, troughsOf } from './troughs'
 
 /** So many troughs are drawn at least. */
-export const LEAST_TROUGHS = 40
+const LEAST_TROUGHS = 40
 /** Minutes: the last trough of a shift, whose end nobody writes down; what is shown before and after the work. */
-export const LAST_ROLLING = 40
+const LAST_ROLLING = 40
 const MARGIN = 30
 
 /** Minutes are absolute. */

@@ -42,7 +42,7 @@ export function dmTinh(id: string, sl: SettledMonth['sl'], ch: MaterialNorms): n
 }
 
 export type NormSource = 'tay' | 'tt' | 'dm' | 'thieu'
-export function dmHieuLuc(
+function dmHieuLuc(
   id: string,
   thang: SettledMonth | undefined,
   ch: MaterialNorms,
@@ -64,7 +64,7 @@ export interface MonthRow {
   them?: boolean
 }
 /** The rows of a month as they are printed. */
-export function dongCuaThang(thang: SettledMonth | undefined): MonthRow[] {
+function dongCuaThang(thang: SettledMonth | undefined): MonthRow[] {
   const own = Object.entries(thang?.them ?? {}).sort(([a], [b]) => (a < b ? -1 : 1))
   return SEC.flatMap((section) =>
     section.g.flatMap(([group]) => [

@@ -16,7 +16,7 @@ import { showNumber } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
 import { type Backup, type BackupList, backupLists, hasPlace, readBackup } from './backup-file'
 
-export const mayRestore = () => !modules.__RO_ACTIVE__ && _isAdminUser()
+const mayRestore = () => !modules.__RO_ACTIVE__ && _isAdminUser()
 
 const stores = {
   samples: { name: SAMPLES, list: sampleList, load: loadSamples },
@@ -31,7 +31,7 @@ async function readAll() {
     throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
 }
 
-export async function downloadBackup(purpose = 'Sao lưu trên trang Kiểm nghiệm') {
+async function downloadBackup(purpose = 'Sao lưu trên trang Kiểm nghiệm') {
   await readAll()
   const records = (name: BackupList) => stores[name].list.rows.filter(({ id }) => !isLocal(id))
   const lists = Object.fromEntries(backupLists.map((name) => [name, records(name)]))
@@ -44,7 +44,7 @@ export async function downloadBackup(purpose = 'Sao lưu trên trang Kiểm nghi
 
 let _restoreBackupData: (Backup & { _fileName: string; _fileSize: number }) | null = null
 
-export async function _onRestoreFileSelected({ target }: Event) {
+async function _onRestoreFileSelected({ target }: Event) {
   const input = target as HTMLInputElement
   const file = input.files?.[0]
   if (!file) return
@@ -112,7 +112,7 @@ const difference = (by: number) =>
       ? html`<span class="text-danger">(${by})</span>`
       : ''
 
-export function _openRestoreModal() {
+function _openRestoreModal() {
   const backup = _restoreBackupData
   if (!backup) return
   const { _meta: meta, _fileName, _fileSize } = backup

@@ -203,7 +203,7 @@ async function save(dialog: Dialog) {
   await templateList.save(changes, isDefault(id) ? now?.id : id, 'Đã cập nhật biểu mẫu!')
 }
 
-export function openFormTemplateModal(template?: FormTemplate) {
+function openFormTemplateModal(template?: FormTemplate) {
   const { code = '', name = '', procedure = '', issueDate = '', note = '', fields } = template ?? {}
   draft = {
     id: template?.id,

@@ -100,7 +100,7 @@ export function batchesOf(device: LabDevice, kind: DeviceRecordKind, records: re
 }
 
 /** "BT-05/02/2026": the second maintenance of the year. '' where the device has no number or the month is not planned. */
-export function _tbSoPhieuBT(device: LabDevice, month: string) {
+function _tbSoPhieuBT(device: LabDevice, month: string) {
   const [year = '', number = ''] = month.split('-')
   const at = _tbLichNam(device, +year).baotri?.thang.indexOf(+number) ?? -1
   const own = device.maintNo?.trim()

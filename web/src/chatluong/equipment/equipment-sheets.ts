@@ -19,7 +19,7 @@ import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 
-export const PHIEU_CONFIG: Record<SheetType, { label: string; appendix: number; work: DeviceWork }> = {
+const PHIEU_CONFIG: Record<SheetType, { label: string; appendix: number; work: DeviceWork }> = {
   KT: { label: 'kiểm tra nội bộ', appendix: 4, work: 'kiemtra' },
   BT: { label: 'bảo trì', appendix: 6, work: 'baotri' },
   GKHC: { label: 'kiểm tra giữa kỳ hiệu chuẩn', appendix: 8, work: 'gkhc' },

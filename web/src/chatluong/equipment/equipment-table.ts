@@ -57,7 +57,7 @@ export function daysLeft(due: string | undefined, now = Date.now()) {
 
 // ---- the cells
 
-export function _tbNhanU(device: LabDevice) {
+function _tbNhanU(device: LabDevice) {
   if (!hasBasis(device)) return nothing
   const conformity = _tbKetLuan(device)
   const { uValue, reqValue, unit } = device
@@ -66,7 +66,7 @@ export function _tbNhanU(device: LabDevice) {
   </div>`
 }
 
-export function _tbNhanChiTieu(device: LabDevice) {
+function _tbNhanChiTieu(device: LabDevice) {
   const names = indicatorsOfDevice(device).map(({ ten }) => ten)
   if (!names.length) return html`<span class="text-secondary">chưa gán</span>`
   const more = names.length - 3

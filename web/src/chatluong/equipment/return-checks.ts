@@ -44,7 +44,7 @@ export function returnChecks(device: LabDevice): ReturnChecks {
 export const mergedChecks = ({ before, rows }: Pick<ReturnChecks, 'before' | 'rows'>, stored: readonly ReturnCheck[]) =>
   mergedRows(before, rows, stored)
 
-export function tbThemTroLai(checks: ReturnChecks) {
+function tbThemTroLai(checks: ReturnChecks) {
   checks.rows.push({
     ngay: today(),
     lyDo: 'sauhc',
@@ -57,7 +57,7 @@ export function tbThemTroLai(checks: ReturnChecks) {
   redraw()
 }
 
-export async function tbLuuTroLai(checks: ReturnChecks) {
+async function tbLuuTroLai(checks: ReturnChecks) {
   const { device, rows } = checks
   try {
     const stored = await changeDevice(device.id, ({ kiemTraTroLai = [] }) => ({

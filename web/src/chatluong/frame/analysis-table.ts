@@ -10,7 +10,7 @@ const marks: Record<string, string> = {
 }
 const bad = '<span class="text-danger">❌</span>'
 
-export function _renderAnalysisTable(items: readonly Check[] = []) {
+function _renderAnalysisTable(items: readonly Check[] = []) {
   if (!items.length) return '<small class="text-secondary">Không có dữ liệu</small>'
   const rows = items
     .filter(({ status }) => status !== 'skip')

@@ -11,7 +11,7 @@ import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { modules } from '#utils/modules'
 
-export const ATTACHMENT_LIMIT = 25 * 1024 * 1024
+const ATTACHMENT_LIMIT = 25 * 1024 * 1024
 const isAccepted = ({ type, name }: File) => /^(application\/pdf|image\/.+)$/.test(type) || /\.pdf$/i.test(name)
 
 /** Why a file cannot be attached; '' for one that can. */

@@ -76,7 +76,7 @@ async function fill() {
 }
 
 /** The kept JSON text, at once; null when there is none. */
-export function _cacheGetSync(key: string): string | null {
+function _cacheGetSync(key: string): string | null {
   return large.has(key) && !broken && (filled || memory.has(key)) ? (memory.get(key) ?? null) : deviceText(key)
 }
 

@@ -251,7 +251,7 @@ export async function syncLocalToFirestore() {
 }
 
 /** The test sheets of a range of days, from memory where the page has read them. */
-export async function _layTestsSVRTheoNgay(from: string, to: string) {
+async function _layTestsSVRTheoNgay(from: string, to: string) {
   const list = lists.get(TESTS_SVR) as LabList<LabRow & { testDate?: string }> | undefined
   if (list?.fresh) return list.rows.filter(({ testDate = '' }) => testDate >= from && testDate <= to)
   const inRange = query(collection(db, TESTS_SVR), where('testDate', '>=', from), where('testDate', '<=', to))

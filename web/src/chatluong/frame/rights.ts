@@ -66,7 +66,7 @@ export const fillsIndicator = (kind: 'svr' | 'latex', tab: string) =>
   !modules.__RO_ACTIVE__ && (_isAdminUser() || isNamed(tab) || mayEnter(ownAssignment({ byUserName: true }), kind, tab))
 
 /** "Phê duyệt kết quả". Here an assignment also decides for administrators. */
-export function _userCanApprove() {
+function _userCanApprove() {
   const own = ownAssignment()
   return own ? own.permissions?.canApprove === true : _isAdminUser()
 }

@@ -5,7 +5,7 @@ import { publish } from '#utils/modules'
 import { readTogether } from './setting'
 
 /** The time of the build, as text; builds sort by it. Empty while developing, when every page is the newest. */
-export const APP_VERSION = () => document.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content ?? ''
+const APP_VERSION = () => document.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content ?? ''
 
 /** Locks the page and fails when it is too old; a gate that cannot be read locks nothing. */
 export async function _enforceAppVersion() {

@@ -58,7 +58,7 @@ export const orTell = (work: (dialog: Dialog) => unknown) => async (dialog: Dial
 }
 
 /** Writes the requirements of all positions that have none; answers how many. */
-export async function seedCompetenceRequirements() {
+async function seedCompetenceRequirements() {
   const updatedBy = myId()
   return runTransaction(db, async (transaction) => {
     const places = seededPositions.map(({ positionKey }) => doc(db, LAB_REQUIREMENTS, positionKey))

@@ -67,7 +67,7 @@ export const draft = <Row extends object>(pane: string, row: Row, changed?: (fie
 })
 
 /** What is typed goes to the owner by `dat`, when the field is left. */
-export function registerField(register: FieldOwner, field: Field) {
+function registerField(register: FieldOwner, field: Field) {
   const { name, label, kind, options, suggest, unit, required, hint, width = 'third' } = field
   const value = (register.row as Record<string, unknown> | null)?.[name]
   const id = field.id ?? `${register.options.pane}-${name}`

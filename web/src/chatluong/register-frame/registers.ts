@@ -44,7 +44,7 @@ async function showRegister(register: LabRegister, pane: string, needsEquipment:
 }
 
 /** The same by its page-wide name. */
-export async function _veModule(name: string, pane: string, needsEquipment = false) {
+async function _veModule(name: string, pane: string, needsEquipment = false) {
   const register = (modules as Record<string, LabRegister | undefined>)[name]
   if (register) await showRegister(register, pane, needsEquipment)
 }

@@ -62,12 +62,12 @@ export async function changeApproval(edit: (stored: ApprovalSettings) => void) {
 
 const isIn = (list: readonly string[] | undefined) => !!list?.includes(modules.currentUser?.id ?? '')
 /** Of the indicator, else of any. */
-export const _qcIsKnv = (indicator?: string) =>
+const _qcIsKnv = (indicator?: string) =>
   indicator === undefined
     ? Object.values(qualityApprovalConfig.knvByIndicator).some(isIn)
     : isIn(qualityApprovalConfig.knvByIndicator[indicator])
-export const _qcIsTkkl = () => isIn(qualityApprovalConfig.tkklUids)
-export const _qcIsTpkn = () => isIn(qualityApprovalConfig.tpknUids)
+const _qcIsTkkl = () => isIn(qualityApprovalConfig.tkklUids)
+const _qcIsTpkn = () => isIn(qualityApprovalConfig.tpknUids)
 
 export const mayCompile = () => !modules.__RO_ACTIVE__ && (_qcIsTkkl() || _isAdminUser())
 export const mayApprove = () => !modules.__RO_ACTIVE__ && (_qcIsTpkn() || _isAdminUser())

@@ -29,7 +29,7 @@ const blocks = [
   ['CTY', 'Toàn công ty'],
 ] as const
 
-export const _qrAutoTen = ({ khoi, lan }: QualityReport) =>
+const _qrAutoTen = ({ khoi, lan }: QualityReport) =>
   `${blocks.find(([block]) => block === khoi)?.[1] ?? 'Báo cáo ngày'}${lan ? ` (bổ sung ${lan})` : ''}`
 
 /** The lots of a report as they stand now: those with a verdict, and those that have lost theirs. */
@@ -50,7 +50,7 @@ export function _qrAutoLotHienTai(report: QualityReport) {
 
 const NO_LOTS = 'Báo cáo này hiện không còn lô nào đủ kết quả'
 
-export async function qrAutoXemPdf(id: string) {
+async function qrAutoXemPdf(id: string) {
   const report = _qcReports.find((one) => one.id === id)
   if (!report) return
   // Browsers let only the press itself open a window.
@@ -111,7 +111,7 @@ async function _qrAutoDuyet1(report: QualityReport) {
   )
 }
 
-export async function qrAutoDuyet(ids: string | readonly string[]) {
+async function qrAutoDuyet(ids: string | readonly string[]) {
   if (!mayApprove()) return showToast('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới duyệt', 'error')
   const chosen = new Set([ids].flat())
   const reports = _qcReports.filter((one) => isWaiting(one) && chosen.has(one.id))
@@ -159,7 +159,7 @@ function cell(report: QualityReport | undefined) {
     ${link('Xem PDF', () => qrAutoXemPdf(id))}${mayApprove() ? html` · ${link('Duyệt', () => qrAutoDuyet(id))}` : nothing}`
 }
 
-export function _qrRenderAutoPanel() {
+function _qrRenderAutoPanel() {
   const waiting = _qcReports.filter(isWaiting)
   if (!waiting.length)
     return html`<section class="card card-body text-secondary" id="qrAutoPanel">

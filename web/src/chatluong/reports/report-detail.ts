@@ -61,7 +61,7 @@ export async function openQReportDetail(id: string) {
   })
   shown = { id, dialog, read }
 }
-export const closeReport = () => shown?.dialog.close()
+const closeReport = () => shown?.dialog.close()
 
 const actions = (report: QualityReport) => {
   const button = { look: 'btn btn-outline-secondary', busy: 'Đang làm…' }

@@ -140,7 +140,7 @@ function filters() {
   </div>`
 }
 
-export function renderQualityReportsList() {
+function renderQualityReportsList() {
   if (reportList.failed)
     return failure('Không tải được danh sách báo cáo.', 'Kiểm tra mạng rồi thử lại.', () => void loadQualityReports())
   if (reportList.loading && !_qcReports.length) return html`<div class="card">${skeleton('Đang tải báo cáo…')}</div>`

@@ -63,7 +63,7 @@ export function refuseChanged(report: QualityReport, next = 'Cần dựng lại 
 }
 
 /** The results of its lots as buyers will see them, by the ids of their documents. */
-export function publicResults(report: QualityReport): [id: string, LotResult][] {
+function publicResults(report: QualityReport): [id: string, LotResult][] {
   const own = held(report)
   const tested = testedLots(new Set(own.map(({ key }) => key)))
   const standard = standardIn(report)
@@ -139,7 +139,7 @@ export async function qrPublishReport(id: string) {
  * Writes the results of a published report once more; answers whether that went well. A verdict that buyers have seen
  * stays as it was published: another one needs an amendment.
  */
-export async function _qlrPublishForReport(id: string, report: QualityReport): Promise<boolean> {
+async function _qlrPublishForReport(id: string, report: QualityReport): Promise<boolean> {
   try {
     const results = publicResults({ ...report, id })
     if (!results.length) return true
@@ -167,7 +167,7 @@ const say = (text: string) => {
   redraw()
 }
 
-export async function qlrBackfillPublished() {
+async function qlrBackfillPublished() {
   const question = `Đẩy kết quả của TẤT CẢ phiếu đã công bố ra mã QR lô hàng?
 
 Dữ liệu này KHÁCH HÀNG QUÉT MÃ SẼ XEM ĐƯỢC (chỉ tiêu, giới hạn, kết luận, số hiệu phiếu).
@@ -206,7 +206,7 @@ const resultsOfLot = async (key: string) => {
   return found.docs.filter((one) => isOfLot(one.data() as LotResult, key)).map(({ ref }) => ref)
 }
 
-export async function qrWithdrawLot(id: string, pkn: string) {
+async function qrWithdrawLot(id: string, pkn: string) {
   if (!mayApprove()) return showToast('⛔ Chỉ TPKN hoặc admin được rút lô khỏi phiếu đã công bố', 'error')
   const text = `• Lô sẽ mở khoá để sửa lại kết quả.
 • Bản PDF đã ký GIỮ NGUYÊN — phiếu sẽ bị đánh dấu cần phát hành bản sửa đổi.

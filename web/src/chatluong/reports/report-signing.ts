@@ -41,7 +41,7 @@ const mm = (length: number) => (length * 72) / 25.4
 const FONT = '"Segoe UI", Arial, sans-serif'
 
 /** A PNG of 900 × 300 pixels as bare base64. */
-export function _qrMakeSignStampPng(name: string, role: string, time: string): string {
+function _qrMakeSignStampPng(name: string, role: string, time: string): string {
   const canvas = document.createElement('canvas')
   const [width, height] = [900, 300]
   Object.assign(canvas, { width, height })
@@ -78,7 +78,7 @@ const MOST_PAGES = 10
 /** Points of a landscape A4 page. */
 const PAGE_HEIGHT = 595
 
-export const _qrStampPositions = (pages: number | undefined, step: 1 | 2, imageBase64: string): SignatureImage[] =>
+const _qrStampPositions = (pages: number | undefined, step: 1 | 2, imageBase64: string): SignatureImage[] =>
   Array.from({ length: Math.min(MOST_PAGES, Math.max(1, pages || 1)) }, (_, at) => ({
     type: 'signature',
     pageNumber: at + 1,
@@ -106,7 +106,7 @@ const handPosition = ({ page, x, y, width, height }: SignAnchor, imageBase64: st
 
 // ---- what a request needs
 
-export async function _qrLoadApiSignConfig() {
+async function _qrLoadApiSignConfig() {
   const config = await KySo.napCauHinh()
   if (!config)
     throw new Error('Chưa cấu hình appConfig/openApiSign. Vào app-isohoso/app-vanban cấu hình credentials trước.')
@@ -116,7 +116,7 @@ export async function _qrLoadApiSignConfig() {
 }
 
 /** The picture of the signed-in person's signature; undefined where there is none. */
-export async function _qrLoadUserSignatureBase64(): Promise<string | undefined> {
+async function _qrLoadUserSignatureBase64(): Promise<string | undefined> {
   const uid = modules.currentUser?.uid
   if (!uid) throw new Error('Chưa đăng nhập')
   for (const name of ['signature.png', 'signature.jpg'])
@@ -215,7 +215,7 @@ async function refuseOld({ id, status, draftPdfUrl, signedPdfUrl }: QualityRepor
 }
 
 /** The compiler's signature: the report goes to the approver. */
-export const qrSignDraft = (report: QualityReport) =>
+const qrSignDraft = (report: QualityReport) =>
   alone(async () => {
     if (!mayCompile()) throw new Error(NOT_COMPILER)
     await refuseOld(report)
@@ -240,7 +240,7 @@ function refuseSamePerson({ history }: Pick<QualityReport, 'history'>) {
 }
 
 /** The approver's signature; publication follows at once. */
-export const qrApprove = (report: QualityReport) =>
+const qrApprove = (report: QualityReport) =>
   alone(async () => {
     if (!mayApprove()) throw new Error('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới duyệt')
     refuseSamePerson(report)
@@ -270,7 +270,7 @@ Kết quả sẽ hiện trên mã QR lô hàng (khách hàng xem được).`
 
 // ---- sending back
 
-export async function qrRejectReport(id: string) {
+async function qrRejectReport(id: string) {
   const report = _qcReports.find((one) => one.id === id)
   if (!report) return
   if (!mayApprove()) return showToast('⛔ Chỉ TPKN mới Reject', 'error')

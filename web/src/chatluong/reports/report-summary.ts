@@ -89,7 +89,7 @@ function keep() {
 }
 
 /** The lots in the order of the table. */
-export const _reportData: ReportLot[] = []
+const _reportData: ReportLot[] = []
 
 /** Samples are there long before the sheets. */
 function showLots() {
@@ -155,13 +155,13 @@ function keepUp() {
   if (preset !== 'custom') Object.assign(report, { from: presetStart(preset, today()), to: today() })
 }
 
-export function setReportPreset(preset: ReportPreset | 'custom') {
+function setReportPreset(preset: ReportPreset | 'custom') {
   report.preset = preset
   keepUp()
   compute()
 }
 
-export async function openSummaryReportModal() {
+async function openSummaryReportModal() {
   report.standard = activeStandard()
   setReportPreset('month')
   if (!settled) void showKept()
@@ -194,7 +194,7 @@ async function print() {
 
 // ---- the results behind a figure
 
-export function showReportDetail(at: number, key: Judged) {
+function showReportDetail(at: number, key: Judged) {
   const lot = rows[at]?.lot
   if (!lot || isBare) return
   const values = valuesOf(lot, key)

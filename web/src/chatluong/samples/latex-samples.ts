@@ -98,7 +98,7 @@ const line = (sample: LatexSample) => {
 }
 
 /** Opens the test sheets of its day, with a row for the lot on each sheet that it needs. */
-export async function startLatexTest(id: string) {
+async function startLatexTest(id: string) {
   const sample = latexSampleList.byId(id)
   if (!sample) return
   const { testSample } = await import('#src/chatluong/sheets/sheet-latex')
@@ -111,7 +111,7 @@ export async function startLatexTest(id: string) {
 const search = { id: 'latexSampleSearch', hint: 'Số lô, P.KN, người soạn', text: '' }
 let status = ''
 
-export const _getFilteredLatexSamples = () =>
+const _getFilteredLatexSamples = () =>
   latexSamples.filter(
     (sample) =>
       (!status || sample.status === status) && matches(search.text, sample.batchNM, sample.batchPKN, sample.preparer),

@@ -50,7 +50,7 @@ function count() {
   figures = countBooks({ samples, latexSamples, received, results: lotVerdicts() })
 }
 
-export async function refreshQualityStatsNow() {
+async function refreshQualityStatsNow() {
   try {
     await callFunction('refreshQualityStats', {})
     showToast('✅ Đã làm mới thống kê (thẻ KPI sẽ hiện nhanh ở lần mở sau)')

@@ -34,10 +34,10 @@ export const { printNhanMauLuu } = later(() => import('./sample-labels'), 'print
 export const _getFilteredSamples = () => samples.filter((sample) => passes(sample, filter))
 
 /** The list follows by itself; others say that something has changed. */
-export const _applyAllSampleFilters = () => redraw()
+const _applyAllSampleFilters = () => redraw()
 
 /** Lots of SVR 10 are tested for their viscosity, from a production day on. Samples from before the rule are mended. */
-export function _normalizeSvr10ML() {
+function _normalizeSvr10ML() {
   if (!mayWriteBook()) return
   const wanted = { chkML: true, qtyML: SVR10_ML_FIXED_QTY }
   const late = samples.filter(

@@ -47,7 +47,7 @@ export function _buildReceiveLogFromSamples() {
 
 const factoriesOfBook = () => [...new Set(book().map(({ factory }) => factory))].sort()
 
-export function selectRcvFactory(code: string) {
+function selectRcvFactory(code: string) {
   received.factory = code
   redraw()
 }
@@ -146,7 +146,7 @@ export function receiveView() {
 
 // ---- who brought them, who took them
 
-export function openReceiveMetaModal(key: string) {
+function openReceiveMetaModal(key: string) {
   const [receiveDate = '', factory = ''] = key.split('|')
   const stored = () =>
     deliveries.rows.filter((one) => one.receiveDate === receiveDate && one.factory === factory).at(-1)

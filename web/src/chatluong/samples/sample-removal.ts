@@ -84,7 +84,7 @@ const clearSheet = (id: string, isGone: (sheet: TestSheet, lot: unknown) => bool
   })
 
 /** The results of these lots, and their records in the history of the sampling plan. */
-export async function _cleanupTestDataForPKNs(keys: ReadonlySet<LotKey>, days: Iterable<string>, label: string) {
+async function _cleanupTestDataForPKNs(keys: ReadonlySet<LotKey>, days: Iterable<string>, label: string) {
   if (!keys.size) return
   const isGone = ({ testDate }: TestSheet, lot: unknown) => keys.has(lots().keyOfRow(testDate, lot))
   const sheets = (await Promise.all([...new Set(days)].map((day) => readDay('SVR', day))))

@@ -57,7 +57,7 @@ export function gradeOfLot(key: LotKey): string {
 /** That of the lot to which a row belongs. */
 export const bookGrade = (testDate: string, lot: unknown) => gradeOfLot(lots().keyOfRow(testDate, lot)) || undefined
 
-export function _invalidateSampleByPknIdx() {
+function _invalidateSampleByPknIdx() {
   book = undefined
   grades = undefined
   changed('samples')

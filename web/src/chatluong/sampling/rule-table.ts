@@ -55,7 +55,7 @@ function sourcesInUse(): Choice[] {
   return [...listed, ...others.map((id) => ({ value: id, label: sourceLabel(id) }))]
 }
 
-export function _qtyRuleCombos(ofFactory = '', ofGrade = '', ofSource?: string): RuleCombination[] {
+function _qtyRuleCombos(ofFactory = '', ofGrade = '', ofSource?: string): RuleCombination[] {
   const sources = sourcesInUse().filter(({ value }) => ofSource === undefined || value === ofSource)
   return factoryChoices()
     .filter(({ value }) => !ofFactory || value === ofFactory)
@@ -211,7 +211,7 @@ export const impactOf = (candidate: Candidate) =>
 
 const REASON = 'Bảng ban đầu — chốt theo số mẫu đang áp dụng khi chuyển sang bảng thủ công'
 
-export async function seedQtyRulesFromCurrent() {
+async function seedQtyRulesFromCurrent() {
   if (!_canEditSampleQty()) return showToast(_sampleQtyDenyReason(), 'error')
   const live = sampleQtyRules.filter(({ archivedAt }) => !archivedAt).length
   const title = `Bảng đã có ${live} dòng đang hiệu lực.`

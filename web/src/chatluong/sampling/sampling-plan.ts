@@ -81,7 +81,7 @@ function isFullyTested(key: LotKey): boolean {
 }
 export const _isLotFullyEvaluatedAtN13 = (key: LotKey) => once(`full|${key}`, () => isFullyTested(key))
 
-export const _getDedupedSampTrackingData = () => once('records', () => dedupe(sampTrackingData))
+const _getDedupedSampTrackingData = () => once('records', () => dedupe(sampTrackingData))
 
 /** Without a day the whole season counts; `before`: only what lies before this lot. */
 export function chain(factory = '', grade = '', source = '', day = '', before?: LotKey): ChainEntry[] {
@@ -120,7 +120,7 @@ export function getCurrentInspectionMode(
 }
 
 /** Two records of one lot: readers take one of them, but somebody must find out where the other came from. */
-export function validateSamplingTrackingIntegrity({ silent = false } = {}) {
+function validateSamplingTrackingIntegrity({ silent = false } = {}) {
   const groups = new Map<string, Tracking[]>()
   for (const record of sampTrackingData) {
     if (record.deletedAt) continue

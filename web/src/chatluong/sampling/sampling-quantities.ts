@@ -105,7 +105,7 @@ export function getSampleQtyForLot(sample: SvrSample | undefined, indicator: Svr
 }
 
 /** The lot of a combination by its number; numbers begin again each year, so its production day tells which one. */
-export function _findSampleByPkn(factory = '', grade = '', source = '', batchPKN: unknown = '', day = '') {
+function _findSampleByPkn(factory = '', grade = '', source = '', batchPKN: unknown = '', day = '') {
   const key = day ? `${day.slice(0, 4)}/${String(batchPKN)}` : undefined
   const latest = key ? undefined : lots().latest(batchPKN)
   return lots()

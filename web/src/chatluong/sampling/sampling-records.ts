@@ -186,7 +186,7 @@ Manual records sẽ KHÔNG bị đụng đến. Tiếp tục?`
 
 // ---- advice
 
-export function checkSwitchingRules(factory = '', grade = '', source = '') {
+function checkSwitchingRules(factory = '', grade = '', source = '') {
   const since = `${today().slice(0, 4)}-01-01`
   const records = sampTrackingData.filter(
     (one) =>

@@ -69,7 +69,7 @@ const isEmpty = (row: TestRow) =>
     ([field, value]) => !hasValue(value) || (field !== 'note' && namingFields.includes(field)) || value === false,
   )
 
-export async function _trimExcessTestRows(quantities: Quantities) {
+async function _trimExcessTestRows(quantities: Quantities) {
   const numbers = new Set([...quantities.keys()].map(numberOf))
   const isSurplus = ({ indicator, testDate }: TestSheet, row: TestRow) => {
     const number = Number.parseInt(String(row.sampleNo), 10) || 0

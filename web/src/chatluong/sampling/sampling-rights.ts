@@ -6,7 +6,7 @@ import { _isAdminUser, ownAssignment } from '#src/chatluong/frame/rights'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 
-export const _myStaffAssignment = () => ownAssignment({ byUserName: true }) ?? null
+const _myStaffAssignment = () => ownAssignment({ byUserName: true }) ?? null
 
 /** Without an indicator: for any. */
 export function _canEditSampleQty(indicator?: SvrFlag): boolean {

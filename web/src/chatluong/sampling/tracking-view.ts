@@ -126,7 +126,7 @@ const isHidden = ({ deletedAt, archived }: Tracking) => !!deletedAt || archived 
 const phaseText = (phase: 1 | 2 | undefined) =>
   phase === 2 ? html`<span class="text-primary">GĐ2 σ</span>` : html`<span class="text-warning-emphasis">GĐ1 s</span>`
 
-export async function deleteSampRecord(id: string) {
+async function deleteSampRecord(id: string) {
   const text = `Lưu ý:
 - Bản ghi VẪN tính vào phase (để chuỗi 10 A không bị đứt bất ngờ).
 - Chỉ ẩn khỏi bảng theo dõi.
@@ -140,7 +140,7 @@ export async function deleteSampRecord(id: string) {
   showToast('Đã ẩn. Vẫn tính vào phase. Bật "Hiển thị đã xóa" để khôi phục.', 'info')
 }
 
-export async function restoreSampRecord(id: string) {
+async function restoreSampRecord(id: string) {
   if (!trackingList.byId(id)) return
   const { success, waiting, error } = await restoreOperational(trackingList.name, id, {
     reason: 'manual restore from tracking table',
@@ -300,8 +300,8 @@ export function trackingPanel() {
 }
 
 /** Both follow the records by themselves. */
-export const renderSampTracking = () => redraw()
-export const renderSampDashboard = () => redraw()
+const renderSampTracking = () => redraw()
+const renderSampDashboard = () => redraw()
 
 const names = { renderSampTracking, renderSampDashboard, deleteSampRecord, restoreSampRecord }
 publish(names)

@@ -10,13 +10,13 @@ import { changeSheet } from './sheet-changes'
 import { readDay, testsSVR } from './sheets'
 
 /** By the lot's key, "2026/57"; a number alone means its latest lot. '' when the book names no grade, or two. */
-export function _gradeTheoSoMau(lot: string) {
+function _gradeTheoSoMau(lot: string) {
   const latest = lot.includes('/') ? undefined : lots().latest(lot)
   return gradeOfLot(latest ? lotKey(latest) : lot)
 }
 
 /** Answers how many rows of this day's sheet had another grade. They are changed in memory only. */
-export function _dongBoHangDongPhieu(rows: readonly TestRow[], testDate: string) {
+function _dongBoHangDongPhieu(rows: readonly TestRow[], testDate: string) {
   let count = 0
   for (const row of rows) {
     const grade = bookGrade(testDate, row.lot)

@@ -92,7 +92,7 @@ function bandsTyped(): Bands | undefined {
   return bands
 }
 
-export function onAIFillGradeChange(name: string) {
+function onAIFillGradeChange(name: string) {
   if (!open) return
   open.grade = name
   const fallback = linesOf(open.indicator, gradeNow(name)).bands
@@ -100,7 +100,7 @@ export function onAIFillGradeChange(name: string) {
   redraw()
 }
 
-export function executeAIFill(dialog?: Dialog): boolean {
+function executeAIFill(dialog?: Dialog): boolean {
   if (!open) return false
   if (!mayFillAssisted() || isLocked()) {
     showToast('⛔ Bạn không có quyền điền tự động CT này', 'error')
@@ -144,7 +144,7 @@ const line = (one: Line) =>
     <td style="width:8rem">${field(one, 1)}</td>
   </tr>`
 
-export function openAIFillModal() {
+function openAIFillModal() {
   const indicator = openIndicator()
   if (!indicator || !mayFillAssisted() || isLocked()) return
   const grade = usualGrade(indicator)

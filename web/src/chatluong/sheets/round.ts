@@ -3,7 +3,7 @@ import { publish } from '#utils/modules'
 import { readNumber, round } from '#utils/numbers'
 
 /** Null for what is no number. */
-export function roundHalfUp(value: unknown, decimals = 0): number | null {
+function roundHalfUp(value: unknown, decimals = 0): number | null {
   const number = readNumber(value)
   return number === null ? null : round(number, decimals)
 }

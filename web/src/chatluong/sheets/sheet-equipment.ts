@@ -54,7 +54,7 @@ export const _getEquipNamesFromState = (state: Partial<SheetState> | undefined, 
   namesOf(runsOfLot(state?.equipAssignments ?? [], lot)).join(', ')
 
 /** The instruments that a printed sheet names, of one lot or of all. */
-export const getEquipNamesForPDF = (type: SheetKind, indicator: string, lot?: string) =>
+const getEquipNamesForPDF = (type: SheetKind, indicator: string, lot?: string) =>
   _getEquipNamesFromState(openSheets[type]?.[indicator], lot)
 
 export function openEquipment({ kind, indicator, state, lots: more, date, readOnly }: Sheet) {

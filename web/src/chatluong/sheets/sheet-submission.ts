@@ -64,7 +64,7 @@ Chắc chắn?`
   showToast(`✔ Đã Submit CT ${key}. Sheet đã khoá.`)
 }
 
-export async function restoreSVRIndicator() {
+async function restoreSVRIndicator() {
   const key = openIndicator()
   const { docId, testDate, submittedBy } = (key && day.sheets[key]) || {}
   if (!docId || !submittedBy) return

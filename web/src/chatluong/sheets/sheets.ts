@@ -43,7 +43,7 @@ export const samplesFor = (kind: SheetKind): readonly LabSample[] => (kind === '
 const named = (kind: SheetKind, indicator: string, testDate: string) =>
   `${kind === 'SVR' ? 'svr' : 'latex'}_${indicator.replace(/[^A-Za-z0-9]/g, '_')}_${testDate.replaceAll('-', '')}`
 
-export function _buildTestsSVRId(indicator: string, testDate: string) {
+function _buildTestsSVRId(indicator: string, testDate: string) {
   if (!indicator || !testDate) throw new Error('_buildTestsSVRId: indicator + testDate bắt buộc')
   return named('SVR', indicator, testDate)
 }
@@ -82,7 +82,7 @@ export async function sheetsNow(kind: SheetKind): Promise<readonly TestSheet[]> 
 }
 
 /** Two living sheets of one indicator and day: readers take the fuller one, but somebody must join them. */
-export function validateTestsSVRIntegrity({ silent = false } = {}) {
+function validateTestsSVRIntegrity({ silent = false } = {}) {
   const groups = new Map<string, { id: string; updatedAt: unknown }[]>()
   for (const { id, indicator, testDate, updatedAt, createdAt } of testsSVR) {
     if (!indicator || !testDate) continue
@@ -160,15 +160,15 @@ export function gatherDay(kind: SheetKind, by: DateKind, day: string, sheets: re
       for (const row of rows) row.grade = bookGrade(day, row.lot) ?? row.grade
   return gathering
 }
-export const fetchDay = async (kind: SheetKind, by: DateKind, day: string) =>
+const fetchDay = async (kind: SheetKind, by: DateKind, day: string) =>
   gatherDay(kind, by, day, (await readSheets(kind, by, day)).sheets)
 
 export const _fetchSVRByPrepDate = (day: string) => fetchDay('SVR', 'prepDate', day)
-export const _fetchSVRBySampleDate = (day: string) => fetchDay('SVR', 'sampleDate', day)
-export const _fetchLatexByPrepDate = (day: string) => fetchDay('LATEX', 'prepDate', day)
-export const _fetchLatexBySampleDate = (day: string) => fetchDay('LATEX', 'sampleDate', day)
-export const _parseSVRSnap = (snapshot: QuerySnapshot, day: string) => parseSheets('SVR', sheetsIn(snapshot), day)
-export const _parseLatexSnap = (snapshot: QuerySnapshot) => parseSheets('LATEX', sheetsIn(snapshot), '')
+const _fetchSVRBySampleDate = (day: string) => fetchDay('SVR', 'sampleDate', day)
+const _fetchLatexByPrepDate = (day: string) => fetchDay('LATEX', 'prepDate', day)
+const _fetchLatexBySampleDate = (day: string) => fetchDay('LATEX', 'sampleDate', day)
+const _parseSVRSnap = (snapshot: QuerySnapshot, day: string) => parseSheets('SVR', sheetsIn(snapshot), day)
+const _parseLatexSnap = (snapshot: QuerySnapshot) => parseSheets('LATEX', sheetsIn(snapshot), '')
 
 // ---- the results of each lot
 

@@ -16,7 +16,7 @@ import { changed, onChanged } from '#utils/news'
 import { day } from './svr'
 
 /** By the sheets of the day as the server has them. What the device alone knows does not tell how far a lot is. */
-export function _syncSVRSampleStatuses() {
+function _syncSVRSampleStatuses() {
   if (modules.__RO_ACTIVE__ || !day.whole) return
   const own = samplesOf('SVR', samples, day.by, day.date).filter(({ batchPKN, archived }) => batchPKN && !archived)
   const byNumber = new Map(own.map((sample) => [String(sample.batchPKN), sample]))

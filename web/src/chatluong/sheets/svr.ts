@@ -138,7 +138,7 @@ export const grid = sheetGrid({
 })
 
 const runsOf = (state: SheetState | undefined) => state?.equipAssignments ?? []
-export const getMLResolutionForLot = (lot: string) => resolutionOf(runsOf(svrSheetState.ML), lot)
+const getMLResolutionForLot = (lot: string) => resolutionOf(runsOf(svrSheetState.ML), lot)
 
 export interface LotTag {
   sample: SvrSample

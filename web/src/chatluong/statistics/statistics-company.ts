@@ -91,7 +91,7 @@ function sheetsOf(counted: readonly CountedLot[], year: number) {
 
 export type Format = 'excel' | 'pdf'
 
-export async function _doExportTHChatLuongMu(year: number, format: Format, factory = '') {
+async function _doExportTHChatLuongMu(year: number, format: Format, factory = '') {
   const name = factory && _factoryFullName(factory)
   const counted = await countedLots(`${year}-01-01`, `${year}-12-31`, name)
   if (!counted.length) return showToast(`Không có lô SVR nào trong năm ${year}`, 'warning')

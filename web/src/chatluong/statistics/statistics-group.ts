@@ -174,7 +174,7 @@ const reportTypes = [
   { value: 'details', label: 'Chỉ bảng chi tiết' },
 ]
 
-export async function _doExportBCTapDoan(first: number, year: number, format: Format, type = 'all', last = first) {
+async function _doExportBCTapDoan(first: number, year: number, format: Format, type = 'all', last = first) {
   const two = (month: number) => String(month).padStart(2, '0')
   const counted = await countedLots(`${year}-${two(first)}-01`, lastDay(`${year}-${two(last)}`))
   const months = first === last ? two(first) : `${two(first)}-${two(last)}`
@@ -258,7 +258,7 @@ export function exportBCTapDoan() {
 // ---- for the console
 
 /** How many samples each lot of a month counts. */
-export async function debugBCSampleCount(month: number, year: number, grade = '', factory = '') {
+async function debugBCSampleCount(month: number, year: number, grade = '', factory = '') {
   await dataLoaded()
   const of = `${year}-${String(month).padStart(2, '0')}`
   const chosen = samplesProduced(`${of}-01`, `${of}-31`, factory).filter((one) => !grade || one.grade === grade)

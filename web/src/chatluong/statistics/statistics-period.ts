@@ -33,7 +33,7 @@ export function _factoryFullName(code = ''): string {
 // ---- tonnes
 
 /** Of a lot whose packing nobody entered: four packages of 36 bales of 33.33 kg. */
-export const TONS_PER_LOT = 4.8
+const TONS_PER_LOT = 4.8
 /** Lots that were counted with it since the report began. */
 export const unweighed = { lots: 0 }
 

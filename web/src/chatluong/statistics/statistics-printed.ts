@@ -5,7 +5,7 @@ import type { ReportColumn, ReportSheet } from '#utils/excel-report'
 import { round, showNumber, sum } from '#utils/numbers'
 
 /** Head of a printed report. Its body says `class="landscape"` when it is wide. */
-export const _rptStyle = () => `<!doctype html><html lang="vi"><head><meta charset="utf-8"><style>
+const _rptStyle = () => `<!doctype html><html lang="vi"><head><meta charset="utf-8"><style>
 @page { margin: 10mm } @page wide { size: A4 landscape; margin: 10mm } .landscape { page: wide }
 body { margin: 0; padding: 4mm; font: 12pt "Times New Roman", "Liberation Serif", serif; color: #000; background: #fff }
 table { width: 100%; table-layout: fixed; border-collapse: collapse; margin: 2mm 0 } thead { display: table-header-group } tr { break-inside: avoid }

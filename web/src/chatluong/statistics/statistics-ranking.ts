@@ -37,7 +37,7 @@ import { publish } from '#utils/modules'
 
 const TITLE = 'CHẤT LƯỢNG LÔ ĐỂ XUẤT HÀNG'
 
-export const _xhState = {
+const _xhState = {
   rows: [] as RankedLot[],
   /** Ticked lots by their number. */
   sel: {} as Record<string, boolean>,
@@ -48,7 +48,7 @@ export const _xhState = {
 let state: 'new' | 'loading' | 'shown' = 'new'
 let problem = ''
 
-export const _xhFiltered = () => _xhState.rows.filter(({ grade }) => !_xhState.grade || grade === _xhState.grade)
+const _xhFiltered = () => _xhState.rows.filter(({ grade }) => !_xhState.grade || grade === _xhState.grade)
 
 /** With which instruction each lot left. */
 function shipments() {
@@ -119,7 +119,7 @@ async function preview() {
 
 // ---- out of the page
 
-export async function _xhCopySelected() {
+async function _xhCopySelected() {
   const ticked = _xhFiltered().filter(({ lot }) => _xhState.sel[lot])
   if (!ticked.length) return showToast('Tick chọn ít nhất 1 lô trước khi Copy', 'warning')
   const { html: table, text } = asSpreadsheet(ticked)
@@ -137,7 +137,7 @@ export async function _xhCopySelected() {
   }
 }
 
-export async function _xhExportExcel() {
+async function _xhExportExcel() {
   if (!_xhFiltered().length) return showToast('Bấm Xem trước, hoặc kỳ này không có lô', 'warning')
   if (!(await readRows())) return // the preview may be the morning's
   redraw()

@@ -16,7 +16,7 @@ import { BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
 import { SAMPLING_SEASONS } from '#records/laboratory-plan'
 import { publish } from '#utils/modules'
 
-export const TRASH_COLLECTION_LABELS: Record<string, string> = {
+const TRASH_COLLECTION_LABELS: Record<string, string> = {
   [SAMPLES]: 'Mẫu soạn SVR',
   [RECEIVE_LOG]: 'Sổ nhận mẫu SVR',
   [LATEX_SAMPLES]: 'Mẫu soạn Latex',

@@ -16,7 +16,7 @@ import { getDocSoon } from '#utils/read-soon'
 export type Reasons = Record<number, string>
 
 /** Nothing when the person leaves. */
-export function _showAuditReasonModal(changes: readonly CellEdit[], indicator = '') {
+function _showAuditReasonModal(changes: readonly CellEdit[], indicator = '') {
   return new Promise<{ reasons: Reasons } | undefined>((answer) => {
     let common = ''
     let result: { reasons: Reasons } | undefined
@@ -102,7 +102,7 @@ export function _showAuditReasonModal(changes: readonly CellEdit[], indicator = 
 }
 
 /** Never fails: the sheet is stored already. */
-export async function _writeAuditLog(
+async function _writeAuditLog(
   name: string,
   docId: string | null,
   indicator: string,

@@ -69,7 +69,7 @@ export async function saveActiveStandard(key: string) {
 
 let following = false
 /** Latex grades are followed as they change. */
-export function loadLatexSpecs() {
+function loadLatexSpecs() {
   if (following) return
   following = true
   onSnapshot(

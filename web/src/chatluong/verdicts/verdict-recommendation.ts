@@ -30,9 +30,9 @@ export interface Alternative {
   details: Check[]
 }
 
-export const analyzeIndicators = (lot: SvrLot, grade: string) => _evalLotChecks(lot, grade).items
+const analyzeIndicators = (lot: SvrLot, grade: string) => _evalLotChecks(lot, grade).items
 
-export function getGradeRecommendation(lot: SvrLot) {
+function getGradeRecommendation(lot: SvrLot) {
   const currentStatus = _getLotStatus(lot)
   if (currentStatus !== 'RH' && currentStatus !== 'B') return null
   const alternatives = Object.keys(gradeTable())
@@ -54,7 +54,7 @@ export function getGradeRecommendation(lot: SvrLot) {
 
 const signs = { A: '✅', B: '⚠️', RH: '❌', no_data: '➖', skip: '' }
 
-export const analysisTable = (items: readonly Check[]) =>
+const analysisTable = (items: readonly Check[]) =>
   html`<table class="table k-table mb-2">
     <thead>
       <tr>

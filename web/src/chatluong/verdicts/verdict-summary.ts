@@ -155,7 +155,7 @@ function view() {
     </div>`
 }
 
-export function renderSVRSummary() {
+function renderSVRSummary() {
   show('svrSummary', view)
   syncSummaryToTracking()
 }
@@ -163,7 +163,7 @@ onChanged('openDay', () => svr.tab === SUMMARY && renderSVRSummary())
 onChanged('openSummary', renderSVRSummary)
 
 /** By the place of the lot in the list shown. */
-export function showGradeRecommendation(at: number, _origin = 'summary') {
+function showGradeRecommendation(at: number, _origin = 'summary') {
   const lot = _summaryLots[at]
   if (lot) showRecommendation(lot)
 }

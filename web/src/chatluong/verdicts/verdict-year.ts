@@ -122,7 +122,7 @@ let last: LastWrite = { signature: '', at: -Infinity }
 let writing: ReturnType<typeof setTimeout> | undefined
 
 /** At most once in two minutes, with the latest figures. */
-export function _publishPendingLots(
+function _publishPendingLots(
   own: readonly SvrSample[],
   verdicts: ReadonlyMap<LotKey, string>,
   tested: ReadonlyMap<LotKey, SvrLot>,

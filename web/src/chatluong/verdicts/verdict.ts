@@ -29,7 +29,7 @@ export const requiredResults = (sample: SvrSample, indicator: SvrIndicator, grad
 export const neededResults = (sample: SvrSample, indicator: SvrIndicator, grade = sample.grade) =>
   requiredResults(sample, indicator, grade) || Number(sample[quantityOf(flagOf(indicator))]) || 0
 
-export const sampleOfLot = ({ key, lot }: SvrLot) => (key ? lots().get(key) : lots().latest(lot))
+const sampleOfLot = ({ key, lot }: SvrLot) => (key ? lots().get(key) : lots().latest(lot))
 
 /** Indicators that wait for results, with how many there are and how many it takes. */
 export const missingResults = (lot: SvrLot) => missingOf(lot, sampleOfLot(lot), requiredResults)

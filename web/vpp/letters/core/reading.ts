@@ -53,7 +53,7 @@ export function jsonInText({ text, finishReason }: { text: string; finishReason?
 }
 
 /** The first registration code in a text. */
-export const timMaDK = (text: unknown) =>
+const timMaDK = (text: unknown) =>
   /VPP-\d{4}-[A-Z0-9]{4}(?![A-Z0-9])/i.exec(String(text ?? ''))?.[0].toUpperCase() ?? ''
 
 /** "2.330" is 2330, "1,5" is 1.5; what is no number is 0. */

@@ -21,7 +21,7 @@ export function tb(list: Results) {
 const NOISE = 1e-12
 
 /** Standard deviation of a sample. */
-export function dlc(list: Results) {
+function dlc(list: Results) {
   const numbers = soHoc(list)
   if (numbers.length < 2) return Number.NaN
   const middle = tb(numbers)
@@ -64,7 +64,7 @@ function betacf(a: number, b: number, x: number) {
   return value
 }
 
-export function ibeta(x: number, a: number, b: number) {
+function ibeta(x: number, a: number, b: number) {
   if (x <= 0) return 0
   if (x >= 1) return 1
   const front = Math.exp(lnGamma(a + b) - lnGamma(a) - lnGamma(b) + a * Math.log(x) + b * Math.log(1 - x))

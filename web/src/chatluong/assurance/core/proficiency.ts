@@ -3,11 +3,11 @@ import type { PtRound, PtRow, PtSymbol } from '#records/laboratory-assurance'
 import { readNumber, round } from '#utils/numbers'
 import { _getIndicator, INDICATORS } from './assured'
 
-export const symbolOf = (z: number | null): PtSymbol | null =>
+const symbolOf = (z: number | null): PtSymbol | null =>
   z === null ? null : Math.abs(z) <= 2 ? 'Đạt' : Math.abs(z) < 3 ? '1*' : '2*'
 
 /** To three decimals: a result exactly on a bound is not moved over it by the computer's rounding. */
-export function scoreOf({ kqPhong, giaTriGan, sd }: Pick<PtRow, 'kqPhong' | 'giaTriGan' | 'sd'>) {
+function scoreOf({ kqPhong, giaTriGan, sd }: Pick<PtRow, 'kqPhong' | 'giaTriGan' | 'sd'>) {
   return kqPhong === null || giaTriGan === null || !sd ? null : round((kqPhong - giaTriGan) / sd, 3)
 }
 

@@ -67,7 +67,7 @@ export function computeExperiment({ dan, hang, nLap, gh, u }: Experiment) {
 export type ExperimentResult = ReturnType<typeof computeExperiment>
 
 /** For the table of the version: four significant digits; what cannot be reckoned is no figure. */
-export function _mvTron(value: number, digits = 4): number | null {
+function _mvTron(value: number, digits = 4): number | null {
   if (!Number.isFinite(value)) return null
   return value && round(value, Math.max(0, digits - 1 - Math.floor(Math.log10(Math.abs(value)))))
 }

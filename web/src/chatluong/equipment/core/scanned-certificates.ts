@@ -108,7 +108,7 @@ export function pagesOf(one: ReadCertificate, count: number): number[] {
 // ---- matching
 
 /** Letters that were left out, put in, replaced, or exchanged with their neighbour. */
-export function codeDistance(one: string, other: string): number {
+function codeDistance(one: string, other: string): number {
   const rows: number[][] = Array.from({ length: one.length + 1 }, (_, i) => [i])
   for (let j = 1; j <= other.length; j++) rows[0]![j] = j
   for (let i = 1; i <= one.length; i++)

@@ -23,7 +23,7 @@ const seed = (
 ): Requirements => ({ trinhDo, kinhNghiem, daoTaoBB: daoTaoBB.join('\n'), kyNang: kyNang.join('\n'), khac })
 
 /** By the position's key. */
-export const COMPETENCE_SEED: Record<string, Requirements> = {
+const COMPETENCE_SEED: Record<string, Requirements> = {
   truongPhong: seed(
     'Đại học trở lên, ngành hóa, cao su hoặc công nghệ vật liệu',
     'Ít nhất 5 năm trong lĩnh vực kiểm nghiệm cao su',

@@ -35,7 +35,7 @@ const given = (tasks: readonly Task[], stored: Record<string, LabLevel> = {}) =>
     }),
   )
 
-export const jobRow = ({ name = '', position, svrIndicators, latexIndicators, congViec }: LabAssignment): JobRow => ({
+const jobRow = ({ name = '', position, svrIndicators, latexIndicators, congViec }: LabAssignment): JobRow => ({
   name,
   position: positionLabel(position),
   svr: given(svrTests, svrIndicators),

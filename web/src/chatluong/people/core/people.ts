@@ -25,7 +25,7 @@ const DAY = 24 * 3_600_000
 const TRAINING_DAYS = 60
 const SUPERVISION_DAYS = 365
 /** The end is announced so many days before. */
-export const SUPERVISION_ENDS_SOON = 30
+const SUPERVISION_ENDS_SOON = 30
 
 export type Phase = 'none' | 'training' | 'supervised' | 'official'
 export interface Supervision {

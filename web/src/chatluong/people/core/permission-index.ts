@@ -7,7 +7,7 @@ import { holdsOn } from '#src/chatluong/frame/core/assignments'
 type Person = Pick<Personnel, 'email'> & { id: string }
 
 /** Finds the account behind an assignment's `userId`: an id, or in older records an e-mail address or a user name. */
-export function accountFinder(people: readonly Person[]) {
+function accountFinder(people: readonly Person[]) {
   const ids = new Set(people.map(({ id }) => id))
   const byName = new Map<string, string>()
   const add = (name: string | undefined, id: string) => {

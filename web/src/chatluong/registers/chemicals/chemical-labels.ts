@@ -10,7 +10,7 @@ import { _hanThat } from '#utils/laboratory-expiry'
 import { _bmHaiDong } from '#src/chatluong/frame/form-templates'
 
 /** What stands on the label below the name; rows without a value are left out. */
-export function labelRows(row: Partial<Chemical>) {
+function labelRows(row: Partial<Chemical>) {
   const made = !!(row.ngayPha || row.hanTuPha)
   const rows: [string, string | undefined][] = [
     ['Mã số', row.ma || row.maNSX],

@@ -17,7 +17,7 @@ export const statusTexts: Record<LotStatus, string> = {
 
 type Named = Pick<LotResult, 'factory' | 'grade' | 'batchNM' | 'materialSource'>
 /** Factories begin their numbers again each year, so the year of production belongs to the name. */
-export const _qlrDocId = ({ factory, grade, batchNM, materialSource }: Named, year: string) =>
+const _qlrDocId = ({ factory, grade, batchNM, materialSource }: Named, year: string) =>
   documentId([year, factory, gradeKey(grade), batchNM, materialSource].join('|'))
 
 const indicatorNames: Partial<Record<string, SvrIndicator>> = {
@@ -31,7 +31,7 @@ const indicatorNames: Partial<Record<string, SvrIndicator>> = {
   Mooney: 'ML',
 }
 
-export const publishedChecks = (checks: readonly Check[]) =>
+const publishedChecks = (checks: readonly Check[]) =>
   checks.flatMap(({ name, display, limit, status }): PublishedCheck[] => {
     if (status === 'skip') return []
     const [base = ''] = name.split('(')

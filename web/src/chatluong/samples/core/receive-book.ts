@@ -22,7 +22,7 @@ export interface ReceiveLine {
   note: string
 }
 
-export const deliveryKey = (receiveDate: string, factory: string) => `${receiveDate}|${factory}`
+const deliveryKey = (receiveDate: string, factory: string) => `${receiveDate}|${factory}`
 
 /** Numbers that follow each other; one that comes twice begins anew: 5, 5, 6 are 5 and 5–6. */
 export function runsOf(numbers: readonly number[]): [from: number, to: number][] {

@@ -68,7 +68,7 @@ const range = (min: number, max: number, [I, II, III]: string): LotRange => ({
   max,
   codes: { I: I!, II: II!, III: III! },
 })
-export const SAMP_LOT_RANGES: readonly LotRange[] = [
+const SAMP_LOT_RANGES: readonly LotRange[] = [
   range(2, 8, 'BBB'),
   range(9, 15, 'BBC'),
   range(16, 25, 'BCD'),

@@ -42,7 +42,7 @@ export interface TrackedLot {
   /** Its production year. */
   year?: string
 }
-export const _isCanonicalSampTrackingId = (id: string) => /^auto_\w+_\d+$/.test(id)
+const _isCanonicalSampTrackingId = (id: string) => /^auto_\w+_\d+$/.test(id)
 
 const yearOf = ({ sampleDate, date }: Tracking) => (sampleDate || date || '').slice(0, 4)
 export const keyOfTracking = (record: Tracking): LotKey => `${yearOf(record)}/${record.lotPKN ?? ''}`

@@ -43,7 +43,7 @@ export const SAMP_SIZES_SIG: Readonly<Record<string, SampleSize>> = {
 export const SAMP_CODE_LETTER = 'F'
 
 /** In phase 2 the spread of these is still estimated: it moves from lot to lot. */
-export const sMethodFlags: readonly SvrFlag[] = ['chkCB']
+const sMethodFlags: readonly SvrFlag[] = ['chkCB']
 export const _isSMethodIndicator = (flag: SvrFlag) => sMethodFlags.includes(flag)
 
 export function getSampSizeTCVN(flag: SvrFlag, phase: 1 | 2, mode: InspectionMode) {

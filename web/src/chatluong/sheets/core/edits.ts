@@ -16,7 +16,7 @@ function valueFields(kind: SheetKind, indicator: string) {
     field === 'result' || (type === 'number' && field !== 'sampleNo' && !webHide) ? [field] : [],
   )
 }
-export const AUDIT_VALUE_FIELDS: Partial<Record<string, readonly string[]>> = Object.fromEntries(
+const AUDIT_VALUE_FIELDS: Partial<Record<string, readonly string[]>> = Object.fromEntries(
   (['SVR', 'LATEX'] as const).flatMap((kind) => indicatorsOf(kind).map((key) => [key, valueFields(kind, key)])),
 )
 

@@ -99,7 +99,7 @@ export const runsOfLot = (runs: readonly EquipmentRun[], lot?: string) =>
   lot ? runs.filter(({ lots }) => lots?.some((one) => String(one) === String(lot))) : runs
 
 /** Texts "HH:MM" of one date. Runs that only touch do not overlap; a missing date is any date. */
-export function _timeRangesOverlap(a: TimeSlot | undefined, b: TimeSlot | undefined) {
+function _timeRangesOverlap(a: TimeSlot | undefined, b: TimeSlot | undefined) {
   if (!a || !b || (a.date && b.date && a.date !== b.date)) return false
   return !!a.start && !!a.end && !!b.start && !!b.end && a.start < b.end && b.start < a.end
 }

@@ -15,7 +15,7 @@ interface Indicator {
   hasSubRows?: boolean
 }
 
-export const CERTIFICATE_INDICATORS: readonly Indicator[] = [
+const CERTIFICATE_INDICATORS: readonly Indicator[] = [
   { key: 'CB', name: 'Dirt content', unit: '% wt', specKey: 'dirtMax', specType: 'max' },
   { key: 'TRO', name: 'Ash content', unit: '% wt', specKey: 'ashMax', specType: 'max' },
   { key: 'NITO', name: 'Nitrogen content', unit: '% wt', specKey: 'nitrogenMax', specType: 'max' },

@@ -76,10 +76,8 @@ export function gradesOffered(): string[] {
 
 // ---- limits
 
-export const _cpkGetSpecForSVR = (grade: string, indicator: string): Limits =>
-  svrLimits(getActiveSpecs(grade), indicator)
-export const _cpkGetSpecForLatex = (grade: string, indicator: string): Limits =>
-  latexLimits(getLatexSpecs(grade), indicator)
+const _cpkGetSpecForSVR = (grade: string, indicator: string): Limits => svrLimits(getActiveSpecs(grade), indicator)
+const _cpkGetSpecForLatex = (grade: string, indicator: string): Limits => latexLimits(getLatexSpecs(grade), indicator)
 export const limitsFor = ({ type, grade }: Choice, indicator: string) =>
   type === 'SVR' ? _cpkGetSpecForSVR(grade, indicator) : _cpkGetSpecForLatex(grade, indicator)
 

@@ -22,7 +22,7 @@ const messages: Record<string, string> = {
   'failed-precondition': 'AI chưa được cấu hình. Liên hệ admin.',
 }
 
-export async function runCpkAiAnalysis() {
+async function runCpkAiAnalysis() {
   if (!_cpkResults.length || !run.of) return showToast('Chạy Phân Tích Cpk trước', 'warning')
   const own: Reading = (reading = { of: run.of })
   redraw()

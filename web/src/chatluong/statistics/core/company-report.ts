@@ -34,7 +34,7 @@ export const _gradeLabel = (grade: string) => grade.replace(/^SVRCV/, 'SVR CV')
 
 // ---- results of many lots
 
-export const resultKeys = ['CB', 'TRO', 'BH', 'NITO', 'PRI', 'Po', 'MAU', 'ML'] as const
+const resultKeys = ['CB', 'TRO', 'BH', 'NITO', 'PRI', 'Po', 'MAU', 'ML'] as const
 export type ResultKey = (typeof resultKeys)[number]
 export type GradeResults = Record<ResultKey, number[]> & { lots: Set<string> }
 export type ByGrade = Record<string, GradeResults>
@@ -52,8 +52,7 @@ const noResults = (): GradeResults => ({
   MAU: [],
   ML: [],
 })
-export const lotValues = (lot: SvrLot, key: ResultKey) =>
-  key === 'PRI' ? lot.PRI_pri : key === 'Po' ? lot.PRI_po : lot[key]
+const lotValues = (lot: SvrLot, key: ResultKey) => (key === 'PRI' ? lot.PRI_pri : key === 'Po' ? lot.PRI_po : lot[key])
 
 export function addLot(months: FactoryYear, month: number, grade: string, key: string, lot: SvrLot) {
   let grades = months.get(month)

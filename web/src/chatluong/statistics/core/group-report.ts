@@ -7,7 +7,7 @@ import { figure, kindOf } from './company-report'
 import { decimals, statistics, type SvrLot } from '#src/chatluong/verdicts/core/evaluate'
 import { hasValue } from '#src/chatluong/terms/core/indicators'
 
-export const poolKeys = ['CB', 'TRO', 'BH', 'NITO', 'PRI_po', 'PRI_pri', 'MAU', 'ML'] as const
+const poolKeys = ['CB', 'TRO', 'BH', 'NITO', 'PRI_po', 'PRI_pri', 'MAU', 'ML'] as const
 type PoolKey = (typeof poolKeys)[number]
 type Lists = Record<PoolKey, number[]>
 export interface PoolEntry extends Lists {

@@ -49,7 +49,7 @@ const isNumber = (value: unknown): value is number => typeof value === 'number' 
 export const hasValue = (value: unknown) => value !== null && value !== undefined && value !== ''
 
 /** Computed results are kept with four decimals. */
-export const keptResult = (value: number | null) =>
+const keptResult = (value: number | null) =>
   value === null || !Number.isFinite(value) ? null : Math.round(value * 10_000) / 10_000
 
 /** Calls the formula once all the readings are there. */
