@@ -41,3 +41,15 @@ test('a list shows the device’s copy, then the server’s records, and keeps t
   list.drop('a')
   expect(shown()).toBe('new')
 })
+
+test('a slow reading replaces no newer one, nor its success', async () => {
+  const answers: ((answer: Crate[] | Promise<never>) => void)[] = []
+  const list = serverList<Crate>('crates', { read: () => new Promise((answer) => answers.push(answer)) })
+  const [slow, lost, quick] = [list.renew(), list.renew(), list.renew()]
+  answers[2]!([{ id: 'new', weight: 2 }])
+  await quick
+  answers[0]!([{ id: 'old', weight: 1 }])
+  answers[1]!(Promise.reject(new Error('no network')))
+  await Promise.all([slow, lost])
+  expect([list.rows.map(({ id }) => id), list.problem]).toEqual([['new'], ''])
+})

@@ -50,6 +50,8 @@ export function serverList<Row extends { id: string }>(
   { rows = [], read, copy, arrived, order, only = () => true, renewed }: ServerListOptions<Row>,
 ): ServerList<Row> {
   let copied = false
+  let begun = 0
+  let shown = 0
   function changed() {
     renewed?.()
     redraw()
@@ -73,13 +75,17 @@ export function serverList<Row extends { id: string }>(
       )
     },
     async renew() {
+      const turn = ++begun
       try {
         const found = await read()
+        if (turn < shown) return // a later reading was faster
+        shown = turn
         list.fill(found)
         arrived?.(found)
         list.fresh = true
         list.problem = ''
       } catch (error) {
+        if (turn < shown) return
         list.problem = (error as Error).message
         console.warn(`Load ${name}:`, list.problem)
         redraw()

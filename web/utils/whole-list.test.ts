@@ -163,3 +163,37 @@ test('what is changed without a network is seen at once, also by the next page, 
   await vi.waitFor(() => expect(titles()).toBe('A2'), 5000)
   await vi.waitFor(() => expect(device['catalog:isoDocuments/unsent']).toBeUndefined())
 })
+
+test('on a weak network an answer that was overtaken is dropped, and what could not be read comes with the network', async () => {
+  const { documents } = await withBackend({ 'isoRecords/a': record('A') })
+  const rows: Row[] = []
+  const [changed, failed] = [vi.fn(), vi.fn()]
+  stop = wholeList<Row>('isoRecords', { rows, parts: [[]], newest: 'createdAt', changed, failed })
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledWith(true))
+
+  const { fetch } = globalThis
+  const late: (() => void)[] = []
+  vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
+    const answer = await fetch(...args)
+    if (String(args[0]).endsWith('batchGet') && !late.length) await new Promise<void>((go) => late.push(go))
+    return answer
+  })
+  documents.update('isoRecords/a', { title: 'A1' })
+  await vi.waitFor(() => expect(late).toHaveLength(1))
+  documents.update('isoRecords/a', { title: 'A2' })
+  await vi.waitFor(() => expect(rows[0]!.title).toBe('A2'))
+  changed.mockClear()
+  late[0]!()
+  await vi.waitFor(() => expect(changed).toHaveBeenCalled())
+  expect(rows[0]!.title).toBe('A2')
+
+  vi.stubGlobal('fetch', (...args: Parameters<typeof fetch>) =>
+    /(runQuery|batchGet)$/.test(String(args[0])) ? Promise.reject(new TypeError('Failed to fetch')) : fetch(...args),
+  )
+  documents.update('isoRecords/a', { title: 'A3' })
+  await vi.waitFor(() => expect(failed).toHaveBeenCalled())
+  vi.stubGlobal('fetch', fetch)
+  await disableNetwork(db)
+  await enableNetwork(db)
+  await vi.waitFor(() => expect(rows[0]!.title).toBe('A3'), 5000)
+})

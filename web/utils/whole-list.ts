@@ -56,6 +56,8 @@ export function wholeList<Row extends { id: string }>(
   let closed = false
   /** Of the read under way: an older one gives up. */
   let run = 0
+  /** The last whole read failed, and with it perhaps news of the log. */
+  let behind = false
   /** Known from after the read under way began: what it brings of them may be older. */
   const fresh = new Set<string>()
   const own = new Map<string, () => void>()
@@ -116,6 +118,7 @@ export function wholeList<Row extends { id: string }>(
 
   async function readAll() {
     const mine = ++run
+    behind = false
     fresh.clear()
     const found = new Map<string, Row>()
     const take = (into: Map<string, Row>) => (piece: { id: string; data: object }[]) => {
@@ -143,12 +146,17 @@ export function wholeList<Row extends { id: string }>(
       tell()
     } catch (error) {
       first = undefined
-      if (mine === run && !stopped) failed(error, isRefused(error))
+      if (mine !== run || stopped) return
+      behind = !isRefused(error)
+      failed(error, !behind)
     }
   }
 
+  /** Who asked last for a document: answers overtake each other. */
+  const asked = new Map<string, object>()
   /** One that may not be read any more leaves the list like one that was deleted. */
   async function readAgain(ids: string[]) {
+    for (const id of ids) asked.set(id, ids)
     const refs = ids.map((id) => doc(all, id))
     const one = (ref: (typeof refs)[number]) =>
       readDocuments<object>([ref]).catch((error) => {
@@ -157,7 +165,11 @@ export function wholeList<Row extends { id: string }>(
       })
     try {
       const found = await readDocuments<object>(refs).catch(async () => (await Promise.all(refs.map(one))).flat())
-      for (const [at, id] of ids.entries()) if (!own.has(id)) put(id, found[at])
+      for (const [at, id] of ids.entries()) {
+        if (asked.get(id) !== ids) continue
+        asked.delete(id)
+        if (!own.has(id)) put(id, found[at])
+      }
       tell()
     } catch {
       void readAll() // the network was away for a moment
@@ -197,7 +209,7 @@ export function wholeList<Row extends { id: string }>(
     if (metadata.fromCache) return
     const before = known
     known = new Set(docs.map(({ id }) => id))
-    if (!before) return void readAll()
+    if (!before || behind) return void readAll()
     const news = docs.filter(({ id }) => !before.has(id)).map((one) => String(one.get('id')))
     // Nothing known is left: more has changed than the log shows, also after weeks without a network.
     if (news.length && news.length === docs.length) void readAll()
