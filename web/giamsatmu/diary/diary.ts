@@ -8,6 +8,7 @@ import { unitChoice } from '#giamsatmu/unit-choice'
 import { ofDays } from '#giamsatmu/yield/tables'
 import { type StimulantApplication, STIMULANTS, TAPPING_DIARY, type TappingRegistration } from '#records/field-diary'
 import { addDays, minutesOf, showDay, showShortDay, today } from '#utils/dates'
+import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
 import { isMissing, isTooEarly, isYes } from './core/diary'
 
@@ -52,6 +53,8 @@ export async function loadNhatKy() {
   if (mine === asked) state.loading = false
   redraw()
 }
+
+keepPresent(dates, 'nkNgay', today, { read: () => state.day && loadNhatKy() })
 
 /** To a lot, by the navigation page. */
 export const _chiDuongLo = (code: string) =>

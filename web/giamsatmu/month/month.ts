@@ -10,6 +10,7 @@ import { POINT_DAYS, type PointDay } from '#records/yield-tables'
 import { lastDay, showMonth, thisMonth } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { round } from '#utils/numbers'
+import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
 import { ofDays } from '#giamsatmu/yield/tables'
 import { monthRows, type MonthRow, together } from './core/month'
@@ -43,6 +44,8 @@ export async function loadBaoCao() {
   if (mine === asked) state.loading = false
   redraw()
 }
+
+keepPresent(dates, 'bcThang', thisMonth, { read: () => state.month && loadBaoCao() })
 
 const pointName = ({ point }: MonthRow) => (point ? toNameHT(point) : '(không ghi điểm tiếp nhận)')
 

@@ -11,37 +11,40 @@ import type { AuditPlan } from '#records/iso-audits'
 import { showDay, showShortDay, today } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { modules, publish } from '#utils/modules'
+import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
 import { _apPlanStyle, countsOf } from './core/audits'
 import { openAuditPlanModal } from './plan-dialog'
 import { openAuditChecklistEditor } from './question-editor'
 import { openAuditExecute } from './run-dialog'
 
-let _apYear = +today().slice(0, 4)
+const thisYear = () => +today().slice(0, 4)
+const shown = { year: thisYear() }
+keepPresent(shown, 'year', thisYear, { read: redraw })
 
 function openAuditPlanFor(department: string, month: number) {
   openAuditPlanModal(null, {
     department,
-    plannedDate: `${_apYear}-${String(month).padStart(2, '0')}-15`,
-    name: `Đánh giá nội bộ ${getDeptName(department)} — T${month}/${_apYear}`,
+    plannedDate: `${shown.year}-${String(month).padStart(2, '0')}-15`,
+    name: `Đánh giá nội bộ ${getDeptName(department)} — T${month}/${shown.year}`,
   })
 }
 
 const plansOfYear = () =>
   allAuditPlans
-    .filter(({ plannedDate = '' }) => plannedDate.startsWith(`${_apYear}-`))
+    .filter(({ plannedDate = '' }) => plannedDate.startsWith(`${shown.year}-`))
     .sort(({ plannedDate: a = '' }, { plannedDate: b = '' }) => (a < b ? -1 : a > b ? 1 : 0))
 
 async function exportAuditProgram() {
   const [plans, day] = [plansOfYear(), today()]
-  if (!plans.length) return showToast(`Năm ${_apYear} chưa có kế hoạch nào`, 'warning')
+  if (!plans.length) return showToast(`Năm ${shown.year} chưa có kế hoạch nào`, 'warning')
   const nhom = 'KẾT QUẢ'
   try {
     await BaoCaoExcel.xuat({
-      tenTep: `Chuong-trinh-danh-gia-noi-bo-${_apYear}.xlsx`,
-      sheet: `Chuong trinh ${_apYear}`,
+      tenTep: `Chuong-trinh-danh-gia-noi-bo-${shown.year}.xlsx`,
+      sheet: `Chuong trinh ${shown.year}`,
       huong: 'ngang',
-      tieuDe: `CHƯƠNG TRÌNH ĐÁNH GIÁ NỘI BỘ NĂM ${_apYear}`,
+      tieuDe: `CHƯƠNG TRÌNH ĐÁNH GIÁ NỘI BỘ NĂM ${shown.year}`,
       phuDe: `${plans.length} buổi đánh giá`,
       ghiChu: ['Phát hiện: số câu hỏi đánh giá kết luận không phù hợp (nhẹ hoặc nặng).'],
       cot: [
@@ -90,7 +93,7 @@ export function renderAuditProgram() {
     .sort(byText(({ id }) => getDeptName(id)))
   const unplanned = rows.filter(({ id }) => !plans.some(({ department }) => department === id))
   const turn = (by: number) => () => {
-    _apYear += by
+    shown.year += by
     redraw()
   }
   const chip = (plan: AuditPlan) => {
@@ -152,7 +155,7 @@ export function renderAuditProgram() {
     </div>`
   return html`<div class="k-bar align-items-center">
       <button type="button" class="btn btn-outline-secondary" aria-label="Năm trước" @click=${turn(-1)}>←</button>
-      <b>Năm ${_apYear}</b>
+      <b>Năm ${shown.year}</b>
       <button type="button" class="btn btn-outline-secondary" aria-label="Năm sau" @click=${turn(1)}>→</button>
       <span class="text-secondary">${plans.length} buổi đánh giá · ${unplanned.length} phòng ban chưa có kế hoạch</span>
       <div class="k-push d-flex flex-wrap gap-2">

@@ -17,11 +17,14 @@ import type { AuditPlan } from '#records/iso-audits'
 import { showDay, today } from '#utils/dates'
 import type { PlainSheet } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
+import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
 import { type FigureGroup, _mrRows, GROUPS, reviewFigures, type ReviewFigures } from './core/figures'
 import { mayReport, saveReport } from './exports'
 
-let _mrYear = +today().slice(0, 4)
+const thisYear = () => +today().slice(0, 4)
+const shown = { year: thisYear() }
+keepPresent(shown, 'year', thisYear, { read: redraw })
 
 function computeMgmtReviewStats(year: string | number): ReviewFigures {
   const shareOf = allShares()
@@ -80,9 +83,9 @@ function groupView(group: FigureGroup, figures: ReviewFigures) {
 }
 
 export function renderMgmtReviewPanel() {
-  const figures = computeMgmtReviewStats(_mrYear)
+  const figures = computeMgmtReviewStats(shown.year)
   const turn = (by: number) => () => {
-    _mrYear += by
+    shown.year += by
     redraw()
   }
   const look = 'btn btn-outline-secondary'
@@ -91,7 +94,7 @@ export function renderMgmtReviewPanel() {
       <h2 class="h6 m-0">🏛️ Số liệu xem xét của lãnh đạo</h2>
       <div class="btn-group" role="group" aria-label="Năm">
         <button type="button" class=${look} aria-label="Năm trước" @click=${turn(-1)}>‹</button>
-        <span class="btn btn-outline-secondary disabled text-body"><b>${_mrYear}</b></span>
+        <span class="btn btn-outline-secondary disabled text-body"><b>${shown.year}</b></span>
         <button type="button" class=${look} aria-label="Năm sau" @click=${turn(1)}>›</button>
       </div>
       <div class="k-push d-flex flex-wrap gap-2">
@@ -109,11 +112,11 @@ export function renderMgmtReviewPanel() {
 // ---- workbooks
 
 const LISTS = ['docs', 'people', 'acks', 'plans', 'ncrs', 'records'] as const
-const summary = () => _mrRows(computeMgmtReviewStats(_mrYear))
+const summary = () => _mrRows(computeMgmtReviewStats(shown.year))
 
 async function exportMgmtReview() {
   if (!mayReport(...LISTS)) return
-  await saveReport([{ name: 'Tong hop 9.3', rows: summary() }], `Dau-vao-xem-xet-lanh-dao-${_mrYear}.xlsx`)
+  await saveReport([{ name: 'Tong hop 9.3', rows: summary() }], `Dau-vao-xem-xet-lanh-dao-${shown.year}.xlsx`)
 }
 
 const planStates = { planned: 'Theo kế hoạch', in_progress: 'Đang đánh giá', completed: 'Hoàn tất' }
@@ -126,12 +129,12 @@ const ofPlan = ({ name, plannedDate, department }: AuditPlan) => ({
 /** Documents, revisions and records as they are now; audits and the summary of the year that is shown. */
 function certificationSheets(): PlainSheet[] {
   const plans = allAuditPlans
-    .filter(({ plannedDate = '' }) => plannedDate.startsWith(String(_mrYear)))
+    .filter(({ plannedDate = '' }) => plannedDate.startsWith(String(shown.year)))
     .sort(byText(({ plannedDate }) => plannedDate))
   const { coverage, status } = lab17025SheetRows()
   const unread = [{ Mục: 'Chưa tải tình trạng phòng thí nghiệm: mở "🔬 Phòng thí nghiệm 17025" rồi xuất lại' }]
   const sheets: PlainSheet[] = [
-    { name: `Tong hop ${_mrYear}`, rows: summary() },
+    { name: `Tong hop ${shown.year}`, rows: summary() },
     {
       name: 'Tai lieu hieu luc',
       rows: getActiveDocs()
@@ -239,7 +242,7 @@ const recordStates = {
 }
 
 async function exportCertificationPack() {
-  if (mayReport(...LISTS, 'versions')) await saveReport(certificationSheets(), `Bo-ho-so-chung-nhan-${_mrYear}.xlsx`)
+  if (mayReport(...LISTS, 'versions')) await saveReport(certificationSheets(), `Bo-ho-so-chung-nhan-${shown.year}.xlsx`)
 }
 
 publish({ computeMgmtReviewStats, exportMgmtReview, exportCertificationPack })

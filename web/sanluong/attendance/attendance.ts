@@ -8,6 +8,7 @@ import { thisMonth, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { fetchFunction } from '#utils/functions'
 import { publish } from '#utils/modules'
+import { keepPresent } from '#utils/present'
 import { readMany, type Where } from '#utils/whole-collection'
 import type { Attending } from './core/day'
 import { leavers, panelPeriods, type Place } from './core/placement'
@@ -70,12 +71,18 @@ export function ccSetMode(mode: Mode) {
   return firstLoads[mode]?.()
 }
 
+const thisYear = () => Number(thisMonth().slice(0, 4))
+const again = (mode: Mode) => ({ read: () => begun.has(mode) && firstLoads[mode]?.() })
+keepPresent(tab, 'day', today, again('day'))
+keepPresent(tab, 'month', thisMonth, again('month'))
+keepPresent(tab, 'year', thisYear, again('year'))
+
 /** At each opening of the tab; later visits find it as it was left. */
 export function initChamCong() {
   if (begun.size) return redraw()
   tab.day ||= today()
   tab.month ||= thisMonth()
-  tab.year ||= Number(thisMonth().slice(0, 4))
+  tab.year ||= thisYear()
   return ccSetMode('day')
 }
 

@@ -9,6 +9,7 @@ import { _hasTeamScope, _scopeDoiIds } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
 import { attending, firstLoads, found, rowsOf } from './attendance'
 import { type PlanCheck, planCheck, type PlanRow, substitutionTexts } from './core/plan-check'
@@ -54,6 +55,7 @@ function initCcKh() {
   return loadCcKh()
 }
 firstLoads.kh = initCcKh
+keepPresent(chosen, 'day', today, { read: loadCcKh })
 
 /** The rows that point, status and search leave. */
 export function shownRows(status = chosen.status): PlanRow[] {

@@ -18,6 +18,7 @@ import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { collection, doc, runTransaction } from '#utils/db'
 import { later, modules, publish } from '#utils/modules'
+import { keepPresent } from '#utils/present'
 import { tenDiemTN } from '#utils/reception-points'
 import { compareText } from '#utils/text'
 import { readRows, type Where } from '#utils/whole-collection'
@@ -102,6 +103,13 @@ export async function load(nam = held.nam): Promise<boolean> {
   changed()
   return true
 }
+keepPresent(held, 'nam', thisYear, {
+  read() {
+    const isOpen = held.loaded || held.loading
+    held.loaded = false
+    return isOpen && load()
+  },
+})
 /** For the map, which takes what is there, unless some of it is missing. */
 export const loadOnce = async () => (held.loaded && !held.problem) || (await load())
 

@@ -23,6 +23,7 @@ import { collection, doc, type DocumentReference, getDocsFromServer, query, runT
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { keepPresent } from '#utils/present'
 import { compareText } from '#utils/text'
 import * as calculations from './calculations'
 import { allSent, readMany } from '#utils/whole-collection'
@@ -158,6 +159,13 @@ export async function load(nam?: number | string, force = false): Promise<void> 
     redraw()
   }
 }
+
+/** Whether a view holds typed settings of the year that is shown. */
+export const typing: (() => boolean)[] = []
+keepPresent(year, 'nam', thisYear, {
+  unless: () => typing.some((isTyping) => isTyping()),
+  read: () => (year.loaded || year.loading) && load(),
+})
 
 // ---- teams and lots
 

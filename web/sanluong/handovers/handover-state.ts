@@ -9,6 +9,7 @@ import { unitFilters } from '#sanluong/unit-filters'
 import { today } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
+import { keepPresent } from '#utils/present'
 import { compareText } from '#utils/text'
 import { openScoped } from '#sanluong/scoped'
 
@@ -56,6 +57,13 @@ export async function loadDay(day = tab.day) {
   Object.assign(tab, found, { loading: false })
   redraw()
 }
+
+keepPresent(tab, 'day', today, {
+  read() {
+    tab.rows = undefined
+    return loadDay()
+  },
+})
 
 /** Each opening reads the day again: hand-overs and answers come in all morning. */
 export function initGiaoxe() {

@@ -8,6 +8,7 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import { CatalogCache } from '#utils/catalog-cache'
 import { thisMonth } from '#utils/dates'
 import { collection } from '#utils/db'
+import { keepPresent } from '#utils/present'
 import { compareText } from '#utils/text'
 import { readRows } from '#utils/whole-collection'
 import { host, pointName } from './host'
@@ -36,6 +37,7 @@ export const held = {
   noLots: false,
 }
 export const filter = { kind: 'benh' as WorkKind, month: thisMonth(), team: '', text: '' }
+keepPresent(filter, 'month', thisMonth, { read: redraw })
 
 const lotOf = ({ id, ...lot }: Lot & { id: string }): WorkLot => {
   const loCode = String(lot.idvc_danhmuc_lo || id)

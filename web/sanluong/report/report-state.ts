@@ -12,6 +12,7 @@ import { harvestYear } from '#sanluong/yield/harvest-summary'
 import { monthRange, showDay, showMonth, thisMonth, today } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { keepPresent } from '#utils/present'
 
 /** What the report on screen is of. */
 interface Period {
@@ -109,6 +110,8 @@ export function figures(): CompanyReport | undefined {
   }
   return made.result
 }
+
+keepPresent(report, 'month', thisMonth, { read: () => report.mode === 'month' && loadBaocao() })
 
 /** Runs at every opening of the tab; a link may have named the days. */
 export function initBaocao() {

@@ -58,7 +58,7 @@ const bar = () =>
             'bcThang',
             'Tháng',
             choices(
-              months().map((month) => ({ value: month, label: showMonth(month) })),
+              [...new Set([...months(), report.month])].map((month) => ({ value: month, label: showMonth(month) })),
               report.month,
             ),
             (value) => {

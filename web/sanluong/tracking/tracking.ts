@@ -19,6 +19,7 @@ import { today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { keepPresent } from '#utils/present'
 import { hasModel, monthShares, type Standard } from './core/season'
 import { type Actuals, actualsOf, COMPANY, type Level, planOf, seriesOf } from './core/series'
 
@@ -169,5 +170,7 @@ export const SanluongTheoDoi = {
 }
 
 onChanged('trackedYear', (nam) => SanluongTheoDoi.show(nam, true))
+
+keepPresent(shown, 'nam', thisYear, { read: () => SanluongTheoDoi.open() })
 
 publish({ SanluongTheoDoi })

@@ -11,6 +11,7 @@ import { SanluongYield } from '#sanluong/yield/yield'
 import { showDayTime, today } from '#utils/dates'
 import { saveSheet } from '#utils/excel'
 import { publish } from '#utils/modules'
+import { keepPresent } from '#utils/present'
 import { round } from '#utils/numbers'
 import { matches } from '#utils/text'
 import { openScoped } from '#sanluong/scoped'
@@ -47,6 +48,13 @@ export async function loadQkdk(day = tab.day) {
   Object.assign(tab, found, { loading: false })
   redraw()
 }
+
+keepPresent(tab, 'day', today, {
+  read() {
+    tab.lines = undefined
+    return loadQkdk()
+  },
+})
 
 export function initQkdk() {
   tab.day ||= today()

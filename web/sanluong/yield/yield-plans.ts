@@ -25,6 +25,7 @@ import {
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round, showNumber, sum } from '#utils/numbers'
+import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
@@ -42,6 +43,7 @@ interface Card {
   changed: boolean
 }
 const yearNow = () => Number(today().slice(0, 4))
+const monthNow = () => today().slice(5, 7)
 const card = (): Card => ({ year: yearNow(), state: 'loading', changed: false })
 const stamps = () => ({ updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
 
@@ -486,6 +488,16 @@ const planCard = () =>
     ${head('🛒 Kế hoạch thu mua mủ', yearSelect(purchase, 'khTmYear', loadKhTm), true)}
     <div id="khTmForm">${body(purchase, loadKhTm, () => fields(purchaseForm()))}</div>`
 
+keepPresent(yieldPlan, 'year', yearNow, { unless: () => yieldPlan.changed, read: loadKhSl })
+keepPresent(purchase, 'year', yearNow, { unless: () => purchase.changed, read: loadKhTm })
+/** The month goes with its year: December of the old one is not that of the new one. */
+const isEntering = () => returned.amount !== null
+keepPresent(returned, 'year', yearNow, {
+  unless: () => isEntering() || !['', '12'].includes(returned.month),
+  read: loadQuiTraList,
+})
+keepPresent(returned, 'month', monthNow, { unless: isEntering, read: redraw })
+
 export async function initKhSl() {
   show('khSlCard', planCard)
   return yieldPlan.changed ? undefined : loadKhSl()
@@ -497,7 +509,7 @@ export async function initKhTm() {
 }
 
 export function initQuiTra() {
-  returned.month ||= today().slice(5, 7)
+  returned.month ||= monthNow()
   show(
     'qtSlCard',
     () =>

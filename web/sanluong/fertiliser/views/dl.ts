@@ -39,6 +39,7 @@ import {
   stamp,
   teamCodes,
   teamName,
+  typing,
   year,
 } from '#sanluong/fertiliser/programme'
 
@@ -76,6 +77,7 @@ function begin(from: YearConfig | null, config: YearConfig, more: Partial<Copy> 
 }
 let readFrom: YearConfig | null | undefined
 let touched = false
+typing.push(() => touched)
 /** Follows the year that is shown, but not over what somebody types. */
 function working(): Copy {
   if (!copy || copy.nam !== year.nam || (readFrom !== year.cfg && !touched)) {

@@ -15,7 +15,17 @@ import {
   type PriceCode,
 } from '#sanluong/fertiliser/mechanised'
 import { emptyConfig } from '#sanluong/fertiliser/config'
-import { _chanGhi, _ls, isAdmin, page, SanluongBonPhan, shown, stamp, year } from '#sanluong/fertiliser/programme'
+import {
+  _chanGhi,
+  _ls,
+  isAdmin,
+  page,
+  SanluongBonPhan,
+  shown,
+  stamp,
+  typing,
+  year,
+} from '#sanluong/fertiliser/programme'
 import { ha, kilos, millions } from '#sanluong/fertiliser/texts'
 import { doc, runTransaction } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
@@ -25,6 +35,7 @@ export const shared = { to: false, search: false }
 
 let typed: { nam: number; from: YearConfig | null; settings: MachineSettings } | undefined
 const untouched = () => JSON.stringify(typed!.settings) === JSON.stringify(machineSettings(typed!.from))
+typing.push(() => !!typed && !untouched())
 /** What somebody has typed stays until it is saved, or another year is shown. */
 function settings() {
   if (!typed || typed.nam !== year.nam || (typed.from !== year.cfg && (!typed.from || untouched())))
