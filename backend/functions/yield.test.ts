@@ -52,11 +52,11 @@ const gardens = [{ ma: 'TLL', idphongban: 'J', idbophan: 'J.1', lo: [lots[0]!.id
 const [from, to] = ['2026-09-28', '2026-10-10']
 
 /** It is ten o'clock on the season's last day. */
-function start(as?: Person) {
-  vi.setSystemTime('2026-10-10T03:00:00Z')
+function start(as?: Person, season = { from, to }) {
+  vi.setSystemTime(`${season.to}T03:00:00Z`)
   return withBackend(
     {
-      ...Object.fromEntries(seasonDocuments(makeSeason({ from, to, teams, panels, gardens }))),
+      ...Object.fromEntries(seasonDocuments(makeSeason({ ...season, teams, panels, gardens }))),
       ...Object.fromEntries(teams.map((team) => [`cansanluong_doi/${team.idphongban}`, team])),
       ...Object.fromEntries(lots.map((lot) => [`cansanluong_lo/${lot.id}`, lot])),
       'cansanluong_doi/PB': { ten_doi: 'Phòng J', loai_donvi: 'phongban' },
@@ -119,6 +119,27 @@ test('the tables hold what a page computes, close at yesterday, and follow what 
   expect(rows<WorkerYear>(WORKER_YIELD).filter(({ phanCaoId }) => phanCaoId === first!.phanCaoId)).toMatchObject([
     { idnhanvien: 'CN99', n: first!.n },
   ])
+})
+
+test('what the factory accepts in January still reaches the days of December', async () => {
+  const { documents } = await start(undefined, { from: '2026-12-28', to: '2027-01-02' })
+  const returned = () =>
+    documents.list<PointDay>(POINT_DAYS, { where: [['ngay', '==', '2026-12-31']] }).map(({ data }) => data.qt_qk)
+  vi.setSystemTime('2026-12-31T19:15:00Z')
+  await recomputeYield()
+  const atNight = sum(returned())
+  for (const { path, data } of documents.list<HarvestRecord>(HARVEST, { where: [['importDate', '==', '2026-12-31']] }))
+    documents.update(
+      path,
+      Object.fromEntries(Object.entries(data).map(([k, v]) => [k, typeof v === 'number' ? v * 2 : v])),
+    )
+  vi.setSystemTime('2027-01-01T19:15:00Z')
+  await recomputeYield()
+  expect(atNight).toBeGreaterThan(0)
+  expect(sum(returned())).toBeCloseTo(atNight * 2, 0)
+  documents.set('cansanluong_config/cycle_reset', { date: '2027-01-01' })
+  await recomputeYield()
+  expect(sum(returned())).toBeCloseTo(atNight * 2, 0)
 })
 
 test('a thread beside computes the same from the stored file', async () => {

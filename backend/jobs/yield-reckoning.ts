@@ -22,9 +22,9 @@ import { sumPairs } from '#sanluong/workers/core/worker-lines'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import type { Team } from '#sanluong/yield/core/yield-allocate'
 import { createYieldEngine, type Condition, type YieldSource } from '#sanluong/yield/core/yield-engine'
-import { lotIndexOf, yearTables } from '#sanluong/yield/core/yield-tables'
+import { dayTables, lotIndexOf, yearTables } from '#sanluong/yield/core/yield-tables'
 import type { ReturnedRow } from '#sanluong/yield/yield-server'
-import { addDays, dayOf } from '#utils/dates'
+import { addDays, dayOf, lastDay } from '#utils/dates'
 
 const BY_DAY = [
   [WEIGHINGS, 'ngay'],
@@ -167,11 +167,7 @@ export const reckonYear = beside(import.meta.url, 'reckonYear', async (documents
   const tables = yearTables(year, lots, teams)
   const counts = { weighings: 0, harvest: 0, dailyCount: 0 }
 
-  for (const [from, to] of partsOf(newYear, asOf)) {
-    const { period, rules } = await engine.fetchPeriod(from, to)
-    const { workerDays, pointDays } = tables.add(period, rules)
-    counts.weighings += period.weighings.length + period.outside.weighings.length
-    counts.harvest += period.harvest.length + period.outside.harvest.length
+  async function storeDays(from: string, to: string, { workerDays, pointDays }: ReturnType<typeof dayTables>) {
     counts.dailyCount += workerDays.size + pointDays.size
     // The rows of a day change at once.
     const days = new Map<string, Operation[]>()
@@ -187,6 +183,23 @@ export const reckonYear = beside(import.meta.url, 'reckonYear', async (documents
       }
     }
     for (const operations of days.values()) await store(operations)
+  }
+
+  for (const [from, to] of partsOf(newYear, asOf)) {
+    const { period, rules } = await engine.fetchPeriod(from, to)
+    counts.weighings += period.weighings.length + period.outside.weighings.length
+    counts.harvest += period.harvest.length + period.outside.harvest.length
+    await storeDays(from, to, tables.add(period, rules))
+  }
+
+  // The factories accept December's last trucks in January. A cycle that began with the year leaves December as it was.
+  const december = `${year - 1}-12-01`
+  if (asOf.slice(5, 7) === '01') {
+    const old = yieldEngine({ documents }, cutoff < newYear ? cutoff : december)
+    for (const [from, to] of partsOf(december, lastDay(december))) {
+      const { period, rules } = await old.fetchPeriod(from, to)
+      await storeDays(from, to, dayTables(period, teams, rules))
+    }
   }
 
   // The yearly tables and the day that they hold change at once.

@@ -3,7 +3,7 @@ import { thisMonth, today } from './dates'
 import { keepPresent } from './present'
 
 test('over New Year what nobody chose goes on, and a dialog keeps the day that it was opened on', () => {
-  vi.useFakeTimers({ now: new Date('2026-12-31T23:50+07:00') })
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval'], now: new Date('2026-12-31T23:50+07:00') })
   const untouched = { day: today(), month: thisMonth() }
   const chosen = { day: '2026-12-30' }
   const typed = { day: today() }

@@ -43,7 +43,7 @@ function settled<Row extends object>(row: Row): Row {
 }
 
 /** The rows of a period's days, by document id. */
-function dayTables(period: Period, teams: Team[], rules: FieldRules) {
+export function dayTables(period: Period, teams: Team[], rules: FieldRules) {
   const workerDays = new Map<string, WorkerDay>()
   const points = new Map<string, PointDay & { workers: Set<string>; panels: Set<string> }>()
 
