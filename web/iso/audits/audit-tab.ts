@@ -73,7 +73,7 @@ export function renderAuditPlansList() {
       </div>`
   const row = (plan: AuditPlan) =>
     html`<tr>
-      <td class="k-wrap">
+      <td class="k-wrap" data-label="">
         <span
           ><b>${plan.name}</b
           >${plan.scope ? html`<small class="d-block text-secondary">${plan.scope}</small>` : nothing}</span
@@ -160,7 +160,7 @@ export function renderAuditExecutionsList() {
   const row = (plan: AuditPlan) => {
     const items = plan.checklist ?? []
     return html`<tr>
-      <td class="k-wrap"><b>${plan.name}</b></td>
+      <td class="k-wrap" data-label=""><b>${plan.name}</b></td>
       <td>${getPersonName(plan.auditorUid) || '—'}</td>
       <td>${showDay(plan.plannedDate)}</td>
       <td>${items.length ? `${countsOf(items).passed}/${items.length} đạt` : '—'}</td>

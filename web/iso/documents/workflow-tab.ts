@@ -99,24 +99,26 @@ function bulkBar() {
 function row(doc: IsoDocument) {
   const open = () => openDocDetail(doc.id)
   return html`<tr>
-    <td class="k-wrap">
-      ${
-        bulkOf(doc) && !readOnly()
-          ? html`<input
-              class="form-check-input me-2"
-              type="checkbox"
-              aria-label="Chọn ${doc.docCode}"
-              .checked=${live(_wfSel.has(doc.id))}
-              @change=${() => {
-                if (!_wfSel.delete(doc.id)) _wfSel.add(doc.id)
-                redraw()
-              }}
-            />`
-          : nothing
-      }
-      <button type="button" class="btn btn-link text-start text-wrap" @click=${open}>
-        <b>${doc.docCode}</b> — ${doc.title}
-      </button>
+    <td class="k-wrap" data-label="">
+      <div class="d-flex align-items-center">
+        ${
+          bulkOf(doc) && !readOnly()
+            ? html`<input
+                class="form-check-input flex-shrink-0 mt-0 me-2"
+                type="checkbox"
+                aria-label="Chọn ${doc.docCode}"
+                .checked=${live(_wfSel.has(doc.id))}
+                @change=${() => {
+                  if (!_wfSel.delete(doc.id)) _wfSel.add(doc.id)
+                  redraw()
+                }}
+              />`
+            : nothing
+        }
+        <button type="button" class="btn btn-link text-start text-wrap" @click=${open}>
+          <b>${doc.docCode}</b> — ${doc.title}
+        </button>
+      </div>
     </td>
     <td>${statusBadge(doc.status)}</td>
     <td>${doc.currentVersion ?? '0'}${doc.revisionOfDocId ? ' (soát xét)' : ''}</td>

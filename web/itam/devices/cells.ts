@@ -7,7 +7,7 @@ import type { DeviceSummary, ItDevice } from '#records/it-assets'
 import { showNumber } from '#utils/numbers'
 
 export const red = (text: unknown, title?: string) =>
-  html`<span class="badge text-bg-danger" title=${title ?? nothing}>${text}</span>`
+  html`<span class="badge text-bg-danger text-wrap text-start lh-sm" title=${title ?? nothing}>${text}</span>`
 export const amber = (text: unknown, title?: string) =>
   html`<span class="badge text-bg-warning" title=${title ?? nothing}>${text}</span>`
 export const green = (text: unknown) => html`<span class="badge text-bg-success">${text}</span>`

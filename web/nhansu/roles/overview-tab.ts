@@ -82,10 +82,12 @@ const requestRow = (request: Row<RightsRequest>) => {
     </span>
     ${
       mayChange()
-        ? html`${busyButton('Duyệt', () => approveReq(request), { look: 'btn btn-sm btn-primary' })}
+        ? html`<span class="d-flex gap-2 ms-auto"
+            >${busyButton('Duyệt', () => approveReq(request), { look: 'btn btn-sm btn-primary' })}
             <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => rejectReq(request)}>
               Từ chối
-            </button>`
+            </button></span
+          >`
         : nothing
     }
   </li>`
