@@ -152,6 +152,13 @@ test('who forgot the password gets back in with a code by mail', async () => {
   await page.locator('#me').waitFor()
 })
 
+test('a network that takes questions and never answers does not keep the known person from the menu', async () => {
+  const page = await suite.open('/offline', { as: 'doitruong', phone: true })
+  await page.route(/accounts:lookup|v1\/token/, () => {})
+  await page.goto('/')
+  await page.locator('#me', { hasText: accounts.doitruong!.hoTen }).waitFor({ timeout: 20_000 }) // the SDK waits for 30
+})
+
 test('without a network the menu opens, and other pages say what is wrong', async () => {
   const page = await suite.open('/', { as: 'doitruong', phone: true })
   await page.evaluate(async () => {

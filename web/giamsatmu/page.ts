@@ -10,10 +10,11 @@ import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
 import { CatalogCache } from '#utils/catalog-cache'
 import type {} from '#utils/current-user'
 import { addDays, thisMonth, today } from '#utils/dates'
-import { db, doc, getDoc } from '#utils/db'
+import { db, doc } from '#utils/db'
 import { escapeHtml } from '#utils/html'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { getDocSoon } from '#utils/read-soon'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
 
@@ -75,7 +76,7 @@ export async function loadMaster() {
     const [units, points, cycle, workers] = await Promise.all([
       CatalogCache.list<Unit & { id: string; ten?: string }>(db, COL.doi),
       CatalogCache.list<ReceptionPoint & { id: string; ten?: string }>(db, COL.to),
-      getDoc(doc(db, COL.config, 'cycle_reset')).catch(missing('cycle')),
+      getDocSoon(doc(db, COL.config, 'cycle_reset')).catch(missing('cycle')),
       CatalogCache.list<Worker & { id: string }>(db, COL.workers).catch(missing('workers')),
     ])
     refill(

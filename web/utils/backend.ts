@@ -17,6 +17,24 @@ export const app = initializeApp(hosted ? (JSON.parse(hosted) as FirebaseOptions
 
 export const auth = initializeAuth(app, { persistence: [indexedDBLocalPersistence, browserLocalPersistence] })
 
+/** At its start the SDK asks the server about the person whom it knows, and says nobody's name until it has an answer or
+ * half a minute is over. A network that does not answer is as good as none: then the person stays as he is stored. */
+const PATIENCE = 2500
+
+function askBriefly() {
+  const { fetch } = globalThis
+  const brief: typeof fetch = (target, options) => {
+    if (!/\/accounts:lookup\?|\/v1\/token\?/.test(String(target))) return fetch(target, options)
+    const limit = new AbortController()
+    setTimeout(() => limit.abort(), PATIENCE)
+    return fetch(target, { ...options, signal: limit.signal })
+  }
+  globalThis.fetch = brief
+  void auth.authStateReady().then(() => {
+    if (globalThis.fetch === brief) globalThis.fetch = fetch
+  })
+}
+
 let address: URL | undefined
 const waiting: ((address: URL) => void)[] = []
 
@@ -39,4 +57,5 @@ whenEmbedded(({ origin }) => connectAuthEmulator(auth, origin, { disableWarnings
 /** False in tests and on the server, which runs the same rules. */
 export const onPage = /^https?:$/.test(globalThis.location?.protocol ?? '')
 
+if (onPage) askBriefly()
 if (onPage && !hosted) connect(location.origin)

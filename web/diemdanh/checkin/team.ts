@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { addCard, showToast } from '#diemdanh/page'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
-import { answered, collection, db, getDocs } from '#utils/db'
+import { db } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -23,11 +23,11 @@ export const chosenTeam = { id: '', name: '', ...deviceValue<Team>(KEPT) }
 
 const labelOf = ({ id, name }: Team) => name || id
 /** For selects: "👥 Tổ 2 Suối Ngọc". */
-export const teamChoices = () => teamsList.map((team) => ({ value: team.id, label: `👥 ${labelOf(team)}` }))
+const choiceOf = (team: Team) => ({ value: team.id, label: `👥 ${labelOf(team)}` })
+export const teamChoices = () => teamsList.map(choiceOf)
 
 export async function loadTeams() {
-  const { docs } = answered(await getDocs(collection(db, 'categoryTeams')))
-  const rows = docs.map((one) => ({ ...one.data(), id: one.id }) as Team)
+  const rows = await CatalogCache.list<Team>(db, 'categoryTeams')
   teamsList.splice(0, Infinity, ...rows.sort(byText(labelOf)))
   const known = teamsList.find(({ id }) => id === chosenTeam.id)
   Object.assign(chosenTeam, { id: known?.id ?? '', name: known ? labelOf(known) : '' })
@@ -83,7 +83,7 @@ addCard(
         class=${asked ? 'form-select k-ask' : 'form-select'}
         @change=${(event: Event) => onTeamFilterChange((event.target as HTMLSelectElement).value)}
       >
-        ${choices(teamChoices(), chosenTeam.id, '-- Chọn Tổ để điểm danh --')}
+        ${choices(teamsList.length || !chosenTeam.id ? teamChoices() : [choiceOf(chosenTeam)], chosenTeam.id, '-- Chọn Tổ để điểm danh --')}
       </select>
       <small id="teamInfo">
         ${

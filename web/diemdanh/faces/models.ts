@@ -34,7 +34,7 @@ addToHeader(10, () => {
 
 // ---- the progress, over the whole page
 
-const PATIENCE = 20_000
+const PATIENCE = 8000
 const HINT = 'Đang tải models để nhận diện offline...'
 const progress = { shown: false, percent: 0, text: HINT }
 let late: ReturnType<typeof setTimeout> | undefined

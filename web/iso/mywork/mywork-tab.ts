@@ -147,7 +147,7 @@ export function view() {
     ${tiles(
       offered.map(({ key, tile, colour }) => ({
         label: tile,
-        value: work[key].length,
+        value: work[key].length || (known ? 0 : '–'),
         colour: work[key].length ? colour : 'var(--k-idle)',
         onClick: () => document.getElementById(`mw-${key}`)?.scrollIntoView({ behavior: 'smooth', block: 'start' }),
       })),

@@ -54,9 +54,14 @@ const nameIn = async (catalog: CatalogName, id: string | undefined) => {
 async function withNames(uid: string, record: Personnel, email: string | null) {
   const { assignments = [] } = record
   const primary = assignments.find(({ isPrimary }) => isPrimary)
+  const last = loadCachedUser(uid)
+  const same = last?.department === record.department && last?.position === record.position
+  /** Over a weak network the catalogs take seconds: then the name of the last start serves, if he still works there. */
+  const soon = (name: Promise<string>, kept: string | undefined) =>
+    same && kept ? Promise.race([name, new Promise<string>((done) => setTimeout(() => done(kept), 1000))]) : name
   const [departmentName, positionName] = await Promise.all([
-    primary?.departmentName || nameIn(DEPARTMENTS, record.department),
-    primary?.positionName || nameIn(POSITIONS, record.position),
+    primary?.departmentName || soon(nameIn(DEPARTMENTS, record.department), last?.departmentName),
+    primary?.positionName || soon(nameIn(POSITIONS, record.position), last?.positionName),
   ])
   const name = record.name || record.hoTen || record.username || email || ''
   const concurrent = assignments.flatMap((one) => (one.isPrimary || !one.positionName ? [] : [one.positionName]))
@@ -121,6 +126,7 @@ async function start<Name extends string>(name: Name, file: Promise<Record<Name,
 export async function initializeApp() {
   setInterval(updateDateTime, 1000)
   applyTabPermissions()
+  void start('loadTeams', import('#diemdanh/checkin/team')) // before the models, which are large
   void start('initGPS', import('#diemdanh/place/position'))
   void start('checkMyFace', import('#diemdanh/checkin/own-face'))
   if (page.isSecurityGuard()) void start('initSecurityGuardGps', import('#diemdanh/guard/sharing'))
@@ -132,7 +138,6 @@ export async function initializeApp() {
   void start('initFaceRoster', import('#diemdanh/enrolment/roster'))
   void start('loadReviewQueue', import('#diemdanh/review/review'))
   void start('loadReportData', import('#diemdanh/report/report'))
-  void start('loadTeams', import('#diemdanh/checkin/team'))
   const asked = location.hash.slice(1) || (new URLSearchParams(location.search).has('baocao') ? 'gpsTracking' : '')
   const pressed = currentTab() !== 'checkin' // meanwhile
   if (pressed || !asked || !openTab(asked as page.TabKey)) openTab(currentTab())

@@ -80,6 +80,7 @@ startFrame({
 })
 
 async function signedIn({ uid, email }: User) {
+  const catalogsRead = page.loadMaster() // they need no rights
   const record = await getDocSoon(doc(db, PERSONNEL, uid)).then(
     (snapshot) => snapshot.data() as Personnel | undefined,
     () => undefined,
@@ -90,7 +91,7 @@ async function signedIn({ uid, email }: User) {
   mountProfile()
   page.initDates()
   for (const [path, load] of Object.entries(background)) load().catch((error) => console.error(`[${path}]`, error))
-  await page.loadMaster()
+  await catalogsRead
   ready = true
   redraw()
   await followLink()

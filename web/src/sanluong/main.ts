@@ -2,6 +2,7 @@ import '#utils/console-gate'
 import { traceIfAsked } from '#utils/trace-switch'
 import '#utils/read-only-guard'
 import { toastRules } from '#components/toast'
+import { frame } from '#sanluong/frame'
 import { startFrame } from './frame'
 import { startSession } from './start'
 import { SCREENS } from './tabs'
@@ -13,6 +14,9 @@ await traceIfAsked(() => import('#utils/perf-trace'))
 startSession()
 
 // The page is used in gardens without a network: the worker keeps the files of the tabs that nobody has opened yet, too.
-setTimeout(async () => {
+// On a weak line the catalogs come before them.
+const timer = setInterval(async () => {
+  if (!frame.dataReady) return
+  clearInterval(timer)
   for (const load of Object.values(tabs)) await load().catch(() => {})
 }, 10_000)

@@ -1,7 +1,6 @@
 // A page kept on the device with all that it needs: what the workers of pages that start without a network share.
 import { settings } from '#utils/settings'
 
-const PATIENCE = 5000 // then a kept file is better than none
 const ANY = { ignoreVary: true, ignoreSearch: true }
 
 export const isAsset = (path: string) => path.startsWith('/assets/')
@@ -13,9 +12,11 @@ export interface KeptPage {
   /** The cache of the page's files; `of` may name another for some of them. */
   cache: string
   of?: (path: string) => string
+  /** After so many ms a kept file is better than none. */
+  patience?: number
 }
 
-export function keptPage({ page, cache: main, of = () => main }: KeptPage) {
+export function keptPage({ page, cache: main, of = () => main, patience = 5000 }: KeptPage) {
   const storeOf = (path: string) => caches.open(of(path))
 
   /** Keeps a file with all that it names in turn: scripts load others when they are needed. */
@@ -44,7 +45,7 @@ export function keptPage({ page, cache: main, of = () => main }: KeptPage) {
       return response
     })
     if (!kept) return fresh
-    const late = new Promise<undefined>((done) => setTimeout(done, PATIENCE))
+    const late = new Promise<undefined>((done) => setTimeout(done, patience))
     const answer = await Promise.race([fresh, late]).catch(() => undefined)
     return answer?.ok ? answer : kept
   }
