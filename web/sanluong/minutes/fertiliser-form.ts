@@ -32,6 +32,8 @@ const blank = () => ({
 })
 let form = blank()
 let sending = false
+/** Minutes are being written, for a lot of the year that is shown. */
+export const isBegun = () => !!(form.lot || form.first)
 
 const proof = evidenceForm({
   folder: 'sanluong/giamsat',

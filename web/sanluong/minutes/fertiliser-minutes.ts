@@ -3,8 +3,9 @@
 import { html, nothing } from 'lit-html'
 import { failure, show } from '#components/screens'
 import { publish } from '#utils/modules'
+import { keepPresent } from '#utils/present'
 import { doiChieu, doPhu } from './core/reconciliation'
-import { _anh, _boAnh, _gps, formCard, gui, sua, tim, xoaForm } from './fertiliser-form'
+import { _anh, _boAnh, _gps, formCard, gui, isBegun, sua, tim, xoaForm } from './fertiliser-form'
 import { list, xoa, xuatExcel } from './fertiliser-list'
 import { held, load, thisYear } from './fertiliser-state'
 import { join, mayWrite, type MinutesHost } from './host'
@@ -16,6 +17,14 @@ export interface FertiliserMinutesHost extends MinutesHost {
   nam?: number
 }
 let mode: Pick<FertiliserMinutesHost, 'chiXem' | 'nam'> = {}
+keepPresent(held, 'nam', thisYear, {
+  unless: () => mode.nam !== undefined || isBegun(),
+  read() {
+    const isOpen = held.loaded || held.loading
+    held.loaded = false
+    return isOpen && load()
+  },
+})
 
 function view() {
   if (!held.loaded) return html`<p class="my-3">Đang tải kế hoạch và nhật ký bón phân năm ${held.nam}…</p>`
