@@ -484,8 +484,3 @@ export const DataTable = {
 }
 
 publish({ DataTable })
-declare module '#utils/modules' {
-  interface Modules {
-    DataTable: typeof DataTable
-  }
-}

@@ -57,8 +57,3 @@ function zoom(image: HTMLImageElement, scale: number, origin: string) {
 }
 
 publish({ lbOpen, lbToggleZoom })
-declare module '#utils/modules' {
-  interface Modules {
-    lbOpen: typeof lbOpen
-  }
-}

@@ -347,8 +347,3 @@ function leaveBeside({ element, leave }: Dialog) {
 export const ModalForm = { create }
 
 publish({ ModalForm })
-declare module '#utils/modules' {
-  interface Modules {
-    ModalForm: typeof ModalForm
-  }
-}

@@ -315,8 +315,3 @@ export const searchSelect = directive(SearchSelectPart)
 export const SearchableSelect = { create, fromSelect }
 
 publish({ SearchableSelect })
-declare module '#utils/modules' {
-  interface Modules {
-    SearchableSelect: typeof SearchableSelect
-  }
-}

@@ -186,8 +186,3 @@ export const TruSo = {
 }
 
 publish({ TruSo })
-declare module '#utils/modules' {
-  interface Modules {
-    TruSo: typeof TruSo
-  }
-}

@@ -87,8 +87,3 @@ function getInstance(containerId: string) {
 export const StatsCards = { create, getInstance }
 
 publish({ StatsCards })
-declare module '#utils/modules' {
-  interface Modules {
-    StatsCards: typeof StatsCards
-  }
-}

@@ -86,8 +86,3 @@ export const EudrAccess = {
 }
 
 publish({ EudrAccess })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrAccess: typeof EudrAccess
-  }
-}

@@ -124,8 +124,3 @@ export const EudrChannels = {
 }
 
 publish({ EudrChannels })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrChannels: typeof EudrChannels
-  }
-}

@@ -155,8 +155,3 @@ export const EudrCompliance = {
 }
 
 publish({ EudrCompliance })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrCompliance: typeof EudrCompliance
-  }
-}

@@ -99,8 +99,3 @@ export const EudrDocuments = {
 }
 
 publish({ EudrDocuments })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrDocuments: typeof EudrDocuments
-  }
-}

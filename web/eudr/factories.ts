@@ -55,8 +55,3 @@ const tabs = {
 export const tabLabels = (factory: string) => tabs[containersOf(factory)]
 
 publish({ EudrFactories })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrFactories: typeof EudrFactories
-  }
-}

@@ -78,11 +78,6 @@ export const EudrSettings = {
 }
 
 publish({ EudrSettings })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrSettings: typeof EudrSettings
-  }
-}
 declare module '#utils/news' {
   interface News {
     /** Plots must not have been forest after another year now: what is told of them names it. */

@@ -104,8 +104,3 @@ export const EudrSign = {
 }
 
 publish({ EudrSign })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrSign: typeof EudrSign
-  }
-}

@@ -55,7 +55,6 @@ export const applyItamPerms = () => ItamAccess.applyButtons()
 publish({ ItamAccess, itamCan, itamGuard, applyItamPerms })
 declare module '#utils/modules' {
   interface Modules {
-    ItamAccess: typeof ItamAccess
     ITAM_ACCESS_CONTROL: boolean
   }
 }

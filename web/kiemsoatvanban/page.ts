@@ -59,10 +59,3 @@ export const me = () => modules.currentUser?.uid ?? ''
 /** Auditors see the page as administrators do, and change nothing. */
 export const readOnly = () => !!modules.__RO_ACTIVE__
 export const isAdmin = () => modules.currentUser?.role === 'admin' && !readOnly()
-
-declare module '#utils/modules' {
-  interface Modules {
-    /** Fills the register's list; a list that is ready is only shown again, unless `again`. */
-    loadLegalDocs: (again?: boolean) => unknown
-  }
-}

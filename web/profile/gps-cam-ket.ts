@@ -339,8 +339,3 @@ function showCopy(page: string) {
 export const GpsCamKet = { cauHinh, trangThai, boNho, yeuCau, moXem }
 
 publish({ GpsCamKet })
-declare module '#utils/modules' {
-  interface Modules {
-    GpsCamKet: typeof GpsCamKet
-  }
-}

@@ -130,7 +130,6 @@ export const UserProfile = { init, attachToTrigger, openProfileModal, openChange
 publish({ UserProfile })
 declare module '#utils/modules' {
   interface Modules {
-    UserProfile: typeof UserProfile
     /** Set by a page that has mounted the account menu. */
     _userProfileMounted: boolean
   }

@@ -30,8 +30,3 @@ export async function _audit(
 }
 
 publish({ _audit })
-declare module '#utils/modules' {
-  interface Modules {
-    _audit: typeof _audit
-  }
-}

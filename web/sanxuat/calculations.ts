@@ -116,8 +116,3 @@ export const SanxuatCalculations = {
 }
 
 publish({ SanxuatCalculations })
-declare module '#utils/modules' {
-  interface Modules {
-    SanxuatCalculations: typeof SanxuatCalculations
-  }
-}

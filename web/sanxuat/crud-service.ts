@@ -211,8 +211,3 @@ export const CRUDService = {
 }
 
 publish({ CRUDService })
-declare module '#utils/modules' {
-  interface Modules {
-    CRUDService: typeof CRUDService
-  }
-}

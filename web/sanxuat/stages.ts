@@ -102,8 +102,5 @@ const page = {
 publish({ SanxuatStages, SanxuatParams, ...page })
 type Page = typeof page
 declare module '#utils/modules' {
-  interface Modules extends Page {
-    SanxuatStages: typeof SanxuatStages
-    SanxuatParams: typeof SanxuatParams
-  }
+  interface Modules extends Page {}
 }

@@ -169,9 +169,3 @@ export const TCCSValidator = {
 }
 
 publish({ TCCSSpecs, TCCSValidator })
-declare module '#utils/modules' {
-  interface Modules {
-    TCCSSpecs: typeof TCCSSpecs
-    TCCSValidator: typeof TCCSValidator
-  }
-}

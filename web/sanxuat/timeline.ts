@@ -25,8 +25,3 @@ export function countedNow(now = new Date()): Required<CountedBy> {
 }
 
 publish({ _bcWho: countedNow })
-declare module '#utils/modules' {
-  interface Modules {
-    _bcWho: typeof countedNow
-  }
-}

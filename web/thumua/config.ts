@@ -52,8 +52,3 @@ export const ThuMuaConfig = {
 } as const
 
 publish({ ThuMuaConfig })
-declare module '#utils/modules' {
-  interface Modules {
-    ThuMuaConfig: typeof ThuMuaConfig
-  }
-}

@@ -404,8 +404,3 @@ export const CatalogCache = {
 }
 
 publish({ CatalogCache })
-declare module './modules' {
-  interface Modules {
-    CatalogCache: typeof CatalogCache
-  }
-}

@@ -51,8 +51,3 @@ export const Config = {
 if (Config.isProduction()) Config.freeze()
 
 publish({ Config })
-declare module './modules' {
-  interface Modules {
-    Config: typeof Config
-  }
-}

@@ -443,8 +443,3 @@ export const BaoCaoExcel = {
 }
 
 publish({ BaoCaoExcel })
-declare module './modules' {
-  interface Modules {
-    BaoCaoExcel: typeof BaoCaoExcel
-  }
-}

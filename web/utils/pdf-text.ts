@@ -40,8 +40,3 @@ export function pdfItemsToText(items?: readonly TextPiece[] | null): string {
 }
 
 publish({ pdfItemsToText })
-declare module './modules' {
-  interface Modules {
-    pdfItemsToText: typeof pdfItemsToText
-  }
-}

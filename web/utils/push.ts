@@ -234,8 +234,3 @@ async function forgetSubscription() {
 }
 
 publish({ FCMHandler })
-declare module './modules' {
-  interface Modules {
-    FCMHandler: typeof FCMHandler
-  }
-}

@@ -48,8 +48,3 @@ export const QCache = {
 }
 
 publish({ QCache })
-declare module './modules' {
-  interface Modules {
-    QCache: typeof QCache
-  }
-}

@@ -29,9 +29,3 @@ export function tenDiemTN(stored: unknown): string {
 }
 
 publish({ tenDiemTN, NHAN_DTN })
-declare module './modules' {
-  interface Modules {
-    tenDiemTN: typeof tenDiemTN
-    NHAN_DTN: typeof NHAN_DTN
-  }
-}

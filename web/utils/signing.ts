@@ -303,8 +303,3 @@ export async function fetchSigned(cfg: SigningSettings | null, jobId: string, ad
 }
 
 publish({ KySo })
-declare module './modules' {
-  interface Modules {
-    KySo: typeof KySo
-  }
-}

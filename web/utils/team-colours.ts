@@ -46,8 +46,3 @@ export const MauDoi = {
 }
 
 publish({ MauDoi })
-declare module './modules' {
-  interface Modules {
-    MauDoi: typeof MauDoi
-  }
-}

@@ -122,8 +122,3 @@ function showTip({ nhan, day, donVi }: ChartData, event: PointerEvent, { area, t
 
 export const HoiAIBieuDo = { html, gan }
 publish({ HoiAIBieuDo })
-declare module '#utils/modules' {
-  interface Modules {
-    HoiAIBieuDo: typeof HoiAIBieuDo
-  }
-}

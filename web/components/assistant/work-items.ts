@@ -349,5 +349,7 @@ if (modules.HoiAI?._noi) publish({ HoiAIViec })
 declare module '#utils/modules' {
   interface Modules {
     HoiAIViec: typeof HoiAIViec
+    /** A page may offer it: opens an application as a press on its tile does, `navigateToApp('sanluong', '?tab=giaoxe')`. */
+    navigateToApp: (app: string, query?: string) => unknown
   }
 }

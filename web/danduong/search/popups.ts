@@ -177,6 +177,5 @@ type Names = typeof names
 declare module '#utils/modules' {
   interface Modules extends Names {
     _navDebounce: boolean
-    centerOnMyLocation: () => void
   }
 }

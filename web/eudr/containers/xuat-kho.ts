@@ -64,8 +64,3 @@ export async function fewerThanShipped(lot: ShippedLot, bales: number): Promise<
 }
 
 publish({ XuatKho })
-declare module '#utils/modules' {
-  interface Modules {
-    XuatKho: typeof XuatKho
-  }
-}

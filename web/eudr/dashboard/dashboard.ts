@@ -252,8 +252,3 @@ export function dashboardView() {
 }
 
 publish({ EudrDashboard })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrDashboard: typeof EudrDashboard
-  }
-}

@@ -22,8 +22,3 @@ export const EudrDDS = {
 }
 
 publish({ EudrDDS })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrDDS: typeof EudrDDS
-  }
-}

@@ -21,8 +21,3 @@ export const EudrDelivery = {
 }
 
 publish({ EudrDelivery })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrDelivery: typeof EudrDelivery
-  }
-}

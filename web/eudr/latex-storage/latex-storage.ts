@@ -7,8 +7,3 @@ import { tankList } from './storage-table'
 export const EudrLatexStorage = { ...tankStore, ...tankList, ...latexForm }
 
 publish({ EudrLatexStorage })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrLatexStorage: typeof EudrLatexStorage
-  }
-}

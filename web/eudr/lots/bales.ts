@@ -169,8 +169,3 @@ export const EudrBales = {
 }
 
 publish({ EudrBales })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrBales: typeof EudrBales
-  }
-}

@@ -9,7 +9,6 @@ import { type LotPlan, nextNumber, planLots, suggestedNumber } from '#eudr/lots/
 import { isCompartment, union } from '#eudr/blending/core/tanks'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSettings } from '#eudr/settings'
-import type {} from '#eudr/trucks/wex'
 import { list as tankList, tanks } from '#eudr/blending/tank-list'
 import { workDate } from '#eudr/blending/work-day'
 import { EudrToll } from '#eudr/toll/toll'

@@ -40,8 +40,3 @@ export const EudrLots = {
 }
 
 publish({ EudrLots })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrLots: typeof EudrLots
-  }
-}

@@ -25,8 +25,3 @@ export const EudrOrders = {
 }
 
 publish({ EudrOrders })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrOrders: typeof EudrOrders
-  }
-}

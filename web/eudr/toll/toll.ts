@@ -231,11 +231,6 @@ Whisp là LỚP SÀNG LỌC (cờ rủi ro), KHÔNG phải phán quyết pháp l
 }
 
 publish({ EudrToll })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrToll: typeof EudrToll
-  }
-}
 declare module '#utils/news' {
   interface News {
     /** This partner's record, plots or their verdicts were stored. */

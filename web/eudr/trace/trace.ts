@@ -146,8 +146,3 @@ export const EudrTrace = {
 }
 
 publish({ EudrTrace })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrTrace: typeof EudrTrace
-  }
-}

@@ -270,8 +270,3 @@ export function tracedTrucks(date: string, factory = modules.getEudrFactory?.() 
 }
 
 publish({ EudrSanLuongXe })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrSanLuongXe: typeof EudrSanLuongXe
-  }
-}

@@ -49,8 +49,3 @@ function belongs(wexDvcs: unknown, factory: string) {
 }
 
 publish({ EudrWex })
-declare module '#utils/modules' {
-  interface Modules {
-    EudrWex: typeof EudrWex
-  }
-}

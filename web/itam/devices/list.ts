@@ -15,7 +15,7 @@ import { hasIssue, isOnline, issues, offlineDays } from '#itam/core/state'
 import { type Device, deviceName, deptName, devDeptLabel, page, subscribeDevices } from '#itam/page'
 import { showDayTime, today } from '#utils/dates'
 import { saveSheets } from '#utils/excel'
-import { modules, publish } from '#utils/modules'
+import { later, publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import {
   actBadge,
@@ -64,12 +64,15 @@ export function showList(filters: Filters) {
 
 // ---- the menu of a row
 
+const { openDetail } = later(() => import('#itam/detail/detail'), 'openDetail')
+const { openEdit, delDevice } = later(() => import('#itam/detail/edit'), 'openEdit', 'delDevice')
+
 function openRowMenu(event: Event, id: string) {
   event.stopPropagation()
   const items: (MenuItem | false)[] = [
-    { label: '🔍 Chi tiết', run: () => modules.openDetail?.(id) },
-    itamCan('device:edit') && { label: '✏️ Sửa', run: () => modules.openEdit?.(id) },
-    itamCan('device:delete') && { label: '🗑️ Xóa', danger: true, run: () => modules.delDevice?.(id) },
+    { label: '🔍 Chi tiết', run: () => openDetail(id) },
+    itamCan('device:edit') && { label: '✏️ Sửa', run: () => openEdit(id) },
+    itamCan('device:delete') && { label: '🗑️ Xóa', danger: true, run: () => delDevice(id) },
   ]
   openMenu(event, items, { width: 176, gap: 4 })
 }
@@ -270,10 +273,3 @@ publish({
   clearAgeFilter,
   clearCfgFilter,
 })
-declare module '#utils/modules' {
-  interface Modules {
-    openDetail: (id: string) => unknown
-    openEdit: (id: string) => unknown
-    delDevice: (id: string) => unknown
-  }
-}

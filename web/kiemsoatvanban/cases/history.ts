@@ -26,10 +26,12 @@ import {
   runTransaction,
   serverTimestamp,
 } from '#utils/db'
-import { modules } from '#utils/modules'
+import { later } from '#utils/modules'
 import { showComparisonBanner } from './banner'
 import { type AnalysisRow, type CaseRow, readAnalyses, readCases, readRounds, type RoundRow } from './read'
 import { offerFiling } from './save'
+
+const { loadRevisionHistory } = later(() => import('#kiemsoatvanban/revisions/history'), 'loadRevisionHistory')
 
 const STATUSES: Record<AssessmentCase['status'], { label: string; cls: string }> = {
   in_progress: { label: 'Đang hoàn thiện', cls: 'info' },
@@ -100,7 +102,7 @@ const analyses = dataTable<AnalysisRow>({
 export const open = () => loadHistory()
 
 export async function loadHistory() {
-  void modules.loadRevisionHistory?.()
+  void loadRevisionHistory()
   await Promise.all([cases.load(readCases), analyses.load(readAnalyses)])
 }
 

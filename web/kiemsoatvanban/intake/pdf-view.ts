@@ -131,10 +131,3 @@ export function findInOriginalPdf(citation: string) {
   const top = marked[0]!.getBoundingClientRect().top - view.getBoundingClientRect().top
   view.scrollTo({ top: view.scrollTop + top - 100, behavior: 'smooth' })
 }
-
-declare module '#utils/modules' {
-  interface Modules {
-    switchViewerTab: typeof switchViewerTab
-    findInOriginalPdf: typeof findInOriginalPdf
-  }
-}

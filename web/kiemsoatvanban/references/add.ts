@@ -2,10 +2,10 @@
 import { findNumber, isInSet, numberKey } from '#kiemsoatvanban/core/document-number'
 import { DEFAULT_EXT_TYPES } from '#kiemsoatvanban/core/document-types'
 import { type LegalReference, me, page, readOnly } from '#kiemsoatvanban/page'
+import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { showToast } from '#kiemsoatvanban/ui'
 import { LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
 import { collection, db, doc, getDocsFromServer, limit, query, runTransaction, serverTimestamp, where } from '#utils/db'
-import { modules } from '#utils/modules'
 import { documentId } from '#utils/text'
 import { typeByNumber } from '#kiemsoatvanban/register/core/edit'
 import { matchLaw } from './core/citations'
@@ -74,7 +74,7 @@ export async function addCited(references: readonly LegalReference[]) {
   }
   if (!added) showToast('Văn bản đã có trong CSDL', 'info')
   else showToast(`Đã thêm ${added} văn bản vào CSDL. Cần bổ sung thông tin và nội dung ở tab CSDL.`, 'success')
-  await modules.loadLegalDocs?.(true)
+  await loadLegalDocs(true)
   for (const one of page.detectedReferences) one.matchedLegalDocId ||= matchLaw(one.text, page.legalDocsCache)?.id ?? ''
 }
 

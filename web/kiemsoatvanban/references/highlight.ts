@@ -1,9 +1,9 @@
 // Leads from a finding to its passage in the document, or to where the document cites the finding's regulation.
 import { goTo } from '#components/frame'
+import { switchViewerTab } from '#kiemsoatvanban/intake/pdf-view'
 import { removeMarks, showBackToResultsBtn, SINGLE_MARKS } from '#kiemsoatvanban/marks'
 import { page } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
-import { modules } from '#utils/modules'
 import { finder, findingClues, flexSearch, regulationClues, type Span } from './core/find'
 import { markPassage, readView } from './view-marks'
 
@@ -16,7 +16,7 @@ export async function openDocumentText() {
     showToast('Chưa có văn bản để tìm kiếm', 'warning')
     return undefined
   }
-  modules.switchViewerTab?.('analysis')
+  switchViewerTab('analysis')
   return view
 }
 

@@ -6,9 +6,9 @@ import { redraw } from '#components/screens'
 import { callAI } from '#kiemsoatvanban/ai'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
 import { readOnly } from '#kiemsoatvanban/page'
+import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import type { LegalDocument } from '#records/legal-documents'
-import { modules } from '#utils/modules'
 import { addLaw } from './add'
 import { LOOKUP_PROMPT, readLaws } from './core/lookup'
 
@@ -88,5 +88,5 @@ export async function addAllMissingReferencedVbs() {
   _missingReferencedVbs = []
   added = saved
   redraw()
-  await modules.loadLegalDocs?.(true)
+  await loadLegalDocs(true)
 }

@@ -5,10 +5,12 @@ import { placeBeside } from '#components/mount'
 import { findNumber } from '#kiemsoatvanban/core/document-number'
 import { buildSearchUrl, safeUrl } from '#kiemsoatvanban/core/format'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
+import { findInOriginalPdf } from '#kiemsoatvanban/intake/pdf-view'
 import { page, readOnly } from '#kiemsoatvanban/page'
-import type {} from '#kiemsoatvanban/register/list'
-import { modules } from '#utils/modules'
+import { later } from '#utils/modules'
 import { addCited } from './add'
+
+const { navigateToDoc } = later(() => import('#kiemsoatvanban/register/list'), 'navigateToDoc')
 
 const WIDTH = 420
 
@@ -30,11 +32,11 @@ export function showRefPopup(event: Event, index: number) {
   const follow = (event: Event) => {
     event.preventDefault()
     closeRefPopup()
-    void modules.navigateToDoc?.(law!.number!)
+    void navigateToDoc(law!.number!)
   }
   const findOriginal = () => {
     closeRefPopup()
-    modules.findInOriginalPdf?.(text)
+    findInOriginalPdf(text)
   }
   const place = `left:${Math.max(8, Math.min(left, innerWidth - WIDTH))}px;top:${bottom + 8}px`
   render(

@@ -35,6 +35,7 @@ const uncleared = (law: Light<LegalDocument>): LegalEntry => ({
   ...(law.amendedBy === CLEARED && { amendedBy: '', _amendedByCleared: true }),
 })
 
+/** `loadLegalDocs(again)` fills the register's list; one that is ready is only shown again, unless `again`. */
 export const {
   load: loadLegalDocs,
   loading,

@@ -1,7 +1,9 @@
 // Document numbers that lead to their records in the register.
 import { html, nothing } from 'lit-html'
-import { modules } from '#utils/modules'
+import { later } from '#utils/modules'
 import { numbersIn } from './core/law'
+
+const { navigateToDoc } = later(() => import('./list'), 'navigateToDoc')
 
 /** `first` runs before the register opens: it closes a dialog. */
 export const lawLink = (number: string, first?: () => void, look = '') =>
@@ -12,7 +14,7 @@ export const lawLink = (number: string, first?: () => void, look = '') =>
       event.preventDefault()
       event.stopPropagation()
       first?.()
-      void modules.navigateToDoc?.(number)
+      void navigateToDoc(number)
     }}
     >${number}</a
   >`

@@ -22,13 +22,6 @@ import { isLoading, lawByNumber, loading, loadLegalDocs } from './documents'
 import { editLegalDoc, openLegalDocModal } from './editor'
 import { lawState } from './state'
 
-declare module '#utils/modules' {
-  interface Modules {
-    /** Shows the law with this number in the register. */
-    navigateToDoc: (number: string) => unknown
-  }
-}
-
 const dbPerPage = 20
 const PAUSE = 250
 
@@ -224,6 +217,7 @@ function card(law: LegalEntry) {
 
 // ---- to a law by its number, and back
 
+/** Shows the law with this number in the register. */
 export async function navigateToDoc(number: string) {
   dbNavHistory.push(filter)
   updates.shown = false

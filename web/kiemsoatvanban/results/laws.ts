@@ -8,9 +8,15 @@ import { isOut } from '#kiemsoatvanban/register/core/law'
 import { lawByNumber } from '#kiemsoatvanban/register/documents'
 import { editLegalDoc } from '#kiemsoatvanban/register/editor'
 import { today } from '#utils/dates'
-import { modules } from '#utils/modules'
+import { later } from '#utils/modules'
 import { cut, timeLeft } from './core/words'
 import { printedAt } from './export'
+
+const { markAsExpired, restoreDocStatus } = later(
+  () => import('#kiemsoatvanban/updates/actions'),
+  'markAsExpired',
+  'restoreDocStatus',
+)
 
 /** Somebody has found out that it is in force after all. */
 const isRestored = ({ number }: ExpiringLaw) => {
@@ -39,11 +45,11 @@ export function expiredLaws(laws: readonly ExpiringLaw[]) {
           'border-danger',
           `Đã hết hiệu lực${law.expiredDate ? ` từ ${formatDateVN(law.expiredDate)}` : ''}`,
           'Thay bởi',
-          id && modules.restoreDocStatusAndRefreshBanner && !readOnly()
+          id && !readOnly()
             ? html`<button
                 type="button"
                 class="btn btn-sm btn-outline-secondary no-print"
-                @click=${() => modules.restoreDocStatusAndRefreshBanner!(id)}
+                @click=${() => restoreDocStatus(id)}
               >
                 ↩ Khôi phục HL
               </button>`
@@ -132,20 +138,16 @@ export function lawTree(used: readonly UsedLaw[], noContent: readonly LawWithout
 export function lawsWithoutContent(laws: readonly LawWithoutContent[]) {
   const section = printedAt ? nothing : missingVbSection()
   if (!laws.length && section === nothing) return nothing
-  const { markAsExpired } = modules
   const actions = (id: string) =>
     id && !readOnly()
-      ? html`<button type="button" class="btn btn-link" @click=${() => editLegalDoc(id)}>✏️ Bổ sung</button> ${
-            markAsExpired
-              ? html`<button
-                  type="button"
-                  class="btn btn-link"
-                  @click=${({ currentTarget }: Event) => markAsExpired(id, currentTarget as HTMLButtonElement)}
-                >
-                  ❌ Hết HL
-                </button>`
-              : nothing
-          }`
+      ? html`<button type="button" class="btn btn-link" @click=${() => editLegalDoc(id)}>✏️ Bổ sung</button>
+          <button
+            type="button"
+            class="btn btn-link"
+            @click=${({ currentTarget }: Event) => markAsExpired(id, currentTarget as HTMLButtonElement)}
+          >
+            ❌ Hết HL
+          </button>`
       : nothing
   return html`<section class="card">
     <h2 class="card-header h6">📝 Văn bản chưa có nội dung trong CSDL (${laws.length})</h2>

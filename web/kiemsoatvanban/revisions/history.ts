@@ -205,9 +205,3 @@ export async function xoaBanSua(id: string) {
     showToast(`Lỗi xoá: ${reasonOf(error)}`, 'error')
   }
 }
-
-declare module '#utils/modules' {
-  interface Modules {
-    loadRevisionHistory: typeof loadRevisionHistory
-  }
-}

@@ -20,14 +20,6 @@ import { today } from '#utils/dates'
 import { documentId } from '#utils/text'
 import { _replacementResults, updates } from './state'
 
-declare module '#utils/modules' {
-  interface Modules {
-    /** `button`: the one pressed, in the row of the law. */
-    markAsExpired: (id: string, button?: HTMLButtonElement) => unknown
-    restoreDocStatusAndRefreshBanner: (id: string) => unknown
-  }
-}
-
 /** What the AI found to replace another law. */
 export interface Replacement {
   number: string

@@ -360,9 +360,3 @@ export interface ApiOptions {
   /** The open period's data have changed, here or elsewhere. */
   khiDoiDuLieu?: () => void
 }
-
-declare module '#utils/modules' {
-  interface Modules {
-    api: CarbonApi
-  }
-}

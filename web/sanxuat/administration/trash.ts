@@ -2,7 +2,6 @@
 import { html, nothing } from 'lit-html'
 import { busyButton, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
-import type {} from '#eudr/lots/bales'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS } from '#records/line-records'
 import { PACKAGES } from '#records/packages'

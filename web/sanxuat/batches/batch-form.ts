@@ -438,10 +438,5 @@ const names = { closeBatchModal, fillOtherStageParams, onBatchDateChange, saveBa
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {
-    openBatchModal: typeof openBatchModal
-    editBatchAtStage: typeof editBatchAtStage
-    createBatchFromTank: typeof createBatchFromTank
-    editBatch: typeof editBatch
-  }
+  interface Modules extends Names {}
 }

@@ -384,8 +384,3 @@ export const BatchProcessor = {
 }
 
 publish({ BatchProcessor })
-declare module '#utils/modules' {
-  interface Modules {
-    BatchProcessor: typeof BatchProcessor
-  }
-}

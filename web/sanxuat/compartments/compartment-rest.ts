@@ -27,8 +27,3 @@ export async function openBalances() {
 }
 
 publish({ _mtFillBalances: openBalances })
-declare module '#utils/modules' {
-  interface Modules {
-    _mtFillBalances: typeof openBalances
-  }
-}

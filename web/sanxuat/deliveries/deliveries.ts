@@ -87,8 +87,3 @@ export const exportDeliveries = () =>
   })
 
 publish({ deliveries })
-declare module '#utils/modules' {
-  interface Modules {
-    deliveries: typeof deliveries
-  }
-}

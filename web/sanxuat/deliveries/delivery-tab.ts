@@ -207,8 +207,3 @@ export const TabDelivery = {
 }
 
 publish({ TabDelivery })
-declare module '#utils/modules' {
-  interface Modules {
-    TabDelivery: typeof TabDelivery
-  }
-}

@@ -317,8 +317,3 @@ export const OvenSimulator = {
 
 publish({ OvenSimulator })
 console.log(`[OvenSimulator] loaded ${OvenSimulator._version}`)
-declare module '#utils/modules' {
-  interface Modules {
-    OvenSimulator: typeof OvenSimulator
-  }
-}

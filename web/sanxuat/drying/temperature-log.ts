@@ -10,11 +10,6 @@ import { addTempRow, checkTempRange, generateTempTimeSlots, wrongTempRows } from
 
 const charts = later(() => import('./trolley-charts'), 'openOvenTempChart')
 publish(charts)
-declare module '#utils/modules' {
-  interface Modules {
-    openOvenTempChart: () => unknown
-  }
-}
 
 export function temperatureLog() {
   const { message, rows: wrong } = wrongTempRows()

@@ -23,8 +23,3 @@ export function loadMapPlots() {
 }
 
 publish({ mapPlots })
-declare module '#utils/modules' {
-  interface Modules {
-    mapPlots: typeof mapPlots
-  }
-}

@@ -182,8 +182,3 @@ export const TabGardens = {
 }
 
 publish({ TabGardens })
-declare module '#utils/modules' {
-  interface Modules {
-    TabGardens: typeof TabGardens
-  }
-}

@@ -57,8 +57,3 @@ export const exportGardens = () =>
   })
 
 publish({ gardens })
-declare module '#utils/modules' {
-  interface Modules {
-    gardens: typeof gardens
-  }
-}

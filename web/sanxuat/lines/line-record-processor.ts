@@ -234,8 +234,3 @@ export const LineRecordProcessor = {
 }
 
 publish({ LineRecordProcessor })
-declare module '#utils/modules' {
-  interface Modules {
-    LineRecordProcessor: typeof LineRecordProcessor
-  }
-}

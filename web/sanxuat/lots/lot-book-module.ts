@@ -113,8 +113,3 @@ export const TabFinishedLots = {
 }
 
 publish({ TabFinishedLots })
-declare module '#utils/modules' {
-  interface Modules {
-    TabFinishedLots: typeof TabFinishedLots
-  }
-}

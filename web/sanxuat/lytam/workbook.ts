@@ -417,8 +417,3 @@ addToWorkbook({
   _ngheXuat,
 })
 publish({ TabLyTam })
-declare module '#utils/modules' {
-  interface Modules {
-    TabLyTam: LyTam
-  }
-}

@@ -45,8 +45,3 @@ export function selectStage(stage: string) {
 }
 
 publish({ renderMESProcessChain })
-declare module '#utils/modules' {
-  interface Modules {
-    renderMESProcessChain: typeof renderMESProcessChain
-  }
-}

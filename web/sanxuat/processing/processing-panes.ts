@@ -55,10 +55,3 @@ export function filterDCSubtab(_tab: HTMLElement, line: string) {
 }
 
 publish({ _ensureBlendingInited, applyXulymuSubtabs, filterDCSubtab, switchStepSubtab })
-declare module '#utils/modules' {
-  interface Modules {
-    applyXulymuSubtabs: typeof applyXulymuSubtabs
-    switchStepSubtab: typeof switchStepSubtab
-    filterDCSubtab: typeof filterDCSubtab
-  }
-}

@@ -66,12 +66,7 @@ publishState()
 declare module '#utils/modules' {
   interface Modules {
     batches: typeof batches
-    lineRecords: typeof lineRecords
-    mesTankData: typeof mesTankData
     currentStage: string
-    currentWorkspace: string
     currentProduct: string
-    currentProductionLine: string
-    _sayActiveTab: DryingTab
   }
 }

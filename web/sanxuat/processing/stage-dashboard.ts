@@ -237,8 +237,3 @@ onChanged('stage in view', () => {
 })
 
 publish({ renderStepTankCards, _sayTab })
-declare module '#utils/modules' {
-  interface Modules {
-    _sayTab: typeof _sayTab
-  }
-}

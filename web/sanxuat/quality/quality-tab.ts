@@ -171,8 +171,3 @@ export const TabQuality = {
 }
 
 publish({ TabQuality })
-declare module '#utils/modules' {
-  interface Modules {
-    TabQuality: typeof TabQuality
-  }
-}

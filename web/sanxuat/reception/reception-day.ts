@@ -108,8 +108,3 @@ export function showReceiptsOf(day: string) {
 }
 
 publish({ factoryReceipts })
-declare module '#utils/modules' {
-  interface Modules {
-    factoryReceipts: typeof factoryReceipts
-  }
-}

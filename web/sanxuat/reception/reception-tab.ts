@@ -120,8 +120,3 @@ export const view = () =>
 onChanged('factory', () => TabReception.updateReceptionSubTabs())
 
 publish({ TabReception })
-declare module '#utils/modules' {
-  interface Modules {
-    TabReception: typeof TabReception
-  }
-}

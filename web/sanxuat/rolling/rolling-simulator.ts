@@ -343,8 +343,3 @@ export const CanmuSimulator = {
 }
 
 publish({ CanmuSimulator })
-declare module '#utils/modules' {
-  interface Modules {
-    CanmuSimulator: typeof CanmuSimulator
-  }
-}

@@ -48,11 +48,6 @@ export const TabVatTu = {
   dongModal,
 }
 publish({ TabVatTu })
-declare module '#utils/modules' {
-  interface Modules {
-    TabVatTu: typeof TabVatTu
-  }
-}
 
 // ---- rights
 

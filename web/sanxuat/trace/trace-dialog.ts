@@ -373,9 +373,3 @@ function body(again: () => void) {
 }
 
 publish({ switchTraceTab, _traceResolveXeDoi, renderAuditLog })
-declare module '#utils/modules' {
-  interface Modules {
-    openTraceabilityTimeline: typeof openTraceabilityTimeline
-    openLineRecordTrace: typeof openLineRecordTrace
-  }
-}

@@ -206,8 +206,3 @@ export const TabWarehouse = {
 }
 
 publish({ TabWarehouse })
-declare module '#utils/modules' {
-  interface Modules {
-    TabWarehouse: typeof TabWarehouse
-  }
-}

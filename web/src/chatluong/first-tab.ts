@@ -51,8 +51,3 @@ export async function loadTab0(force = false) {
 }
 
 publish({ loadTab0 })
-declare module '#utils/modules' {
-  interface Modules {
-    loadTab0: typeof loadTab0
-  }
-}

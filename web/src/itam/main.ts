@@ -15,12 +15,12 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import { type CurrentUser, setCurrentUser } from '#utils/current-user'
 import { db, doc, getDoc } from '#utils/db'
 import { deviceValue } from '#utils/device-store'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
-import { toolbar } from './toolbar'
+import { loadCfgState, toolbar } from './toolbar'
 
 const gate = () =>
   html`<main id="gate">
@@ -102,14 +102,8 @@ async function signedIn({ uid, email }: User) {
   await Promise.all([refreshRights(user).then(loadPermissions), readSwitch()])
   applyItamPerms()
   subscribeDevices(fillDeptFilter)
-  await Promise.all([loadOrg(), itamCan('settings:manage') ? modules.loadCfgState?.() : loadVolume()])
+  await Promise.all([loadOrg(), itamCan('settings:manage') ? loadCfgState() : loadVolume()])
 }
 
 publish({ logout })
 whenSignedIn(signedIn)
-
-declare module '#utils/modules' {
-  interface Modules {
-    IS_ADMIN: boolean
-  }
-}

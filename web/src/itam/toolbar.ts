@@ -4,7 +4,7 @@ import { busyButton } from '#components/dialog'
 import { openMenu } from '#components/menu'
 import { exportExcel } from '#itam/devices/list'
 import { page } from '#itam/page'
-import { later, modules, publish } from '#utils/modules'
+import { later, publish } from '#utils/modules'
 
 const detail = () => import('#itam/detail/detail')
 const edit = () => import('#itam/detail/edit')
@@ -14,7 +14,7 @@ const software = () => import('#itam/fleet/software')
 const report = () => import('#itam/reports/report')
 const settings = () => import('#itam/settings/settings')
 
-publish({
+const parts = {
   ...later(detail, 'openDetail'),
   ...later(edit, 'openEdit', 'matchDepartments', 'delDevice'),
   ...later(executive, 'toggleExec', 'setAgeFilter', 'setCfgFilter', 'execJump'),
@@ -22,24 +22,14 @@ publish({
   ...later(software, 'openSoftwareInventory'),
   ...later(report, 'generatePdfReport', 'generateWordReport'),
   ...later(settings, 'openSettings', 'loadCfgState'),
-})
-declare module '#utils/modules' {
-  interface Modules {
-    matchDepartments: () => Promise<unknown>
-    toggleExec: () => Promise<unknown>
-    toggleLinux: () => Promise<unknown>
-    openSoftwareInventory: () => Promise<unknown>
-    generatePdfReport: () => Promise<unknown>
-    generateWordReport: () => Promise<unknown>
-    openSettings: () => Promise<unknown>
-    loadCfgState: () => Promise<unknown>
-  }
 }
+publish(parts)
+export const { loadCfgState } = parts
 
 function toggleActionsMenu(event: Event) {
   openMenu(event, [
-    { label: '📄 Báo cáo tháng (PDF)', run: () => modules.generatePdfReport?.() },
-    { label: '📝 Báo cáo tháng (Word)', run: () => modules.generateWordReport?.() },
+    { label: '📄 Báo cáo tháng (PDF)', run: () => parts.generatePdfReport() },
+    { label: '📝 Báo cáo tháng (Word)', run: () => parts.generateWordReport() },
     { label: '📥 Danh sách đang xem (Excel)', run: exportExcel },
   ])
 }
@@ -51,13 +41,13 @@ const open = 'btn btn-outline-secondary active'
 export const toolbar = () =>
   html`<div class="k-bar" role="toolbar" aria-label="Công cụ">
     <span data-itam-perm="dashboard:view" hidden>
-      ${busyButton('📊 Điều hành', () => modules.toggleExec?.(), { look: page.panel === 'exec' ? open : look, busy: 'Đang mở…' })}
+      ${busyButton('📊 Điều hành', () => parts.toggleExec(), { look: page.panel === 'exec' ? open : look, busy: 'Đang mở…' })}
     </span>
     <span data-itam-perm="dashboard:view" hidden>
-      ${busyButton('🐧 Chuyển Linux', () => modules.toggleLinux?.(), { look: page.panel === 'linux' ? open : look, busy: 'Đang mở…' })}
+      ${busyButton('🐧 Chuyển Linux', () => parts.toggleLinux(), { look: page.panel === 'linux' ? open : look, busy: 'Đang mở…' })}
     </span>
     <span data-itam-perm="device:view" hidden>
-      ${busyButton('💿 Phần mềm', () => modules.openSoftwareInventory?.(), { look, busy: 'Đang mở…' })}
+      ${busyButton('💿 Phần mềm', () => parts.openSoftwareInventory(), { look, busy: 'Đang mở…' })}
     </span>
     <button
       type="button"
@@ -70,9 +60,9 @@ export const toolbar = () =>
       📤 Báo cáo ▾
     </button>
     <span data-itam-perm="device:assign" hidden>
-      ${busyButton('🔗 Khớp đơn vị', () => modules.matchDepartments?.(), { look, busy: 'Đang khớp…' })}
+      ${busyButton('🔗 Khớp đơn vị', () => parts.matchDepartments(), { look, busy: 'Đang khớp…' })}
     </span>
     <span data-itam-perm="settings:manage" hidden>
-      ${busyButton('⚙️ Cấu hình', () => modules.openSettings?.(), { look, busy: 'Đang mở…' })}
+      ${busyButton('⚙️ Cấu hình', () => parts.openSettings(), { look, busy: 'Đang mở…' })}
     </span>
   </div>`

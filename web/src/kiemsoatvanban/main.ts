@@ -10,12 +10,11 @@ import { loadAIConfig } from '#kiemsoatvanban/ai'
 import { analysisProgress } from '#kiemsoatvanban/analysis-progress'
 import { loadDocTypeSettings } from '#kiemsoatvanban/document-types/labels'
 import { backButton, hideBackToResultsBtn } from '#kiemsoatvanban/marks'
-import type {} from '#kiemsoatvanban/page'
+import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { accountChip, mountProfile } from '#profile/account'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { setCurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
-import { modules } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
 import { isBuilt, SCREENS, tabs } from './tabs'
@@ -51,7 +50,7 @@ async function signedIn({ uid, email, displayName }: User) {
   mountProfile()
   void loadAIConfig()
   void loadDocTypeSettings()
-  void modules.loadLegalDocs?.() // citations are looked up in it as soon as a document is opened
+  void loadLegalDocs() // citations are looked up in it as soon as a document is opened
   const link = new URLSearchParams(location.search)
   // Somebody may have chosen a tab already.
   if (!(await goTo(currentTab() ?? link.get('tab') ?? undefined))) await goTo()

@@ -3,7 +3,8 @@ import { html } from 'lit-html'
 import { forget, show } from '#components/screens'
 import { SUPPLY_SUBSCRIPTIONS } from '#records/supplies'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { FCMHandler, openPush, type PushClient, type PushMessage, saveLastToken, takePushToken } from '#utils/push'
 import { mayWrite, me, showToast } from '#vpp/page'
 import { loadSessions } from '#vpp/sessions/sessions'
@@ -110,7 +111,7 @@ function handleVPPNotification({ notification, data }: PushMessage) {
   showToast('info', `${title}: ${notification?.body || data?.body || ''}`)
   void loadNotifications()
   if (data?.type === 'NEW_SESSION') void loadSessions()
-  if (data?.type === 'GOODS_ARRIVED') void modules.loadMyOrders?.()
+  if (data?.type === 'GOODS_ARRIVED') changed('own orders')
 }
 
 publish({ initializeFCMForVPP, requestVPPNotificationPermission, dismissNotificationBanner, handleVPPNotification })

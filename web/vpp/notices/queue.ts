@@ -133,8 +133,3 @@ export async function sendOrderStatusNotification(
 }
 
 publish({ notifyNewSession, notifyGoodsArrived, sendOrderStatusNotification })
-declare module '#utils/modules' {
-  interface Modules {
-    notifyNewSession: typeof notifyNewSession
-  }
-}

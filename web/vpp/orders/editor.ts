@@ -6,7 +6,8 @@ import { openDialog } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
 import { type OrderLine, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { arrayUnion, db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { wholeQuantity } from '#vpp/cart/cart'
 import { quantityLine } from '#vpp/cart/quantity'
 import { CHANGEABLE, TT_SAU_KY } from '#vpp/constants'
@@ -29,8 +30,8 @@ export const editOrderAsApprover = (id: string, saved?: () => unknown) => openEd
 
 /** The lists that show the order: it was changed, here or by a colleague. */
 function reloadLists(asApprover: boolean, saved?: () => unknown) {
-  void modules.loadMyOrders?.()
-  if (asApprover) void modules.loadWarehouseOrders?.()
+  changed('own orders')
+  if (asApprover) changed('warehouse orders')
   saved?.()
 }
 
@@ -85,12 +86,12 @@ async function openEditor(id: string, asApprover: boolean, saved?: () => unknown
   })
 }
 
-/** `changed` is told of every press. */
-function renderEditOrderItems(changed = () => {}) {
+/** `pressed` is told of every press. */
+function renderEditOrderItems(pressed = () => {}) {
   if (!editingOrderItems.length) return html`<p class="text-secondary">Đơn hàng trống</p>`
   const then = (change: () => void) => {
     change()
-    changed()
+    pressed()
     redraw()
   }
   return repeat(editingOrderItems, lineKey, (line, at) =>
@@ -145,8 +146,3 @@ async function saveEdit(opened: SupplyOrder, asApprover: boolean, then?: () => u
 }
 
 publish({ editMyOrder, editOrderAsApprover, addProductToEditOrder })
-declare module '#utils/modules' {
-  interface Modules {
-    loadMyOrders: () => Promise<void>
-  }
-}

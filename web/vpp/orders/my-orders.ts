@@ -7,6 +7,7 @@ import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDayTime } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, query, runTransaction, where } from '#utils/db'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { CHANGEABLE, TT_CHO_KY } from '#vpp/constants'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
 import { countOf } from '#vpp/core/lines'
@@ -188,3 +189,10 @@ export function myOrdersView() {
 }
 
 publish({ loadMyOrders, deleteMyOrder, copyOrderToCart })
+onChanged('own orders', loadMyOrders)
+declare module '#utils/news' {
+  interface News {
+    /** An order was changed, or its goods have arrived: it may be the person's own. */
+    'own orders': void
+  }
+}

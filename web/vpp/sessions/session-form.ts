@@ -4,7 +4,8 @@ import { SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { dayOf } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
+import { notifyNewSession } from '#vpp/notices/queue'
 import { allSessions, me, showToast } from '#vpp/page'
 import { loadSessions } from './sessions'
 
@@ -89,8 +90,8 @@ async function saveSession(typed: Typed, id?: string, record?: SupplySession) {
     return false
   }
   showToast('success', id ? 'Cập nhật đợt đăng ký thành công' : 'Tạo đợt đăng ký thành công')
-  if (!id && status === 'open' && modules.notifyNewSession) {
-    void modules.notifyNewSession(newId, name, endDate)
+  if (!id && status === 'open') {
+    void notifyNewSession(newId, name, endDate)
     showToast('info', 'Đang gửi thông báo đến người dùng...')
   }
   void loadSessions()

@@ -5,6 +5,7 @@ import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { instantOf } from '#utils/dates'
 import { collection, db, limit, orderBy, type Query, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { ISSUED, TT_SAU_KY } from '#vpp/constants'
 import { newestFirst, readOrders } from '#vpp/orders/steps'
 import { refill } from '#vpp/page'
@@ -54,8 +55,10 @@ export const loadIssuedOrders = () =>
 export const reloadWarehouse = () => Promise.all([loadWarehouseOrders(), loadIssuedOrders()])
 
 publish({ loadWarehouseOrders, loadIssuedOrders })
-declare module '#utils/modules' {
-  interface Modules {
-    loadWarehouseOrders: typeof loadWarehouseOrders
+onChanged('warehouse orders', loadWarehouseOrders)
+declare module '#utils/news' {
+  interface News {
+    /** Orders that the warehouse issues were changed by somebody who approves them. */
+    'warehouse orders': void
   }
 }

@@ -102,8 +102,3 @@ later(() => import('./correction-form'), 'openCAR', 'openFix', 'printCAR', 'prin
 later(() => import('./correction-list'), 'renderCARTab', 'printSoCar')
 
 publish({ QlclAssurance })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclAssurance: Assurance
-  }
-}

@@ -88,8 +88,3 @@ export function QlclBuocQC(): unknown {
 }
 
 publish({ QlclBuocQC })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclBuocQC: typeof QlclBuocQC
-  }
-}

@@ -104,8 +104,3 @@ export function methodsView() {
 }
 
 publish({ loadTestMethods })
-declare module '#utils/modules' {
-  interface Modules {
-    loadTestMethods: typeof loadTestMethods
-  }
-}

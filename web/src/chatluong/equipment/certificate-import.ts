@@ -232,8 +232,3 @@ const handlers = {
 
 export const QlclCalibImport = { open, datThietBiTheoChu, datThietBi, taoTB, dongTaoTB, tachChuaGan }
 publish({ QlclCalibImport })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclCalibImport: typeof QlclCalibImport
-  }
-}

@@ -83,17 +83,7 @@ const names = {
 publish({ ...names, ...forms })
 type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {
-    /** The form of a device: empty, or of the one with this id. */
-    openEquipmentModal: (id?: string) => Promise<void>
-    inDanhMucThietBi: () => Promise<void>
-    /** Opens the dossier of a device; ends when its records are read. */
-    moHoSoThietBi: (id: string) => Promise<void>
-    /** In the open dossier: shows the records of a kind. */
-    tbChonLoai: (kind: string) => Promise<void>
-    /** In the open dossier: takes a record into the form. */
-    tbSuaBanGhi: (recordId: string) => Promise<void>
-  }
+  interface Modules extends Names {}
 }
 declare module '#utils/news' {
   interface News {

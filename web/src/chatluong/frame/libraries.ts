@@ -23,8 +23,3 @@ export async function _capTv(name: keyof typeof libraries) {
 }
 
 publish({ _capTv })
-declare module '#utils/modules' {
-  interface Modules {
-    _capTv: typeof _capTv
-  }
-}

@@ -38,14 +38,3 @@ export async function _capState(needsEquipment = false) {
 }
 
 publish({ _capState, _dongBoStateChoModule })
-declare module '#utils/modules' {
-  interface Modules {
-    personnelList: typeof personnelList
-    staffAssignments: typeof staffAssignments
-    /** Departments that are factories: the laboratory names a factory by the department's code. */
-    factories: typeof factories
-    equipment: typeof equipment
-    _capState: typeof _capState
-    _dongBoStateChoModule: typeof _dongBoStateChoModule
-  }
-}

@@ -35,8 +35,3 @@ export const QlclBuoc = {
 }
 
 publish({ QlclBuoc })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclBuoc: typeof QlclBuoc
-  }
-}

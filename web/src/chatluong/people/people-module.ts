@@ -106,9 +106,3 @@ onChanged('profiles', loadAll)
 
 publish({ QlclHR })
 openProfileIs(null)
-declare module '#utils/modules' {
-  interface Modules {
-    QlclHR: People
-    _qlclCurProfileId: string | null
-  }
-}

@@ -45,12 +45,5 @@ publish(later(() => import('./staff/staff-form'), 'openStaffModal', 'editStaff')
 publish(later(() => import('./staff/staff-export'), 'exportStaff'))
 type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {
-    /** Draws the table of assignments into `staffPane`. */
-    renderStaff: (list?: readonly LabAssignment[]) => unknown
-    /** The form: empty, or for the assignment with this id. */
-    openStaffModal: (id?: string) => unknown
-    editStaff: (id: string) => unknown
-    exportStaff: () => Promise<void>
-  }
+  interface Modules extends Names {}
 }

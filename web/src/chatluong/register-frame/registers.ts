@@ -56,9 +56,3 @@ export const registerTab = (register: LabRegister, pane: string, needsEquipment 
 })
 
 publish({ _veModule, _dangTai })
-declare module '#utils/modules' {
-  interface Modules {
-    _veModule: typeof _veModule
-    _dangTai: typeof _dangTai
-  }
-}

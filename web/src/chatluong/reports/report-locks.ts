@@ -70,7 +70,5 @@ const names = { _qcLoadPublishedPkns, _qcIsLotPublished, _qcLockPublishedRows }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {
-    _qcPubPkns: ReadonlySet<LotKey>
-  }
+  interface Modules extends Names {}
 }

@@ -311,8 +311,3 @@ reportActions.push((report) => {
 })
 
 publish({ qrRejectReport })
-declare module '#utils/modules' {
-  interface Modules {
-    qrRejectReport: typeof qrRejectReport
-  }
-}

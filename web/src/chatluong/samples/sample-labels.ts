@@ -118,9 +118,3 @@ export function printNhanMauLuu(kind: string, id?: string, shown?: readonly Reta
   }
   page(title, sampleLook, html`<main>${rows.map(label)}</main>`)
 }
-
-declare module '#utils/modules' {
-  interface Modules {
-    printNhanMauLuu: typeof printNhanMauLuu
-  }
-}

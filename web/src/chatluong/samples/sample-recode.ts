@@ -192,8 +192,3 @@ export function openRecodePKN() {
 }
 
 publish({ openRecodePKN })
-declare module '#utils/modules' {
-  interface Modules {
-    openRecodePKN: typeof openRecodePKN
-  }
-}

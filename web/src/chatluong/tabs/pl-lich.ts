@@ -183,8 +183,3 @@ async function exportScheduleListExcel() {
 onChanged('deviceRecords', loadScheduleList)
 
 publish({ loadScheduleList })
-declare module '#utils/modules' {
-  interface Modules {
-    loadScheduleList: typeof loadScheduleList
-  }
-}

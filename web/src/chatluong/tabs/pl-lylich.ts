@@ -176,8 +176,3 @@ export function view() {
 onChanged('deviceRecords', () => loadLyLich())
 
 publish({ loadLyLich })
-declare module '#utils/modules' {
-  interface Modules {
-    loadLyLich: typeof loadLyLich
-  }
-}

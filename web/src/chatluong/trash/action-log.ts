@@ -47,8 +47,3 @@ export async function logAuditAction(action: string, name: string, docId?: unkno
 }
 
 publish({ logAuditAction })
-declare module '#utils/modules' {
-  interface Modules {
-    logAuditAction: typeof logAuditAction
-  }
-}

@@ -21,8 +21,3 @@ export async function updateTrashBadge() {
 }
 
 publish({ updateTrashBadge })
-declare module '#utils/modules' {
-  interface Modules {
-    updateTrashBadge: typeof updateTrashBadge
-  }
-}

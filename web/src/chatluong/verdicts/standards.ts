@@ -119,9 +119,7 @@ const names = {
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {
-    activeStandard: string
-  }
+  interface Modules extends Names {}
 }
 declare module '#utils/news' {
   interface News {

@@ -148,9 +148,7 @@ const names = { updateSVRStats, _publishPendingLots }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {
-    _svrLotResults: LotResults
-  }
+  interface Modules extends Names {}
 }
 declare module '#utils/news' {
   interface News {

@@ -280,8 +280,3 @@ export const docDan = (text: string): Cell[][] =>
 
 export const QlclMvCalc = { tb, dlc, ibeta, tinv, finv, grubbsTra, cochranTra, tinhDoChum, tinhU, docDan, K }
 publish({ QlclMvCalc })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclMvCalc: typeof QlclMvCalc
-  }
-}

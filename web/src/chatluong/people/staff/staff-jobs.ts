@@ -342,8 +342,3 @@ export const QlclPC = {
   inBan,
 }
 publish({ QlclPC })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclPC: typeof QlclPC
-  }
-}

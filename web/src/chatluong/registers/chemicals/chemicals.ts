@@ -245,8 +245,3 @@ async function inNhan(id?: string) {
 
 export const QlclHoaChat = Object.assign(register, { in: print, inNhan, anHuy })
 publish({ QlclHoaChat })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclHoaChat: typeof QlclHoaChat
-  }
-}

@@ -190,8 +190,3 @@ async function print() {
 
 export const QlclBaoMat = Object.assign(register, { in: print, chonNhanSu })
 publish({ QlclBaoMat })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclBaoMat: typeof QlclBaoMat
-  }
-}

@@ -337,8 +337,3 @@ export const QlclKhieuNai = {
   ds: (of: Tab = tab) => (of === 'kn' ? complaints.rows : works.rows),
 }
 publish({ QlclKhieuNai })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclKhieuNai: typeof QlclKhieuNai
-  }
-}

@@ -51,8 +51,3 @@ export const QlclMoiTruong = {
   inBieuDo: envSheets.printCharts,
 }
 publish({ QlclMoiTruong })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclMoiTruong: typeof QlclMoiTruong
-  }
-}

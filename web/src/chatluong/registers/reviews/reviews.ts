@@ -413,8 +413,3 @@ async function print() {
 
 export const QlclXemXet = Object.assign(register, { themTv, xoaTv, datTv })
 publish({ QlclXemXet })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclXemXet: typeof QlclXemXet
-  }
-}

@@ -204,8 +204,3 @@ async function inSo() {
 
 export const QlclRisk = Object.assign(register, { locNam, pheDuyet, inSo })
 publish({ QlclRisk })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclRisk: typeof QlclRisk
-  }
-}

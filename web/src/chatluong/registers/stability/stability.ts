@@ -270,8 +270,3 @@ export const QlclOnDinh = {
   tenMay,
 }
 publish({ QlclOnDinh })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclOnDinh: typeof QlclOnDinh
-  }
-}

@@ -184,8 +184,3 @@ async function print() {
 
 export const QlclNCC = Object.assign(register, { in: print })
 publish({ QlclNCC })
-declare module '#utils/modules' {
-  interface Modules {
-    QlclNCC: typeof QlclNCC
-  }
-}
