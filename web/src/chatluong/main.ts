@@ -58,6 +58,7 @@ async function signedIn(account: User) {
     void start('settings', async () => (await import('./settings-loaded')).settingsLoaded())
     return start('staff', async () => (await import('./people/staff')).loadStaff())
   })
+  const waited = modulesThere.then(() => new Promise((done) => setTimeout(done, 3000)))
   Permissions.initFromUserData(setCurrentUser(account.uid, await record(account)))
   UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
   redraw()
@@ -67,7 +68,7 @@ async function signedIn(account: User) {
   const staff = staffRead.then(redraw)
   void start('factories', async () => (await import('./frame/organisation')).loadFactories())
   // Which indicators a tester sees is known only then; the first tab shows its books to everybody.
-  if (linkedTab()) await Promise.race([staff, new Promise((done) => setTimeout(done, 3000))])
+  if (linkedTab()) await Promise.race([staff, waited])
   await openFirst()
 }
 
