@@ -9,12 +9,14 @@ import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
+import { keepPresent } from '#utils/present'
 import { readMany } from '#utils/whole-collection'
 import { ofDays } from '#giamsatmu/yield/tables'
 import { latexQuality, type Quality, type TeamQuality } from './core/quality'
 
+const firstDay = () => addDays(today(), -6)
 const state = {
-  from: addDays(today(), -6),
+  from: firstDay(),
   to: today(),
   loading: false,
   error: '',
@@ -45,6 +47,9 @@ export async function loadQuality() {
   if (mine === asked) state.loading = false
   redraw()
 }
+
+keepPresent(state, 'from', firstDay)
+keepPresent(state, 'to', today, { read: () => state.teams && loadQuality() })
 
 const figure = (value: number | undefined, decimals = 1) => (value === undefined ? '' : fmt(value, decimals))
 

@@ -16,6 +16,7 @@ import { type Handover, HANDOVERS } from '#records/handovers'
 import { WEATHER, type WeatherDeclaration } from '#records/weather'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'
 import { addDays, showDay, showShortDay, today } from '#utils/dates'
+import { keepPresent } from '#utils/present'
 import { causes, type Causes } from './core/causes'
 import { type DayEntry, dayEntries, type Statistics, statistics, toleranceOf } from './core/days'
 import { isOdd, type VehicleDay, vehicleDays, WEIGHED_ALIKE } from './core/vehicles'
@@ -33,10 +34,14 @@ interface Result {
 const ask = { from: '', to: '', team: '', point: '', tolerance: 10 as number | null }
 const state = { loading: false, error: '', result: undefined as Result | undefined }
 
+const firstDay = () => addDays(today(), -29)
+keepPresent(ask, 'from', firstDay)
+keepPresent(ask, 'to', today, { read: redraw })
+
 /** Once per page: afterwards the tab keeps what was chosen. */
 export function dcInit() {
   if (ask.from) return redraw()
-  Object.assign(ask, { from: addDays(today(), -29), to: today() })
+  Object.assign(ask, { from: firstDay(), to: today() })
   redraw()
 }
 /** The points of the chosen team; none of them is chosen. */

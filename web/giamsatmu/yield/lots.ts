@@ -13,6 +13,7 @@ import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
+import { keepPresent } from '#utils/present'
 import { isLong, slipsOf, yieldMeasure } from './core/period'
 import { callYield, ofDays } from './tables'
 
@@ -55,6 +56,9 @@ export async function loadYield() {
   if (mine === asked) state.loading = false
   redraw()
 }
+
+keepPresent(dates, 'yFrom', today)
+keepPresent(dates, 'yTo', today, { read: () => state.answer && loadYield() })
 
 /** The first opening asks the server, later ones show what is there. */
 export const openYield = () => (state.answer?.lots.length || state.loading ? redraw() : loadYield())

@@ -4,6 +4,7 @@ import { dateRange, presets } from '#components/date-range'
 import { redraw } from '#components/screens'
 import { type Chooser, chosenStation, stationSelect, stName } from '#moitruong/page'
 import { addDays, showDay, today } from '#utils/dates'
+import { keepPresent } from '#utils/present'
 
 export interface Period {
   from: string
@@ -19,10 +20,16 @@ const days: Record<'chart' | 'trend' | 'report', Omit<Period, 'tag'>> = {
 }
 type Tab = keyof typeof days & Chooser
 
+const aWeekAgo = () => addDays(today(), -7)
+for (const fields of Object.values(days)) {
+  keepPresent(fields, 'from', aWeekAgo)
+  keepPresent(fields, 'to', today, { read: redraw })
+}
+
 /** What the fields ask for; empty ones become the last seven days. */
 export function periodOf(tab: Tab): Period {
   const fields = days[tab]
-  fields.from ||= addDays(today(), -7)
+  fields.from ||= aWeekAgo()
   fields.to ||= today()
   return { ...fields, tag: chosenStation[tab] || 'all' }
 }
