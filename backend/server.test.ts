@@ -64,6 +64,23 @@ test('what follows a write, and timed work by hand', async () => {
   await expect(runJob('unknown')).rejects.toThrow('unknown')
 })
 
+test('what is written while the server finishes its work is followed, too', async () => {
+  const followed: string[] = []
+  let finish = () => {}
+  onWrite('trigger_late', ({ id }) => {
+    followed.push(id)
+    if (id === 'long') return new Promise<void>((done) => (finish = done))
+  })
+  const backend = await startBackend()
+  backend.documents.set('trigger_late/long', {})
+  const closed = backend.close()
+  await new Promise(setImmediate)
+  backend.documents.set('trigger_late/late', {})
+  finish()
+  await closed
+  expect(followed).toEqual(['long', 'late'])
+})
+
 test('no request of a stranger ends or blocks the server', async () => {
   const { port, url } = await withBackend()
   const post = (path: string, body: string) =>

@@ -159,6 +159,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
       for (const service of services) await service.close?.()
       server.closeAllConnections()
       await closed
+      await jobs.settled()
       await threads?.close()
       store.close()
       if (!dataDir) rmSync(folder, { recursive: true, force: true })

@@ -75,6 +75,7 @@ export interface Jobs {
   names: () => string[]
   /** Waits for everything that writes have started. */
   settled: () => Promise<void>
+  /** Ends the timed work. What pages still write is followed until the store is closed. */
   close: () => Promise<void>
 }
 
@@ -92,7 +93,7 @@ export async function startJobs(backend: Backend, timers: boolean): Promise<Jobs
     running.add(watched)
   }
 
-  const stop = backend.store.onCommit(({ changes }) => {
+  backend.store.onCommit(({ changes }) => {
     for (const change of changes) tell(change)
   })
   function tell({ path, before, after }: Change) {
@@ -151,7 +152,6 @@ export async function startJobs(backend: Backend, timers: boolean): Promise<Jobs
     names: () => [...jobs.keys()],
     async close() {
       clearInterval(timer)
-      stop()
       await settled()
     },
   }
