@@ -41,7 +41,7 @@ export function watchLog(db: InstanceType<typeof DatabaseSync>, file: string): (
 
 /** Resolves when everything that was committed until now is on the disk. */
 export async function onDisk(): Promise<void> {
-  await null // what a write brings about in the same turn belongs to it, as the notes by which devices follow
+  await Promise.resolve() // what a write brings about in the same turn belongs to it, as the notes by which devices follow
   const wanted = [...logs].map((log) => [log, log.changes()] as const)
   while (wanted.some(([log, changes]) => logs.has(log) && log.written < changes)) {
     running ??= Promise.all([...logs].map((log) => log.flush())).finally(() => (running = undefined))
