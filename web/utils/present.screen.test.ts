@@ -3,8 +3,8 @@ import { thisMonth, today } from './dates'
 
 test('over New Year what nobody chose goes on, and a dialog keeps the day that it was opened on', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval'], now: new Date('2026-12-31T23:50+07:00') })
-  vi.resetModules() // pages of earlier tests watch the day by the real clock
-  const { keepPresent } = await import('./present')
+  // A copy of its own: pages of earlier tests watch the day by the real clock.
+  const { keepPresent } = await vi.importActual<typeof import('./present')>('./present?alone')
   const untouched = { day: today(), month: thisMonth() }
   const chosen = { day: '2026-12-30' }
   const typed = { day: today() }
