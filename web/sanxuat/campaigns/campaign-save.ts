@@ -10,6 +10,7 @@ import type { StageParams } from '#records/production-stages'
 import { openBalances } from '#sanxuat/compartments/compartment-rest'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { campaignLabel, dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { withOrigin } from '#sanxuat/lines/core/late-changes'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
@@ -193,7 +194,10 @@ function writeLater(jobs: readonly Job[], updatedAt: string): Promise<boolean> {
     const before = stageData?.say?.trolleyDrying ?? []
     const gone = job.trolleys ? before.filter((one) => !job.trolleys!.includes(one)) : []
     const fresh = job.trolleys?.filter((one) => !before.includes(one)) ?? []
-    void save(dataOf(job, updatedAt, gone.length && arrayRemove(...gone)), id, transaction)
+    // Of the lists beside them the server lays the changes over what others have entered.
+    const data = withOrigin(dataOf(job, updatedAt), job.record)
+    if (gone.length) Object.assign(data, { 'stageData.say.trolleyDrying': arrayRemove(...gone) })
+    void save(data, id, transaction)
     if (fresh.length) void save({ 'stageData.say.trolleyDrying': arrayUnion(...fresh) }, id, transaction)
   }
   return whenSaved(transaction.commit())
