@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type LotResult, LOT_RESULTS, QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
-import { addDays, showDay, today } from '#utils/dates'
+import { addDays, monthOf, showDay, thisMonth, today } from '#utils/dates'
 import { useSuite } from './journey'
 
 const suite = useSuite()
@@ -19,13 +19,17 @@ test('results become a report that two people sign; buyers see them until a lot 
       .map(({ data }) => data)
       .sort((one, other) => (one.createdAt < other.createdAt ? -1 : 1))
   const say = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+  const choose = async (page: Page, field: string, chosen: string) => {
+    await page.locator(field).click()
+    if (monthOf(chosen) !== thisMonth()) await page.getByLabel('Tháng trước').click()
+    await page.locator(`[data-day="${chosen}"]`).click()
+  }
   /** A signature takes as long as its owner. */
   const signed = (page: Page, text: string) => page.getByText(text).waitFor({ timeout: 40_000 })
 
   const compiler = await suite.open('/app-chatluong?tab=7', { as: 'kiemnghiem' })
   await compiler.getByText('📝 Tạo báo cáo').click()
-  await compiler.locator('#qrCreateSampleDate').click()
-  await compiler.locator(`[data-day="${day}"]`).click()
+  await choose(compiler, '#qrCreateSampleDate', day)
   await compiler.getByRole('button', { name: /Tạo nháp \(\d/ }).click()
   await say(compiler, 'Đồng ý')
   await compiler.getByText('✍️ Ký và gửi duyệt').click()
@@ -70,8 +74,7 @@ test('results become a report that two people sign; buyers see them until a lot 
 
   // Its rows are locked.
   const tester = await suite.open('/app-chatluong?tab=1', { as: 'kiemnghiem' })
-  await tester.locator('#svrTestDate').click()
-  await tester.locator(`[data-day="${addDays(day, 2)}"]`).click()
+  await choose(tester, '#svrTestDate', addDays(day, 2))
   const cell = tester.locator(`#svrSheetBody tr[data-lot="${lot.pkn}"] [data-col="m0"] input`).first()
   await tester.locator('#svrPubLockNote b').first().waitFor()
   expect(await cell.evaluate((input: HTMLInputElement) => input.readOnly)).toBe(true)

@@ -1,6 +1,7 @@
 // Nobody's position is recorded without his agreement to the notice that is in force.
 import type { Data } from '#backend/services'
 import type { PositionNotice, PositionRecord } from '#records/position-commitment'
+import { instantOf } from '#utils/dates'
 import type { Ask } from './index'
 
 /** The company may put another notice, with a version of its own, into `appConfig/thongBaoDinhVi`. */
@@ -39,7 +40,7 @@ export function agreed({ caller, get, find }: Pick<Ask, 'caller' | 'get' | 'find
       undefined,
     )
     // A new notice asks anew; its version is its day.
-    return last?.luaChon === 'agree' && (last.phienBan === phienBan || time < Date.parse(phienBan))
+    return last?.luaChon === 'agree' && (last.phienBan === phienBan || time < Number(instantOf(phienBan)))
   }
   const time = at instanceof Date ? +at : Date.now()
   return agreedAt(time) || agreedAt(time + SKEW)

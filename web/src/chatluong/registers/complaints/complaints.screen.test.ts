@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { type Complaint, COMPLAINTS } from '#records/laboratory-registers'
 import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
+import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { QlclKhieuNai } from './complaints'
 import { complaintLacks, nextNumber, notIndependent } from './core/complaints-rules'
@@ -67,7 +68,7 @@ test('a number that somebody else took meanwhile is not given twice', async () =
   await QlclKhieuNai.loadAll()
   QlclKhieuNai.mo()
   QlclKhieuNai.dat('noiDung', 'Giao chậm')
-  const year = new Date().getFullYear()
+  const year = today().slice(0, 4)
   documents.commit([{ set: `${COMPLAINTS}/other`, data: { so: `KHN-${year}-001`, noiDung: 'Sai nhãn' } }])
   expect(await QlclKhieuNai.luu()).toBe(true)
   const numbers = documents.list<Complaint>(COMPLAINTS).map(({ data }) => data.so)
