@@ -21,7 +21,8 @@ export const timeNow = (now = new Date()) => local(now).toISOString().slice(11, 
 
 /**
  * A page that stays open over night goes on with the new day (month, year), unless somebody has chosen another one:
- * `const follow = following(today)` beside the state, `day = follow(day)` at each opening.
+ * `const follow = following(today)` beside the state, `day = follow(day)` at each opening. For what night
+ * shifts work on at midnight; other pages turn by themselves with `keepPresent` of `#utils/present`.
  */
 export function following<Shown extends string | number>(now: () => Shown) {
   let since = now()
