@@ -1,11 +1,26 @@
 // What supervisors of the latex harvest record.
 import { STIMULANTS, TAPPING_DIARY } from '#records/field-diary'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
+import type { Data } from '#backend/contract'
+import { isDay } from '#utils/dates'
 import type { Ask, Rules } from './index'
 import { mayWrite, opens, staff } from './people'
 
 /** Written by the weighing application: past these rules. */
 const outside = { read: (ask: Ask) => !!staff(ask), write: () => false }
+
+const isText = (value: unknown) => typeof value === 'string'
+const TEXTS = ['doiTen', 'toId', 'toTen', 'congNhanId', 'congNhan', 'lo', 'ghiChu', 'nguoiNhap']
+
+/** All supervisors' lists show an entry and nobody can take it back: one odd value would break them for good. */
+function isEntry(next: Data) {
+  const { ngay, doiId, soCay, createdAtMs, loai, viPham, demLoi, diemTru, xepLoai } = next
+  if (!isDay(ngay) || !doiId || ![doiId, ...TEXTS.map((name) => next[name])].every(isText)) return false
+  if (![soCay, createdAtMs].every(Number.isFinite)) return false
+  if (loai !== 'kiemtra') return loai === undefined && Array.isArray(viPham) && viPham.every(isText)
+  const counts = demLoi && typeof demLoi === 'object' ? Object.values(demLoi) : [undefined]
+  return isText(xepLoai) && [diemTru, ...counts].every(Number.isFinite)
+}
 
 export const rules: Rules = {
   [TAPPING_DIARY]: outside,
@@ -14,6 +29,11 @@ export const rules: Rules = {
   [SUPERVISION_ENTRIES]: {
     read: (ask) => !!staff(ask),
     write: (ask) =>
-      mayWrite(ask) && opens(ask, 'giamsatmu') && !ask.doc && !!ask.next?.doiId && ask.next.uid === ask.caller?.uid,
+      mayWrite(ask) &&
+      opens(ask, 'giamsatmu') &&
+      !ask.doc &&
+      !!ask.next &&
+      isEntry(ask.next) &&
+      ask.next.uid === ask.caller?.uid,
   },
 }

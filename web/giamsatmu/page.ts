@@ -13,7 +13,9 @@ import { addDays, thisMonth, today } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { escapeHtml } from '#utils/html'
 import { modules } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
+import { keepPresent } from '#utils/present'
 import { getDocSoon } from '#utils/read-soon'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
@@ -154,6 +156,10 @@ export function initDates() {
   redraw()
 }
 initDates()
+// Here, not beside the screens: a tab may be opened for the first time on the next day.
+keepPresent(dates, 'nkNgay', today)
+keepPresent(dates, 'bcThang', thisMonth)
+onChanged('day', redraw)
 
 // ---- names and workers
 

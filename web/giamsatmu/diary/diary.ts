@@ -8,7 +8,7 @@ import { unitChoice } from '#giamsatmu/unit-choice'
 import { ofDays } from '#giamsatmu/yield/tables'
 import { type StimulantApplication, STIMULANTS, TAPPING_DIARY, type TappingRegistration } from '#records/field-diary'
 import { addDays, minutesOf, showDay, showShortDay, today } from '#utils/dates'
-import { keepPresent } from '#utils/present'
+import { onChanged } from '#utils/news'
 import { byText } from '#utils/text'
 import { isMissing, isTooEarly, isYes } from './core/diary'
 
@@ -54,7 +54,8 @@ export async function loadNhatKy() {
   redraw()
 }
 
-keepPresent(dates, 'nkNgay', today, { read: () => state.day && loadNhatKy() })
+// The date has gone on by itself.
+onChanged('day', () => state.day && state.day !== dates.nkNgay && loadNhatKy())
 
 /** To a lot, by the navigation page. */
 export const _chiDuongLo = (code: string) =>
@@ -73,12 +74,15 @@ const teamOf = (point: string) => TOS.find(({ idbophan }) => idbophan === point)
 const chosen = <Row extends { idphongban?: string; idbophan: string }>(rows: readonly Row[]) =>
   rows.filter(({ idphongban, idbophan }) => !units.team || (idphongban || teamOf(idbophan)) === units.team)
 
-const afternoon = ({ cao_chieu, vanban_duyet = '', lo_cao_chieu = '' }: TappingRegistration) =>
+// The weighing application may leave a field null, or write a lot's number as one.
+const written = (value: unknown) => String(value ?? '').trim()
+
+const afternoon = ({ cao_chieu, vanban_duyet, lo_cao_chieu }: TappingRegistration) =>
   isYes(cao_chieu)
     ? html`<span class="k-st warn">Có</span> ${
-          vanban_duyet.trim() ? html`<small>${vanban_duyet}</small>` : html`<span class="k-st bad">chưa duyệt</span>`
+          written(vanban_duyet) ? html`<small>${vanban_duyet}</small>` : html`<span class="k-st bad">chưa duyệt</span>`
         }<br /><small
-          >lô: ${lo_cao_chieu.trim() ? lo_cao_chieu : html`<span class="k-st bad">chưa ghi lô</span>`}</small
+          >lô: ${written(lo_cao_chieu) ? lo_cao_chieu : html`<span class="k-st bad">chưa ghi lô</span>`}</small
         >`
     : nothing
 
@@ -94,7 +98,7 @@ const tappingRow = (one: TappingRegistration) =>
     <td data-label="Phiên">${one.idphiencao}</td>
     <td class="k-num" data-label="Số CN">${one.so_cn}</td>
     <td class="k-wrap" data-label="Lô cạo">${one.lo_cao}</td>
-    <td class="k-wrap" data-label="Lô lấy mủ tạp">${one.lo_tap}</td>
+    <td class="k-wrap" style="min-width:7rem" data-label="Lô lấy mủ tạp">${one.lo_tap}</td>
     <td data-label=${isYes(one.cao_chieu) ? 'Cạo chiều' : nothing}>${afternoon(one)}</td>
     <td>
       ${isYes(one.dung_han) ? html`<span class="k-st ok">Đúng hạn</span>` : html`<span class="k-st bad">Trễ</span>`}
@@ -105,7 +109,6 @@ const tappingRow = (one: TappingRegistration) =>
 const some = (value: number | undefined, decimals: number, unit = '') => (value ? `${fmt(value, decimals)}${unit}` : '')
 
 const stimulantRow = (one: StimulantApplication) => {
-  const { kl_cap_phat = 0, kl_su_dung = 0, kl_tra_lai = 0 } = one
   const missing = isMissing(one)
   return html`<tr>
     <td>${showDay(one.ngay)}</td>
@@ -116,10 +119,10 @@ const stimulantRow = (one: StimulantApplication) => {
     <td class="k-num" data-label="Liều lượng">${some(one.lieu_luong, 1)}</td>
     <td>${one.phuong_phap}</td>
     <td class="k-num" data-label="% cây">${some(one.pct_cay, 0, '%')}</td>
-    <td class="k-num" data-label="Số cây">${one.so_cay === undefined ? '' : fmt(one.so_cay)}</td>
+    <td class="k-num" data-label="Số cây">${one.so_cay == null ? '' : fmt(one.so_cay)}</td>
     <td class="k-num" data-label="Lần bôi">${one.lan_boi}</td>
     <td class=${missing ? 'k-num text-danger fw-bold' : 'k-num'} data-label="Cấp / dùng / trả">
-      ${[kl_cap_phat, kl_su_dung, kl_tra_lai].map((kg) => String(kg).replace('.', ',')).join(' / ')}${missing ? ' ⚠' : ''}
+      ${[one.kl_cap_phat, one.kl_su_dung, one.kl_tra_lai].map((kg) => String(kg ?? 0).replace('.', ',')).join(' / ')}${missing ? ' ⚠' : ''}
     </td>
     <td>${one.nguoi_boi}</td>
   </tr>`

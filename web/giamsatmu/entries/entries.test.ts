@@ -22,7 +22,10 @@ test('findings are added in one’s own name, and never change', async () => {
     expect(stored).toMatchObject({ doiId: 'A', doiTen: 'A', toTen: '', congNhan: '', nguoiNhap: 'Phạm Văn Đội' })
     const [first] = backend.documents.list(SUPERVISION_ENTRIES)
     await expect(updateDoc(doc(db, SUPERVISION_ENTRIES, first!.id), { viPham: ['x'] })).rejects.toThrow()
-    await expect(setDoc(doc(db, SUPERVISION_ENTRIES, 'x'), { ...entry, uid: 'other' })).rejects.toThrow()
+    const written = { ...entry, createdAtMs: 1 }
+    for (const odd of [{ uid: 'other' }, { viPham: 'x' }, { ngay: 20261102 }, { loai: 'kiemtra', demLoi: null }])
+      await expect(setDoc(doc(db, SUPERVISION_ENTRIES, 'x'), { ...written, ...odd })).rejects.toThrow()
+    await setDoc(doc(db, SUPERVISION_ENTRIES, 'x'), written)
   } finally {
     modules.currentUser = null
   }

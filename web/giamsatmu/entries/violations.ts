@@ -15,24 +15,34 @@ import { VIOLATIONS } from './core/kinds'
 import { addEntry, common, newestEntries } from './save'
 
 const form = { lo: '', soCay: '', ghiChu: '', viPham: new Set<string>() }
+/** Meanwhile nothing is typed: the form is emptied afterwards. */
+let saving = false
 const units = unitChoice({ team: 'eDoi', point: 'eTo', worker: 'eCN' })
 const list = { loading: false, error: '', rows: undefined as ViolationEntry[] | undefined }
 
 export async function saveEntry() {
   const { team, point, worker } = units
   if (!team) return toast('Chọn đội', 'err')
+  if (dates.eNgay > today()) return toast('Ngày giám sát chưa đến', 'err')
   const { lo, soCay, ghiChu, viPham } = form
+  const trees = soCay.trim() ? readAmount(soCay) : 0
+  if (trees === null || trees < 0) return toast('Số cây đã xem không phải là số', 'err')
   let stored
+  saving = true
+  redraw()
   try {
     stored = await addEntry({
       ...common({ day: dates.eNgay, team, point, worker }),
       lo: lo.trim(),
-      soCay: readAmount(soCay) ?? 0,
+      soCay: trees,
       ghiChu: ghiChu.trim(),
       viPham: VIOLATIONS.filter((kind) => viPham.has(kind)),
     })
   } catch (error) {
     return saveFailed(error)
+  } finally {
+    saving = false
+    redraw()
   }
   if (stored) toast('Đã lưu giám sát', 'ok')
   else toast('Chưa có mạng: đã giữ trên máy, sẽ tự gửi khi có mạng.', 'info')
@@ -53,6 +63,8 @@ export async function loadEntries() {
   list.loading = false
   redraw()
 }
+
+export const isFindingTyped = () => !!(form.lo || form.soCay || form.ghiChu || form.viPham.size)
 
 export const renderViPham = () =>
   VIOLATIONS.map((kind) => {
@@ -89,7 +101,7 @@ const text = (key: 'lo' | 'soCay' | 'ghiChu', id: string, label: string, numeric
 const entryForm = () =>
   html`<section class="card mb-3">
     <h2 class="card-header h5 m-0">Ghi nhận tại hiện trường</h2>
-    <div class="card-body">
+    <div class="card-body" ?inert=${saving}>
       <div class="k-bar align-items-end mb-3">
         <div>
           <label class="form-label" for="eNgay">Ngày</label>

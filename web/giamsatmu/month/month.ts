@@ -10,7 +10,7 @@ import { POINT_DAYS, type PointDay } from '#records/yield-tables'
 import { lastDay, showMonth, thisMonth } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { round } from '#utils/numbers'
-import { keepPresent } from '#utils/present'
+import { onChanged } from '#utils/news'
 import { byText } from '#utils/text'
 import { ofDays } from '#giamsatmu/yield/tables'
 import { monthRows, type MonthRow, together } from './core/month'
@@ -45,7 +45,8 @@ export async function loadBaoCao() {
   redraw()
 }
 
-keepPresent(dates, 'bcThang', thisMonth, { read: () => state.month && loadBaoCao() })
+// The month has gone on by itself.
+onChanged('day', () => state.month && state.month !== dates.bcThang && loadBaoCao())
 
 const pointName = ({ point }: MonthRow) => (point ? toNameHT(point) : '(không ghi điểm tiếp nhận)')
 

@@ -47,6 +47,8 @@ const sheet = {
 }
 /** Ids of readings with too many digits. */
 const wrong = new Set<string>()
+/** Meanwhile nothing is typed: the sheet is emptied afterwards. */
+let saving = false
 const units = unitChoice({ team: 'ktDoi', point: 'ktTo', worker: 'ktCN' })
 
 const stored = (): InspectedTree[] =>
@@ -56,6 +58,10 @@ const stored = (): InspectedTree[] =>
     haoDamCm: numberOf(bark),
     loi: KT_LOI.filter(({ code }) => faults.has(code)).map(({ code }) => code),
   }))
+
+export const isSheetTyped = () =>
+  sheet.cay.some(({ depths, bark, faults }) => depths.some(Boolean) || bark || faults.size) ||
+  !!(sheet.phanCao || sheet.lo || sheet.ghiChu)
 
 /** What the cut type decides by itself. */
 export function ktKhoaTheoMieng() {
@@ -71,6 +77,7 @@ export const ktCalc = () => score(stored(), sheet.mieng, sheet.tuoi)
 export function ktReset() {
   Object.assign(sheet, { phanCao: '', lo: '', ghiChu: '', cay: trees() })
   wrong.clear()
+  shown.clear()
   units.set({ worker: '' })
 }
 
@@ -83,8 +90,11 @@ export async function ktSave() {
   const cay = stored()
   if (!cay.some(({ doSau, haoDamCm, loi }) => doSau.some(Boolean) || haoDamCm || loi.length))
     return toast('Chưa nhập số đo hay lỗi nào', 'err')
+  if (dates.ktNgay > today()) return toast('Ngày kiểm tra chưa đến', 'err')
   const { phanCao, lo, ghiChu, mieng, tuoi, nhip, bang, bo2 } = sheet
   let sent
+  saving = true
+  redraw()
   try {
     sent = await addEntry({
       ...common({ day: dates.ktNgay, team, point, worker }),
@@ -106,6 +116,9 @@ export async function ktSave() {
     })
   } catch (error) {
     return saveFailed(error)
+  } finally {
+    saving = false
+    redraw()
   }
   const result = `${grade} (${fmt(total, total % 1 ? 1 : 0)}đ trừ)`
   if (sent) toast(`Đã lưu phiếu — ${result}`, 'ok')
@@ -278,7 +291,7 @@ export function inspection() {
   const bo2 = sheet.mieng === 'ngua_ns'
   return html`<section class="card mb-3">
     <h2 class="card-header h5 m-0">Phiếu kiểm tra kỹ thuật cạo</h2>
-    <div class="card-body">
+    <div class="card-body" ?inert=${saving}>
       <div class="k-bar align-items-end mb-2">
         <div>
           <label class="form-label" for="ktNgay">Ngày</label>
@@ -314,7 +327,7 @@ export function inspection() {
           down ? 'Miệng úp không áp dụng bảng cạo' : '',
         )}
         <label
-          class="chk"
+          class="chk mb-0"
           id="ktBo2Nhan"
           style=${bo2 ? '' : 'opacity:.55'}
           title=${bo2 ? nothing : 'Cộng thêm 0,1 mm chỉ áp dụng cho miệng ngửa nguyên sinh'}

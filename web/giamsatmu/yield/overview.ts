@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { cutoff, doiName, fmt, kpi, kpis } from '#giamsatmu/page'
 import { showDay, showShortDay, today } from '#utils/dates'
 import { aggByDoi, completion, level, nearPlan, type Plans, type TeamYield } from './core/cumulative'
-import { callYield, type Cum, loadCum, loadPlans } from './tables'
+import { callYield, type Cum, loadCum, loadPlans, noPlan } from './tables'
 
 const state = {
   loading: false,
@@ -48,11 +48,13 @@ export async function loadHomNay() {
 }
 
 /** Up to which day the figures count, and when they were computed. */
-export const _cumNote = ({ ngayChot, chayLuc, dayNguon, noBase }: Cum) =>
+export const _cumNote = ({ lots, ngayChot, chayLuc, dayNguon, noBase }: Cum) =>
   html`<p class="form-text my-2">
     ${
       noBase
-        ? '⚠️ Máy chủ chưa có bảng sản lượng đã tính sẵn; bảng được lập mỗi đêm.'
+        ? lots.length
+          ? '⚠️ Chưa đọc được máy chủ tính số liệu lúc nào.'
+          : '⚠️ Máy chủ chưa có bảng sản lượng đã tính sẵn; bảng được lập mỗi đêm.'
         : html`Số liệu chốt đến hết <strong>${showDay(ngayChot)}</strong>${
               chayLuc ? `, máy chủ tính lúc ${chayLuc.slice(11, 16)} ngày ${showDay(chayLuc.slice(0, 10))}` : ''
             }.`
@@ -73,7 +75,7 @@ function teamCard({ team, qk, dienTich, lots }: TeamYield, plans: Plans) {
   const percent = completion(qk, plan)
   const whole = `${fmt(percent)}%`
   return html`<div class="k-kpi" data-team=${team}>
-    <span class="d-flex justify-content-between gap-2"
+    <span class="d-flex justify-content-between align-items-start gap-2"
       ><strong>${doiName[team] || team || 'Không rõ đội'}</strong>${
         percent === undefined
           ? nothing
@@ -108,7 +110,7 @@ const loaded = (cum: Cum) => {
         `${cum.lots.filter(({ qk }) => qk > 0).length} lô · đến hết ${closed}`,
       ),
       percent === undefined
-        ? kpi('—', 'Hoàn thành KH năm', '', 'chưa có kế hoạch')
+        ? kpi('—', 'Hoàn thành KH năm', '', noPlan())
         : kpi(`${fmt(percent, 1)}%`, 'Hoàn thành KH năm', '', `KH ${fmt(state.plans.Cty)} kg`),
       kpi(fmt(cum.lots.reduce((sum, { n }) => sum + n, 0)), 'Phiếu nghiệm thu (kỳ)'),
     ])}

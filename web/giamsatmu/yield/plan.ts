@@ -6,7 +6,7 @@ import { cutoff, doiName, fmt, kpi, kpis } from '#giamsatmu/page'
 import { showDay, today } from '#utils/dates'
 import { aggByDoi, completion, nearPlan, type Plans } from './core/cumulative'
 import { _cumNote, planBar } from './overview'
-import { type Cum, loadCum, loadPlans } from './tables'
+import { type Cum, loadCum, loadPlans, noPlan } from './tables'
 
 const state = { loading: false, error: '', cum: undefined as Cum | undefined, plans: {} as Plans }
 
@@ -38,7 +38,7 @@ function loaded(cum: Cum) {
       <div class="card-body">
         ${kpis([
           kpi(fmt(all), 'Lũy kế quy khô (kg)', '', `từ ${showDay(cutoff)}`),
-          kpi(plans.Cty ? fmt(plans.Cty) : '—', 'Kế hoạch năm (kg)'),
+          kpi(plans.Cty ? fmt(plans.Cty) : '—', 'Kế hoạch năm (kg)', '', plans.Cty ? '' : noPlan()),
           kpi(percent === undefined ? '—' : `${fmt(percent, 1)}%`, 'Hoàn thành'),
         ])}
         ${percent === undefined ? nothing : html`<div class="mt-3">${planBar(percent, nearPlan.plan)}</div>`}

@@ -26,11 +26,12 @@ export interface Cum extends Cumulative {
 
 let cum: Cum | undefined
 let reading: Promise<Cum> | undefined
-let plans: Plans | undefined
+/** As stored: the teams' codes may come later than the plan. */
+let yearPlan: { year: string; plan: YearPlan | undefined } | undefined
 
 /** For the reload button. */
 export function forgetYield() {
-  cum = reading = plans = undefined
+  cum = reading = yearPlan = undefined
 }
 
 export const ofDays = <Row>(table: string, from: string, to: string) =>
@@ -85,15 +86,18 @@ async function readCum(): Promise<Cum> {
 
 /** Never rejects: without an answer there is no plan, and the next call asks again. */
 export async function loadPlans(): Promise<Plans> {
-  if (plans) return plans
+  const year = today().slice(0, 4)
   try {
-    const plan = (await getDoc(doc(db, PLANS, today().slice(0, 4)))).data() as YearPlan | undefined
-    return (plans = plansOf(plan, doiId2ma))
+    if (yearPlan?.year !== year)
+      yearPlan = { year, plan: (await getDoc(doc(db, PLANS, year))).data() as YearPlan | undefined }
+    return plansOf(yearPlan.plan, doiId2ma)
   } catch (error) {
     console.warn('[kế hoạch năm]', error)
     return {}
   }
 }
+/** Why there is none: the last answer said so, or nobody has answered. */
+export const noPlan = () => (yearPlan?.year === today().slice(0, 4) ? 'chưa có kế hoạch' : 'chưa đọc được kế hoạch')
 
 /** Computed now by the server, from the weighings. */
 export const callYield = (from: string, to: string) => yieldByLot(from, to, cutoff)

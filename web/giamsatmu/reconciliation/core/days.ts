@@ -70,4 +70,4 @@ export function statistics(days: readonly DayEntry[], tolerance: number) {
 export type Statistics = ReturnType<typeof statistics>
 
 /** 10 where nothing readable was typed, or 0. */
-export const toleranceOf = (typed: number | null) => typed || 10
+export const toleranceOf = (typed: number | null) => Math.abs(typed ?? 0) || 10

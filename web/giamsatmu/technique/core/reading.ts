@@ -9,7 +9,7 @@ export interface Reading {
 /** `before` is what the field showed: of "0,0" nothing is left when its last digit is taken back. */
 export function readingOf(typed: string, most: number, before = ''): Reading {
   const digits = typed.replace(/\D/g, '').replace(/^0+(?=\d)/, '')
-  if (!digits || (before === '0,0' && typed.length < before.length)) return { text: '', wrong: false }
+  if (!digits || (digits === '0' && before === '0,0' && typed.length < before.length)) return { text: '', wrong: false }
   if (digits.length > most) return { text: digits, wrong: true }
   return { text: `${digits.slice(0, -1) || '0'},${digits.slice(-1)}`, wrong: false }
 }

@@ -10,6 +10,7 @@ test.each([
   ['0,08', 2, '0,0', '0,8', false],
   ['0', 2, '', '0,0', false],
   ['0,', 2, '0,0', '', false],
+  ['1', 2, '0,0', '0,1', false],
   ['123', 3, '', '12,3', false],
   ['', 2, '0,1', '', false],
 ])('typed %s with %s digits after "%s" reads %s', (typed, most, before, text, wrong) => {

@@ -2,6 +2,7 @@
 // worker delivered, so that leave, rain and the rhythm of tapping are no decline.
 import type { WorkerDay } from '#records/yield-tables'
 import { addDays } from '#utils/dates'
+import { round } from '#utils/numbers'
 
 export interface Trend {
   id: string
@@ -50,7 +51,7 @@ export function trends(
   return [...workers]
     .map(([id, { doiId, toId, ...days }]) => {
       const [truoc, nay] = [average(days.truoc), average(days.nay)]
-      const delta = truoc > 0 ? ((nay - truoc) / truoc) * 100 : nay > 0 ? 100 : 0
+      const delta = truoc > 0 ? round(((nay - truoc) / truoc) * 100, 9) : nay > 0 ? 100 : 0
       return { id, doiId, toId, td: days.truoc.size, nd: days.nay.size, truoc, nay, delta }
     })
     .filter(({ td, truoc }) => td >= 2 && truoc >= 5)

@@ -1,4 +1,7 @@
-import { loadEntries, violations } from '#giamsatmu/entries/violations'
+import { isFindingTyped, loadEntries, violations } from '#giamsatmu/entries/violations'
+import { askBeforeLeaving } from '#utils/leaving'
 
 export const view = violations
 export const open = loadEntries
+
+askBeforeLeaving(isFindingTyped)
