@@ -97,7 +97,7 @@ const tappingRow = (one: TappingRegistration) =>
     <td data-label="Chế độ">${one.che_do}</td>
     <td data-label="Phiên">${one.idphiencao}</td>
     <td class="k-num" data-label="Số CN">${one.so_cn}</td>
-    <td class="k-wrap" data-label="Lô cạo">${one.lo_cao}</td>
+    <td class="k-wrap" style="min-width:10rem" data-label="Lô cạo">${one.lo_cao}</td>
     <td class="k-wrap" style="min-width:7rem" data-label="Lô lấy mủ tạp">${one.lo_tap}</td>
     <td data-label=${isYes(one.cao_chieu) ? 'Cạo chiều' : nothing}>${afternoon(one)}</td>
     <td>
