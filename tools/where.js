@@ -9,7 +9,7 @@ if (!words.length) {
   process.exit(2)
 }
 
-/** What a file says of itself: its first comment; of a README, each row of its tables. */
+/** What a file says of itself: its first lines, else what its first function says; of a README, each row of its tables. */
 function* linesOf(path) {
   const lines = readFileSync(path, 'utf8').split('\n')
   if (path.endsWith('.md')) yield* lines.filter((line) => line.startsWith('| '))
@@ -21,7 +21,7 @@ function* linesOf(path) {
         .filter((line) => line.startsWith('//'))
         .join(' ')
         .replaceAll('// ', '')
-    else yield ''
+    else yield /^\/\*\*(.*?)\*\//ms.exec(lines.slice(0, 30).join('\n'))?.[1].replace(/\s*\n \* ?/g, ' ').trim() ?? ''
   }
 }
 

@@ -1,3 +1,4 @@
+// The dialog in which a person changes his own password.
 import { EmailAuthProvider, reauthenticateWithCredential, updatePassword } from 'firebase/auth'
 import { html } from 'lit-html'
 import { type Dialog, type DialogOptions, openDialog, reasonOf } from '#components/dialog'

@@ -1,3 +1,4 @@
+// The garden page's lists, names and rights, as its modules ask for them.
 import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'

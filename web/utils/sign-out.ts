@@ -1,3 +1,4 @@
+// Signing out: what a device forgets of the person, and what it keeps.
 import { DELIVERY_NOTES } from '#records/delivery-notes'
 import { BELL, PUSH_TOKEN } from '#records/push'
 import { SUPPLIER_GARDENS } from '#records/supplier-gardens'

@@ -1,3 +1,4 @@
+// Waiting for a write, but not for the network.
 import { notify } from './notify'
 
 const noNetwork = new Set(['unavailable', 'deadline-exceeded', 'cancelled', 'aborted', 'internal', 'unknown'])

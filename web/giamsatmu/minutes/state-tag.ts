@@ -1,3 +1,4 @@
+// How far minutes are: a draft, waiting for signatures, closed.
 import { html } from 'lit-html'
 
 const stateNames: Record<string, [label: string, look: string]> = {

@@ -1,3 +1,4 @@
+// How far each team is with the weighings of a day.
 import type { ReceptionPoint, Unit } from '#records/units'
 import type { Weighing } from '#records/weighings'
 import { timeOf } from '#utils/dates'

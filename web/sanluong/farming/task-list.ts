@@ -1,3 +1,4 @@
+// The farming tasks that the filters leave.
 import { filter, nameOf, rows } from './calendar'
 import type { TaskRow } from './core/tasks'
 

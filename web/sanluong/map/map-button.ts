@@ -1,3 +1,4 @@
+// The buttons of the map's tool bar.
 import { html, nothing } from 'lit-html'
 
 export interface BarButton {

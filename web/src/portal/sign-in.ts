@@ -1,3 +1,4 @@
+// Signing in on the portal, and what people are told when it fails.
 import { signInWithEmailAndPassword, type User } from 'firebase/auth'
 import { auth } from '#utils/backend'
 import { keepOnDevice } from '#utils/device-store'

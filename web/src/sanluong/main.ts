@@ -1,3 +1,4 @@
+// Start of the garden-and-yield page.
 import '#utils/console-gate'
 import { traceIfAsked } from '#utils/trace-switch'
 import '#utils/read-only-guard'

@@ -1,3 +1,4 @@
+// Hand-overs to trucks of which later corrections leave only the newest.
 import type { Handover } from '#records/handovers'
 
 /** Trip of the vehicle that day. */

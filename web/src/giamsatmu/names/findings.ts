@@ -1,3 +1,4 @@
+// Page-wide names: findings, reconciliation and reports of the supervisors.
 import { later, publish } from '#utils/modules'
 
 publish({

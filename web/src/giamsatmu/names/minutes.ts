@@ -1,3 +1,4 @@
+// Page-wide names: minutes and their signatures.
 import { later, publish } from '#utils/modules'
 
 publish({

@@ -1,3 +1,4 @@
+// Page-wide names: the harvest against its plan.
 import { later, publish } from '#utils/modules'
 
 publish({

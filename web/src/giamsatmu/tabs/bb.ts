@@ -1,3 +1,4 @@
+// The tab of minutes: their list, or the one that is open.
 import { redraw } from '#components/screens'
 import { minutesForm } from '#giamsatmu/minutes/form'
 import { bbList, minutesList, subBar } from '#giamsatmu/minutes/list'

@@ -1,3 +1,4 @@
+// Page-wide names: analyses and their cases.
 import { later, publish } from '#utils/modules'
 
 publish(later(() => import('#kiemsoatvanban/analysis/run'), 'runAIAnalysis', 'runOCRAndAnalysis'))

@@ -1,3 +1,4 @@
+// Page-wide names: self-correction and its revisions.
 import { later, publish } from '#utils/modules'
 
 publish(

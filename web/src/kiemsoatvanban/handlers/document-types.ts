@@ -1,3 +1,4 @@
+// Page-wide names: types of documents.
 import { loadDocTypeSettings, refreshTypeDropdowns } from '#kiemsoatvanban/document-types/labels'
 import { later, publish } from '#utils/modules'
 

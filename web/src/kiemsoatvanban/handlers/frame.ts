@@ -1,3 +1,4 @@
+// Page-wide names: tabs, messages, progress and formats.
 import { goTo } from '#components/frame'
 import { redraw } from '#components/screens'
 import { callAI, loadAIConfig } from '#kiemsoatvanban/ai'

@@ -1,3 +1,4 @@
+// Page-wide names: taking in a file, and its text.
 import { later, publish } from '#utils/modules'
 
 publish(

@@ -1,3 +1,4 @@
+// Page-wide names: the company's own documents.
 import { goTo } from '#components/frame'
 import { redraw } from '#components/screens'
 import { loadInternalDocs } from '#kiemsoatvanban/internal/documents'

@@ -1,3 +1,4 @@
+// Page-wide names: citations in the open document.
 import { later, publish } from '#utils/modules'
 
 publish(later(() => import('#kiemsoatvanban/references/detect'), 'detectLegalReferences', 'updateRefStats'))

@@ -1,3 +1,4 @@
+// Page-wide names: the register of laws.
 import { accumulateAmendedBy, extractParentDocNumbers } from '#kiemsoatvanban/register/core/law'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { renderAmendedByLinks } from '#kiemsoatvanban/register/links'

@@ -1,3 +1,4 @@
+// Page-wide names: laws that have expired or were replaced.
 import { later, publish } from '#utils/modules'
 
 publish(

@@ -1,3 +1,4 @@
+// Rounds of risk assessment: their numbers, and what one still lacks.
 import type { RiskRound } from '#records/laboratory-registers'
 import { lacking } from '#src/chatluong/frame/core/lacking'
 
