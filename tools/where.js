@@ -21,7 +21,13 @@ function* linesOf(path) {
         .filter((line) => line.startsWith('//'))
         .join(' ')
         .replaceAll('// ', '')
-    else yield /^\/\*\*(.*?)\*\//ms.exec(lines.slice(0, 30).join('\n'))?.[1].replace(/\s*\n \* ?/g, ' ').trim() ?? ''
+    else
+      yield (
+        /^\/\*\*(.*?)\*\//ms
+          .exec(lines.slice(0, 30).join('\n'))?.[1]
+          .replace(/\s*\n \* ?/g, ' ')
+          .trim() ?? ''
+      )
   }
 }
 

@@ -2,7 +2,7 @@
 // `await TabFinishedLots.migrateOldLots(true)` only counts. What they list are warnings: the page's console is quiet otherwise.
 import { FINISHED_LOTS, type FinishedLot, OLD_LOTS } from '#records/finished-lots'
 import { lotYear } from '#sanxuat/lots/core/finished-lots'
-import { missingOrigin } from './lots'
+import { missingOrigin } from './rubber-source'
 import { SxPerm } from '#sanxuat/perm'
 import { addDoc, collection, db, doc, getDocsFromServer, serverTimestamp, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'

@@ -12,13 +12,8 @@ import {
   loadWarehouses,
   sourceOf,
 } from './lot-book'
-import {
-  _aggregateCrateAllocations,
-  _lotOriginFromBatches,
-  createAutoLots,
-  planAutoLots,
-  trolleyDryWeights,
-} from './lots'
+import { createAutoLots, planAutoLots, trolleyDryWeights } from './lots'
+import { _aggregateCrateAllocations, _lotOriginFromBatches } from './rubber-source'
 import { publish } from '#utils/modules'
 import { book, getLots, loadFinishedLots, PRODUCT_LABELS } from './factory-lots'
 import { closeExtLotModal, extRecalc, openExtLotModal, saveExternalLot } from './bought-lots'

@@ -2,7 +2,7 @@
 import { reasonOf, showConfirm } from '#components/dialog'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { lotBales, lotCode, lotDay, lotWeight } from '#sanxuat/lots/core/finished-lots'
-import { _aggregateCrateAllocations } from './lots'
+import { _aggregateCrateAllocations } from './rubber-source'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { notify } from '#utils/notify'
 import { liveLot, sourceName } from './factory-lots'

@@ -1,0 +1,137 @@
+// Where the rubber of a lot came from: tanks, gardens and certificates, by the batches and line records behind it.
+import { BLENDING, type BlendingTank } from '#records/blending'
+import { type FinishedLot } from '#records/finished-lots'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { db, doc, getDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { baleLines, lotsOfTanks, sharedByTanks } from '#sanxuat/bales/core/tank-lots'
+import { together } from './core/top-up'
+import { gradeOf } from './core/lot-planner'
+import { lots } from './lot-book'
+import { batches, lineRecords } from '#sanxuat/processing/processing-state'
+
+export interface Origin {
+  blendingRefs: string[]
+  plotCodes: string[]
+  coc: 'PEFC' | 'CS' | null
+  materialType: string
+  receptionDate: string
+  product: string
+  materialSource: string
+  grade: string
+  /** Tanks outside and inside the traceability scheme. */
+  tracing: { outside: number; inside: number }
+}
+const noOrigin = (): Origin => ({
+  blendingRefs: [],
+  plotCodes: [],
+  coc: null,
+  materialType: '',
+  receptionDate: '',
+  product: '',
+  materialSource: '',
+  grade: '',
+  tracing: { outside: 0, inside: 0 },
+})
+
+async function stored<Data>(name: string, id: string): Promise<(Data & { id: string }) | undefined> {
+  const found = await getDoc(doc(db, name, id))
+  return found.exists() ? ({ ...found.data(), id } as Data & { id: string }) : undefined
+}
+
+/** From tanks and compartments. A tank that cannot be read stops the run: its gardens would be missing for good. */
+async function originOfTanks(ids: readonly string[]): Promise<Origin> {
+  const origin = noOrigin()
+  const certificates: unknown[] = []
+  const known = modules.EudrBlending
+  for (const id of new Set(ids.filter(Boolean))) {
+    const tank = (known?.getById(id) as BlendingTank | undefined) ?? (await stored<BlendingTank>(BLENDING, id))
+    if (!tank) continue
+    origin.blendingRefs.push(id)
+    origin.tracing[tank.noTrace ? 'outside' : 'inside']++
+    for (const code of tank.plotCodes ?? []) if (!origin.plotCodes.includes(code)) origin.plotCodes.push(code)
+    certificates.push(tank.coc)
+    origin.materialType ||= tank.materialType ?? ''
+    const received = tank.date || tank.lastInputDate || tank.startDate || ''
+    if (received && (!origin.receptionDate || received < origin.receptionDate)) origin.receptionDate = received
+  }
+  const { EudrCompliance } = await import('#eudr/compliance')
+  origin.coc = EudrCompliance.deriveCoc(certificates)
+  return origin
+}
+
+/** From production batches, whose tanks fed the lot. */
+export async function _lotOriginFromBatches(ids: readonly string[]): Promise<Origin> {
+  const found: ProductionBatch[] = []
+  for (const id of new Set(ids.filter(Boolean))) {
+    const batch = batches.find((one) => one.id === id) ?? (await stored<ProductionBatch>(PRODUCTION_BATCHES, id))
+    if (batch) found.push(batch)
+  }
+  const origin = await originOfTanks(found.map(({ sourceTankId }) => sourceTankId ?? ''))
+  origin.product = found.find(({ product }) => product)?.product ?? ''
+  origin.materialSource = found.find(({ materialSource }) => materialSource)?.materialSource ?? ''
+  return origin
+}
+
+/** From line records: their batches' tanks, or the compartment that they work out of. */
+export async function originOfRecords(records: readonly LineRecord[]): Promise<Origin> {
+  const compartments = records.flatMap(({ storageCompartment }) => storageCompartment ?? [])
+  const batches = records.flatMap(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId))
+  const origin = compartments.length ? await originOfTanks(compartments) : await _lotOriginFromBatches(batches)
+  origin.grade = records.map(gradeOf).find(Boolean) ?? ''
+  origin.product ||= records.find(({ product }) => product)?.product ?? ''
+  return origin
+}
+
+export async function recordsOf(ids: readonly string[]): Promise<LineRecord[]> {
+  const found = await Promise.all(
+    ids.map(async (id) => lineRecords.find((one) => one.id === id) ?? (await stored<LineRecord>(LINE_RECORDS, id))),
+  )
+  return found.filter((one): one is LineRecord => !!one)
+}
+
+/** What a lot lacks and its line records know. */
+export async function missingOrigin(lot: Partial<FinishedLot>): Promise<Partial<FinishedLot>> {
+  const origin = await originOfRecords(await recordsOf(lot.sourceLineRecordIds ?? []))
+  const { product, materialSource, plotCodes, coc, receptionDate, blendingRefs, materialType } = origin
+  const grade = origin.grade || product
+  return {
+    ...(!lot.product && product && { product }),
+    ...(!lot.materialSource && materialSource && { materialSource }),
+    ...((!lot.grade || lot.grade === '-') && grade && { grade }),
+    ...(!lot.declaredSource?.plotCodes?.length && plotCodes.length && { declaredSource: { plotCodes } }),
+    ...(!lot.coc && coc && { coc }),
+    ...(!lot.receptionDate && receptionDate && { receptionDate }),
+    ...(!lot.blendingRefs?.length && blendingRefs.length && { blendingRefs }),
+    ...(!lot.materialType && materialType && { materialType }),
+  }
+}
+
+/** Bales that were pressed out of some line records, by the tanks or the compartment that fed them. */
+export async function balesOfRecords(ids: readonly string[], bales: number): Promise<Record<string, number>> {
+  const records = await recordsOf(ids)
+  const compartment = records.find(({ storageCompartment }) => storageCompartment)?.storageCompartment
+  if (compartment) return { [compartment]: bales }
+  const tanks = together(...records.map(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId)))
+  const held = lotsOfTanks(lots)
+  const left = await Promise.all(
+    tanks.map(async (id) => {
+      const batch = await stored<ProductionBatch>(PRODUCTION_BATCHES, id)
+      return { id, left: batch ? baleLines(batch, held.get(id)).reduce((sum, { remain }) => sum + remain, 0) : 0 }
+    }),
+  )
+  return sharedByTanks(bales, left)
+}
+
+/** Which trolley lies in which package, as the packing sheets of the lot's records say. */
+export async function _aggregateCrateAllocations({ sourceLineRecordIds = [] }: FinishedLot) {
+  const cells = (await recordsOf(sourceLineRecordIds)).flatMap((record) => {
+    const troughs = new Map(
+      (record.stageData?.say?.trolleyDrying ?? []).map(({ trolleyNo, muongNos = [] }) => [String(trolleyNo), muongNos]),
+    )
+    const packed = record.stageData?.baogoi?.crateAllocations?.cells ?? []
+    return packed.map((cell) => ({ recordId: record.id, muongNos: troughs.get(String(cell.trolleyNo)) ?? [], ...cell }))
+  })
+  return cells.length ? cells : null
+}
