@@ -33,7 +33,10 @@ export const view = () =>
 export async function open() {
   if (!_isSlAdmin()) return
   drawNow()
-  const { initKhSl, initKhTm, initQuiTra } = await import('#sanluong/yield/yield-plans')
+  const [{ initKhSl, initKhTm }, { initQuiTra }] = await Promise.all([
+    import('#sanluong/yield/yield-plans'),
+    import('#sanluong/yield/returned-rubber'),
+  ])
   await Promise.all([initKhSl(), initKhTm(), initQuiTra()])
 }
 

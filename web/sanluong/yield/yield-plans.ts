@@ -1,113 +1,27 @@
-// The yearly plans of yield and of latex purchases, and the dry rubber returned to teams outside the weighings: the cards
-// `khSlCard` and `qtSlCard` of the settings, for administrators of the page.
-import { html, nothing, type TemplateResult } from 'lit-html'
+// The yearly plans of yield and of latex purchases: the card `khSlCard` of the settings, for administrators of the page.
+import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { choices } from '#components/choices'
-import { busyButton, reasonOf, showConfirm } from '#components/dialog'
+import { reasonOf } from '#components/dialog'
 import { misread, numberField } from '#components/number-field'
-import { table } from '#components/plain-table'
-import { failure, redraw, show, skeleton } from '#components/screens'
-import { selectField } from '#components/select-field'
-import { PLANS, RETURNED, type PurchasePlan, type ReturnedRubber, type YearPlan } from '#records/plans'
-import { today, showDayTime } from '#utils/dates'
-import {
-  addDoc,
-  collection,
-  db,
-  deleteDoc,
-  doc,
-  getDocFromServer,
-  getDocsFromServer,
-  query,
-  runTransaction,
-  where,
-} from '#utils/db'
+import { redraw, show } from '#components/screens'
+import { PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
+import { showDayTime } from '#utils/dates'
+import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round, showNumber, sum } from '#utils/numbers'
 import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
-import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
-import { _isSlAdmin, mayWrite } from '#sanluong/rights'
+import { mayWrite } from '#sanluong/rights'
+import { body, card, fields, head, load, mayNot, months, writes, yearNow, yearSelect } from './year-card'
 
 const kilograms = { amount: true, decimals: 0 }
 const tonnes = { amount: true, decimals: 2 }
-const months = Array.from({ length: 12 }, (_, at) => String(at + 1))
-
-/** A card's year, and how far its data are. What could not be read is neither shown as empty nor saved over. */
-interface Card {
-  year: number
-  state: 'loading' | 'failed' | 'ready'
-  /** Something was typed that is not saved. */
-  changed: boolean
-}
-const yearNow = () => Number(today().slice(0, 4))
-const monthNow = () => today().slice(5, 7)
-const card = (): Card => ({ year: yearNow(), state: 'loading', changed: false })
 const stamps = () => ({ updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
-
-/** Reads for the card's year; an answer for a year that was left meanwhile is dropped. */
-async function load<Data>(of: Card, read: (year: number) => Promise<Data>, take: (data: Data) => void) {
-  const { year } = of
-  of.state = 'loading'
-  redraw()
-  try {
-    const data = await read(year)
-    if (of.year !== year) return
-    take(data)
-    of.state = 'ready'
-    of.changed = false
-  } catch (error) {
-    console.error('[kế hoạch]', error)
-    if (of.year === year) of.state = 'failed'
-  }
-  redraw()
-}
 
 const planOf = async (year: number) =>
   ((await getDocFromServer(doc(db, PLANS, String(year)))).data() ?? {}) as Partial<YearPlan>
-
-function mayNot() {
-  if (_isSlAdmin()) return false
-  notify('Chỉ admin.', 'warning')
-  return true
-}
-
-/** An auditor reads the cards and gets no buttons that write. */
-const writes = (label: string, run: () => unknown) => (mayWrite() ? busyButton(label, run) : nothing)
-const fields = (content: TemplateResult) => html`<fieldset ?disabled=${!mayWrite()}>${content}</fieldset>`
-
-const yearSelect = (of: Card, id: string, again: () => unknown) =>
-  html`<select
-    class="form-select w-auto"
-    id=${id}
-    aria-label="Năm"
-    @change=${async ({ target }: Event) => {
-      const year = Number((target as HTMLSelectElement).value)
-      if (
-        !of.changed ||
-        (await showConfirm(`Số liệu năm ${of.year} vừa nhập chưa lưu. Bỏ và chuyển sang năm ${year}?`))
-      ) {
-        of.year = year
-        await again()
-      } else redraw()
-    }}
-  >
-    ${choices(
-      Array.from({ length: 5 }, (_, back) => String(yearNow() + 1 - back)),
-      String(of.year),
-    )}
-  </select>`
-
-function body(of: Card, again: () => unknown, content: () => unknown) {
-  if (of.state === 'ready') return content()
-  return of.state === 'loading'
-    ? skeleton()
-    : html`<div class="card-body">
-        ${failure('Không tải được số liệu.', 'Kiểm tra mạng rồi thử lại.', () => void again())}
-      </div>`
-}
 
 const inKg = (value: number | null) => (value && value > 0 ? `= ${showNumber(value * 1000)} kg` : nothing)
 
@@ -358,129 +272,7 @@ const purchaseForm = () =>
       >
     </div>`
 
-// ---- returned dry rubber
-
-type Returned = ReturnedRubber & { id: string }
-const returned = { ...card(), rows: [] as Returned[], amount: null as number | null, note: '', team: '', month: '' }
-
-export const loadQuiTraList = () =>
-  load(
-    returned,
-    async (year) => (await getDocsFromServer(query(collection(db, RETURNED), where('year', '==', year)))).docs,
-    (docs) => {
-      const rows = docs.map((found) => ({ ...(found.data() as ReturnedRubber), id: found.id }))
-      returned.rows = rows.sort(byText((row) => `${row.month} ${row.tenDoi}`))
-    },
-  )
-
-export async function addQuiTra() {
-  if (mayNot() || misread('qtSlForm')) return
-  const { year, month, team, amount, note } = returned
-  if (!team) return notify('Chọn đội.', 'warning')
-  if (amount === null) return notify('Nhập số lượng (kg).', 'warning')
-  const entry: ReturnedRubber = {
-    year,
-    month,
-    idphongban: team,
-    tenDoi: doiName(team),
-    amount,
-    note: note.trim(),
-    createdAt: new Date().toISOString(),
-    createdBy: modules.currentUser?.id ?? '',
-  }
-  try {
-    await addDoc(collection(db, RETURNED), entry)
-  } catch (error) {
-    return notify(`Lỗi lưu qui trả: ${reasonOf(error)}`, 'error')
-  }
-  returned.amount = null
-  returned.note = ''
-  await loadQuiTraList()
-}
-
-export async function delQuiTra(id: string) {
-  if (mayNot() || !(await showConfirm('Xóa dòng qui trả này?'))) return
-  try {
-    await deleteDoc(doc(db, RETURNED, id))
-  } catch (error) {
-    return notify(`Lỗi xóa: ${reasonOf(error)}`, 'error')
-  }
-  await loadQuiTraList()
-}
-
-const returnedRows = () =>
-  table({
-    columns: [
-      { label: 'Tháng', show: ({ month, year }) => html`${month}/${year}` },
-      { label: 'Đội', show: ({ tenDoi, idphongban }) => tenDoi || doiName(idphongban) || idphongban },
-      { label: 'Quy khô (kg)', show: ({ amount }) => showNumber(amount, 2), number: true },
-      { label: 'Ghi chú', show: ({ note }) => note, long: true },
-      {
-        label: '',
-        show: ({ id }) =>
-          mayWrite()
-            ? html`<button type="button" class="btn btn-link text-danger" @click=${() => delQuiTra(id)}>Xóa</button>`
-            : nothing,
-      },
-    ],
-    rows: returned.rows,
-    none: html`<p class="card-body m-0">Chưa có qui trả bổ sung năm ${returned.year}.</p>`,
-    key: ({ id }) => id,
-  })
-
-const returnedForm = () =>
-  html`<div class="card-body k-bar align-items-end" id="qtSlForm">
-    ${selectField(
-      'qtThang',
-      'Tháng',
-      choices(
-        months.map((month) => ({ value: month.padStart(2, '0'), label: `Tháng ${month}` })),
-        returned.month,
-      ),
-      (value) => (returned.month = value),
-    )}
-    ${selectField(
-      'qtDoi',
-      'Đội',
-      choices(
-        [...DOIS]
-          .sort(byText((team) => team.ten_doi))
-          .map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })),
-        returned.team,
-        '— Chọn đội —',
-      ),
-      (value) => (returned.team = value),
-    )}
-    <div>
-      <label class="form-label" for="qtKg">Số lượng</label>
-      ${numberField({
-        amount: true,
-        decimals: 2,
-        id: 'qtKg',
-        value: returned.amount,
-        unit: 'kg',
-        change: (value) => (returned.amount = value),
-      })}
-    </div>
-    <div class="flex-fill">
-      <label class="form-label" for="qtGhiChu">Ghi chú</label>
-      <input
-        class="form-control"
-        id="qtGhiChu"
-        .value=${returned.note}
-        @input=${({ target }: Event) => (returned.note = (target as HTMLInputElement).value)}
-      />
-    </div>
-    ${busyButton('➕ Thêm qui trả', addQuiTra)}
-  </div>`
-
 // ---- the cards
-
-const head = (title: string, select: TemplateResult, below = false) =>
-  html`<div class=${below ? 'card-header k-bar align-items-center border-top' : 'card-header k-bar align-items-center'}>
-    <h2 class="h5 m-0">${title}</h2>
-    <span class="k-push">${select}</span>
-  </div>`
 
 const planCard = () =>
   html`${head('🎯 Kế hoạch sản lượng', yearSelect(yieldPlan, 'khSlNam', loadKhSl))}
@@ -490,14 +282,6 @@ const planCard = () =>
 
 keepPresent(yieldPlan, 'year', yearNow, { unless: () => yieldPlan.changed, read: loadKhSl })
 keepPresent(purchase, 'year', yearNow, { unless: () => purchase.changed, read: loadKhTm })
-/** The month goes with its year: December of the old one is not that of the new one. */
-const isEntering = () => returned.amount !== null
-keepPresent(returned, 'year', yearNow, {
-  unless: () => isEntering() || !['', '12'].includes(returned.month),
-  read: loadQuiTraList,
-})
-keepPresent(returned, 'month', monthNow, { unless: isEntering, read: redraw })
-
 export async function initKhSl() {
   show('khSlCard', planCard)
   return yieldPlan.changed ? undefined : loadKhSl()
@@ -508,17 +292,5 @@ export async function initKhTm() {
   return purchase.changed ? undefined : loadKhTm()
 }
 
-export function initQuiTra() {
-  returned.month ||= monthNow()
-  show(
-    'qtSlCard',
-    () =>
-      html`${head('➕ Qui trả quy khô bổ sung', yearSelect(returned, 'qtNam', loadQuiTraList))}
-      ${mayWrite() ? returnedForm() : nothing} ${body(returned, loadQuiTraList, returnedRows)}`,
-  )
-  return loadQuiTraList()
-}
-
 publish({ initKhSl, loadKhSl, renderKhSlForm: redraw, saveKhSl })
 publish({ initKhTm, loadKhTm, khTmCapNhatTong: redraw, khTmChiaDeu, saveKhTm })
-publish({ initQuiTra, loadQuiTraList, addQuiTra, delQuiTra })

@@ -6,5 +6,6 @@ import '#sanluong/yield/yield'
 import { _wgNguon, NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
 import { later, publish } from '#utils/modules'
 
-publish(later(() => import('#sanluong/yield/yield-plans'), 'initKhSl', 'initKhTm', 'initQuiTra'))
+publish(later(() => import('#sanluong/yield/yield-plans'), 'initKhSl', 'initKhTm'))
+publish(later(() => import('#sanluong/yield/returned-rubber'), 'initQuiTra'))
 publish({ _wgNguon, NGUON_LABEL })

@@ -1,0 +1,154 @@
+// Dry rubber that is returned to teams outside the weighings: the card `qtSlCard` of the settings, for administrators of the page.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { busyButton, reasonOf, showConfirm } from '#components/dialog'
+import { misread, numberField } from '#components/number-field'
+import { table } from '#components/plain-table'
+import { redraw, show } from '#components/screens'
+import { selectField } from '#components/select-field'
+import { RETURNED, type ReturnedRubber } from '#records/plans'
+import { addDoc, collection, db, deleteDoc, doc, getDocsFromServer, query, where } from '#utils/db'
+import { modules, publish } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { showNumber } from '#utils/numbers'
+import { keepPresent } from '#utils/present'
+import { byText } from '#utils/text'
+import { doiName } from '#sanluong/core/names'
+import { DOIS } from '#sanluong/page'
+import { mayWrite } from '#sanluong/rights'
+import { body, card, head, load, mayNot, monthNow, months, yearNow, yearSelect } from './year-card'
+
+type Returned = ReturnedRubber & { id: string }
+const returned = { ...card(), rows: [] as Returned[], amount: null as number | null, note: '', team: '', month: '' }
+
+export const loadQuiTraList = () =>
+  load(
+    returned,
+    async (year) => (await getDocsFromServer(query(collection(db, RETURNED), where('year', '==', year)))).docs,
+    (docs) => {
+      const rows = docs.map((found) => ({ ...(found.data() as ReturnedRubber), id: found.id }))
+      returned.rows = rows.sort(byText((row) => `${row.month} ${row.tenDoi}`))
+    },
+  )
+
+export async function addQuiTra() {
+  if (mayNot() || misread('qtSlForm')) return
+  const { year, month, team, amount, note } = returned
+  if (!team) return notify('Chọn đội.', 'warning')
+  if (amount === null) return notify('Nhập số lượng (kg).', 'warning')
+  const entry: ReturnedRubber = {
+    year,
+    month,
+    idphongban: team,
+    tenDoi: doiName(team),
+    amount,
+    note: note.trim(),
+    createdAt: new Date().toISOString(),
+    createdBy: modules.currentUser?.id ?? '',
+  }
+  try {
+    await addDoc(collection(db, RETURNED), entry)
+  } catch (error) {
+    return notify(`Lỗi lưu qui trả: ${reasonOf(error)}`, 'error')
+  }
+  returned.amount = null
+  returned.note = ''
+  await loadQuiTraList()
+}
+
+export async function delQuiTra(id: string) {
+  if (mayNot() || !(await showConfirm('Xóa dòng qui trả này?'))) return
+  try {
+    await deleteDoc(doc(db, RETURNED, id))
+  } catch (error) {
+    return notify(`Lỗi xóa: ${reasonOf(error)}`, 'error')
+  }
+  await loadQuiTraList()
+}
+
+const returnedRows = () =>
+  table({
+    columns: [
+      { label: 'Tháng', show: ({ month, year }) => html`${month}/${year}` },
+      { label: 'Đội', show: ({ tenDoi, idphongban }) => tenDoi || doiName(idphongban) || idphongban },
+      { label: 'Quy khô (kg)', show: ({ amount }) => showNumber(amount, 2), number: true },
+      { label: 'Ghi chú', show: ({ note }) => note, long: true },
+      {
+        label: '',
+        show: ({ id }) =>
+          mayWrite()
+            ? html`<button type="button" class="btn btn-link text-danger" @click=${() => delQuiTra(id)}>Xóa</button>`
+            : nothing,
+      },
+    ],
+    rows: returned.rows,
+    none: html`<p class="card-body m-0">Chưa có qui trả bổ sung năm ${returned.year}.</p>`,
+    key: ({ id }) => id,
+  })
+
+const returnedForm = () =>
+  html`<div class="card-body k-bar align-items-end" id="qtSlForm">
+    ${selectField(
+      'qtThang',
+      'Tháng',
+      choices(
+        months.map((month) => ({ value: month.padStart(2, '0'), label: `Tháng ${month}` })),
+        returned.month,
+      ),
+      (value) => (returned.month = value),
+    )}
+    ${selectField(
+      'qtDoi',
+      'Đội',
+      choices(
+        [...DOIS]
+          .sort(byText((team) => team.ten_doi))
+          .map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })),
+        returned.team,
+        '— Chọn đội —',
+      ),
+      (value) => (returned.team = value),
+    )}
+    <div>
+      <label class="form-label" for="qtKg">Số lượng</label>
+      ${numberField({
+        amount: true,
+        decimals: 2,
+        id: 'qtKg',
+        value: returned.amount,
+        unit: 'kg',
+        change: (value) => (returned.amount = value),
+      })}
+    </div>
+    <div class="flex-fill">
+      <label class="form-label" for="qtGhiChu">Ghi chú</label>
+      <input
+        class="form-control"
+        id="qtGhiChu"
+        .value=${returned.note}
+        @input=${({ target }: Event) => (returned.note = (target as HTMLInputElement).value)}
+      />
+    </div>
+    ${busyButton('➕ Thêm qui trả', addQuiTra)}
+  </div>`
+
+/** The month goes with its year: December of the old one is not that of the new one. */
+const isEntering = () => returned.amount !== null
+keepPresent(returned, 'year', yearNow, {
+  unless: () => isEntering() || !['', '12'].includes(returned.month),
+  read: loadQuiTraList,
+})
+keepPresent(returned, 'month', monthNow, { unless: isEntering, read: redraw })
+
+export function initQuiTra() {
+  returned.month ||= monthNow()
+  show(
+    'qtSlCard',
+    () =>
+      html`${head('➕ Qui trả quy khô bổ sung', yearSelect(returned, 'qtNam', loadQuiTraList))}
+      ${mayWrite() ? returnedForm() : nothing} ${body(returned, loadQuiTraList, returnedRows)}`,
+  )
+  return loadQuiTraList()
+}
+
+publish({ initQuiTra, loadQuiTraList, addQuiTra, delQuiTra })
