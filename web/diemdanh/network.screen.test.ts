@@ -14,8 +14,9 @@ afterAll(() => {
 
 test('a lost network is told once, and the points kept meanwhile when it is back', () => {
   sharing.nativeGuardMode = true // nothing is written from here
+  const before = text() // of other tests
   network.handleOnlineEvent()
-  expect(text()).toBe('')
+  expect(text()).toBe(before)
   network.handleOfflineEvent()
   state.offlineGpsPointCount = 7
   network.handleOfflineEvent()
