@@ -170,6 +170,27 @@ interface News {
   left: number[]
 }
 
+/** What changed, by collection. */
+type Places = ReadonlyMap<string, readonly Change[]>
+
+function placesOf(changes: ReadonlyMap<string, Change>): Places {
+  const places = new Map<string, Change[]>()
+  for (const change of changes.values()) {
+    const collection = change.path.slice(0, change.path.lastIndexOf('/'))
+    const here = places.get(collection)
+    if (here) here.push(change)
+    else places.set(collection, [change])
+  }
+  return places
+}
+
+/** Where the query looks: most lists of most pages have no part in thousands of changes elsewhere. */
+function changesFor(query: Query, places: Places): readonly Change[] {
+  const { group, collection } = compileQuery(query)
+  if (!group) return places.get(collection) ?? []
+  return [...places].flatMap(([path, changes]) => (`/${path}`.endsWith(`/${collection}`) ? changes : []))
+}
+
 class Listen implements Stream {
   private root = ''
   private readonly targets = new Map<number, Target>()
@@ -339,7 +360,7 @@ class Listen implements Stream {
   }
 
   /** Passes on what happened since the last time, in one snapshot. */
-  changed(changes: Map<string, Change>) {
+  changed(changes: ReadonlyMap<string, Change>, places: Places) {
     if (!this.targets.size) return
     const news = new Map<string, News>()
     const note = (path: string, document: StoredDocument | null, way: 'joined' | 'left', id: number) => {
@@ -353,7 +374,7 @@ class Listen implements Stream {
         try {
           // What decided whether the page may read this has changed: it is asked again.
           if ([...target.watched].some((path) => changes.has(path))) this.results({ ...target }, judge)
-          this.compare(target, changes, judge, (path, document, way) => note(path, document, way, target.id))
+          this.compare(target, changes, places, judge, (path, document, way) => note(path, document, way, target.id))
           for (const path of judge.known.keys()) target.watched.add(path)
         } catch (error) {
           this.end(target.id, error)
@@ -373,7 +394,8 @@ class Listen implements Stream {
 
   private compare(
     target: Target,
-    changes: Map<string, Change>,
+    changes: ReadonlyMap<string, Change>,
+    places: Places,
     judge: Judge,
     note: (path: string, document: StoredDocument | null, way: 'joined' | 'left') => void,
   ) {
@@ -385,7 +407,7 @@ class Listen implements Stream {
       judge.checkRead(single!, change.after)
       note(single!, change.after, change.after ? 'joined' : 'left')
     } else if (members) {
-      const touched = [...changes.values()].some(
+      const touched = changesFor(query, places).some(
         ({ path, after }) => members.has(path) || (after && this.host.matches(query, after)),
       )
       if (!touched) return
@@ -394,7 +416,7 @@ class Listen implements Stream {
         if (members.get(document.path) !== document.updated) note(document.path, document, 'joined')
       for (const path of members.keys()) if (!target.members!.has(path)) note(path, store.read(path), 'left')
     } else {
-      for (const { path, before, after } of changes.values())
+      for (const { path, before, after } of changesFor(query, places))
         if (after && this.host.matches(query, after)) {
           judge.checkRead(path, after)
           note(path, after, 'joined')
@@ -526,7 +548,8 @@ export class Documents {
     const { changes } = this
     if (!changes.size) return
     this.changes = new Map()
-    for (const one of this.listening) one.changed(changes)
+    const places = placesOf(changes)
+    for (const one of this.listening) one.changed(changes, places)
   }
 
   /** The moment up to which a page knows everything, and the token to go on from there. */
