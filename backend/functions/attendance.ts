@@ -1,7 +1,7 @@
 // The attendance of tappers by month, made of tapping plans and weighings.
 import { mayWrite, staff } from '#backend/rules/people'
 import type { Backend } from '#backend/services'
-import { beside } from '#backend/threads/index'
+import { beside, oneByOne } from '#backend/threads/index'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { COL } from '#records/garden'
 import type { Panel } from '#records/panels'
@@ -45,7 +45,7 @@ export const attendanceOf = beside(
 )
 
 /** Writes the months anew; answers how many workers they have in all. */
-async function rebuildMonths(backend: Backend, months: string[]) {
+const rebuildMonths = oneByOne(async (backend: Backend, months: string[]) => {
   const { documents } = backend
   const sizes = new Map<string, number>()
   await attendanceOf(backend, months, async ({ month, rows: found }) => {
@@ -58,7 +58,7 @@ async function rebuildMonths(backend: Backend, months: string[]) {
     sizes.set(month, rows.size)
   })
   return [...sizes.values()].reduce((sum, size) => sum + size, 0)
-}
+})
 
 const gardenAdminsOnly = only((ask) => mayWrite(ask) && isGardenAdmin(staff(ask)), 'Chỉ admin được tính sẵn chấm công.')
 plain('recomputeChamCongNow', gardenAdminsOnly, async ({ data, backend }) => {

@@ -48,6 +48,21 @@ export function beside<Args, Result, Part = never>(module: string, name: string,
   return Object.assign(run, { work }) as Beside<Args, Result, Part>
 }
 
+/** One after the other: what is reckoned from older documents is never kept over what was asked for later. */
+export function oneByOne<From extends object, Args extends unknown[], Result>(
+  work: (backend: From, ...args: Args) => Promise<Result>,
+) {
+  const last = new WeakMap<From, Promise<unknown>>()
+  return (backend: From, ...args: Args) => {
+    const run = (last.get(backend) ?? Promise.resolve()).then(() => work(backend, ...args))
+    last.set(
+      backend,
+      run.catch(() => {}),
+    )
+    return run
+  }
+}
+
 /** Two works at a time: a page's question does not wait for the night's tables. */
 const most = 2
 /** A thread takes some 50 MB, and a third of a second to begin. */
