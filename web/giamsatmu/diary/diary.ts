@@ -97,8 +97,8 @@ const tappingRow = (one: TappingRegistration) =>
     <td data-label="Chế độ">${one.che_do}</td>
     <td data-label="Phiên">${one.idphiencao}</td>
     <td class="k-num" data-label="Số CN">${one.so_cn}</td>
-    <td class="k-wrap" style="min-width:10rem" data-label="Lô cạo">${one.lo_cao}</td>
-    <td class="k-wrap" style="min-width:7rem" data-label="Lô lấy mủ tạp">${one.lo_tap}</td>
+    <td class="k-wrap" style="min-width:13rem" data-label="Lô cạo">${one.lo_cao}</td>
+    <td class="k-wrap" style="min-width:6rem" data-label="Lô mủ tạp">${one.lo_tap}</td>
     <td data-label=${isYes(one.cao_chieu) ? 'Cạo chiều' : nothing}>${afternoon(one)}</td>
     <td>
       ${isYes(one.dung_han) ? html`<span class="k-st ok">Đúng hạn</span>` : html`<span class="k-st bad">Trễ</span>`}
@@ -152,7 +152,7 @@ const table = (title: string, heads: readonly string[], rows: readonly unknown[]
   </section>`
 
 const TAPPING =
-  'Điểm tiếp nhận|Giờ cạo|Giờ trút|Giờ bóc tạp|Chế độ|Phiên|Số CN|Lô cạo|Lô lấy mủ tạp|Cạo chiều|Đăng ký|Người đăng ký'
+  'Điểm tiếp nhận|Giờ cạo|Giờ trút|Bóc tạp|Chế độ|Phiên|Số CN|Lô cạo|Lô mủ tạp|Cạo chiều|Đăng ký|Người đăng ký'
 const STIMULANT =
   'Ngày|Điểm tiếp nhận|Lô|Loại thuốc|Nồng độ|Liều lượng|Phương pháp|% cây|Số cây|Lần bôi|Cấp / dùng / trả|Người bôi'
 

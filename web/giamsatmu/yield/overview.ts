@@ -95,9 +95,12 @@ function teamCard({ team, qk, dienTich, lots }: TeamYield, plans: Plans) {
   </div>`
 }
 
+export const NO_YIELD = 'Chưa có sản lượng nào trong kỳ.'
+
 const loaded = (cum: Cum) => {
   const all = cum.lots.reduce((sum, { qk }) => sum + qk, 0)
   const closed = showShortDay(cum.ngayChot)
+  const teams = aggByDoi(cum.lots)
   const percent = completion(all, state.plans.Cty)
   return html`${kpis([
       cum.dayNguon
@@ -121,7 +124,7 @@ const loaded = (cum: Cum) => {
     </p>
     <section class="card">
       <h2 class="card-header h5 m-0">Theo đội (lũy kế kỳ)</h2>
-      <div class="card-body k-kpis">${aggByDoi(cum.lots).map((team) => teamCard(team, state.plans))}</div>
+      <div class="card-body k-kpis">${teams.length ? teams.map((team) => teamCard(team, state.plans)) : NO_YIELD}</div>
     </section>`
 }
 

@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { cutoff, doiName, fmt, kpi, kpis } from '#giamsatmu/page'
 import { showDay, today } from '#utils/dates'
 import { aggByDoi, completion, nearPlan, type Plans } from './core/cumulative'
-import { _cumNote, planBar } from './overview'
+import { _cumNote, NO_YIELD, planBar } from './overview'
 import { type Cum, loadCum, loadPlans, noPlan } from './tables'
 
 const state = { loading: false, error: '', cum: undefined as Cum | undefined, plans: {} as Plans }
@@ -59,6 +59,13 @@ function loaded(cum: Cum) {
             </tr>
           </thead>
           <tbody>
+            ${
+              teams.length
+                ? nothing
+                : html`<tr>
+                    <td colspan="5">${NO_YIELD}</td>
+                  </tr>`
+            }
             ${teams.map(({ team, qk }) => {
               const share = completion(qk, plans[team])
               return html`<tr>
