@@ -23,6 +23,24 @@ export interface MenuLook {
   at?: { x: number; y: number }
 }
 
+/** "⋯", for what is done less often: `menuButton('Việc khác với lô 12', items)`. Not there when no item is. */
+export const menuButton = (
+  label: string,
+  items: readonly (MenuItem | null | false | undefined)[],
+  look = 'btn btn-link',
+) =>
+  items.some(Boolean)
+    ? html`<button
+        type="button"
+        class=${look}
+        aria-label=${label}
+        aria-haspopup="menu"
+        @click=${(event: Event) => openMenu(event, items)}
+      >
+        ⋯
+      </button>`
+    : nothing
+
 let close: (() => void) | undefined
 
 export function openMenu(

@@ -70,7 +70,7 @@ export const EudrSettings = {
     }
     loaded = { ...defaults(), ...saved }
     EudrCompliance.setCutoffYear(saved.cutoffYear)
-    changed('cut-off year')
+    changed('cutOffYear')
     redraw()
     showToast('Đã lưu cài đặt EUDR!', 'success')
     return true
@@ -81,6 +81,6 @@ publish({ EudrSettings })
 declare module '#utils/news' {
   interface News {
     /** Plots must not have been forest after another year now: what is told of them names it. */
-    'cut-off year': void
+    cutOffYear: void
   }
 }

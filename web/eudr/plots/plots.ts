@@ -262,8 +262,8 @@ export const EudrPlots = {
   },
 }
 
-onChanged('cut-off year', EudrPlots.refreshCompliance)
-onChanged('partner plots', (partner) => {
+onChanged('cutOffYear', EudrPlots.refreshCompliance)
+onChanged('partnerPlots', (partner) => {
   EudrPlots.clearTollCache(partner)
   if ([listed, running?.source].includes(`toll/${partner}`)) return ensureLoaded(true)
 })

@@ -41,7 +41,7 @@ function kept<Value>(held: Map<string, Promise<Value>>, id: string, read: () => 
 /** After a write: the plots are made anew at the next question. */
 function forget(id: string) {
   plots.delete(id)
-  changed('partner plots', id)
+  changed('partnerPlots', id)
 }
 
 async function readPartners() {
@@ -234,6 +234,6 @@ publish({ EudrToll })
 declare module '#utils/news' {
   interface News {
     /** This partner's record, plots or their verdicts were stored. */
-    'partner plots': string
+    partnerPlots: string
   }
 }

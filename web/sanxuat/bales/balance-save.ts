@@ -54,7 +54,7 @@ export function balesIn(text: string): number | null | undefined {
 declare module '#utils/news' {
   interface News {
     /** Shifts ("2026-02-14|SX-1") whose bales were counted anew. */
-    'counted bales': readonly string[]
+    countedBales: readonly string[]
   }
 }
 
@@ -75,7 +75,7 @@ export async function saveHoBanhCa(id: string, key: string, text: string): Promi
   if (day && code)
     for (const map of ['soBanhByCa', 'soBanhByCaGhi']) fields.push([new FieldPath(map, code), deleteField()])
   const saved = await write(id, fields, 'Lỗi lưu bành theo ca: ')
-  if (saved) changed('counted bales', [key])
+  if (saved) changed('countedBales', [key])
   return saved
 }
 
@@ -202,7 +202,7 @@ export async function saveHoExtra(id: string, at: number, field: ExtraField, typ
   }
   const saved = await changeLine(id, line, at, { [field]: value, ...countedNow() })
   const keys = [...new Set([line.key, next.key])].filter(Boolean)
-  if (saved && keys.length) changed('counted bales', keys)
+  if (saved && keys.length) changed('countedBales', keys)
   return saved
 }
 
@@ -210,7 +210,7 @@ export async function delHoExtra(id: string, at: number) {
   if (!mayCount()) return
   const line = tankOf(id)?.hoBanhExtra?.[at]
   if (!line) return
-  if ((await changeLine(id, line, at, null)) && line.key) changed('counted bales', [line.key])
+  if ((await changeLine(id, line, at, null)) && line.key) changed('countedBales', [line.key])
 }
 
 // ---- closing

@@ -239,7 +239,7 @@ async function _bcGhiSuaSauChot(keys: readonly string[]) {
   }
 }
 
-onChanged('counted bales', _bcGhiSuaSauChot)
+onChanged('countedBales', _bcGhiSuaSauChot)
 
 /** Reads and writes what is due; runs with each drawing. */
 function keepUp(day: string, closing: ClosingOfDay | undefined) {

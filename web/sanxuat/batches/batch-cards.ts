@@ -1,7 +1,7 @@
 // The batches of the processing date at the treatment or the coagulation, a card each.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { openMenu } from '#components/menu'
+import { menuButton } from '#components/menu'
 import type { ProductionBatch } from '#records/production-batches'
 import { BATCH_STAGES, type BatchStage } from '#records/production-stages'
 import { isWithin } from '#sanxuat/core/limits'
@@ -113,19 +113,7 @@ function buttons(batch: ProductionBatch, stage: BatchStage) {
             }`
         : nothing
     }
-    ${
-      more.some(Boolean)
-        ? html`<button
-            type="button"
-            class="btn btn-sm btn-outline-secondary"
-            aria-label="Việc khác với lô ${batch.batchNo}"
-            aria-haspopup="menu"
-            @click=${(event: Event) => openMenu(event, more)}
-          >
-            ⋯
-          </button>`
-        : nothing
-    }
+    ${menuButton(`Việc khác với lô ${batch.batchNo}`, more, 'btn btn-sm btn-outline-secondary')}
   </div>`
 }
 

@@ -2,7 +2,7 @@
 // trolleys that have left the oven, and their way into finished lots (`compartment-pack-view`).
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { openMenu } from '#components/menu'
+import { menuButton } from '#components/menu'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
 import { balesByGrade, type GradeBales } from '#sanxuat/compartments/core/coagulum-balance'
@@ -55,15 +55,7 @@ function more(key: string, closed: boolean) {
     !!bin &&
       remove && { label: '🗑 Xóa các phiếu của ngăn', run: () => deleteCampaigns(bin), danger: true, apart: true },
   ]
-  return html`<button
-    type="button"
-    class="btn btn-sm btn-outline-secondary"
-    aria-label="Việc khác với ngăn này"
-    aria-haspopup="menu"
-    @click=${(event: Event) => openMenu(event, items)}
-  >
-    ⋯
-  </button>`
+  return menuButton('Việc khác với ngăn này', items, 'btn btn-sm btn-outline-secondary')
 }
 
 /** What was pressed and lies in no lot yet. */

@@ -121,7 +121,7 @@ async function changeBales(
   turns.set(key, mine)
   const saved = await mine
   const counted = [...new Set(keys)].filter(Boolean)
-  if (saved && counted.length) changed('counted bales', counted)
+  if (saved && counted.length) changed('countedBales', counted)
   return saved
 }
 

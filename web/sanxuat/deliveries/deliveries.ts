@@ -30,7 +30,7 @@ export async function loadDeliveries() {
 declare module '#utils/news' {
   interface News {
     /** One was written, or deleted. */
-    'delivery notes': void
+    deliveryNotes: void
   }
 }
 
@@ -42,12 +42,12 @@ export async function saveDelivery(values: Partial<DeliveryNote>, id?: string) {
     const saved = await correctReceipt(doc(db, DELIVERY_NOTES, id), values, stamps(), dryOf)
     sayStored(saved, 'Cập nhật thành công!')
   } else await saveOwn(DELIVERY_NOTES, values, id, 'Tạo phiếu thành công!')
-  changed('delivery notes')
+  changed('deliveryNotes')
 }
 
 export async function deleteDelivery(id: string) {
   if (!SxPerm.guard('giaonhan', 'delete')) return
-  if (await deleteOwn(DELIVERY_NOTES, id, 'Bạn có chắc muốn xóa phiếu giao nhận này?')) changed('delivery notes')
+  if (await deleteOwn(DELIVERY_NOTES, id, 'Bạn có chắc muốn xóa phiếu giao nhận này?')) changed('deliveryNotes')
 }
 
 export const materialNames: Record<string, string> = { latex: 'Mủ nước', coagulum: 'Mủ đông' }

@@ -185,7 +185,7 @@ async function load() {
   if (known()) renderDeliveries()
 }
 export const open = load
-onChanged('delivery notes', load)
+onChanged('deliveryNotes', load)
 
 export const TabDelivery = {
   loadDeliveries: load,

@@ -1,7 +1,7 @@
 // The line records of the processing date at one of their stages, a card each.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { openMenu } from '#components/menu'
+import { menuButton } from '#components/menu'
 import type { DryingTrolley, LineRecord, RolledTrough } from '#records/line-records'
 import { LINE_STAGES, type LineStage, type StageEntry, type StageParams } from '#records/production-stages'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
@@ -112,19 +112,7 @@ function buttons(record: LineRecord, stage: LineStage) {
           </button>`
         : nothing
     }
-    ${
-      more.some(Boolean)
-        ? html`<button
-            type="button"
-            class="btn btn-sm btn-outline-secondary"
-            aria-label="Việc khác với phiếu ${record.recordCode ?? ''}"
-            aria-haspopup="menu"
-            @click=${(event: Event) => openMenu(event, more)}
-          >
-            ⋯
-          </button>`
-        : nothing
-    }
+    ${menuButton(`Việc khác với phiếu ${record.recordCode ?? ''}`, more, 'btn btn-sm btn-outline-secondary')}
   </div>`
 }
 

@@ -94,13 +94,13 @@ async function write(data: Record<string, any>) {
     arrived ? 'success' : 'info',
   )
   if (arrived) void loadFinishedLots()
-  changed('bought lots')
+  changed('boughtLots')
 }
 
 declare module '#utils/news' {
   interface News {
     /** A lot of somebody else came into the warehouse. */
-    'bought lots': void
+    boughtLots: void
   }
 }
 

@@ -230,7 +230,7 @@ const view = () =>
     ${!isBatchStage(mes.stage) && (mes.stage !== 'say' || mes.dryingTab === 'rec') ? recordDashboard(mes.stage) : nothing}
   </div>`
 
-onChanged('stage in view', () => {
+onChanged('stageInView', () => {
   show(BOX, view)
   openTables()
   if (!isBatchStage(mes.stage)) void openSheets()

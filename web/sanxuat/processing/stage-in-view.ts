@@ -7,7 +7,7 @@ import { lists, mes, publishState } from './processing-state'
 declare module '#utils/news' {
   interface News {
     /** Another stage is in view, or what it shows was read or saved anew: its dashboard opens its tables again. */
-    'stage in view': void
+    stageInView: void
   }
 }
 
@@ -20,7 +20,7 @@ export const formOpen = () => !!document.querySelector('#batchModal, #lineRecord
 export function showStage(stage: string = mes.stage) {
   mes.stage = stage as Stage
   publishState()
-  changed('stage in view')
+  changed('stageInView')
   redraw()
 }
 

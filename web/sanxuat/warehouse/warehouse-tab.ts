@@ -191,7 +191,7 @@ export function view() {
 }
 
 export const open = loadWarehouse
-onChanged('bought lots', loadWarehouse)
+onChanged('boughtLots', loadWarehouse)
 
 export const TabWarehouse = {
   init: loadWarehouse,

@@ -111,7 +111,7 @@ function handleVPPNotification({ notification, data }: PushMessage) {
   showToast('info', `${title}: ${notification?.body || data?.body || ''}`)
   void loadNotifications()
   if (data?.type === 'NEW_SESSION') void loadSessions()
-  if (data?.type === 'GOODS_ARRIVED') changed('own orders')
+  if (data?.type === 'GOODS_ARRIVED') changed('ownOrders')
 }
 
 publish({ initializeFCMForVPP, requestVPPNotificationPermission, dismissNotificationBanner, handleVPPNotification })

@@ -30,8 +30,8 @@ export const editOrderAsApprover = (id: string, saved?: () => unknown) => openEd
 
 /** The lists that show the order: it was changed, here or by a colleague. */
 function reloadLists(asApprover: boolean, saved?: () => unknown) {
-  changed('own orders')
-  if (asApprover) changed('warehouse orders')
+  changed('ownOrders')
+  if (asApprover) changed('warehouseOrders')
   saved?.()
 }
 

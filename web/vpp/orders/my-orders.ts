@@ -189,10 +189,10 @@ export function myOrdersView() {
 }
 
 publish({ loadMyOrders, deleteMyOrder, copyOrderToCart })
-onChanged('own orders', loadMyOrders)
+onChanged('ownOrders', loadMyOrders)
 declare module '#utils/news' {
   interface News {
     /** An order was changed, or its goods have arrived: it may be the person's own. */
-    'own orders': void
+    ownOrders: void
   }
 }

@@ -55,10 +55,10 @@ export const loadIssuedOrders = () =>
 export const reloadWarehouse = () => Promise.all([loadWarehouseOrders(), loadIssuedOrders()])
 
 publish({ loadWarehouseOrders, loadIssuedOrders })
-onChanged('warehouse orders', loadWarehouseOrders)
+onChanged('warehouseOrders', loadWarehouseOrders)
 declare module '#utils/news' {
   interface News {
     /** Orders that the warehouse issues were changed by somebody who approves them. */
-    'warehouse orders': void
+    warehouseOrders: void
   }
 }

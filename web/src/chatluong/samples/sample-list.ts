@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { dayPicker } from '#components/day-picker'
-import { type MenuItem, openMenu } from '#components/menu'
+import { type MenuItem, menuButton } from '#components/menu'
 import { failure, redraw, skeleton, type View } from '#components/screens'
 import { searchField } from '#components/search-field'
 import { selectField } from '#components/select-field'
@@ -106,18 +106,7 @@ const line = (sample: SvrSample) => {
             </button>`
           : nothing
       }
-      ${
-        more.length
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              aria-label="Việc khác với mẫu ${batchPKN}"
-              @click=${(event: Event) => openMenu(event, more)}
-            >
-              ⋯
-            </button>`
-          : nothing
-      }
+      ${menuButton(`Việc khác với mẫu ${batchPKN}`, more)}
     </td>
   </tr>`
 }

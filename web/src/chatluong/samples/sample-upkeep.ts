@@ -1,7 +1,7 @@
 // What else can be done with the sample book: hide and restore samples, delete those of a day, number them anew, look for
 // lots that wait in vain.
-import { html, nothing } from 'lit-html'
-import { openMenu } from '#components/menu'
+import { html } from 'lit-html'
+import { menuButton } from '#components/menu'
 import { bookOrder } from '#src/chatluong/samples/core/sample-book'
 import { _canEditSampleQty } from '#src/chatluong/sampling/sampling-rights'
 import { _getFilteredSamples, bookButtons, mayWriteBook, printNhanMauLuu, sampleActions } from './sample-list'
@@ -46,15 +46,4 @@ const items = () => [
     : []),
 ]
 
-bookButtons.push(() =>
-  items().length
-    ? html`<button
-        type="button"
-        class="btn btn-outline-secondary"
-        aria-label="Việc khác với sổ"
-        @click=${(event: Event) => openMenu(event, items())}
-      >
-        ⋯
-      </button>`
-    : nothing,
-)
+bookButtons.push(() => menuButton('Việc khác với sổ', items(), 'btn btn-outline-secondary'))
