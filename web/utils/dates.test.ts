@@ -57,7 +57,6 @@ test('days and months move by the calendar', () => {
   expect(dates.addMonths('2024-03-31', -1)).toBe('2024-02-29')
   expect(dates.addMonths('2026-01', -13)).toBe('2024-12')
   expect(dates.monthRange('2028-02')).toEqual({ from: '2028-02-01', to: '2028-02-29' })
-  expect(dates.monthsFrom('2025-11-20', '2026-02')).toEqual(['2025-11', '2025-12', '2026-01', '2026-02'])
   expect(dates.daysFrom('2026-02-27', '2026-03-01')).toHaveLength(3)
   expect(dates.daysBetween('2026-02-27', '2026-03-01')).toBe(2)
   expect(dates.weekStart('2026-03-01')).toBe('2026-02-23')

@@ -167,14 +167,6 @@ export function addMonths(dayOrMonth: string, months: number): string {
 /** First and last day of a month. */
 export const monthRange = (month: string) => ({ from: `${month.slice(0, 7)}-01`, to: lastDay(month) })
 
-/** All months from the first to the last, both included. */
-export function monthsFrom(first: string, last: string) {
-  const months: string[] = []
-  for (let month = first.slice(0, 7); month && month <= last.slice(0, 7); month = addMonths(month, 1))
-    months.push(month)
-  return months
-}
-
 /** "Tháng 2/2026"; '' for no month. */
 export const showMonth = (month: string) => (month ? `Tháng ${+month.slice(5, 7)}/${month.slice(0, 4)}` : '')
 
