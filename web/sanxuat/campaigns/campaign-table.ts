@@ -1,5 +1,5 @@
-// The campaign sheet of the coagulum line: its compartments in production, the common oven (`campaign-oven-card`), and the trolleys of all campaigns
-// in the order in which they lie in it.
+// The campaign sheet of the coagulum line: its compartments in production, the common oven (`campaign-oven-card`), and the
+// trolleys of all campaigns in the order in which they lie in it.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
