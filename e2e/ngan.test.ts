@@ -28,14 +28,14 @@ test('what the factory puts into a compartment shows at once on the phone that s
   await factory.locator('#fillSubmitBtn').click()
   await factory.getByText('💾 Lưu ngăn').click()
   await factory.getByText('Đã lưu ngăn 9/1').waitFor()
-  await door.getByText('1.234 kg').waitFor()
+  await door.getByText(/^\D*1\.234(,0)? kg/).waitFor()
   expect(suite.backend.documents.get('eudrBlending/ngan-A4-9')).toMatchObject({
     fills: expect.arrayContaining([expect.objectContaining({ entryMode: 'manual', freshKg: 1234, dryKg: 740.4 })]),
   })
 
   await door.reload() // by now the device keeps what it opens
-  await door.getByText('1.234 kg').waitFor()
+  await door.getByText(/^\D*1\.234(,0)? kg/).waitFor()
   await door.context().setOffline(true)
   await door.reload()
-  await door.getByText('1.234 kg').waitFor()
+  await door.getByText(/^\D*1\.234(,0)? kg/).waitFor()
 })

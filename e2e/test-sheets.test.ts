@@ -32,10 +32,10 @@ test('four testers fill one sheet at the same moment: every reading is there aft
       }
     }),
   )
-  await Promise.all(testers.map(save))
+  const told = testers.map((page) => page.getByText('Đã lưu phiếu Tạp chất!').waitFor())
+  await Promise.all([...told, ...testers.map(save)])
   const filled = () => sheet()?.rows?.filter(({ m0 }) => m0 !== null && m0 !== undefined).length
   await expect.poll(filled).toBe(16)
-  await Promise.all(testers.map((page) => page.getByText('Đã lưu phiếu Tạp chất!').waitFor()))
 
   // Two fill the rest of one row; then both correct one cell.
   const [first, second] = testers as [Page, Page]
@@ -46,10 +46,10 @@ test('four testers fill one sheet at the same moment: every reading is there aft
   await expect.poll(() => sheet()?.rows?.[0]?.result).toBe(0.02)
   await first.reload()
   await second.reload()
+  await cell(second, 2, 'm0').fill('12') // before the other's reading arrives
   await cell(first, 2, 'm0').fill('11')
   await save(first)
   await expect.poll(() => sheet()?.rows?.[1]?.m0).toBe(11)
-  await cell(second, 2, 'm0').fill('12')
   await save(second)
   await second.getByText('người khác nhập số khác').waitFor()
   expect(sheet()?.rows?.[1]?.m0).toBe(11)
