@@ -19,21 +19,10 @@ import {
   typed,
   windowsOf,
 } from './campaign-block'
+import { tool } from '#sanxuat/processing/table-tool'
 import { addChange, addTemperature, removeRow, useSchedule } from './campaign-steps'
 
 export const mayWrite = () => mayAt('say')('edit')
-
-export const tool = (name: string, label: string, run: () => unknown, title?: string, look = 'btn-outline-secondary') =>
-  html`<button
-    type="button"
-    class="btn btn-sm ${look}"
-    data-write
-    data-action=${name}
-    title=${title ?? nothing}
-    @click=${run}
-  >
-    ${label}
-  </button>`
 
 export function ovenCard(line: ProcessingLine) {
   const place = ovenPlace(line.id)

@@ -36,7 +36,8 @@ import { isChanged, saveCampaigns, troubles } from './campaign-save'
 import { addTrolley, chooseTarget, moveTrolley, reckon, removeTrolley, targetOf } from './campaign-steps'
 import { deleteLineRecord } from '#sanxuat/processing/record-removal'
 import { showStage } from '#sanxuat/processing/stage-in-view'
-import { chip, mayWrite, ovenCard, tool } from './campaign-oven-card'
+import { tool } from '#sanxuat/processing/table-tool'
+import { chip, mayWrite, ovenCard } from './campaign-oven-card'
 
 // ---- compartments in production
 

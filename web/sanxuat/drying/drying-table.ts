@@ -1,5 +1,6 @@
 // The drying tables of a day: for each line its oven, the temperatures of the burners, and the trolleys on their way through.
 import { html, nothing } from 'lit-html'
+import { tool } from '#sanxuat/processing/table-tool'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dataset } from '#components/dataset'
 import { empty, failure, redraw, skeleton } from '#components/screens'
@@ -192,18 +193,6 @@ function trolleyRow(line: string, row: Row, at: number) {
     </td>
   </tr>`
 }
-
-const tool = (name: string, label: string, run: () => unknown, title?: string) =>
-  html`<button
-    type="button"
-    class="btn btn-sm btn-outline-secondary"
-    data-write
-    data-action=${name}
-    title=${title ?? nothing}
-    @click=${run}
-  >
-    ${label}
-  </button>`
 
 /** Lines whose trolleys of the night before are shown one by one. */
 const unfolded = new Set<string>()

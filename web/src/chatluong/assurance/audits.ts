@@ -1,4 +1,5 @@
 // Audit rounds: their papers, what was found, and the corrective actions that are raised for it. A signed copy locks a round.
+import { userName } from '#utils/current-user'
 import { html, nothing } from 'lit-html'
 import { ask, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
@@ -27,15 +28,12 @@ import { personName } from '#src/chatluong/frame/organisation'
 import { labRegister, type Register } from '#src/chatluong/register-frame/register-frame'
 import { registerList } from '#src/chatluong/register-frame/register-list'
 import { today } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { newCode } from '#utils/codes'
 import { auditDetail } from './audit-form'
 import { printRound } from './audit-print'
 import { audits, corrections } from './assurance-books'
 import { _carAdd, _carSoMoi, _carUpdate } from './corrections'
 import { offer } from './assurance-module'
-
-const userName = () => modules.currentUser?.hoTen || modules.currentUser?.name || ''
 
 export const register: Register<AuditRound> = labRegister<AuditRound>({
   book: audits,

@@ -1,4 +1,5 @@
 // Proficiency tests: the rounds of outside programmes in which the laboratory takes part, and how it did.
+import { userName } from '#utils/current-user'
 import { html, nothing } from 'lit-html'
 import { chart } from '#components/chart'
 import { type Choice, choices } from '#components/choices'
@@ -32,11 +33,9 @@ import { labRegister, type Register } from '#src/chatluong/register-frame/regist
 import { registerList } from '#src/chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#src/chatluong/register-frame/register-print'
 import { showDay, today } from '#utils/dates'
-import { modules } from '#utils/modules'
 
 const labelOf = (ma: string) => _getIndicator(ma)?.label ?? ma
 const nameOf = ({ nam, dot, ...one }: PtRound) => `${groupOf(one)} đợt ${dot}/${nam}`
-const userName = () => modules.currentUser?.hoTen || modules.currentUser?.name || ''
 const emptyRow = (ma: string): PtRow => ({
   ma,
   nguoiThucHien: '',
