@@ -34,6 +34,8 @@ export const page = {
   isAdmin: false,
   /** May deal with alerts and fetch readings: everybody but auditors. */
   mayWork: false,
+  /** This person may not see the measurements. */
+  refused: false,
   STATIONS: [] as { tag: string; name: string }[],
   lastByTag: {} as Record<string, Reading>,
   stationNames: {} as NonNullable<StationSettings['names']>,

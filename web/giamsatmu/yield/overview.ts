@@ -124,7 +124,9 @@ const loaded = (cum: Cum) => {
     </p>
     <section class="card">
       <h2 class="card-header h5 m-0">Theo đội (lũy kế kỳ)</h2>
-      <div class="card-body k-kpis">${teams.length ? teams.map((team) => teamCard(team, state.plans)) : NO_YIELD}</div>
+      <div class="card-body k-kpis" style="grid-template-columns:repeat(auto-fit,minmax(13rem,1fr))">
+        ${teams.length ? teams.map((team) => teamCard(team, state.plans)) : NO_YIELD}
+      </div>
     </section>`
 }
 

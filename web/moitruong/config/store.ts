@@ -27,11 +27,13 @@ export function takeRecipients({ emails, enabled, byStation }: Recipients = {}) 
 
 /** A page that cannot read them goes on with the defaults, and says so. */
 export async function loadConfigData() {
+  let refused = 0
   const read = async <Stored>(name: string) => {
     try {
       return ((await getDoc(place(name))).data() ?? {}) as Stored
     } catch (error) {
       console.error(`[${name}]`, error)
+      if ((error as { code?: string }).code === 'permission-denied') refused++
       return null
     }
   }
@@ -40,6 +42,7 @@ export async function loadConfigData() {
     read<StationSettings>('stations'),
     read<Recipients>('alertRecipients'),
   ])
+  page.refused = refused === 3
   page.configFailed = !thresholds || !stations || !recipients
   if (thresholds) page.judge = judgeBy(standardOf(thresholds))
   if (stations) takeStations(stations)

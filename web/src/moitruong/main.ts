@@ -3,9 +3,9 @@
 import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
-import { nothing } from 'lit-html'
-import { currentTab, goTo, startFrame } from '#components/frame'
-import { failure } from '#components/screens'
+import { html, nothing } from 'lit-html'
+import { currentTab, goTo, startFrame, topBar } from '#components/frame'
+import { empty, failure, show } from '#components/screens'
 import { loadAlerts } from '#moitruong/alerts/store'
 import { loadConfigData } from '#moitruong/config/store'
 import { REFRESH_MINUTES } from '#moitruong/constants'
@@ -22,6 +22,13 @@ import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
 import { SCREENS, tabs } from './tabs'
 
+const TITLE = '💧 Môi trường'
+const gate = () =>
+  html`${topBar({ title: TITLE, user: accountChip() })}
+    <main class="k-main">
+      ${empty('Bạn chưa được xem số liệu môi trường.', html`<span><a href="">↻ Thử lại</a> · <a href="/">← Trang chủ</a></span>`, '🔒')}
+    </main>`
+
 async function signedIn({ uid, email }: User) {
   let record: Personnel = {}
   try {
@@ -36,7 +43,7 @@ async function signedIn({ uid, email }: User) {
   page.mayWork = !modules.__RO_ACTIVE__
 
   startFrame({
-    title: '💧 Môi trường',
+    title: TITLE,
     groups: () => [{ label: 'Môi trường', tabs: tabs(SCREENS) }],
     files: SCREENS,
     between: () =>
@@ -52,6 +59,7 @@ async function signedIn({ uid, email }: User) {
   mountProfile()
   void goTo('dashboard') // before anything is read: who chooses another tab meanwhile stays there
   await loadDashboard(loadConfigData())
+  if (page.refused) return show('page', gate)
   await loadAlerts()
   clearInterval(timer)
   timer = setInterval(refresh, REFRESH_MINUTES * 60_000)
