@@ -2,6 +2,7 @@
 import type { Backend, Caller } from '#backend/services'
 import { FunctionError, type Call } from '#backend/functions/registry'
 import { type Asker, isAdmin, mayWrite, opens, positionOf, staff } from '#backend/rules/people'
+import { levelByName } from './levels'
 import { ASSISTANT_RIGHTS, type AssistantRights } from './records'
 import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
 import { COL, type ManagerMap } from '#records/garden'
@@ -9,7 +10,6 @@ import type { Personnel } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { ownTeams } from '#sanluong/core/rights'
 import { DATA_GROUPS, type DataGroup, type Level } from '#utils/assistant/protocol'
-import { fold } from '#utils/text'
 
 /** The person who asks. */
 export interface Asking {
@@ -31,13 +31,6 @@ export interface Asking {
   /** Everything, or his own teams and factory. */
   seesTeam: (team: string) => boolean
   seesFactory: (factory: string) => boolean
-}
-
-/** Until somebody has chosen: the board sees the company, who leads a department or a team his own unit. */
-export function levelByName(name: string): Level {
-  const key = fold(name)
-  if (/^((pho )?(tong )?giam doc|(pho )?chu tich|thanh vien hoi dong)/.test(key)) return 'congty'
-  return /^(truong phong|chanh van phong|doi truong|quan doc|truong ban|truong tram)/.test(key) ? 'donvi' : ''
 }
 
 export const nameOfPosition = ({ name, tenChucVu }: Position) => name || tenChucVu || ''

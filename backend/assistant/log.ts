@@ -16,7 +16,8 @@ import {
 } from '#utils/assistant/protocol'
 import { addDays, instantOf, thisMonth, today } from '#utils/dates'
 import { byText } from '#utils/text'
-import { levelByName, nameOfPosition, positionsHeld } from './access'
+import { nameOfPosition, positionsHeld } from './access'
+import { levelByName } from './levels'
 import { spentIn } from './answers'
 import { BUDGET, DAILY, LOOKED_BACK } from './settings'
 

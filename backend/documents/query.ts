@@ -167,6 +167,7 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
 
 function compileFilter(filter: FilterMessage, unequal: Set<string>): Part {
   const { compositeFilter: composite, unaryFilter: unary, fieldFilter } = filter
+  if (Object.keys(filter).length !== 1) throw invalid('A filter has one member')
   if (fieldFilter) return compileField(fieldFilter, unequal)
   if (unary) {
     const value: Value = unary.op.endsWith('NAN') ? { doubleValue: 'NaN' } : nothing

@@ -1,8 +1,6 @@
 // Fuel wallets: litres are allocated, adjusted and taken back; cards are attached. Only here and in the station's
 // synchronisation do balances change.
 import { newId } from '#backend/documents/admin'
-import { fuelRightsOf } from '#backend/rules/fuel'
-import { mayWrite } from '#backend/rules/people'
 import {
   type AllocationCall,
   CARD_CODE,
@@ -22,10 +20,7 @@ import { round, showNumber } from '#utils/numbers'
 import { chargePending, holderOf, litres, post, walletOf, withHistory } from './fuel-ledger'
 import { callable, type Call, FunctionError, only, text } from './registry'
 
-const managers = only(
-  (ask) => mayWrite(ask) && fuelRightsOf(ask).quanLy,
-  'Chỉ quản lý trạm nhiên liệu được làm việc này.',
-)
+const managers = only((ask) => ask.may('fuel.manage'), 'Chỉ quản lý trạm nhiên liệu được làm việc này.')
 
 /** A reply lost on the way leaves the form filled: the same again within this time is asked about. */
 const AGAIN = 60_000

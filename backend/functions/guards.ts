@@ -1,10 +1,13 @@
 // The guards' shifts of a day: thousands of points, of which the page needs a dozen rows.
 import { shiftReport } from '#backend/jobs/guard-shifts'
-import { watches } from '#backend/rules/attendance'
 import { isDay } from '#utils/dates'
 import { callable, FunctionError, only } from './registry'
 
-callable('guardShifts', only(watches, 'Chỉ quản lý được xem báo cáo ca trực.'), ({ data, backend }) => {
-  if (!isDay(data.date)) throw new FunctionError('INVALID_ARGUMENT', 'Ngày không hợp lệ.')
-  return shiftReport(backend, data.date)
-})
+callable(
+  'guardShifts',
+  only((ask) => ask.sees('attendance.lead'), 'Chỉ quản lý được xem báo cáo ca trực.'),
+  ({ data, backend }) => {
+    if (!isDay(data.date)) throw new FunctionError('INVALID_ARGUMENT', 'Ngày không hợp lệ.')
+    return shiftReport(backend, data.date)
+  },
+)

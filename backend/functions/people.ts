@@ -1,9 +1,12 @@
 // What the administration, and the heads of departments and teams, do to other people's sign-in accounts.
 import { IdentityError } from '#backend/identity/contract'
-import { isAdmin } from '#backend/rules/people'
-import { finding, gainsRoles, hasOtherRights, keeper } from '#backend/rules/unit-people'
+import { type Asker, isAdmin } from '#backend/rules/people'
+import { rightsIn } from '#backend/rules/kept-rights'
+import type { Rights } from '#utils/rights'
+import { mayGive, type Reader, rightsOf } from '#backend/rules/rights-of'
+import { finding, keeper } from '#backend/rules/unit-people'
 import type { Backend } from '#backend/services'
-import { mayBecome, mayKeep, type Person } from '#legacy/personnel/rights'
+import { mayBecome, mayKeep } from '#legacy/personnel/rights'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import { assignmentsOf } from '#nhansu/core/people'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
@@ -21,17 +24,18 @@ function checkedPassword(value: unknown) {
 }
 
 /** A new password also ends a pause after wrong ones, and every session of the account. */
-async function setPassword({ identity }: Backend, uid: string, password: string) {
+async function setPassword({ identity, documents }: Backend, by: string, uid: string, password: string) {
   if (!identity.getUser(uid)) throw new FunctionError('NOT_FOUND', 'Người này chưa có tài khoản đăng nhập.')
   await identity.updateUser(uid, { password, lockedUntil: 0 })
+  documents.set(`passwordsBy/${uid}`, { by })
   return { success: true }
 }
 
-plain('hrSetUserPasswordHttp', adminsOnly, async ({ data, backend }) => {
+plain('hrSetUserPasswordHttp', adminsOnly, async ({ data, backend, caller }) => {
   const uid = text(data.uid, 200)
   const password = checkedPassword(data.newPassword)
   if (!uid) throw new FunctionError('INVALID_ARGUMENT', 'Thiếu tài khoản đích')
-  return setPassword(backend, uid, password)
+  return setPassword(backend, caller.uid, uid, password)
 })
 
 // ---- the older personnel list
@@ -45,19 +49,25 @@ function keeping(call: Call) {
   return { find, ...(keeper({ ...asker(call), find }) ?? refuse()) }
 }
 
+/** Who sets a password can sign in with it. */
+function hasMore(at: Asker & Reader & { mine: Rights }, id: string, person: Personnel) {
+  const { mine } = at
+  return [...rightsOf(at, id, person)].some((right) => !mayGive(mine, right))
+}
+
 callable('resetPersonnelPassword', writersOnly, async (call) => {
   const id = text(call.data.personnelId, 200)
   const person = id && !id.includes('/') ? call.backend.documents.get<Personnel>(`${PERSONNEL}/${id}`) : null
   if (!person) throw new FunctionError('NOT_FOUND', 'Không tìm thấy nhân sự')
   const { me, teams, levelOf, find } = keeping(call)
   if (!mayKeep(me, teams, { ...person, id }, levelOf)) refuse()
-  const ask = { ...asker(call), find }
-  if (!isAdmin(ask) && hasOtherRights(ask, id, person))
+  const ask = { ...asker(call), find, mine: rightsIn(call.backend.store, call.caller.uid) }
+  if (hasMore(ask, id, person))
     throw new FunctionError(
       'PERMISSION_DENIED',
       'Người này có những quyền mà bạn không có. Hãy nhờ quản trị viên đặt lại mật khẩu.',
     )
-  return setPassword(call.backend, id, checkedPassword(call.data.newPassword))
+  return setPassword(call.backend, call.caller.uid, id, checkedPassword(call.data.newPassword))
 })
 
 const ROLES = ['admin', 'vpp', 'user']
@@ -78,7 +88,14 @@ function newPerson(call: Call) {
 
   const { me, teams, levelOf, find } = keeping(call)
   const admin = isAdmin(asker(call))
-  if (!admin && (!mayBecome(me, teams, person, levelOf) || gainsRoles(find, null, person as Person))) refuse()
+  if (!admin && !mayBecome(me, teams, person, levelOf)) refuse()
+  if (
+    hasMore({ ...asker(call), find, mine: rightsIn(call.backend.store, call.caller.uid) }, '-', {
+      ...person,
+      email: accountEmail(username),
+    })
+  )
+    refuse()
   return person
 }
 
@@ -113,6 +130,7 @@ async function createPerson(call: Call, person: Personnel, email: string, passwo
     const names = { department: nameIn(DEPARTMENTS), position: nameIn(POSITIONS) }
     const at = new Date()
     const made = { email, status: 'active', disabled: false, createdBy: call.caller.uid, createdAt: at, updatedAt: at }
+    documents.set(`passwordsBy/${uid}`, { by: call.caller.uid })
     documents.set(`${PERSONNEL}/${uid}`, { ...person, ...assignmentsOf(person, names), ...made })
   } catch (error) {
     identity.deleteUser(uid) // the user name stays free

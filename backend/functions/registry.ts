@@ -1,7 +1,9 @@
 // Server functions name themselves here, each in the file of its field: every file of this folder is loaded at the start.
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Backend, Caller, Data } from '#backend/services'
-import { type Asker, isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { rightsIn } from '#backend/rules/kept-rights'
+import { isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { holds } from '#utils/rights'
 
 /** One call, as its function sees it. */
 export interface Call {
@@ -90,11 +92,13 @@ export class FunctionError extends Error {
 export const asker = ({ caller, backend }: Pick<OpenCall, 'caller' | 'backend'>) => ({
   caller,
   get: (path: string) => backend.documents.get(path),
+  may: (right: string) => !!caller && holds(rightsIn(backend.store, caller.uid), right),
+  sees: (right: string) => !!caller && holds(rightsIn(backend.store, caller.uid), right, true),
 })
 
 /** An owner made of a rule, with the words for those whom it refuses. */
 export const only =
-  (may: (ask: Asker) => boolean, refusal: string): Owner =>
+  (may: (ask: ReturnType<typeof asker>) => boolean, refusal: string): Owner =>
   (call) => {
     if (!may(asker(call))) throw new FunctionError('PERMISSION_DENIED', refusal)
   }

@@ -1,4 +1,5 @@
 // What the signed-in person may do, and what the roles of the applications mean.
+import { rightsIn } from '#backend/rules/kept-rights'
 import { partnerOf, staff } from '#backend/rules/people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { RoleDefinition } from '#records/rights'
@@ -6,7 +7,7 @@ import { isDay } from '#utils/dates'
 import { endExpired, grantRoles, revokeRoles } from './grants'
 import { adminsOnly, anyAccount, FunctionError, only, plain, text } from './registry'
 
-plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents } }) => {
+plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents, store } }) => {
   endExpired(documents, caller.uid)
   const person = documents.get<Personnel>(`${PERSONNEL}/${caller.uid}`)
   const grants = documents.get(`userRoles/${caller.uid}`)
@@ -14,6 +15,7 @@ plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents } }) => {
     userId: caller.uid,
     globalRole: person?.role || 'user',
     appRolesCache: person?.appRolesCache ?? {},
+    rights: [...rightsIn(store, caller.uid)],
     userRoles: grants ? [{ id: caller.uid, ...grants }] : [],
   }
 })

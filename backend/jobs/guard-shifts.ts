@@ -1,9 +1,10 @@
 // The guards' shifts of a day. Every morning those who watch over them are told in short how the last ones went.
 import { setImmediate as breathe } from 'node:timers/promises'
 import { sendPush } from '#backend/outside/push'
-import { kinds } from '#backend/rules/attendance'
+import { rightsIn } from '#backend/rules/kept-rights'
+import { holds } from '#utils/rights'
 import type { Backend } from '#backend/services'
-import { guards, leads, seesEverybody } from '#diemdanh/core/roles'
+import { guards } from '#diemdanh/core/roles'
 import { inShort, isShiftSeenBy, shiftOf, type Sign } from '#diemdanh/shifts/core/shifts'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import {
@@ -94,14 +95,13 @@ daily('guard-shifts', '06:00', async (backend) => {
   const date = addDays(today(), -1)
   const report = await shiftReport(backend, date)
   if (!report.rows.length) return
-  const get = (path: string) => backend.documents.get(path)
   /** Heads of units read of their own guards; '' stands for the whole company. */
   const readers = new Map<string, string[]>()
   const unitOf = unitsOf(backend)
   for (const { id, data } of backend.documents.list<Personnel>(PERSONNEL)) {
-    const who = kinds({ caller: { uid: id, claims: {} }, get })
-    if (!who.some(leads) || data.role === 'auditor') continue
-    const unit = who.some(seesEverybody) ? '' : unitOf(data) || '-'
+    const rights = rightsIn(backend.store, id)
+    if (!holds(rights, 'attendance.lead')) continue
+    const unit = holds(rights, 'attendance.all') ? '' : unitOf(data) || '-'
     readers.set(unit, [...(readers.get(unit) ?? []), id])
   }
   for (const [unit, to] of readers) {

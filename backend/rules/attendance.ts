@@ -1,7 +1,5 @@
 // Attendance and the guards: their positions are for the guard himself and for those who watch over them.
 import { isDeepStrictEqual } from 'node:util'
-import { guards, leads, reviews } from '#diemdanh/core/roles'
-import { POSITIONS } from '#records/departments'
 import { PATROLS, STRANGER_ALERTS } from '#records/checkins'
 import {
   DELETION_LOG,
@@ -19,21 +17,17 @@ import { instantOf } from '#utils/dates'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from './people'
 import { agreed, SKEW } from './position-agreement'
+import { holds } from '#utils/rights'
+import { rightsOf } from './rights-of'
 
-/** Roles and positions as the page knows them; one entry for each position that a person holds. */
-export function kinds(ask: Asker) {
-  const person = staff(ask)
-  if (!person) return []
-  const position = person.position && ask.get(`${POSITIONS}/${person.position}`)?.name
-  const names = [position, ...(person.assignments ?? []).map(({ positionName }) => positionName)]
-  const admin = isAdmin(ask) || person.role === 'auditor'
-  const roles = person.appRolesCache?.diemdanh?.roles ?? []
-  return ['', ...names].map((name) => ({ admin, roles, positionName: String(name ?? '') }))
-}
+type Asks = Asker & { may?: (right: string) => boolean; find?: Ask['find'] }
+/** The real-time tree asks without a judge. */
+export const may = (ask: Asks, right: string) =>
+  ask.may?.(right) ?? (!!ask.caller && holds(rightsOf({ get: ask.get, find: ask.find! }, ask.caller.uid), right, true))
 
 /** Managers, supervisors and the administrators of attendance follow the guards. */
-export const watches = (ask: Asker) => kinds(ask).some(leads)
-const isGuard = (ask: Asker) => kinds(ask).some(guards)
+export const watches = (ask: Asks) => may(ask, 'attendance.lead')
+const isGuard = (ask: Asks) => may(ask, 'own.guard')
 
 /** A guard's own sign of life. A new place asks for his agreement, and after the end of the shift there is none. */
 export function mayReport(ask: Pick<Ask, 'caller' | 'get' | 'find'>, doc: LiveGuard | null, next: LiveGuard | null) {
@@ -98,7 +92,8 @@ export const rules: Rules = {
       mayWrite(ask) &&
       (ask.next
         ? !ask.doc && ask.next.patrolBy === ask.caller?.uid
-        : watches(ask) || (ask.doc?.patrolBy === ask.caller?.uid && kinds(ask).some(reviews))),
+        : watches(ask) ||
+          (ask.doc?.patrolBy === ask.caller?.uid && may(ask, `attendance.review:${staff(ask)?.department ?? ''}`))),
   },
   /** For the managers of the reporter's department; each adds himself to those who have read it. */
   [STRANGER_ALERTS]: {

@@ -1,18 +1,14 @@
 // Check-ins, who decides on them, and whose face may be enrolled by whom.
-import { administersAttendance, guards, leads, reviews, seesEverybody } from '#diemdanh/core/roles'
-import { isSameUnit } from '#diemdanh/enrolment/core/roster'
 import { type Checkin, CHECKINS, NO_FACE_REASON, ROLL_STATUSES, type RollStatus } from '#records/checkins'
-import { DEPARTMENTS } from '#records/departments'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { COL } from '#records/garden'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
 import { addDays, dayOf, today } from '#utils/dates'
 import { documentId } from '#utils/text'
-import { isOwnPhoto, kinds, watches } from './attendance'
+import { isOwnPhoto, may, watches } from './attendance'
 import type { Ask, Rule, Rules } from './index'
-import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from './people'
+import { changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from './people'
 
 /** A query says one of the two fields at most; asking for the other is no reason to refuse it. */
 const either = (...tests: (() => boolean)[]) =>
@@ -25,7 +21,7 @@ const either = (...tests: (() => boolean)[]) =>
   })
 
 /** Sees the tabs for review and report. */
-const decides = (ask: Asker) => kinds(ask).some(reviews)
+const decides = (ask: Ask) => may(ask, `attendance.review:${staff(ask)?.department ?? ''}`)
 
 /** Days that a check-in may have waited for the network and still counts without a reviewer. */
 const LATEST = 14
@@ -102,24 +98,8 @@ function unitOfFace({ id, doc, next, get }: Ask) {
   return (worker && worker.idphongban) || doc?.doiId || next?.doiId
 }
 
-/** Whose faces the caller's device keeps: all units, one, or none ('') beside his own. The page offers the same ones. */
-function unitOfCaller(ask: Ask) {
-  const mine = kinds(ask)
-  if (mine.some(seesEverybody)) return 'all'
-  const { employeeCode, code, assignments = [], department } = staff(ask)!
-  const number = (employeeCode || code || '').toUpperCase()
-  const own = number && (ask.get(`${COL.workers}/${documentId(number)}`) as Worker | null)?.idphongban
-  if (own) return own
-  const main = assignments.find(({ isPrimary }) => isPrimary)?.departmentName
-  const name = main || (department && (ask.get(`${DEPARTMENTS}/${department}`)?.name as string))
-  const units = ask.find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]
-  const unit = name ? units.find(({ ten_doi }) => isSameUnit(ten_doi, name)) : undefined
-  return unit ? unit.idphongban || unit.id : mine.some(leads) ? 'all' : ''
-}
-const isOfCaller = (ask: Ask, unit: () => unknown) => {
-  const own = unitOfCaller(ask)
-  return own === 'all' || (!!own && own === unit())
-}
+/** Whose faces the caller's device keeps: of all units, or of one. The page offers the same ones. */
+const isOfCaller = (ask: Ask, unit: () => unknown) => may(ask, 'faces') || may(ask, `faces:${String(unit())}`)
 
 /**
  * The person has been asked now, and photographed: nobody brings a face back that was taken out, or puts another in its
@@ -144,10 +124,10 @@ const enrolment: Rule = {
     ),
   write: (ask) => {
     if (!mayWrite(ask) || !ask.next) return isAdmin(ask)
-    if (kinds(ask).some(administersAttendance)) return true
+    if (may(ask, 'attendance.admin')) return true
     const { status, enrolledBy } = ask.next as FaceEnrolment
     if (status !== 'active' || enrolledBy !== ask.caller?.uid || !isAgreed(ask)) return false
-    const enrolsOthers = decides(ask) || !kinds(ask).some(guards)
+    const enrolsOthers = decides(ask) || !may(ask, 'own.guard')
     return isOwn(ask) || (enrolsOthers && isOfCaller(ask, () => unitOfFace(ask)))
   },
 }

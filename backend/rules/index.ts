@@ -5,14 +5,20 @@ import { pathToFileURL } from 'node:url'
 import { Admin, type Condition } from '#backend/documents/admin'
 import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
 import { StoreError } from '#backend/documents/contract'
+import { type CompiledQuery, compileQuery } from '#backend/documents/query'
 import { fromFields, Reference } from '#backend/documents/plain'
 import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
 import type { Caller, Data } from '#backend/contract'
+import { rightsIn } from './kept-rights'
+import { holds } from '#utils/rights'
+import { gained, type Reader, sources, type Touched } from './rights-of'
 
 /** What a rule decides on. Predicates that several rules need stand in `./people`. */
 export interface Ask {
   caller: Caller | null
+  /** May the caller do this? "fuel.manage" */
+  may: (right: string) => boolean
   id: string
   /** Ids of the documents above, by the names in the rule's key: `categoryPersonnel/{uid}/private` gives `uid`. */
   above: Record<string, string>
@@ -90,34 +96,20 @@ async function load() {
 
 const refused = (path: string) => new StoreError('PERMISSION_DENIED', `Missing or insufficient permissions: ${path}`)
 
-interface Filter {
-  fieldFilter?: { field: { fieldPath: string }; op: string; value: object }
-  compositeFilter?: { op: string; filters?: Filter[] }
-}
-
 /** A rule asked what a query does not say of its results. */
 class Unsaid extends Error {}
 const unsaid = () => {
   throw new Unsaid()
 }
 
-/** What every result of a query holds, by field. */
-function demanded({ fieldFilter, compositeFilter }: Filter = {}): [field: string, value: unknown][] {
-  if (compositeFilter?.op === 'AND') return (compositeFilter.filters ?? []).flatMap(demanded)
-  const { field, op, value } = fieldFilter ?? {}
-  if (!field || (op !== 'EQUAL' && op !== 'ARRAY_CONTAINS')) return []
-  const plain = fromFields({ value } as Parameters<typeof fromFields>[0]).value
-  return [[field.fieldPath, op === 'EQUAL' ? plain : [plain]]]
-}
-
-/** Nothing for a query that is no query: the store refuses it. */
-function conditions({ where }: Query['structuredQuery']) {
-  try {
-    return new Map(demanded(where as Filter | undefined))
-  } catch {
-    return new Map<string, unknown>()
-  }
-}
+/** What every result of one alternative holds, by field: the very conditions by which the store searches. */
+const demanded = (branch: CompiledQuery['branches'][number]) =>
+  new Map(
+    branch.flatMap(({ field, operator, value }): [string, unknown][] => {
+      const plain = fromFields({ value }).value
+      return operator === '=' ? [[field, plain]] : operator === 'contains' ? [[field, [plain]]] : []
+    }),
+  )
 
 /** A result of a query, as far as its conditions tell. */
 const anyResult = (fields: Map<string, unknown>) =>
@@ -160,6 +152,9 @@ export class Judge {
     return data
   }
 
+  private readonly may = (reading: boolean) => (right: string) =>
+    !!this.caller && holds(rightsIn(this.store, this.caller.uid), right, reading)
+
   private readonly after = (path: string): Data | null => {
     const document = this.written.get(path)
     return document === undefined ? this.get(path) : document && fromFields(document.fields)
@@ -200,8 +195,9 @@ export class Judge {
     const { rule, names } = entry
     if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
     const { caller, get, after, stored, search: find, others } = this
+    const may = this.may(way === 'read')
     const parts = collection.split('/')
-    const ask = Object.defineProperties({ caller, get, after, stored, find, ...others } as Ask, {
+    const ask = Object.defineProperties({ caller, may, get, after, stored, find, ...others } as Ask, {
       ...Object.getOwnPropertyDescriptors(about),
       above: {
         get: () =>
@@ -236,23 +232,24 @@ export class Judge {
   }
 
   /** Refuses a query by what it asks for, whatever the documents hold. */
-  checkQuery({ parent, structuredQuery }: Query) {
-    const from = (structuredQuery.from as { collectionId?: string; allDescendants?: boolean }[] | undefined)?.[0]
-    const name = from?.collectionId ?? ''
-    const collection = parent ? `${parent}/${name}` : name
-    const looksAt = from?.allDescendants
-      ? [...this.entries.keys()].filter((key) => key.split('/').at(-1) === name)
+  checkQuery(query: Query) {
+    const { collection, group, branches } = compileQuery(query)
+    const looksAt = group
+      ? [...this.entries.keys()].filter((key) => key.split('/').at(-1) === collection)
       : [collection]
-    const fields = conditions(structuredQuery)
-    const about = {
-      get id() {
-        const name = fields.get('__name__')
-        return name instanceof Reference ? name.path.split('/').at(-1)! : unsaid()
-      },
-      doc: anyResult(fields),
-      next: null,
+    const mayAll = (branch: CompiledQuery['branches'][number]) => {
+      const fields = demanded(branch)
+      const about = {
+        get id() {
+          const name = fields.get('__name__')
+          return name instanceof Reference ? name.path.split('/').at(-1)! : unsaid()
+        },
+        doc: anyResult(fields),
+        next: null,
+      }
+      return looksAt.every((one) => this.decide('read', one, about))
     }
-    if (!looksAt.length || !looksAt.every((one) => this.decide('read', one, about))) throw refused(collection)
+    if (!looksAt.length || !branches.every(mayAll)) throw refused(collection)
   }
 
   checkRead(path: string, document: StoredDocument | null) {
@@ -263,6 +260,45 @@ export class Judge {
     for (const { path, after } of changes) this.written.set(path, after)
     this.gathered.clear()
     for (const { path, before, after } of changes) if (!this.ask('write', path, before, after)) throw refused(path)
+    this.checkRights(changes)
+  }
+
+  /** Nobody brings about a right that he does not hold. */
+  private checkRights(changes: Change[]) {
+    const touched: Touched[] = []
+    for (const { path, before, after } of changes) {
+      const at = path.lastIndexOf('/')
+      const collection = path.slice(0, at)
+      if (!sources.has(collection)) continue
+      const [old, next] = [before, after].map((one) => one && fromFields(one.fields))
+      touched.push({ collection, id: path.slice(at + 1), before: old!, after: next! })
+    }
+    if (!touched.length || !this.caller) return
+    const before: Reader = { get: this.get, find: this.search }
+    const right = gained(
+      before,
+      { get: this.after, find: this.searchAfter },
+      this.caller.uid,
+      () => rightsIn(this.store, this.caller!.uid),
+      touched,
+    )
+    if (!right) return
+    console.warn(`[rights] ${this.caller.uid} may not bring about "${right}"`)
+    throw refused(`${touched[0]!.collection}/${touched[0]!.id}`)
+  }
+
+  /** `search` as the commit leaves the documents. */
+  private readonly searchAfter: Reader['find'] = (collection, field, operator, value) => {
+    const here = [...this.written].filter(([path]) => path.slice(0, path.lastIndexOf('/')) === collection)
+    if (!here.length || operator !== '==') return this.search(collection, field, operator, value)
+    const ids = new Set(here.map(([path]) => path.slice(path.lastIndexOf('/') + 1)))
+    const now = here.flatMap(([path, document]) =>
+      document ? [{ ...fromFields(document.fields), id: path.slice(path.lastIndexOf('/') + 1) } as Data] : [],
+    )
+    return [
+      ...this.search(collection, field, operator, value).filter(({ id }) => !ids.has(String(id))),
+      ...now.filter((one) => one[field] === value),
+    ]
   }
 }
 

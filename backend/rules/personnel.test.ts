@@ -15,7 +15,7 @@ test('a disabled account reaches nothing but what is kept about the person', asy
   const open = new Set<string>()
   for (const file of await loadFolder(import.meta.dirname))
     for (const [name, rule] of Object.entries((file.rules ?? {}) as Record<string, Rule>)) {
-      const nothing = { stored: () => [], find: () => [], file: () => null, live: () => null }
+      const nothing = { stored: () => [], find: () => [], file: () => null, live: () => null, may: () => false }
       const ask = { caller, id: 'x', above, get, after: get, ...nothing }
       const ways = [
         () => rule.read({ ...ask, doc: own, next: null }),
@@ -50,6 +50,7 @@ test('an administrator of the factories keeps their people, but gives nobody mor
       find: (_collection, _field, _operator, value) => (value === 'boss' ? [{ roles: ['hr'] }] : []),
       file: () => null,
       live: () => null,
+      may: () => false,
     })
   }
   const worker = { role: 'user', status: 'active', department: 'shift' }

@@ -4,6 +4,7 @@ import type { PositionRole, RoleDefinition } from '#records/rights'
 import { collection, doc, getDocs, onSnapshot, query, where, type Firestore } from './db'
 import { postFunction } from './functions'
 import { publish } from './modules'
+import { holds } from './rights'
 
 export interface PositionRights {
   roles: string[]
@@ -22,6 +23,8 @@ export interface PersonRights {
   appRolesCache: Record<string, AppRights>
   userRoles: unknown[]
   positionRoles: Record<string, PositionRights>
+  /** What the server says that he may do. */
+  rights?: string[]
 }
 
 type Definitions = Record<string, RoleDefinition[]>
@@ -102,6 +105,8 @@ export const Permissions = {
 
   // Questions
 
+  /** May the person do this? "fuel.manage" */
+  may: (right: string) => holds(new Set(person?.rights), right),
   isGlobalAdmin: isAdmin,
   hasAppRole: (appId: string, role: string) => isAdmin() || !!entryOf(appId)?.roles?.includes(role),
   hasAnyAppRole: (appId: string, roles: string[]) =>
@@ -176,8 +181,9 @@ export const Permissions = {
         globalRole?: string
         appRolesCache?: Record<string, AppRights>
         userRoles?: unknown[]
+        rights?: string[]
       }
-      const { userId, globalRole, appRolesCache, userRoles } = await postFunction<Answer>('getUserRolesHttp')
+      const { userId, globalRole, appRolesCache, userRoles, rights } = await postFunction<Answer>('getUserRolesHttp')
       merged = false
       person = {
         userId,
@@ -185,6 +191,7 @@ export const Permissions = {
         appRolesCache: appRolesCache ?? {},
         userRoles: userRoles ?? [],
         positionRoles: {},
+        rights,
       }
     } catch (error) {
       log('getUserRolesHttp', error)
