@@ -1,6 +1,8 @@
 // The catalogs and configuration of the garden-and-yield page. Everybody who works here reads them.
 import { AUDIT_LOG } from '#records/audit-log'
 import { COL, type ManagerMap } from '#records/garden'
+import { LOTS } from '#records/lots'
+import { PANELS } from '#records/panels'
 import { UNIT_PRICES } from '#records/pay-prices'
 import type { Personnel } from '#records/personnel'
 import { isGardenAdmin, isMasterAdmin, mayEditCatalogs, mayGrantTeams, ownTeams } from '#sanluong/core/rights'
@@ -77,9 +79,9 @@ const frees = (ask: Ask) =>
 export const rules: Rules = {
   [COL.doi]: by(mayEditCatalogs),
   [COL.to]: by(mayEditCatalogs),
-  [COL.lo]: by(mayEditCatalogs),
+  [COL.lo]: { ...by(mayEditCatalogs), holds: LOTS },
   [COL.workers]: { read, write: mayWriteWorker },
-  [COL.phancao]: { read, write: (ask) => mayWritePanel(ask) || frees(ask) },
+  [COL.phancao]: { holds: PANELS, read, write: (ask) => mayWritePanel(ask) || frees(ask) },
   [COL.phiencao]: by(isGardenAdmin),
   [COL.heso]: by(isGardenAdmin),
   [COL.config]: {

@@ -1,9 +1,10 @@
 // Who may read and write which documents. Each field of work has a file in this folder that exports its `rules`;
 // they are gathered at the start. What no rule names is closed.
 import { readdirSync } from 'node:fs'
+import { isDeepStrictEqual } from 'node:util'
 import { pathToFileURL } from 'node:url'
 import { Admin, type Condition } from '#backend/documents/admin'
-import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
+import type { Change, Fields, Query, Store, StoredDocument, Value } from '#backend/documents/contract'
 import { StoreError } from '#backend/documents/contract'
 import { type CompiledQuery, compileQuery } from '#backend/documents/query'
 import { fromFields, Reference } from '#backend/documents/plain'
@@ -13,6 +14,8 @@ import type { Caller, Data } from '#backend/contract'
 import { rightsIn } from './kept-rights'
 import { holds } from '#utils/rights'
 import { gained, type Reader, sources, type Touched } from './rights-of'
+import type { Declaration, Held } from '#records/declaration'
+import { faultsOf } from '#utils/declared'
 
 /** What a rule decides on. Predicates that several rules need stand in `./people`. */
 export interface Ask {
@@ -53,6 +56,8 @@ export interface Rule {
   write: (ask: Ask) => boolean
   /** Auditors write nowhere, whatever `write` says, except where this is set. */
   auditorsToo?: boolean
+  /** What the records may hold, for everybody: asked of the fields that a write changes. */
+  holds?: Declaration
 }
 
 /** By collection: `notes`, `categoryPersonnel/{uid}/private`. */
@@ -261,6 +266,8 @@ export class Judge {
     this.gathered.clear()
     for (const { path, before, after } of changes) if (!this.ask('write', path, before, after)) throw refused(path)
     this.checkRights(changes)
+    this.held = undefined
+    for (const change of changes) this.checkHeld(change, changes)
   }
 
   /** Nobody brings about a right that he does not hold. */
@@ -300,7 +307,67 @@ export class Judge {
       ...now.filter((one) => one[field] === value),
     ]
   }
+
+  /** What the documents of the commit held before: a record that moves to another id, or begins a new period, brings it. */
+  private held?: Set<string>
+  private brings(folder: string, name: string, value: Value, changes: Change[]) {
+    this.held ??= new Set(
+      changes.flatMap(({ path, before }) =>
+        Object.entries(before?.fields ?? {}).map(([name, value]) => keyOf(folderOf(path), name, value)),
+      ),
+    )
+    return this.held.size > 0 && this.held.has(keyOf(folder, name, value))
+  }
+
+  /** Only what a write changes is judged: values that stood there before are no reason to refuse it. */
+  private checkHeld({ path, before, after }: Change, changes: Change[]) {
+    const folder = folderOf(path)
+    const declaration = after && this.entries.get(pattern(folder))?.rule.holds
+    if (!declaration) return
+    const [old, now] = [before?.fields, after.fields]
+    const differs = (name: string) => {
+      const [was, is] = [old?.[name], now[name]]
+      if (was === is || isDeepStrictEqual(was, is)) return false
+      return !isDeepStrictEqual(was && fromFields({ was }).was, is && fromFields({ is }).is) // 5 and 5.0
+    }
+    // Never taken over from another record: "approved" would be.
+    const says = (name: string) => !!old || !EMPTY.has(JSON.stringify(fromFields({ is: now[name] ?? NOTHING }).is))
+    if (declaration.server?.some((name) => differs(name) && says(name))) throw refused(path)
+    const isNew = (name: string) => differs(name) && (!!old || !this.brings(folder, name, now[name]!, changes))
+    const fields: Fields = {}
+    for (const name in declaration.holds) if (name in now && isNew(name)) fields[name] = now[name]!
+    const values = fromFields(fields)
+    for (const [name, { is }] of Object.entries(declaration.holds as Record<string, Held>))
+      if (is === 'rows' && old?.[name] && Array.isArray(values[name]))
+        values[name] = newEntries(values[name] as Data[], fromFields({ rows: old[name] }).rows)
+    const whole = declaration.rising ? fromFields(now) : values
+    const fault = faultsOf(declaration, values, undefined, whole).find(({ unlikely }) => !unlikely)
+    if (fault) throw new StoreError('INVALID_ARGUMENT', fault.text)
+    for (const [name, id] of Object.entries(values)) {
+      const held = (declaration.holds as Record<string, Held>)[name]!
+      if (held.is === 'reference' && id && !this.after(`${held.to}/${id as string}`))
+        throw new StoreError('INVALID_ARGUMENT', `${held.label}: không có "${id as string}"`)
+    }
+  }
 }
+
+/** What forms write into fields that nobody has filled yet. */
+const EMPTY = new Set(['null', '""', 'false', '[]', '{}'])
+const NOTHING: Value = { nullValue: null }
+
+/** The rows without what some row held before. */
+const newEntries = (rows: Data[], before: unknown) =>
+  rows.map(
+    (row) =>
+      row &&
+      Object.fromEntries(
+        Object.entries(row).filter(
+          ([name, value]) => !(before as Data[]).some?.((one) => isDeepStrictEqual(one?.[name], value)),
+        ),
+      ),
+  )
+const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
+const keyOf = (folder: string, name: string, value: Value) => `${folder} ${name} ${JSON.stringify(value)}`
 
 /** Gives a judge for each question; the rules are loaded once. */
 export async function openRules(

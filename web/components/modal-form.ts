@@ -1,7 +1,9 @@
 // A dialog form from a list of field descriptions: `const form = ModalForm.create('testForm', { fields, onSave })`,
 // then `form.open()` for a new record or `form.open(record)`.
 import { html, nothing, type TemplateResult } from 'lit-html'
+import type { Declaration } from '#records/declaration'
 import { completeTime, dayOf, type StoredDate } from '#utils/dates'
+import { faultOf } from '#utils/declared'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { choices, type Choice } from './choices'
@@ -9,6 +11,7 @@ import { dateField, showDate } from './date-field'
 import { openDialog, reasonOf, type Dialog } from './dialog'
 import { numberField, readTyped, typedNumber } from './number-field'
 import { redraw } from './screens'
+import { stands } from './stands'
 import { timeField } from './time-cell'
 import { unlessTyped } from './unless-typed'
 
@@ -72,6 +75,8 @@ export interface FormConfig<Saved extends object = Data> {
   fields: FormField[]
   titleConfig: { create: Title | (() => Title); edit: Title | ((record: Saved) => Title) }
   idField?: string
+  /** What the collection may hold. */
+  holds?: Declaration
   maxWidth?: string
   /** Two columns where there is room. */
   useGrid?: boolean
@@ -153,7 +158,9 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     if (missing && inputOf(field.key)?.value.trim())
       return field.type === 'time' ? 'Không đọc được giờ này' : 'Không đọc được số này'
     if (field.required && missing) return `${String(field.label ?? field.key)} là bắt buộc`
-    if (missing) return ''
+    if (missing || (value === start[field.key] && config.holds)) return '' // an old value never keeps the rest from being saved
+    const fault = config.holds && faultOf(config.holds, field.key, value)
+    if (fault && !fault.unlikely) return fault.text
     if (field.type === 'number') {
       if (field.max !== undefined && value > field.max) return `Giá trị tối đa: ${field.max}`
       if (field.min !== undefined && value < field.min) return `Giá trị tối thiểu: ${field.min}`
@@ -281,6 +288,8 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
           async run() {
             const all = check()
             if (!all) return false
+            const changes = Object.fromEntries(Object.entries(all).filter(([key, value]) => value !== start[key]))
+            if (config.holds && !(await stands(mine, config.holds, changes, idOf))) return false
             try {
               if ((await config.onSave?.(all, id, record)) === false) return false
             } catch (error) {

@@ -10,6 +10,8 @@ export interface NumberForm {
   decimals?: number
   /** Weights, counts, money: "1.500" is 1500. Without it "1.500" is one and a half, unless there are no decimals. */
   amount?: boolean
+  /** A number that can be read, but cannot be. */
+  wrong?: (value: number) => boolean
 }
 
 const grouped = ({ decimals, amount }: NumberForm) => (amount ?? decimals === 0) && (decimals ?? 0) < 3
@@ -25,13 +27,17 @@ export function typedNumber(value: unknown, form: NumberForm = {}) {
   return showNumber(number, form.decimals)
 }
 
+export function markField(input: HTMLElement, wrong: boolean) {
+  input.classList.toggle('is-invalid', wrong)
+  input.toggleAttribute('aria-invalid', wrong)
+}
+
 /** When the field is left: the number in our own form, or what was typed, marked, when it is none. */
 export function settleNumber(input: HTMLInputElement, form: NumberForm = {}) {
   const number = readTyped(input.value, form)
-  const wrong = number === null && !!input.value.trim()
-  input.classList.toggle('is-invalid', wrong)
-  input.toggleAttribute('aria-invalid', wrong)
-  if (wrong) return null
+  const unread = number === null && !!input.value.trim()
+  markField(input, unread || (number !== null && !!form.wrong?.(number)))
+  if (unread) return null
   input.value = typedNumber(number, form)
   return readTyped(input.value, form) // with the decimals that the person now sees
 }
@@ -44,6 +50,8 @@ export interface NumberField extends NumberForm {
   change?: (value: number | null) => void
   label?: string
   unit?: unknown
+  /** What it takes, "từ 0 đến 300 ha": shown while the field is marked. */
+  range?: string
   placeholder?: string
   disabled?: boolean
   readonly?: boolean
@@ -66,9 +74,12 @@ export function numberField(field: NumberField) {
       field.change?.(number)
     }}
   />`
+  const range = field.range ? html`<div class="invalid-feedback" role="alert">Một số ${field.range}</div>` : nothing
   return field.unit
-    ? html`<div class="input-group">${input}<span class="input-group-text">${field.unit}</span></div>`
-    : input
+    ? html`<div class="input-group has-validation">
+        ${input}<span class="input-group-text">${field.unit}</span>${range}
+      </div>`
+    : html`${input}${range}`
 }
 
 /** Asked before saving the fields of an element: a number that was not understood must not pass for an empty field. */

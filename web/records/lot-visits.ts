@@ -1,6 +1,8 @@
 // What people found on their way through a lot: `sanluong_giamsat`. Checks of fertiliser and of farm work stand there too,
 // with a `loai` and fields of their own. Times are ISO texts.
 
+import type { Declaration } from './declaration'
+
 export const VISITS = 'sanluong_giamsat'
 
 export interface LotVisit {
@@ -25,4 +27,10 @@ export interface LotVisit {
   updatedAt: string
   source: string
   loai?: 'bonphan' | 'nongvu'
+}
+
+export const LOT_VISITS: Declaration<LotVisit> = {
+  name: VISITS,
+  holds: { ngay: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 0 } },
+  lacking: { photos: [], topics: [], noiDung: '', deXuat: '' },
 }

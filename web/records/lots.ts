@@ -1,5 +1,7 @@
 // Garden lots: `cansanluong_lo`. The document's id is the lot code (with "_" for "/"), but not in all older records.
 
+import type { Declaration } from './declaration'
+
 export interface Lot {
   /** Lot code: prefix of the team, name and planting year, "VA10.12022". Compare codes through `_loKeyOf`. */
   idvc_danhmuc_lo: string
@@ -53,4 +55,26 @@ export interface Lot {
   updatedBy?: string
   /** Last writer: lot form, rebuilding from the map, reception points from the map, inventory import. */
   source?: string
+}
+
+const year = (label: string, ahead: number) => ({ is: 'year', label, from: 1900, ahead }) as const
+
+export const LOTS: Declaration<Lot> = {
+  name: 'cansanluong_lo',
+  holds: {
+    idphongban: { is: 'reference', label: 'Đội', to: 'cansanluong_doi' },
+    idbophan: { is: 'reference', label: 'Điểm tiếp nhận', to: 'cansanluong_to' },
+    chung_chi: { is: 'choice', label: 'Chứng chỉ', of: ['PEFC', 'CS'] },
+    dienTich: { is: 'number', label: 'Diện tích', unit: 'ha', min: 0, max: 300, usual: [0.1, 60] },
+    namTrong: { ...year('Năm trồng', 1), texts: true },
+    namDKMoCao: year('Năm dự kiến mở cạo', 15),
+    namCaoThucTe: year('Năm mở cạo thực tế', 0),
+    namCaoUp: year('Năm bắt đầu cạo úp', 30),
+    namCaoTanThu: year('Năm bắt đầu cạo tận thu', 30),
+    namThu: { is: 'number', label: 'Năm thứ', min: 0, max: 60, whole: true },
+    matDoHo: { is: 'number', label: 'Mật độ', unit: 'cây/ha', min: 0, max: 2000, usual: [200, 800] },
+    slcc: { is: 'number', label: 'Số cây cạo', unit: 'cây', min: 0, max: 200_000, whole: true },
+    kinhDo: { is: 'number', label: 'Kinh độ tâm lô', min: 102, max: 110 },
+    viDo: { is: 'number', label: 'Vĩ độ tâm lô', min: 8, max: 24 },
+  },
 }

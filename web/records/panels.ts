@@ -1,5 +1,6 @@
 // Tapping panels: `cansanluong_phancao`, one document for each period of a panel. The weighing stations read them.
 // Periods of one code never overlap. Days are `YYYY-MM-DD`, times ISO texts.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export interface Panel {
@@ -63,4 +64,15 @@ export interface Panel {
   archivedByImport?: string
   /** Values that the closing or archiving import wrote over. */
   prevFields?: Partial<Panel>
+}
+
+export const PANELS: Declaration<Panel> = {
+  name: 'cansanluong_phancao',
+  holds: {
+    dien_tich: { is: 'number', label: 'Diện tích', unit: 'ha', min: 0, max: 60, usual: [0.1, 10] },
+    so_cay_cao: { is: 'number', label: 'Số cây cạo', unit: 'cây', min: 0, max: 20_000, whole: true },
+    ngay_hieuluc: { is: 'day', label: 'Ngày hiệu lực', from: '2000-01-01', ahead: 731, usual: 366 },
+    ngay_hethieuluc: { is: 'day', label: 'Ngày hết hiệu lực', from: '2000-01-01', ahead: 731 },
+  },
+  rising: [['ngay_hieuluc', 'ngay_hethieuluc']],
 }

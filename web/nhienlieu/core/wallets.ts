@@ -1,4 +1,5 @@
 // What the wallets say together: totals, states, a month's statement, and whether they agree with the pumps.
+import { merge } from '#utils/merge'
 import {
   type EntryKind,
   type FuelDay,
@@ -145,7 +146,5 @@ export const firstStart = (stored: string | null | undefined, today: string) => 
 }
 
 /** What two people did to one list of ids: the stored one with what this person added and took away. */
-export function mergedIds(stored: readonly string[], before: readonly string[], now: readonly string[]) {
-  const kept = stored.filter((id) => now.includes(id) || !before.includes(id))
-  return [...new Set([...kept, ...now.filter((id) => !before.includes(id))])]
-}
+export const mergedIds = (stored: readonly string[], shown: readonly string[], mine: readonly string[]) =>
+  merge({ shown, mine, stored }) as string[]

@@ -5,6 +5,7 @@ import { choices, suggestions } from '#components/choices'
 import { type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
 import { numberField, settleNumber } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
+import { bounds, stands } from '#components/stands'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import { EudrPlots } from '#eudr/plots/plots'
@@ -14,7 +15,7 @@ import { _loKeyOf, genMaLo } from '#sanluong/core/lot-key'
 import { doiPrefix } from '#sanluong/core/names'
 import { DOIS, LOS, TOS, type Row } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
-import type { Lot } from '#records/lots'
+import { type Lot, LOTS } from '#records/lots'
 import { readNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText, compareText, isDocumentId } from '#utils/text'
@@ -187,7 +188,7 @@ function labelled(one: Field, known: readonly string[] = []) {
   const value = valueOf(form.lot, one)
   return html`<label class="form-label" for=${id}>${label}</label> ${
       one.number
-        ? numberField({ id, value, unit })
+        ? numberField({ id, value, unit, ...bounds(LOTS, one.key) })
         : html`<input
               class="form-control"
               id=${id}
@@ -293,6 +294,7 @@ async function saveLo(dialog: Dialog) {
     return known ? valueOf(lot, known) : lot?.[key as Key]
   }
   const changes = Object.fromEntries(Object.entries(values).filter(([key, value]) => !lot || before(key) !== value))
+  if (!(await stands(dialog, LOTS, changes, (key) => plain.find((one) => one.key === key)?.id))) return false
   const { updatedAt, updatedBy } = stamp()
   try {
     const sent = await storeLot(

@@ -42,6 +42,8 @@ async function workbook(...rows: Cell[][]) {
 test('an inventory changes what it names and leaves the rest; a replaced period holds the file alone', async () => {
   const day = '2026-01-01'
   const backend = await withBackend({
+    'cansanluong_doi/V': { idphongban: 'V' },
+    'cansanluong_to/V.5': { idbophan: 'V.5' },
     'cansanluong_lo/VA1': { idvc_danhmuc_lo: 'VA1', dienTich: 5, ghiChu: 'ven suối' },
     'cansanluong_lo/old-2': { idvc_danhmuc_lo: 'VA2', dienTich: 7 },
     [`sanluong_lo_hientrang/${_hid('VA1', day)}`]: { asOf: day, slk1: 9 },

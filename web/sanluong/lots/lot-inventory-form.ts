@@ -103,10 +103,11 @@ const box = (id: string, key: 'force' | 'replace', label: string, disabled = fal
 
 const some = (list: readonly string[], most = 6) => list.slice(0, most).join(' · ') + (list.length > most ? ' …' : '')
 
-function warnings({ la, loi, boQua, lechCay }: Inventory) {
+function warnings({ la, loi, ngo, boQua, lechCay }: Inventory) {
   const all = [
     la.length && `Cột không được nhập: ${some(la, 20)}`,
     loi.length && `${loi.length} ô không đọc được, bỏ qua: ${some(loi)}`,
+    ngo.length && `${ngo.length} số khác thường, xem lại trước khi ghi: ${some(ngo)}`,
     lechCay.length && `${lechCay.length} lô có tổng 4 nhóm cây khác cây kiểm kê: ${some(lechCay)}`,
     boQua && `${boQua} dòng không có mã lô, bỏ qua.`,
   ].filter(Boolean)

@@ -11,6 +11,8 @@ import { openLoForm } from './lot-form'
 import { delLo } from './lot-store'
 
 const lots = {
+  'cansanluong_doi/V': { idphongban: 'V' },
+  'cansanluong_to/V.1': { idbophan: 'V.1' },
   'cansanluong_lo/VA1.12020': {
     idvc_danhmuc_lo: 'VA1.12020',
     ten_lo: '1.1',

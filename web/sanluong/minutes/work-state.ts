@@ -2,15 +2,14 @@
 import { redraw } from '#components/screens'
 import type { WorkKind, WorkMinutes } from '#records/field-minutes'
 import { COL } from '#records/garden'
-import { VISITS } from '#records/lot-visits'
+import { LOT_VISITS } from '#records/lot-visits'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { CatalogCache } from '#utils/catalog-cache'
 import { thisMonth } from '#utils/dates'
-import { collection } from '#utils/db'
 import { keepPresent } from '#utils/present'
 import { compareText } from '#utils/text'
-import { readRows } from '#utils/whole-collection'
+import { declaredRows } from '#utils/whole-collection'
 import { host, pointName } from './host'
 
 export interface WorkLot {
@@ -62,7 +61,7 @@ export async function load() {
     return undefined
   })
   try {
-    const minutes = await readRows<WorkMinutes>(collection(host.db, VISITS), [['loai', '==', 'nongvu']])
+    const minutes = await declaredRows<WorkMinutes>(LOT_VISITS, [['loai', '==', 'nongvu']])
     const lots = await catalog
     held.minutes = minutes
     held.noLots = !lots && !held.lots.length

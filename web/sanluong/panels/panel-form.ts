@@ -6,11 +6,12 @@ import { openDialog, showAlert, type Dialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
+import { bounds, stands } from '#components/stands'
 import { showToast } from '#components/toast'
 import { loadPc } from '#sanluong/catalogs'
 import { _pcLoai, genMaPhanCao, isVacant, sessionOf } from '#sanluong/panels/core/panel-code'
 import { DOIS, LOS, PCS, PHIEN_SET, TOS } from '#sanluong/page'
-import type { Panel } from '#records/panels'
+import { type Panel, PANELS } from '#records/panels'
 import { changePanel, createPanels, type PanelEntry } from './panels'
 import { _canEditPc, _scopeToIdsSua, guardEdit } from '#sanluong/rights'
 import { _pcDateStr } from '#sanluong/panels/core/panel-code'
@@ -156,7 +157,7 @@ function view(form: Form) {
     </div>
     <div class="col-md-4">
       <label class="form-label" for="f_pc_dt">Diện tích</label>
-      ${numberField({ id: 'f_pc_dt', value: form.hectares, unit: 'ha', change: (value) => (form.hectares = value) })}
+      ${numberField({ id: 'f_pc_dt', value: form.hectares, unit: 'ha', ...bounds(PANELS, 'dien_tich'), change: (value) => (form.hectares = value) })}
     </div>
     <div class="col-md-4">
       <label class="form-label" for="f_pc_socay">Số cây cạo</label>
@@ -165,6 +166,7 @@ function view(form: Form) {
         value: form.trees,
         decimals: 0,
         unit: 'cây',
+        ...bounds(PANELS, 'so_cay_cao'),
         change: (value) => (form.trees = value),
       })}
     </div>
@@ -277,6 +279,14 @@ async function save(form: Form, dialog: Dialog) {
     ;(place?.querySelector('input') ?? place)?.focus()
     return false
   }
+  const { first, hectares: dien_tich, trees: so_cay_cao, from: ngay_hieuluc } = form
+  const typed = {
+    ...(dien_tich !== (first?.dien_tich ?? null) && { dien_tich }),
+    ...(so_cay_cao !== (first?.so_cay_cao ?? null) && { so_cay_cao }),
+    ngay_hieuluc,
+  }
+  const places = { dien_tich: 'f_pc_dt', so_cay_cao: 'f_pc_socay', ngay_hieuluc: 'f_pc_ngay' }
+  if (!(await stands(dialog, PANELS, typed, (name) => places[name as keyof typeof places]))) return false
   if (form.id) {
     const { team, point, kind, worker, from, hectares, trees, sessions } = form
     const change = { team, point, kind, worker, from, hectares, trees, session: sessions[0] ?? '' }

@@ -1,4 +1,5 @@
 // Order lines: what makes two of them the same product, sums, and what an edit changed.
+import { merge } from '#utils/merge'
 import type { LineChanges, OrderLine, SupplyOrder } from '#records/supplies'
 import { byText, fold } from '#utils/text'
 
@@ -35,13 +36,8 @@ export function calculateItemChanges(before: readonly OrderLine[], after: readon
  * What was changed in an opened copy, on the lines as they are stored by now: of each product the edit wins, and what
  * the edit left alone stays as stored.
  */
-export function mergeLines(opened: readonly OrderLine[], edited: readonly OrderLine[], stored: readonly OrderLine[]) {
-  const [before, now] = [opened, edited].map((lines) => new Map(lines.map((line) => [lineKey(line), line])))
-  const touched = (key: string) => before!.get(key)?.quantity !== now!.get(key)?.quantity
-  const kept = stored.flatMap((line) => (touched(lineKey(line)) ? (now!.get(lineKey(line)) ?? []) : line))
-  const there = new Set(stored.map(lineKey))
-  return [...kept, ...edited.filter((line) => !there.has(lineKey(line)) && touched(lineKey(line)))]
-}
+export const mergeLines = (shown: readonly OrderLine[], mine: readonly OrderLine[], stored: readonly OrderLine[]) =>
+  merge({ shown, mine, stored }, { key: lineKey }) as OrderLine[]
 
 export interface ProductSum {
   /** The product's id, or its name when the lines have none. */

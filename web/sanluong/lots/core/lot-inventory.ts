@@ -1,8 +1,9 @@
 // The workbook of a garden inventory: one line for each lot, the closing day in the heading of the area column.
-import type { Lot } from '#records/lots'
+import { type Lot, LOTS } from '#records/lots'
 import type { LotCondition } from '#records/lot-conditions'
 import { ALLDOIS, type Row, TOS } from '#sanluong/page'
 import { isDay } from '#utils/dates'
+import { faultOf } from '#utils/declared'
 import { readAmount, readNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { plantingYear } from './lot-entries'
@@ -156,6 +157,8 @@ export interface InventoryFile {
   /** Headings that nothing was taken from, cells that could not be read, lines without a lot code. */
   la: string[]
   loi: string[]
+  /** Values that are taken, but hardly can be. */
+  ngo: string[]
   boQua: number
   /** Lots whose tree groups do not add up to their total. */
   lechCay: string[]
@@ -186,7 +189,7 @@ export function readInventory(
   const { idx, la } = table
   const known = new Map(lots.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo), lot]))
   const lines = new Map<string, number[]>()
-  const file: InventoryFile = { rows: [], asOf: _asOfFrom(table.row), la, loi: [], boQua: 0, lechCay: [] }
+  const file: InventoryFile = { rows: [], asOf: _asOfFrom(table.row), la, loi: [], ngo: [], boQua: 0, lechCay: [] }
 
   table.rows.slice(table.at + 1).forEach((cells, below) => {
     const line = table.at + below + 2 // as Excel counts
@@ -213,6 +216,9 @@ export function readInventory(
         wrong(f)
         continue
       }
+      const fault = to === 'condition' ? undefined : faultOf(LOTS, f, value)
+      if (fault) (fault.unlikely ? file.ngo : file.loi).push(`dòng ${line}: ${fault.text}`)
+      if (fault && !fault.unlikely) continue
       if (to !== 'condition') Object.assign(row.lot, { [f]: value })
       if (to) Object.assign(row.condition, { [as ?? f]: value })
     }

@@ -1,8 +1,10 @@
 // A workbook of tapping panels, row by row: which lot, worker and panel each row means, and what is wrong with it.
 import type { Lot } from '#records/lots'
+import { type Panel, PANELS } from '#records/panels'
 import type { Worker } from '#records/workers'
 import { LOS, PHIEN_SET, type Row } from '#sanluong/page'
 import { addDays, isDay, showDay, today } from '#utils/dates'
+import { faultOf } from '#utils/declared'
 import { readAmount, readNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { _loKeyOf } from '#sanluong/core/lot-key'
@@ -153,10 +155,12 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
     const warns: string[] = []
     const must = (good: unknown, problem: string) => good || errs.push(problem)
     const should = (good: unknown, problem: string) => good || warns.push(problem)
-    const number = (cell: unknown, read: typeof readNumber, name: string) => {
+    const number = (cell: unknown, read: typeof readNumber, name: string, field: keyof Panel) => {
       if (cell === undefined) return undefined
       const value = read(cell)
       must(value !== null || !text(cell), `${name} "${text(cell)}" không phải là số`)
+      const fault = faultOf(PANELS, field, value, now)
+      if (fault) (fault.unlikely ? warns : errs).push(fault.text)
       return value
     }
 
@@ -230,8 +234,8 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
       cn: wk?.idnhanvien ?? cn,
       tencn,
       wk,
-      dt: number(cells.dt, readNumber, 'Diện tích'),
-      socay: number(cells.socay, readAmount, 'Số cây'),
+      dt: number(cells.dt, readNumber, 'Diện tích', 'dien_tich'),
+      socay: number(cells.socay, readAmount, 'Số cây', 'so_cay_cao'),
       ngay,
       errs,
       warns,

@@ -1,4 +1,5 @@
 // The rows of the monthly sheet, as screen, paper and Excel show them; what is wrong with entries; suggested remarks.
+import { merge } from '#utils/merge'
 import type { ExtraRow, Score, TeamEntries, TeamFigures } from '#records/team-months'
 import { showNumber } from '#utils/numbers'
 import { APPENDICES, GRADES, ITEMS } from '#sanluong/team-month/constants'
@@ -187,26 +188,4 @@ export function entriesOf(stored: Partial<TeamEntries> = {}): TeamEntries {
 }
 
 /** What one person changed since `before`, on top of what is stored now: member by member, rows by their ids. */
-export function mergedEntries<Value>(before: Value, mine: Value, stored: Value): Value {
-  if (JSON.stringify(before) === JSON.stringify(mine)) return stored
-  if (Array.isArray(mine) && Array.isArray(before) && Array.isArray(stored)) {
-    if (![...mine, ...stored].some((one: Partial<ExtraRow>) => one.id))
-      return mine.map((one: unknown, at) => mergedEntries(before[at], one, stored[at])) as Value
-    const of = (rows: readonly ExtraRow[]) => new Map(rows.map((one) => [one.id, one]))
-    const [old, now] = [of(before), of(mine)]
-    const kept = (stored as ExtraRow[]).flatMap((one) => {
-      const own = now.get(one.id)
-      return own ? [old.has(one.id) ? mergedEntries(old.get(one.id)!, own, one) : own] : old.has(one.id) ? [] : [one]
-    })
-    const there = of(kept)
-    const added = (mine as ExtraRow[]).filter(
-      (one) => !there.has(one.id) && (!old.has(one.id) || JSON.stringify(old.get(one.id)) !== JSON.stringify(one)),
-    )
-    return [...kept, ...added] as Value
-  }
-  if (!mine || typeof mine !== 'object' || !stored || typeof stored !== 'object') return mine
-  const member = (from: unknown, key: string) => (from as Record<string, unknown> | undefined)?.[key]
-  return Object.fromEntries(
-    Object.keys(mine).map((key) => [key, mergedEntries(member(before, key), member(mine, key), member(stored, key))]),
-  ) as Value
-}
+export const mergedEntries = <Value>(shown: Value, mine: Value, stored: Value): Value => merge({ shown, mine, stored })

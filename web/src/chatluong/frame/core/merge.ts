@@ -1,4 +1,5 @@
 // What one person made of a record's parts, put together with what others have stored meanwhile.
+import { merge } from '#utils/merge'
 import type { Attachment } from '#records/attachments'
 
 const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
@@ -31,14 +32,8 @@ export function mergeEntries<Value>(
 }
 
 /** Files attached by either stay; those taken away here go. */
-export function mergeFiles(
-  before: readonly Attachment[] = [],
+export const mergeFiles = (
+  shown: readonly Attachment[] = [],
   mine: readonly Attachment[] = [],
   stored: readonly Attachment[] = [],
-): Attachment[] {
-  const has = (list: readonly Attachment[], { duong }: Attachment) => list.some((one) => one.duong === duong)
-  return [
-    ...stored.filter((one) => has(mine, one) || !has(before, one)),
-    ...mine.filter((one) => !has(stored, one) && !has(before, one)),
-  ]
-}
+) => merge({ shown, mine, stored }, { key: (one) => one.duong }) as Attachment[]

@@ -1,0 +1,68 @@
+// What a collection may hold, said once beside its type (`LOTS` in `records/lots`). Forms, workbooks, the server and
+// readers ask it through `utils/declared`. Plain values only: no functions, no imports.
+
+interface Named {
+  /** As people read it in a refusal: "Diện tích". */
+  label: string
+}
+interface Numeric extends Named {
+  /** Older programs store it as text, too. */
+  texts?: true
+}
+export interface NumberHeld extends Numeric {
+  is: 'number'
+  unit?: string
+  /** Beyond these a value is impossible, and refused. */
+  min?: number
+  max?: number
+  /** Beyond these it is asked about once. */
+  usual?: readonly [least: number, most: number]
+  whole?: true
+}
+export interface YearHeld extends Numeric {
+  is: 'year'
+  from: number
+  /** Years after this one. */
+  ahead: number
+}
+export interface DayHeld extends Named {
+  is: 'day'
+  from: string
+  /** Days after today; beyond `usual` it is asked about. */
+  ahead: number
+  usual?: number
+}
+export interface ChoiceHeld<Value> extends Named {
+  is: 'choice'
+  of: readonly Value[]
+}
+/** The id of a document there. */
+export interface ReferenceHeld extends Named {
+  is: 'reference'
+  to: string
+}
+
+/** Entries of a list, each with fields of its own. */
+export interface RowsHeld extends Named {
+  is: 'rows'
+  of: Readonly<Record<string, Held>>
+}
+
+/** What suits a member of the record's type: a text is no number, a closed list holds the type's own words. */
+export type Held<Value = unknown> = unknown extends Value
+  ? NumberHeld | YearHeld | DayHeld | ChoiceHeld<unknown> | ReferenceHeld | RowsHeld
+  : | (Extract<Value, number> extends never ? never : NumberHeld | YearHeld)
+    | (Extract<Value, readonly unknown[]> extends never ? never : RowsHeld)
+    | (Extract<Value, string> extends never ? never : DayHeld | ChoiceHeld<Extract<Value, string>> | ReferenceHeld)
+
+export interface Declaration<Record extends object = any> {
+  /** The collection. */
+  name: string
+  holds: { readonly [Key in keyof Record]?: Held<Record[Key]> }
+  /** Days or numbers of which the first is never beyond the second: begin and end. */
+  rising?: readonly (readonly [keyof Record & string, keyof Record & string])[]
+  /** What older records lack, and screens rely on. */
+  lacking?: Partial<Record>
+  /** Written by the server's own code alone. */
+  server?: readonly (keyof Record & string)[]
+}

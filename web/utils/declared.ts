@@ -1,0 +1,121 @@
+// What a declaration (`records/declaration`) says of values: for forms, workbooks, the server and readers alike.
+import type { Declaration, Held } from '#records/declaration'
+import { addDays, dayOf, isDay, showDay, type StoredDate, today } from './dates'
+import { readNumber, showNumber } from './numbers'
+
+export interface Fault {
+  field: string
+  /** In words for the person: "Diện tích: từ 0 đến 300 ha". */
+  text: string
+  /** It can be, but hardly is: ask once. */
+  unlikely?: true
+}
+
+type Helds = Record<string, Held | undefined>
+type End = string | number | undefined
+type Range = readonly [least?: End, most?: End]
+
+const outside = (value: string | number, [least, most]: Range) =>
+  (least !== undefined && value < least) || (most !== undefined && value > most)
+
+function possible(held: Held, now: string): Range {
+  if (held.is === 'number') return [held.min, held.max]
+  if (held.is === 'year') return [held.from, Number(now.slice(0, 4)) + held.ahead]
+  return held.is === 'day' ? [held.from, addDays(now, held.ahead)] : []
+}
+
+function usual(held: Held, now: string): Range {
+  if (held.is === 'number') return held.usual ?? []
+  return held.is === 'day' && held.usual !== undefined ? [undefined, addDays(now, held.usual)] : []
+}
+
+function show(held: Held, value: End) {
+  if (held.is === 'day') return showDay(value)
+  return held.is === 'year' ? String(value) : showNumber(value)
+}
+
+function words(held: Held, [least, most]: Range) {
+  const unit = held.is === 'number' && held.unit ? ` ${held.unit}` : ''
+  if (least === undefined) return `không quá ${show(held, most)}${unit}`
+  return most === undefined
+    ? `không dưới ${show(held, least)}${unit}`
+    : `từ ${show(held, least)} đến ${show(held, most)}${unit}`
+}
+
+/** What a field takes, in words: "từ 0 đến 300 ha"; '' for anything. */
+export function rangeOf({ holds }: Declaration, field: string, now = today()) {
+  const held = (holds as Helds)[field]
+  const range: Range = held ? possible(held, now) : []
+  return held && range.some((end) => end !== undefined) ? words(held, range) : ''
+}
+
+/** The server hands over whatever somebody sent, and `dayOf` trusts its types. */
+function dayIn(value: unknown) {
+  try {
+    return dayOf(value as StoredDate)
+  } catch {
+    return ''
+  }
+}
+
+/** Undefined: nothing is wrong. An empty value never is: what is required, the form says. */
+export function faultOf({ holds }: Declaration, field: string, value: unknown, now = today()): Fault | undefined {
+  const held = (holds as Helds)[field]
+  if (!held || value === null || value === undefined || value === '') return undefined
+  const wrong = (text: string): Fault => ({ field, text: `${held.label}: ${text}` })
+  if (held.is === 'choice') return held.of.includes(value) ? undefined : wrong(`chỉ nhận ${held.of.join(', ')}`)
+  if (held.is === 'reference') return typeof value === 'string' ? undefined : wrong('không phải là mã')
+
+  if (held.is === 'rows') {
+    if (!Array.isArray(value)) return wrong('không phải là danh sách')
+    if (!value.every((row) => row && typeof row === 'object')) return wrong('có dòng trống')
+    const faults = value.flatMap((row: object, at) =>
+      faultsOf({ name: '', holds: held.of }, row, now).map((one) => ({
+        ...one,
+        field,
+        text: `${held.label} ${at + 1}, ${one.text}`,
+      })),
+    )
+    return faults.find(({ unlikely }) => !unlikely) ?? faults[0]
+  }
+  if (held.is !== 'day' && typeof value !== 'number' && !held.texts) return wrong('không phải là số')
+  const read = held.is === 'day' ? dayIn(value) : readNumber(value)
+  if (held.is === 'day' ? !isDay(read) : read === null)
+    return wrong(held.is === 'day' ? 'không phải là ngày' : 'không phải là số')
+  if (outside(read!, possible(held, now))) return wrong(words(held, possible(held, now)))
+  if ((held.is === 'year' || (held.is === 'number' && held.whole)) && !Number.isInteger(read))
+    return wrong('phải là số nguyên')
+  if (!outside(read!, usual(held, now))) return undefined
+  return { ...wrong(`${show(held, read!)}, thường ${words(held, usual(held, now))}`), unlikely: true }
+}
+
+/** Of what somebody changed, not of the whole record; `record` is what comes out, for rules about two fields. */
+export function faultsOf(declaration: Declaration, changes: object, now = today(), record: object = changes): Fault[] {
+  const { holds, rising = [] } = declaration
+  const faults = Object.entries(changes).flatMap(([field, value]) => faultOf(declaration, field, value, now) ?? [])
+  for (const [first, second] of rising) {
+    if (!(first in changes) && !(second in changes)) continue
+    const of = (name: string) => {
+      const [held, value] = [(holds as Helds)[name], (record as Record<string, unknown>)[name]]
+      return held?.is === 'day' ? dayIn(value) || null : readNumber(value)
+    }
+    const [begin, end] = [of(first), of(second)]
+    if (begin !== null && end !== null && begin > end)
+      faults.push({
+        field: second,
+        text: `${(holds as Helds)[second]?.label}: trước ${(holds as Helds)[first]?.label}`,
+      })
+  }
+  return faults
+}
+
+/** A stored record as screens may rely on it: what it lacks, or holds in another shape, is there. */
+export function complete<Stored extends object>({ lacking = {} }: Declaration<Stored>, stored: object): Stored {
+  const record = { ...stored } as Record<string, unknown>
+  for (const [field, value] of Object.entries(lacking)) {
+    const there = record[field]
+    const fits = Array.isArray(value) ? Array.isArray(there) : there !== null && typeof there === typeof value
+    if (!fits) record[field] = Array.isArray(value) ? [...(value as unknown[])] : value
+  }
+  return record as Stored
+}

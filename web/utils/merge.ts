@@ -1,0 +1,55 @@
+// Two people changed one record at the same time: what one of them made of it, on top of what is stored by now.
+export interface Versions<Value> {
+  /** As the form showed it. */
+  shown: Value
+  mine: Value
+  stored: Value
+}
+export interface MergeOptions {
+  /** By what the rows of a list are known: their `id`, or else the whole row. */
+  key?: (row: any) => unknown
+  /** `mine` holds only what the form has: a member that is missing there was not deleted. */
+  part?: boolean
+  /** Told where both changed the same field, each in another way: mine is taken. */
+  both?: (path: string, versions: Versions<unknown>) => void
+}
+
+const text = (value: unknown) => JSON.stringify(value ?? null)
+const isTree = (value: unknown): value is Record<string, unknown> =>
+  !!value && typeof value === 'object' && [Object.prototype, null].includes(Object.getPrototypeOf(value))
+
+export function merge<Value>({ shown, mine, stored }: Versions<Value>, options: MergeOptions = {}, path = ''): Value {
+  if (text(mine) === text(shown)) return stored
+  const partly = options.part && isTree(mine) && isTree(stored)
+  if (!partly && (text(stored) === text(shown) || text(stored) === text(mine))) return mine
+  const inner = (name: string, ...[was, is, now]: unknown[]) =>
+    merge({ shown: was, mine: is, stored: now }, options, path ? `${path}.${name}` : name)
+  if (Array.isArray(mine) && Array.isArray(stored)) {
+    const keyOf = options.key ?? ((row: { id?: unknown } | null) => row?.id)
+    const byKey = (rows: unknown) =>
+      new Map((Array.isArray(rows) ? rows : []).map((row) => [text((isTree(row) && keyOf(row)) || row), row]))
+    const [was, is, now] = [byKey(shown), byKey(mine), byKey(stored)]
+    const both = (one: Map<string, unknown>, other: Map<string, unknown>) =>
+      [...one.keys()].filter((key) => other.has(key))
+    const sorted = text(both(was, is)) !== text(both(is, was)) // I put them into another order
+    const mineOnly = [...is.keys()].filter((key) => !now.has(key) && text(was.get(key)) !== text(is.get(key)))
+    const theirs = [...now.keys()].filter((key) => is.has(key) || !was.has(key))
+    const keys = sorted ? [...is.keys(), ...theirs] : [...theirs, ...mineOnly]
+    return [...new Set(keys)].flatMap((key) => {
+      if (!now.has(key)) return mineOnly.includes(key) ? [is.get(key)] : [] // removed elsewhere: what I changed stays
+      return [is.has(key) ? inner(key, was.get(key), is.get(key), now.get(key)) : now.get(key)]
+    }) as Value
+  }
+  if (isTree(mine) && isTree(stored)) {
+    const was: Record<string, unknown> = isTree(shown) ? shown : {}
+    const merged = { ...stored } as Record<string, unknown>
+    for (const name of new Set([...(options.part ? [] : Object.keys(was)), ...Object.keys(mine)])) {
+      const value = inner(name, was[name], mine[name], stored[name])
+      if (value === undefined) delete merged[name]
+      else merged[name] = value
+    }
+    return merged as Value
+  }
+  options.both?.(path, { shown, mine, stored })
+  return mine
+}
