@@ -103,6 +103,10 @@ test("a partner's account sees its own plots, and nothing of the company's garde
 })
 
 test('a packed container leads whoever scans its label to the garden plots', async () => {
+  const { documents } = suite.backend
+  // A declared delivery takes no more containers until its statement is withdrawn.
+  for (const { id, data } of documents.list<Statement>('eudrDDS'))
+    if (data.diId === 'chi-thi-1') documents.delete(`eudrDDS/${id}`)
   const page = await suite.open('/app-eudr?tab=container', { as: 'vanphong' })
   await page.getByRole('button', { name: '+ Thêm container' }).click()
   await page.locator('#containerDi').selectOption({ label: 'CT2612-MAU1 · SVR3L · 60 tấn · Rheingummi Handels GmbH' })
@@ -113,7 +117,6 @@ test('a packed container leads whoever scans its label to the garden plots', asy
   await page.getByRole('button', { name: 'Lưu container' }).click()
   const row = page.locator('tr', { hasText: code })
   await row.getByText('174').waitFor()
-  const { documents } = suite.backend
   const stored = documents.list<Container>('eudrContainers').find(({ data }) => data.containerCode === code)!.data
   const packed = () => stored.lotEntries!.map(({ lotId }) => documents.get<FinishedLot>(`eudrFinishedLots/${lotId}`)!)
   await expect.poll(() => packed().map(({ shippedBales }) => shippedBales)).toEqual([144, 30])

@@ -39,7 +39,7 @@ import { type Package, PACKAGES } from '#records/packages'
 import { type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
-import { type Statement, STATEMENTS } from '#records/statements'
+import { type FiledPlot, filedPlots, type Statement, STATEMENTS } from '#records/statements'
 import {
   type PartnerPlotsDocument,
   TOLL_PARTNERS,
@@ -116,10 +116,7 @@ function plotsOfPartner(documents: Documents, id: string): Map<string, Plot[]> {
   >[0]
   const verdicts = one<ScreeningDocument>(documents, APP_SETTINGS, PARTNER_SCREENING + id)?.results
   const plots = partnerPlots(plotsOf(features, partner, verdicts), id, companyPlots(documents).overrides)
-  return piecesBy(
-    plots.map((plot) => ({ ...plot, team: plot.team || `🤝 ${partner.name}` })),
-    ({ code }) => normCode(code),
-  )
+  return piecesBy(plots, ({ code }) => normCode(code))
 }
 
 /** The pieces of the plot that goods of this partner, or of the company, name: the owner's own come first. */
@@ -142,10 +139,22 @@ function plotFinder(documents: Documents) {
   }
 }
 
-function tracedPlot(asked: string, pieces: readonly Plot[] | undefined): TracedPlot {
+/** For what is kept for good: the garden is read anew, and for this alone. */
+export function withPlotsOfNow(documents: Documents, work: (find: ReturnType<typeof plotFinder>) => void) {
+  garden = undefined
+  try {
+    work(plotFinder(documents))
+  } finally {
+    garden = undefined
+  }
+}
+
+function tracedPlot({ documents }: Source, asked: string, pieces: readonly Plot[] | undefined): TracedPlot {
   const [plot] = pieces ?? []
   if (!plot) return { code: asked, team: '', area: 0, year: null, status: 'pending', unknown: true }
-  const { team, area, year, certificate, status = 'pending' } = plot
+  const { area, year, certificate, status = 'pending' } = plot
+  const partner = one<TollPartner>(documents, TOLL_PARTNERS, plot.tollPartnerId)
+  const team = plot.team || (partner ? `🤝 ${partner.name}` : '')
   const geometry: Plot['geometry'] =
     pieces!.length > 1
       ? { type: 'MultiPolygon', coordinates: pieces!.flatMap((piece) => partsOf(piece.geometry)) }
@@ -224,7 +233,7 @@ function plotsOfLots(lots: readonly FinishedLot[], source: Source, own: boolean)
   )
   return [...found.values()]
     .filter(({ code, foreign }) => !foreign || shown.has(code))
-    .map(({ code, pieces }) => tracedPlot(code, pieces))
+    .map(({ code, pieces }) => tracedPlot(source, code, pieces))
 }
 
 const lotOf = (lot: FinishedLot, { tankById }: Source): TracedLot => ({
@@ -286,6 +295,17 @@ function storedStatement(documents: Documents, order: Order, container?: Contain
     ...all<Filed>(documents, STATEMENTS, { where: [['orderId', '==', order.id]] }),
   ].filter((statement) => !!statement && isLive(statement) && speaksFor(statement, order) && fits(statement))
   return found.find((statement) => !!container?.diId && statement!.diId === container.diId) ?? found[0]
+}
+
+/** What a filed statement declares is shown as it was filed; the other plots as they are now. */
+function asFiled({ documents, plots }: Source, statement: Filed & { id: string }): Source['plots'] {
+  const filed = new Map(
+    all<FiledPlot>(documents, filedPlots(statement.id)).map(({ named, outlines, ...plot }) => {
+      const pieces = (JSON.parse(outlines) as Plot['geometry'][]).map((geometry) => ({ ...plot, geometry }) as Plot)
+      return [named, pieces.length ? pieces : [plot as Plot]]
+    }),
+  )
+  return (code, owner) => filed.get(code) ?? plots(code, owner)
 }
 
 function statementOf(stored: Record<string, any> | undefined): TraceAnswer['statement'] {
@@ -543,6 +563,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
       answer.order = { orderCode, buyerName, buyerCountry }
       const statement = storedStatement(documents, contract, order ? undefined : found[0])
       answer.statement = statementOf(statement)
+      if (statement) source.plots = asFiled(source, statement)
       traced.push(statement?.id, contract.id)
       if (own) answer.documents = (contract.documents ?? []).map(({ type, url }) => ({ name: type, url }))
     }
@@ -601,7 +622,7 @@ function plotAlone(source: Source, answer: TraceAnswer, own: boolean): TraceAnsw
         speaksFor(lot, plot) && sourcePlots(lot).some((one) => normCode(one) === key) && !isWithheld(source, lot),
     )
   if (!pieces?.length || !(own || published(pieces[0]!))) return answer
-  return { ...answer, kind: 'found', plots: [tracedPlot(answer.code, pieces)] }
+  return { ...answer, kind: 'found', plots: [tracedPlot(source, answer.code, pieces)] }
 }
 
 plain('truyXuatEudr', everybody, (call) => {

@@ -181,3 +181,50 @@ test('a tank stays while lots that were made from it are there', async () => {
   documents.update('eudrFinishedLots/l', { deletedAt: new Date() })
   expect(await remove()).toBe('ok')
 })
+
+test('what has left the company stays as it was declared, until the statement is withdrawn', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const lot = {
+    code: '7',
+    product: 'SVR3L',
+    totalBales: 144,
+    declaredSource: { plotCodes: ['x'] },
+    blendingRefs: ['t'],
+  }
+  const container = {
+    containerCode: 'C',
+    diId: 'i',
+    lotIds: ['l'],
+    lotEntries: [{ lotId: 'l', bales: 144, weight: 5 }],
+  }
+  const { documents } = await withBackend({
+    'eudrFinishedLots/l': lot,
+    'eudrBlending/t': { allocations: [{ deliveryId: 'truck', allocatedKg: 9 }], status: 'done' },
+    'eudrContainers/c': container,
+    'eudrDeliveryInstructions/i': { diCode: 'CT', orderId: 'o' },
+    'eudrOrders/o': { orderCode: 'HD', buyerName: 'K' },
+    'eudrDDS/d': { orderId: 'o', diId: 'i', plotCodes: ['x'], netMassKg: 4 },
+  })
+  const change = (path: string, data: object) => outcome(updateDoc(doc(db, path), data))
+  const all = () =>
+    Promise.all([
+      change('eudrFinishedLots/l', { product: 'SVR5' }),
+      change('eudrFinishedLots/l', { totalBales: 150 }),
+      change('eudrContainers/c', { containerCode: 'D' }),
+      change('eudrBlending/t', { allocations: [] }),
+      outcome(setDoc(doc(db, 'eudrContainers/more'), { diId: 'i', lotIds: [] })),
+      outcome(deleteDoc(doc(db, 'eudrDeliveryInstructions/i'))),
+    ])
+  expect(await change('eudrDDS/d', { status: 'submitted' })).toBe('permission-denied') // a kilogram came after the draft
+  expect(await change('eudrOrders/o', { buyerName: 'L' })).toBe('permission-denied') // from the draft on
+  expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5 })).toBe('ok')
+  expect(new Set(await all())).toEqual(new Set(['permission-denied']))
+  expect(await change('eudrFinishedLots/l', { notes: 'x', packVersion: 2, hsCode: '4001' })).toBe('ok') // it had none
+  expect(await change('eudrContainers/c', { billNo: 'BL', status: 'shipped' })).toBe('ok')
+
+  expect(await outcome(deleteDoc(doc(db, 'eudrDDS/d')))).toBe('ok')
+  expect(await change('eudrContainers/c', { containerCode: 'D' })).toBe('permission-denied') // it is on the sea
+  expect(await change('eudrContainers/c', { status: 'packing' })).toBe('ok')
+  expect(new Set(await all())).toEqual(new Set(['ok']))
+  expect(documents.get('eudrFinishedLots/l')).toMatchObject({ product: 'SVR5' })
+})

@@ -13,7 +13,7 @@ import { BUYERS, INSTRUCTIONS, ORDERS } from '#records/orders'
 import { PACKAGES } from '#records/packages'
 import { PLOT_OVERRIDES } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
-import { STATEMENTS } from '#records/statements'
+import { filedPlots, STATEMENTS } from '#records/statements'
 import {
   TOLL_PARTNERS,
   TOLL_POINTS,
@@ -25,10 +25,21 @@ import {
 } from '#records/toll'
 import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
 import { documentId } from '#utils/text'
+import { netMass } from '#eudr/dds/core/statement'
+import {
+  containerSettled,
+  filedFor,
+  instructionSettled,
+  isFiled,
+  lotSettled,
+  orderSettled,
+  tankSettled,
+} from '#eudr/settled'
 import { isFactoryAdmin, worksInFactory } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { mayInLaboratory } from './laboratory'
 import { changed, isAdmin, mayWrite, partnerOf, staff } from './people'
+import { keepsSettled } from './settled'
 import { mayApprove, mayTrace, worksInTraceability } from './traceability-rights'
 
 const isOwn = (ask: Ask, record: Data | null) => !!record && record.tollPartnerId === partnerOf(ask)
@@ -113,9 +124,14 @@ function keepsShipped(ask: Ask) {
   return gone ? !holding.length : shippedOf({ ...next, id: ask.id }, holding).ct <= unitsOf(next)
 }
 
-/** A contract stays while a statement rests on it. */
-const keepsDeclared = (ask: Ask) =>
-  !!ask.next || !ask.find(STATEMENTS, 'orderId', '==', ask.id).some((one) => !one.deletedAt)
+const keepsLot = (ask: Ask) => keepsShipped(ask) && keepsSettled(ask, lotSettled)
+/** A delivery that was declared takes no more containers. */
+const joinsFiled = ({ doc, next, find }: Ask) =>
+  !!next?.diId && next.diId !== doc?.diId && !!filedFor(next, find).length
+const keepsTank = (ask: Ask) => keepsSettled(ask, tankSettled)
+const keepsContainer = (ask: Ask) => keepsSettled(ask, containerSettled) && !joinsFiled(ask)
+const keepsInstruction = (ask: Ask) => keepsSettled(ask, instructionSettled)
+const keepsOrder = (ask: Ask) => keepsSettled(ask, orderSettled)
 
 /** The EU's numbers and the signature come after the filing. */
 const afterFiling = new Set(
@@ -134,6 +150,16 @@ function keepsFiled(ask: Ask) {
   )
 }
 
+/** Nothing is filed about a delivery that has grown since it was reckoned. */
+function declaresAll({ doc, next, find, get }: Ask) {
+  if (!next?.diId || !isFiled(next) || isFiled(doc ?? {})) return true
+  const packed = (find(CONTAINERS, 'diId', '==', next.diId) as unknown as Container[]).filter(
+    (one) => one.containerCode,
+  )
+  const lotById = (id: string) => ({ ...get(`${FINISHED_LOTS}/${id}`), id })
+  return netMass(packed, lotById) === next.netMassKg
+}
+
 /** Also for their running numbers. */
 export const worksWithLots = (ask: Ask) => mayTrace(ask, 'lots', 'donggoi', 'mes', 'candoi', 'kho', 'lytam')
 
@@ -142,12 +168,12 @@ const ofServer = (id: string) => id === GARDEN_SCREENING || id.startsWith(PARTNE
 export const rules: Rules = {
   // Partners read what the factory took in from them. A truck that their tank names would be used up for the company.
   [BLENDING]: shared(
-    (ask) => mayTrace(ask, 'blending', 'mes', 'donggoi', 'candoi', 'lytam') && keepsLotsSource(ask),
+    (ask) => mayTrace(ask, 'blending', 'mes', 'donggoi', 'candoi', 'lytam') && keepsLotsSource(ask) && keepsTank(ask),
     () => false,
   ),
   [FINISHED_LOTS]: shared(
-    (ask) => worksWithLots(ask) && (keepsBin(ask) || isFactoryAdmin(ask)) && keepsShipped(ask),
-    (ask) => keepsBin(ask) && keepsShipped(ask),
+    (ask) => worksWithLots(ask) && (keepsBin(ask) || isFactoryAdmin(ask)) && keepsLot(ask),
+    (ask) => keepsBin(ask) && keepsLot(ask),
   ),
   // They are made anew when their lot changes.
   [PACKAGES]: shared(
@@ -157,16 +183,22 @@ export const rules: Rules = {
       return !lot || isOwn(ask, lot)
     },
   ),
-  [CONTAINERS]: shared((ask) => mayTrace(ask, 'containers')),
-  [ORDERS]: shared((ask) => mayTrace(ask, 'orders') && keepsDeclared(ask), keepsDeclared),
-  [INSTRUCTIONS]: shared((ask) => mayTrace(ask, 'delivery')),
+  [CONTAINERS]: shared((ask) => mayTrace(ask, 'containers') && keepsContainer(ask), keepsContainer),
+  [ORDERS]: shared((ask) => mayTrace(ask, 'orders') && keepsOrder(ask), keepsOrder),
+  [INSTRUCTIONS]: shared((ask) => mayTrace(ask, 'delivery') && keepsInstruction(ask), keepsInstruction),
   [STATEMENTS]: shared(
     (ask) =>
       mayTrace(ask, 'dds') &&
       keepsFiled(ask) &&
+      declaresAll(ask) &&
       (ask.doc?.status === ask.next?.status || ask.next?.status !== 'approved' || mayApprove(ask)),
-    keepsFiled,
+    (ask) => keepsFiled(ask) && declaresAll(ask),
   ),
+  // The back end takes them from the garden when the statement is filed.
+  [filedPlots('{statement}')]: {
+    read: (ask) => !!staff(ask) || isOwn(ask, ask.get(`${STATEMENTS}/${ask.above.statement}`)),
+    write: () => false,
+  },
   [EUDR_DOCUMENTS]: shared(worksInTraceability),
   // Of the company's plots only administrators correct what the map says, and partners only their own.
   [PLOT_OVERRIDES]: shared(isAdmin, (ask) => ask.id.startsWith(documentId(`${partnerOf(ask)}~`))),

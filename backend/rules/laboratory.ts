@@ -48,6 +48,8 @@ import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-workbook'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
+import { sampleSettled } from '#src/chatluong/samples/core/settled'
+import { keepsSettled } from './settled'
 
 export const worksInLab = (ask: Ask) => mayWrite(ask) && opens(ask, 'chatluong')
 
@@ -114,7 +116,9 @@ const isInTrash = (name: string, { id, stored }: Ask) =>
 const sample: Rule = {
   read: record.read,
   write: (ask) =>
-    worksInLab(ask) && (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete')),
+    worksInLab(ask) &&
+    (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete')) &&
+    keepsSettled(ask, sampleSettled),
 }
 
 /** Results of centrifuged latex are filed by the sample's number: no other sample gets it. */

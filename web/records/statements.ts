@@ -1,5 +1,6 @@
 // Due-diligence statements under the deforestation regulation: what the operator declares about a delivery, above all the
 // garden plots that its rubber came from.
+import type { Plot } from './plots'
 import type { StoredDate } from './values'
 
 export const STATEMENTS = 'eudrDDS'
@@ -70,4 +71,17 @@ export interface Statement {
   createdBy?: string
   updatedAt?: StoredDate
   updatedBy?: string
+}
+
+/** The source plots as they were when the statement was filed, under their places in `plotCodes`. */
+export const filedPlots = (statement: string) => `${STATEMENTS}/${statement}/plots`
+
+export interface FiledPlot extends Pick<
+  Plot,
+  'id' | 'code' | 'name' | 'team' | 'area' | 'year' | 'certificate' | 'status' | 'tollPartnerId'
+> {
+  /** As the statement names it. */
+  named: string
+  /** JSON of its pieces: the database keeps no lists in lists. */
+  outlines: string
 }

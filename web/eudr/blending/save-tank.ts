@@ -23,6 +23,7 @@ import {
   totalsOf,
 } from '#eudr/blending/core/allocations'
 import { union } from '#eudr/blending/core/tanks'
+import { tankSettled } from '#eudr/settled'
 import type { Truck } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
 import { addDays } from '#utils/dates'
@@ -30,6 +31,8 @@ import { db, doc, getDocFromServer } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { unsettled } from '#utils/settled'
+import { settledNow } from '#utils/settled-now'
 import { cocOfLots } from './tank-store'
 import { AROUND } from './tank-list'
 
@@ -140,8 +143,17 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
     drc: totals.drc,
   }
 
+  const settled = now && (await settledNow(tankSettled, { id }))
+  const amounts = (all: Lines) =>
+    [...all]
+      .map(([truck, { kg }]) => `${truck} ${kg}`)
+      .sort()
+      .join()
+  if (settled && amounts(merged) !== amounts(current(now.allocations)))
+    throw new NotSaved(`Xe của hồ này giữ nguyên: ${settled.by}.`)
+
   // What the form left as it was may have been changed elsewhere: the status above all.
-  const changes: Partial<BlendingTank> = { ...record }
+  const changes: Partial<BlendingTank> = now ? unsettled(record, now, settled) : { ...record }
   if (loaded) {
     const unchanged = (field: string) =>
       String(loaded[field as keyof Tank]) === String(record[field as keyof BlendingTank])

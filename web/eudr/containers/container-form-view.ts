@@ -14,6 +14,7 @@ import { slotQuota } from '#eudr/containers/core/container-plan'
 import { linesOf, unitsOf } from '#eudr/containers/core/shipped'
 import { book as lotBook, lotById, sources } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
+import { settledNotice } from '#eudr/settled-notice'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { EudrPlots } from '#eudr/plots/plots'
@@ -72,6 +73,7 @@ const text = (id: string, label: string, key: 'code' | 'seal' | 'contNo' | 'bill
       class=${key === 'contNo' || key === 'bill' ? 'form-control text-uppercase' : 'form-control'}
       id=${id}
       autocomplete="off"
+      ?disabled=${key === 'code' && !!state!.open.settled}
       .value=${live(state!.open[key])}
       @input=${(event: Event) => (state!.open[key] = valueOf(event))}
     />
@@ -223,7 +225,8 @@ const filterSelect = (key: 'product' | 'bale' | 'source', any: string, list: Cho
   </select>`
 
 function lotList() {
-  const { lots, search, eligible } = state!
+  const { search, eligible, open } = state!
+  const lots = open.settled ? state!.lots.filter(isPicked) : state!.lots
   const held = heldByDrafts()
   const picked = lots.filter(isPicked)
   const shown = lots.filter((lot) => isPicked(lot) || passes(lot)).length
@@ -252,7 +255,7 @@ function lotList() {
           : 'Chưa chọn lô nào cho container này.'
       }
     </div>
-    <div class="k-bar mb-2" id="containerLotFilters">
+    <div class="k-bar mb-2" id="containerLotFilters" ?hidden=${!!open.settled}>
       <input
         class="form-control form-control-sm w-auto"
         type="search"
@@ -337,7 +340,9 @@ function summary() {
 function body() {
   if (!state) return nothing
   const { open, diId } = state
-  return html`${selectField(
+  const locked = !!open.settled
+  return html`${open.settled?.by ? settledNotice(open.settled, 'seal, số container, vận đơn, nơi đến, trạng thái') : nothing}
+    ${selectField(
       'containerDi',
       'Chỉ thị giao hàng',
       choices(
@@ -349,7 +354,7 @@ function body() {
         '— Chọn chỉ thị —',
       ),
       (value) => act.onDiChange(value),
-      { required: true },
+      { required: true, disabled: locked },
     )}
     ${strip()}
     <div class="row g-2 mt-1">
@@ -367,7 +372,12 @@ function body() {
         { look: 'col-6 col-md-4' },
       )}
     </div>
-    ${instructionNow() ? html`${progress()} ${lotList()}` : html`<p class="mt-3">Chọn chỉ thị để thấy kế hoạch container và các lô trong kho.</p>`}`
+    ${
+      instructionNow()
+        ? html`${progress()}
+            <fieldset ?disabled=${locked}>${lotList()}</fieldset>`
+        : html`<p class="mt-3">Chọn chỉ thị để thấy kế hoạch container và các lô trong kho.</p>`
+    }`
 }
 
 /** Scrolls to a lot, lights it up and puts the cursor into its number. */

@@ -12,6 +12,7 @@ import { packable } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { lotById, lots } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
+import { containerSettled, deliverySettled } from '#eudr/settled'
 import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
 import { storageTanks } from '#eudr/latex-storage/storage-store'
 import { syncOrderContainers } from '#eudr/orders/contract-store'
@@ -19,6 +20,8 @@ import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
+import { type Settled, unsettled } from '#utils/settled'
+import { settledNow } from '#utils/settled-now'
 import { compareText, fold } from '#utils/text'
 import { lotCompliance, readSources } from './container-compliance'
 import { book, containers, containerStore, shippedStock } from './container-store'
@@ -29,6 +32,8 @@ export interface Draft {
   id: string
   /** The saved container of the slot, as the form first showed it; none: a new one. */
   saved?: Container
+  /** It has left, or was declared. Until the server has said so, a saved container is locked without a reason. */
+  settled?: Settled
   code: string
   seal: string
   contNo: string
@@ -98,6 +103,7 @@ function draftOf(seq: number, saved?: Container): Draft {
     seq,
     id: saved?.id ?? newCode(),
     saved: saved && { ...saved },
+    settled: saved && { by: '', fields: [] },
     code: saved?.containerCode ?? newContainerCode(),
     seal: saved?.sealCode ?? '',
     contNo: saved?.containerNo ?? '',
@@ -184,12 +190,20 @@ function offer() {
     }
 }
 
+async function lookUp(draft: Draft) {
+  if (!draft.saved) return
+  const unknown = (): Settled => ({ by: 'chưa đọc được tờ khai, kiểm tra mạng rồi mở lại', fields: [] })
+  draft.settled = await settledNow(containerSettled, draft.saved).catch(unknown)
+  redraw()
+}
+
 function openSlot(seq: number, saved?: Container) {
   const mine = form!
   const instruction = instructionNow()
   mine.plan = instruction && containerPlan(instruction, containers, saved?.id, seq)
   const slot = mine.plan?.seq ?? (seq || 1)
   mine.open = mine.drafts.get(slot) ?? draftOf(slot, saved)
+  void lookUp(mine.open)
   offer()
   redraw()
 }
@@ -212,33 +226,37 @@ function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[]; l
   const channel = _containerChannel()
   const before = draft.saved
   const sum = (of: 'bales' | 'weight') => lotEntries.reduce((total, one) => total + one[of], 0)
+  const data = {
+    containerCode: draft.code.trim(),
+    sealCode: draft.seal.trim(),
+    containerNo: draft.contNo.trim().toUpperCase(),
+    billNo: draft.bill.trim().toUpperCase(),
+    destination: draft.dest.trim(),
+    status: draft.status,
+    lotEntries,
+    lotIds: lotEntries.map(({ lotId }) => lotId),
+    totalBales: sum('bales'),
+    totalWeight: round(sum('weight'), 2),
+    diId: instruction.id,
+    contSeq: draft.seq,
+    orderId: instruction.orderId ?? '',
+    orderCode: instruction.orderCode ?? '',
+    origin,
+    tollPartnerId,
+    channel,
+    publicTraceGeo: EudrChannels.profile(channel).publicTraceGeo !== false,
+    compliance: { ok: !bad.length, badCount: bad.length },
+    date: before?.date || today(),
+  }
   return {
     id: draft.id,
     before,
     bad,
     lots: [...new Set([...lotEntries.map(({ lotId }) => lotId), ...unitsSaved(before).keys()])],
-    data: {
-      containerCode: draft.code.trim(),
-      sealCode: draft.seal.trim(),
-      containerNo: draft.contNo.trim().toUpperCase(),
-      billNo: draft.bill.trim().toUpperCase(),
-      destination: draft.dest.trim(),
-      status: draft.status,
-      lotEntries,
-      lotIds: lotEntries.map(({ lotId }) => lotId),
-      totalBales: sum('bales'),
-      totalWeight: round(sum('weight'), 2),
-      diId: instruction.id,
-      contSeq: draft.seq,
-      orderId: instruction.orderId ?? '',
-      orderCode: instruction.orderCode ?? '',
-      origin,
-      tollPartnerId,
-      channel,
-      publicTraceGeo: EudrChannels.profile(channel).publicTraceGeo !== false,
-      compliance: { ok: !bad.length, badCount: bad.length },
-      date: before?.date || today(),
-    },
+    data:
+      draft.settled && before
+        ? { ...data, ...before, ...unsettled(data, before, draft.settled), lotEntries: linesOf(before, lotById) }
+        : data,
   }
 }
 
@@ -300,7 +318,8 @@ export const packing = {
 
   /** Answers what is wrong, or undefined when all is saved. */
   async save(): Promise<string | undefined> {
-    const instruction = instructionNow()
+    const { saved, settled } = form!.open
+    const instruction = instructionNow() ?? (saved && settled && { ...saved, id: saved.diId ?? '', status: undefined })
     if (!instruction) return 'Chọn chỉ thị giao hàng trước khi lưu container.'
     keepDraft()
     const drafts = [...form!.drafts.values()].filter(changed)
@@ -309,13 +328,16 @@ export const packing = {
     if (!EudrAccess.guard(drafts.some(({ saved }) => !saved) ? 'containers:create' : 'containers:edit'))
       return 'Bạn không có quyền lưu container.'
     try {
+      const declared = await settledNow(deliverySettled, { diId: instruction.id })
+      if (declared && drafts.some(({ settled }) => !settled))
+        return `Chỉ thị này đã khai trong ${declared.by}: không đóng thêm, không đổi hàng được. Đóng rồi mở lại để xem.`
       await readSources(drafts.flatMap(({ entries }) => [...entries.keys()].flatMap((id) => lotById(id) ?? [])))
     } catch (error) {
       return (error as Error).message
     }
     const jobs = drafts.map((draft) => jobOf(draft, instruction))
     if (EudrChannels.profile(_containerChannel()).blockNonCompliant) {
-      const refused = jobs.filter(({ bad }) => bad.length)
+      const refused = jobs.filter(({ bad, id }) => bad.length && !drafts.some((one) => one.id === id && one.settled))
       if (refused.length)
         return `Kênh này chặn container có lô chưa đủ điều kiện EUDR: ${refused
           .map(({ data, bad }) => `${data.containerCode} (lô ${bad.join(', ')})`)

@@ -13,6 +13,7 @@ import { linesOf } from '#eudr/containers/core/shipped'
 import { EudrToll } from '#eudr/toll/toll'
 import { book as lotBook, lotById, lots } from '#eudr/lots/lot-store'
 import { inScope } from '#eudr/scope'
+import { containerSettled } from '#eudr/settled'
 import { EudrAccess } from '#eudr/access'
 import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
 import { book as orderBook, syncOrderContainers } from '#eudr/orders/contract-store'
@@ -20,6 +21,7 @@ import { EudrPlots } from '#eudr/plots/plots'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { settledNow } from '#utils/settled-now'
 import { forgetCompliance, readSources } from './container-compliance'
 import { channelOfContainer, factoryNow, unit } from './container-form'
 import { book, containers, containerStore, shippedStock } from './container-store'
@@ -80,9 +82,11 @@ async function ganDi(id: string, instruction: string) {
 async function remove(id: string) {
   const container = book.byId(id)
   if (!container || !EudrAccess.guard('containers:delete')) return
-  if (!(await showConfirm('Xóa container này?'))) return
   let lots: string[]
   try {
+    const settled = await settledNow(containerSettled, container)
+    if (settled) return showToast(`Không xóa được: ${settled.by}.`, 'warning')
+    if (!(await showConfirm('Xóa container này?'))) return
     lots = await deleteContainer(id)
   } catch (error) {
     return showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')

@@ -2,12 +2,13 @@
 import { showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { type Statement, STATEMENTS, statementStatus, type StatementStatus } from '#records/statements'
-import { filingProblems } from '#eudr/dds/core/statement'
+import { differences, filingProblems } from '#eudr/dds/core/statement'
 import { EudrAccess } from '#eudr/access'
+import { isFiled } from '#eudr/settled'
 import { serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
-import { book, statusOf } from './statement-store'
+import { book, declareAnew, statusOf } from './statement-store'
 
 /** Who signs or approves. */
 export function signerName() {
@@ -15,11 +16,34 @@ export function signerName() {
   return name || hoTen || username || 'unknown'
 }
 
+/**
+ * What a draft declares by today's containers, lots and plots: packing goes on after it was made. Undefined: the person
+ * does not want to file that.
+ */
+export async function reckonAnew(draft: Statement): Promise<Partial<Statement> | undefined> {
+  if (statusOf(draft) !== 'draft') return {}
+  const now = await declareAnew(draft)
+  const found = now ? differences(draft, now) : []
+  const question = `Hàng đã thay đổi từ khi lập ${draft.code}:
+${found.map((one) => `• ${one}`).join('\n')}
+
+Khai theo số liệu hiện nay?`
+  return found.length && !(await showConfirm(question)) ? undefined : (now ?? {})
+}
+
 const steps: Partial<Record<StatementStatus, string>> = { submitted: 'nộp', approved: 'ký & duyệt' }
 
 export async function setStatus(id: string, status: StatementStatus) {
   if (!EudrAccess.guard(status === 'approved' ? 'dds:approve' : 'dds:create')) return
-  const problems = status === 'submitted' ? filingProblems(book.byId(id)) : []
+  const draft = book.byId(id)
+  let declared: Partial<Statement> | undefined = {}
+  try {
+    if (draft) declared = await reckonAnew(draft)
+  } catch (error) {
+    return showToast(`Lỗi: ${(error as Error).message}`, 'error')
+  }
+  if (!declared) return
+  const problems = status === 'submitted' ? filingProblems({ ...draft, ...declared }) : []
   const warning = `⚠ CỔNG TUÂN THỦ EUDR — Điều 9
 
 DDS này CHƯA đủ điều kiện để nộp:
@@ -30,6 +54,7 @@ Nộp DDS thiếu/không tuân thủ có RỦI RO PHÁP LÝ nghiêm trọng. V�
   if (!(await showConfirm(`Xác nhận ${steps[status] ?? status} DDS này?`))) return
   const now = serverTimestamp()
   const fields = {
+    ...declared,
     status,
     ...(status === 'submitted' && { submittedAt: now }),
     ...(status === 'approved' && { approvedAt: now, signedAt: now, signedBy: signerName() }),
@@ -50,8 +75,14 @@ Nộp DDS thiếu/không tuân thủ có RỦI RO PHÁP LÝ nghiêm trọng. V�
   await book.refresh()
 }
 
+const filedWarning = ({ code, euReferenceNumber }: Statement) =>
+  `${code} đã nộp${euReferenceNumber ? `, số tham chiếu EU ${euReferenceNumber}` : ''}. Xóa thì trang truy xuất của khách hàng không còn tờ khai này, và lô, container, hợp đồng của nó sửa lại được. Chỉ xóa khi đã rút tờ khai ở hệ thống EU.`
+
 export async function removeStatement(id: string) {
-  if (!EudrAccess.guard('dds:approve') || !(await showConfirm('Xóa DDS này?'))) return
+  if (!EudrAccess.guard('dds:approve')) return
+  const statement = book.byId(id)
+  const filed = statement && isFiled(statement) ? `\n\n${filedWarning(statement)}` : ''
+  if (!(await showConfirm(`Xóa DDS này?${filed}`))) return
   try {
     await FirestoreService.deleteDoc(STATEMENTS, id)
     showToast('Đã xóa!', 'success')

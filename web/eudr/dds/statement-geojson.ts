@@ -3,11 +3,10 @@ import { showAlert, showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { countryCode } from '#eudr/dds/core/statement'
 import { cleanOutline, fileErrors, type Planar, type StatementFeature } from '#eudr/dds/core/statement-outlines'
-import { sourcePlots } from '#eudr/plots/source-plots'
 import { hectares } from '#utils/geo'
 import { round } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
-import { book } from './statement-store'
+import { book, plotsOf } from './statement-store'
 
 let planar: Promise<Planar | undefined> | undefined
 const loadPlanar = () =>
@@ -29,7 +28,7 @@ export async function exportGeoJSON(id: string) {
   const statement = book.byId(id)
   if (!statement) return
   const { code, plotCodes = [], prodCountry, country } = statement
-  const [tools, find] = await Promise.all([loadPlanar(), sourcePlots(statement)])
+  const [tools, find] = await Promise.all([loadPlanar(), plotsOf(statement)])
   const missing = plotCodes.filter((plot) => !find(plot)?.outlines.length)
   if (missing.length || !plotCodes.length) {
     const why = missing.length

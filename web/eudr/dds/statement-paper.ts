@@ -6,7 +6,6 @@ import { type Statement, STATEMENTS } from '#records/statements'
 import { containerAddress } from '#eudr/containers/container-label'
 import { EudrSettings } from '#eudr/settings'
 import { EudrSign } from '#eudr/sign'
-import { sourcePlots } from '#eudr/plots/source-plots'
 import { EudrAccess } from '#eudr/access'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
@@ -15,9 +14,9 @@ import { db, doc, getDoc, serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
-import { signerName } from './statement-changes'
+import { reckonAnew, signerName } from './statement-changes'
 import { buildPdf, type ContainerQr, noAssets, type SignAssets } from './statement-pdf'
-import { book, containersNow } from './statement-store'
+import { book, containersNow, plotsOf } from './statement-store'
 
 async function loadStamp(): Promise<CompanyStamp | undefined> {
   for (const name of COMPANY_STAMPS) {
@@ -56,7 +55,7 @@ async function containerCodes(statement: Statement): Promise<ContainerQr[]> {
 
 async function paperOf(statement: Statement, assets: SignAssets) {
   await Promise.all([containerBook.ensureLoaded(), orderBook.ensureLoaded()])
-  const [find, codes] = await Promise.all([sourcePlots(statement), containerCodes(statement)])
+  const [find, codes] = await Promise.all([plotsOf(statement), containerCodes(statement)])
   return buildPdf({ statement, order: orderBook.byId(statement.orderId), find, codes, assets })
 }
 
@@ -89,8 +88,11 @@ export async function signDDS(id: string) {
   if (!book.byId(id) || !EudrAccess.guard('dds:approve')) return
   try {
     // What is signed is what is stored, not what this page read some time ago.
-    const statement = (await FirestoreService.getDoc(STATEMENTS, id)) as Statement | null
-    if (!statement) throw new Error('DDS này vừa bị xóa trên máy khác.')
+    const read = (await FirestoreService.getDoc(STATEMENTS, id)) as Statement | null
+    if (!read) throw new Error('DDS này vừa bị xóa trên máy khác.')
+    const declared = await reckonAnew(read)
+    if (!declared) return
+    const statement = { ...read, ...declared }
     const { code = '' } = statement
     // The signature approves it: the signed paper must not call itself a draft.
     const pdf = await paperOf({ ...statement, status: 'approved' }, await loadSignAssets())
@@ -104,8 +106,9 @@ export async function signDDS(id: string) {
     })
     const kept = await keepSigned(statement, address)
     const stored = await FirestoreService.changeDoc(STATEMENTS, id, (now) => {
-      if (content(now) !== content(statement)) throw new Error('DDS vừa được sửa trong lúc chờ ký. Hãy ký lại.')
+      if (content(now) !== content(read)) throw new Error('DDS vừa được sửa trong lúc chờ ký. Hãy ký lại.')
       return {
+        ...declared,
         status: 'approved',
         signedPdfUrl: kept || address,
         signedPdfTam: !kept,

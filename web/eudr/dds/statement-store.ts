@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { type Instruction } from '#records/orders'
 import { productName } from '#records/factories'
-import { riskLooks, type Statement, STATEMENTS } from '#records/statements'
+import { type FiledPlot, filedPlots, riskLooks, type Statement, STATEMENTS } from '#records/statements'
 import type { TollPartner } from '#records/toll'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { assess, containersOf, declaredPlots, netMass } from '#eudr/dds/core/statement'
@@ -10,10 +10,13 @@ import { EudrCompliance } from '#eudr/compliance'
 import { keptList } from '#eudr/kept-list'
 import { book as lotBook, lotById } from '#eudr/lots/lot-store'
 import { EudrSettings } from '#eudr/settings'
-import { sourcePlots } from '#eudr/plots/source-plots'
+import { type SourcePlot, sourcePlots } from '#eudr/plots/source-plots'
+import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { EudrToll } from '#eudr/toll/toll'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { instantOf } from '#utils/dates'
+import { FirestoreService } from '#utils/firestore-service'
+import type { Outline } from '#utils/geo'
 import { modules } from '#utils/modules'
 
 const madeAt = ({ createdAt }: Statement) => instantOf(createdAt)?.getTime() ?? 0
@@ -91,4 +94,27 @@ export async function declare(instruction: Instruction): Promise<Declaration> {
     netMassKg,
     silentLots: silent,
   }
+}
+
+/** The same for a draft. Undefined: it was made for a whole contract, as it used to be, or its instruction is gone. */
+export async function declareAnew({ diId }: Statement): Promise<Omit<Statement, 'id'> | undefined> {
+  await Promise.all([instructionBook.ensureLoaded(), orderBook.ensureLoaded(), readGoods()])
+  const instruction = instructionBook.byId(diId)
+  if (!instruction) return undefined
+  const { silentLots: _, ...declared } = await declare(instruction)
+  return declared
+}
+
+/** The plots that a statement names: of a filed one as they were then, whatever has become of the garden. */
+export async function plotsOf(statement: Statement): Promise<(code: string) => SourcePlot | undefined> {
+  const draft = statusOf(statement) === 'draft'
+  const filed = draft ? [] : await FirestoreService.getDocs(filedPlots(statement.id), { source: 'server' })
+  if (!filed.length) return sourcePlots(statement)
+  const plots = new Map(
+    (filed as unknown as FiledPlot[]).map(({ named, outlines, tollPartnerId = '', ...plot }) => {
+      const key = `${tollPartnerId}/${plot.id}`
+      return [named, { ...plot, key, code: plot.code || plot.id, outlines: JSON.parse(outlines) as Outline[] }]
+    }),
+  )
+  return (code) => plots.get(code)
 }

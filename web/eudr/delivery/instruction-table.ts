@@ -12,6 +12,7 @@ import { type Instruction, INSTRUCTIONS, instructionStatus } from '#records/orde
 import { EudrChannels } from '#eudr/channels'
 import { EudrFactories } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
+import { instructionSettled } from '#eudr/settled'
 import { EudrAccess } from '#eudr/access'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { book as lotBook } from '#eudr/lots/lot-store'
@@ -20,6 +21,7 @@ import { following, showDay, thisMonth } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { settledNow } from '#utils/settled-now'
 import { whenSaved } from '#utils/when-saved'
 import { book, channelOf, factoryOf } from './instruction-store'
 import { deliveryForm } from './instruction-form'
@@ -47,8 +49,10 @@ const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`deli
 export async function removeDelivery(id: string) {
   const instruction = book.byId(id)
   if (!instruction || !EudrAccess.guard('delivery:delete', instruction.factory)) return
-  if (!(await showConfirm('Xóa chỉ thị giao hàng này?'))) return
   try {
+    const settled = await settledNow(instructionSettled, instruction)
+    if (settled) return showToast(`Không xóa được: ${settled.by}.`, 'warning')
+    if (!(await showConfirm('Xóa chỉ thị giao hàng này?'))) return
     const sent = await whenSaved(FirestoreService.deleteDoc(INSTRUCTIONS, id))
     showToast(sent ? 'Đã xóa!' : 'Sẽ xóa khi có mạng', sent ? 'success' : 'info')
     if (sent) await book.refresh()

@@ -7,8 +7,10 @@ import { plotsOf } from '#eudr/lots/core/lot-filter'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrAccess } from '#eudr/access'
 import { book as containerBook } from '#eudr/containers/container-store'
+import { lotSettled } from '#eudr/settled'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
+import { settledNow } from '#utils/settled-now'
 import { book, lotById, lots } from './lot-store'
 
 /** A lot that stands in a container has left the warehouse: without it the container's origin would be lost. */
@@ -62,6 +64,8 @@ async function remove(id: string) {
 async function refreshSource(id: string) {
   const lot = lotById(id)
   if (!lot) return
+  const settled = await settledNow(lotSettled, lot).catch(() => ({ by: 'chưa đọc được sổ container' }))
+  if (settled) return showToast(`Lô ${lot.code} giữ nguyên lô nguồn: ${settled.by}.`, 'warning')
   const question = `Cập nhật lại lô nguồn cho lô "${lot.code ?? ''}"?
 App sẽ đọc lại mã lô từ phiếu cân (sửa các mã sai như "DV.PB.T_53").`
   if (!(await showConfirm(question))) return

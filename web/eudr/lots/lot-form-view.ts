@@ -11,8 +11,12 @@ import { SUBTYPE } from '#eudr/blending/core/fills'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
 import { EudrFactories } from '#eudr/factories'
 import { EudrAccess } from '#eudr/access'
+import { lotSettled } from '#eudr/settled'
+import { settledNotice } from '#eudr/settled-notice'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
+import type { Settled } from '#utils/settled'
+import { settledNow } from '#utils/settled-now'
 import {
   _curSrc,
   _materialComp,
@@ -71,7 +75,7 @@ function heading(form: LotForm) {
       value: id,
       label: `${code} · ${name} (${String(baleWeight).replace('.', ',')}kg)`,
     }))
-  return html`<div class="row g-2">
+  return html`<fieldset class="row g-2" ?disabled=${!!form.settled}>
     ${choice('lotSource', 'Nguồn nguyên liệu', sourceList, form.source, act.onSrcChange)}
     ${choice(
       'lotProduct',
@@ -116,17 +120,19 @@ function heading(form: LotForm) {
       change: (weight) => (form.weight = weight),
     })}
     ${text('lotHs', 'Mã HS', form.hsCode, (value) => (form.hsCode = value))}
-    <div class="col-12 col-md-9">
-      <label class="form-label" for="lotNotes">Ghi chú</label>
-      <input
-        class="form-control"
-        id="lotNotes"
-        .value=${live(form.notes)}
-        @input=${(event: Event) => (form.notes = (event.target as HTMLInputElement).value)}
-      />
-    </div>
-  </div>`
+  </fieldset>`
 }
+
+const notes = (form: LotForm) =>
+  html`<div class="mt-2">
+    <label class="form-label" for="lotNotes">Ghi chú</label>
+    <input
+      class="form-control"
+      id="lotNotes"
+      .value=${live(form.notes)}
+      @input=${(event: Event) => (form.notes = (event.target as HTMLInputElement).value)}
+    />
+  </div>`
 
 function plan() {
   const found = _planLots()
@@ -161,6 +167,7 @@ function tanks(form: LotForm) {
                   <input
                     class="form-check-input mt-0"
                     type="checkbox"
+                    ?disabled=${!!form.settled}
                     .checked=${live(form.ticked.has(tank.id))}
                     @change=${(event: Event) => act.tick(tank.id, (event.target as HTMLInputElement).checked)}
                   />
@@ -208,14 +215,21 @@ export async function openModal(id?: string) {
   const catalogs = Promise.all([lotStore.loadBaleTypes(), lotStore.loadMatSources()]).catch(console.warn)
   if (!(await readSources(lotById(id)?.blendingRefs, 'full'))) return
   await catalogs
-  if (!act.fill(id)) return showToast('Không tìm thấy lô này. Hãy làm mới danh sách.', 'warning')
+  const lot = lotById(id)
+  let settled: Settled | undefined
+  try {
+    settled = lot && (await settledNow(lotSettled, lot))
+  } catch {
+    return showToast('Chưa biết lô đã xuất hay đã khai chưa. Kiểm tra mạng rồi thử lại.', 'error')
+  }
+  if (!act.fill(id, settled)) return showToast('Không tìm thấy lô này. Hãy làm mới danh sách.', 'warning')
   openDialog({
     id: 'lotModal',
     title: id ? 'Sửa Lô Thành Phẩm' : 'Tạo Lô Thành Phẩm',
     size: 'xl',
     body: () =>
       state
-        ? html`${heading(state)} ${plan()} ${tanks(state)}
+        ? html`${settledNotice(state.settled, 'ghi chú')} ${heading(state)} ${notes(state)} ${plan()} ${tanks(state)}
             <div class="k-bar align-items-center mt-2">
               ${busyButton('🔎 Tra WEX', act.suggestWex, { look: 'btn btn-outline-secondary', busy: 'Đang tra…' })}
               <span class="text-secondary" id="lotWexHint">${state.wex}</span>

@@ -16,12 +16,15 @@ import { capacityOf } from '#sanxuat/lots/core/finished-lots'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
+import type { Settled } from '#utils/settled'
 import { normCode } from '#utils/text'
 import { lotById, lots, lotStore, sources, suffixOf } from './lot-store'
 
 export interface LotForm {
   /** As it was at the opening. */
   lot?: FinishedLot
+  /** It has left, or was declared. */
+  settled?: Settled
   number: string
   /** The number follows what is chosen, until somebody types one. */
   auto: boolean
@@ -159,11 +162,12 @@ const weigh = () => {
 
 export const lotForm = {
   /** For a lot, or for a new one. Answers false when there is no such lot. */
-  fill(id?: string): boolean {
+  fill(id?: string, settled?: Settled): boolean {
     const lot = lotById(id)
     if (id && !lot) return false
     form = {
       lot: lot && { ...lot },
+      settled,
       number: String(lot?.batchNM || lot?.code || ''),
       auto: !lot,
       product: lot?.product ?? '',
@@ -261,6 +265,7 @@ export const lotForm = {
 /** Full tanks of the chosen source, those of the chosen factory first, and the lot's own. */
 export function offeredTanks(): Tank[] {
   if (!form) return []
+  if (form.settled) return tickedTanks()
   const factory = headerFactory()
   const partner = _sourceToPartner(form.source)
   const fits = ({ sourceType, origin, tollPartnerId }: Tank) =>

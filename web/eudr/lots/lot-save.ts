@@ -8,6 +8,7 @@ import { EudrAudit } from '#eudr/audit'
 import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import type { LotPlan } from '#eudr/lots/core/lot-plan'
 import { EudrAccess } from '#eudr/access'
+import { lotSettled } from '#eudr/settled'
 import { store as tankStore } from '#eudr/blending/tank-store'
 import { capacityOf, yearAfter } from '#sanxuat/lots/core/finished-lots'
 import { filledUp } from '#sanxuat/lots/core/top-up'
@@ -15,6 +16,8 @@ import { takeNumbers } from '#sanxuat/lots/lot-book'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { round } from '#utils/numbers'
+import { unsettled } from '#utils/settled'
+import { settledNow } from '#utils/settled-now'
 import { _curSrc, _lotFactory, _planLots, _sourceToPartner, form as state, type LotForm, ofTanks } from './lot-form'
 import { book, lots, lotStore } from './lot-store'
 
@@ -165,8 +168,13 @@ async function edit(form: LotForm) {
   // The plots of a lot without tanks were found in another way: they stay.
   if (!sameTanks) Object.assign(now, originOfTanks(form))
   const old = lot as unknown as Record<string, unknown>
+  const settled = await settledNow(lotSettled, lot)
+  if (settled && !form.settled)
+    throw new Error(`Lô vừa được khoá trên máy khác: ${settled.by}. Đóng rồi mở lại để xem.`)
   const data = Object.fromEntries(
-    Object.entries(now).filter(([name, value]) => JSON.stringify(old[name] ?? '') !== JSON.stringify(value ?? '')),
+    Object.entries(unsettled(now, lot, settled)).filter(
+      ([name, value]) => JSON.stringify(old[name] ?? '') !== JSON.stringify(value ?? ''),
+    ),
   )
   if (!Object.keys(data).length) return []
   const write = async (transaction: Transaction): Promise<Written[]> => {

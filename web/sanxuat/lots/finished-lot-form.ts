@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { fewerThanShipped } from '#eudr/containers/xuat-kho'
+import { lotSettled } from '#eudr/settled'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import {
@@ -26,6 +27,8 @@ import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round } from '#utils/numbers'
+import { type Settled, unsettled } from '#utils/settled'
+import { settledNow } from '#utils/settled-now'
 import { hasShipped, liveLot, loadFinishedLots, productLabel } from './factory-lots'
 import { baleTypeChoices, nameOfType, palletChoices, sourceChoices, wrapChoices } from './finished-lot-fields'
 import { getFactoryProducts } from '#sanxuat/page'
@@ -33,6 +36,8 @@ import { EudrBales } from '#eudr/lots/bales'
 
 let form: Form | undefined
 let stored: FinishedLot | undefined
+/** The lot has left, or was declared. */
+let settled: Settled | undefined
 /** Line records that the new lot comes from. */
 let pending: readonly string[] = []
 
@@ -139,7 +144,7 @@ async function write(data: Record<string, any>) {
   if (!SxPerm.guard('donggoi', lot ? 'edit' : 'create')) return false
   const now = fieldsOf(typed)
   const { factory, product, materialSource, year, code } = now
-  const data_ = lot ? changes(now, lot as unknown as Record<string, unknown>) : now
+  const data_ = lot ? changes(unsettled(now, lot, settled), lot as unknown as Record<string, unknown>) : now
   const renamed = !lot || ['code', 'product', 'year'].some((name) => name in data_)
   const place = lot ? doc(db, FINISHED_LOTS, lot.id) : doc(collection(db, FINISHED_LOTS))
   const series = { factory, product, materialSource, year }
@@ -207,25 +212,42 @@ const packing = {
     return shippedLot() ? 'Lô đã xuất — không đổi được Bọc/Palet' : undefined
   },
 }
+const allGone = () => !!settled?.fields.includes('totalBales')
+const declared = {
+  get disabled() {
+    return !!settled
+  },
+}
 /** Spreading would read the getters once. */
 const withPacking = <Field extends object>(field: Field) =>
   Object.defineProperties(field, Object.getOwnPropertyDescriptors(packing)) as Field & typeof packing
+const asDeclared = <Field extends object>(field: Field) =>
+  Object.defineProperties(field, Object.getOwnPropertyDescriptors(declared)) as Field & typeof declared
 
 const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
   titleConfig: { create: 'Tạo Lô Thành Phẩm', edit: 'Sửa Lô Thành Phẩm' },
   missing: 'Nhập đủ Ngày đóng gói, Sản phẩm, Số lô NM',
   failed: 'Lỗi lưu:',
   fields: [
-    { key: 'day', id: 'flPackDate', label: 'Ngày đóng gói', type: 'date', required: true },
-    { key: 'product', id: 'flProduct', label: 'Sản phẩm', type: 'select', required: true },
-    { key: 'materialSource', id: 'flMaterialSource', label: 'Nguồn nguyên liệu', type: 'select' },
+    asDeclared({
+      key: 'day',
+      id: 'flPackDate',
+      label: 'Ngày đóng gói',
+      type: 'date' as const,
+      required: true,
+      get hint() {
+        return settled && `🔒 Đã khoá — ${settled.by}`
+      },
+    }),
+    asDeclared({ key: 'product', id: 'flProduct', label: 'Sản phẩm', type: 'select' as const, required: true }),
+    asDeclared({ key: 'materialSource', id: 'flMaterialSource', label: 'Nguồn nguyên liệu', type: 'select' as const }),
     {
       key: 'batchNM',
       id: 'flBatchNM',
       label: 'Số lô NM',
       required: true,
       get disabled() {
-        return !!stored?.isRange
+        return !!stored?.isRange || !!settled
       },
       get hint() {
         const code = codeOf(form?.data() ?? {})
@@ -233,8 +255,26 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
       },
       validate: (number) => !!stored?.isRange || /^\d+$/.test(number.trim()) || 'Số lô chỉ gồm chữ số',
     },
-    { key: 'baleTypeId', id: 'flBaleType', label: 'Loại bành', type: 'select', full: true, onChange: weigh },
-    { key: 'bales', id: 'flSoBanh', label: 'Số bành', type: 'number', decimals: 0, min: 0, onChange: weigh },
+    asDeclared({
+      key: 'baleTypeId',
+      id: 'flBaleType',
+      label: 'Loại bành',
+      type: 'select' as const,
+      full: true,
+      onChange: weigh,
+    }),
+    {
+      key: 'bales',
+      id: 'flSoBanh',
+      label: 'Số bành',
+      type: 'number',
+      decimals: 0,
+      min: 0,
+      onChange: weigh,
+      get disabled() {
+        return allGone()
+      },
+    },
     {
       key: 'weight',
       id: 'flWeight',
@@ -244,10 +284,13 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
       decimals: 2,
       amount: true,
       min: 0,
+      get disabled() {
+        return allGone()
+      },
     },
     withPacking({ key: 'wrapTypeId', id: 'flWrapType', label: 'Bọc', type: 'select' as const }),
     withPacking({ key: 'palletTypeId', id: 'flPalletType', label: 'Palet', type: 'select' as const }),
-    { key: 'grade', id: 'flGrade', label: 'Cấp hạng' },
+    asDeclared({ key: 'grade', id: 'flGrade', label: 'Cấp hạng' }),
     { key: 'viTriKho', id: 'flViTriKho', label: 'Vị trí kho' },
     { key: 'notes', id: 'flNotes', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
   ],
@@ -274,6 +317,11 @@ export async function openLotModal(id?: string) {
   }
   const lot = id ? liveLot(id) : undefined
   if (id && !lot) return notify('Không tìm thấy lô', 'error')
+  try {
+    settled = lot && (await settledNow(lotSettled, lot))
+  } catch {
+    return notify('Chưa biết lô đã xuất hay đã khai chưa. Kiểm tra mạng rồi thử lại.', 'error')
+  }
   stored = lot
   const made: string[] = [...getFactoryProducts()]
   if (lot?.product && !made.includes(lot.product)) made.unshift(lot.product)

@@ -3,7 +3,7 @@ import type { Container } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
 import type { Statement } from '#records/statements'
 import type { SourcePlot } from '#eudr/plots/source-plots'
-import { round } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { linesOf } from '#eudr/containers/core/shipped'
 
@@ -52,6 +52,29 @@ export function assess(
   const geoLocation = !!plotCodes.length && !missingPlots.length && !silentLots
   const riskLevel = !geoLocation || riskStats.non_compliant ? 'high' : riskStats.pending ? 'medium' : 'low'
   return { missingPlots, riskStats, riskLevel, geoLocation }
+}
+
+type Declared = Pick<Statement, 'netMassKg' | 'containerCount' | 'plotCodes' | 'missingPlots' | 'riskStats'>
+
+/** What has become of the goods since the draft was made, for people. */
+export function differences(draft: Declared, now: Declared): string[] {
+  const kg = (one: Declared) => `${showNumber(one.netMassKg ?? 0)} kg`
+  const count = (list: readonly string[] = []) => `${list.length}`
+  const [old, fresh] = [new Set(draft.plotCodes), new Set(now.plotCodes)]
+  const added = [...fresh].filter((code) => !old.has(code)).length
+  const gone = [...old].filter((code) => !fresh.has(code)).length
+  const plots = (one: Declared) => count(one.plotCodes)
+  const refused = (one: Declared) => `${one.riskStats?.non_compliant ?? 0}`
+  const rows: [string, string, string, string?][] = [
+    ['Container', `${draft.containerCount ?? 0}`, `${now.containerCount ?? 0}`],
+    ['Khối lượng', kg(draft), kg(now)],
+    ['Lô vườn nguồn', plots(draft), plots(now), added || gone ? ` (thêm ${added}, bớt ${gone})` : ''],
+    ['Lô không có tọa độ', count(draft.missingPlots), count(now.missingPlots)],
+    ['Lô không tuân thủ', refused(draft), refused(now)],
+  ]
+  return rows.flatMap(([name, before, after, more = '']) =>
+    before === after && !more ? [] : [`${name}: ${before} → ${after}${more}`],
+  )
 }
 
 /** Why the statement should not be filed yet. */

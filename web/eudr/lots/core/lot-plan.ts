@@ -2,6 +2,7 @@
 // ones.
 import type { FinishedLot } from '#records/finished-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { mayGrow } from '#sanxuat/lots/core/finished-lots'
 import { round } from '#utils/numbers'
 import { capacityOfLot, totalOf } from './lot-filter'
 
@@ -32,9 +33,7 @@ export const nextNumber = (lots: readonly FinishedLot[], series: LotSeries) =>
 /** The oldest incomplete lot of the series goes on; else the next number. */
 export function suggestedNumber(lots: readonly FinishedLot[], series: LotSeries, baleTypeId = '') {
   const [oldest] = ofSeries(lots, series)
-    .filter(
-      (lot) => !lot.latexStorage && totalOf(lot) < capacityOfLot(lot) && (!baleTypeId || lot.baleTypeId === baleTypeId),
-    )
+    .filter((lot) => mayGrow(lot, capacityOfLot(lot)) && (!baleTypeId || lot.baleTypeId === baleTypeId))
     .sort(byNumber)
   return String(oldest?.batchNM || nextNumber(lots, series))
 }
@@ -70,13 +69,11 @@ export function planLots(lots: readonly FinishedLot[], input: PlanInput): LotPla
   const incomplete = lots
     .filter(
       (lot) =>
-        !lot.latexStorage &&
-        lot.status !== 'shipped' &&
+        mayGrow(lot, capacity) &&
         lot.materialSource === materialSource &&
         lot.product === series.product &&
         lot.baleTypeId === baleTypeId &&
-        Number(lot.baleWeight) === baleWeight &&
-        totalOf(lot) < capacity,
+        Number(lot.baleWeight) === baleWeight,
     )
     .sort(byNumber)
   for (const lot of incomplete) {

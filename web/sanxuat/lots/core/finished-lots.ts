@@ -48,11 +48,10 @@ export function fillOf(lot: FinishedLot, capacity: number, gone: boolean): Fill 
   return bales < capacity ? 'incomplete' : 'full'
 }
 
-/** May more bales go into it? `shippedBales` is what containers and hand shipments left in the record. */
+/** May more bales go into it? Not once some have left: new ones would change where those came from. */
 export const mayGrow = (lot: FinishedLot, capacity: number) => {
-  const bales = lotBales(lot) ?? 0
-  const gone = lot.status === 'shipped' || (bales > 0 && (lot.shippedBales ?? 0) >= bales)
-  return !lot.deletedAt && !lot.latexStorage && !lot.isRange && !gone && bales < capacity
+  const gone = lot.status === 'shipped' || (lot.shippedBales ?? 0) > 0
+  return !lot.deletedAt && !lot.latexStorage && !lot.isRange && !gone && (lotBales(lot) ?? 0) < capacity
 }
 
 /** Grades are written with and without blanks. */

@@ -5,7 +5,6 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { capped } from '#components/unroll'
 import { SAMPLES, SAMPLING_TRACKING, SYNC_EPOCH } from '#records/laboratory'
-import { lotKey } from '#src/chatluong/terms/core/lot-identity'
 import { productionNumber } from '#src/chatluong/sampling/core/quantity-rules'
 import {
   changesOf,
@@ -24,9 +23,10 @@ import { loadTestsSVR, sheetLists, testsSVR } from '#src/chatluong/sheets/sheets
 import type { TestSheet } from '#records/laboratory-sheets'
 import { db, doc, increment, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { isLocal } from '#utils/device-list'
-import { _qcLoadPublishedPkns } from '#src/chatluong/reports/report-locks'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { settledNow } from '#utils/settled-now'
+import { sampleSettled } from '#src/chatluong/samples/core/settled'
 import { _getFilteredSamples } from './sample-list'
 import { mayRearrange } from './sample-removal'
 
@@ -68,9 +68,10 @@ async function store(shown: Renumbering, again: () => Renumbering) {
     const changes = changesOf(shown)
     if (said(changesOf(again())) !== said(changes))
       throw new Error('Sổ soạn mẫu vừa thay đổi. Hãy xem lại các số mới rồi bấm lần nữa.')
-    const published = await _qcLoadPublishedPkns(true)
-    const out = changes.find(({ sample }) => published.has(lotKey(sample)))
-    if (out) throw new Error(`Lô P.KN ${out.from} đã công bố kết quả: không đổi số được.`)
+    for (const { sample, from } of changes) {
+      const settled = await settledNow(sampleSettled, sample)
+      if (settled) throw new Error(`Lô P.KN ${from} không đổi số được: ${settled.by}.`)
+    }
 
     const next = new Map(changes.map(({ sample, to }) => [sample.id, to]))
     const change = (sheet: TestSheet) =>

@@ -17,9 +17,10 @@ import { keepInTrash, restoreOperational, softDeleteBatch, softDeleteOperational
 import { showDay } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { isLocal } from '#utils/device-list'
-import { _qcLoadPublishedPkns } from '#src/chatluong/reports/report-locks'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { settledNow } from '#utils/settled-now'
+import { sampleSettled } from '#src/chatluong/samples/core/settled'
 import { filter } from './sample-state'
 
 /** Who may take many samples out at once, or give them other numbers. The server asks the same. */
@@ -105,9 +106,10 @@ async function _cleanupTestDataForPKNs(keys: ReadonlySet<LotKey>, days: Iterable
 }
 
 async function removeAll(matched: readonly SvrSample[], label: string) {
-  const published = await _qcLoadPublishedPkns(true)
-  const out = matched.find((sample) => published.has(lotKey(sample)))
-  if (out) throw new Error(`Lô P.KN ${out.batchPKN} đã công bố kết quả: không xóa được.`)
+  for (const sample of matched) {
+    const settled = await settledNow(sampleSettled, sample)
+    if (settled) throw new Error(`Lô P.KN ${sample.batchPKN} không xóa được: ${settled.by}.`)
+  }
   const gone = new Set(matched.map(({ id }) => id))
   // Older books hold some lots twice: the results stay with the other sample.
   const keys = matched

@@ -2,7 +2,7 @@
 // with that year: "2026/57". A row of a test sheet has only the number; the day of its sheet tells the year.
 import type { LabSample } from '#records/laboratory-samples'
 
-type Numbered = Pick<LabSample, 'batchPKN' | 'sampleDate' | 'prepDate' | 'deletedAt'>
+export type Numbered = Pick<LabSample, 'batchPKN' | 'sampleDate' | 'prepDate' | 'deletedAt'>
 
 /** "2026/57" */
 export type LotKey = string

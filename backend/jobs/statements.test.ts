@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { trace } from '#backend/functions/trace'
+import { type FiledPlot, filedPlots } from '#records/statements'
+
+const ring = (at: number) => [[at, 11], [at + 0.01, 11], [at + 0.01, 11.01], [at, 11]] // prettier-ignore
+const map = (at: number) => ({
+  data: JSON.stringify({
+    features: [
+      {
+        type: 'Feature',
+        properties: { Malo: 'VA-1', Namtrong: 2010, DOI: 'VA' },
+        geometry: { type: 'Polygon', coordinates: [ring(at)] },
+      },
+    ],
+  }),
+})
+
+test('a filed statement keeps its gardens, for its papers and for buyers, until it is deleted', async () => {
+  const { documents, runJob } = await withBackend({
+    'app_settings/gardenGeoJson': map(106),
+    'eudrFinishedLots/l': { code: '7', totalBales: 1, declaredSource: { plotCodes: ['VA-1'] } },
+    'eudrContainers/c': { containerCode: 'C', lotIds: ['l'], diId: 'i', orderId: 'o' },
+    'eudrOrders/o': { orderCode: 'HD' },
+    'eudrDDS/d': { status: 'draft', orderId: 'o', diId: 'i', plotCodes: ['VA-1', 'lost'] },
+  })
+  const kept = () => documents.list<FiledPlot>(filedPlots('d')).map(({ data }) => data)
+  const shown = () => JSON.stringify(trace(documents, { code: 'C', lot: '', pkg: '', own: true }).plots)
+  expect(kept()).toEqual([])
+  documents.update('eudrDDS/d', { status: 'submitted' })
+  expect(kept()).toMatchObject([{ named: 'VA-1', year: 2010 }])
+  documents.set('app_settings/gardenGeoJson', map(107))
+  documents.update('eudrDDS/d', { status: 'approved' })
+  expect(shown()).toContain('[106,11]')
+
+  documents.delete(`${filedPlots('d')}/0`) // as if it had been filed before there were copies
+  await runJob('filedPlots')
+  expect(kept()).toHaveLength(1)
+  documents.delete('eudrDDS/d')
+  expect(kept()).toEqual([])
+})

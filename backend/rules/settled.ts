@@ -1,0 +1,14 @@
+// What is settled stays, whoever writes: `keepsSettled(ask, lotSettled)` with the rule that forms and operations ask too.
+import { isEmpty, type SettledRule } from '#utils/settled'
+import type { Ask } from './index'
+import { changed } from './people'
+
+export function keepsSettled(ask: Ask, rule: SettledRule<any>): boolean {
+  const { doc, next, id, find } = ask
+  if (!doc || doc.deletedAt) return true
+  const stays = !!next && !next.deletedAt
+  const touched = changed(ask).filter((name) => !isEmpty(doc[name]))
+  if (stays && !touched.length) return true
+  const settled = rule({ ...doc, id }, find)
+  return !settled || (stays && !touched.some((name) => settled.fields.includes(name)))
+}

@@ -1,0 +1,94 @@
+// What has left the company stays as it was declared: which fields of lots, containers, instructions, contracts and tanks,
+// and by what they are held. Nothing is read here.
+import { type Container, CONTAINERS, containerStatus } from '#records/containers'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import type { Instruction, Order } from '#records/orders'
+import { type Statement, STATEMENTS } from '#records/statements'
+import { shippedOf, unitsByHand, unitsOf } from '#eudr/containers/core/shipped'
+import type { Find, Settled } from '#utils/settled'
+
+const words = (text: string) => text.split(' ')
+const ofLot = words(
+  'batchNM fromBatchNM toBatchNM isRange code lotCode year factory product grade productionDate packDate receptionDate ' +
+    'materialSource materialSuffix materialType origin tollPartnerId hsCode baleTypeId baleWeight blendingRefs declaredSource coc',
+)
+const sizeOfLot = words('totalBales soBanh totalWeight weightKg')
+const ofContainer = words(
+  'containerCode lotEntries lotIds totalBales totalWeight diId orderId orderCode origin tollPartnerId channel',
+)
+const ofInstruction = words('diCode orderId factory product')
+const ofOrder = words(
+  'orderCode channel buyerName buyerCountry buyerEori product hsCode tons contractDate deliveryDate origin tollPartnerId',
+)
+const ofTank = words('allocations plotCodes totalWeight inputDryKg sourceType origin tollPartnerId')
+
+/** A statement that was refused, or is still a draft, holds nothing but its contract. */
+export const isFiled = ({ status }: Pick<Statement, 'status'>) => status === 'submitted' || status === 'approved'
+
+type Stored<Item> = Item & { deletedAt?: unknown }
+const live = <Item>(found: readonly object[]) => (found as readonly Stored<Item>[]).filter((one) => !one.deletedAt)
+const list = (holders: readonly string[], fields: readonly string[]): Settled | undefined =>
+  holders.length ? { by: [...new Set(holders)].join(', '), fields } : undefined
+
+/** The filed statements about a delivery; goods without one may be declared with their whole contract, as it used to be. */
+export const filedFor = ({ diId, orderId }: Pick<Container, 'diId' | 'orderId'>, find: Find): string[] =>
+  live<Statement>(
+    diId
+      ? find(STATEMENTS, 'diId', '==', diId)
+      : orderId
+        ? (find(STATEMENTS, 'orderId', '==', orderId) as readonly Statement[]).filter((one) => !one.diId)
+        : [],
+  )
+    .filter(isFiled)
+    .map(({ code }) => code || 'DDS')
+
+/** A declared delivery takes no more containers, and gives none back. */
+export const deliverySettled = (delivery: Pick<Container, 'diId' | 'orderId'>, find: Find) =>
+  list(filedFor(delivery, find), ofContainer)
+
+const hasLeft = ({ status }: Container) => status === 'shipped' || status === 'delivered'
+const leftAs = ({ containerCode, status = 'packing' }: Container) =>
+  `container ${containerCode} (${containerStatus[status].toLowerCase()})`
+
+/** Until it leaves or is declared, it is packed and unpacked freely. Seal, bill and status are free for good. */
+export const containerSettled = (container: Container, find: Find) =>
+  list([...filedFor(container, find), ...(hasLeft(container) ? [leftAs(container)] : [])], ofContainer)
+
+/** Of a lot that left in part, the rest may still be counted anew. Latex tanks follow their workbook. */
+export function lotSettled(lot: FinishedLot, find: Find) {
+  if (lot.latexStorage) return undefined
+  const holding = find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as Container[]
+  const gone = shippedOf(lot, holding).ct + unitsByHand(lot) >= unitsOf(lot)
+  return list(
+    holding.flatMap((one) => (containerSettled(one, find) ? [...filedFor(one, find), leftAs(one)] : [])),
+    gone ? [...ofLot, ...sizeOfLot] : ofLot,
+  )
+}
+
+export const instructionSettled = ({ id }: Pick<Instruction, 'id'>, find: Find) =>
+  list(
+    [
+      ...filedFor({ diId: id }, find),
+      ...(find(CONTAINERS, 'diId', '==', id) as Container[]).filter(hasLeft).map((one) => leftAs(one)),
+    ],
+    ofInstruction,
+  )
+
+/** From the first draft on. */
+export const orderSettled = ({ id }: Pick<Order, 'id'>, find: Find) =>
+  list(
+    live<Statement>(find(STATEMENTS, 'orderId', '==', id)).map(({ code }) => code || 'DDS'),
+    ofOrder,
+  )
+
+/** By the lots that were made from it. A compartment goes on taking in rubber: its day book is not settled here. */
+export const tankSettled = ({ id, materialType }: { id: string; materialType?: string }, find: Find) =>
+  materialType === 'coagulum'
+    ? undefined
+    : list(
+        live<FinishedLot>(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id)).flatMap((lot) => {
+          const settled = lotSettled(lot, find)
+          return settled ? [`lô ${lot.code}`, settled.by] : []
+        }),
+        ofTank,
+      )

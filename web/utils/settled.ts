@@ -1,0 +1,34 @@
+// What of a record is settled because something rests on it, and what that is. Each field of work has plain rules for its
+// records; forms and operations ask them through `settledNow`, the access rules of the back end through `keepsSettled`.
+
+/** The records of a collection in which a field is, or holds, this value. */
+export type Find = (
+  collection: string,
+  field: string,
+  operator: '==' | 'array-contains',
+  value: unknown,
+) => readonly object[]
+
+export interface Settled {
+  /** What holds the record, for people: "DDS-261223-K7Q, container CONT-261220-A2B". */
+  by: string
+  /** These fields stay. The record stays too. */
+  fields: readonly string[]
+}
+export type SettledRule<Item> = (record: Item, find: Find) => Settled | undefined
+
+/** What was left empty may still be filled in. */
+export const isEmpty = (value: unknown): boolean =>
+  !value || (typeof value === 'object' && Object.values(value).every(isEmpty))
+
+/** A change without the fields that stay: forms reckon many of them anew from catalogs that have changed since. */
+export const unsettled = <Fields extends object>(
+  change: Fields,
+  stored: object,
+  settled: Settled | undefined,
+): Partial<Fields> =>
+  Object.fromEntries(
+    Object.entries(change).filter(
+      ([name]) => !settled?.fields.includes(name) || isEmpty((stored as Record<string, unknown>)[name]),
+    ),
+  ) as Partial<Fields>
