@@ -1,10 +1,11 @@
 // A back end for tests: in memory, in the test's own process, with the pages' SDK connected and signed in.
 import { signInWithEmailAndPassword, signOut } from 'firebase/auth'
 import { vi } from 'vitest'
-import { catalogNames } from '#records/catalogs'
+import { catalogNames, followedNames } from '#records/catalogs'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth, connect } from '#utils/backend'
 import { CatalogCache } from '#utils/catalog-cache'
+import { keptCollection } from '#utils/kept-collection'
 import { db, setLogLevel, waitForPendingWrites } from '#utils/db'
 import { startBackend } from './server'
 import type { Backend } from './services'
@@ -31,7 +32,9 @@ export async function withBackend(documents: Record<string, object> = {}, { as }
   const { uid = 'tester', claims = {}, ...person } = as ?? {}
   const email = `${uid}@test.example`
   await backend.clear()
-  await Promise.all(catalogNames.map((name) => CatalogCache.forget(name))) // kept for the life of a page
+  // Kept for the life of a page.
+  await Promise.all(catalogNames.map((name) => CatalogCache.forget(name)))
+  await Promise.all(followedNames.map((name) => keptCollection(name).forget()))
   const record = { role: 'admin', name: uid, username: uid, email, status: 'active', ...person }
   const paths = Object.entries(as === null ? documents : { [`${PERSONNEL}/${uid}`]: record, ...documents })
   backend.documents.commit(paths.map(([path, data]) => ({ set: path, data: plain(data) as object })))

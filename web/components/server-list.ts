@@ -15,8 +15,8 @@ export interface ServerList<Row extends { id: string }> {
   /** Why the last reading failed; '' when it went well. */
   problem: string
   byId: (id: string | null | undefined) => Row | undefined
-  /** Shows the device's copy, once; `load` does it too. */
-  showCopy: () => void
+  /** Shows the device's copy, once; `load` does it too. Done at once, unless `copy` answers later. */
+  showCopy: () => Promise<void>
   /** False when the server did not answer: the rows from before stay. */
   load: () => Promise<boolean>
   /** `load` without the device's copy; fails with the reason. */
@@ -32,10 +32,10 @@ export interface ServerList<Row extends { id: string }> {
 export interface ServerListOptions<Row> {
   /** The page's list, where others hold it already. */
   rows?: Row[]
-  /** All records as the server has them now; fails when it does not answer. */
-  read: () => Promise<Row[]>
+  /** All records as the server has them now, nothing when the list holds them already; fails when it does not answer. */
+  read: () => Promise<Row[] | undefined>
   /** What the device has kept of them. */
-  copy?: () => Row[]
+  copy?: () => Row[] | Promise<Row[]>
   /** After a reading, when its rows are shown: for the device's copy. */
   arrived?: (found: Row[]) => void
   order?: (one: Row, other: Row) => number
@@ -49,7 +49,7 @@ export function serverList<Row extends { id: string }>(
   name: string,
   { rows = [], read, copy, arrived, order, only = () => true, renewed }: ServerListOptions<Row>,
 ): ServerList<Row> {
-  let copied = false
+  let copied: Promise<void> | undefined
   let begun = 0
   let shown = 0
   function changed() {
@@ -63,12 +63,18 @@ export function serverList<Row extends { id: string }>(
     problem: '',
     byId: (id) => (id ? rows.find((row) => row.id === id) : undefined),
     showCopy() {
-      if (copied) return
-      copied = true
-      if (copy) list.fill(copy())
+      if (copied) return copied
+      copied = Promise.resolve()
+      const found = copy?.()
+      if (found instanceof Promise)
+        copied = found.then((rows) => {
+          if (!shown) list.fill(rows)
+        })
+      else if (found) list.fill(found)
+      return copied
     },
     load() {
-      list.showCopy()
+      void list.showCopy()
       return list.renew().then(
         () => true,
         () => false,
@@ -78,10 +84,13 @@ export function serverList<Row extends { id: string }>(
       const turn = ++begun
       try {
         const found = await read()
+        if (!found) await list.showCopy()
         if (turn < shown) return // a later reading was faster
         shown = turn
-        list.fill(found)
-        arrived?.(found)
+        if (found) {
+          list.fill(found)
+          arrived?.(found)
+        } else if (!list.fresh || list.problem) redraw()
         list.fresh = true
         list.problem = ''
       } catch (error) {

@@ -35,6 +35,9 @@ export const followedNames = [
   'eudrDDS',
   'eudrDeliveryInstructions',
   'eudrOrders',
+  'qualityTestsSVR',
+  'qualitySamples',
+  'qualitySamplingTracking',
 ] as const
 
 export type FollowedName = (typeof followedNames)[number]

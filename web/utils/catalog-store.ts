@@ -43,6 +43,24 @@ export async function writeCopy(name: string, text: string) {
   keepOnDevice(prefix + name, kept === undefined ? text : undefined)
 }
 
+/** The copies of long lists are values of several texts: the database takes them as they are. */
+export async function readPieces<Value>(name: string): Promise<Value | undefined> {
+  const held = (await (await database())?.get(store, name).catch(() => undefined)) as Value | undefined
+  return held ?? deviceValue<Value>(prefix + name)
+}
+
+/** Nothing is written when `still` says no of what lies there by now: another tab was faster. */
+export async function writePieces<Value>(name: string, value: Value, still: (held: Value | undefined) => boolean) {
+  const db = await database()
+  if (!db) {
+    if (still(deviceValue<Value>(prefix + name))) keepOnDevice(prefix + name, value)
+    return
+  }
+  const change = db.transaction(store, 'readwrite')
+  if (still((await change.store.get(name)) as Value | undefined)) await change.store.put(value, name)
+  await change.done
+}
+
 export async function dropCopy(name: string) {
   keepOnDevice(prefix + name, undefined)
   await (await database())?.delete(store, name).catch(() => {})

@@ -22,6 +22,7 @@ import {
   where,
 } from './db'
 import { complete } from './declared'
+import { mapInSlices } from './slices'
 
 let host = 'https://firestore.googleapis.com'
 whenEmbedded(({ origin }) => (host = origin))
@@ -43,7 +44,10 @@ interface Sent {
 
 /** A value as the SDK gives it. */
 function valueOf(store: Firestore, sent: Fields): unknown {
-  const [[kind, value] = ['nullValue', null]] = Object.entries(sent) as [string, any][]
+  let kind = 'nullValue'
+  for (kind in sent) break
+  const value = sent[kind] as any
+  if (kind === 'stringValue' || kind === 'booleanValue') return value
   if (kind === 'nullValue') return null
   if (kind === 'integerValue' || kind === 'doubleValue') return Number(value)
   if (kind === 'mapValue') return fieldsOf(store, value.fields)
@@ -55,8 +59,11 @@ function valueOf(store: Firestore, sent: Fields): unknown {
   const [, seconds, fraction = ''] = /^([^.Z]*)(?:\.(\d+))?Z$/.exec(value)!
   return new Timestamp(Date.parse(`${seconds}Z`) / 1000, Number(fraction.padEnd(9, '0')))
 }
-const fieldsOf = (store: Firestore, fields: Record<string, Fields> = {}): Fields =>
-  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, valueOf(store, value)]))
+function fieldsOf(store: Firestore, fields: Record<string, Fields> = {}): Fields {
+  const found: Fields = {}
+  for (const name in fields) found[name] = valueOf(store, fields[name]!)
+  return found
+}
 
 /** All of them hold. */
 export type Where = readonly (readonly [
@@ -120,11 +127,11 @@ async function ask({ id, firestore, parent }: CollectionReference, conditions: W
     ...more,
   }
   const below = parent ? `/${parent.path.split('/').map(encodeURIComponent).join('/')}` : ''
-  return (await call<Sent>('runQuery', { structuredQuery }, below)).flatMap(({ document }) =>
-    document
-      ? { id: document.name.slice(document.name.lastIndexOf('/') + 1), data: fieldsOf(firestore, document.fields) }
-      : [],
-  )
+  const sent = (await call<Sent>('runQuery', { structuredQuery }, below)).flatMap(({ document }) => document ?? [])
+  return mapInSlices(sent, ({ name, fields }) => ({
+    id: name.slice(name.lastIndexOf('/') + 1),
+    data: fieldsOf(firestore, fields),
+  }))
 }
 
 const readNamed = reading('readDocuments', async (_all: CollectionReference, refs: readonly DocumentReference[]) => {

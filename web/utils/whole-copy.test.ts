@@ -52,7 +52,7 @@ test('the device keeps the whole; then only what changed anywhere is read, or al
 
   for (const { path } of documents.list(changeLogPath(name))) documents.delete(path)
   documents.set(`${name}/d`, lot('4'))
-  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '4'], 1])
+  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '4'], 0])
 
   // Old entries go at night. Who knows the last of them has missed nothing; who was away longer reads all.
   const nights = async () => {

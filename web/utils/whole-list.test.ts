@@ -107,7 +107,7 @@ test('a kept list begins with the device’s copy, and ends as the server has it
   }
   const first = open()
   await vi.waitFor(() => expect(first.at(-1)).toBe('A,B true'))
-  await vi.waitFor(() => expect(device['catalog:isoDocuments']).toContain('"B"'))
+  await vi.waitFor(() => expect(device['catalog:isoDocuments']).toContain('\\"B\\"'))
   documents.update('isoDocuments/a', { title: 'A1' })
   await vi.waitFor(() => expect(device['catalog:isoDocuments']).toContain('A1'), 5000)
   stop()
@@ -123,7 +123,7 @@ test('a kept list begins with the device’s copy, and ends as the server has it
   expect(other.join()).not.toContain('A')
   stop()
 
-  await vi.waitFor(() => expect(device['catalog:isoDocuments']).toContain('"D"'))
+  await vi.waitFor(() => expect(device['catalog:isoDocuments']).toContain('\\"D\\"'))
   documents.update('categoryPersonnel/an', { status: 'inactive' })
   const gone = open()
   await vi.waitFor(() => expect(gone.at(-1)).toContain('permission'))
@@ -145,7 +145,7 @@ test('what is changed without a network is seen at once, also by the next page, 
       kept: true,
     }))
   open()
-  await vi.waitFor(() => expect(device['catalog:isoDocuments']).toContain('"B"'))
+  await vi.waitFor(() => expect(device['catalog:isoDocuments']).toContain('\\"B\\"'))
   await disableNetwork(db)
   const sent = Promise.all([
     updateDoc(doc(db, 'isoDocuments/a'), { title: 'A1' }),

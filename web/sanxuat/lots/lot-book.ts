@@ -1,5 +1,6 @@
 // The finished lots that the page holds, their catalogs, and the numbers of new ones.
 import { FINISHED_LOTS, type FinishedLot, LOT_COUNTERS, type LotCounter } from '#records/finished-lots'
+import { list } from '#components/list'
 import type { MaterialSource } from '#records/material-sources'
 import { BALE_TYPES, type BaleType, PALLET_TYPES, type PackingType, WRAP_TYPES } from '#records/packaging'
 import { type Warehouse, WAREHOUSES } from '#records/warehouses'
@@ -22,13 +23,18 @@ import { modules } from '#utils/modules'
 import { QCache } from '#utils/qcache'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
-import { keptRows, storedRows } from '#utils/whole-copy'
 import { getMaterialSources, loadSources } from '#sanxuat/batches/material-sources'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { counterId, highestNumber, isDouble, type LotName, type Series } from './core/finished-lots'
 
+/** Lots without a day come last; other factories' lists may lack it, so no query sorts by it. */
+const byDay = (one: FinishedLot, other: FinishedLot) => {
+  const [day, next] = [one.productionDate ?? '', other.productionDate ?? '']
+  return day < next ? 1 : day > next ? -1 : 0
+}
+const lotList = list<FinishedLot>(FINISHED_LOTS, { order: byDay })
 /** All lots of all factories, deleted ones included, newest first. Refilled, never replaced. */
-export const lots: FinishedLot[] = []
+export const lots = lotList.rows
 export const catalogs = {
   baleTypes: [] as BaleType[],
   wrapTypes: [] as PackingType[],
@@ -40,39 +46,20 @@ export const catalogs = {
 /** False until the server's lots were read: nothing may be numbered or planned from an empty or an old book. */
 export let bookRead = false
 
-/** Lots without a day come last; other factories' lists may lack it, so no query sorts by it. */
-const hold = (found: FinishedLot[]) => lots.splice(0, lots.length, ...found.sort(byDay))
-const byDay = (one: FinishedLot, other: FinishedLot) => {
-  const [day, next] = [one.productionDate ?? '', other.productionDate ?? '']
-  return day < next ? 1 : day > next ? -1 : 0
-}
-
-let begun = 0
-let shown = 0
 /** From the server. Fails without an answer: then the lots that are there stay. */
 export async function loadLots(): Promise<FinishedLot[]> {
-  const turn = ++begun
-  const found = await storedRows<FinishedLot>(FINISHED_LOTS).catch(async () =>
-    (await readMany<FinishedLot>(collection(db, FINISHED_LOTS))).map(({ id, data }) => ({ ...data, id })),
-  )
-  if (turn < shown) return lots // a later read was faster
-  shown = turn
-  hold(found)
+  await lotList.renew().catch(async () => {
+    const found = await readMany<FinishedLot>(collection(db, FINISHED_LOTS))
+    lotList.fill(found.map(({ id, data }) => ({ ...data, id })))
+  })
   bookRead = true
   return lots
 }
 
 /** The lots as this device last saw them, to look at until the server answers. False: there are none. */
 export async function loadKeptLots(): Promise<boolean> {
-  try {
-    const found = await keptRows<FinishedLot>(FINISHED_LOTS)
-    if (!found.length || bookRead) return bookRead
-    hold(found)
-    return true
-  } catch (error) {
-    console.warn('[lots]', error)
-    return false
-  }
+  await lotList.showCopy().catch((error: unknown) => console.warn('[lots]', error))
+  return bookRead || lots.length > 0
 }
 
 // ---- catalogs

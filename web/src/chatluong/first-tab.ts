@@ -31,13 +31,13 @@ export async function loadTab0(force = false) {
   startToday()
   const settings = loadSettings(force ? 0 : TAB0_CHO_MOI)
   await _cacheHydrate()
-  for (const list of [sampleList, latexSampleList]) list.showCopy()
+  for (const list of [sampleList, latexSampleList]) void list.showCopy()
   await pageAllowed()
   // The sheets' large answer would hold theirs up.
   const loads = [loadSamples, loadLatexSamples].map(attempt)
   await settings
   await new Promise((done) => setTimeout(done)) // the browser paints what is there
-  loadSampTrackingFromStorage()
+  void loadSampTrackingFromStorage()
   paint()
   const samplesThere = Promise.race([loads[0], new Promise((done) => setTimeout(done, 2000))])
   loads.push(samplesThere.then(() => whenIdle(500)).then(() => attempt(loadTestsSVR)))

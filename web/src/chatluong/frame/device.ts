@@ -5,10 +5,7 @@ import {
   LATEX_RECEIVE_LOG,
   LATEX_SAMPLES,
   RECEIVE_LOG,
-  SAMPLES,
-  SAMPLING_TRACKING,
   TESTS_LATEX,
-  TESTS_SVR,
 } from '#records/laboratory'
 import { CONTROL_SHEETS, ENV_SHEETS } from '#records/laboratory-registers'
 import { LAB_CACHE } from '#utils/catalog-store'
@@ -17,13 +14,10 @@ import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 
 const large = new Set([
-  SAMPLES,
   RECEIVE_LOG,
   LATEX_SAMPLES,
   LATEX_RECEIVE_LOG,
-  TESTS_SVR,
   TESTS_LATEX,
-  SAMPLING_TRACKING,
   ENV_SHEETS,
   CONTROL_SHEETS,
 ])

@@ -32,7 +32,7 @@ test('what is saved without a network stands in the list, survives the page and 
 
   vi.unstubAllGlobals()
   const next = labList<Product>(PRODUCTS, { order: 'group', ascending: true }) // the page is opened again
-  next.showCopy()
+  void next.showCopy()
   expect(codes(next.rows)[0]).toBe('LATEX HA')
   await Promise.all([syncLocalToFirestore(), syncLocalToFirestore(), next.load()])
   await next.load()
@@ -70,7 +70,7 @@ test('a saved change shows its time at once, and the device keeps it for the nex
   expect(list.byId('a')?.checkedAt).toBeInstanceOf(Timestamp)
   await vi.waitFor(() => {
     const next = labList<Product>(PRODUCTS)
-    next.showCopy()
+    void next.showCopy()
     expect(codes(next.rows)).toContain('SVR 5')
   })
 })

@@ -5,6 +5,7 @@
 //   await products.load()                                  // `products.rows` is filled; a failure stands in `problem`
 //   await products.save(record, id, 'Đã thêm biểu mẫu!')   // throws when refused: the form keeps its input
 import { redraw } from '#components/screens'
+import { followedNames } from '#records/catalogs'
 import { type ServerList, serverList, type ServerListOptions } from '#components/server-list'
 import { showToast } from '#components/toast'
 import {
@@ -34,12 +35,13 @@ import {
 import { idNow, isLocal, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { whenIdle } from '#utils/idle'
+import { keptCollection } from '#utils/kept-collection'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { _hoiSinhTs, _lsSet, keptRows } from './device'
 import { softDelete } from '#src/chatluong/trash/trash'
 import { follow } from './followed-lists'
-import { _soGiaTri, _taiBangLon } from './whole-lists'
+import { _soGiaTri, _taiBangLon, ordered } from './whole-lists'
 
 export interface LabRow {
   id: string
@@ -113,8 +115,14 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
       .reverse()
   const stored = (all: readonly Row[]) => all.filter(({ id }) => !isLocal(id))
 
+  const followedName = followedNames.find((one) => one === name)
+  const whole = followedName && keptCollection<Row>(followedName)
+  const field = typeof order === 'string' ? order : ''
+
   async function read() {
-    const { arr } = await _taiBangLon<Row>(name, typeof order === 'string' ? order : '')
+    const stored = whole && (await whole.stored())
+    if (whole && !stored) return
+    const arr = stored ? ordered(stored, field) : (await _taiBangLon<Row>(name, field)).arr
     if (typeof order === 'function') arr.sort(order)
     else if (ascending) arr.reverse()
     const here = new Set(arr.map(({ id }) => id))
@@ -124,8 +132,11 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
   const body = serverList<Row>(name, {
     rows,
     read,
-    copy: () => [...unsent(), ...keptRows<Row>(name)],
-    arrived: () => void whenIdle(2000).then(() => _lsSet(name, stored(list.rows))), // first it is drawn
+    copy: () =>
+      whole
+        ? whole.kept().then((rows) => [...unsent(), ...ordered(rows, field)])
+        : [...unsent(), ...keptRows<Row>(name)],
+    arrived: () => whole || void whenIdle(2000).then(() => _lsSet(name, stored(list.rows))), // first it is drawn
     only,
     renewed,
   })
@@ -134,8 +145,23 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
   async function loadAndSend() {
     const read = await bare.load()
     if (read && body.rows.some(({ id }) => isLocal(id))) void send(name)
-    if (read && followed) follow<Row>(name, { rows: body.rows, written, deleted })
+    if (read && followed)
+      if (whole) stopWhole ??= whole.follow(() => void news().catch(() => {}))
+      else follow<Row>(name, { rows: body.rows, written, deleted })
     return read
+  }
+
+  let stopWhole: (() => void) | undefined
+  async function news() {
+    const before = new Map(body.rows.map((row) => [row.id, row]))
+    await bare.renew()
+    const now = body.rows.filter((row) => before.get(row.id) !== row)
+    const same = new Set(body.rows.filter((row) => before.get(row.id) === row))
+    if (typeof followed === 'function')
+      followed(
+        [...before.values()].filter((row) => !same.has(row)),
+        now,
+      )
   }
 
   /** Records are replaced, not changed: who has one open compares with what he was shown. */
@@ -206,9 +232,10 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
     },
     drop(id: string) {
       bare.drop(id)
-      _lsSet(name, stored(list.rows), true)
+      if (!whole) _lsSet(name, stored(list.rows), true)
     },
     keep() {
+      if (whole) return
       keeping ??= setTimeout(() => {
         keeping = undefined
         _lsSet(name, stored(list.rows))

@@ -47,8 +47,12 @@ export function _soGiaTri(a: unknown, b: unknown): number {
 }
 
 /** Highest first; rows without the field are left out, as in an ordered query. Without a field: as they come. */
-const ordered = (rows: Row[], field: string) =>
-  field ? rows.filter((row) => row[field] != null).sort((a, b) => _soGiaTri(b[field], a[field])) : rows
+export const ordered = <One extends object>(rows: One[], field: string) =>
+  field
+    ? rows
+        .filter((row) => row[field as keyof One] != null)
+        .sort((a, b) => _soGiaTri(b[field as keyof One], a[field as keyof One]))
+    : rows
 
 const highest = (rows: readonly Row[], start: Mark) =>
   rows.reduce((mark, { _syncAt: at }) => {

@@ -147,7 +147,7 @@ function validateSamplingTrackingIntegrity({ silent = false } = {}) {
 }
 
 export async function loadSampTracking() {
-  trackingList.showCopy()
+  void trackingList.showCopy()
   await trackingList.load()
   validateSamplingTrackingIntegrity()
 }

@@ -332,7 +332,7 @@ export function sheetDay(
         problem = (error as Error).message
         loading = whole = false
         // What the device knows of the day, and the rows that the samples ask for.
-        if (first) sheetLists[kind].showCopy()
+        if (first) await sheetLists[kind].showCopy()
         if (first) take(sheetLists[kind].rows, { ...leave(), ...typedNow() })
       }
       redraw()

@@ -59,7 +59,7 @@ export function sheetId(kind: SheetKind, indicator: string, testDate: string) {
 // ---- all sheets
 
 export async function loadTestsSVR() {
-  sheetLists.SVR.showCopy()
+  void sheetLists.SVR.showCopy()
   await sheetLists.SVR.load()
   changed('sheetsRead', 'SVR')
   validateTestsSVRIntegrity()
@@ -118,7 +118,7 @@ async function askDay(kind: SheetKind, day: string) {
   const read = sheetsIn(snapshot)
   if (!snapshot.metadata.fromCache) return { sheets: read, whole: true }
   // No network: what the page knows of the day counts as well.
-  sheetLists[kind].showCopy()
+  await sheetLists[kind].showCopy()
   const ids = new Set(read.map(({ id }) => id))
   return { sheets: [...read, ...rows.filter(({ id, testDate }) => testDate === day && !ids.has(id))], whole: false }
 }

@@ -79,7 +79,7 @@ export const view = () =>
     ${panels.map(([, panel], at) => html`<div id="sampModule${at + 1}" ?hidden=${front !== at + 1}>${front === at + 1 ? panel() : nothing}</div>`)}`
 
 export async function open() {
-  loadSampTrackingFromStorage()
+  void loadSampTrackingFromStorage()
   redraw()
   // Phases rest on samples and results, too.
   await planLoaded()

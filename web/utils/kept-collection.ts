@@ -1,0 +1,289 @@
+// A collection with a copy on the device: what the device knows is there at once, and of the server's answer comes only
+// what has changed since. One document says for all collections when each has changed last, and a log says what. The copy
+// lies in pieces, so that no long list is read or written in one go. The collection stands in `followedNames`.
+import { changeLogPath, type FollowedName, versionsPath } from '#records/catalogs'
+import { auth } from './backend'
+import { claimCopies, dropCopy, readCopy, readPieces, writeCopy, writePieces } from './catalog-store'
+import { collection, db, doc, hook, onSnapshot, type Timestamp, type Write } from './db'
+import { whenIdle } from './idle'
+import { plainChange } from './plain-change'
+import { mapInSlices } from './slices'
+import { parseStored } from './stored-json'
+import { allSent, readDocuments, readInPieces, readWhole } from './whole-collection'
+
+/** Characters: a phone parses them in 10 ms. */
+const PIECE = 60_000
+/** Documents in one answer of the server: their text is parsed in one go. */
+const ANSWER = 250
+/** With more changes the whole is read again. */
+const MOST_CHANGES = 200
+/** Changes may arrive in the log a little out of order, ms. */
+const LOOK_BACK = 10_000
+/** After so long the whole is read again, ms; the server keeps its log for a month. */
+const OLDEST = 7 * 24 * 3_600_000
+
+interface Row {
+  id: string
+}
+interface Copy {
+  /** The server's stamp before the rows were read; empty for a collection that has never changed. */
+  v: string
+  /** Time of the last whole reading. */
+  t: number
+  /** JSON of the rows in the order of their ids, and the first id of each piece. */
+  pieces: { from: string; text: string }[]
+}
+/** Without a row: it has been deleted. */
+export type Changed<One extends Row> = ReadonlyMap<string, One | undefined>
+
+const account = () => auth.currentUser?.uid ?? ''
+const byId = (one: Row, other: Row) => (one.id < other.id ? -1 : 1)
+
+// ---- the server's stamps
+
+let together: Promise<Record<string, string>> | undefined
+/** What is asked for in one turn is one question. */
+function stamps() {
+  together ??= Promise.resolve().then(async () => {
+    together = undefined
+    return (await readDocuments<Record<string, string>>([doc(db, versionsPath)]))[0] ?? {}
+  })
+  return together
+}
+
+const followers = new Map<string, Set<(stamp: string) => void>>()
+let stopStamps: (() => void) | undefined
+/** One listener for all lists of the page. The SDK ends it when it fails: the next reading begins another. */
+function listen() {
+  if (stopStamps || ![...followers.values()].some(({ size }) => size)) return
+  stopStamps = onSnapshot(
+    doc(db, versionsPath),
+    (found) => {
+      if (found.metadata.fromCache) return
+      const stamp = (found.data() ?? {}) as Record<string, string>
+      for (const [name, those] of followers) for (const hears of those) hears(stamp[name] ?? '')
+    },
+    () => (stopStamps = undefined),
+  )
+}
+function whenStamped(name: string, told: (stamp: string) => void) {
+  const mine = followers.get(name) ?? new Set()
+  followers.set(name, mine.add(told))
+  listen()
+  return () => {
+    mine.delete(told)
+    if ([...followers.values()].some(({ size }) => size)) return
+    stopStamps?.()
+    stopStamps = undefined
+  }
+}
+
+/** Ids of what has changed between two stamps; nothing when the log does not tell. */
+async function changedBetween(name: FollowedName, from: string, to: string) {
+  const since = new Date(Math.max(0, (Date.parse(from) || 0) - LOOK_BACK))
+  const log = await readWhole(collection(db, changeLogPath(name)), [['at', '>', since]], {
+    orderBy: [{ field: { fieldPath: 'at' } }],
+    limit: MOST_CHANGES + 1,
+  })
+  const last = log.at(-1)?.data.at as Timestamp | undefined
+  if (log.length > MOST_CHANGES || !last || last.toMillis() < Date.parse(to)) return
+  return [...new Set(log.map(({ data }) => String(data.id)))]
+}
+
+// ---- the copy
+
+async function piecesOf(rows: readonly Row[]) {
+  const pieces: { from: string; rows: string[]; size: number }[] = []
+  await mapInSlices([...rows].sort(byId), (row) => {
+    const text = JSON.stringify(row)
+    let last = pieces.at(-1)
+    if (!last || last.size > PIECE) pieces.push((last = { from: row.id, rows: [], size: 0 }))
+    last.rows.push(text)
+    last.size += text.length
+  })
+  return pieces.map((piece) => ({ from: piece.from, text: `[${piece.rows.join()}]` }))
+}
+
+/** The pieces in which nothing has changed stay as they are. */
+function patched({ pieces }: Copy, changed: Changed<Row>) {
+  const places = new Map<number, Row[]>()
+  for (const [id, row] of changed) {
+    let at = pieces.length - 1
+    while (at > 0 && pieces[at]!.from > id) at--
+    places.set(at, [...(places.get(at) ?? []), row ?? { id: '' }])
+  }
+  return mapInSlices([...pieces.entries()], ([at, piece]) => {
+    const news = places.get(at)
+    if (!news) return piece
+    const rows = (JSON.parse(piece.text) as Row[]).filter(({ id }) => !changed.has(id))
+    rows.push(...news.filter(({ id }) => id))
+    return { from: piece.from, text: JSON.stringify(rows.sort(byId)) }
+  })
+}
+
+export interface KeptCollection<One extends Row> {
+  /** What is known here, with what was written here; none where the device keeps nothing. */
+  kept: () => Promise<One[]>
+  /**
+   * As the server has it now; nothing when that is what `kept` answers. Fails when the server does not answer, and while
+   * it lacks what was written here.
+   */
+  stored: () => Promise<One[] | undefined>
+  /** Calls when something has changed anywhere; answers the way to stop it. */
+  follow: (changed: () => void) => () => void
+  forget: () => Promise<void>
+}
+
+type Own = ReturnType<typeof plainChange>
+const collections = new Map<string, { collection: KeptCollection<any>; wrote: (writes: Write[]) => () => void }>()
+
+hook({
+  around(call, next) {
+    const outcome = next()
+    if (call.kind !== 'save') return outcome
+    const note = () =>
+      [...collections].flatMap(([name, { wrote }]) => {
+        const mine = call.writes.filter(({ ref }) => ref.parent.path === name)
+        return mine.length ? wrote(mine) : []
+      })
+    // A transaction is stored or refused at once, and has its writes only then.
+    const ends = call.name === 'runTransaction' ? [] : note()
+    const end = () => (ends.length ? ends : note()).forEach((one) => one())
+    ;(outcome as Promise<unknown>).then(end, end)
+    return outcome
+  },
+})
+
+/** One for the whole page. Its rows are shared: who changes one has changed it for everybody until it is read again. */
+export function keptCollection<One extends Row>(name: FollowedName): KeptCollection<One> {
+  const there = collections.get(name)
+  if (there) return there.collection
+  let owner: string | undefined
+  let opening: Promise<void> | undefined
+  /** What the rows are as of. */
+  let mark: Pick<Copy, 'v' | 't'> | undefined
+  const rows = new Map<string, One>()
+  /** On the device, and what it lacks: single rows, or all of them. */
+  let copy: Copy | undefined
+  let lacks: { whole?: One[]; changed: Map<string, One | undefined> } = { changed: new Map() }
+  /** Written here and not answered yet. */
+  let unsent = new Map<string, Own>()
+  /** Who reads meanwhile has read an old state. */
+  let writes = 0
+
+  async function open() {
+    const mine = account()
+    owner = mine
+    rows.clear()
+    mark = copy = undefined
+    await claimCopies(mine)
+    const [held, own] = await Promise.all([readPieces<Copy>(name), readCopy(`${name}/unsent`)])
+    const found = await mapInSlices(held?.pieces ?? [], ({ text }) => parseStored<One[]>(db, text)).catch(() => {})
+    if (mine !== owner) return
+    unsent = new Map(own ? Object.entries(parseStored<Record<string, Own>>(db, own)) : [])
+    if (!held?.pieces || !found) return // or written by another version
+    for (const row of found.flat()) rows.set(row.id, row)
+    mark = copy = held
+  }
+  /** Another account finds nothing of the one before. */
+  const opened = () => (owner === account() && opening ? opening : (opening = open()))
+
+  const keepUnsent = () =>
+    unsent.size ? writeCopy(`${name}/unsent`, JSON.stringify(Object.fromEntries(unsent))) : dropCopy(`${name}/unsent`)
+  function wrote(all: Write[]) {
+    writes++
+    const mine = all.map((write) => [write.ref.id, plainChange(write)] as const)
+    for (const [id, change] of mine) unsent.set(id, change && { ...unsent.get(id), ...change })
+    void keepUnsent()
+    return () => {
+      for (const [id] of mine) unsent.delete(id)
+      void keepUnsent()
+    }
+  }
+  function known() {
+    if (!unsent.size) return [...rows.values()]
+    const now = new Map(rows)
+    for (const [id, change] of unsent)
+      if (change) now.set(id, { ...now.get(id), ...change, id } as One)
+      else now.delete(id)
+    return [...now.values()]
+  }
+
+  let saving: Promise<void> | undefined
+  const keepLater = () => (saving ??= save())
+  /** When the browser has nothing else to do. */
+  async function save() {
+    await whenIdle(1000)
+    const [before, now, mine, { whole, changed }] = [copy, mark!, account(), lacks]
+    lacks = { changed: new Map() }
+    try {
+      const all = whole && [...new Map([...whole.map((row) => [row.id, row] as const), ...changed]).values()]
+      const pieces = all ? await piecesOf(all.filter((row) => !!row)) : await patched(before!, changed)
+      if (mine !== account()) return
+      await claimCopies(mine)
+      copy = { ...now, pieces }
+      await writePieces(name, copy, (held?: Copy) => !!whole || held?.v === before?.v)
+    } catch (error) {
+      console.warn(`[${name}] bản trên máy:`, error)
+    }
+    saving = undefined
+    if (lacks.whole || lacks.changed.size) void keepLater()
+  }
+
+  async function readAll(v: string) {
+    const found: One[] = []
+    await readInPieces<Omit<One, 'id'>>(collection(db, name), [], ANSWER, (piece) => {
+      for (const { id, data } of piece) found.push({ ...data, id } as One)
+    })
+    rows.clear()
+    for (const row of found) rows.set(row.id, row)
+    lacks = { whole: found.map((row) => ({ ...row })), changed: new Map() } // the page may change its rows
+    mark = { v, t: Date.now() }
+    void keepLater()
+    return found
+  }
+
+  async function readOnce() {
+    const [stamp] = await Promise.all([stamps().then((all) => all[name] ?? ''), opened(), allSent()])
+    if (unsent.size) unsent.clear() // of an earlier page
+    const now = Date.now()
+    const since = mark && mark.t <= now && now - mark.t < OLDEST ? mark : undefined
+    if (since?.v === stamp) return
+    const ids = since && (await changedBetween(name, since.v, stamp))
+    if (!ids) return readAll(stamp)
+    const all = collection(db, name)
+    const found = await readDocuments<Omit<One, 'id'>>(ids.map((id) => doc(all, id)))
+    for (const [at, id] of ids.entries()) {
+      const row = found[at] && ({ ...found[at], id } as One)
+      if (row) rows.set(id, row)
+      else rows.delete(id)
+      lacks.changed.set(id, row && { ...row })
+    }
+    mark = { v: stamp, t: since.t }
+    void keepLater()
+    return [...rows.values()]
+  }
+
+  async function read() {
+    let found: One[] | undefined
+    listen()
+    for (let turn = 1, before = -1; writes !== before && turn < 4; turn++) {
+      before = writes
+      found = (await readOnce()) ?? found
+    }
+    return found
+  }
+
+  let reading: Promise<One[] | undefined> | undefined
+  const one: KeptCollection<One> = {
+    kept: () => opened().then(known),
+    stored: () => (reading ??= read().finally(() => (reading = undefined))),
+    follow: (changed) => whenStamped(name, (stamp) => mark && stamp !== mark.v && changed()),
+    async forget() {
+      opening = undefined
+      await dropCopy(name)
+    },
+  }
+  collections.set(name, { collection: one, wrote })
+  return one
+}
