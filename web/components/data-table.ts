@@ -8,6 +8,8 @@ import { modules, publish } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
 import { choices, type Choice } from './choices'
 import { dateField } from './date-field'
+import { paper } from './paper'
+import { cards, onPhone, phoneLabel, type OnPhone } from './plain-table'
 import { failure, redraw, show, skeleton } from './screens'
 import { chosenRows, pageOf, searchIn, type TableChoice } from './table-rows'
 
@@ -41,6 +43,7 @@ export interface Column<Row = any> {
   width?: number
   exportWidth?: number
   exportFormat?: (value: any, row: Row) => unknown
+  phone?: OnPhone
 }
 
 export interface Filter<Row = any> {
@@ -260,7 +263,9 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
 
   const heading = (column: Column<Row>) => {
     const { key, header, sortable } = column
-    const look = [isNumber(column) && 'k-num', column.type === 'actions' && 'text-end'].filter(Boolean).join(' ')
+    const look = [isNumber(column) && 'k-num', column.type === 'actions' && 'text-end no-print']
+      .filter(Boolean)
+      .join(' ')
     if (!sortable) return html`<th class=${look}>${header}</th>`
     const sorted = choice.sort?.key === key ? choice.sort : undefined
     const mark = sorted ? (sorted.down ? 'dt-sort-desc' : 'dt-sort-asc') : ''
@@ -288,7 +293,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
       @click=${press}
       @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && event.target === event.currentTarget && press(event)}
     >
-      ${columns.map((column) => cell(row, column))}
+      ${columns.map((column, at) => cell(row, column, !!at))}
     </tr>`
   }
 
@@ -334,7 +339,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   }
 
   const view = () => {
-    const part = pageOf(filtered, page, pageSize)
+    const part = pageOf(filtered, page, paper.matches ? 0 : pageSize)
     return html`<div class="dt-wrapper">
       ${bar()}
       <div class="card">
@@ -347,7 +352,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
         }
         ${state === 'loading' ? (rows ? html`<p class="m-0 px-3 py-1 text-secondary" role="status">Đang cập nhật…</p>` : skeleton()) : nothing}
         <div class="dt-table-wrap k-scroll" ?hidden=${!rows && state !== 'quiet'}>
-          <table class="dt-table table table-hover k-table ${config.stack ? 'k-stack' : ''}">
+          <table class="dt-table table table-hover k-table ${cards(columns, config.stack)}">
             <thead>
               <tr>
                 ${columns.map(heading)}
@@ -358,7 +363,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
             </tbody>
           </table>
         </div>
-        ${pageSize > 0 && rows ? foot(part) : nothing}
+        ${pageSize > 0 && rows && !paper.matches ? foot(part) : nothing}
       </div>
     </div>`
   }
@@ -406,30 +411,36 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
 
 const isNumber = ({ type }: Column) => type === 'number' || type === 'percent'
 
-function cell<Row>(row: Row, column: Column<Row>) {
-  const { key, header, type, format, style = nothing, bold, truncate, decimals } = column
-  const label = typeof header === 'string' && header && !bold ? header : nothing
+function cell<Row>(row: Row, column: Column<Row>, labelled: boolean) {
+  const { key, header, type, style = nothing, bold, truncate, phone } = column
   const value = fieldAt(row, key)
-  const shown = format && type !== 'badge' && type !== 'actions' ? format(value, row) : undefined
-  if (type === 'actions') return html`<td class="text-end" style=${style}>${actions(row, column)}</td>`
-  if (type === 'badge') return html`<td data-label=${label} style=${style}>${badge(value, row, column)}</td>`
-  if (type === 'number')
-    return html`<td class="dt-num k-num" data-label=${label} style=${style}>
-      ${shown ?? showNumber(value, decimals)}
-    </td>`
-  if (type === 'percent')
-    return html`<td class="dt-num k-num" data-label=${label} style=${style}>${shown ?? percent(value)}</td>`
-  if (type === 'date') return html`<td data-label=${label} style=${style}>${shown ?? showDay(value as StoredDate)}</td>`
-  const content = format ? shown : typeof value === 'object' && type !== 'html' ? asText(value) : value
-  if (type === 'html') return html`<td data-label=${label} style=${style}>${content}</td>`
+  const named = labelled && typeof header === 'string' && header && !bold && type !== 'actions'
+  const look = [
+    isNumber(column) && 'dt-num k-num',
+    type === 'actions' && 'text-end no-print',
+    truncate && 'dt-truncate',
+    onPhone(phone),
+  ]
   return html`<td
-    class=${truncate ? 'dt-truncate' : ''}
-    data-label=${label}
+    class=${look.filter(Boolean).join(' ')}
+    data-label=${named ? phoneLabel(header, phone) : nothing}
     style=${style}
     title=${truncate ? String(value ?? '') : nothing}
   >
-    ${bold ? html`<strong>${content}</strong>` : content}
+    ${contentOf(value, row, column)}
   </td>`
+}
+
+function contentOf<Row>(value: unknown, row: Row, column: Column<Row>) {
+  const { type, format, bold, decimals } = column
+  if (type === 'actions') return actions(row, column)
+  if (type === 'badge') return badge(value, row, column)
+  const shown = format?.(value, row)
+  if (type === 'number') return shown ?? showNumber(value, decimals)
+  if (type === 'percent') return shown ?? percent(value)
+  if (type === 'date') return shown ?? showDay(value as StoredDate)
+  const content = format ? shown : typeof value === 'object' && type !== 'html' ? asText(value) : value
+  return bold ? html`<strong>${content}</strong>` : content
 }
 
 function percent(value: unknown) {

@@ -1,6 +1,7 @@
 // A plain table in which a column is one entry: `table({ columns, rows, none: 'Chưa có quỹ nào.' })`. With search, order,
 // pages or Excel it is a `dataTable`.
 import { html, nothing } from 'lit-html'
+import { showNumber } from '#utils/numbers'
 import { empty } from './screens'
 import { capped, type Unrolled } from './unroll'
 
@@ -15,7 +16,16 @@ export interface PlainColumn<Row> {
   breaks?: boolean
   /** At the right edge: the buttons of a row. */
   end?: boolean
+  /** What a row adds to the sum in the foot, which is that of all rows, drawn or not. */
+  sum?: (row: Row) => unknown
+  phone?: OnPhone
 }
+
+/**
+ * Where a value stands in the card that a row is on a phone: beside the row's name, with no more than the unit from its
+ * label; further below without a label, because it speaks for itself; or nowhere. The others have their labels.
+ */
+export type OnPhone = 'first' | 'bare' | 'none'
 
 interface PlainTable<Row> {
   /** A column that not everybody sees: `mayWrite() && { … }`. */
@@ -35,33 +45,85 @@ interface PlainTable<Row> {
   height?: string
   /** On a phone each row is a card: its first column, then the values with their labels. */
   stack?: boolean
+  /** The foot begins with the number of rows: "343 lô". */
+  count?: string
+  /** What the foot counts and sums, where `rows` are only some of it. */
+  all?: readonly Row[]
+  /** Element id of the rows, where others know them by name. */
+  bodyId?: string
 }
 
-const lookOf = ({ number, long, breaks, end }: PlainColumn<never>) =>
-  number ? 'k-num' : long ? 'k-wrap' : breaks ? 'text-wrap' : end ? 'text-end' : ''
+const lookOf = ({ number, long, breaks, end, phone }: PlainColumn<never>) =>
+  [number ? 'k-num' : long ? 'k-wrap' : breaks ? 'text-wrap' : end ? 'text-end no-print' : '', onPhone(phone)]
+    .join(' ')
+    .trim()
+
+/** The class of its cells, and what stands there as their label. */
+export const onPhone = (phone: OnPhone | undefined) => (phone === 'first' ? 'k-lead' : phone === 'none' ? 'k-off' : '')
+export function phoneLabel(label: unknown, phone: OnPhone | undefined) {
+  if (phone === 'first') return /\(([^()]+)\)$/.exec(String(label))?.[1] ?? nothing
+  return phone === 'bare' ? nothing : label
+}
+
+/** The class of a table whose rows are cards on a phone; '' for others. A first value makes them cards by itself. */
+export const cards = (columns: readonly { phone?: OnPhone }[], stack = false) =>
+  columns.some(({ phone }) => phone === 'first') ? 'k-stack k-led' : stack ? 'k-stack' : ''
 
 export function table<Row>(options: PlainTable<Row>) {
-  const { rows, none = nothing, key, rowClass, most = Infinity, more, rest, height, stack } = options
+  const {
+    rows,
+    none = nothing,
+    key,
+    rowClass,
+    most = Infinity,
+    more,
+    rest,
+    height,
+    stack,
+    count,
+    all = rows,
+    bodyId,
+  } = options
   if (!rows.length) return typeof none === 'string' ? empty(none) : none
   const columns = options.columns.filter((column) => !!column)
+  const looks = columns.map(lookOf)
+  const stacked = cards(columns, stack)
   const line = (row: Row, place: number) =>
     html`<tr class=${rowClass?.(row, place) ?? nothing}>
       ${columns.map((column, at) => {
         const value = column.show(row, place)
-        const named = stack && at && !column.end && (value || value === 0) && value !== nothing
-        return html`<td class=${lookOf(column)} data-label=${named ? column.label : nothing}>${value}</td>`
+        const named = stacked && at && !column.end && (value || value === 0) && value !== nothing
+        const label = named ? phoneLabel(column.label, column.phone) : nothing
+        // Without blanks: an empty cell leaves no gap in a card.
+        return html`<td class=${looks[at]} data-label=${label}>${value}</td>`
       })}
     </tr>`
   return html`<div class="k-scroll" style=${height ? `max-height:${height}` : nothing}>
-    <table class="table table-hover k-table m-0 ${stack ? 'k-stack' : ''}">
+    <table class="table table-hover k-table m-0 ${stacked}">
       <thead>
         <tr>
           ${columns.map((column) => html`<th class=${column.long ? '' : lookOf(column)}>${column.label}</th>`)}
         </tr>
       </thead>
-      <tbody>
+      <tbody id=${bodyId ?? nothing}>
         ${more ? more(rows, columns.length, line, rest) : capped(rows, most, columns.length, line, rest, key)}
       </tbody>
+      ${
+        count
+          ? html`<tfoot>
+              <tr>
+                ${columns.map(({ label, sum, phone }, at) => {
+                  const named = stacked && sum ? phoneLabel(label, phone) : nothing
+                  const value = at ? sumOf(all, sum) : `${showNumber(all.length)} ${count}`
+                  return html`<th class=${looks[at]} data-label=${named}>${value}</th>`
+                })}
+              </tr>
+            </tfoot>`
+          : nothing
+      }
     </table>
   </div>`
 }
+
+const sumOf = <Row>(rows: readonly Row[], sum: PlainColumn<Row>['sum']) =>
+  sum ? showNumber(rows.reduce((total, row) => total + (Number(sum(row)) || 0), 0)) : nothing

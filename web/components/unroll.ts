@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { paper } from './paper'
 import { redraw } from './screens'
 
 export type Unrolled = ReturnType<typeof unroll>
@@ -46,18 +47,22 @@ export function unroll(step = STEP) {
   }
   const end = ref(watch)
 
-  return <Row>(
+  /** As far as they are drawn: for what is read for them. */
+  const drawn = <Row>(rows: readonly Row[]) => (paper.matches ? rows : rows.slice(0, most))
+
+  const body = <Row>(
     rows: readonly Row[],
     columns: number,
     row: (row: Row, place: number) => unknown,
     unit: string | ((rest: number) => string) = 'dòng',
   ) => {
-    const rest = rows.length - most
+    const shown = drawn(rows)
+    const rest = rows.length - shown.length
     const further = () =>
       html`<button type="button" class="btn btn-link text-secondary" @click=${grow}>
         ${typeof unit === 'string' ? `… và ${rest} ${unit} nữa` : unit(rest)}
       </button>`
-    return html`${repeat(rows.slice(0, most), keyOf, row)}
+    return html`${repeat(shown, keyOf, row)}
     ${
       rest <= 0
         ? nothing
@@ -68,6 +73,7 @@ export function unroll(step = STEP) {
           : html`<div ${end} style="grid-column:1/-1">${further()}</div>`
     }`
   }
+  return Object.assign(body, { drawn })
 }
 
 /**

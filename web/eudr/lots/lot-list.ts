@@ -1,14 +1,15 @@
 // The finished-lot book: filters, table, export.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { type Choice, choices } from '#components/choices'
 import { dateRange, type Preset, presets } from '#components/date-range'
 import { busyButton, reasonOf } from '#components/dialog'
 import { openMenu } from '#components/menu'
+import { table, type PlainColumn } from '#components/plain-table'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
+import { unroll } from '#components/unroll'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import {
   activeFilters,
@@ -40,9 +41,7 @@ let opened = false
 const follow = following(today)
 let headerFactory: string | undefined
 let more = false
-/** Rows that are drawn at first: years of lots would hold up a slow computer. */
-const ROWS = 200
-let rows = ROWS
+const further = unroll()
 
 const isCoagulum = ({ materialType }: FinishedLot) => materialType === 'coagulum'
 
@@ -58,7 +57,6 @@ const _filtered = ({ anyStock = false } = {}) =>
 
 const set = (change: Partial<LotFilter>) => {
   filter = { ...filter, ...change }
-  rows = ROWS
   redraw()
 }
 
@@ -283,50 +281,51 @@ const ofOneYear = (one: FinishedLot, other: FinishedLot) => {
   return !year || !next || year === next
 }
 
-const row = (twins: ReadonlyMap<string, FinishedLot[]>) => (lot: FinishedLot) =>
-  html`<tr>
-    <td class="k-wrap">
-      <strong>${lot.code}</strong> ${_facBadge(lot)}
-      ${_twinBadge(
-        lot,
-        (twins.get(lot.code ?? '') ?? []).filter((one) => one.id !== lot.id && ofOneYear(one, lot)),
-      )}
-    </td>
-    <td>${lot.product}</td>
-    <td>${showDay(lot.productionDate)}</td>
-    <td>${lot.baleTypeName}</td>
-    <td class="k-num">${totalOf(lot) || ''}</td>
-    <td class="k-num">${lot.totalWeight ? showNumber(lot.totalWeight) : ''}</td>
-    <td>${_stockBadge(lot)}</td>
-    <td>${_originBadge(lot)}</td>
-    <td>${lot.coc === 'CS' ? 'XP' : lot.coc}</td>
-    <td class="k-num" title=${plotsOf(lot).join(', ')}>${plotsOf(lot).length || ''}</td>
-    <td>
-      ${
-        mayWrite('edit')
-          ? html`<button type="button" class="btn btn-link" @click=${() => openForm(lot.id)}>✏️ Sửa</button>`
-          : nothing
-      }<button type="button" class="btn btn-link" aria-label="Việc khác với lô ${lot.code}" @click=${actions(lot)}>
-        ⋯
-      </button>
-    </td>
-  </tr>`
-
-const heads = [
-  'Mã lô',
-  'Hạng',
-  'Ngày SX',
-  'Loại bành',
-  'Số bành',
-  'KL (kg)',
-  'Tồn kho',
-  'Nguồn',
-  'CoC',
-  'Số lô vườn',
-  '',
+const columns = (twins: ReadonlyMap<string, FinishedLot[]>): PlainColumn<FinishedLot>[] => [
+  {
+    label: 'Mã lô',
+    long: true,
+    show: (lot) =>
+      html`<strong>${lot.code}</strong> ${_facBadge(lot)}
+        ${_twinBadge(
+          lot,
+          (twins.get(lot.code ?? '') ?? []).filter((one) => one.id !== lot.id && ofOneYear(one, lot)),
+        )}`,
+  },
+  { label: 'Hạng', show: ({ product }) => product, phone: 'bare' },
+  { label: 'Ngày SX', show: ({ productionDate }) => showDay(productionDate), phone: 'bare' },
+  { label: 'Loại bành', show: ({ baleTypeName }) => baleTypeName, phone: 'none' },
+  { label: 'Số bành', number: true, show: (lot) => totalOf(lot) || '', sum: totalOf, phone: 'none' },
+  {
+    label: 'KL (kg)',
+    number: true,
+    show: ({ totalWeight }) => (totalWeight ? showNumber(totalWeight) : ''),
+    sum: ({ totalWeight }) => totalWeight,
+    phone: 'first',
+  },
+  { label: 'Tồn kho', show: _stockBadge, phone: 'bare' },
+  { label: 'Nguồn', show: _originBadge, phone: 'bare' },
+  { label: 'CoC', show: ({ coc }) => (coc === 'CS' ? 'XP' : coc), phone: 'bare' },
+  {
+    label: 'Số lô vườn',
+    number: true,
+    show: (lot) => html`<span title=${plotsOf(lot).join(', ')}>${plotsOf(lot).length || ''}</span>`,
+  },
+  {
+    label: '',
+    end: true,
+    show: (lot) =>
+      html`${
+          mayWrite('edit')
+            ? html`<button type="button" class="btn btn-link" @click=${() => openForm(lot.id)}>✏️ Sửa</button>`
+            : nothing
+        }<button type="button" class="btn btn-link" aria-label="Việc khác với lô ${lot.code}" @click=${actions(lot)}>
+          ⋯
+        </button>`,
+  },
 ]
 
-function table() {
+function list() {
   if (book.problem && !lots.length)
     return failure('Không tải được danh sách lô.', 'Kiểm tra mạng rồi thử lại.', () => void lotBook.init())
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
@@ -341,8 +340,7 @@ function table() {
         </button>`,
       )}
     </div>`
-  const drawn = found.slice(0, rows)
-  askTanks(drawn)
+  askTanks(further.drawn(found))
   const twins = new Map<string, FinishedLot[]>()
   for (const lot of lots) {
     const [code, same] = [lot.code ?? '', twins.get(lot.code ?? '')]
@@ -350,44 +348,10 @@ function table() {
     if (same) same.push(lot)
     else twins.set(code, [lot])
   }
-  const sum = (of: (lot: FinishedLot) => number) => showNumber(found.reduce((total, lot) => total + of(lot), 0))
   return html`<div class="card">
-    <div class="k-scroll">
-      <table class="table table-hover k-table">
-        <thead>
-          <tr>
-            ${heads.map((head) => html`<th class=${/kg|^Số/.test(head) ? 'k-num' : ''}>${head}</th>`)}
-          </tr>
-        </thead>
-        <tbody id="lotsBody">
-          ${repeat(drawn, ({ id }) => id, row(twins))}
-        </tbody>
-        <tfoot>
-          <tr>
-            <th colspan="4">${showNumber(found.length)} lô</th>
-            <th class="k-num">${sum(totalOf)}</th>
-            <th class="k-num">${sum(({ totalWeight }) => Number(totalWeight) || 0)}</th>
-            <th colspan="5"></th>
-          </tr>
-        </tfoot>
-      </table>
-    </div>
+    ${table({ columns: columns(twins), rows: found, more: further, rest: 'lô', count: 'lô', bodyId: 'lotsBody' })}
     ${missingTanks() ? html`<p class="text-secondary px-3 my-2" role="status">${missingTanks()}</p>` : nothing}
-    ${
-      found.length > rows
-        ? html`<button
-            type="button"
-            class="btn btn-link"
-            @click=${() => {
-              rows += 500
-              redraw()
-            }}
-          >
-            Hiện thêm (còn ${showNumber(found.length - rows)} lô)
-          </button>`
-        : nothing
-    }
   </div>`
 }
 
-export const lotBookView = () => html`${bar()} ${more ? furtherFilters() : nothing} ${table()}`
+export const lotBookView = () => html`${bar()} ${more ? furtherFilters() : nothing} ${list()}`

@@ -81,12 +81,12 @@ const actions: Record<PanelList, Action<Shown>[]> = {
 
 const columns = (shown: PanelList): Column<Shown>[] => [
   { key: 'idvc_phancao', header: 'Mã phần cạo', bold: true, sortable: true, searchable: true },
-  { key: 'idvc_danhmuc_lo', header: 'Lô', sortable: true },
-  { key: 'doi', header: 'Đội', sortable: true },
-  { key: 'to', header: 'Điểm tiếp nhận', sortable: true },
+  { key: 'idvc_danhmuc_lo', header: 'Lô', sortable: true, phone: 'none' },
+  { key: 'doi', header: 'Đội', sortable: true, phone: 'none' },
+  { key: 'to', header: 'Điểm tiếp nhận', sortable: true, phone: 'bare' },
   { key: 'phien', header: 'Phiên', sortable: true },
   { key: 'loai', header: 'Loại', sortable: true },
-  { key: 'cn', header: 'Công nhân', sortable: true, searchable: true, format: tapper },
+  { key: 'cn', header: 'Công nhân', sortable: true, searchable: true, format: tapper, phone: 'first' },
   ...(shown === 'live'
     ? ([
         { key: 'dien_tich', header: 'Diện tích (ha)', type: 'number', decimals: 2 },

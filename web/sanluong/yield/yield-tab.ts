@@ -27,7 +27,7 @@ const outline = 'btn btn-outline-secondary btn-sm'
 // ---- the table
 
 const kind = (key: keyof ShownLot['byLoai'], header: string) =>
-  ({ key: `byLoai.${key}`, header, type: 'number', decimals: 0, sortable: true }) as const
+  ({ key: `byLoai.${key}`, header, type: 'number', decimals: 0, sortable: true, phone: 'none' }) as const
 
 const table = dataTable<ShownLot>({
   showSearch: false,
@@ -47,6 +47,7 @@ const table = dataTable<ShownLot>({
       key: 'idbophan',
       header: 'Đội · điểm tiếp nhận',
       sortable: true,
+      phone: 'bare',
       format: (_, { idphongban, idbophan }) =>
         [teamName(idphongban).replace(/^Đội sản xuất /, ''), toName(idbophan) || idbophan].filter(Boolean).join(' · '),
     },
@@ -73,6 +74,7 @@ const table = dataTable<ShownLot>({
     {
       key: 'nangsuat',
       header: 'Năng suất (kg/ha)',
+      phone: 'first',
       type: 'number',
       decimals: 1,
       sortable: true,

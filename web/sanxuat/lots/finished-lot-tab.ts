@@ -1,8 +1,9 @@
 // The finished-lot book: what the factory's store holds, what of it has left, and the bin.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { type Choice, choices } from '#components/choices'
 import { openMenu } from '#components/menu'
+import { paper } from '#components/paper'
+import { table, type PlainColumn } from '#components/plain-table'
 import { failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
@@ -86,19 +87,6 @@ const found = (lots: readonly FinishedLot[]) =>
 
 // ---- rows
 
-const dash = (value: unknown) => (value === undefined || value === null || value === '' ? '-' : value)
-const amount = (value: unknown) => dash(showNumber(value))
-
-/** What live lots and those in the bin have in common. */
-const cells = (lot: FinishedLot) =>
-  html`<td>${showDay(lotDay(lot))}</td>
-    <td>${dash(productLabel(lot.product))}</td>
-    <td>${dash(productLabel(lot.grade))}</td>
-    <td class="k-num">${amount(lotBales(lot))}</td>
-    <td class="k-num">${amount(lot.totalWeight ?? lot.weightKg)}</td>
-    <td class="k-wrap" style="min-width:8rem">${dash(lot.viTriKho)}</td>
-    <td>${dash(sourceName(lot.materialSource))}</td>`
-
 const actions = (lot: FinishedLot) => (event: Event) =>
   openMenu(event, [
     { label: '🔍 Truy xuất sản xuất', run: () => TabFinishedLots.traceLotProduction(lot.id) },
@@ -114,69 +102,72 @@ const actions = (lot: FinishedLot) => (event: Event) =>
     },
   ])
 
-function liveRow(lot: FinishedLot) {
+const state = (lot: FinishedLot) => {
   const [label, look] = fills[fillState(lot)]
-  return html`<tr>
-    <td class="k-name"><strong>${lotCode(lot)}</strong></td>
-    ${cells(lot)}
-    <td class="k-num">${showNumber(shippedBales(lot) || null)}</td>
-    <td><span class=${look}>${label}</span></td>
-    <td class="text-end text-nowrap">
-      <button
-        type="button"
-        class="btn btn-link"
-        data-write
-        ?hidden=${!may('edit')}
-        @click=${() => TabFinishedLots.openLotModal(lot.id)}
-      >
-        ✏️ Sửa
-      </button>
-      <button type="button" class="btn btn-link" @click=${() => TabFinishedLots.printKienForLot(lot.id)}>
-        🏷️ Tem kiện
-      </button>
-      <button type="button" class="btn btn-link" aria-label="Việc khác với lô ${lotCode(lot)}" @click=${actions(lot)}>
-        ⋯
-      </button>
-    </td>
-  </tr>`
+  return html`<span class=${look}>${label}</span>`
 }
 
-const deletedRow = (lot: FinishedLot) =>
-  html`<tr class="table-danger">
-    <td class="k-name"><strong class="text-danger">${lotCode(lot)}</strong></td>
-    ${cells(lot)}
-    <td class="text-end">
-      <button
-        type="button"
-        class="btn btn-link"
-        title="Khôi phục"
-        data-write
-        ?hidden=${!may('delete')}
-        @click=${() => TabFinishedLots.restoreLot(lot.id)}
-      >
-        ♻️ Khôi phục
-      </button>
-    </td>
-  </tr>`
+const liveButtons = (lot: FinishedLot) =>
+  html`<button
+      type="button"
+      class="btn btn-link"
+      data-write
+      ?hidden=${!may('edit')}
+      @click=${() => TabFinishedLots.openLotModal(lot.id)}
+    >
+      ✏️ Sửa
+    </button>
+    <button type="button" class="btn btn-link" @click=${() => TabFinishedLots.printKienForLot(lot.id)}>
+      🏷️ Tem kiện
+    </button>
+    <button type="button" class="btn btn-link" aria-label="Việc khác với lô ${lotCode(lot)}" @click=${actions(lot)}>
+      ⋯
+    </button>`
 
-const common = ['Mã lô', 'Ngày SX', 'Sản phẩm', 'Cấp hạng', 'Số bành', 'KL (kg)', 'Vị trí kho', 'Nguồn NL']
-const numeric = ['Số bành', 'KL (kg)', 'Đã xuất']
+const restoring = (lot: FinishedLot) =>
+  html`<button
+    type="button"
+    class="btn btn-link"
+    title="Khôi phục"
+    data-write
+    ?hidden=${!may('delete')}
+    @click=${() => TabFinishedLots.restoreLot(lot.id)}
+  >
+    ♻️ Khôi phục
+  </button>`
 
-function table(all: readonly FinishedLot[]) {
+const columns = (trash: boolean): (PlainColumn<FinishedLot> | false)[] => [
+  { label: 'Mã lô', show: (lot) => html`<strong class=${trash ? 'text-danger' : ''}>${lotCode(lot)}</strong>` },
+  { label: 'Ngày SX', show: (lot) => showDay(lotDay(lot)), phone: 'bare' },
+  { label: 'Sản phẩm', show: ({ product }) => productLabel(product), phone: 'none' },
+  { label: 'Cấp hạng', show: ({ grade }) => productLabel(grade), phone: 'bare' },
+  { label: 'Số bành', number: true, show: (lot) => showNumber(lotBales(lot)), sum: lotBales },
+  {
+    label: 'KL (kg)',
+    number: true,
+    show: (lot) => showNumber(lot.totalWeight ?? lot.weightKg),
+    sum: lotWeight,
+    phone: 'first',
+  },
+  { label: 'Vị trí kho', breaks: true, show: ({ viTriKho }) => viTriKho },
+  { label: 'Nguồn NL', show: ({ materialSource }) => sourceName(materialSource), phone: 'bare' },
+  !trash && { label: 'Đã xuất', number: true, show: (lot) => showNumber(shippedBales(lot) || null) },
+  !trash && { label: 'Tình trạng', show: state, phone: 'bare' },
+  { label: '', end: true, show: trash ? restoring : liveButtons },
+]
+
+function list(all: readonly FinishedLot[]) {
   if (!bookRead && !book.kept && !all.length)
     return book.failed ? nothing : html`<div class="card">${skeleton('Đang đọc sổ lô…')}</div>`
-  const list = book.trash ? all : found(all)
-  const heads = [...common, ...(book.trash ? [] : ['Đã xuất', 'Tình trạng']), '']
+  const lots = book.trash ? all : found(all)
   const none = book.trash
     ? 'Thùng rác trống — không có lô nào đã xóa'
     : all.length
       ? 'Không có lô nào theo bộ lọc này'
       : 'Chưa có lô trong kho — tạo lô ở khâu Ép Bành & Bao Gói (tab Chế Biến)'
-  const sum = (of: (lot: FinishedLot) => number | undefined) =>
-    showNumber(list.reduce((total, lot) => total + (Number(of(lot)) || 0), 0))
   return html`<div class="card">
     ${
-      list.length > rows
+      lots.length > rows && !paper.matches
         ? html`<button
             type="button"
             class="btn btn-link"
@@ -185,40 +176,20 @@ function table(all: readonly FinishedLot[]) {
               redraw()
             }}
           >
-            ↑ Hiện lô cũ hơn (còn ${showNumber(list.length - rows)} lô)
+            ↑ Hiện lô cũ hơn (còn ${showNumber(lots.length - rows)} lô)
           </button>`
         : nothing
     }
-    <div class="k-scroll">
-      <table class="table table-hover k-table">
-        <thead>
-          <tr>
-            ${heads.map((head, at) => html`<th class=${at ? (numeric.includes(head) ? 'k-num' : '') : 'k-name'}>${head}</th>`)}
-          </tr>
-        </thead>
-        <tbody id="finishedLotsBody">
-          ${
-            list.length
-              ? repeat(list.slice(0, rows).sort(bookOrder), ({ id }) => id, book.trash ? deletedRow : liveRow)
-              : html`<tr>
-                  <td colspan=${heads.length} class="text-center text-secondary">${none}</td>
-                </tr>`
-          }
-        </tbody>
-        ${
-          list.length
-            ? html`<tfoot>
-                <tr>
-                  <th colspan="4">${showNumber(list.length)} lô</th>
-                  <th class="k-num">${sum(lotBales)}</th>
-                  <th class="k-num">${sum(lotWeight)}</th>
-                  <th colspan=${heads.length - 6}></th>
-                </tr>
-              </tfoot>`
-            : nothing
-        }
-      </table>
-    </div>
+    ${table({
+      columns: columns(book.trash),
+      rows: (paper.matches ? [...lots] : lots.slice(0, rows)).sort(bookOrder),
+      all: lots,
+      count: 'lô',
+      none,
+      rowClass: () => (book.trash ? 'table-danger' : nothing),
+      key: ({ id }) => id,
+      bodyId: 'finishedLotsBody',
+    })}
   </div>`
 }
 
@@ -285,7 +256,7 @@ export function view() {
         )
       : nothing
   }
-  ${table(book.trash ? deletedLots() : all)}`
+  ${list(book.trash ? deletedLots() : all)}`
 }
 
 export const open = () => TabFinishedLots.loadFinishedLots({ tuDem: true })

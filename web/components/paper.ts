@@ -1,0 +1,13 @@
+// Is the page being printed? `paper.matches` in a view: a list that is drawn in parts stands whole on paper.
+import { drawNow, redraw } from './screens'
+
+export const paper = { matches: false }
+
+function turn(matches: boolean) {
+  paper.matches = matches
+  // What the printer takes must stand there before it looks.
+  if (matches) drawNow()
+  else redraw()
+}
+globalThis.addEventListener?.('beforeprint', () => turn(true))
+globalThis.addEventListener?.('afterprint', () => turn(false))
