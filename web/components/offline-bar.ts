@@ -1,5 +1,6 @@
 // Says on phone pages that the network is gone, and what waits to be sent. Work goes on.
 import { html, nothing } from 'lit-html'
+import { showDayTime } from '#utils/dates'
 import { redraw } from './screens'
 
 /** Directly under the top bar; nothing while there is a network and nothing waits. `see` opens the list. */
@@ -14,3 +15,11 @@ export function offlineBar(waiting = 0, { thing = 'phiếu', see }: { thing?: st
     ${see && waiting ? html`<button type="button" class="btn btn-link link-light" @click=${see}>Xem</button>` : nothing}
   </div>`
 }
+
+/** Above figures that the device read earlier (`utils/last-read`); nothing above those of the server. */
+export const fromDevice = (asOf: number | undefined) =>
+  asOf
+    ? html`<p class="alert alert-light border py-2 mb-2" role="status">
+        📴 Số liệu lưu trên máy lúc <b>${showDayTime(new Date(asOf))}</b>. Vẫn nhập được; có mạng sẽ tự tải số mới.
+      </p>`
+    : nothing

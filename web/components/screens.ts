@@ -1,5 +1,7 @@
 // Screens are views of plain state, by element id: whoever changed something says `redraw()`.
 import { html, nothing, render } from 'lit-html'
+import { whenIdle } from '#utils/idle'
+import { bringFieldFiles } from '#utils/modules'
 
 /** Answers a lit template of the state; an element that another module fills stands empty in it. */
 export type View = () => unknown
@@ -60,6 +62,8 @@ export const valueOf = ({ target }: Event) => (target as HTMLInputElement).value
 export interface TabFile {
   view: View
   open?: (...args: never[]) => unknown
+  /** Reads what its forms need in the field, where the device has nothing of today: a page calls it when all else is done. */
+  prepare?: () => unknown
 }
 // The tabs of a page: `import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])`, written in the page's own main.ts.
 export type TabFiles = Record<string, () => Promise<unknown>>
@@ -110,6 +114,7 @@ export async function openTab(files: TabFiles, key: string, box: string, ...args
     return turn(tab, 'failed')
   }
   redraw()
+  void whenIdle(1000).then(bringFieldFiles)
 }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))

@@ -3,7 +3,9 @@ import { html, nothing } from 'lit-html'
 import { busyButton, reasonOf, showAlert } from '#components/dialog'
 import { lbOpen } from '#components/lightbox'
 import { redraw } from '#components/screens'
-import { type Fix, takePosition, uploadPhoto } from '#utils/evidence'
+import { type Fix, photoPath, shrinkPicture, takePosition } from '#utils/evidence'
+import { uploadFile } from '#utils/attachments'
+import type { Picture } from '#utils/outbox'
 
 export interface EvidenceOptions {
   folder: string
@@ -15,29 +17,47 @@ export interface EvidenceOptions {
   ready?: () => boolean
   /** Stands behind the position. */
   verdict?: (position: Fix) => string | undefined
+  /** What the line does not take waits with the record (`pictures`). */
+  keeps?: boolean
   /** Ids of the thumbnails and of the position's text. */
   ids?: readonly [photos: string, position: string]
 }
 
+export interface Held {
+  photos: readonly string[]
+  pictures: readonly Picture[]
+  gps: Fix | null
+}
+
+const addresses = new WeakMap<Blob, string>()
+function addressOf(picture: Blob) {
+  if (!addresses.has(picture)) addresses.set(picture, URL.createObjectURL(picture))
+  return addresses.get(picture)!
+}
+
 const empty = () => ({
   photos: [] as string[],
+  pictures: [] as Picture[],
   gps: null as Fix | null,
   saying: '',
   locating: '',
   sending: Promise.resolve(),
 })
 
-export function evidenceForm({ folder, prefix, lot, ready, verdict, ids = ['', ''] }: EvidenceOptions) {
+export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids = ['', ''] }: EvidenceOptions) {
   let now = empty()
 
   async function send(mine: typeof now, code: string, files: readonly File[]) {
     for (const file of files) {
       mine.saying = 'đang tải ảnh…'
       redraw()
+      const photo = { path: photoPath(folder, code, prefix), picture: await shrinkPicture(file).catch(() => file) }
       try {
-        mine.photos.push(await uploadPhoto(folder, code, file, prefix))
+        mine.photos.push(await uploadFile(photo.path, photo.picture))
       } catch (error) {
-        await showAlert(`Không tải được ảnh: ${reasonOf(error)}`)
+        const isRefused = (error as { code?: string }).code === 'storage/unauthorized'
+        if (keeps && !isRefused) mine.pictures.push(photo)
+        else await showAlert(`Không tải được ảnh: ${reasonOf(error)}`)
       }
       mine.saying = ''
       redraw()
@@ -69,7 +89,9 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, ids = ['', '
   }
 
   function _boAnh(at: number) {
-    now.photos.splice(at, 1)
+    const { photos, pictures } = now
+    if (at < photos.length) photos.splice(at, 1)
+    else pictures.splice(at - photos.length, 1)
     redraw()
   }
 
@@ -95,9 +117,17 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, ids = ['', '
     get gps() {
       return now.gps
     },
+    /** Photos that wait with the record. */
+    get pictures() {
+      return now.pictures
+    },
+    get held(): Held {
+      const { photos, pictures, gps } = now
+      return { photos, pictures, gps }
+    },
     /** Another record, or a new one. Photos that are still on their way stay with the one before. */
-    begin({ photos = [], gps = null }: { photos?: readonly string[]; gps?: Fix | null } = {}) {
-      now = { ...empty(), photos: [...photos], gps }
+    begin({ photos = [], pictures = [], gps = null }: Partial<Held> = {}) {
+      now = { ...empty(), photos: [...photos], pictures: [...pictures], gps }
     },
     view: () =>
       html`<div class="k-bar align-items-center">
@@ -115,7 +145,7 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, ids = ['', '
           <span id=${ids[1] || nothing} role="status">${place()}</span>
         </div>
         <div id=${ids[0] || nothing} class="d-flex flex-wrap gap-2 mt-2">
-          ${now.photos.map(
+          ${[...now.photos, ...now.pictures.map(({ picture }) => addressOf(picture))].map(
             (address, at) =>
               html`<span class="position-relative">
                 <button type="button" class="btn p-0" aria-label="Xem ảnh ${at + 1}" @click=${() => lbOpen(address)}>

@@ -43,9 +43,10 @@ export async function shrinkPicture(
 /** Uploads a photo made small, or as it was chosen when that fails, and answers its address. */
 export async function uploadPhoto(folder: string, lotCode: string, file: Blob, prefix = ''): Promise<string> {
   const photo = await shrinkPicture(file).catch(() => file)
-  const name = `${prefix}${Date.now()}_${Math.floor(Math.random() * 1000)}.jpg`
-  return uploadFile(`${folder}/${pathPart(lotCode)}/${name}`, photo)
+  return uploadFile(photoPath(folder, lotCode, prefix), photo)
 }
+export const photoPath = (folder: string, lotCode: string, prefix = '') =>
+  `${folder}/${pathPart(lotCode)}/${prefix}${Date.now()}_${Math.floor(Math.random() * 1000)}.jpg`
 
 /** Where a record was made. */
 export interface Fix {

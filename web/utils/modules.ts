@@ -32,6 +32,17 @@ export function publish(names: Record<string, unknown>, instead?: 'instead') {
   }
 }
 
+const fieldFiles: (() => Promise<unknown>)[] = []
+/** The file of a form that must open without a line: `later(fieldFile(() => import('./actions')), 'openForm')`. */
+export function fieldFile<File>(load: () => Promise<File>) {
+  fieldFiles.push(load)
+  return load
+}
+/** Brings those that the loaded tabs have named. The frame calls it behind each opening. */
+export async function bringFieldFiles() {
+  for (const load of fieldFiles.splice(0)) await load().catch(() => fieldFiles.push(load))
+}
+
 type Later<Functions> = {
   [Name in keyof Functions]: Functions[Name] extends (...args: infer Args) => infer Answer
     ? (...args: Args) => Promise<Awaited<Answer>>

@@ -2,12 +2,14 @@
 import { html } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { openFieldForm } from '#components/field-form'
 import { typedNumber } from '#components/number-field'
-import type { FarmingPlan, FarmingTask } from '#records/farming-calendar'
 import { isDay, showDay, today } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
-import { changeTask, held, mayReport, stamp, templateOf } from './calendar'
+import { notify } from '#utils/notify'
+import { held, mayReport, report, stamp, templateOf } from './calendar'
 import { MINUTES } from './constants'
+import { type Said, saidAt } from './task-entry'
 
 /** The task, for those who have its lot in charge. */
 function assigned(planId: string, ma: string, lan: number) {
@@ -24,17 +26,13 @@ const said = () => {
   return { by, byName, at }
 }
 
-/** What is said of a task gets a new time with every change. */
-const saidAt = ({ baoXong, hoan }: FarmingTask) => [baoXong?.at, hoan?.at].join()
-
-/** Changes a task as the page shows it: what a colleague has said of it meanwhile is seen first. */
-async function change({ plan, task }: { plan: FarmingPlan; task: FarmingTask }, make: (task: FarmingTask) => void) {
+/** Says it as the page shows the task: what a colleague has said of it meanwhile is seen first. */
+async function change({ plan, task, template }: NonNullable<ReturnType<typeof assigned>>, next: Said) {
+  const { ma, lan } = task
+  const title = `${template?.ten ?? ma} · lô ${plan.loCode}`
   try {
-    await changeTask(plan.id, task.ma, task.lan, (stored) => {
-      const { byName = 'Người khác' } = stored.baoXong ?? stored.hoan ?? {}
-      if (saidAt(stored) !== saidAt(task)) throw new Error(`${byName} vừa báo việc này — bấm ↻ để xem.`)
-      make(stored)
-    })
+    const arrived = await report({ planId: plan.id, ma, lan, seen: saidAt(task), now: stamp(), ...next }, title)
+    if (!arrived) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
   } catch (error) {
     throw new Error(`Lỗi: ${reasonOf(error)}`, { cause: error })
   }
@@ -47,7 +45,12 @@ export async function baoXong(planId: string, ma: string, lan: number) {
   const form = { ngay: today(), kl: task.kl ? typedNumber(task.kl) : '', ghiChu: '' }
   const unit = template?.dvt ?? ''
   const planned = task.kl ? ` · ${showNumber(task.kl, 2)} ${unit}` : ''
-  openDialog({
+  const typed = {
+    name: `nongvu/${planId}/${ma}/${lan}`,
+    read: () => ({ ...form }),
+    restore: (state: typeof form) => Object.assign(form, state),
+  }
+  openFieldForm(typed, {
     title: `✓ Báo xong: ${template?.ten ?? ma} — lô ${plan.loCode} (lần ${lan})`,
     body: () =>
       html`<p class="text-secondary">
@@ -67,7 +70,7 @@ export async function baoXong(planId: string, ma: string, lan: number) {
           <input
             class="form-control text-end"
             inputmode="decimal"
-            .defaultValue=${form.kl}
+            .value=${form.kl}
             @input=${({ target }: Event) => (form.kl = (target as HTMLInputElement).value)}
         /></label>
         <label class="form-label d-block mb-3"
@@ -76,6 +79,7 @@ export async function baoXong(planId: string, ma: string, lan: number) {
             class="form-control"
             rows="2"
             placeholder="Công, vật tư, tồn tại…"
+            .value=${form.ghiChu}
             @input=${({ target }: Event) => (form.ghiChu = (target as HTMLTextAreaElement).value)}
           ></textarea>
         </label>`,
@@ -92,10 +96,7 @@ export async function baoXong(planId: string, ma: string, lan: number) {
           !(await showConfirm(`Ngày ${showDay(ngay)} không thuộc năm ${held.nam} — vẫn lưu?`))
         )
           return false
-        await change(found, (stored) => {
-          stored.baoXong = { ngay, kl: readNumber(kl), ghiChu: ghiChu.trim(), ...said() }
-          delete stored.hoan
-        })
+        await change(found, { baoXong: { ngay, kl: readNumber(kl), ghiChu: ghiChu.trim(), ...said() } })
       },
     },
   })
@@ -122,7 +123,7 @@ export async function hoan(planId: string, ma: string, lan: number) {
       label: 'Lưu',
       async run() {
         if (!lyDo.trim()) throw new Error('Ghi lý do hoãn.')
-        await change(found, (stored) => (stored.hoan = { lyDo: lyDo.trim(), ...said() }))
+        await change(found, { baoXong: found.task.baoXong, hoan: { lyDo: lyDo.trim(), ...said() } })
       },
     },
   })
@@ -135,10 +136,7 @@ export async function boBao(planId: string, ma: string, lan: number) {
   const what = task.baoXong ? 'báo xong' : 'hoãn'
   if (!(await showConfirm(`Bỏ ${what} của việc "${template?.ten ?? ma}" lô ${plan.loCode}?`))) return
   try {
-    await change(found, (stored) => {
-      delete stored.baoXong
-      delete stored.hoan
-    })
+    await change(found, {})
   } catch (error) {
     await showAlert(reasonOf(error))
   }

@@ -16,13 +16,16 @@ import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
-import { collection, doc, runTransaction } from '#utils/db'
-import { later, modules, publish } from '#utils/modules'
+import { collection } from '#utils/db'
+import { hasRead, lastRead, TODAYS } from '#utils/last-read'
+import { fieldFile, later, modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/present'
 import { tenDiemTN } from '#utils/reception-points'
 import { compareText } from '#utils/text'
-import { readRows, type Where } from '#utils/whole-collection'
+import { readMany, type Where } from '#utils/whole-collection'
 import { codeOf, rowsOf, type TaskRow, type TaskStatus, type Templates } from './core/tasks'
+import { say, storeTask, taskEntry, type TaskReport } from './task-entry'
 
 export type CalendarContext = Pick<
   GardenContext,
@@ -45,6 +48,8 @@ export const held = {
   loading: false,
   /** What could not be read. */
   problem: '',
+  /** ms; the device's last reading of that time, for the server did not answer. */
+  asOf: undefined as number | undefined,
 }
 export type ViewKey = 'lich' | 'viec' | 'mau'
 export const shown = { view: 'lich' as ViewKey, doi: '', to: '' }
@@ -63,13 +68,16 @@ const changed = () => {
 /** The records of a year, of all lots or of one; `problem` says what could not be read. */
 async function readYear(nam: number, loKey?: string) {
   const problems = new Set<string>()
+  let refused = false
   const ofLot: Where = loKey ? [['loKey', '==', loKey]] : []
   const read = async <Row extends { id: string }>(name: string, label: string, conditions: Where = []) => {
     try {
-      return await readRows<Row>(collection(host().db, name), conditions)
+      const found = await readMany<Omit<Row, 'id'>>(collection(host().db, name), conditions)
+      return found.map(({ id, data }) => ({ ...data, id }) as Row)
     } catch (error) {
       console.warn(`[nông vụ] ${label}:`, error)
       problems.add(`${label}: ${reasonOf(error)}`)
+      refused ||= (error as { code?: string }).code === 'permission-denied'
       return []
     }
   }
@@ -88,6 +96,7 @@ async function readYear(nam: number, loKey?: string) {
     minutes: [...work, ...fertiliser].filter(({ ngay }) => ngay?.startsWith(String(nam))),
     diary,
     problem: [...problems].join(' · '),
+    refused,
   }
 }
 
@@ -97,11 +106,18 @@ export async function load(nam = held.nam): Promise<boolean> {
   if (nam !== held.nam) held.loaded = false
   Object.assign(held, { nam, loading: true, problem: '' })
   redraw()
-  const year = await readYear(nam)
-  if (mine !== asked) return false
-  Object.assign(held, { ...year, loaded: true, loading: false })
-  changed()
-  return true
+  const waiting = await taskEntry.waiting()
+  await lastRead(
+    `nongvu/${nam}`,
+    () => readYear(nam),
+    ({ refused: _refused, ...year }, asOf) => {
+      if (mine !== asked) return
+      Object.assign(held, { ...year, asOf, loaded: true, loading: false })
+      showSaid(waiting)
+      changed()
+    },
+  )
+  return mine === asked
 }
 keepPresent(held, 'nam', thisYear, {
   read() {
@@ -110,6 +126,13 @@ keepPresent(held, 'nam', thisYear, {
     return isOpen && load()
   },
 })
+/** For who works in the garden: the year lies on the device before the line is gone. */
+export const prepare = async () =>
+  host().canEditAll() ||
+  !(host().myDois().length || host().myTos().length) ||
+  (await hasRead(`nongvu/${thisYear()}`, TODAYS)) ||
+  load(thisYear())
+onChanged('outbox', ({ refused }) => refused && held.loaded && load())
 /** For the map, which takes what is there, unless some of it is missing. */
 export const loadOnce = async () => (held.loaded && !held.problem) || (await load())
 
@@ -144,14 +167,21 @@ function reckoned() {
 }
 export const templateOf = (code: string) => reckoned().templates.get(code)
 
+interface LotYear {
+  nam: number
+  tasks: TaskRow[]
+  minutes: (FertiliserMinutes | WorkMinutes)[]
+}
 /**
  * A lot's tasks and minutes for its dossier, which does not wait for those of all lots. Fails where they are not read.
  * `afresh`: as the server has them now.
  */
-export async function yearOfLot(loKey: string, afresh = false) {
+export async function yearOfLot(loKey: string, afresh = false): Promise<LotYear> {
   const { nam } = held
   const isHeld = held.loaded && !held.problem && !afresh
   const year = isHeld ? held : await readYear(nam, loKey)
+  // Without a line the device may still have the whole year.
+  if (year.problem && !afresh && !isHeld && (await load()) && !held.problem) return yearOfLot(loKey)
   if (year.problem) throw new Error(year.problem)
   const all = isHeld ? rows(false) : rowsOfYear(year, today()).rows
   return {
@@ -193,22 +223,27 @@ export function stamp() {
   return { updatedAt: new Date().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
 }
 
-/** Changes one task of a lot's plan by what is stored now, so that two people on one lot do not undo each other. */
+/** `storeTask`, and the page's own list. */
 export async function changeTask(planId: string, ma: string, lan: number, change: (task: FarmingTask) => void) {
-  const place = doc(host().db, FARMING_PLANS, planId)
   const now = stamp()
-  const viec = await runTransaction(host().db, async (transaction) => {
-    const found = await transaction.get(place)
-    if (!found.exists()) throw new Error('Kế hoạch lô này không còn trên máy chủ — bấm ↻.')
-    const tasks = ((found.data() as FarmingPlan).viec ?? []).map((task) => ({ ...task }))
-    const task = tasks.find((one) => one.ma === ma && one.lan === lan)
-    if (!task) throw new Error('Không thấy việc này trong kế hoạch — có thể vừa sinh lại, bấm ↻.')
-    change(task)
-    transaction.update(place, { viec: tasks, ...now })
-    return tasks
-  })
+  const viec = await storeTask(planId, ma, lan, change, now)
   held.plans = held.plans.map((plan) => (plan.id === planId ? { ...plan, viec, ...now } : plan))
   changed()
+}
+
+/** Shows what was said here, also while it waits. */
+function showSaid(reports: readonly TaskReport[]) {
+  for (const { planId, ma, lan, ...said } of reports) {
+    const task = held.plans.find(({ id }) => id === planId)?.viec.find((one) => one.ma === ma && one.lan === lan)
+    if (task) say(task, said)
+  }
+}
+/** False: it waits on the device. */
+export async function report(report: TaskReport, title: string) {
+  const arrived = await taskEntry.save(report, { title })
+  showSaid([report])
+  changed()
+  return arrived
 }
 
 // ---- the module object
@@ -242,10 +277,12 @@ export const base = {
   },
 }
 
-const actions = later(() => import('./actions'), 'baoXong', 'hoan', 'boBao') as Record<
-  'baoXong' | 'hoan' | 'boBao',
-  (planId: string, ma: string, lan: number) => Promise<void>
->
+const actions = later(
+  fieldFile(() => import('./actions')),
+  'baoXong',
+  'hoan',
+  'boBao',
+) as Record<'baoXong' | 'hoan' | 'boBao', (planId: string, ma: string, lan: number) => Promise<void>>
 const catalog = later(() => import('./catalog'), 'sinhKeHoach', 'napMau', 'suaMau') as {
   sinhKeHoach: () => Promise<void>
   napMau: () => Promise<void>

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
+import { fromDevice } from '#components/offline-bar'
 import { skeleton } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { byText } from '#utils/text'
@@ -65,6 +66,7 @@ function body() {
       shown.view,
       (key) => SanluongNongVu.xem(key),
     )}
+    ${fromDevice(held.asOf)}
     ${
       held.problem
         ? html`<div class="alert alert-danger mt-2" role="alert">

@@ -2,21 +2,23 @@
 import { html, nothing } from 'lit-html'
 import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { openFieldForm } from '#components/field-form'
 import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
-import { collection, doc, runTransaction, setDoc } from '#utils/db'
+import { newCode } from '#utils/codes'
+import { doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
-import { evidenceForm } from '#sanluong/evidence-form'
+import { evidenceForm, type Held } from '#sanluong/evidence-form'
 import { contains, nearestEdge, type Point } from '#utils/geo'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
 import { mergedMembers } from '#utils/merged-members'
 import { notify } from '#utils/notify'
-import { whenSaved } from '#utils/when-saved'
 import { _arr4, _diff, chinhThuc, dtBon, hangMuc, isFertilised, lanOf, merged4, thucHien } from './calculations'
 import { BAO, PP_MD, TEN } from './constants'
 import { _chanGhi, _ls, isAdmin, mayWriteLot, page, SanluongBonPhan, search, shown, stamp, year } from './programme'
+import { diaryEntry } from './diary-entry'
 import { bags, ha, kindsText, mustReason } from './texts'
 
 // ---- where a record was made
@@ -159,6 +161,7 @@ const verdictText = ({ kq, m }: PlaceVerdict) =>
 const proof = evidenceForm({
   folder: 'sanluong/bonphan',
   lot: () => planHere()?.loCode,
+  keeps: true,
   verdict(position) {
     const plan = planHere()
     const verdict = plan && viTriSoVoiLo(plan.loKey, position)
@@ -313,7 +316,15 @@ export function moNK(id?: string) {
   }
   proof.begin(row)
   const may = !row || mayEditRow(row)
-  openDialog({
+  const typed = {
+    name: `bonphan/${id ?? ''}`,
+    read: () => ({ form: { ...form, row: undefined }, proof: proof.held }),
+    restore(state: { form: Form; proof: Held }) {
+      Object.assign(form, state.form, { row })
+      proof.begin(state.proof)
+    },
+  }
+  openFieldForm(typed, {
     title: row ? `📝 Nhật ký bón lô ${row.loCode} · ${showDay(row.ngay)}` : '📝 Ghi nhật ký bón phân',
     size: 'lg',
     body,
@@ -405,10 +416,11 @@ async function luuNK(): Promise<boolean> {
   }
   if (!row) {
     const more = { createdAt: updatedAt, createdBy: updatedBy, createdByName: updatedByName, source: 'app-sanluong' }
-    const place = doc(collection(page.db, FERTILISER_DIARY))
-    const sent = await whenSaved(setDoc(place, { ...record, ...more }))
-    if (!sent) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
-    year.diary.push({ ...record, ...more, id: place.id })
+    const made = { ...record, ...more, id: newCode() }
+    const title = `Bón phân lô ${plan.loCode} · ${showDay(ngay)}`
+    const arrived = await diaryEntry.save(made, { title, photos: [...proof.pictures] })
+    if (!arrived) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
+    year.diary.push(made)
   } else {
     const place = doc(page.db, FERTILISER_DIARY, row.id)
     let merged: DiaryRow | undefined

@@ -23,11 +23,14 @@ import { collection, doc, type DocumentReference, getDocsFromServer, query, runT
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/present'
 import { compareText } from '#utils/text'
 import * as calculations from './calculations'
+import { hasRead, lastRead, TODAYS } from '#utils/last-read'
 import { allSent, readMany } from '#utils/whole-collection'
 import { CLASSES } from './constants'
+import { diaryEntry } from './diary-entry'
 
 export type FertiliserContext = Pick<
   GardenContext,
@@ -65,6 +68,8 @@ export const year = {
   receipts: [] as FertiliserReceipt[],
   /** What could not be read. While it says something, nothing is written: figures may be missing. */
   problem: '',
+  /** ms; the lists are the device's last reading of that time, for the server did not answer. */
+  asOf: undefined as number | undefined,
   loaded: 0,
   reads: 0,
   loading: false,
@@ -81,9 +86,9 @@ const reasonText = (error: unknown) => {
   return code || message || 'lỗi'
 }
 
-async function read(nam: number) {
-  const mine = ++sequence
+async function readYear(nam: number) {
   const problems: string[] = []
+  let refused = false
   // The quick way knows nothing of what still waits on this device: a record of the field would seem lost, and come twice.
   const isSent = await allSent().then(
     () => true,
@@ -106,6 +111,7 @@ async function read(nam: number) {
     } catch (error) {
       console.warn(`[bón phân] ${label} ${nam}:`, error)
       problems.push(`${label}: ${reasonText(error)}`)
+      refused ||= (error as { code?: string }).code === 'permission-denied'
       return undefined
     }
   }
@@ -116,9 +122,29 @@ async function read(nam: number) {
     ofYear<TeamApproval>(FERTILISER_APPROVALS, 'trạng thái duyệt'),
     ofYear<FertiliserReceipt>(FERTILISER_RECEIPTS, 'phiếu nhận phân'),
   ])
-  if (mine !== sequence) return // another year was chosen meanwhile
+  return { configs, plans, diary, states, receipts, problem: problems.join('; '), refused }
+}
+
+async function read(nam: number) {
+  const mine = ++sequence
+  const waiting = await diaryEntry.waiting()
+  const isHere = () => mine === sequence // else another year was chosen meanwhile
+  await lastRead(
+    `bonphan/${nam}`,
+    () => readYear(nam),
+    (found, asOf) => isHere() && take(nam, found, waiting, asOf),
+  )
+}
+
+function take(
+  nam: number,
+  { configs, plans, diary, states, receipts, problem }: Awaited<ReturnType<typeof readYear>>,
+  waiting: readonly DiaryRow[],
+  asOf?: number,
+) {
   const { id: _id, ...cfg } = configs?.find(({ id }) => id === String(nam)) ?? {}
   for (const row of [...(plans ?? []), ...(diary ?? [])]) row.loKey ||= page.loKey(row.loCode)
+  for (const row of waiting) if (diary && row.nam === nam && !diary.some(({ id }) => id === row.id)) diary.push(row)
   // What was there before stays in sight when the same year cannot be read anew.
   const old = year.loaded === nam ? year : undefined
   Object.assign(year, {
@@ -130,10 +156,12 @@ async function read(nam: number) {
     states: states
       ? Object.fromEntries(states.flatMap((one) => (one.doi ? [[one.doi, one]] : [])))
       : (old?.states ?? {}),
-    problem: problems.join('; '),
+    problem,
+    asOf,
     loaded: nam,
     reads: year.reads + 1,
   })
+  redraw()
 }
 
 /** One year at a time; the same year asked twice is read once. */
@@ -159,6 +187,12 @@ export async function load(nam?: number | string, force = false): Promise<void> 
     redraw()
   }
 }
+
+/** For who works in the garden: the year lies on the device before the line is gone. */
+export const prepare = async () =>
+  allTeams() || !mayWriteSome() || (await hasRead(`bonphan/${thisYear()}`, TODAYS)) || load(thisYear())
+
+onChanged('outbox', ({ refused }) => refused && year.loaded && load(year.nam, true))
 
 /** Whether a view holds typed settings of the year that is shown. */
 export const typing: (() => boolean)[] = []

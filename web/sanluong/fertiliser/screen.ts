@@ -7,10 +7,12 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
+import { fromDevice } from '#components/offline-bar'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { viewSwitch } from '#components/view-switch'
 import { today } from '#utils/dates'
+import { fieldFile } from '#utils/modules'
 import { load, SanluongBonPhan, shown, teamCodes, teamName, type ViewKey, year } from './programme'
 import { page } from './programme'
 
@@ -34,6 +36,7 @@ const VIEWS: readonly (readonly [ViewKey, string])[] = [
 
 const files = import.meta.glob<ViewFile>(['./views/*.ts', '!**/*.test.ts'])
 const placeOf = (key: ViewKey) => `./views/${key}.ts`
+fieldFile(files[placeOf('nk')]!)
 const loaded = new Map<ViewKey, ViewFile | Error>()
 
 function fileOf(key: ViewKey): ViewFile | Error | undefined {
@@ -152,5 +155,5 @@ export function view() {
         </div>`
       : nothing
   }
-  ${body()}`
+  ${fromDevice(year.asOf)} ${body()}`
 }

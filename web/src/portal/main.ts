@@ -279,6 +279,10 @@ onAuthStateChanged(auth, (account) => {
       .then(({ forgetLeftDocuments }) => forgetLeftDocuments())
       .catch((error: unknown) => console.warn('[portal]', error))
   if (!account || goOn()) return
+  if (deviceText('fieldEntries'))
+    import('./outgoing')
+      .then(({ startOutbox }) => startOutbox())
+      .catch((error: unknown) => console.warn('[portal]', error))
   void loadMenu()
   import('#profile/account-recovery')
     .then(({ KhoiPhuc }) => KhoiPhuc.xetNhac(account))

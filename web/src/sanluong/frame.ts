@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { drawNow, empty, failure, openTab, redraw, show, type TabFile, type TabFiles } from '#components/screens'
+import { waitingBar } from '#components/waiting-bar'
 import { frame, type Mode } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
@@ -118,6 +119,7 @@ const view = () =>
           </div>`
         : nothing
     }
+    ${frame.mode ? waitingBar() : nothing}
     <div id="appWrap" ?hidden=${frame.mode !== 'sanluong'}>${gardenTabs()} ${sections('tab-', frame.tab)}</div>
     <div id="hrWrap" ?hidden=${frame.mode !== 'nhansu'}>${hrTabs()} ${sections('hr-', frame.hrTab)}</div>`
 

@@ -2,6 +2,8 @@
 import '#utils/console-gate'
 import { traceIfAsked } from '#utils/trace-switch'
 import '#utils/read-only-guard'
+import { bringFieldFiles } from '#utils/modules'
+import type { TabFile } from '#components/screens'
 import { toastRules } from '#components/toast'
 import { frame } from '#sanluong/frame'
 import { startFrame } from './frame'
@@ -16,8 +18,12 @@ startSession()
 
 // The page is used in gardens without a network: the worker keeps the files of the tabs that nobody has opened yet, too.
 // On a weak line the catalogs come before them.
+const ignored = () => {}
 const timer = setInterval(async () => {
   if (!frame.dataReady) return
   clearInterval(timer)
-  for (const load of Object.values(tabs)) await load().catch(() => {})
+  const loaded: TabFile[] = []
+  for (const load of Object.values(tabs)) await load().then((file) => loaded.push(file as TabFile), ignored)
+  await bringFieldFiles()
+  for (const { prepare } of loaded) await Promise.resolve(prepare?.()).catch(ignored)
 }, 10_000)

@@ -11,6 +11,7 @@ import { setCurrentUser } from '#utils/current-user'
 import { isDay } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { startOutbox } from '#utils/outbox'
 import { getDocSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
 import { mountProfile } from '#profile/account'
@@ -60,6 +61,7 @@ export async function signedIn(account: User) {
   booting = bootData()
   void import('./push').then(({ setupMessaging }) => setupMessaging()).catch(console.warn)
   mountProfile()
+  startOutbox()
   void followLink()
 }
 

@@ -1,0 +1,61 @@
+// Under the top bar of field pages: that the line is gone, what waits on the device, and that it has arrived.
+import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { showDayTime } from '#utils/dates'
+import { onChanged } from '#utils/news'
+import { notify } from '#utils/notify'
+import { dropEntry, sendEntries, waiting, type WaitingEntry } from '#utils/outbox'
+import { ask, busyButton, openDialog } from './dialog'
+import { offlineBar } from './offline-bar'
+import { redraw } from './screens'
+
+onChanged('outbox', ({ arrived, refused }) => {
+  if (arrived) notify(`✓ Đã gửi ${arrived} mục lên máy chủ.`, 'success')
+  if (refused) notify(`Máy chủ từ chối ${refused} mục. Bấm "Xem" để quyết định.`, 'error')
+  redraw()
+})
+
+async function drop(entry: WaitingEntry) {
+  const sure = { title: 'Bỏ mục này?', text: entry.title, yes: 'Bỏ mục', no: 'Giữ lại', danger: true }
+  if (await ask(sure)) await dropEntry(entry)
+}
+
+const row = (entry: WaitingEntry) =>
+  html`<li class="list-group-item">
+    <b>${entry.title}</b>
+    <div class="small text-secondary">
+      ${showDayTime(entry.at)}${entry.photos.length ? ` · 📷${entry.photos.length}` : ''}
+    </div>
+    ${
+      entry.problem
+        ? html`<div class="text-danger">✕ Máy chủ từ chối: ${entry.problem}</div>
+            ${busyButton('↻ Gửi lại', () => sendEntries(({ id }) => id === entry.id), { look: 'btn btn-link' })}
+            <button type="button" class="btn btn-link text-danger" @click=${() => drop(entry)}>Bỏ</button>`
+        : nothing
+    }
+  </li>`
+
+const see = () =>
+  openDialog({
+    title: '📤 Đang chờ gửi',
+    body: () =>
+      waiting.length
+        ? html`<ul class="list-group">
+            ${repeat(waiting, ({ id }) => id, row)}
+          </ul>`
+        : 'Đã gửi hết.',
+    buttons: () => busyButton('Gửi ngay', () => sendEntries(), { busy: 'Đang gửi…' }),
+  })
+
+export function waitingBar() {
+  const refused = waiting.filter(({ problem }) => problem).length
+  return html`${offlineBar(waiting.length - refused, { thing: 'mục', see })}
+  ${
+    refused
+      ? html`<div class="alert alert-danger k-bar align-items-center m-0 py-1" role="alert">
+          <span class="flex-fill">✕ ${refused} mục bị máy chủ từ chối, vẫn còn trên máy.</span>
+          <button type="button" class="btn btn-link" @click=${see}>Xem</button>
+        </div>`
+      : nothing
+  }`
+}

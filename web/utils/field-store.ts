@@ -1,0 +1,20 @@
+// The device's store of field work: entries that wait for the network, and what is typed in open forms. It outlives
+// sign-outs and new builds; each thing belongs to the account that made it.
+import { type IDBPDatabase, openDB } from 'idb'
+
+let open: IDBPDatabase | undefined
+export const fieldStore = () => open
+
+/** Settles also where the browser refuses a store: then nothing is kept, and saving needs the network. */
+export const fieldStoreReady: Promise<unknown> = !globalThis.indexedDB
+  ? Promise.resolve()
+  : openDB('field', 1, {
+      upgrade(database) {
+        database.createObjectStore('entries', { keyPath: 'id', autoIncrement: true })
+        database.createObjectStore('typed')
+      },
+      blocking: (_now, _next, event) => (event.target as IDBDatabase | null)?.close(),
+    }).then(
+      (database) => (open = database),
+      (error: unknown) => console.warn('[field store]', error),
+    )

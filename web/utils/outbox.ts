@@ -1,0 +1,158 @@
+// Entries of the field: on the disk before the network is asked, with their photos, and sent until they have arrived.
+// A form names how its entry is stored, once; the same way serves now, after a reload, and from the portal:
+//
+//   export const diaryEntry = entryOf<Row>('bonphan', ({ id, ...row }) => create(FERTILISER_DIARY, id, row))
+//   const arrived = await diaryEntry.save(row, { title: 'Bón phân lô VA1', photos })   // false: it waits
+//   const more = await diaryEntry.waiting()   // for the list, beside what the server has
+import { auth } from './backend'
+import { db, doc, runTransaction } from './db'
+import { keepOnDevice } from './device-store'
+import { fieldStore, fieldStoreReady } from './field-store'
+import { changed } from './news'
+import { type Queued, uploadQueue } from './upload-queue'
+import { isOffline, whenSaved } from './when-saved'
+
+/** A photo that has not been sent, and where it goes. */
+export interface Picture {
+  path: string
+  picture: Blob
+}
+interface Entry {
+  kind: string
+  /** What people read of it. */
+  title: string
+  /** Plain values: an entry may be sent by a later build. */
+  data: object
+  photos: Picture[]
+  /** Account of who made it: nobody sends in another's name. */
+  by: string
+  /** ISO time. */
+  at: string
+  /** Why the server refused it; it waits for the person's decision. */
+  problem?: string
+}
+export type WaitingEntry = Entry & Queued
+
+declare module './news' {
+  interface News {
+    /** Entries began to wait, `arrived`, or were `refused`: then lists that showed them read again. */
+    outbox: { arrived: number; refused: number }
+  }
+}
+
+/** Set while something waits: the portal loads this file only then. */
+export const SOMETHING_WAITS = 'fieldEntries'
+const queue = uploadQueue<Entry>(fieldStore, 'entries')
+const ways = new Map<string, (data: never) => Promise<unknown>>()
+
+/** The signed-in person's. */
+export const waiting: WaitingEntry[] = []
+const isMine = ({ by }: Entry) => by === auth.currentUser?.uid
+async function look(arrived = 0, refused = 0) {
+  await fieldStoreReady
+  const all = await queue.all()
+  waiting.splice(0, waiting.length, ...all.filter(isMine))
+  keepOnDevice(SOMETHING_WAITS, all.length || undefined)
+  changed('outbox', { arrived, refused })
+}
+
+/** Each photo goes once, also over a line that breaks between them; the record follows with their addresses. */
+async function deliver(entry: Entry) {
+  // The file store's SDK stays out of the pages' start.
+  const attachments = entry.photos.length ? await import('./attachments') : undefined
+  for (const { path, picture } of entry.photos) {
+    const address = await attachments!.uploadFile(path, picture)
+    const { photos = [] } = entry.data as { photos?: string[] }
+    entry.data = { ...entry.data, photos: [...photos, address] }
+    entry.photos = entry.photos.slice(1)
+    if ('id' in entry) await fieldStore()?.put('entries', entry)
+  }
+  await ways.get(entry.kind)!(entry.data as never)
+}
+
+const isAway = (error: unknown) => isOffline(error) || globalThis.navigator?.onLine === false
+
+/** Sends what waits, oldest first; of others, and of forms that this page does not know, nothing. */
+export async function sendEntries(only: (entry: WaitingEntry) => boolean = ({ problem }) => !problem) {
+  await fieldStoreReady
+  let refusal: unknown
+  let refused = 0
+  const { sent } = await queue.send(
+    async (entry) => {
+      try {
+        await deliver(entry)
+      } catch (error) {
+        if (!isAway(error)) {
+          refusal = error
+          refused++
+          await fieldStore()?.put('entries', { ...entry, problem: (error as Error).message })
+        }
+        throw error
+      }
+    },
+    { only: (entry) => isMine(entry) && ways.has(entry.kind) && only(entry) },
+  )
+  await look(sent, refused)
+  return { sent, refusal }
+}
+
+/** The person gives up an entry that was refused. */
+export async function dropEntry(entry: WaitingEntry) {
+  await queue.remove(entry)
+  await look()
+}
+
+interface How {
+  title: string
+  photos?: Picture[]
+}
+/** `store` ends when the server has the entry, and fails otherwise; with the same data again it changes nothing. */
+export function entryOf<Data extends object>(kind: string, store: (data: Data) => Promise<unknown>) {
+  ways.set(kind, store)
+  /** True when it has arrived, false while it waits. A refusal is thrown, and nothing waits. */
+  async function save(data: Data, { title, photos = [] }: How): Promise<boolean> {
+    await fieldStoreReady
+    const entry: Entry = { kind, title, data, photos, by: auth.currentUser?.uid ?? '', at: new Date().toISOString() }
+    const id = await queue.add(entry).catch(() => undefined)
+    if (id === undefined) {
+      await deliver(entry) // the device keeps nothing: only the server can
+      return true
+    }
+    let outcome: Awaited<ReturnType<typeof sendEntries>> | undefined
+    await whenSaved(sendEntries((one) => one.id === id).then((found) => (outcome = found)))
+    if (outcome?.refusal) {
+      await queue.remove({ id })
+      await look()
+      throw outcome.refusal
+    }
+    if (!outcome) await look()
+    return !!outcome?.sent
+  }
+  /** What was refused is none of them. */
+  async function unsent() {
+    await fieldStoreReady
+    const all = await queue.all()
+    return all.flatMap((one) => (one.kind === kind && isMine(one) && !one.problem ? (one.data as Data) : []))
+  }
+  return { save, waiting: unsent }
+}
+
+/** A new document, unless an earlier try has made it: somebody may have changed it since. */
+export const create = (collection: string, id: string, record: object) =>
+  runTransaction(db, async (transaction) => {
+    const place = doc(db, collection, id)
+    if (!(await transaction.get(place)).exists()) transaction.set(place, record)
+  })
+
+/** A dead line tells of no return. */
+const AGAIN = 60_000
+let started = false
+/** Called by the page when somebody is signed in. */
+export function startOutbox() {
+  if (started) return
+  started = true
+  const send = () => void sendEntries().catch((error: unknown) => console.warn('[outbox]', error))
+  addEventListener('online', send)
+  setInterval(() => waiting.some(({ problem }) => !problem) && send(), AGAIN)
+  send()
+}
