@@ -12,6 +12,7 @@ export function openDatabase(file: string, schema: string) {
   return Object.defineProperty(db, 'close', {
     value() {
       release()
+      db.exec('pragma wal_checkpoint(truncate)')
       close()
     },
   })

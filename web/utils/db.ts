@@ -114,12 +114,13 @@ const cache = onPage && 'indexedDB' in globalThis
 const memory = () => sdk.memoryLocalCache(onPage ? {} : { garbageCollector: sdk.memoryEagerGarbageCollector() })
 
 export const db = sdk.initializeFirestore(app, {
+  ...(onPage && location.protocol === 'https:' ? { host: location.host, ssl: true } : {}),
   // The tabs of one browser share a cache, and what was written offline is kept until it has arrived.
   localCache: cache ? sdk.persistentLocalCache({ tabManager: sdk.persistentMultipleTabManager() }) : memory(),
   ignoreUndefinedProperties: true,
 })
 
-whenEmbedded(({ hostname, port }) => sdk.connectFirestoreEmulator(db, hostname, Number(port) || 80))
+whenEmbedded(({ hostname, port, protocol }) => protocol !== 'https:' && sdk.connectFirestoreEmulator(db, hostname, Number(port) || 80))
 
 /**
  * Several people may share a device: each account has a cache of its own, with what it wrote offline. The SDK names
