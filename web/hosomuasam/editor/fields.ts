@@ -82,13 +82,25 @@ const labelled = (id: string, label: unknown, required: boolean | undefined, fie
       </div>`
     : field
 
+const drawn = new Set<HTMLTextAreaElement>()
+const fitted = new WeakMap<HTMLTextAreaElement, string>()
 function fit(area?: HTMLTextAreaElement) {
   if (!area) return
-  // Once it stands on the page.
-  queueMicrotask(() => {
-    area.style.height = 'auto'
-    if (area.scrollHeight) area.style.height = `${area.scrollHeight + 2}px`
-  })
+  if (!drawn.size) queueMicrotask(fitAll) // once they stand on the page
+  drawn.add(area)
+}
+/** Measured together: one layout for all, not one for each. */
+function fitAll() {
+  const now = [...drawn].map((area) => [area, `${area.clientWidth} ${area.value}`] as const)
+  drawn.clear()
+  const changed = now.filter(([area, state]) => fitted.get(area) !== state)
+  for (const [area] of changed) area.style.height = 'auto'
+  const heights = changed.map(([area]) => area.scrollHeight)
+  for (const [at, [area, state]] of changed.entries())
+    if (heights[at]) {
+      area.style.height = `${heights[at]! + 2}px`
+      fitted.set(area, state)
+    }
 }
 
 /** A selection bound to a path; `number`: it holds numbers. */
