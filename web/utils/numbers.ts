@@ -42,6 +42,17 @@ const isGrouped = (text: string, sign: string) => {
 
 /** Halves go away from zero, on the decimal figures that people see: 1.005 → 1.01, 2.5 → 3. */
 export function round(value: number, decimals = 0): number {
+  // Far from a half there is nothing to doubt.
+  if (decimals >= 0 && decimals < 10) {
+    const scale = 10 ** decimals
+    const size = Math.abs(value) * scale
+    const whole = Math.floor(size)
+    const rest = size - whole
+    if (size < 1e9 && Math.abs(rest - 0.5) > 1e-5) {
+      const near = (rest > 0.5 ? whole + 1 : whole) / scale
+      return value < 0 && near ? -near : near
+    }
+  }
   // 15 figures hold what was meant; the 16th is the computer's own error.
   const [figures, exponent = '0'] = Math.abs(value).toPrecision(15).split('e')
   const shifted = Math.round(Number(`${figures}e${+exponent + decimals}`))
