@@ -12,9 +12,10 @@ import { DOIS, TOS, unread } from '#sanluong/page'
 import { COL } from '#records/garden'
 import type { Weighing } from '#records/weighings'
 import { showDay, timeNow, today } from '#utils/dates'
-import { collection, db, getDocsFromServer, query, where } from '#utils/db'
+import { collection, db } from '#utils/db'
 import { showNumber } from '#utils/numbers'
 import { whenSignedIn } from '#utils/signed-in'
+import { readWhole } from '#utils/whole-collection'
 
 const EVERY = 60_000
 
@@ -26,12 +27,12 @@ let failed = false
 async function refresh() {
   try {
     const now = today()
-    const weighed = await getDocsFromServer(query(collection(db, COL.weighings), where('ngay', '==', now)))
+    const weighed = await readWhole(collection(db, COL.weighings), [['ngay', '==', now]])
     if (unread.has('doi') || unread.has('to')) await loadMaster()
     if (unread.has('doi') || unread.has('to')) throw new Error('Units unread')
     day = now
     rows = progress(
-      weighed.docs.map((one) => one.data() as Weighing),
+      weighed.map(({ data }) => data as unknown as Weighing),
       DOIS,
       TOS,
     )
