@@ -51,9 +51,10 @@ export function matches(query: string, ...texts: unknown[]): boolean {
   return words.split(' ').every((word) => hay.includes(word))
 }
 
-const collator = new Intl.Collator('vi', { numeric: true })
+let collator: Intl.Collator | undefined
 /** Vietnamese order, numbers by their value: "Tổ 2" before "Tổ 10". */
-export const compareText = (a: unknown, b: unknown) => collator.compare(String(a ?? ''), String(b ?? ''))
+export const compareText = (a: unknown, b: unknown) =>
+  (collator ??= new Intl.Collator('vi', { numeric: true })).compare(String(a ?? ''), String(b ?? ''))
 /** `rows.sort(byText((row) => row.name))` */
 export const byText =
   <Row>(text: (row: Row) => unknown) =>

@@ -25,7 +25,7 @@ import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
 
 /** Rows that are drawn at first, and with each press on the last one. */
-const PART = 200
+const PART = 60
 const COLUMNS = 10
 
 const list = { year: '', most: PART, plots: 0, mapFailed: false }

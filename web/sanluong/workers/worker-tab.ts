@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openMenu } from '#components/menu'
 import { redraw, typed } from '#components/screens'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { _isDaidien, doiName, toName } from '#sanluong/core/names'
 import { WORKERS } from '#sanluong/page'
@@ -15,7 +15,7 @@ import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { byText, matches } from '#utils/text'
 
-const MOST = 500
+const more = unroll()
 const COLUMNS = 7
 const filters = unitFilters()
 
@@ -128,7 +128,7 @@ export function view() {
             ${
               may
                 ? workers.length
-                  ? capped(workers, MOST, COLUMNS, row, (rest) => `… và ${rest} nữa — lọc để xem hết.`)
+                  ? more(workers, COLUMNS, row, 'công nhân')
                   : line('Không có công nhân khớp lọc.')
                 : line(NO_SCOPE)
             }
