@@ -15,6 +15,8 @@ export interface LiveList {
   ready: Promise<void>
   /** Goes on with a longer query; settles when the server has answered it, or with an error. Until then the rows stay. */
   widen: (longer: Query<DocumentData>) => Promise<void>
+  /** Rows behind those of the query, straight from the server: they lie on no device and are not followed. */
+  extend: (older: readonly (readonly [path: string, row: { id: string }])[]) => void
   /** Takes the waiting changes in: for the banner's button, and when a form has been closed. */
   apply: () => void
   stop: () => void
@@ -40,6 +42,7 @@ export function liveList<Row extends { id: string }>(
 ): LiveList {
   const stored = new Map<string, Row>() // by path, as the store has them now
   let places: string[] = []
+  const behind = new Map<string, Row>()
   let shown: [path: string, row: Row][] = []
   let answered = false
   // Written here and not yet confirmed. Own deletions and transactions come back without any mark of their own.
@@ -57,7 +60,11 @@ export function liveList<Row extends { id: string }>(
   }
   const fillAll = () => {
     list.waiting = false
-    fill(places.flatMap((path) => (stored.has(path) ? [[path, stored.get(path)!]] : [])))
+    const own = new Set(places)
+    fill([
+      ...places.flatMap((path): typeof shown => (stored.has(path) ? [[path, stored.get(path)!]] : [])),
+      ...[...behind].filter(([path]) => !own.has(path)),
+    ])
   }
   /** The rows stay as they are, but for these. */
   const fillOwn = (own: Set<string>) => {
@@ -88,6 +95,12 @@ export function liveList<Row extends { id: string }>(
       unsubscribe()
       unsubscribe = listen(longer)
       return new Promise((done) => (widened = done))
+    },
+    extend(older) {
+      if (stopped) return
+      for (const [path, row] of older) if (keep(row as Row)) behind.set(path, row as Row)
+      fillAll()
+      changed(false)
     },
     apply() {
       if (stopped) return // the rows are somebody else's by now

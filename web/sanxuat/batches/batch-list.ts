@@ -14,6 +14,7 @@ import { liveList } from '#utils/live-list'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
+import { readWhole } from '#utils/whole-collection'
 import { showNumber } from '#utils/numbers'
 
 declare module '#utils/news' {
@@ -24,6 +25,7 @@ declare module '#utils/news' {
 }
 
 const MOST_BATCHES = 800
+const PIECE = 175
 /** As many as the list shows at first. */
 export const FIRST_BATCHES = 100
 
@@ -73,7 +75,19 @@ export async function loadBatches() {
   olderComing = batches.length > FIRST_BATCHES / 2 // deleted ones are left out
   allBatches = mes.dayRead
     .then(() => whenIdle(2000))
-    .then(() => list.widen(newest(MOST_BATCHES)))
+    .then(async () => {
+      // The SDK would store each of them on the device, and look through all of them at every opening.
+      const order = { orderBy: [{ field: { fieldPath: 'createdAt' }, direction: 'DESCENDING' }] }
+      const all = collection(db, PRODUCTION_BATCHES)
+      const older: [string, ProductionBatch][] = []
+      for (let from = FIRST_BATCHES; from < MOST_BATCHES; from += PIECE) {
+        const piece = await readWhole(all, [['factory', '==', factory()]], { ...order, offset: from, limit: PIECE })
+        for (const { id, data } of piece) older.push([`${PRODUCTION_BATCHES}/${id}`, { ...data, id } as ProductionBatch])
+        if (piece.length < PIECE) break
+        await whenIdle(500)
+      }
+      list.extend(older)
+    })
     .then(() => {
       if (lists.batches === list) olderComing = false
       redraw()
