@@ -120,7 +120,10 @@ export const db = sdk.initializeFirestore(app, {
   ignoreUndefinedProperties: true,
 })
 
-whenEmbedded(({ hostname, port, protocol }) => protocol !== 'https:' && sdk.connectFirestoreEmulator(db, hostname, Number(port) || 80))
+whenEmbedded(
+  ({ hostname, port, protocol }) =>
+    protocol !== 'https:' && sdk.connectFirestoreEmulator(db, hostname, Number(port) || 80),
+)
 
 /**
  * Several people may share a device: each account has a cache of its own, with what it wrote offline. The SDK names

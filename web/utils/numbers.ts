@@ -12,7 +12,8 @@ export const readAmount = (value: unknown): number | null => read(value, true)
 function read(value: unknown, grouped: boolean): number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null
   if (typeof value !== 'string') return null
-  let text = value.trim()
+  let text = value
+    .trim()
     .replace(/^[+-]?\d{1,3}(?:[ \u00a0\u202f']\d{3})+(?=$|[.,%])/, (whole) => whole.replace(/[ \u00a0\u202f']/g, ''))
     .replace(/^[−–]/, '-')
     .replace(/%$/, '')

@@ -82,7 +82,8 @@ export async function loadBatches() {
       const older: [string, ProductionBatch][] = []
       for (let from = FIRST_BATCHES; from < MOST_BATCHES; from += PIECE) {
         const piece = await readWhole(all, [['factory', '==', factory()]], { ...order, offset: from, limit: PIECE })
-        for (const { id, data } of piece) older.push([`${PRODUCTION_BATCHES}/${id}`, { ...data, id } as ProductionBatch])
+        for (const { id, data } of piece)
+          older.push([`${PRODUCTION_BATCHES}/${id}`, { ...data, id } as ProductionBatch])
         if (piece.length < PIECE) break
         await whenIdle(500)
       }

@@ -1,26 +1,14 @@
 // What the laboratory page keeps on the device, to show it before the server answers: large lists in a database of its
 // own with a copy in memory, everything else in the browser's small store.
 import { openDB } from 'idb'
-import {
-  LATEX_RECEIVE_LOG,
-  LATEX_SAMPLES,
-  RECEIVE_LOG,
-  TESTS_LATEX,
-} from '#records/laboratory'
+import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, RECEIVE_LOG, TESTS_LATEX } from '#records/laboratory'
 import { CONTROL_SHEETS, ENV_SHEETS } from '#records/laboratory-registers'
 import { LAB_CACHE } from '#utils/catalog-store'
 import { Timestamp } from '#utils/db'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 
-const large = new Set([
-  RECEIVE_LOG,
-  LATEX_SAMPLES,
-  LATEX_RECEIVE_LOG,
-  TESTS_LATEX,
-  ENV_SHEETS,
-  CONTROL_SHEETS,
-])
+const large = new Set([RECEIVE_LOG, LATEX_SAMPLES, LATEX_RECEIVE_LOG, TESTS_LATEX, ENV_SHEETS, CONTROL_SHEETS])
 const memory = new Map<string, string>()
 let filled = false
 /** The browser has no database for this page: then everything lies in the small store. */
