@@ -87,6 +87,7 @@ test('rights and role definitions as the pages read them', async () => {
     globalRole: 'user',
     appRolesCache,
     userRoles: [],
+    rights: expect.arrayContaining(['staff', 'role.itam.keeper']),
   })
   const keeper = { id: 'itam_keeper', appId: 'itam', roleId: 'keeper' }
   expect(await postFunction('getRoleDefinitionsHttp', { appId: 'itam' })).toEqual({

@@ -18,6 +18,23 @@ const text = (value: unknown) => JSON.stringify(value ?? null)
 const isTree = (value: unknown): value is Record<string, unknown> =>
   !!value && typeof value === 'object' && [Object.prototype, null].includes(Object.getPrototypeOf(value))
 
+/** My new rows behind the row that they follow in my list; those that I put at its end stand at the end. */
+function placed(stored: string[], added: string[], mine: string[]): string[] {
+  const keys = [...stored]
+  let end = mine.length
+  while (end && added.includes(mine[end - 1]!)) end -= 1
+  for (const key of added) {
+    const at = mine.indexOf(key)
+    const before = mine
+      .slice(0, at)
+      .reverse()
+      .find((other) => keys.includes(other))
+    if (at >= end) keys.push(key)
+    else keys.splice(before === undefined ? 0 : keys.indexOf(before) + 1, 0, key)
+  }
+  return keys
+}
+
 export function merge<Value>({ shown, mine, stored }: Versions<Value>, options: MergeOptions = {}, path = ''): Value {
   if (text(mine) === text(shown)) return stored
   const partly = options.part && isTree(mine) && isTree(stored)
@@ -34,7 +51,7 @@ export function merge<Value>({ shown, mine, stored }: Versions<Value>, options: 
     const sorted = text(both(was, is)) !== text(both(is, was)) // I put them into another order
     const mineOnly = [...is.keys()].filter((key) => !now.has(key) && text(was.get(key)) !== text(is.get(key)))
     const theirs = [...now.keys()].filter((key) => is.has(key) || !was.has(key))
-    const keys = sorted ? [...is.keys(), ...theirs] : [...theirs, ...mineOnly]
+    const keys = sorted ? [...is.keys(), ...theirs] : placed(theirs, mineOnly, [...is.keys()])
     return [...new Set(keys)].flatMap((key) => {
       if (!now.has(key)) return mineOnly.includes(key) ? [is.get(key)] : [] // removed elsewhere: what I changed stays
       return [is.has(key) ? inner(key, was.get(key), is.get(key), now.get(key)) : now.get(key)]

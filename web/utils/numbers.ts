@@ -16,7 +16,7 @@ function read(value: unknown, grouped: boolean): number | null {
     .trim()
     .replace(/^[+-]?\d{1,3}(?:[ \u00a0\u202f']\d{3})+(?=$|[.,%])/, (whole) => whole.replace(/[ \u00a0\u202f']/g, ''))
     .replace(/^[−–]/, '-')
-    .replace(/%$/, '')
+    .replace(/\s?%$/, '')
   const points = text.split('.').length - 1
   const commas = text.split(',').length - 1
   if (points && commas) {

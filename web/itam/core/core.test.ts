@@ -257,5 +257,5 @@ test('the report keeps blocks whole, and its footer at the foot of the last page
 
 test('the watch list keeps what others added meanwhile', () => {
   expect(keywordLines(' zalo \n\n# ghi chú\nwinrar')).toEqual(['zalo', 'winrar'])
-  expect(mergedList(['a', 'b'], ['b', 'c'], ['a', 'b', 'd'])).toEqual(['b', 'c', 'd'])
+  expect(mergedList(['a', 'b'], ['b', 'c'], ['a', 'b', 'd'])).toEqual(['b', 'd', 'c'])
 })

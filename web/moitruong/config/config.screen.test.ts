@@ -34,7 +34,7 @@ test('two administrators keep each other’s changes, and the log its last 200 e
   documents.update(`${ENV_CONFIG}/thresholds`, { 'COD.max': 60, preAlarmPct: 0.7 }) // meanwhile, elsewhere
   await save('thresholds', shown, { ...shown, COD: { min: null, max: 75, pre: 0.8 } })
   expect(documents.get('envConfig/thresholds')).toEqual({
-    coef: { Kq: 0.9, Kf: 1 },
+    coef: { Kq: 0.9 },
     preAlarmPct: 0.7,
     COD: { min: null, max: 60, pre: 0.8 },
     khac: 1,

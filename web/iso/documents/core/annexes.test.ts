@@ -30,8 +30,8 @@ test('two people edit the annexes of one document', () => {
   const stored = [annex('a', { recordCycle: 'daily' }), annex('c'), annex('theirs')] // b removed elsewhere
   expect(mergedAnnexes(before, mine, stored)).toEqual([
     annex('a', { name: 'Của tôi', recordCycle: 'daily' }),
-    annex('new'),
     annex('theirs'),
+    annex('new'),
   ])
   expect(annexProblem([annex('a', { fileUrl: '/a' }), annex('b', { name: ' ' })])).toBe(
     'Phụ lục thứ 2 thiếu mã hoặc tên',
