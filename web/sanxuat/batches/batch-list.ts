@@ -36,6 +36,8 @@ let listed = ''
 let allBatches: Promise<void> | undefined
 /** The list has no more than the newest batches yet. */
 export let olderComing = false
+/** They could not be read: the list ends after the newest. */
+export let olderMissing = false
 
 const created = ({ createdAt }: ProductionBatch) => Math.floor((instantOf(createdAt)?.getTime() ?? 0) / 1000)
 
@@ -73,6 +75,7 @@ export async function loadBatches() {
   showStage()
   changed('froth')
   olderComing = batches.length > FIRST_BATCHES / 2 // deleted ones are left out
+  olderMissing = false
   allBatches = mes.dayRead
     .then(() => whenIdle(2000))
     .then(async () => {
@@ -88,6 +91,10 @@ export async function loadBatches() {
         await whenIdle(500)
       }
       list.extend(older)
+    })
+    .catch((error: unknown) => {
+      console.warn('[batches] older ones:', error)
+      if (lists.batches === list) olderMissing = true
     })
     .then(() => {
       if (lists.batches === list) olderComing = false

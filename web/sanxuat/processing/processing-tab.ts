@@ -22,6 +22,7 @@ import {
   filteredBatches,
   FIRST_BATCHES,
   olderComing,
+  olderMissing,
   stageText,
   statusText,
 } from '#sanxuat/batches/batch-list'
@@ -175,7 +176,7 @@ function batchList() {
     <summary class="card-header">
       📋 Lô sản xuất
       <span class="text-secondary"
-        >(${found.length}/${batches.length})${olderComing ? ' · đang tải những lô cũ hơn…' : nothing}</span
+        >(${found.length}/${batches.length})${olderComing ? ' · đang tải những lô cũ hơn…' : olderMissing ? ' · chưa tải được những lô cũ hơn' : nothing}</span
       >
     </summary>
     <div class="card-body k-bar py-2">
