@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Backend, Caller, Data } from '#backend/services'
 import { rightsIn } from '#backend/rules/kept-rights'
 import { isAdmin, mayWrite, staff } from '#backend/rules/people'
-import { holds } from '#utils/rights'
+import { holds, type Right } from '#utils/rights'
 
 /** One call, as its function sees it. */
 export interface Call {
@@ -92,8 +92,9 @@ export class FunctionError extends Error {
 export const asker = ({ caller, backend }: Pick<OpenCall, 'caller' | 'backend'>) => ({
   caller,
   get: (path: string) => backend.documents.get(path),
-  may: (right: string) => !!caller && holds(rightsIn(backend.store, caller.uid), right),
-  sees: (right: string) => !!caller && holds(rightsIn(backend.store, caller.uid), right, true),
+  may: (right: Right) => !!caller && holds(rightsIn(backend.store, caller.uid), right),
+  /** Also auditors, who change nothing. */
+  sees: (right: Right) => !!caller && holds(rightsIn(backend.store, caller.uid), right, true),
 })
 
 /** An owner made of a rule, with the words for those whom it refuses. */

@@ -17,12 +17,12 @@ import { instantOf } from '#utils/dates'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from './people'
 import { agreed, SKEW } from './position-agreement'
-import { holds } from '#utils/rights'
+import { holds, type Right } from '#utils/rights'
 import { rightsOf } from './rights-of'
 
-type Asks = Asker & { may?: (right: string) => boolean; find?: Ask['find'] }
+type Asks = Asker & { may?: (right: Right) => boolean; find?: Ask['find'] }
 /** The real-time tree asks without a judge. */
-export const may = (ask: Asks, right: string) =>
+export const may = (ask: Asks, right: Right) =>
   ask.may?.(right) ?? (!!ask.caller && holds(rightsOf({ get: ask.get, find: ask.find! }, ask.caller.uid), right, true))
 
 /** Managers, supervisors and the administrators of attendance follow the guards. */

@@ -12,7 +12,7 @@ import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
 import type { Caller, Data } from '#backend/contract'
 import { rightsIn } from './kept-rights'
-import { holds } from '#utils/rights'
+import { holds, type Right } from '#utils/rights'
 import { gained, type Reader, sources, type Touched } from './rights-of'
 import type { Declaration, Held } from '#records/declaration'
 import { faultsOf } from '#utils/declared'
@@ -21,7 +21,7 @@ import { faultsOf } from '#utils/declared'
 export interface Ask {
   caller: Caller | null
   /** May the caller do this? "fuel.manage" */
-  may: (right: string) => boolean
+  may: (right: Right) => boolean
   id: string
   /** Ids of the documents above, by the names in the rule's key: `categoryPersonnel/{uid}/private` gives `uid`. */
   above: Record<string, string>
@@ -157,7 +157,7 @@ export class Judge {
     return data
   }
 
-  private readonly may = (reading: boolean) => (right: string) =>
+  private readonly may = (reading: boolean) => (right: Right) =>
     !!this.caller && holds(rightsIn(this.store, this.caller.uid), right, reading)
 
   private readonly after = (path: string): Data | null => {

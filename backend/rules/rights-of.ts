@@ -61,8 +61,11 @@ function ofRoles(at: Reader, app: string, given: AppRights): string[] {
   const permissions = [...defined, ...(own?.granted ?? [])].filter((one) => !own?.denied?.includes(one))
   const { type, ids } = scopeOf(given)
   const places = type === 'all' || !ids.length ? [''] : ids.map((id) => `:${id}`)
-  const rights = [...roles.map((role) => `role.${app}.${role}`), ...permissions.map((one) => `${app}.${one}`)]
-  if (app !== 'nhansu') return rights.flatMap((right) => places.map((place) => right + place))
+  // "order:*" and "*" cover what is below them.
+  const named = permissions.map((one) => `${app}.${one}`.replace(/[.:]\*$/, ''))
+  const denied = (own?.denied ?? []).map((one) => `!${app}.${one}`.replace(/[.:]\*$/, ''))
+  const rights = [...roles.map((role) => `role.${app}.${role}`), ...named, ...denied]
+  if (app !== 'nhansu') return rights
   const may = (wanted: string) =>
     permissions.some((one) => one === wanted || one === '*' || one === `${wanted.split(':')[0]}:*`)
   if (may(EDIT)) rights.push(...(type === 'none' ? [] : places.map((place) => `people.keep${place}`)), 'people.place')

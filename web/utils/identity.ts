@@ -18,7 +18,19 @@ export function deviceUser(): Partial<CurrentUser> | undefined {
 /** `undefined` removes the copy, as every sign-out does. */
 export const keepDeviceUser = (user: Partial<CurrentUser> | undefined) => keepOnDevice('currentUser', user)
 
-const IDENTITY_KEYS = ['currentUser', 'userRole', 'userDept', 'tovu_user', 'sessionToken', 'authUid', 'diemdanh_user']
+/** On the device: what the person may do, as the server last said. */
+export const MY_RIGHTS = 'myRights'
+
+const IDENTITY_KEYS = [
+  'currentUser',
+  'userRole',
+  'userDept',
+  'tovu_user',
+  'sessionToken',
+  'authUid',
+  'diemdanh_user',
+  MY_RIGHTS,
+]
 
 export function forgetIdentity() {
   for (const key of IDENTITY_KEYS) keepOnDevice(key, undefined)

@@ -2,9 +2,20 @@
 import { PERSONNEL, type AppRights, type Personnel } from '#records/personnel'
 import type { PositionRole, RoleDefinition } from '#records/rights'
 import { collection, doc, getDocs, onSnapshot, query, where, type Firestore } from './db'
+import { auth } from './backend'
+import { deviceValue, keepOnDevice } from './device-store'
 import { postFunction } from './functions'
+import { MY_RIGHTS } from './identity'
 import { publish } from './modules'
-import { holds } from './rights'
+import { changed } from './news'
+import { holds, type Right, type Rights } from './rights'
+
+declare module './news' {
+  interface News {
+    /** The signed-in person may do other things than before. */
+    rights: void
+  }
+}
 
 export interface PositionRights {
   roles: string[]
@@ -23,8 +34,6 @@ export interface PersonRights {
   appRolesCache: Record<string, AppRights>
   userRoles: unknown[]
   positionRoles: Record<string, PositionRights>
-  /** What the server says that he may do. */
-  rights?: string[]
 }
 
 type Definitions = Record<string, RoleDefinition[]>
@@ -37,6 +46,15 @@ type UserData = Omit<Personnel, 'role'> & {
 }
 type Stop = () => void
 
+/** `getUserRolesHttp` */
+interface Answer {
+  userId: string
+  globalRole?: string
+  appRolesCache?: Record<string, AppRights>
+  userRoles?: unknown[]
+  rights?: string[]
+}
+
 const appIds = {
   sanxuat: 'sanxuat',
   diemdanh: 'diemdanh',
@@ -48,6 +66,8 @@ const appIds = {
 } as const
 
 let person: PersonRights | null = null
+/** What the server says that the person may do. */
+let rights: Rights = new Set()
 let definitions: Definitions | null = null
 let stopDefinitions: Stop | undefined
 let stopPerson: Stop | undefined
@@ -80,6 +100,22 @@ const byApp = (list: RoleDefinition[]) => {
   return grouped
 }
 
+/** On the device, for a start without a network. */
+interface KeptRights {
+  uid: string
+  rights: string[]
+}
+
+async function askServer() {
+  const answer = await postFunction<Answer>('getUserRolesHttp')
+  const next = answer.rights ?? []
+  const isNew = next.length !== rights.size || next.some((right) => !rights.has(right))
+  rights = new Set(next)
+  keepOnDevice(MY_RIGHTS, { uid: answer.userId, rights: next } satisfies KeptRights)
+  if (isNew) changed('rights')
+  return answer
+}
+
 const log = (what: string, error: unknown) => console.error(`[Permissions] ${what}:`, error)
 
 /** The position's roles join those that the person has. */
@@ -105,8 +141,8 @@ export const Permissions = {
 
   // Questions
 
-  /** May the person do this? "fuel.manage" */
-  may: (right: string) => holds(new Set(person?.rights), right),
+  /** May the person do this? "fuel.manage". An auditor is shown what others may do; the read-only guard stops him. */
+  may: (right: Right) => holds(rights, right, true),
   isGlobalAdmin: isAdmin,
   hasAppRole: (appId: string, role: string) => isAdmin() || !!entryOf(appId)?.roles?.includes(role),
   hasAnyAppRole: (appId: string, roles: string[]) =>
@@ -174,16 +210,25 @@ export const Permissions = {
     return person
   },
 
+  /**
+   * For the start of a page, beside the reading of the person's record: then `may` answers. Where the network is slow
+   * the rights of the last visit count, until the server's come as news. Throws when there are neither.
+   */
+  async loadRights(wait = 2500) {
+    const kept = deviceValue<KeptRights>(MY_RIGHTS)
+    const answer = askServer()
+    if (!kept || kept.uid !== auth.currentUser?.uid) {
+      await answer
+      return
+    }
+    const late = new Promise<false>((done) => setTimeout(done, wait, false))
+    const answered = await Promise.race([answer.catch(() => false), late])
+    if (!answered) rights = new Set(kept.rights)
+  },
+
   async loadCurrentUserPermissions() {
     try {
-      type Answer = {
-        userId: string
-        globalRole?: string
-        appRolesCache?: Record<string, AppRights>
-        userRoles?: unknown[]
-        rights?: string[]
-      }
-      const { userId, globalRole, appRolesCache, userRoles, rights } = await postFunction<Answer>('getUserRolesHttp')
+      const { userId, globalRole, appRolesCache, userRoles } = await askServer()
       merged = false
       person = {
         userId,
@@ -191,7 +236,6 @@ export const Permissions = {
         appRolesCache: appRolesCache ?? {},
         userRoles: userRoles ?? [],
         positionRoles: {},
-        rights,
       }
     } catch (error) {
       log('getUserRolesHttp', error)
@@ -269,10 +313,13 @@ export const Permissions = {
       console.warn('[Permissions] No userId provided for subscription')
       return undefined
     }
+    let isFirst = true
     stopPerson = onSnapshot(
       doc(db, PERSONNEL, userId),
       (snapshot) => {
         if (!snapshot.exists()) return
+        if (!isFirst) askServer().catch((error: unknown) => log('getUserRolesHttp', error))
+        isFirst = false
         const user = snapshot.data() as UserData
         const before = person?.userId === userId || person?.personnelId === userId ? person : null
         const next: PersonRights = {
@@ -332,6 +379,7 @@ export const Permissions = {
     Permissions.unsubscribeFromUserPermissions()
     Permissions.unsubscribeFromRoleDefinitions()
     person = null
+    rights = new Set()
     definitions = null
     merged = false
   },

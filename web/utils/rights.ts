@@ -1,12 +1,52 @@
-// What somebody may do, as the server says it: pages, access rules and server functions ask with the same words.
+// What somebody may do, in the words that pages, access rules and server functions ask with. `backend/rules/rights-of`
+// gathers them for each person.
 
 /** "people.keep:chat-luong/to-1": whoever holds "people.keep:chat-luong", "people.keep" or "*" holds it, too. */
 export type Rights = ReadonlySet<string>
 export const ALL = '*'
 
-/** `reading`: auditors see everything, and change nothing. */
-export function holds(rights: Rights, right: string, reading = false): boolean {
-  if (rights.has(ALL) || rights.has(right) || (reading && rights.has('see'))) return true
+/** Behind a right that reaches some places only: the id of a department, a unit, a team. */
+type Place = '' | `:${string}`
+
+/** A new word gets its line here, and its source in `rightsOf`. */
+export type Right =
+  /** Administrator of the suite. */
+  | typeof ALL
+  /** Works here now. */
+  | 'staff'
+  /** Finds the application in the menu. */
+  | `open.${string}`
+  /** What roles, positions and the person's own grants allow in an application: "vpp.order:edit". */
+  | `${'nhansu' | 'vpp' | 'itam' | 'eudr' | 'iso-hoso' | 'sanluong' | 'diemdanh' | 'nortanegreen'}.${string}`
+  /** The role itself, where an application asks for it by name: "role.iso-hoso.iso_owner". */
+  | `role.${string}.${string}`
+  /** Keeps people's records; places them; keeps departments, positions and teams. */
+  | `people.${'keep' | 'place' | 'organise'}${Place}`
+  /** Administers the attendance; approves check-ins and follows guards; sees review and reports; sees every unit. */
+  | `attendance${'' | '.admin' | `.lead${Place}` | `.review${Place}` | '.all'}`
+  /** Whose faces the device keeps. */
+  | `faces${Place}`
+  | 'own.guard'
+  | `assistant.${'congty' | 'donvi'}`
+  /** Administrator of the factories; one flag of one tab: "factory:mes/e". */
+  | `factory${Place}`
+  | `quality.${'approve' | 'compile' | `test${Place}`}`
+  | `laboratory.${string}`
+  | `fuel${'' | '.manage' | '.see' | '.station.see'}`
+  /** Personnel files of workers, and their personal part. */
+  | `files.${'keep' | 'private'}${Place}`
+  /** Deletes for good; keeps everything; keeps the catalogues; sees all teams; is in charge of a team, of a point. */
+  | `garden${'' | '.manage' | '.edit' | '.see' | '.grantTeams' | `.doi${Place}` | `.to${Place}`}`
+  | `planning${'' | '.see'}`
+  | 'supervision.see'
+
+/** `reading`: auditors see everything but personal data, and change nothing. */
+export const holds = (rights: Rights, right: string, reading = false): boolean =>
+  rights.has(ALL) || (reading && rights.has('see') && !right.includes('private')) || covers(rights, right)
+
+function covers(rights: Rights, right: string): boolean {
+  if (rights.has(`!${right}`)) return false // denied to the person himself, whatever his roles say
+  if (rights.has(right)) return true
   const cut = right.search(/[.:/][^.:/]*$/)
-  return cut > 0 && holds(rights, right.slice(0, cut), reading)
+  return cut > 0 && covers(rights, right.slice(0, cut))
 }
