@@ -25,6 +25,8 @@ export default defineConfig({
     onUnhandledError: ({ name, message }) =>
       !(name === 'NetworkError' && /\/(Listen|Write)\/channel/.test(message)) &&
       !/INTERNAL ASSERTION FAILED.*user-token-expired/s.test(message),
+    // Half of all tests are refused something on purpose.
+    onConsoleLog: (text) => !text.startsWith('[rights]'),
     experimental: { fsModuleCache: true },
     projects: [
       {

@@ -59,7 +59,7 @@ export function newId(): string {
   return id
 }
 
-function toQuery(collection: string, { where = [], orderBy = [], limit, group }: ListOptions): Query {
+export function toQuery(collection: string, { where = [], orderBy = [], limit, group }: ListOptions): Query {
   const at = collection.lastIndexOf('/')
   const value = (field: string, given: unknown) => {
     if (field !== '__name__') return toValue(given)

@@ -126,8 +126,8 @@ function keepsShipped(ask: Ask) {
 
 const keepsLot = (ask: Ask) => keepsShipped(ask) && keepsSettled(ask, lotSettled)
 /** A delivery that was declared takes no more containers. */
-const joinsFiled = ({ doc, next, find }: Ask) =>
-  !!next?.diId && next.diId !== doc?.diId && !!filedFor(next, find).length
+const joinsFiled = ({ doc, next, earlier }: Ask) =>
+  !!next?.diId && next.diId !== doc?.diId && !!filedFor(next, earlier).length
 const keepsTank = (ask: Ask) => keepsSettled(ask, tankSettled)
 const keepsContainer = (ask: Ask) => keepsSettled(ask, containerSettled) && !joinsFiled(ask)
 const keepsInstruction = (ask: Ask) => keepsSettled(ask, instructionSettled)
@@ -151,12 +151,12 @@ function keepsFiled(ask: Ask) {
 }
 
 /** Nothing is filed about a delivery that has grown since it was reckoned. */
-function declaresAll({ doc, next, find, get }: Ask) {
+function declaresAll({ doc, next, find, after }: Ask) {
   if (!next?.diId || !isFiled(next) || isFiled(doc ?? {})) return true
   const packed = (find(CONTAINERS, 'diId', '==', next.diId) as unknown as Container[]).filter(
     (one) => one.containerCode,
   )
-  const lotById = (id: string) => ({ ...get(`${FINISHED_LOTS}/${id}`), id })
+  const lotById = (id: string) => ({ ...after(`${FINISHED_LOTS}/${id}`), id })
   return netMass(packed, lotById) === next.netMassKg
 }
 

@@ -26,7 +26,7 @@ const teamCode = (ask: Ask, idphongban: unknown) => {
 const isOfPoint = (ask: Ask, { idphongban, idbophan }: NonNullable<Ask['next']>) =>
   !idbophan ||
   inCharge(ask, { idphongban }) ||
-  ask.find(COL.to, 'idbophan', '==', idbophan).some((point) => point.idphongban === idphongban)
+  ask.earlier(COL.to, 'idbophan', '==', idbophan).some((point) => point.idphongban === idphongban)
 
 /** Balances count by the team's code, the diary by the lot: neither may name somebody else's beside one's own team. */
 function isHonest(ask: Ask) {
@@ -53,7 +53,7 @@ const receives = (ask: Ask) =>
   !!ask.next?.idphongban &&
   !!staff(ask) &&
   isHonest(ask) &&
-  ask.find(COL.to, 'idphongban', '==', ask.next.idphongban).some((point) => inCharge(ask, point))
+  ask.earlier(COL.to, 'idphongban', '==', ask.next.idphongban).some((point) => inCharge(ask, point))
 
 const stateOf = (ask: Ask, record: Ask['doc']) =>
   (record && ask.get(`${FERTILISER_APPROVALS}/${record.nam}__${record.doi}`)?.trangThai) || 'lap'

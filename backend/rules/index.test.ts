@@ -2,9 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { loadFolder, openRules, type Rules } from './index'
 import type { Caller } from '#backend/services'
+import { LATEX_SAMPLES } from '#records/laboratory'
 import * as sdk from '#utils/db'
 
-const { collection, collectionGroup, db, getCountFromServer, getDocs, limit, orderBy, query, where } = sdk
+const { collection, collectionGroup, db, doc, writeBatch, getCountFromServer, getDocs, limit, orderBy, query, where } =
+  sdk
 
 const outcome = (work: Promise<unknown>) =>
   work.then(
@@ -44,6 +46,21 @@ test('an empty answer tells nothing: queries are refused before anything is look
     'ok',
     'ok',
   ])
+})
+
+test('what must be unique is so within one batch, too, and the refusal says why', async () => {
+  await withBackend()
+  const store = async (...numbers: string[]) => {
+    const batch = writeBatch(db)
+    for (const [i, batchPKN] of numbers.entries()) batch.set(doc(db, `${LATEX_SAMPLES}/${batchPKN}-${i}`), { batchPKN })
+    return batch.commit().then(
+      () => 'ok',
+      (error: Error) => error.message,
+    )
+  }
+  expect(await store('L1', 'L2', 'L2')).toBe('Số P.KN L2 đã có mẫu khác.')
+  expect(await store('L1', 'L2')).toBe('ok')
+  expect(await store('L3', 'L1', 'L4')).toBe('Số P.KN L1 đã có mẫu khác.')
 })
 
 test('no list of any collection is open to strangers, leavers or partners, and auditors change none', async () => {

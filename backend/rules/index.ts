@@ -3,17 +3,20 @@
 import { readdirSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { pathToFileURL } from 'node:url'
-import { Admin, type Condition } from '#backend/documents/admin'
+import { Admin, type Condition, toQuery } from '#backend/documents/admin'
 import type { Change, Fields, Query, Store, StoredDocument, Value } from '#backend/documents/contract'
 import { StoreError } from '#backend/documents/contract'
 import { type CompiledQuery, compileQuery } from '#backend/documents/query'
-import { fromFields, Reference } from '#backend/documents/plain'
+import { fromFields, Reference, toValue } from '#backend/documents/plain'
+import { encode, fieldAt, parsePath } from '#backend/documents/values'
 import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
 import type { Caller, Data } from '#backend/contract'
 import { rightsIn } from './kept-rights'
 import { holds, type Right } from '#utils/rights'
-import { gained, type Reader, sources, type Touched } from './rights-of'
+import { PERSONNEL } from '#records/personnel'
+import { asked, noted, refuse } from './refusal'
+import { follows, gained, type Reader, sources, type Touched } from './rights-of'
 import type { Declaration, Held } from '#records/declaration'
 import { faultsOf } from '#utils/declared'
 
@@ -35,8 +38,13 @@ export interface Ask {
   after: (path: string) => Data | null
   /** What the same commit stores in a collection. */
   stored: (collection: string) => Data[]
-  /** The documents of a collection that hold this, as before the commit: what refers to a record. */
+  /**
+   * The other documents of a collection that hold this, as the whole commit leaves them: what refers to a record, or has
+   * its number already. What rights follow from (people, positions, teams …) is found as it was before.
+   */
   find: (collection: string, ...where: Condition) => Data[]
+  /** All documents that held this before the commit. */
+  earlier: (collection: string, ...where: Condition) => Data[]
   /** The stored file behind a download address that a page wrote into the record; null for any other address. */
   file: Files['findByUrl']
   /** A value of the real-time tree, by its path. */
@@ -99,8 +107,6 @@ async function load() {
   return entries
 }
 
-const refused = (path: string) => new StoreError('PERMISSION_DENIED', `Missing or insufficient permissions: ${path}`)
-
 /** A rule asked what a query does not say of its results. */
 class Unsaid extends Error {}
 const unsaid = () => {
@@ -133,8 +139,12 @@ export class Judge {
   readonly known = new Map<string, Data | null>()
   /** What the commit makes of each document that it writes. */
   private readonly written = new Map<string, StoredDocument | null>()
-  /** The same by collection, once a rule has asked for it. */
-  private readonly gathered = new Map<string, Data[]>()
+  /** The same by collection and id, once a rule has asked for it … */
+  private readonly places = new Map<string, Map<string, StoredDocument | null>>()
+  /** … and by what a field of them holds. */
+  private readonly holding = new Map<string, Map<string, Data[]>>()
+  /** The words of the last refusal. */
+  private why = ''
 
   constructor(
     private readonly entries: Map<string, Entry>,
@@ -165,18 +175,57 @@ export class Judge {
     return document === undefined ? this.get(path) : document && fromFields(document.fields)
   }
 
-  private readonly stored = (collection: string): Data[] => {
-    let all = this.gathered.get(collection)
-    if (!all) {
-      const here = [...this.written].filter(([path]) => path.slice(0, path.lastIndexOf('/')) === collection)
-      all = here.flatMap(([, document]) => (document ? [fromFields(document.fields)] : []))
-      this.gathered.set(collection, all)
-    }
-    return all
+  /** What the commit writes in a collection, by id. */
+  private writtenIn(collection: string): ReadonlyMap<string, StoredDocument | null> | undefined {
+    if (!this.places.size)
+      for (const [path, document] of this.written) {
+        const folder = folderOf(path)
+        const here = this.places.get(folder) ?? new Map<string, StoredDocument | null>()
+        this.places.set(folder, here.set(path.slice(folder.length + 1), document))
+      }
+    return this.places.get(collection)
   }
+
+  private readonly stored = (collection: string): Data[] =>
+    [...(this.writtenIn(collection)?.values() ?? [])].flatMap((one) => (one ? [fromFields(one.fields)] : []))
 
   private readonly search = (collection: string, ...where: Condition): Data[] =>
     new Admin(this.store).list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
+
+  /** The same as the commit leaves the documents. */
+  private readonly searchAfter = (collection: string, ...where: Condition): Data[] => {
+    const here = this.writtenIn(collection)
+    const found = this.search(collection, ...where)
+    if (!here) return found
+    return [...found.filter(({ id }) => !here.has(id as string)), ...this.among(collection, here, where)]
+  }
+
+  /** Of what the commit writes, those that hold this. Each of thousands may ask for its own number. */
+  private among(collection: string, here: ReadonlyMap<string, StoredDocument | null>, where: Condition): Data[] {
+    const [field, operator, wanted] = where
+    const data = (one: StoredDocument) => ({ ...fromFields(one.fields), id: one.path.slice(collection.length + 1) })
+    const documents = [...here.values()].filter((one) => one !== null)
+    if ((operator !== '==' && operator !== 'array-contains') || field === '__name__') {
+      const query = toQuery(collection, { where: [where] })
+      return documents.filter((one) => this.store.matches(query, one)).map(data)
+    }
+    const key = [collection, field, operator].join(' ')
+    let holding = this.holding.get(key)
+    if (!holding) {
+      this.holding.set(key, (holding = new Map()))
+      for (const one of documents) {
+        const value = fieldAt(one.fields, parsePath(field))
+        const all = operator === '==' ? [value] : value && 'arrayValue' in value ? value.arrayValue.values : []
+        for (const text of new Set(all?.map((item) => item && textOf(item)))) {
+          if (!text) continue
+          const same = holding.get(text)
+          if (same) same.push(data(one))
+          else holding.set(text, [data(one)])
+        }
+      }
+    }
+    return holding.get(textOf(toValue(wanted))) ?? []
+  }
 
   private ask(way: 'read' | 'write', path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {
     const parts = path.split('/')
@@ -196,13 +245,19 @@ export class Judge {
 
   private decide(way: 'read' | 'write', collection: string, about: Pick<Ask, 'id' | 'doc' | 'next'>): boolean {
     const entry = this.find(collection)
+    this.why = ''
     if (!entry) return false
     const { rule, names } = entry
     if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
-    const { caller, get, after, stored, search: find, others } = this
+    const { caller, get, after, stored, search: earlier, others } = this
     const may = this.may(way === 'read')
     const parts = collection.split('/')
-    const ask = Object.defineProperties({ caller, may, get, after, stored, find, ...others } as Ask, {
+    const find: Ask['find'] = (where, ...holds) => {
+      if (!this.written.size || where === PERSONNEL || follows.has(where)) return earlier(where, ...holds)
+      const found = this.searchAfter(where, ...holds)
+      return where === collection ? found.filter(({ id }) => id !== about.id) : found
+    }
+    const ask = Object.defineProperties({ caller, may, get, after, stored, find, earlier, ...others } as Ask, {
       ...Object.getOwnPropertyDescriptors(about),
       above: {
         get: () =>
@@ -210,7 +265,9 @@ export class Judge {
       },
     })
     try {
-      return !!rule[way](ask)
+      const answer = asked(() => rule[way](ask))
+      if (answer !== true) this.why = answer
+      return answer === true
     } catch (error) {
       if (!(error instanceof Unsaid)) console.error(`The access rule of ${collection} failed:`, error)
       return false
@@ -230,6 +287,10 @@ export class Judge {
   private isAuditor() {
     const role = this.caller && this.get(`categoryPersonnel/${this.caller.uid}`)?.role
     return typeof role === 'string' && role.toLowerCase() === 'auditor'
+  }
+
+  private refused(way: string, path: string) {
+    return refuse(way, path, this.caller?.uid, this.why)
   }
 
   mayRead(path: string, document: StoredDocument | null): boolean {
@@ -254,17 +315,19 @@ export class Judge {
       }
       return looksAt.every((one) => this.decide('read', one, about))
     }
-    if (!looksAt.length || !branches.every(mayAll)) throw refused(collection)
+    if (!looksAt.length || !branches.every(mayAll)) throw this.refused('reading', collection)
   }
 
   checkRead(path: string, document: StoredDocument | null) {
-    if (!this.mayRead(path, document)) throw refused(path)
+    if (!this.mayRead(path, document)) throw this.refused('reading', path)
   }
 
   checkWrites(changes: Change[]) {
     for (const { path, after } of changes) this.written.set(path, after)
-    this.gathered.clear()
-    for (const { path, before, after } of changes) if (!this.ask('write', path, before, after)) throw refused(path)
+    this.places.clear()
+    this.holding.clear()
+    for (const { path, before, after } of changes)
+      if (!this.ask('write', path, before, after)) throw this.refused(after ? 'writing' : 'deleting', path)
     this.checkRights(changes)
     this.held = undefined
     for (const change of changes) this.checkHeld(change, changes)
@@ -290,22 +353,9 @@ export class Judge {
       touched,
     )
     if (!right) return
-    console.warn(`[rights] ${this.caller.uid} may not bring about "${right}"`)
-    throw refused(`${touched[0]!.collection}/${touched[0]!.id}`)
-  }
-
-  /** `search` as the commit leaves the documents. */
-  private readonly searchAfter: Reader['find'] = (collection, field, operator, value) => {
-    const here = [...this.written].filter(([path]) => path.slice(0, path.lastIndexOf('/')) === collection)
-    if (!here.length || operator !== '==') return this.search(collection, field, operator, value)
-    const ids = new Set(here.map(([path]) => path.slice(path.lastIndexOf('/') + 1)))
-    const now = here.flatMap(([path, document]) =>
-      document ? [{ ...fromFields(document.fields), id: path.slice(path.lastIndexOf('/') + 1) } as Data] : [],
-    )
-    return [
-      ...this.search(collection, field, operator, value).filter(({ id }) => !ids.has(String(id))),
-      ...now.filter((one) => one[field] === value),
-    ]
+    noted(false, `it would bring about "${right}"`)
+    this.why = 'Việc này đem lại một quyền mà bạn không được trao cho ai.'
+    throw this.refused('writing', `${touched[0]!.collection}/${touched[0]!.id}`)
   }
 
   /** What the documents of the commit held before: a record that moves to another id, or begins a new period, brings it. */
@@ -332,7 +382,11 @@ export class Judge {
     }
     // Never taken over from another record: "approved" would be.
     const says = (name: string) => !!old || !EMPTY.has(JSON.stringify(fromFields({ is: now[name] ?? NOTHING }).is))
-    if (declaration.server?.some((name) => differs(name) && says(name))) throw refused(path)
+    const own = declaration.server?.find((name) => differs(name) && says(name))
+    if (own) {
+      noted(false, `only the server writes "${own}"`)
+      throw this.refused('writing', path)
+    }
     const isNew = (name: string) => differs(name) && (!!old || !this.brings(folder, name, now[name]!, changes))
     const fields: Fields = {}
     for (const name in declaration.holds) if (name in now && isNew(name)) fields[name] = now[name]!
@@ -366,6 +420,8 @@ const newEntries = (rows: Data[], before: unknown) =>
         ),
       ),
   )
+/** Equal values have one text: 5 and 5.0. */
+const textOf = (value: Value) => JSON.stringify(encode(value))
 const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 const keyOf = (folder: string, name: string, value: Value) => `${folder} ${name} ${JSON.stringify(value)}`
 

@@ -129,7 +129,7 @@ function onlyTakesBack(ask: Ask, doc: IsoDocument) {
   const { pdfPath, pdfUrl } = ask.next as unknown as IsoDocument
   const isBack = () =>
     [ask.id, doc.mergedFromRevision ?? '']
-      .flatMap((id) => (id ? ask.find(ISO_VERSIONS, 'parentDocId', '==', id) : []))
+      .flatMap((id) => (id ? ask.earlier(ISO_VERSIONS, 'parentDocId', '==', id) : []))
       .some((one) => one.isSignatureBackup && one.pdfUrl === pdfUrl && (one.pdfPath ?? null) === (pdfPath ?? null))
   return (
     names.every((name) => [...SENT, ...PDF].includes(name) || (SIGNED.includes(name) && ask.next![name] == null)) &&

@@ -48,6 +48,7 @@ import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-workbook'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
+import { insist } from './refusal'
 import { sampleSettled } from '#src/chatluong/samples/core/settled'
 import { keepsSettled } from './settled'
 
@@ -125,10 +126,10 @@ const sample: Rule = {
 const latexSample: Rule = {
   read: record.read,
   write: (ask) => {
-    const { id, doc, next, find } = ask
+    const { doc, next, find } = ask
     const number = next?.batchPKN
-    const isTaken = () => find(LATEX_SAMPLES, 'batchPKN', '==', number).some((other) => other.id !== id)
-    return (worksInLab(ask) || sendsSample(ask)) && (!number || number === doc?.batchPKN || !isTaken())
+    const isFree = () => !number || number === doc?.batchPKN || !find(LATEX_SAMPLES, 'batchPKN', '==', number).length
+    return (worksInLab(ask) || sendsSample(ask)) && insist(isFree(), `Số P.KN ${String(number)} đã có mẫu khác.`)
   },
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Data } from '#backend/services'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { loadFolder, type Rule } from './index'
+import { asked } from './refusal'
 import { rules } from './personnel'
 
 const at = (documents: Record<string, Data>) => (path: string) => documents[path] ?? null
@@ -15,7 +16,14 @@ test('a disabled account reaches nothing but what is kept about the person', asy
   const open = new Set<string>()
   for (const file of await loadFolder(import.meta.dirname))
     for (const [name, rule] of Object.entries((file.rules ?? {}) as Record<string, Rule>)) {
-      const nothing = { stored: () => [], find: () => [], file: () => null, live: () => null, may: () => false }
+      const nothing = {
+        stored: () => [],
+        find: () => [],
+        earlier: () => [],
+        file: () => null,
+        live: () => null,
+        may: () => false,
+      }
       const ask = { caller, id: 'x', above, get, after: get, ...nothing }
       const ways = [
         () => rule.read({ ...ask, doc: own, next: null }),
@@ -23,7 +31,7 @@ test('a disabled account reaches nothing but what is kept about the person', asy
         () => rule.write({ ...ask, doc: own, next: own }),
         () => rule.write({ ...ask, doc: own, next: null }),
       ]
-      if (ways.some((may) => may())) open.add(name)
+      if (ways.some((may) => asked(may) === true)) open.add(name)
     }
   const about = ['categoryPersonnel', 'users', 'user_sessions', 'user_fcm_tokens', 'fcm_tokens', 'isoSignerIdentity']
   expect([...open].sort()).toEqual([...about, 'pdpConsents', 'pdpConsents/{uid}/history', 'savedMarks'].sort())
@@ -48,6 +56,7 @@ test('an administrator of the factories keeps their people, but gives nobody mor
       after: get,
       stored: () => [],
       find: (_collection, _field, _operator, value) => (value === 'boss' ? [{ roles: ['hr'] }] : []),
+      earlier: () => [],
       file: () => null,
       live: () => null,
       may: () => false,

@@ -101,7 +101,7 @@ function followsCrumbing(ask: Ask) {
   const [old, now] = [seenByOven(before), seenByOven(after)]
   const [gone, come] = [lacking(old, now), lacking(now, old)]
   if (!gone.length && !come.length) return true
-  const others = ask.find(LINE_RECORDS, 'taodongDate', '==', ask.next!.taodongDate).filter(({ id }) => id !== ask.id)
+  const others = ask.earlier(LINE_RECORDS, 'taodongDate', '==', ask.next!.taodongDate).filter(({ id }) => id !== ask.id)
   const elsewhere = (records: readonly (Data | null)[]): DryingTrolley[] =>
     records.flatMap((one) => seenByOven(entriesOf(one).say))
   return (

@@ -8,8 +8,8 @@ import { intoTrash, worksInLab } from './laboratory'
 import { isAdmin, staff } from './people'
 
 /** Does the record come back from the trash as it went in? */
-const comesBack = (name: string, { id, next, find }: Ask) =>
-  find(TRASH_COLLECTION, 'originalId', '==', id).some(
+const comesBack = (name: string, { id, next, earlier }: Ask) =>
+  earlier(TRASH_COLLECTION, 'originalId', '==', id).some(
     ({ originalCollection, originalData }) => originalCollection === name && isDeepStrictEqual(originalData, next),
   )
 
@@ -25,7 +25,7 @@ const book = (name: string): Rule => ({
       !!order?.certDate &&
       order.certDate === ask.next.certDate &&
       !ask.get(`${SHIPPING_ORDERS}/${id}`)?.certDate &&
-      !ask.find(name, 'shippingOrderId', '==', id).length
+      !ask.earlier(name, 'shippingOrderId', '==', id).length
     return isIssued || comesBack(name, ask)
   },
 })

@@ -4,11 +4,11 @@ import type { Ask } from './index'
 import { changed } from './people'
 
 export function keepsSettled(ask: Ask, rule: SettledRule<any>): boolean {
-  const { doc, next, id, find } = ask
+  const { doc, next, id, earlier } = ask
   if (!doc || doc.deletedAt) return true
   const stays = !!next && !next.deletedAt
   const touched = changed(ask).filter((name) => !isEmpty(doc[name]))
   if (stays && !touched.length) return true
-  const settled = rule({ ...doc, id }, find)
+  const settled = rule({ ...doc, id }, earlier)
   return !settled || (stays && !touched.some((name) => settled.fields.includes(name)))
 }

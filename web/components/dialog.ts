@@ -333,10 +333,13 @@ const working = (text = 'Đang lưu…') =>
 
 /** What an error says to a person. */
 export function reasonOf(error: unknown) {
-  const { name, message, cause, code: own } = error as Error & { code?: unknown }
+  const { name, message, cause } = error as Error
   // Browsers number their own errors.
-  const code = [own, (cause as { code?: unknown } | undefined)?.code].find((one) => typeof one === 'string')
-  if (/permission-denied$|^storage\/unauthorized$/.test(code ?? '')) return 'Bạn không có quyền làm việc này.'
+  const told = [error, cause].find((one) => typeof (one as { code?: unknown } | null)?.code === 'string')
+  const { code, message: words } = (told ?? {}) as { code?: string; message?: string }
+  if (/permission-denied$|^storage\/unauthorized$/.test(code ?? ''))
+    // Access rules may say why; the services' own words are English.
+    return words && /[à-ỹ]/i.test(words) ? words : 'Bạn không có quyền làm việc này.'
   if (code === 'storage/object-not-found') return 'Tệp không còn trong kho lưu trữ.'
   if (isPartMissing(error)) return PART_MISSING
   if (

@@ -122,4 +122,5 @@ test.each([
   [new DOMException('The requested file could not be read', 'NotReadableError'), 'Hãy chọn lại tệp'],
   [new DOMException('signal is aborted without reason', 'AbortError'), 'Máy chủ không trả lời'],
   [Object.assign(new Error('x'), { cause: { code: 'permission-denied' } }), 'không có quyền'],
+  [Object.assign(new Error('Đợt này đã khóa.'), { code: 'permission-denied' }), 'Đợt này đã khóa.'],
 ])('%s is told in words', (error, said) => expect(reasonOf(error)).toContain(said))

@@ -1,0 +1,46 @@
+// What a refusal says: to the person on the page, and to whoever reads the server's log.
+import { StoreError } from '#backend/documents/contract'
+import { Pace } from '#backend/pace'
+
+class Refusal extends StoreError {
+  constructor(words: string) {
+    super('PERMISSION_DENIED', words)
+  }
+}
+
+/** A condition with the words for whom it refuses: `insist(isFree(ask), 'Số phiếu này đã có.')`. It ends the rule. */
+export function insist(holds: unknown, words: string): true {
+  if (!holds) throw new Refusal(words)
+  return true
+}
+
+let missed: string[] = []
+/** The same for the log alone, where the words would tell a secret: answers the condition itself. */
+export function noted(holds: unknown, what: string): boolean {
+  if (!holds) missed.push(what)
+  return !!holds
+}
+
+/** The rule's answer; a text is its refusal, '' without a reason. */
+export function asked(rule: () => boolean): true | string {
+  missed = []
+  try {
+    return rule() || ''
+  } catch (error) {
+    if (error instanceof Refusal) return error.message
+    throw error
+  }
+}
+
+/** Whoever tries thousands of times does not fill the disk. */
+const lines = new Pace(20, 3000)
+
+/** The error for the page, and a line for the log. */
+export function refuse(way: string, path: string, uid = 'nobody', words = ''): StoreError {
+  const why = [words, ...missed].filter(Boolean).join('; ')
+  missed = []
+  if (lines.take(uid)) console.info(`[rights] ${uid}: ${way} ${path} refused${why && `: ${why}`}`)
+  return words
+    ? new Refusal(words)
+    : new StoreError('PERMISSION_DENIED', `Missing or insufficient permissions: ${path}`)
+}
