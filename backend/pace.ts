@@ -24,6 +24,13 @@ export class Pace {
     return true
   }
 
+  /** Takes some however little is left: what it was is known only afterwards. `take(key, 0)` asks whether anything is. */
+  spend(key: string, amount: number) {
+    const until = Math.max(this.until.get(key) ?? 0, Date.now()) + amount * this.every
+    this.until.delete(key)
+    this.until.set(key, until)
+  }
+
   /** Forgets what was taken. */
   free(key: string) {
     this.until.delete(key)

@@ -1,6 +1,6 @@
 // Counts, sums and averages over the results of a query.
 import type { StoredDocument, Value } from './contract'
-import { clean, fieldAt, invalid, joinPath, parsePath, rank } from './values'
+import { clean, fieldAt, invalid, joinPath, oneOf, parsePath, rank } from './values'
 import { numberOf, sum } from './writes'
 
 interface Aggregation {
@@ -33,6 +33,8 @@ export function aggregate(aggregations: Record<string, unknown>[], all: StoredDo
   const documents = all.filter(({ fields }) => needed.every((path) => fieldAt(fields, path)))
   const result = counts(aggregations, documents.length)
   ;(aggregations as Aggregation[]).forEach((one, i) => {
+    const { alias: _, ...figure } = one
+    oneOf(figure, 'A figure')
     const field = (one.sum ?? one.avg)?.field.fieldPath
     if (field === undefined) {
       if (!one.count) throw invalid('Unknown aggregation')

@@ -26,6 +26,8 @@ export interface Declaration {
 
 const name = '__name__'
 const scope = 'COLLECTION_GROUP'
+/** The hosted service takes no more. */
+const most = 1000
 
 /** Fields that the index of one alternative must have; fewer than two need no composite. */
 function fieldsFor({ orders }: CompiledQuery, conditions: Condition[], summed: string[]): IndexField[] {
@@ -113,7 +115,7 @@ export class CompositeIndexes {
     if (missing === undefined) return
     if (this.strict)
       throw new StoreError('FAILED_PRECONDITION', `The query requires an index: ${missing.replaceAll('\n', ', ')}`)
-    if (!this.file) return
+    if (!this.file || this.known.size >= most) return
     const declared = this.read() // others may write the same file
     for (const one of indexes)
       if (!declared.indexes.some((other) => textOf(other) === textOf(one))) declared.indexes.push(one)

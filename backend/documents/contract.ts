@@ -49,6 +49,8 @@ export interface Commit {
 export interface Store {
   /** Names this set of data; a page that holds another one's cache starts afresh. */
   readonly id: string
+  /** Known to nobody outside: what pages bring back is signed with it. */
+  readonly secret: string
   /** A time that is later than every commit so far. */
   now(): number
   read(path: string): StoredDocument | null
@@ -59,9 +61,14 @@ export interface Store {
   aggregate(query: Query, aggregations: Record<string, unknown>[]): Record<string, Value>
   /**
    * All writes or none, in their order. `check` sees every document that is set or deleted, also where that changes
-   * nothing, before anything is kept, and may throw; reads inside it still show the old state.
+   * nothing, before anything is kept, and may throw; reads inside it still show the old state. `mayKnow` throws unless the
+   * caller may know what stands there: it is asked where the answer would tell.
    */
-  commit(writes: Write[], check?: (changes: Change[]) => void): Commit
+  commit(
+    writes: Write[],
+    check?: (changes: Change[]) => void,
+    mayKnow?: (path: string, document: StoredDocument | null) => void,
+  ): Commit
   /**
    * The same for thousands of writes: others are answered while it is prepared. It is kept in one go, on what they have
    * written meanwhile.

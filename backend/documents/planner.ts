@@ -18,6 +18,8 @@ interface Column {
 interface Index {
   name: string
   columns: Column[]
+  /** The day of its last use, counted since 1970. */
+  used: number
   /** Serves only the first equalities of the query, and not its order. */
   partial?: boolean
 }
@@ -31,10 +33,17 @@ const others = 4
 const small = 300
 /** Each index makes every write a little slower. */
 const mostIndexes = 30
+/** Wider questions are none that a list asks. */
+const mostColumns = 8
+/** Days without use after which an index may go for another one, and after which it goes anyhow. */
+const idle = 2
+const forgotten = 40
+
+const dayNow = () => Math.floor(Date.now() / 86_400_000)
 
 const last = '\u{10ffff}'
 const name = '__name__'
-const names: Index = { name: 'docs_name', columns: [{ field: name, descending: false }] }
+const names: Index = { name: 'docs_name', columns: [{ field: name, descending: false }], used: 0 }
 const everything: Index = { ...names, partial: true }
 
 /** The SQL for a field's value; undefined for names that a JSON path cannot hold. */
@@ -70,9 +79,15 @@ export class Planner {
     if (!database.reading) {
       database.run(`create table if not exists indexes(id integer primary key, coll integer, columns text)`)
       database.run(`create table if not exists kinds(coll integer, field text, bits integer, primary key(coll, field))`)
+      if (!database.all(`select 1 from pragma_table_info('indexes') where name='used'`).length)
+        database.run(`alter table indexes add column used integer not null default ${dayNow()}`)
     }
-    for (const [id, coll, columns] of database.all('select id, coll, columns from indexes'))
-      this.remember(Number(coll), { name: `ix_${id}`, columns: JSON.parse(String(columns)) as Column[] })
+    for (const [id, coll, columns, used] of database.all('select id, coll, columns, used from indexes'))
+      this.remember(Number(coll), {
+        name: `ix_${id}`,
+        columns: JSON.parse(String(columns)) as Column[],
+        used: Number(used),
+      })
     for (const [coll, field, bits] of database.all('select coll, field, bits from kinds'))
       this.kindsOf(Number(coll)).set(String(field), { path: parsePath(String(field)), bits: Number(bits) })
   }
@@ -244,33 +259,62 @@ export class Planner {
     const text = JSON.stringify(wanted)
     const all = this.indexes.get(collection.id) ?? []
     const index = all.find((one) => JSON.stringify(one.columns) === text)
+    const today = dayNow()
+    const leaving = all.filter(({ used }) => today - used >= (all.length < mostIndexes ? forgotten : idle))
+    const hasRoom = wanted.length <= mostColumns && (all.length < mostIndexes || leaving.length > 0)
     const unknown = () => orders.some(({ field }) => field !== name && !this.kindsOf(collection.id).has(field))
-    if (this.database.reading && (index ? unknown() : all.length < mostIndexes))
+    if (this.database.reading && (index ? unknown() : hasRoom))
       throw new MissingIndex({ collection: collection.path, fixed, orders })
     if (index) {
+      if (index.used !== today && !this.database.reading) {
+        index.used = today
+        this.database.run('update indexes set used=? where id=?', today, idOf(index))
+      }
       this.learnKinds(collection.id, orders) // it may have been made for an equality
       return index
     }
-    if (all.length >= mostIndexes) {
+    if (!hasRoom) {
       // One that begins with the same equalities at least narrows the search.
       const shared = ({ columns: own }: Index) => own.findIndex(({ field }) => !fixed.includes(field))
-      const nearest = all.reduce((best, one) => (shared(one) > shared(best) ? one : best))
-      return shared(nearest) ? { ...nearest, partial: true } : undefined
+      const nearest = all.reduce((best, one) => (shared(one) > shared(best) ? one : best), names)
+      return shared(nearest) > 0 ? { ...nearest, partial: true } : undefined
     }
     let made: Index | undefined
-    this.database.transaction(() => (made = this.create(collection.id, wanted, orders)))
+    this.database.transaction(() => {
+      const oldest = leaving.sort((a, b) => a.used - b.used).slice(0, all.length < mostIndexes ? undefined : 1)
+      this.drop(collection.id, oldest)
+      made = this.create(collection.id, wanted, orders)
+    })
     if (made) this.remember(collection.id, made)
     return made
+  }
+
+  private drop(collection: number, gone: Index[]) {
+    if (!gone.length) return
+    const { database } = this
+    const left = (this.indexes.get(collection) ?? []).filter((one) => !gone.includes(one))
+    for (const index of gone) {
+      database.run(`drop index ${index.name}`)
+      database.run('delete from indexes where id=?', idOf(index))
+    }
+    this.indexes.set(collection, left)
+    const sorted = new Set(left.flatMap(({ columns: own }) => own.map(({ field }) => field)))
+    for (const field of this.kindsOf(collection).keys())
+      if (!sorted.has(field)) {
+        this.kindsOf(collection).delete(field)
+        database.run('delete from kinds where coll=? and field=?', collection, field)
+      }
   }
 
   private create(collection: number, wanted: Column[], orders: Order[]): Index {
     const { database } = this
     const [[id] = []] = database.all(
-      'insert into indexes(coll, columns) values(?, ?) returning id',
+      'insert into indexes(coll, columns, used) values(?, ?, ?) returning id',
       collection,
       JSON.stringify(wanted),
+      dayNow(),
     )
-    const index = { name: `ix_${id}`, columns: wanted }
+    const index = { name: `ix_${id}`, columns: wanted, used: dayNow() }
     const terms = wanted.map(({ field, descending }) => `${expression(field)}${descending ? ' desc' : ''}`)
     database.run(`create index ${index.name} on docs(${terms.join()}) where coll=${collection}`)
     this.learnKinds(collection, orders)
@@ -325,6 +369,8 @@ export class Planner {
 }
 
 const columns = 'name, data, ct, ut'
+
+const idOf = (index: Index) => Number(index.name.slice(3))
 
 function bitsOf(value: Value): number {
   const type = rank(value)

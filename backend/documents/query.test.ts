@@ -39,6 +39,7 @@ const types: Value[][] = [
 ]
 types[2]!.push(...int('9007199254740993', '9007199254740995'), { doubleValue: 'Infinity' })
 const pool = types.flatMap((values, type) => values.map((value) => ({ type, value })))
+const nan = pool.findIndex(({ value }) => 'doubleValue' in value && value.doubleValue === 'NaN')
 const ofTypes = (...wanted: number[]) => pool.flatMap(({ type }, place) => (wanted.includes(type) ? [place] : []))
 const choices: Record<string, number[]> = {
   text: ofTypes(0, 4).slice(0, -1),
@@ -97,7 +98,10 @@ function passes(row: Row, { field, op, places }: Filter): boolean {
   if (place === undefined) return false
   const [wanted] = places as [number]
   const sameType = pool[place]!.type === pool[wanted]!.type
-  if (op === 'EQUAL' || op === 'IN') return places.includes(place)
+  if (op === 'EQUAL') return place === wanted
+  // No list and no range finds NaN, and no list null.
+  if (op === 'IN') return place !== 0 && place !== nan && places.includes(place)
+  if (place === nan && op.includes('THAN')) return false
   if (op === 'LESS_THAN') return sameType && place < wanted
   if (op === 'GREATER_THAN_OR_EQUAL') return sameType && place >= wanted
   if (op === 'NOT_EQUAL') return place !== 0 && place !== wanted

@@ -1,7 +1,19 @@
 // Structured queries: what they match, in which order, and the parts that an index can serve.
 import type { Fields, Query, StoredDocument, Value } from './contract'
 import { collectionPath, documentPath, relative } from './paths'
-import { clean, compare, comparePaths, equal, fieldAt, invalid, joinPath, parsePath, rank } from './values'
+import {
+  clean,
+  compare,
+  comparePaths,
+  equal,
+  fieldAt,
+  invalid,
+  isNaNumber,
+  joinPath,
+  oneOf,
+  parsePath,
+  rank,
+} from './values'
 
 type Test = (document: StoredDocument) => boolean
 
@@ -76,8 +88,18 @@ const operators: Record<string, '<' | '<=' | '>' | '>=' | '='> = {
   GREATER_THAN_OR_EQUAL: '>=',
   EQUAL: '=',
 }
+const unaries: Record<string, [op: string, value: Value]> = {
+  IS_NULL: ['EQUAL', nothing],
+  IS_NAN: ['EQUAL', { doubleValue: 'NaN' }],
+  IS_NOT_NULL: ['NOT_EQUAL', nothing],
+  IS_NOT_NAN: ['NOT_EQUAL', { doubleValue: 'NaN' }],
+}
 const mostAlternatives = 30
 const mostExcluded = 10
+/** Each field of an order is read of every document, and may want an index. No list sorts by more than three. */
+const mostOrders = 10
+/** With those that hold others together. */
+const mostFilters = 100
 
 interface Part {
   test: Test
@@ -100,11 +122,14 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
   const field = joinPath(path)
   const read = reader(path)
   const named = field === name
-  const listed = () => {
+  const listed = (most = mostAlternatives) => {
     const values = 'arrayValue' in filter.value ? (filter.value.arrayValue.values ?? []) : []
     if (!values.length) throw invalid(`'${filter.op}' needs a list with at least one value`)
+    if (values.length > most) throw invalid(`'${filter.op}' takes at most ${most} values`)
     return values.map((value) => (named ? cleanNamed(value) : clean(value)))
   }
+  /** Null and NaN are equal to nothing, not even to themselves; `unaryFilter` finds them. */
+  const findable = (values: Value[]) => values.filter((value) => rank(value) !== 0 && !isNaNumber(value))
   const operator = operators[filter.op]
   if (operator) {
     const value = named ? cleanNamed(filter.value) : clean(filter.value)
@@ -117,16 +142,14 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
     return {
       test: (document) => {
         const now = read(document)
-        return !!now && rank(now) === type && holds(compare(now, value))
+        return !!now && rank(now) === type && holds(compare(now, value)) && (operator === '=' || !isNaNumber(now))
       },
       branches: [[{ field, path, operator, value }]],
     }
   }
   switch (filter.op) {
-    // Also null in a list, and NaN in a range: the SDK finds them among the documents that the page has, and would wait
-    // for ever if we answered otherwise.
     case 'IN': {
-      const values = listed()
+      const values = findable(listed())
       return {
         test: (document) => {
           const now = read(document)
@@ -137,8 +160,8 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
     }
     case 'NOT_EQUAL':
     case 'NOT_IN': {
-      const values = filter.op === 'NOT_IN' ? listed() : [named ? cleanNamed(filter.value) : clean(filter.value)]
-      if (values.length > mostExcluded) throw invalid(`'NOT_IN' takes at most ${mostExcluded} values`)
+      const only = () => [named ? cleanNamed(filter.value) : clean(filter.value)]
+      const values = filter.op === 'NOT_IN' ? listed(mostExcluded) : only()
       unequal.add(field)
       const never = filter.op === 'NOT_IN' && values.some((value) => rank(value) === 0)
       return {
@@ -151,7 +174,7 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
     }
     case 'ARRAY_CONTAINS':
     case 'ARRAY_CONTAINS_ANY': {
-      const values = filter.op === 'ARRAY_CONTAINS' ? [clean(filter.value)] : listed()
+      const values = filter.op === 'ARRAY_CONTAINS' ? [clean(filter.value)] : findable(listed())
       return {
         test: (document) => {
           const now = read(document)
@@ -165,17 +188,20 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
   throw invalid(`Unknown operator: ${filter.op}`)
 }
 
-function compileFilter(filter: FilterMessage, unequal: Set<string>): Part {
+/** `left`: how many filters the query may still have. */
+function compileFilter(filter: FilterMessage, unequal: Set<string>, left = { filters: mostFilters }): Part {
   const { compositeFilter: composite, unaryFilter: unary, fieldFilter } = filter
-  if (Object.keys(filter).length !== 1) throw invalid('A filter has one member')
+  oneOf(filter, 'A filter')
+  if (!left.filters--) throw invalid(`A query has at most ${mostFilters} filters`)
   if (fieldFilter) return compileField(fieldFilter, unequal)
   if (unary) {
-    const value: Value = unary.op.endsWith('NAN') ? { doubleValue: 'NaN' } : nothing
-    const op = unary.op.startsWith('IS_NOT') ? 'NOT_EQUAL' : 'EQUAL'
-    return compileField({ field: unary.field, op, value }, unequal)
+    const [op, value] = unaries[unary.op] ?? []
+    if (!op) throw invalid(`Unknown operator: ${unary.op}`)
+    return compileField({ field: unary.field, op, value: value! }, unequal)
   }
-  const parts = (composite?.filters ?? []).map((part) => compileFilter(part, unequal))
-  if (!composite || !parts.length) throw invalid('An empty filter')
+  if (!composite?.filters?.length) throw invalid('An empty filter')
+  if (composite.op !== 'OR' && composite.op !== 'AND') throw invalid(`Unknown operator: ${composite.op}`)
+  const parts = composite.filters.map((part) => compileFilter(part, unequal, left))
   if (composite.op === 'OR')
     return {
       test: (document) => parts.some((part) => part.test(document)),
@@ -199,6 +225,8 @@ function limited(branches: Condition[][]) {
 }
 
 function compileOrders(message: QueryMessage, unequal: Set<string>): Order[] {
+  if ((message.orderBy?.length ?? 0) + unequal.size > mostOrders)
+    throw invalid(`A query is ordered by at most ${mostOrders} fields`)
   const orders = (message.orderBy ?? []).map(({ field, direction }): Order => {
     const path = parsePath(field.fieldPath)
     return { field: joinPath(path), path, descending: direction === 'DESCENDING' }

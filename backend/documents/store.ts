@@ -10,7 +10,7 @@ import { documentPath, split } from './paths'
 import { Planner, type Collection } from './planner'
 import { compileQuery, covers, type CompiledQuery } from './query'
 import { encodeFields, timeText } from './values'
-import { apply, checkSize, target } from './writes'
+import { apply, checkSize, target, unmet } from './writes'
 
 export interface StoreOptions {
   /** Deletions older than this many days are forgotten; pages that were away longer load their lists afresh. */
@@ -41,6 +41,7 @@ interface Plan {
 }
 
 const day = 86_400_000_000
+type MayKnow = Parameters<Store['commit']>[2]
 
 const change = (path: string, { before, after }: Draft): Change => ({ path, before, after })
 
@@ -56,6 +57,7 @@ function finish(path: string, draft: Draft) {
 
 class DocumentStore implements Store {
   id = ''
+  secret = ''
   private readonly planner: Planner
   private readonly composites?: CompositeIndexes
   private readonly collections = new Map<string, Collection>()
@@ -78,6 +80,8 @@ class DocumentStore implements Store {
     this.last = Number(meta.get('time') ?? 0)
     if (database.reading) return
     this.id = String(meta.get('id') ?? this.rename())
+    this.secret = String(meta.get('secret') ?? randomUUID())
+    if (!meta.has('secret')) this.setMeta('secret', this.secret)
     this.deletionsFrom = Math.max(Number(meta.get('deletionsFrom') ?? 0), this.now() - keepDeletions * day)
     this.database.run('delete from tomb where at<?', this.deletionsFrom)
     this.setMeta('deletionsFrom', this.deletionsFrom)
@@ -188,9 +192,9 @@ class DocumentStore implements Store {
 
   // ---- Commits
 
-  commit(writes: Write[], check?: (changes: Change[]) => void): Commit {
+  commit(writes: Write[], check?: (changes: Change[]) => void, mayKnow?: MayKnow): Commit {
     const plan = this.plan()
-    for (const write of writes) this.draft(plan, write)
+    for (const write of writes) this.draft(plan, write, undefined, mayKnow)
     for (const path of plan.touched) finish(path, plan.drafts.get(path)!)
     if (check) check([...plan.touched].map((path) => change(path, plan.drafts.get(path)!)))
     return this.complete(plan)
@@ -236,7 +240,12 @@ class DocumentStore implements Store {
   }
 
   /** What the write makes of its document. */
-  private draft({ clock, time, drafts, touched, results }: Plan, write: Write, place = results.length): Draft {
+  private draft(
+    { clock, time, drafts, touched, results }: Plan,
+    write: Write,
+    place = results.length,
+    mayKnow?: MayKnow,
+  ): Draft {
     const path = target(write)
     let draft = drafts.get(path)
     if (!draft) {
@@ -244,9 +253,14 @@ class DocumentStore implements Store {
       drafts.set(path, (draft = { before, after: before }))
     }
     const { exists } = (write.currentDocument ?? {}) as { exists?: boolean }
-    if (exists && draft.expected && !draft.after)
-      throw new StoreError('INVALID_ARGUMENT', `The same commit deletes and then updates ${path}`)
+    const fault =
+      exists && draft.expected && !draft.after
+        ? new StoreError('INVALID_ARGUMENT', `The same commit deletes and then updates ${path}`)
+        : unmet(write, path, draft.after)
     draft.expected ||= !!write.currentDocument
+    // Whether a precondition holds tells of the document.
+    if (mayKnow && (fault || write.verify !== undefined)) mayKnow(path, draft.before)
+    if (fault) throw fault
     const { fields, results: transformResults } = apply(write, path, draft.after, clock)
     results[place] = fields === undefined ? {} : { path, transformResults }
     if (fields === undefined) return draft

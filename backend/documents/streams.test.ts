@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
+import type { Caller } from '#backend/contract'
 import type { Judge } from '#backend/rules/index'
 import { Admin } from './admin'
 import { openStore } from './store'
 import { Documents, type Message } from './streams'
 
+const open = { known: new Map(), checkRead() {}, checkQuery() {} }
 const root = 'projects/p/databases/(default)/documents/'
 
 /** A page that follows a query, with what it holds of it; it comes back with the token of its last visit. */
@@ -38,7 +40,7 @@ function follow(documents: Documents, structuredQuery: Record<string, unknown>) 
 
 test('who comes back to a list with a limit gets what changed since, and no more', () => {
   const store = openStore(':memory:')
-  const judge = { known: new Map(), mayRead: () => true, checkRead() {}, checkQuery() {} } as unknown as Judge
+  const judge = { ...open, mayRead: () => true, readsAll: () => true } as unknown as Judge
   const documents = new Documents(store, { verify: () => null, judge: () => judge, known: () => true })
   const admin = new Admin(store)
   const write = (id: number, at: number, factory = 'A1') => ({ set: `batches/${id}`, data: { at, factory } })
@@ -66,6 +68,38 @@ test('who comes back to a list with a limit gets what changed since, and no more
     expect([...page.held].sort(), what).toEqual(now.map(({ path }) => path).sort())
     expect(sent, what).toBeLessThanOrEqual(6)
   }
+  documents.close()
+  store.close()
+})
+
+test('what has left meanwhile is named only to who may read it; nobody goes on from somebody else’s token', () => {
+  const store = openStore(':memory:')
+  const mayRead = (path: string) => path.endsWith('mine')
+  const judge = { ...open, mayRead, readsAll: () => false } as unknown as Judge
+  const callers: Record<string, Caller> = { an: { uid: 'an', claims: {} }, binh: { uid: 'binh', claims: {} } }
+  const documents = new Documents(store, { verify: (uid) => callers[uid!]!, judge: () => judge, known: () => true })
+  const admin = new Admin(store)
+  for (const id of ['mine', 'other', 'gone']) admin.set(`drivers/${id}`, { n: 1 })
+
+  const visit = (uid: string, resumeToken?: string) => {
+    const said: Message[] = []
+    const stream = documents.listen(uid, (message) => said.push(message))
+    const where = { fieldFilter: { field: { fieldPath: 'n' }, op: 'EQUAL', value: { integerValue: '1' } } }
+    const query = { parent: '', structuredQuery: { from: [{ collectionId: 'drivers' }], where } }
+    stream.receive({ addTarget: { targetId: 2, query, resumeToken } })
+    stream.close()
+    const token = said.flatMap((one) => (one.targetChange as Message | undefined)?.resumeToken ?? []).at(-1)
+    return { text: JSON.stringify(said), token: token as string }
+  }
+  const { token } = visit('an')
+  admin.delete('drivers/gone')
+  for (const id of ['mine', 'other']) admin.set(`drivers/${id}`, { n: 2 })
+  const { text } = visit('an', token)
+  expect(text).toContain('drivers/mine')
+  expect(text).not.toMatch(/other|gone/)
+  expect(text).toContain('"filter":{"targetId":2,"count":0}') // who had them loads the list afresh
+  const forged = Buffer.from(`${store.id} ${store.now() - 1e9}`).toString('base64')
+  for (const strange of [token, forged]) expect(visit('binh', strange).text).toContain('RESET')
   documents.close()
   store.close()
 })

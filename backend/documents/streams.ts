@@ -1,5 +1,6 @@
 // What pages ask of the documents: listeners, writes and single calls. Messages are the protocol's own JSON; how they
 // travel is not known here.
+import { createHmac } from 'node:crypto'
 import { onDisk } from '#backend/disk'
 import { Pace } from '#backend/pace'
 import type { Judge } from '#backend/rules/index'
@@ -48,6 +49,16 @@ const eachStranger = new Pace(1 << 16, 60)
 /** The least that a document costs. */
 const leastSize = 1024
 
+/** Writes at once, and documents read at once; fields and figures of one question. */
+const mostWrites = 5000
+const mostRead = 1000
+const mostAsked = 100
+/**
+ * One process answers everybody: how long one account may keep it busy at once, in milliseconds; of all time that passes
+ * it gets back a quarter.
+ */
+const busy = new Pace(30_000, 4)
+
 /** Queries that are known by their text, and the longest such text. */
 const mostShared = 5000
 const longestShared = 10_000
@@ -71,7 +82,12 @@ export function explain(error: unknown): { code: number; http: number; status: s
   return { code, http, status, message }
 }
 
+function checkNumber(things: readonly unknown[] | undefined, most: number) {
+  if ((things?.length ?? 0) > most) throw new StoreError('INVALID_ARGUMENT', `At most ${most} at once`)
+}
+
 function checkRequest(writes: Write[]) {
+  checkNumber(writes, mostWrites)
   const text = JSON.stringify(writes)
   if (text.length > largestRequest / 4 && Buffer.byteLength(text) > largestRequest)
     throw new StoreError('INVALID_ARGUMENT', `Request payload size exceeds the limit: ${largestRequest} bytes.`)
@@ -125,6 +141,7 @@ function only(fields: Fields, paths: string[][]): Fields {
 /** A query may ask for some fields of its results only. */
 function selected({ select }: Query['structuredQuery']) {
   const { fields } = (select ?? {}) as { fields?: { fieldPath: string }[] }
+  checkNumber(fields, mostAsked)
   const paths = fields?.map(({ fieldPath }) => parsePath(fieldPath))
   return (document: StoredDocument) => (paths ? { ...document, fields: only(document.fields, paths) } : document)
 }
@@ -215,6 +232,10 @@ class Listen implements Stream {
     this.close()
   }
 
+  private stamp() {
+    return this.host.stamp(this.caller)
+  }
+
   private judge() {
     if (Math.abs(Date.now() - this.checked) > trusted) {
       this.caller = this.host.caller(this.token)
@@ -233,7 +254,8 @@ class Listen implements Stream {
       }
       if (message.addTarget) {
         this.host.flush() // a new target starts with the present state
-        this.add(message.addTarget as AddTarget)
+        const judge = this.judge()
+        this.host.atPace(this.caller, () => this.add(message.addTarget as AddTarget, judge))
       }
     } catch (error) {
       this.fail(error)
@@ -248,20 +270,20 @@ class Listen implements Stream {
     })
   }
 
-  private add({ targetId: id, query, documents, resumeToken, readTime }: AddTarget) {
-    const judge = this.judge()
+  private add({ targetId: id, query, documents, resumeToken, readTime }: AddTarget, judge: Judge) {
     this.send({ targetChange: { targetChangeType: 'ADD', targetIds: [id] } })
     try {
       if (this.targets.size >= mostTargets) throw new StoreError('RESOURCE_EXHAUSTED', 'Too many lists at once')
       const target: Target = { id, watched: new Set() }
-      if (documents) target.path = documentPath(documents.documents[0])
-      else if (query) target.query = { parent: relative(query.parent), structuredQuery: query.structuredQuery }
-      else throw new StoreError('INVALID_ARGUMENT', 'A target names documents or a query')
+      if (documents?.documents.length === 1 && !query) target.path = documentPath(documents.documents[0])
+      else if (query && !documents)
+        target.query = { parent: relative(query.parent), structuredQuery: query.structuredQuery }
+      else throw new StoreError('INVALID_ARGUMENT', 'A target names one document or a query')
       if (query?.structuredQuery.limit !== undefined) target.members = new Map()
-      const since = resumeToken ? this.host.since(resumeToken) : null
+      const since = resumeToken ? this.host.since(resumeToken, this.caller) : null
       if (!this.resume(target, judge, since)) this.fill(target, judge, !!(resumeToken || readTime))
       this.targets.set(id, target)
-      const stamp = this.host.stamp()
+      const stamp = this.stamp()
       this.send({ targetChange: { targetChangeType: 'CURRENT', targetIds: [id], ...stamp } })
       this.send({ targetChange: stamp })
     } catch (error) {
@@ -292,14 +314,30 @@ class Listen implements Stream {
     }
     const deleted = store.deletedSince(query, since)
     if (!deleted) return false
-    for (const path of deleted) this.tell(path, { document: null, joined: [], left: [id] }, judge)
-    const held = new Set(results.map(({ path }) => path))
-    for (const document of store.changedSince(query, since)) {
-      const member = held.has(document.path)
-      this.tell(document.path, { document, joined: member ? [id] : [], left: member ? [] : [id] }, judge)
-    }
-    this.send({ filter: { targetId: id, count: results.length } })
+    this.tellSince(id, query, deleted, store.changedSince(query, since), results, judge)
     return true
+  }
+
+  /**
+   * Nobody knows any more whether the page had what is gone: it is named only to who may read it anyway. Whoever holds more
+   * than `count` then loads the list afresh.
+   */
+  private tellSince(
+    id: number,
+    query: Query,
+    deleted: string[],
+    changed: StoredDocument[],
+    results: StoredDocument[],
+    judge: Judge,
+  ) {
+    if (deleted.length && judge.readsAll(query))
+      for (const path of deleted) this.tell(path, { document: null, joined: [], left: [id] }, judge)
+    const held = new Set(results.map(({ path }) => path))
+    for (const document of changed)
+      if (held.has(document.path)) this.tell(document.path, { document, joined: [id], left: [] }, judge)
+      else if (judge.mayRead(document.path, document))
+        this.tell(document.path, { document, joined: [], left: [id] }, judge)
+    this.send({ filter: { targetId: id, count: results.length } })
   }
 
   /**
@@ -317,15 +355,9 @@ class Listen implements Stream {
     if (offset || places >= limit) return false
 
     const results = this.results(target, judge)
-    const held = new Set(results.map(({ path }) => path))
     const wider = store.run({ ...query, structuredQuery: { ...query.structuredQuery, limit: limit + places } })
     const same = wider.filter(({ updated }) => updated <= since)
-    for (const path of deleted) this.tell(path, { document: null, joined: [], left: [id] }, judge)
-    for (const document of [...changed, ...same.slice(limit - places)]) {
-      const member = held.has(document.path)
-      this.tell(document.path, { document, joined: member ? [id] : [], left: member ? [] : [id] }, judge)
-    }
-    this.send({ filter: { targetId: id, count: results.length } })
+    this.tellSince(id, query, deleted, [...changed, ...same.slice(limit - places)], results, judge)
     return true
   }
 
@@ -386,7 +418,7 @@ class Listen implements Stream {
         const left = one.left.filter((id) => this.targets.has(id))
         if (joined.length || left.length) this.tell(path, { document, joined, left }, judge)
       }
-      this.send({ targetChange: this.host.stamp() })
+      this.send({ targetChange: this.stamp() })
     } catch (error) {
       this.fail(error)
     }
@@ -432,9 +464,9 @@ class Listen implements Stream {
         this.send({ targetChange: { targetChangeType: 'RESET', targetIds: [target.id] } })
         if (target.members) target.members = new Map()
         if (target.path) this.tell(target.path, { document: null, joined: [], left: [target.id] }, judge)
-        this.send({ targetChange: { targetChangeType: 'CURRENT', targetIds: [target.id], ...this.host.stamp() } })
+        this.send({ targetChange: { targetChangeType: 'CURRENT', targetIds: [target.id], ...this.stamp() } })
       }
-      this.send({ targetChange: this.host.stamp() })
+      this.send({ targetChange: this.stamp() })
     } catch (error) {
       this.fail(error)
     }
@@ -552,16 +584,34 @@ export class Documents {
     for (const one of this.listening) one.changed(changes, places)
   }
 
-  /** The moment up to which a page knows everything, and the token to go on from there. */
-  stamp() {
-    const time = this.store.now()
-    return { resumeToken: Buffer.from(`${this.store.id} ${time}`).toString('base64'), readTime: timeText(time) }
+  private sign(time: number, caller: Caller | null) {
+    const { id, secret } = this.store
+    const signature = createHmac('sha256', secret).update(`${id} ${time} ${caller?.uid ?? ''}`)
+    return Buffer.from(`${id} ${time} ${signature.digest('base64url')}`).toString('base64')
   }
 
-  /** The time in a token; null if it belongs to other data. */
-  since(token: string): number | null {
-    const [id, time] = Buffer.from(token, 'base64').toString().split(' ')
-    return id === this.store.id && Number.isSafeInteger(Number(time)) ? Number(time) : null
+  /** The moment up to which a page knows everything, and the token for this caller to go on from there. */
+  stamp(caller: Caller | null) {
+    const time = this.store.now()
+    return { resumeToken: this.sign(time, caller), readTime: timeText(time) }
+  }
+
+  /** The time in a token; null if it was given to somebody else, or belongs to other data. */
+  since(token: string, caller: Caller | null): number | null {
+    const time = Number(Buffer.from(token, 'base64').toString().split(' ')[1])
+    return Number.isSafeInteger(time) && token === this.sign(time, caller) ? time : null
+  }
+
+  /** Whoever has kept everybody waiting for long waits himself; pages try again by themselves. */
+  atPace<Result>(caller: Caller | null, work: () => Result): Result {
+    const uid = caller?.uid ?? ''
+    if (!busy.take(uid, 0)) throw new StoreError('RESOURCE_EXHAUSTED', 'This account has asked for too much at once')
+    const start = performance.now()
+    try {
+      return work()
+    } finally {
+      busy.spend(uid, performance.now() - start)
+    }
   }
 
   listen(token: string | null, send: Send): Stream {
@@ -582,30 +632,39 @@ export class Documents {
     const caller = this.caller(token)
     checkRequest(writes)
     const judge = this.access.judge(caller)
-    return this.store.commit(writes, (changes) => {
+    const check = (changes: Change[]) => {
       judge.checkWrites(changes)
       if (!this.access.known(caller)) checkStranger(caller?.uid ?? '', writes)
-    })
+    }
+    return this.atPace(caller, () =>
+      this.store.commit(writes, check, (path, document) => judge.checkRead(path, document)),
+    )
   }
 
   /** After the store was emptied: pages drop what they have. */
   refresh() {
     this.changes.clear()
     this.answers.clear()
+    busy.clear()
     for (const one of this.listening) one.refresh()
   }
 
   /** Calls that are answered once. `parent` is the document under which a query looks, '' at the top. */
   call(method: string, database: string, parent: string, body: Message, token: string | null): unknown {
+    if (method === 'commit') {
+      const { time, writeResults } = this.commit((body.writes ?? []) as Write[], token)
+      return { writeResults, commitTime: timeText(time) }
+    }
+    const caller = this.caller(token)
+    return this.atPace(caller, () => this.read(method, database, parent, body, this.access.judge(caller)))
+  }
+
+  private read(method: string, database: string, parent: string, body: Message, judge: Judge): unknown {
     const { store } = this
     const root = `${database}/documents/`
-    const judge = this.access.judge(this.caller(token))
     switch (method) {
-      case 'commit': {
-        const { time, writeResults } = this.commit((body.writes ?? []) as Write[], token)
-        return { writeResults, commitTime: timeText(time) }
-      }
       case 'batchGet':
+        checkNumber(body.documents as string[] | undefined, mostRead)
         return ((body.documents ?? []) as string[]).map((name) => {
           const path = documentPath(name)
           const document = store.read(path)
@@ -628,6 +687,7 @@ export class Documents {
           aggregations: Message[]
         }
         const query = { parent, structuredQuery }
+        checkNumber(aggregations, mostAsked)
         judge.checkQuery(query)
         const aggregateFields = store.aggregate(query, aggregations)
         return [{ result: { aggregateFields }, readTime: timeText(store.now()) }]

@@ -79,6 +79,8 @@ export function comparePaths(a: string, b: string): number {
   return left.length - right.length
 }
 
+export const isNaNumber = (value: Value) => 'doubleValue' in value && value.doubleValue === 'NaN'
+
 const toNumber = (value: Loose) => Number(value.integerValue ?? value.doubleValue)
 
 function compareNumbers(a: Loose, b: Loose): number {
@@ -145,11 +147,28 @@ export function compare(left: Value, right: Value): number {
 
 export const equal = (a: Value, b: Value) => compare(a, b) === 0
 
+/** Equal values have the same text: among thousands one is found by it at once. */
+export function textOf(value: Value): string {
+  const plain = encode(value)
+  const sorted = (_: string, one: unknown) =>
+    one && typeof one === 'object' && !Array.isArray(one)
+      ? Object.fromEntries(Object.entries(one).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : one
+  return JSON.stringify(plain, plain && typeof plain === 'object' ? sorted : undefined)
+}
+
 // ---- What comes from outside is checked and brought into one form before it is kept or compared
+
+/** Of a second member each reader would take another one: what is judged would not be what is stored or searched. */
+export function oneOf(message: object, what: string) {
+  let members = 0
+  for (const _ in message) if (members++) throw invalid(`${what} has one member`)
+}
 
 /** The same value in the one form that this back end keeps. Changes maps and arrays in place. */
 export function clean(value: Value, depth = 0, inArray = false): Value {
   const loose = value as Loose
+  oneOf(value, 'A value')
   for (const key in value) {
     switch (key) {
       case 'nullValue':

@@ -1,8 +1,8 @@
 // What one write makes of a document: preconditions, merge masks and transforms.
 import { StoreError, type Fields, type StoredDocument, type Value, type Write } from './contract'
 import { documentPath } from './paths'
-import { clean, cleanFields, compare, copyFields, equal, fieldAt, invalid, parsePath, parseTime, rank } from './values'
-import { setField, sizeOfFields } from './values'
+import { clean, cleanFields, compare, copyFields, fieldAt, invalid, oneOf, parsePath, parseTime, rank } from './values'
+import { setField, sizeOfFields, textOf } from './values'
 
 interface Transform {
   fieldPath: string
@@ -24,17 +24,20 @@ interface WriteMessage {
 }
 
 export const largest = 1_048_576
+/** Fields of one document that one write may have worked out. */
+const mostTransforms = 500
 
 /** The path that the write is about. */
 export function target(write: Write): string {
-  const message = write as WriteMessage
-  return documentPath(message.update?.name ?? message.delete ?? message.verify ?? message.transform?.document)
+  const { update, delete: gone, verify, transform } = write as WriteMessage
+  const names = [update?.name, gone, verify, transform?.document].filter((name) => name !== undefined)
+  if (names.length !== 1) throw invalid('A write is about one document')
+  return documentPath(names[0])
 }
 
 /** The fields after the write (null: deleted, undefined: left alone) and the results of its transforms. */
 export function apply(write: Write, path: string, now: StoredDocument | null, clock: Value) {
   const message = write as WriteMessage
-  expect(message, path, now)
   if (message.verify !== undefined) return { fields: undefined, results: [] }
   if (message.delete !== undefined) return { fields: null, results: [] }
 
@@ -49,6 +52,7 @@ export function apply(write: Write, path: string, now: StoredDocument | null, cl
     }
   }
   const transforms = message.updateTransforms ?? message.transform?.fieldTransforms ?? []
+  if (transforms.length > mostTransforms) throw invalid(`A write has at most ${mostTransforms} transforms`)
   const results = transforms.map((transform) => {
     const field = parsePath(transform.fieldPath)
     const [value, result] = transformed(transform, fieldAt(fields, field), clock)
@@ -58,19 +62,23 @@ export function apply(write: Write, path: string, now: StoredDocument | null, cl
   return { fields, results }
 }
 
-function expect({ currentDocument: wanted, update, verify }: WriteMessage, path: string, now: StoredDocument | null) {
-  if (!wanted) return
+/** What the write expects to find, and does not. */
+export function unmet(write: Write, path: string, now: StoredDocument | null): StoreError | undefined {
+  const { currentDocument: wanted, update, verify } = write as WriteMessage
+  if (!wanted) return undefined
+  oneOf(wanted, 'A precondition')
   if (wanted.updateTime !== undefined) {
     if (now?.updated !== parseTime(wanted.updateTime))
-      throw new StoreError('FAILED_PRECONDITION', `The document was changed meanwhile: ${path}`)
+      return new StoreError('FAILED_PRECONDITION', `The document was changed meanwhile: ${path}`)
   } else if (wanted.exists === true && !now) {
-    throw new StoreError('NOT_FOUND', `No document to ${update ? 'update' : 'delete'}: ${path}`)
+    return new StoreError('NOT_FOUND', `No document to ${update ? 'update' : 'delete'}: ${path}`)
   } else if (wanted.exists === false && now) {
     // What only was read asks for a new try; who wanted to create it must learn that it is there.
-    throw verify === undefined
+    return verify === undefined
       ? new StoreError('ALREADY_EXISTS', `Document already exists: ${path}`)
       : new StoreError('FAILED_PRECONDITION', `The document was created meanwhile: ${path}`)
   }
+  return undefined
 }
 
 const nothing: Value = { nullValue: null }
@@ -78,6 +86,8 @@ const isNumber = (value: Value | undefined): value is Value => !!value && rank(v
 
 /** The new value, and what the caller is told of it. */
 function transformed(transform: Transform, now: Value | undefined, clock: Value): [Value, Value] {
+  const { fieldPath: _, ...change } = transform
+  oneOf(change, 'A transform')
   if (transform.setToServerValue) return [clock, clock]
   const operand = transform.increment ?? transform.maximum ?? transform.minimum
   if (operand) {
@@ -96,12 +106,14 @@ function transformed(transform: Transform, now: Value | undefined, clock: Value)
   const list = now && 'arrayValue' in now ? (now.arrayValue.values ?? []) : []
   const given = (transform.appendMissingElements ?? transform.removeAllFromArray)?.values ?? []
   const elements = given.map((value) => clean(value, 1, true))
-  if (transform.removeAllFromArray)
-    return [{ arrayValue: { values: list.filter((item) => !elements.some((one) => equal(item, one))) } }, nothing]
+  if (transform.removeAllFromArray) {
+    const gone = new Set(elements.map(textOf))
+    return [{ arrayValue: { values: list.filter((item) => !gone.has(textOf(item))) } }, nothing]
+  }
   if (!transform.appendMissingElements) throw invalid(`Unknown transform of ${transform.fieldPath}`)
-  const values = [...list]
-  for (const one of elements) if (!values.some((item) => equal(item, one))) values.push(one)
-  return [{ arrayValue: { values } }, nothing]
+  const there = new Set(list.map(textOf))
+  const missing = elements.filter((one) => !there.has(textOf(one)) && there.add(textOf(one)))
+  return [{ arrayValue: { values: [...list, ...missing] } }, nothing]
 }
 
 /** An integer only if both are; integers stop at 64 bits. */

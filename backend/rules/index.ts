@@ -8,7 +8,7 @@ import type { Change, Fields, Query, Store, StoredDocument, Value } from '#backe
 import { StoreError } from '#backend/documents/contract'
 import { type CompiledQuery, compileQuery } from '#backend/documents/query'
 import { fromFields, Reference, toValue } from '#backend/documents/plain'
-import { encode, fieldAt, parsePath } from '#backend/documents/values'
+import { fieldAt, parsePath, textOf } from '#backend/documents/values'
 import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
 import type { Caller, Data } from '#backend/contract'
@@ -297,9 +297,18 @@ export class Judge {
     return this.ask('read', path, document, null)
   }
 
+  /** May the caller read whatever lies where the query looks? */
+  readsAll(query: Query) {
+    return this.mayQuery({ ...compileQuery(query), branches: [[]] })
+  }
+
   /** Refuses a query by what it asks for, whatever the documents hold. */
   checkQuery(query: Query) {
-    const { collection, group, branches } = compileQuery(query)
+    const compiled = compileQuery(query)
+    if (!this.mayQuery(compiled)) throw this.refused('reading', compiled.collection)
+  }
+
+  private mayQuery({ collection, group, branches }: CompiledQuery) {
     const looksAt = group
       ? [...this.entries.keys()].filter((key) => key.split('/').at(-1) === collection)
       : [collection]
@@ -315,7 +324,8 @@ export class Judge {
       }
       return looksAt.every((one) => this.decide('read', one, about))
     }
-    if (!looksAt.length || !branches.every(mayAll)) throw this.refused('reading', collection)
+    // What can have no results is no way around the question.
+    return looksAt.length > 0 && (branches.length ? branches : [[]]).every(mayAll)
   }
 
   checkRead(path: string, document: StoredDocument | null) {
@@ -420,8 +430,6 @@ const newEntries = (rows: Data[], before: unknown) =>
         ),
       ),
   )
-/** Equal values have one text: 5 and 5.0. */
-const textOf = (value: Value) => JSON.stringify(encode(value))
 const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 const keyOf = (folder: string, name: string, value: Value) => `${folder} ${name} ${JSON.stringify(value)}`
 

@@ -1,0 +1,74 @@
+// Requests that no page sends: by hand, past the SDK.
+import { expect, test } from 'vitest'
+import { type Person, withBackend } from '#backend/testing'
+import { auth } from '#utils/backend'
+
+const PERSON: Person = { role: 'user', status: 'active' }
+
+async function server(documents: Record<string, object>, as: Person) {
+  const backend = await withBackend(documents, { as })
+  const token = await auth.currentUser!.getIdToken()
+  const root = 'projects/suite/databases/(default)/documents'
+  return {
+    root,
+    /** What the server answers: the status of its error, or 'OK'. */
+    async ask(method: string, body: object) {
+      const response = await fetch(`${backend.url}/v1/${root}:${method}`, {
+        method: 'POST',
+        headers: { authorization: `Bearer ${token}` },
+        body: JSON.stringify(body),
+      })
+      const answer = (await response.json()) as { error?: { status: string } }
+      return answer.error?.status ?? 'OK'
+    },
+  }
+}
+
+test('no answer tells whether a closed document exists', async () => {
+  const secret = 'outbox/letter'
+  const { ask, root } = await server({ [secret]: { text: 'x' } }, { uid: 'an', ...PERSON })
+  const name = (path: string) => `${root}/${path}`
+  for (const path of [secret, 'outbox/none'])
+    for (const currentDocument of [{ exists: true }, { exists: false }, { updateTime: '2026-01-01T00:00:00Z' }])
+      for (const write of [
+        { verify: name(path) },
+        { delete: name(path) },
+        { update: { name: name(path), fields: {} } },
+      ]) {
+        const writes = [{ ...write, currentDocument }]
+        expect(await ask('commit', { writes }), JSON.stringify(writes)).toBe('PERMISSION_DENIED')
+      }
+  const own = { verify: name('categoryPersonnel/an'), currentDocument: { exists: true } }
+  expect(await ask('commit', { writes: [own] })).toBe('OK')
+})
+
+test('what each reader would take for something else is refused, and so is what nobody asks', async () => {
+  const { ask, root } = await server({ 'notes/a': { n: 1 } }, { uid: 'an', role: 'admin' })
+  const field = (fieldPath: string) => ({ field: { fieldPath } })
+  const equal = { fieldFilter: { ...field('a'), op: 'EQUAL', value: { stringValue: 'x' } } }
+  const query = (more: object) => ['runQuery', { structuredQuery: { from: [{ collectionId: 'auditLogs' }], ...more } }]
+  const write = (...writes: object[]) => ['commit', { writes }]
+  const update = { name: `${root}/auditLogs/a`, fields: {} }
+  const many = <T>(count: number, make: (i: number) => T) => Array.from({ length: count }, (_, i) => make(i))
+  const nested = (depth: number): object =>
+    depth ? { compositeFilter: { op: 'AND', filters: [nested(depth - 1)] } } : equal
+  const cases: unknown[][] = [
+    query({ where: { ...equal, unaryFilter: { ...field('a'), op: 'IS_NULL' } } }),
+    query({ where: { fieldFilter: { ...field('a'), op: 'EQUAL', value: { nullValue: null, stringValue: 'x' } } } }),
+    query({ where: { unaryFilter: { ...field('a'), op: 'IS_ANYTHING' } } }),
+    query({ where: nested(500) }),
+    query({ where: { compositeFilter: { op: 'AND', filters: many(200, () => equal) } } }),
+    query({ orderBy: many(300, (i) => field(`f${i}`)) }),
+    write({ update, delete: `${root}/auditLogs/b` }),
+    write({ update: { ...update, fields: { a: { stringValue: 'x', nullValue: null } } } }),
+    write({ update, currentDocument: { exists: false, updateTime: '2026-01-01T00:00:00Z' } }),
+    write({
+      update,
+      updateTransforms: [{ fieldPath: 'a', setToServerValue: 'REQUEST_TIME', increment: { integerValue: '1' } }],
+    }),
+    write(...many(6000, () => ({ delete: `${root}/auditLogs/a` }))),
+  ]
+  for (const [method, body] of cases)
+    expect(await ask(method as string, body as object), JSON.stringify(body).slice(0, 300)).toBe('INVALID_ARGUMENT')
+  expect(await ask('runQuery', query({ where: equal })[1] as object)).toBe('OK')
+})
