@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { auth } from '#utils/backend'
+import { collection, db, doc, getDocs, setDoc } from '#utils/db'
 
 const PERSON: Person = { role: 'user', status: 'active' }
 
@@ -12,7 +13,7 @@ async function server(documents: Record<string, object>, as: Person) {
   return {
     root,
     /** What the server answers: the status of its error, or 'OK'. */
-    async ask(method: string, body: object) {
+    ask: async (method: string, body: object) => {
       const response = await fetch(`${backend.url}/v1/${root}:${method}`, {
         method: 'POST',
         headers: { authorization: `Bearer ${token}` },
@@ -71,4 +72,28 @@ test('what each reader would take for something else is refused, and so is what 
   for (const [method, body] of cases)
     expect(await ask(method as string, body as object), JSON.stringify(body).slice(0, 300)).toBe('INVALID_ARGUMENT')
   expect(await ask('runQuery', query({ where: equal })[1] as object)).toBe('OK')
+})
+
+test('a log of changes names only what its reader may see; nobody writes as nobody', async () => {
+  const backend = await withBackend(
+    { 'isoRecords/open': { isConfidential: false }, 'isoRecords/closed': { title: 'x' } },
+    { as: { uid: 'an', ...PERSON } },
+  )
+  backend.documents.set('sanluong_quyhoach_lo/VA18', { n: 1 })
+  await backend.settled()
+  const log = (name: string) => getDocs(collection(db, `catalogChangeLog/${name}/catalogEntries`))
+  const named = async (name: string) => (await log(name)).docs.map((one) => one.get('id') as string).sort()
+  expect(await named('isoRecords')).toEqual(['', 'open'])
+  for (const name of ['sanluong_quyhoach_lo', 'isoDocReadAcks'])
+    await expect(log(name)).rejects.toMatchObject({ code: 'permission-denied' })
+
+  const entry = (id: string, more: object) => setDoc(doc(db, `auditLogs/${id}`), { id, severity: 'critical', ...more })
+  await entry('1', { userId: 'an' })
+  await entry('2', { userId: 'anonymous', sentBy: 'an' })
+  for (const more of [
+    { userId: 'anonymous' },
+    { userId: 'anonymous', sentBy: 'binh' },
+    { userId: 'binh', sentBy: 'an' },
+  ])
+    await expect(entry('3', more)).rejects.toMatchObject({ code: 'permission-denied' })
 })

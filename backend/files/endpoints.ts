@@ -201,8 +201,9 @@ export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOpt
   }
 
   function list(caller: Caller | null, bucket: string, query: URLSearchParams) {
-    const prefix = query.get('prefix') ?? ''
-    check('read', prefix.replace(/\/$/, ''), caller)
+    const folder = (query.get('prefix') ?? '').replace(/\/$/, '')
+    check('read', folder, caller)
+    const prefix = `${folder}/` // else it would name the neighbours, too: `a` those of `ab`
     const delimiter = query.get('delimiter')
     const entries = new Set<string>() // a folder ends with the delimiter
     for (const { name } of store.below(prefix)) {

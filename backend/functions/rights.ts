@@ -5,7 +5,7 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { RoleDefinition } from '#records/rights'
 import { isDay } from '#utils/dates'
 import { endExpired, grantRoles, revokeRoles } from './grants'
-import { adminsOnly, anyAccount, FunctionError, only, plain, text } from './registry'
+import { adminsOnly, anyAccount, asker, FunctionError, only, plain, text } from './registry'
 
 plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents, store } }) => {
   endExpired(documents, caller.uid)
@@ -21,9 +21,13 @@ plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents, store } }
 })
 
 const known = only((ask) => !!staff(ask) || !!partnerOf(ask), 'Tài khoản của bạn chưa được cấp quyền.')
-plain('getRoleDefinitionsHttp', known, ({ data, backend: { documents } }) => {
-  const appId = text(data.appId)
-  const found = documents.list<RoleDefinition>('roleDefinitions', appId ? { where: [['appId', '==', appId]] } : {})
+plain('getRoleDefinitionsHttp', known, (call) => {
+  const { documents } = call.backend
+  const appId = text(call.data.appId)
+  // Partners have none of these roles, and their pages ask all the same.
+  const found = !staff(asker(call))
+    ? []
+    : documents.list<RoleDefinition>('roleDefinitions', appId ? { where: [['appId', '==', appId]] } : {})
   const roleDefinitions = found.map((role) => ({ ...role.data, id: role.id }))
   const groupedByApp: Record<string, RoleDefinition[]> = {}
   for (const role of roleDefinitions) (groupedByApp[role.appId] ??= []).push(role)

@@ -3,6 +3,7 @@
 import { newId, type Operation } from '#backend/documents/admin'
 import type { Backend } from '#backend/services'
 import { type CatalogChange, catalogNames, changeLogPath, followedNames, versionsPath } from '#records/catalogs'
+import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { daily, onWrite } from './index'
 
 interface Changed {
@@ -37,7 +38,14 @@ function stamp({ documents }: Backend, changes: Changed[]) {
   documents.commit([...entries, { set: versionsPath, data: stamps, merge: true }])
 }
 
-for (const name of [...catalogNames, ...followedNames]) onWrite(name, ({ backend, id }) => note(backend, { name, id }))
+/** Some records are closed to most of those who follow the list: these hear only that something has changed. */
+const isClosed = (name: string, record: object | null) =>
+  name === ISO_RECORDS && !!record && (record as IsoRecord).isConfidential !== false
+
+for (const name of [...catalogNames, ...followedNames])
+  onWrite(name, ({ backend, id, before, after }) =>
+    note(backend, { name, id: [before, after].some((one) => isClosed(name, one)) ? '' : id }),
+  )
 
 /** Copies on the devices are read anew within a day; pages may sleep much longer. */
 const KEPT_DAYS = 30

@@ -45,6 +45,8 @@ export interface Ask {
   find: (collection: string, ...where: Condition) => Data[]
   /** All documents that held this before the commit. */
   earlier: (collection: string, ...where: Condition) => Data[]
+  /** May the caller read whatever a collection holds? */
+  readsAll: (collection: string) => boolean
   /** The stored file behind a download address that a page wrote into the record; null for any other address. */
   file: Files['findByUrl']
   /** A value of the real-time tree, by its path. */
@@ -257,7 +259,9 @@ export class Judge {
       const found = this.searchAfter(where, ...holds)
       return where === collection ? found.filter(({ id }) => id !== about.id) : found
     }
-    const ask = Object.defineProperties({ caller, may, get, after, stored, find, earlier, ...others } as Ask, {
+    const readsAll: Ask['readsAll'] = (name) => this.mayQuery({ collection: name, group: false, branches: [[]] })
+    const shown = { caller, may, get, after, stored, find, earlier, readsAll, ...others }
+    const ask = Object.defineProperties(shown as Ask, {
       ...Object.getOwnPropertyDescriptors(about),
       above: {
         get: () =>
@@ -308,7 +312,7 @@ export class Judge {
     if (!this.mayQuery(compiled)) throw this.refused('reading', compiled.collection)
   }
 
-  private mayQuery({ collection, group, branches }: CompiledQuery) {
+  private mayQuery({ collection, group, branches }: Pick<CompiledQuery, 'collection' | 'group' | 'branches'>) {
     const looksAt = group
       ? [...this.entries.keys()].filter((key) => key.split('/').at(-1) === collection)
       : [collection]

@@ -3,15 +3,18 @@ import type { Rules } from './index'
 import { changed, isAdmin, partnerOf, staff } from './people'
 
 export const rules: Rules = {
-  // Written once, by whoever did it or before anybody had signed in. A page that heard no answer sends an entry again.
+  // Written once, by whoever did it. What was done before anybody had signed in names who sends it. A page that heard no
+  // answer sends an entry again.
   auditLogs: {
     read: (ask) => isAdmin(ask) || staff(ask)?.role === 'auditor',
-    write: (ask) =>
-      (!!staff(ask) || !!partnerOf(ask)) &&
-      !!ask.next &&
-      ask.next.id === ask.id &&
-      [ask.caller!.uid, 'anonymous'].includes(ask.next.userId as string) &&
-      (!ask.doc || changed(ask).every((field) => field === 'syncedAt')),
+    write: (ask) => {
+      const { caller, doc, next, id } = ask
+      if ((!staff(ask) && !partnerOf(ask)) || next?.id !== id) return false
+      const { userId, sentBy } = next
+      if (![userId, sentBy].includes(caller!.uid) || ![caller!.uid, 'anonymous'].includes(userId as string))
+        return false
+      return !doc || changed(ask).every((field) => field === 'syncedAt' || (field === 'sentBy' && !doc.sentBy))
+    },
     auditorsToo: true,
   },
   // One document is read to learn whether the database answers; it need not be there.

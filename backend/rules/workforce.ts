@@ -65,7 +65,7 @@ export const rules: Rules = {
 
 /** `nhansu_photos/FILE/photo.jpg` */
 export const workerPhotos: FileRule = {
-  read: (ask) => sees(ask, () => unitOf(ask, ask.rest[0] ?? '')),
+  read: (ask) => sees(ask, () => ask.rest[0] && unitOf(ask, ask.rest[0])),
   write: (ask) =>
     mayWrite(ask) &&
     ask.rest.length === 2 &&

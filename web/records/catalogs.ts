@@ -49,7 +49,7 @@ export const versionsPath = 'catalogs/_versions'
 export const changeLogPath = (name: string) => `catalogChangeLog/${name}/catalogEntries`
 
 export interface CatalogChange<Time> {
-  /** The document that was added, changed or deleted. */
+  /** The document that was added, changed or deleted; '' for one that not everybody may know of. */
   id: string
   at: Time
 }

@@ -212,7 +212,7 @@ export function wholeList<Row extends { id: string }>(
     if (!before || behind) return void readAll()
     const news = docs.filter(({ id }) => !before.has(id)).map((one) => String(one.get('id')))
     // Nothing known is left: more has changed than the log shows, also after weeks without a network.
-    if (news.length && news.length === docs.length) void readAll()
+    if (news.includes('') || (news.length && news.length === docs.length)) void readAll()
     else if (news.length) void readAgain([...new Set(news)].filter((id) => !own.has(id)))
   }
   const stopLog = onSnapshot(log, { includeMetadataChanges: true }, noted, (error: FirestoreError) => {

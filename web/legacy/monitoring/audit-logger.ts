@@ -144,7 +144,7 @@ async function sync(): Promise<{ synced: number; pending?: number; error?: strin
       const { db, doc, serverTimestamp, writeBatch } = await import('#utils/db') // too heavy for the page's start
       const writes = writeBatch(db)
       for (const entry of batch)
-        writes.set(doc(db, 'auditLogs', entry.id), { ...storable(entry), syncedAt: serverTimestamp() })
+        writes.set(doc(db, 'auditLogs', entry.id), { ...storable(entry), sentBy: uid, syncedAt: serverTimestamp() })
       await writes.commit()
       console.log(`[AuditLogger] Synced ${batch.length} logs`)
       savePending(batch)
