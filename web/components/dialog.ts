@@ -5,6 +5,7 @@ import { directive } from 'lit-html/directive.js'
 import { askBeforeLeaving } from '#utils/leaving'
 import { publish } from '#utils/modules'
 import { onBack } from './back-button'
+import { doubtsIn, formAround, refusalOf, refusedIn } from './field-marks'
 import { placeBeside } from './mount'
 import { drawNow, forget, redraw, show } from './screens'
 import { isPartMissing, PART_MISSING, showToast } from './toast'
@@ -27,6 +28,8 @@ export interface DialogOptions {
     id?: string
     /** There is nothing to save, as the dialog says in words. */
     disabled?: () => boolean
+    /** `run` says itself what is wrong in the fields; else a marked one stops it. */
+    checks?: boolean
   }
   /** Further buttons, in front of the main one. */
   buttons?: (dialog: Dialog) => unknown
@@ -119,21 +122,34 @@ export function openDialog(options: DialogOptions): Dialog {
   }
   dialog.save = async () => {
     if (!save || dialog.saving || save.disabled?.()) return
+    if (!save.checks) {
+      const refused = refusedIn(dialog.element)
+      if (refused[0]) {
+        refused[0].focus()
+        dialog.problem = refusal(refused)
+        return redraw()
+      }
+      if (doubtsIn(dialog.element).length && !(await areMeant(dialog.element, dialog))) return
+    }
     dialog.saving = true
     dialog.problem = ''
     redraw()
-    const waiting = setTimeout(() => {
+    // Only while nothing is asked above it: a person may think as long as he likes.
+    let waited = 0
+    const waiting = setInterval(() => {
+      if (stack.at(-1) !== dialog || (waited += 1000) < LONG) return
+      clearInterval(waiting)
       if (dialog.problem || save.busy || !dialog.saving) return
       dialog.problem = WAITING
       redraw()
-    }, LONG)
+    }, 1000)
     try {
       if ((await save.run(dialog)) !== false) dialog.close()
     } catch (error) {
       logged(error)
       dialog.problem = `✕ ${reasonOf(error)}`
     } finally {
-      clearTimeout(waiting)
+      clearInterval(waiting)
       if (dialog.problem === WAITING) dialog.problem = ''
       dialog.saving = false
       redraw()
@@ -315,6 +331,34 @@ export function askReason(title: unknown, options: ReasonOptions = {}) {
   })
 }
 
+// ---- what stands in the fields
+
+const refusal = (refused: HTMLInputElement[]) =>
+  refused.length > 1 ? `✕ Còn ${refused.length} ô cần sửa` : `✕ ${refusalOf(refused[0]!)}`
+
+const confirmed = new WeakMap<object, Set<string>>()
+
+/** What hardly can be is asked about once; `owner` remembers what was confirmed. */
+export async function askOnce(doubts: readonly string[], owner: object) {
+  const known = confirmed.get(owner) ?? new Set()
+  const left = [...new Set(doubts)].filter((text) => !known.has(text))
+  if (!left.length) return true
+  const sure = await ask({ title: 'Có đúng như vậy không?', text: left.join('\n'), yes: 'Đúng, lưu', no: 'Xem lại' })
+  if (sure) confirmed.set(owner, new Set([...known, ...left]))
+  return sure
+}
+
+/** The same for the unlikely values in the fields of an element. */
+export async function areMeant(box: Element, owner: object = {}) {
+  const doubts = doubtsIn(box)
+  const sure = await askOnce(
+    doubts.map(({ text }) => text),
+    owner,
+  )
+  if (sure) for (const doubt of doubts) doubt.sure = true
+  return sure
+}
+
 export const askToDrop = () =>
   ask({
     title: 'Bỏ những gì vừa nhập?',
@@ -385,8 +429,16 @@ class BusyButton extends AsyncDirective {
     </button>`
   }
 
-  private press = async () => {
+  private press = async ({ currentTarget }: Event) => {
     if (this.saving) return
+    // The main button of a form or card takes what stands in its fields.
+    if (/-primary/.test(this.last[2]?.look ?? 'btn-primary')) {
+      const box = formAround(currentTarget as Element)
+      const refused = refusedIn(box)
+      refused[0]?.focus()
+      if (refused[0]) return showToast(refusal(refused), 'warning')
+      if (doubtsIn(box).length && !(await areMeant(box))) return
+    }
     this.turn(true)
     const waiting = setTimeout(() => navigator.onLine || showToast(WAITING, 'warning', LONG), LONG)
     try {

@@ -8,10 +8,11 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { choices, type Choice } from './choices'
 import { dateField, showDate } from './date-field'
-import { openDialog, reasonOf, type Dialog } from './dialog'
+import { areMeant, openDialog, reasonOf, type Dialog } from './dialog'
+import { refusalOf } from './field-marks'
 import { numberField, readTyped, typedNumber } from './number-field'
 import { redraw } from './screens'
-import { stands } from './stands'
+import { bounds, stands } from './stands'
 import { timeField } from './time-cell'
 import { unlessTyped } from './unless-typed'
 
@@ -59,6 +60,11 @@ export interface FormField {
   decimals?: number
   unit?: string
   amount?: boolean
+  signed?: boolean
+  /** Numbers beyond it are asked about once. */
+  usual?: readonly [least: number, most: number]
+  /** Days: what has happened. */
+  past?: boolean
   options?: readonly (Choice | ChoiceGroup)[]
   rows?: number
   checkboxLabel?: unknown
@@ -155,8 +161,8 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
   function problemOf(field: FormField, all: Data) {
     const value = all[field.key]
     const missing = value === null || value === ''
-    if (missing && inputOf(field.key)?.value.trim())
-      return field.type === 'time' ? 'Không đọc được giờ này' : 'Không đọc được số này'
+    const refusal = refusalOf(inputOf(field.key))
+    if (missing && refusal) return refusal
     if (field.required && missing) return `${String(field.label ?? field.key)} là bắt buộc`
     if (missing || (value === start[field.key] && config.holds)) return '' // an old value never keeps the rest from being saved
     const fault = config.holds && faultOf(config.holds, field.key, value)
@@ -166,7 +172,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
       if (field.min !== undefined && value < field.min) return `Giá trị tối thiểu: ${field.min}`
     }
     const answer = field.validate?.(value, all)
-    return answer && answer !== true ? String(answer) : ''
+    return answer && answer !== true ? String(answer) : refusal
   }
 
   function check() {
@@ -184,11 +190,12 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
   }
 
   const input = (field: FormField) => {
-    const { key, type, disabled, readonly, placeholder } = field
+    const { key, type, disabled, readonly, placeholder, past } = field
     const id = idOf(key)
     const value = start[key]
-    if (type === 'number') return numberField({ ...field, id, value, label: undefined })
-    if (type === 'date') return dateField({ id, value: textOf(value, field), disabled })
+    const declared = config.holds && key in config.holds.holds ? bounds(config.holds, key) : {}
+    if (type === 'number') return numberField({ ...field, ...declared, id, value, label: undefined })
+    if (type === 'date') return dateField({ id, value: textOf(value, field), disabled, past, ...declared })
     if (type === 'time') return timeField({ id, value: textOf(value, field), disabled, readonly, placeholder })
     if (type === 'textarea')
       return html`<textarea
@@ -230,6 +237,13 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     const notice = (event: Event) => {
       const late = type === 'select' || type === 'checkbox'
       if ((event.type === 'change') === late) changed(field)
+      if (late || event.type !== 'change') return
+      // The field was left: what is wrong in it is said at once, and what was wrong before no more.
+      const refusal = refusalOf(inputOf(key)) && problemOf(field, data())
+      if (refusal === (errors.get(key) ?? '')) return
+      if (refusal) errors.set(key, refusal)
+      else errors.delete(key)
+      redraw()
     }
     const below = html`${field.hint ? html`<div class="mf-hint form-text">${field.hint}</div>` : nothing}
       <div class="mf-error-msg invalid-feedback d-block" id="${idOf(key)}_error" role="alert" ?hidden=${!error}>
@@ -285,9 +299,10 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
         buttons: () => config.footerExtra ?? nothing,
         save: {
           label: config.saveLabel ?? '💾 Lưu',
+          checks: true,
           async run() {
             const all = check()
-            if (!all) return false
+            if (!all || !(await areMeant(mine.element, mine))) return false
             const changes = Object.fromEntries(Object.entries(all).filter(([key, value]) => value !== start[key]))
             if (config.holds && !(await stands(mine, config.holds, changes, idOf))) return false
             try {

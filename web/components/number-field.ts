@@ -1,8 +1,9 @@
 // A number as people here type it: comma or point while typing, "1.234,5" when the field is left, so that the person
-// sees what was understood.
+// sees what was understood. What is none, or cannot be, is marked, and no save goes past it.
 import { html, nothing } from 'lit-html'
+import { faultOf } from '#utils/declared'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
-import { notify } from '#utils/notify'
+import { markField, type Objection, refusalOf } from './field-marks'
 import { unlessTyped } from './unless-typed'
 
 export interface NumberForm {
@@ -10,8 +11,16 @@ export interface NumberForm {
   decimals?: number
   /** Weights, counts, money: "1.500" is 1500. Without it "1.500" is one and a half, unless there are no decimals. */
   amount?: boolean
-  /** A number that can be read, but cannot be. */
-  wrong?: (value: number) => boolean
+  /** Differences and corrections, degrees of a freezer: it may be below zero. */
+  signed?: boolean
+  /** What can be: from 0, and up to 100 for "%", where nothing else is said. */
+  min?: number
+  max?: number
+  /** What usually is: anything else is asked about once, before it is saved. */
+  usual?: readonly [least: number, most: number]
+  unit?: unknown
+  /** In place of these bounds: what a declaration says (`bounds` of `components/stands`). */
+  judge?: (value: number) => Objection | undefined
 }
 
 const grouped = ({ decimals, amount }: NumberForm) => (amount ?? decimals === 0) && (decimals ?? 0) < 3
@@ -27,18 +36,30 @@ export function typedNumber(value: unknown, form: NumberForm = {}) {
   return showNumber(number, form.decimals)
 }
 
-export function markField(input: HTMLElement, wrong: boolean) {
-  input.classList.toggle('is-invalid', wrong)
-  input.toggleAttribute('aria-invalid', wrong)
+/** What speaks against a number in this field. */
+export function objectionTo(value: number, form: NumberForm, label = 'Số này'): Objection | undefined {
+  if (form.judge) return form.judge(value)
+  const { signed, min = signed ? undefined : 0, max = form.unit === '%' ? 100 : undefined, usual } = form
+  const unit = typeof form.unit === 'string' ? form.unit : undefined
+  return faultOf({ name: '', holds: { value: { is: 'number', label, unit, min, max, usual } } }, 'value', value)
+}
+
+/** Of a label around its field only the first words: the unit stands behind the field. */
+export function nameOf(input: HTMLInputElement) {
+  const texts = [...(input.labels?.[0]?.childNodes ?? [])].map((node) => node.textContent?.trim())
+  const label = input.getAttribute('aria-label') ?? texts.find(Boolean)
+  return label?.replace(/\s*[:*]+$/, '')
 }
 
 /** When the field is left: the number in our own form, or what was typed, marked, when it is none. */
 export function settleNumber(input: HTMLInputElement, form: NumberForm = {}) {
   const number = readTyped(input.value, form)
-  const unread = number === null && !!input.value.trim()
-  markField(input, unread || (number !== null && !!form.wrong?.(number)))
-  if (unread) return null
+  if (number === null && input.value.trim()) {
+    markField(input, { text: 'Không đọc được số này' })
+    return null
+  }
   input.value = typedNumber(number, form)
+  markField(input, number === null ? undefined : objectionTo(number, form, nameOf(input)))
   return readTyped(input.value, form) // with the decimals that the person now sees
 }
 
@@ -46,12 +67,9 @@ export interface NumberField extends NumberForm {
   id?: string
   name?: string
   value?: unknown
-  /** When the field is left; null for an empty field, or one without a number. */
+  /** When the field is left; null for an empty field. What is refused is not told: the old value stays, and nothing is saved. */
   change?: (value: number | null) => void
   label?: string
-  unit?: unknown
-  /** What it takes, "từ 0 đến 300 ha": shown while the field is marked. */
-  range?: string
   placeholder?: string
   disabled?: boolean
   readonly?: boolean
@@ -71,21 +89,10 @@ export function numberField(field: NumberField) {
     .value=${unlessTyped(typedNumber(field.value, field))}
     @change=${({ target }: Event) => {
       const number = settleNumber(target as HTMLInputElement, field)
-      field.change?.(number)
+      if (!refusalOf(target as Element)) field.change?.(number)
     }}
   />`
-  const range = field.range ? html`<div class="invalid-feedback" role="alert">Một số ${field.range}</div>` : nothing
   return field.unit
-    ? html`<div class="input-group has-validation">
-        ${input}<span class="input-group-text">${field.unit}</span>${range}
-      </div>`
-    : html`${input}${range}`
-}
-
-/** Asked before saving the fields of an element: a number that was not understood must not pass for an empty field. */
-export function misread(form: string) {
-  const field = document.getElementById(form)?.querySelector<HTMLElement>('.is-invalid')
-  field?.focus()
-  if (field) notify('Có ô chưa phải là số — sửa lại rồi lưu.', 'warning')
-  return !!field
+    ? html`<div class="input-group has-validation">${input}<span class="input-group-text">${field.unit}</span></div>`
+    : input
 }

@@ -1,45 +1,43 @@
 // Before a form saves: what cannot be is refused at its field, what hardly is gets asked about once.
 import type { Declaration } from '#records/declaration'
-import { faultOf, faultsOf, rangeOf } from '#utils/declared'
-import { ask, type Dialog } from './dialog'
-import { markField } from './number-field'
+import { faultOf, faultsOf } from '#utils/declared'
+import { askOnce, type Dialog } from './dialog'
+import { markField, refusalOf } from './field-marks'
 
-/** For a `numberField`: `{ id, value, ...bounds(LOTS, 'dienTich') }`. */
+/** For a `numberField` or `dateField`, which then speak for themselves: `{ id, value, ...bounds(LOTS, 'dienTich') }`. */
 export const bounds = (declaration: Declaration, field: string) => ({
-  range: rangeOf(declaration, field),
-  wrong(value: number) {
-    const fault = faultOf(declaration, field, value)
-    return !!fault && !fault.unlikely
-  },
+  judge: (value: number | string) => faultOf(declaration, field, value),
 })
 
-/** What the person has confirmed in this dialog. */
-const confirmed = new WeakMap<Dialog, Set<string>>()
-
-/** `changes`: only what was changed here, so that an old value never keeps somebody from saving the rest. */
+/**
+ * For what no field judges by itself: choices, rows, begin and end. `changes`: only what was changed here, so that an old
+ * value never keeps somebody from saving the rest; `record`: what comes out.
+ */
 export async function stands(
   dialog: Dialog,
   declaration: Declaration,
   changes: object,
-  idOf: (field: string) => string | undefined,
+  idOf: (field: string) => string | undefined = () => undefined,
+  record: object = changes,
 ) {
-  const faults = faultsOf(declaration, changes)
+  const inputOf = (field: string) => document.getElementById(idOf(field) ?? '')
+  for (const field in declaration.holds) {
+    const input = inputOf(field)
+    if (input instanceof HTMLInputElement && refusalOf(input)) markField(input)
+  }
+  const faults = faultsOf(declaration, changes, undefined, record)
   const impossible = faults.filter(({ unlikely }) => !unlikely)
-  for (const { field } of [...impossible].reverse()) {
-    const input = document.getElementById(idOf(field) ?? '')
-    if (!input) continue
-    markField(input, true)
-    input.addEventListener('input', () => markField(input, false), { once: true })
-    input.focus()
+  for (const { field, text } of [...impossible].reverse()) {
+    const input = inputOf(field)
+    if (input instanceof HTMLInputElement) markField(input, { text, again: true })
+    input?.focus()
   }
   if (impossible.length) {
     dialog.problem = `✕ ${impossible.map(({ text }) => text).join(' · ')}`
     return false
   }
-  const known = confirmed.get(dialog) ?? new Set()
-  const doubts = faults.map(({ text }) => text).filter((text) => !known.has(text))
-  if (!doubts.length) return true
-  const sure = await ask({ title: 'Có đúng như vậy không?', text: doubts.join('\n'), yes: 'Đúng, lưu', no: 'Xem lại' })
-  if (sure) confirmed.set(dialog, new Set([...known, ...doubts]))
-  return sure
+  return askOnce(
+    faults.map(({ text }) => text),
+    dialog,
+  )
 }

@@ -1,6 +1,7 @@
 // A time of day, typed as 605 and shown as 06:05: `timeField({ id: 'start', value: '06:05', change })`.
 import { html, nothing } from 'lit-html'
 import { completeTime, maskTime } from '#utils/dates'
+import { markField } from './field-marks'
 import { unlessTyped } from './unless-typed'
 
 const shapedTexts = new WeakMap<HTMLInputElement, string>()
@@ -47,10 +48,9 @@ export function shapeTime(input: HTMLInputElement, mask = maskTime) {
 function settleTime(input: HTMLInputElement) {
   const time = completeTime(input.value)
   const wrong = !time && !!input.value.trim()
-  input.classList.toggle('is-invalid', wrong)
-  input.toggleAttribute('aria-invalid', wrong)
   if (!wrong) input.value = time
-  return time
+  markField(input, wrong ? { text: 'Không đọc được giờ này' } : undefined)
+  return wrong ? undefined : time
 }
 
 export interface TimeField {
@@ -81,6 +81,6 @@ export const timeField = (field: TimeField) =>
     @input=${({ target }: Event) => shapeTime(target as HTMLInputElement)}
     @change=${({ target }: Event) => {
       const time = settleTime(target as HTMLInputElement)
-      field.change?.(time)
+      if (time !== undefined) field.change?.(time)
     }}
   />`

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type Dialog, openDialog, reasonOf } from '#components/dialog'
-import { misread, numberField, readTyped } from '#components/number-field'
+import { numberField, readTyped } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
 import { CARD_CODE, hanMucVi, NO_CARD, type WalletCall } from '#records/fuel'
 import { showDayTime } from '#utils/dates'
@@ -81,7 +81,6 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
       toast('Chưa chọn người dùng.', true)
       return false
     }
-    if (misread('hopSuaVi')) return false
     const khoa = (document.getElementById('suaKhoa') as HTMLInputElement).checked
     const hanMucUng = readTyped(typed('suaHanMuc'), AMOUNT)
     try {

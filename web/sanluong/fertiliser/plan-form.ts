@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
-import { misread, settleNumber, typedNumber } from '#components/number-field'
+import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import {
   FERTILISER_APPROVALS,
@@ -256,7 +256,7 @@ export function moKH(id: string) {
       save: {
         label: '💾 Lưu',
         disabled: () => !!_khVuot(plan),
-        run: () => !misread('bpPlan') && luuKH(shownFirst, plan, reason),
+        run: () => luuKH(shownFirst, plan, reason),
       },
     }),
   })

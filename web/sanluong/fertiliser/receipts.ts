@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { openDialog, reasonOf, showAlert } from '#components/dialog'
-import { misread, settleNumber } from '#components/number-field'
+import { settleNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import {
   type DiaryRow,
@@ -161,7 +161,7 @@ export function moNhap() {
 
 /** False: the form stays open. */
 async function luuNhap(): Promise<boolean> {
-  if (_chanGhi() || misread('bpReceipt')) return false
+  if (_chanGhi()) return false
   const { loai, doi, ngay } = form
   const tuDoi = loai === 'dieuchuyen' ? form.tuDoi : ''
   if (!doi) throw new Error('Chọn đội nhận.')

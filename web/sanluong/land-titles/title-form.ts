@@ -5,7 +5,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton, openDialog, reasonOf, showAlert } from '#components/dialog'
-import { misread, numberField } from '#components/number-field'
+import { numberField } from '#components/number-field'
 import { redraw, valueOf } from '#components/screens'
 import { showToast } from '#components/toast'
 import { _loKeyOf } from '#sanluong/core/lot-key'
@@ -51,7 +51,7 @@ export function openTitleForm(record: StoredTitle | undefined, lot: string | und
 }
 
 async function save(form: TitleDraft, saved: () => Promise<unknown>) {
-  if (misread('soDatFormOv') || !guardEdit()) return false
+  if (!guardEdit()) return false
   const { texts, record, chosen } = form
   try {
     const count = form.pending.length

@@ -72,7 +72,7 @@ test('form: refused at the field, asked once, and the old value lets the rest be
   drawNow()
   type('f_dientich', '-9')
   const field = document.getElementById('f_dientich')!
-  expect(field.closest('.col-12')!.textContent).toContain('Một số từ 0 đến 300 ha')
+  expect(field.closest('.col-12')!.textContent).toContain('từ 0 đến 300 ha')
   expect(field.classList).toContain('is-invalid')
   press('Lưu')
   await expect.poll(() => dialogs()[0]!.querySelector('.k-problem')?.textContent).toContain('từ 0 đến 300 ha')

@@ -3,23 +3,24 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices, suggestions } from '#components/choices'
 import { type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
-import { numberField, settleNumber } from '#components/number-field'
+import { numberField, readTyped, settleNumber } from '#components/number-field'
+import { saveForm } from '#components/save-form'
 import { redraw, typed } from '#components/screens'
 import { bounds, stands } from '#components/stands'
-import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import { EudrPlots } from '#eudr/plots/plots'
 import { centroidOf } from '#sanluong/lots/core/lot-area'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
-import { _loKeyOf, genMaLo } from '#sanluong/core/lot-key'
+import { _loKeyOf, genMaLo, lotId } from '#sanluong/core/lot-key'
 import { doiPrefix } from '#sanluong/core/names'
 import { DOIS, LOS, TOS, type Row } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { type Lot, LOTS } from '#records/lots'
+import { changes as changesOf } from '#utils/merged-members'
 import { readNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText, compareText, isDocumentId } from '#utils/text'
-import { reloadLots, stamp, storeLot } from './lot-store'
+import { lotAt, reloadLots, stamp, storeLot } from './lot-store'
 
 type Key = keyof Lot
 interface Field {
@@ -282,7 +283,7 @@ async function saveLo(dialog: Dialog) {
   }
   for (const one of plain) {
     const input = document.getElementById(one.id) as HTMLInputElement
-    const value = one.number ? settleNumber(input) : input.value.trim()
+    const value = one.number ? readTyped(input.value) : input.value.trim()
     if (value === null && input.value.trim()) return refuse(one.id, `${one.label}: không đọc được số này`)
     values[one.key] = value
   }
@@ -293,22 +294,20 @@ async function saveLo(dialog: Dialog) {
     const known = plain.find((one) => one.key === key)
     return known ? valueOf(lot, known) : lot?.[key as Key]
   }
-  const changes = Object.fromEntries(Object.entries(values).filter(([key, value]) => !lot || before(key) !== value))
-  if (!(await stands(dialog, LOTS, changes, (key) => plain.find((one) => one.key === key)?.id))) return false
-  const { updatedAt, updatedBy } = stamp()
+  const shown = lot && Object.fromEntries(Object.keys(values).map((key) => [key, before(key)]))
+  const idOf = (key: string) => plain.find((one) => one.key === key)?.id
+  const stamps = { ...stamp(), source: 'app-sanluong' }
   try {
-    const sent = await storeLot(
-      {
-        ...changes,
-        idvc_danhmuc_lo: code,
-        updatedAt,
-        updatedBy,
-        ...(!lot && { createdAt: updatedAt, createdBy: updatedBy }),
-        source: 'app-sanluong',
-      },
-      lot,
-    )
-    if (!sent) showToast('Lô đã lưu trên máy này, sẽ được gửi lên khi có mạng.', 'info')
+    if (lot && lot.id === lotId(code)) {
+      const mine = { ...values, idvc_danhmuc_lo: code }
+      const was = { ...shown, idvc_danhmuc_lo: lot.idvc_danhmuc_lo }
+      if (!(await saveForm({ dialog, holds: LOTS, at: lotAt(lot.id), shown: was, mine, idOf, stamps }))) return false
+    } else {
+      const changes = shown ? changesOf(values, shown) : values
+      if (!(await stands(dialog, LOTS, changes, idOf))) return false
+      const created = !lot && { createdAt: stamps.updatedAt, createdBy: stamps.updatedBy }
+      await storeLot({ ...changes, idvc_danhmuc_lo: code, ...stamps, ...created }, lot)
+    }
   } catch (error) {
     dialog.problem = `Lỗi lưu: ${reasonOf(error)}`
     return false

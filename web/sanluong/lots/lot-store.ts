@@ -8,22 +8,10 @@ import { LOS, PCS, unread, type Row } from '#sanluong/page'
 import { _isMasterAdmin } from '#sanluong/rights'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
-import {
-  collection,
-  db,
-  deleteDoc,
-  doc,
-  getDocsFromServer,
-  limit,
-  query,
-  runTransaction,
-  updateDoc,
-  where,
-} from '#utils/db'
+import { collection, db, deleteDoc, doc, getDocsFromServer, limit, query, runTransaction, where } from '#utils/db'
 import { modules } from '#utils/modules'
-import { whenSaved } from '#utils/when-saved'
 
-const lotAt = (id: string) => doc(db, COL.lo, id)
+export const lotAt = (id: string) => doc(db, COL.lo, id)
 
 export const stamp = () => ({ updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
 
@@ -33,14 +21,10 @@ export async function reloadLots() {
   EudrPlots.ensureLoaded(true).then(redraw, () => {})
 }
 
-/**
- * Writes the changed fields of a lot, with its code. Another code is another document: the whole record moves there.
- * False: the device holds the change until the network is back.
- */
+/** A new lot, or one that gets another code: that is another document, to which the whole record moves. */
 export async function storeLot(changes: Partial<Lot> & Pick<Lot, 'idvc_danhmuc_lo'>, old?: Row<Lot>) {
   const code = changes.idvc_danhmuc_lo
   const id = lotId(code)
-  if (old?.id === id) return whenSaved(updateDoc(lotAt(id), changes))
   await runTransaction(db, async (transaction) => {
     const there = await transaction.get(lotAt(id))
     if (there.exists()) throw new Error(`Mã lô "${code}" đã tồn tại`)
@@ -49,7 +33,6 @@ export async function storeLot(changes: Partial<Lot> & Pick<Lot, 'idvc_danhmuc_l
     transaction.set(lotAt(id), { ...stored?.data(), ...changes })
     if (old) transaction.delete(lotAt(old.id))
   })
-  return true
 }
 
 /** Live panels of a lot. */

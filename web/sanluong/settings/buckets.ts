@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton, reasonOf } from '#components/dialog'
-import { misread, numberField } from '#components/number-field'
+import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { type Bucket, type Buckets, DEFAULT_BUCKETS } from '#records/coefficients'
@@ -55,7 +55,6 @@ function bucketProblem(rows: readonly Row[]) {
 
 async function saveThung() {
   if (!_isHsAdmin()) return notify('Chỉ admin được sửa danh mục thùng.', 'warning')
-  if (misread('thgRows')) return
   const problem = bucketProblem(list.rows)
   if (problem) return notify(problem, 'warning')
   const items = JSON.stringify(list.rows)

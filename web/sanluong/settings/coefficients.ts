@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { busyButton, openDialog, reasonOf, showConfirm } from '#components/dialog'
-import { misread, numberField } from '#components/number-field'
+import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { DEFAULT_TSC_FACTOR, type DrcFactor, type TscFactor } from '#records/coefficients'
 import { COL } from '#records/garden'
@@ -107,7 +107,6 @@ export async function saveHsDrc() {
   if (!_isHsAdmin()) return notify(`${ADMINS_ONLY} (nguồn chuẩn).`, 'warning')
   const { from } = page
   if (!from) return notify('Chọn ngày hiệu lực', 'warning')
-  if (misread('hsRows')) return
   const changes = typedChanges()
   if (!changes.length) return notify('Không có thay đổi nào.', 'info')
   if (changes.some(({ value }) => value < 0 || value > 100)) return notify('Hệ số DRC phải từ 0 đến 100%.', 'warning')
@@ -249,7 +248,6 @@ const drcCard = (may: boolean) =>
 export async function saveHsTscFactor() {
   if (!_isHsAdmin()) return notify(`${ADMINS_ONLY} (nguồn chuẩn).`, 'warning')
   const value = page.tsc
-  if (misread('hsTscCard')) return
   if (!value || value <= 0 || value > 1.5) return notify('Hệ số nước không hợp lệ (khoảng 0–1.5)', 'warning')
   try {
     await setDoc(tscRef(), { value, ...stamps() } satisfies TscFactor, { merge: true })

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf, showConfirm } from '#components/dialog'
-import { misread, numberField } from '#components/number-field'
+import { numberField } from '#components/number-field'
 import { table } from '#components/plain-table'
 import { redraw, show } from '#components/screens'
 import { selectField } from '#components/select-field'
@@ -32,7 +32,7 @@ export const loadQuiTraList = () =>
   )
 
 export async function addQuiTra() {
-  if (mayNot() || misread('qtSlForm')) return
+  if (mayNot()) return
   const { year, month, team, amount, note } = returned
   if (!team) return notify('Chọn đội.', 'warning')
   if (amount === null) return notify('Nhập số lượng (kg).', 'warning')

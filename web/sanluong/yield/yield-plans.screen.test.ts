@@ -26,7 +26,9 @@ test('a plan of a year takes what was changed in the form, and leaves the other 
   }
 
   type('[aria-label="Kế hoạch năm của Jalvo"]', '5o00')
-  await saveKhSl() // refused: that is no number
+  const save = [...document.querySelectorAll('button')].find((one) => one.textContent!.includes('Lưu kế hoạch'))!
+  save.click() // refused: that is no number
+  expect(save.disabled).toBe(false)
   expect(documents.get(`sanluong_kehoach_sl/${year}`)).toMatchObject({ doi: { J: { khNam: 5000 } } })
   type('[aria-label="Kế hoạch năm của Jalvo"]', '')
   documents.commit([

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf } from '#components/dialog'
-import { misread, numberField } from '#components/number-field'
+import { numberField } from '#components/number-field'
 import { redraw, show } from '#components/screens'
 import { PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
 import { showDayTime } from '#utils/dates'
@@ -64,7 +64,7 @@ export const loadKhSl = () =>
   })
 
 export async function saveKhSl() {
-  if (mayNot() || misread('khSlForm')) return
+  if (mayNot()) return
   const { year, group, teams, shown } = yieldPlan
   try {
     await savePlan(year, (stored) => {
@@ -180,7 +180,7 @@ export function khTmChiaDeu() {
 }
 
 export async function saveKhTm() {
-  if (mayNot() || misread('khTmForm')) return
+  if (mayNot()) return
   const { year, total, byMonth } = purchase
   if ((total ?? 0) < 0) return notify('KH không được âm.', 'warning')
   if (months.some((month) => (byMonth[month] ?? 0) < 0)) return notify('KH tháng không được âm.', 'warning')

@@ -3,10 +3,10 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf, showConfirm } from '#components/dialog'
 import type { Form } from '#components/modal-form'
+import { saveForm } from '#components/save-form'
 import { failure, skeleton } from '#components/screens'
 import { SxPerm } from '#sanxuat/perm'
-import { addDoc, collection, db, deleteDoc, doc, serverTimestamp, updateDoc } from '#utils/db'
-import { changes } from '#utils/merged-members'
+import { collection, db, deleteDoc, doc, serverTimestamp } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
@@ -48,20 +48,16 @@ export function wrong(form: Form, key: string, message: string): false {
 export async function keep(name: string, fields: object, before: { id: string } | undefined, noun: string) {
   const updatedAt = serverTimestamp()
   try {
-    if (before)
-      await saved(
-        updateDoc(doc(db, name, before.id), { ...changes(fields, before), updatedAt }),
-        `Cập nhật ${noun} thành công`,
-      )
-    else
-      await saved(
-        addDoc(collection(db, name), { ...fields, createdAt: updatedAt, updatedAt }),
-        `Thêm ${noun} thành công`,
-      )
+    return await saveForm({
+      at: before ? doc(db, name, before.id) : collection(db, name),
+      shown: before,
+      mine: fields,
+      stamps: before ? { updatedAt } : { createdAt: updatedAt, updatedAt },
+      done: before ? `Cập nhật ${noun} thành công` : `Thêm ${noun} thành công`,
+    })
   } catch (error) {
     return failed(`Lỗi lưu ${noun}: `, error)
   }
-  return true
 }
 
 /** Asks first. False when it is still there. */

@@ -4,7 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, type Choice, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
-import { misread, numberField, type NumberForm, readTyped, typedNumber } from '#components/number-field'
+import { numberField, type NumberForm, readTyped, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { timeField } from '#components/time-cell'
 import { showToast } from '#components/toast'
@@ -429,7 +429,6 @@ function noteNow(): DeliveryNote {
 }
 
 async function save(mine: Dialog) {
-  if (misread('deliveryForm')) return false
   if (!values.deliveryNo?.trim() || !values.date || !values.place || !(weights().gross > 0)) {
     mine.problem = '✕ Vui lòng nhập đầy đủ thông tin bắt buộc'
     return false

@@ -4,7 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dataset } from '#components/dataset'
 import { type Dialog, openDialog, reasonOf } from '#components/dialog'
-import { misread, numberField, readTyped, typedNumber } from '#components/number-field'
+import { numberField, readTyped, typedNumber } from '#components/number-field'
 import { failure, redraw } from '#components/screens'
 import { SxPerm } from '#sanxuat/perm'
 import { showDay, today } from '#utils/dates'
@@ -221,7 +221,6 @@ const body = () =>
 // ---- saving
 
 async function save() {
-  if (misread('miscStorageForm')) return false
   const { compartment = '', type: miscType = 'dong', target = '' } = values
   const number = (name: string, form = {}) => readTyped(values[name] ?? '', form) ?? 0
   const [weight, drcPercent] = [number('weight', KG), number('drc')]

@@ -5,7 +5,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
-import { misread } from '#components/number-field'
+
 import { redraw } from '#components/screens'
 import { type Item, searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
@@ -288,7 +288,6 @@ async function save(draft: Draft) {
   if (!doc) return refuse('Tài liệu không tồn tại')
   if (mode === 'upload' && !file) return refuse('Chọn file hồ sơ')
   const online = mode === 'online' && form
-  if (online && misread('recordOnlineFields')) return false
   const filled = online && fmCollect(form.fields, form.values)
   if (filled && filled.missing.length) return refuse(`Thiếu trường bắt buộc: ${filled.missing.join(', ')}`)
   const content = online && filled ? { form: { ...form, data: filled.data } } : { file }

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf, showAlert } from '#components/dialog'
-import { misread, settleNumber, typedNumber } from '#components/number-field'
+import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import {
@@ -385,7 +385,7 @@ function untouched(from: YearConfig | null) {
 }
 
 export async function luuDL() {
-  if (_chanGhi() || !isAdmin() || misread('tab-bonphan')) return
+  if (_chanGhi() || !isAdmin()) return
   let mine: YearConfig
   try {
     mine = written(working())

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, reasonOf, showAlert } from '#components/dialog'
-import { misread, settleNumber, typedNumber } from '#components/number-field'
+import { settleNumber, typedNumber } from '#components/number-field'
 import { empty, redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { FERTILISER_CONFIG, type YearConfig } from '#records/fertiliser'
@@ -204,7 +204,7 @@ export function view() {
 }
 
 export async function luuMT() {
-  if (_chanGhi() || !isAdmin() || misread('tab-bonphan')) return
+  if (_chanGhi() || !isAdmin()) return
   const missing = `Năm ${year.nam} chưa có định lượng — khai ở ⚙ Định lượng & phân bổ (hoặc nạp file) trước, rồi mới lưu mã đơn giá.`
   if (!year.cfg?.dinhLuong) return showAlert(missing)
   const { ma, map, ktcb } = settings()

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { ask, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
-import { misread, numberField, typedNumber } from '#components/number-field'
+import { numberField, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
@@ -358,7 +358,6 @@ async function linkToProfile(evaluation: Evaluation & { id: string }) {
 
 async function saveEval() {
   if (!mayEnter()) return showToast('Không đủ quyền', 'error')
-  if (misread('qaEvalModal')) return
   try {
     const { entry, isNew } = await store({ status: 'draft' })
     showToast('Đã lưu phiên đánh giá')
@@ -378,7 +377,6 @@ async function saveEval() {
 
 async function signEval() {
   if (!_currentUserCan('canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
-  if (misread('qaEvalModal')) return
   if (draft?.performerId && draft.performerId === modules.currentUser?.id)
     return showToast('Không ai tự ký phiên đánh giá tay nghề của mình: nhờ người phê duyệt khác ký', 'warning')
   if (!(await ask({ title: 'Ký phiên đánh giá?', text: 'Sau khi ký không sửa được.', yes: 'Ký' }))) return

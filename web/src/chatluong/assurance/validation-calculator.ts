@@ -1,7 +1,7 @@
 // From raw results to the figures of an indicator: pasted from a workbook, reckoned at once, taken into the open version.
 import { html, nothing } from 'lit-html'
-import { type Dialog, openDialog } from '#components/dialog'
-import { misread, numberField } from '#components/number-field'
+import { busyButton, type Dialog, openDialog } from '#components/dialog'
+import { numberField } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { UncertaintyFields, ValidationComputation } from '#records/laboratory-assurance'
@@ -157,13 +157,11 @@ function body() {
       Độ chệch d = giá trị ấn định − kết quả PTN (cùng quy ước tệp Excel 2023); độ chệch % = d / giá trị ấn định × 100.
       Thiếu ô nào ⇒ không tính U cho hạng đó.
     </p>
-    <button type="button" class="btn btn-outline-primary" @click=${() => _mvcTinh()}>Tính</button>
-    ${result ? results(result) : nothing}`
+    ${busyButton('Tính', () => _mvcTinh(), { look: 'btn btn-outline-primary' })} ${result ? results(result) : nothing}`
 }
 
 function _mvcTinh(silent = false) {
   const pasted = !!input.dan.trim()
-  if (!silent && pasted && misread('qaMVCalcModal')) return
   result = pasted ? { ...computeExperiment(input), of: { ...input } } : undefined
   if (silent) return redraw()
   if (!pasted) return showToast('Chưa dán số liệu', 'warning')
@@ -174,7 +172,7 @@ function _mvcTinh(silent = false) {
 /** Takes the figures into the open version, which its own save stores. */
 function _mvcAp() {
   const draft = openDraft()
-  if (!result || !indicator || !draft || misread('qaMVCalcModal')) return false
+  if (!result || !indicator || !draft) return false
   const { kq, of } = result
   const good = kq.filter(isReckoned)
   for (const one of good) Object.assign(entryOf(indicator.key, one.hang), figuresOf(one))

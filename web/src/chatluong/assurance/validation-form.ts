@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { ask, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
-import { misread, numberField } from '#components/number-field'
+import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
@@ -259,7 +259,7 @@ async function _mvXoaTep(ma: string, at: number) {
 
 /** The version as the dialog shows it; undefined while a figure is no number. */
 function gathered() {
-  if (!draft || misread('qaMVModal')) return undefined
+  if (!draft) return undefined
   draft.data = filledTable(draft.data)
   return draft
 }

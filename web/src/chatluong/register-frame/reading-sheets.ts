@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { chartImage, chartOn, type PaperSize } from '#components/chart'
 import '#components/chart-fullscreen'
 import { ask, type Dialog, openDialog } from '#components/dialog'
-import { misread } from '#components/number-field'
+
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { doubledIn } from '#src/chatluong/frame/core/readings'
@@ -230,7 +230,7 @@ export function readingSheets<
       save: {
         label: entryTexts.save,
         async run() {
-          if (isRefused() || misread(name)) return false
+          if (isRefused()) return false
           try {
             const done = await store.add(sheet, reading())
             if (typeof done !== 'boolean') {

@@ -23,6 +23,8 @@ export interface Field {
   /** Offered while typing. */
   suggest?: readonly string[]
   unit?: string
+  /** A number that may be below zero. */
+  signed?: boolean
   required?: boolean
   hint?: unknown
   /** Over the whole width, or half of it, or half of it also on a phone, or two on a phone; else a third. */
@@ -68,7 +70,7 @@ export const draft = <Row extends object>(pane: string, row: Row, changed?: (fie
 
 /** What is typed goes to the owner by `dat`, when the field is left. */
 function registerField(register: FieldOwner, field: Field) {
-  const { name, label, kind, options, suggest, unit, required, hint, width = 'third' } = field
+  const { name, label, kind, options, suggest, unit, signed, required, hint, width = 'third' } = field
   const value = (register.row as Record<string, unknown> | null)?.[name]
   const id = field.id ?? `${register.options.pane}-${name}`
   const disabled = field.disabled || !register.may()
@@ -95,7 +97,7 @@ function registerField(register: FieldOwner, field: Field) {
         ${choices(options, String(value ?? ''))}
       </select>`
     if (kind === 'date') return dateField({ id, value: value as string, disabled, change: set })
-    if (kind === 'number') return numberField({ id, value, unit, disabled, change: set })
+    if (kind === 'number') return numberField({ id, value, unit, signed, disabled, change: set })
     if (kind === 'area')
       return html`<textarea
         class="form-control"

@@ -1,7 +1,7 @@
 // A delivery instruction: customer, goods, and the lots that have passed.
 import { html, nothing } from 'lit-html'
 import { busyButton, openDialog, reasonOf } from '#components/dialog'
-import { misread } from '#components/number-field'
+
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { ShippingOrder } from '#records/quality-shipping'
@@ -144,7 +144,6 @@ export function openShippingOrderModal(id?: string) {
     save: {
       label: '💾 Lưu',
       async run() {
-        if (misread('shippingOrderModal')) return false
         if (!row.orderNo.trim()) return warn('Vui lòng nhập số CTGH')
         if (!row.orderDate) return warn('Vui lòng chọn ngày')
         if (!row.customer.trim()) return warn('Vui lòng nhập khách hàng')

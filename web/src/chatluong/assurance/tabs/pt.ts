@@ -293,6 +293,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
         value: row[field],
         disabled: !may,
         placeholder: field === 'z' ? typedNumber(row.z) : undefined,
+        signed: field === 'z',
         change: (value) => _ptSetCell(at, field, value),
       })}
     </td>`

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, openDialog } from '#components/dialog'
-import { misread } from '#components/number-field'
+
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { EnvArea } from '#records/laboratory-registers'
@@ -164,9 +164,9 @@ export function openArea(id?: string) {
     html`<section class="mt-3" aria-label=${name}>
       <h3 class="h6 mb-2">${name}</h3>
       ${registerFields(form, [
-        { name: min, label: 'Tối thiểu', kind: 'number', unit, width: 'quarter' },
-        { name: max, label: 'Tối đa', kind: 'number', unit, width: 'quarter' },
-        { name: correction, label: 'Số hiệu chính', kind: 'number', unit, width: 'quarter' },
+        { name: min, label: 'Tối thiểu', kind: 'number', unit, signed: unit === '°C', width: 'quarter' },
+        { name: max, label: 'Tối đa', kind: 'number', unit, signed: unit === '°C', width: 'quarter' },
+        { name: correction, label: 'Số hiệu chính', kind: 'number', unit, signed: true, width: 'quarter' },
         { name: u, label: 'Độ KĐBĐ (U)', kind: 'number', unit, width: 'quarter' },
       ])}
     </section>`
@@ -206,7 +206,7 @@ export function openArea(id?: string) {
     save: {
       label: '💾 Lưu khu vực',
       async run() {
-        if (isRefused() || misread('mtKvModal')) return false
+        if (isRefused()) return false
         for (const field of ['ten', 'moTa', 'nguoiTheoDoi'] as const) row[field] = (row[field] ?? '').trim()
         const { ten, tMin, tMax } = row
         const wrong = !ten

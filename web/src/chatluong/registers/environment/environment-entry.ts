@@ -80,7 +80,7 @@ export function readingEntry(now: () => EnvSheet): ReadingEntry<EnvReading> {
         options: Object.entries(MT_BUOI).map(([value, label]) => ({ value, label })),
         width: 'pair',
       },
-      { name: 'nhietDoDo', label: 'Số đọc nhiệt độ', kind: 'number', unit: '°C', width: 'pair' },
+      { name: 'nhietDoDo', label: 'Số đọc nhiệt độ', kind: 'number', signed: true, unit: '°C', width: 'pair' },
       { name: 'doAmDo', label: 'Số đọc độ ẩm', kind: 'number', unit: '%', width: 'pair' },
     ],
     preview: () => preview(sheet, row),

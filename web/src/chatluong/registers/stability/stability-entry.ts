@@ -49,7 +49,15 @@ export function controlEntry(now: () => ControlSheet): ReadingEntry<ControlReadi
     form: draft('odDo', row),
     fields: [
       { name: 'ngay', label: 'Ngày', kind: 'date', required: true, width: 'pair' },
-      { name: 'soDoc', label: 'Số đọc trên máy', kind: 'number', unit: ts.donVi, required: true, width: 'pair' },
+      {
+        name: 'soDoc',
+        label: 'Số đọc trên máy',
+        kind: 'number',
+        signed: true,
+        unit: ts.donVi,
+        required: true,
+        width: 'pair',
+      },
     ],
     preview: () => preview(now(), row.soDoc),
     remarks: [

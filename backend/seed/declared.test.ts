@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { Admin } from '#backend/documents/admin'
+import { openStore } from '#backend/documents/store'
+import { loadFolder } from '#backend/rules/index'
+import { withBackend } from '#backend/testing'
+import type { Declaration } from '#records/declaration'
+import { PERSONNEL } from '#records/personnel'
+import { faultsOf } from '#utils/declared'
+import { accounts, type SampleRecords } from './index'
+
+interface SampleFile {
+  sample?: (backend: unknown, small: boolean) => SampleRecords | Promise<SampleRecords>
+}
+
+test('no sample record has a fault in its declaration, not even an unlikely value', async () => {
+  // In a store of its own nothing follows from a write: the company stands in seconds.
+  const documents = new Admin(openStore(':memory:'))
+  for (const [uid, { claims: _, ...person }] of Object.entries(accounts))
+    documents.set(`${PERSONNEL}/${uid}`, { ...person, username: uid, status: 'active' })
+  const backend = { ...(await withBackend()), documents, runJob: async () => {} }
+  const all = Object.values(import.meta.glob<object>('/web/records/*.ts', { eager: true })).flatMap(Object.values)
+  const declared = new Map(
+    all.flatMap((one: Partial<Declaration> | null) =>
+      one && typeof one === 'object' && one.name && one.holds ? [[one.name, one as Declaration]] : [],
+    ),
+  )
+  const faults: string[] = []
+  let seen = 0
+  for (const { sample } of (await loadFolder(import.meta.dirname)) as SampleFile[]) {
+    const records = (await sample?.(backend, true)) ?? {}
+    documents.commit(Object.entries(records).map(([path, data]) => ({ set: path, data, merge: true })))
+    for (const [path, record] of Object.entries(records)) {
+      const declaration = declared.get(path.slice(0, path.lastIndexOf('/')))
+      if (!declaration) continue
+      seen += 1
+      faults.push(...faultsOf(declaration, record).map(({ text }) => `${path}: ${text}`))
+    }
+  }
+  expect(faults.slice(0, 40)).toEqual([])
+  expect(seen).toBeGreaterThan(400)
+}, 60_000)

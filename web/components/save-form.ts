@@ -1,0 +1,50 @@
+// The one way from a form to the store: what was changed here is asked about, put together with what others changed
+// meanwhile, and written; the person hears where a colleague had changed the same.
+import type { Declaration } from '#records/declaration'
+import { isDay, showDay } from '#utils/dates'
+import { changes } from '#utils/merged-members'
+import { type MergedSave, saveMerged } from '#utils/merged-save'
+import { showNumber } from '#utils/numbers'
+import type { Dialog } from './dialog'
+import { nameOf } from './number-field'
+import { stands } from './stands'
+import { notify } from '#utils/notify'
+
+export interface SaveForm<Stored extends object> extends MergedSave<Stored> {
+  /** Of the form; a `ModalForm` with `holds` has asked already. */
+  dialog?: Dialog
+  /** What the collection may hold. */
+  holds?: Declaration<Stored>
+  /** The element of a field, where it is marked and has the focus when it is refused. */
+  idOf?: (field: string) => string | undefined
+  /** Said when it is done: "Đã lưu lô". */
+  done?: string
+}
+
+/** False: the person has to look again, and the dialog stays. What fails is thrown, and the dialog says it. */
+export async function saveForm<Stored extends object>(form: SaveForm<Stored>): Promise<boolean> {
+  const { dialog, holds, shown, mine, idOf, done } = form
+  const changed = shown ? changes(mine as Record<string, unknown>, shown) : mine
+  if (dialog && holds && !(await stands(dialog, holds, changed, idOf, { ...shown, ...mine }))) return false
+  const { sent, both } = await saveMerged(form)
+  if (both.length) {
+    const theirs = both.map(({ field, stored }) => `${wordFor(field, form)}${shownAs(stored)}`).join('; ')
+    notify(`Lúc bạn sửa, người khác cũng vừa ghi: ${theirs}. Đã lưu theo bạn, hãy kiểm tra lại.`, 'warning')
+  } else if (!sent) notify('Chưa có mạng: thay đổi đã giữ trên máy và sẽ được gửi khi có mạng lại.', 'warning')
+  else if (done) notify(done, 'success')
+  return true
+}
+
+function wordFor<Stored extends object>(field: string, { holds, idOf }: SaveForm<Stored>) {
+  const declared = (holds?.holds as Record<string, { label: string } | undefined> | undefined)?.[field]?.label
+  const input = document.getElementById(idOf?.(field) ?? '') as HTMLInputElement | null
+  return declared ?? (input && nameOf(input)) ?? field
+}
+
+/** Theirs, where it fits into a message. */
+function shownAs(value: unknown) {
+  if (typeof value === 'number') return ` ${showNumber(value)}`
+  if (typeof value !== 'string' || !value) return ''
+  const day = isDay(value) && showDay(value)
+  return ` “${day || value.slice(0, 60)}”`
+}
