@@ -121,6 +121,22 @@ const others: [call: string, ask: () => Promise<unknown>, answer: unknown][] = [
     },
     'invalid-argument',
   ],
+  [
+    'what a transaction has read as missing cannot be updated',
+    () => {
+      const missing = ref('missing')
+      const after = (more: (one: sdk.Transaction) => unknown) =>
+        code(
+          sdk.runTransaction(db, async (one) => {
+            await one.get(missing)
+            more(one)
+            one.update(missing, { n: 2 })
+          }),
+        )
+      return Promise.all([after(() => {}), after((one) => one.delete(missing))])
+    },
+    ['invalid-argument', 'invalid-argument'],
+  ],
   ['a closed collection', () => code(setDoc(doc(db, 'nobody-knows/a'), { n: 1 })), 'permission-denied'],
   ['more than 1 MiB', () => code(setDoc(ref('big'), { text: 'x'.repeat(1 << 20) })), 'invalid-argument'],
   [

@@ -1,10 +1,9 @@
 // Who may read and write which documents. Each field of work has a file in this folder that exports its `rules`;
 // they are gathered at the start. What no rule names is closed.
 import { readdirSync } from 'node:fs'
-import { isDeepStrictEqual } from 'node:util'
 import { pathToFileURL } from 'node:url'
 import { Admin, type Condition, toQuery } from '#backend/documents/admin'
-import type { Change, Fields, Query, Store, StoredDocument, Value } from '#backend/documents/contract'
+import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
 import { StoreError } from '#backend/documents/contract'
 import { type CompiledQuery, compileQuery } from '#backend/documents/query'
 import { fromFields, Reference, toValue } from '#backend/documents/plain'
@@ -17,8 +16,8 @@ import { holds, type Right } from '#utils/rights'
 import { PERSONNEL } from '#records/personnel'
 import { asked, noted, refuse } from './refusal'
 import { follows, gained, type Reader, sources, type Touched } from './rights-of'
-import type { Declaration, Held } from '#records/declaration'
-import { faultsOf } from '#utils/declared'
+import type { Declaration } from '#records/declaration'
+import { Holdings } from './held'
 
 /** What a rule decides on. Predicates that several rules need stand in `./people`. */
 export interface Ask {
@@ -343,8 +342,7 @@ export class Judge {
     for (const { path, before, after } of changes)
       if (!this.ask('write', path, before, after)) throw this.refused(after ? 'writing' : 'deleting', path)
     this.checkRights(changes)
-    this.held = undefined
-    for (const change of changes) this.checkHeld(change, changes)
+    this.checkHeld(changes)
   }
 
   /** Nobody brings about a right that he does not hold. */
@@ -372,70 +370,20 @@ export class Judge {
     throw this.refused('writing', `${touched[0]!.collection}/${touched[0]!.id}`)
   }
 
-  /** What the documents of the commit held before: a record that moves to another id, or begins a new period, brings it. */
-  private held?: Set<string>
-  private brings(folder: string, name: string, value: Value, changes: Change[]) {
-    this.held ??= new Set(
-      changes.flatMap(({ path, before }) =>
-        Object.entries(before?.fields ?? {}).map(([name, value]) => keyOf(folderOf(path), name, value)),
-      ),
-    )
-    return this.held.size > 0 && this.held.has(keyOf(folder, name, value))
-  }
-
-  /** Only what a write changes is judged: values that stood there before are no reason to refuse it. */
-  private checkHeld({ path, before, after }: Change, changes: Change[]) {
-    const folder = folderOf(path)
-    const declaration = after && this.entries.get(pattern(folder))?.rule.holds
-    if (!declaration) return
-    const [old, now] = [before?.fields, after.fields]
-    const differs = (name: string) => {
-      const [was, is] = [old?.[name], now[name]]
-      if (was === is || isDeepStrictEqual(was, is)) return false
-      return !isDeepStrictEqual(was && fromFields({ was }).was, is && fromFields({ is }).is) // 5 and 5.0
-    }
-    // Never taken over from another record: "approved" would be.
-    const says = (name: string) => !!old || !EMPTY.has(JSON.stringify(fromFields({ is: now[name] ?? NOTHING }).is))
-    const own = declaration.server?.find((name) => differs(name) && says(name))
-    if (own) {
-      noted(false, `only the server writes "${own}"`)
-      throw this.refused('writing', path)
-    }
-    const isNew = (name: string) => differs(name) && (!!old || !this.brings(folder, name, now[name]!, changes))
-    const fields: Fields = {}
-    for (const name in declaration.holds) if (name in now && isNew(name)) fields[name] = now[name]!
-    const values = fromFields(fields)
-    for (const [name, { is }] of Object.entries(declaration.holds as Record<string, Held>))
-      if (is === 'rows' && old?.[name] && Array.isArray(values[name]))
-        values[name] = newEntries(values[name] as Data[], fromFields({ rows: old[name] }).rows)
-    const whole = declaration.rising ? fromFields(now) : values
-    const fault = faultsOf(declaration, values, undefined, whole).find(({ unlikely }) => !unlikely)
-    if (fault) throw new StoreError('INVALID_ARGUMENT', fault.text)
-    for (const [name, id] of Object.entries(values)) {
-      const held = (declaration.holds as Record<string, Held>)[name]!
-      if (held.is === 'reference' && id && !this.after(`${held.to}/${id as string}`))
-        throw new StoreError('INVALID_ARGUMENT', `${held.label}: không có "${id as string}"`)
+  private checkHeld(changes: Change[]) {
+    const holdings = new Holdings(changes, { after: this.after, earlier: this.search })
+    for (const change of changes) {
+      const declaration = this.entries.get(pattern(folderOf(change.path)))?.rule.holds
+      const offence = declaration && holdings.offenceOf(declaration, change)
+      if (!offence) continue
+      if ('text' in offence) throw new StoreError('INVALID_ARGUMENT', offence.text)
+      noted(false, `only the server writes "${offence.own}"`)
+      throw this.refused('writing', change.path)
     }
   }
 }
 
-/** What forms write into fields that nobody has filled yet. */
-const EMPTY = new Set(['null', '""', 'false', '[]', '{}'])
-const NOTHING: Value = { nullValue: null }
-
-/** The rows without what some row held before. */
-const newEntries = (rows: Data[], before: unknown) =>
-  rows.map(
-    (row) =>
-      row &&
-      Object.fromEntries(
-        Object.entries(row).filter(
-          ([name, value]) => !(before as Data[]).some?.((one) => isDeepStrictEqual(one?.[name], value)),
-        ),
-      ),
-  )
 const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
-const keyOf = (folder: string, name: string, value: Value) => `${folder} ${name} ${JSON.stringify(value)}`
 
 /** Gives a judge for each question; the rules are loaded once. */
 export async function openRules(

@@ -19,7 +19,7 @@ export type SettledRule<Item> = (record: Item, find: Find) => Settled | undefine
 
 /** What was left empty may still be filled in. */
 export const isEmpty = (value: unknown): boolean =>
-  !value || (typeof value === 'object' && Object.values(value).every(isEmpty))
+  !value || (typeof value === 'object' && !(value instanceof Date) && Object.values(value).every(isEmpty))
 
 /** A change without the fields that stay: forms reckon many of them anew from catalogs that have changed since. */
 export const unsettled = <Fields extends object>(

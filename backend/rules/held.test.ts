@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import type { Data } from '#backend/contract'
+import { toFields } from '#backend/documents/plain'
+import type { Declaration } from '#records/declaration'
+import { Holdings } from './held'
+
+const SAMPLES: Declaration<{ kg: number; verdict: string; signedAt: Date }> = {
+  name: 'samples',
+  holds: { kg: { is: 'number', label: 'Khối lượng', min: 0, max: 100 } },
+  server: ['verdict', 'signedAt'],
+}
+
+test('only the server writes its fields; what stood there, also in the bin, is no reason to refuse a record', () => {
+  const document = (data: Data) => ({ path: 'samples/a', fields: toFields(data), created: 1, updated: 1 })
+  const passed = { kg: -2, verdict: 'Đạt' }
+  const bin = [{ originalCollection: 'samples', originalId: 'a', originalData: passed }]
+  const ways: [what: string, before: Data | null, after: Data, bin: Data[], offence?: string][] = [
+    ['an old value stays', passed, { ...passed, note: 'x' }, []],
+    ['an impossible one', { kg: 5 }, { kg: 101 }, [], 'Khối lượng: từ 0 đến 100'],
+    ['a verdict by hand', null, { kg: 5, verdict: 'Đạt' }, [], 'verdict'],
+    ['a date by hand', { kg: 5 }, { kg: 5, signedAt: new Date(0) }, [], 'signedAt'],
+    ['a verdict taken out', passed, { kg: 5 }, [], 'verdict'],
+    ['empty fields of a form', { kg: 5 }, { kg: 6, verdict: '' }, []],
+    ['back from the bin', null, passed, bin],
+    ['back with another verdict', null, { ...passed, verdict: 'Rớt' }, bin, 'verdict'],
+    ['back with a worse value', null, { ...passed, kg: -3 }, bin, 'Khối lượng: từ 0 đến 100'],
+  ]
+  for (const [what, before, after, entries, expected] of ways) {
+    const change = { path: 'samples/a', before: before && document(before), after: document(after) }
+    const offence = new Holdings([change], { after: () => null, earlier: () => entries }).offenceOf(SAMPLES, change)
+    expect(offence && Object.values(offence)[0], what).toBe(expected)
+  }
+})

@@ -1,0 +1,100 @@
+// What records may hold (`records/declaration`), asked of what a write changes, whoever writes.
+import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/contract'
+import type { Change, Fields, StoredDocument, Value } from '#backend/documents/contract'
+import { fromFields, toFields } from '#backend/documents/plain'
+import type { Declaration, Held } from '#records/declaration'
+import { TRASH_COLLECTION } from '#records/lab-trash'
+import { addDays, today } from '#utils/dates'
+import { faultsOf } from '#utils/declared'
+import type { Ask } from './index'
+
+/** `own`: a field that only the server writes. */
+type Offence = { own: string } | { text: string }
+
+const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
+const keyOf = (folder: string, name: string, value: Value) => `${folder} ${name} ${JSON.stringify(value)}`
+const plain = (value: Value | undefined) => value && fromFields({ value }).value
+/** What forms write into fields that nobody has filled yet. */
+const EMPTY = new Set(['null', '""', 'false', '[]', '{}'])
+const isEmpty = (value: Value | undefined) => EMPTY.has(JSON.stringify(plain(value) ?? null))
+const differ = (was: Value | undefined, is: Value | undefined) =>
+  was !== is && !isDeepStrictEqual(was, is) && !isDeepStrictEqual(plain(was), plain(is)) // 5 and 5.0
+
+/** The rows without what some row held before. */
+const newEntries = (rows: Data[], before: unknown) =>
+  rows.map(
+    (row) =>
+      row &&
+      Object.fromEntries(
+        Object.entries(row).filter(
+          ([name, value]) => !(before as Data[]).some?.((one) => isDeepStrictEqual(one?.[name], value)),
+        ),
+      ),
+  )
+
+/** One commit's values. */
+export class Holdings {
+  private known?: Set<string>
+
+  constructor(
+    private readonly changes: Change[],
+    private readonly at: Pick<Ask, 'after' | 'earlier'>,
+  ) {}
+
+  /** What is wrong with the document; values that stood there before are no reason to refuse it. */
+  offenceOf(declaration: Declaration, { path, before, after }: Change): Offence | undefined {
+    if (!after) return undefined
+    const found = this.judge(declaration, before?.fields, after)
+    if (!found || before) return found
+    const binned = this.fromBin(path)
+    return binned ? this.judge(declaration, binned, after) : found
+  }
+
+  /** A record that comes back from the bin was there before: an entry is a copy of what stood there, and nobody changes it. */
+  private fromBin(path: string): Fields | undefined {
+    const folder = folderOf(path)
+    const entries = this.at.earlier(TRASH_COLLECTION, 'originalId', '==', path.slice(folder.length + 1))
+    const entry = entries.find(({ originalCollection }) => originalCollection === folder)
+    return entry && toFields(entry.originalData as Data)
+  }
+
+  /** What the documents of the commit held before: a record that moves to another id, or begins a new period, brings it. */
+  private brings(folder: string, name: string, value: Value) {
+    this.known ??= new Set(
+      this.changes.flatMap(({ path, before }) =>
+        Object.entries(before?.fields ?? {}).map(([field, held]) => keyOf(folderOf(path), field, held)),
+      ),
+    )
+    return this.known.size > 0 && this.known.has(keyOf(folder, name, value))
+  }
+
+  private judge(declaration: Declaration, old: Fields | undefined, { path, fields: now }: StoredDocument) {
+    // Never taken over from another record: "approved" would be.
+    const own = declaration.server?.find(
+      (name) => differ(old?.[name], now[name]) && !(isEmpty(old?.[name]) && isEmpty(now[name])),
+    )
+    if (own) return { own }
+
+    const folder = folderOf(path)
+    const changed: Fields = {}
+    for (const name in declaration.holds)
+      if (name in now && differ(old?.[name], now[name]) && (old || !this.brings(folder, name, now[name]!)))
+        changed[name] = now[name]!
+    const values = fromFields(changed)
+    const held = declaration.holds as Record<string, Held>
+    for (const name in values)
+      if (held[name]!.is === 'rows' && old?.[name] && Array.isArray(values[name]))
+        values[name] = newEntries(values[name] as Data[], plain(old[name]))
+    const whole = declaration.rising ? fromFields(now) : values
+    // A device whose clock runs ahead at midnight writes tomorrow.
+    const fault = faultsOf(declaration, values, addDays(today(), 1), whole).find(({ unlikely }) => !unlikely)
+    if (fault) return { text: fault.text }
+    for (const name in values) {
+      const { label, ...about } = held[name]!
+      if (about.is === 'reference' && values[name] && !this.at.after(`${about.to}/${values[name] as string}`))
+        return { text: `${label}: không có "${values[name] as string}"` }
+    }
+    return undefined
+  }
+}
