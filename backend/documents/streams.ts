@@ -3,6 +3,7 @@
 import { createHmac } from 'node:crypto'
 import { onDisk } from '#backend/disk'
 import { Pace } from '#backend/pace'
+import { atPace, forgetBusy } from '#backend/turns'
 import type { Judge } from '#backend/rules/index'
 import type { Caller } from '#backend/services'
 import { StoreError, type Change, type Commit, type Fields, type Query } from './contract'
@@ -53,11 +54,6 @@ const leastSize = 1024
 const mostWrites = 5000
 const mostRead = 1000
 const mostAsked = 100
-/**
- * One process answers everybody: how long one account may keep it busy at once, in milliseconds; of all time that passes
- * it gets back a quarter.
- */
-const busy = new Pace(30_000, 4)
 
 /** Queries that are known by their text, and the longest such text. */
 const mostShared = 5000
@@ -604,14 +600,8 @@ export class Documents {
 
   /** Whoever has kept everybody waiting for long waits himself; pages try again by themselves. */
   atPace<Result>(caller: Caller | null, work: () => Result): Result {
-    const uid = caller?.uid ?? ''
-    if (!busy.take(uid, 0)) throw new StoreError('RESOURCE_EXHAUSTED', 'This account has asked for too much at once')
-    const start = performance.now()
-    try {
-      return work()
-    } finally {
-      busy.spend(uid, performance.now() - start)
-    }
+    const refuse = () => new StoreError('RESOURCE_EXHAUSTED', 'This account has asked for too much at once')
+    return atPace(caller?.uid ?? '', work, refuse)
   }
 
   listen(token: string | null, send: Send): Stream {
@@ -645,7 +635,7 @@ export class Documents {
   refresh() {
     this.changes.clear()
     this.answers.clear()
-    busy.clear()
+    forgetBusy()
     for (const one of this.listening) one.refresh()
   }
 

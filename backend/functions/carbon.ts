@@ -20,6 +20,7 @@ import { LOP, QUY_TAC_PHAN_BO } from '#nortanegreen/engine/constants'
 import { type CarbonRight, isLocked, LOCKED, REFUSALS } from '#nortanegreen/rights'
 import { logEntry, maId, maMoi, timeText } from '#nortanegreen/store/entries'
 import { userName } from '#utils/current-user'
+import { showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { asker, type Call, callable, FunctionError, only, staffOnly, text } from './registry'
 
@@ -144,6 +145,8 @@ const TEXTS = [
   'ngay_cap_nhat',
   'ghi_chu',
 ] as const
+/** The company's own year has some 1,300. */
+const MOST_LINES = 5000
 /** Names of sites as people type them. */
 const nameKey = (name: string) => name.normalize('NFC').replace(/\s+/g, ' ').trim().toLowerCase()
 const listed = (codes: object, code: string) => (Object.values(codes).includes(code) ? code : null)
@@ -157,6 +160,8 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
   const nguon_import = text(data.nguon_import, 300).normalize('NFC')
   const lines = (Array.isArray(data.dong) ? data.dong : []) as Record<string, unknown>[]
   if (!nguon_import || !lines.length) throw new FunctionError('INVALID_ARGUMENT', 'Không có dòng nào để ghi.')
+  if (lines.length > MOST_LINES)
+    throw new FunctionError('INVALID_ARGUMENT', `Mỗi lần nhập nhiều nhất ${showNumber(MOST_LINES)} dòng.`)
 
   const sites = new Map(
     documents.list<CarbonSite>(at(period.id, 'dia_diem')).map((site) => [nameKey(site.data.ten), maId(site.id)]),

@@ -8,6 +8,7 @@ import { StoreError } from '#backend/documents/contract'
 import { readBody, sendJson, TooLarge } from '#backend/http'
 import { IdentityError } from '#backend/identity/contract'
 import type { Backend, Data, Service } from '#backend/services'
+import { atPace, myTurn } from '#backend/turns'
 import { anyAccount, type Call, type Entry, everybody, FunctionError, functions } from './registry'
 
 /** Bytes of a request, and of one to a function that strangers, or accounts that anybody can make, may call. */
@@ -84,7 +85,9 @@ export async function openFunctions(backend: Backend): Promise<Service> {
           signal: gone.signal,
         } as Call
         const id = entry.kind === 'callable' && caller && url.searchParams.get('call')?.slice(0, 40)
-        const run = async () => entry.handler(call)
+        if (open.includes(entry.owner)) await myTurn()
+        const tooMuch = () => new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
+        const run = async () => (caller ? atPace(caller.uid, () => entry.handler(call), tooMuch) : entry.handler(call))
         const answer = await (id ? once(`${caller.uid} ${name} ${id}`, run) : run())
         await onDisk()
         if (response.headersSent) response.end() // a stream of the function's own

@@ -1,5 +1,7 @@
 // From a code on a label back to the garden. Strangers ask here too: what the company withholds does not leave the server.
 import { staff } from '#backend/rules/people'
+import { senderOf } from '#backend/http'
+import { Pace } from '#backend/pace'
 import type { Backend } from '#backend/services'
 import { splitLot } from '#eudr/lots/core/packages'
 import { plotsOf } from '#eudr/toll/core/partner-plots'
@@ -56,7 +58,7 @@ import { type FreshKg, type Loai, type Weighing, WEIGHINGS } from '#records/weig
 import { partsOf } from '#utils/geo'
 import { readNumber } from '#utils/numbers'
 import { isDocumentId, normCode } from '#utils/text'
-import { everybody, plain, text } from './registry'
+import { everybody, FunctionError, plain, text } from './registry'
 
 type Documents = Backend['documents']
 type Where = Parameters<Documents['list']>[1]
@@ -625,10 +627,15 @@ function plotAlone(source: Source, answer: TraceAnswer, own: boolean): TraceAnsw
   return { ...answer, kind: 'found', plots: [tracedPlot(source, answer.code, pieces)] }
 }
 
+/** A buyer scans some codes; who tries thousands looks for what he was not given. */
+const bySender = new Pace(60, 1000)
+
 plain('truyXuatEudr', everybody, (call) => {
-  const { url, caller, backend } = call
+  const { url, caller, backend, request } = call
   const of = (name: string) => text(url.searchParams.get(name), 200)
   const own = !!staff({ caller, get: (path) => backend.documents.get(path) })
+  if (!own && !bySender.take(senderOf(request)))
+    throw new FunctionError('RESOURCE_EXHAUSTED', 'Too many codes at once: try again in a minute.')
   const asked = { code: of('code'), lot: of('lot'), pkg: of('pkg'), own }
   return asked.code || asked.lot ? trace(backend.documents, asked) : nothing('')
 })

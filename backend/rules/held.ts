@@ -1,13 +1,19 @@
 // What records may hold (`records/declaration`), asked of what a write changes, whoever writes.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
+import type { Condition } from '#backend/documents/admin'
 import type { Change, Fields, StoredDocument, Value } from '#backend/documents/contract'
 import { fromFields, toFields } from '#backend/documents/plain'
 import type { Declaration, Held } from '#records/declaration'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { addDays, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
-import type { Ask } from './index'
+
+/** The documents as the commit leaves them, and what a collection held before. */
+interface Seen {
+  after: (path: string) => Data | null
+  earlier: (collection: string, ...where: Condition) => Data[]
+}
 
 /** `own`: a field that only the server writes. */
 type Offence = { own: string } | { text: string }
@@ -39,7 +45,7 @@ export class Holdings {
 
   constructor(
     private readonly changes: Change[],
-    private readonly at: Pick<Ask, 'after' | 'earlier'>,
+    private readonly at: Seen,
   ) {}
 
   /** What is wrong with the document; values that stood there before are no reason to refuse it. */

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest'
-import { countSamples } from '#backend/functions/laboratory'
+import { countSamples } from '#backend/functions/sample-figures'
 import { withBackend } from '#backend/testing'
 import { QTY_RULES } from '#records/laboratory-plan'
 import { SAMPLES } from '#records/laboratory'
@@ -76,7 +76,7 @@ test('numbers and lots are looked up where others store them; a change leaves th
   await saveSample(sample, { ...batch('15'), common: { ...common, preparer: 'Lộc' } })
   expect(backend.documents.get(`${SAMPLES}/${sample.id}`)).toMatchObject({ batchNM: '15', qtyCB: 13, preparer: 'Lộc' })
   await expect(saveSample(sample, batch('11'))).rejects.toThrow('đã tồn tại')
-  expect(countSamples(backend.documents)).toMatchObject({ totalSVRLots: 8, svrPending: 8 })
+  expect(await countSamples(backend, undefined)).toMatchObject({ totalSVRLots: 8, svrPending: 8 })
 })
 
 test('without a network the batch waits on the device, under the next numbers', async () => {

@@ -1,0 +1,23 @@
+// One process answers everybody: nobody keeps it busy for long.
+import { setImmediate as breathe } from 'node:timers/promises'
+import { Pace } from './pace'
+
+/** What one account may take at once, in milliseconds; of all time that passes it gets back a quarter. */
+const busy = new Pace(30_000, 4)
+
+/** Does the work and remembers how long it took; answers `refuse` to whoever has kept everybody waiting for too long. */
+export function atPace<Result>(uid: string, work: () => Result, refuse: () => Error): Result {
+  if (!busy.take(uid, 0)) throw refuse()
+  const start = performance.now()
+  try {
+    return work()
+  } finally {
+    busy.spend(uid, performance.now() - start)
+  }
+}
+/** Tests begin anew. */
+export const forgetBusy = () => busy.clear()
+
+let last: Promise<unknown> = Promise.resolve()
+/** One after the other, with everybody else between: a hundred questions at once hold nobody up for longer than one. */
+export const myTurn = () => (last = last.then(() => breathe()))
