@@ -128,7 +128,10 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
     if (values.length > most) throw invalid(`'${filter.op}' takes at most ${most} values`)
     return values.map((value) => (named ? cleanNamed(value) : clean(value)))
   }
-  /** Null and NaN are equal to nothing, not even to themselves; `unaryFilter` finds them. */
+  /**
+   * No list finds null or NaN, and no range NaN, as in the hosted service; `unaryFilter` does. Trap: the SDK finds them
+   * among the documents that the page holds, and then waits for the server to agree. Store no NaN.
+   */
   const findable = (values: Value[]) => values.filter((value) => rank(value) !== 0 && !isNaNumber(value))
   const operator = operators[filter.op]
   if (operator) {

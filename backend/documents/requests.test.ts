@@ -74,6 +74,25 @@ test('what each reader would take for something else is refused, and so is what 
   expect(await ask('runQuery', query({ where: equal })[1] as object)).toBe('OK')
 })
 
+test('a list of files names those of its folder, not of the neighbours', async () => {
+  const backend = await withBackend(
+    {},
+    { as: { uid: 'p', claims: { userType: 'partner', partnerId: 'p1' }, ...PERSON } },
+  )
+  for (const name of ['eudrTollDocs/p1/a', 'eudrTollDocs/p10/b', 'nhansu_photos/x/c'])
+    await backend.files.put(name, 'x', 'text/plain')
+  const authorization = `Bearer ${await auth.currentUser!.getIdToken()}`
+  const list = async (prefix: string) => {
+    const answer = await fetch(`${backend.url}/v0/b/suite/o?prefix=${prefix}`, { headers: { authorization } })
+    return answer.ok
+      ? ((await answer.json()) as { items: { name: string }[] }).items.map(({ name }) => name)
+      : answer.status
+  }
+  expect(
+    await Promise.all(['eudrTollDocs/p1', 'eudrTollDocs/p1/', 'eudrTollDocs/p', 'nhansu_photos/'].map(list)),
+  ).toEqual([['eudrTollDocs/p1/a'], ['eudrTollDocs/p1/a'], 403, 403])
+})
+
 test('a log of changes names only what its reader may see; nobody writes as nobody', async () => {
   const backend = await withBackend(
     { 'isoRecords/open': { isConfidential: false }, 'isoRecords/closed': { title: 'x' } },

@@ -245,6 +245,25 @@ describe('queries', () => {
     expect(read).toHaveBeenCalledTimes(3)
   })
 
+  test('odd questions leave no index for ever, and take none from the lists that are asked every day', () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    for (let n = 0; n < 400; n++) admin.set(`odd/${n}`, { day: n })
+    const read = vi.spyOn(Database.prototype, 'decode')
+    const reads = (orderBy: string) => {
+      read.mockClear()
+      admin.list('odd', { orderBy, limit: 5 })
+      return read.mock.calls.length
+    }
+    const later = (days: number) => vi.setSystemTime(Date.now() + days * 86_400_000)
+    expect(reads('day')).toBe(5)
+    for (let n = 0; n < 40; n++) reads(`odd${n}`)
+    for (let n = 0; n < 400; n++) admin.update(`odd/${n}`, { late: n })
+    expect(reads('late')).toBe(400) // no room today
+    later(3)
+    expect([reads('day'), reads('late'), reads('day')]).toEqual([5, 5, 5])
+    vi.useRealTimers()
+  })
+
   test('composite indexes are written down, and missed where the hosted service would miss them', () => {
     const indexFile = join(folder, 'indexes.json')
     const open = (strictIndexes: boolean) => new Admin(openStore(':memory:', { indexFile, strictIndexes }))
