@@ -58,7 +58,7 @@ function settleDate(input: HTMLInputElement, field: DateField) {
   const { value } = input
   if (!value && halves.has(input)) return tell(input) // emptied part by part: browsers tell only the first one
   if (value[0] !== '0') return
-  if (!value.startsWith('00')) return markField(input, { text: 'Năm từ 1900 đến 2100' })
+  if (!/^00[1-9]/.test(value)) return markField(input, { text: 'Năm từ 1900 đến 2100' })
   const day = `20${value.slice(2)}`
   const most = latest(field)
   input.value = most && day > most ? `19${value.slice(2)}` : day

@@ -126,7 +126,7 @@ export function openDialog(options: DialogOptions): Dialog {
       const refused = refusedIn(dialog.element)
       if (refused[0]) {
         refused[0].focus()
-        dialog.problem = refusal(refused)
+        dialog.problem = `✕ ${refusal(refused)}`
         return redraw()
       }
       if (doubtsIn(dialog.element).length && !(await areMeant(dialog.element, dialog))) return
@@ -334,7 +334,7 @@ export function askReason(title: unknown, options: ReasonOptions = {}) {
 // ---- what stands in the fields
 
 const refusal = (refused: HTMLInputElement[]) =>
-  refused.length > 1 ? `✕ Còn ${refused.length} ô cần sửa` : `✕ ${refusalOf(refused[0]!)}`
+  refused.length > 1 ? `Còn ${refused.length} ô cần sửa` : refusalOf(refused[0]!)
 
 const confirmed = new WeakMap<object, Set<string>>()
 
@@ -436,7 +436,7 @@ class BusyButton extends AsyncDirective {
       const box = formAround(currentTarget as Element)
       const refused = refusedIn(box)
       refused[0]?.focus()
-      if (refused[0]) return showToast(refusal(refused), 'warning')
+      if (refused[0]) return showToast(refusal(refused), 'warning', 5000)
       if (doubtsIn(box).length && !(await areMeant(box))) return
     }
     this.turn(true)

@@ -9,110 +9,13 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { completeSeconds, completeTime, isDay, maskSeconds, maskTime, showDay } from '#utils/dates'
 import { type Data, dataset } from './dataset'
-import { readTyped, typedNumber, type NumberForm } from './number-field'
+import { markField, type Objection } from './field-marks'
+import { objectionTo, readTyped, typedNumber, type NumberForm } from './number-field'
 import { redraw } from './screens'
+import type { Field } from './sheet-keys'
 import { shapeTime } from './time-cell'
 
-// ---- keys
-
-type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
-type Way = 'up' | 'down' | 'left' | 'right'
-
-const editable = (cell: Element) =>
-  [...cell.querySelectorAll<Field>('input:not([type=hidden]), select, textarea')].filter(
-    (field) => !field.disabled && !(field as HTMLInputElement).readOnly,
-  )
-const isHidden = (row: HTMLElement) => row.hidden || row.style.display === 'none' || row.classList.contains('d-none')
-
-/** Rows of the table's body in the order of the page; a table inside a cell has its own. */
-function rowBeside(row: Element, step: 1 | -1) {
-  const rows = [...(row.closest('table')?.querySelectorAll<HTMLTableRowElement>('tr') ?? [])]
-  const open = rows.filter((one) => one === row || !isHidden(one))
-  return open[open.indexOf(row as HTMLTableRowElement) + step]
-}
-
-/** The next field that can be filled: up and down in the same column, left and right also into the neighbouring row. */
-function fieldBeside(field: Element, way: Way): Field | undefined {
-  const cell = field.closest('td, th') as HTMLTableCellElement | null
-  let row = field.closest('tr')
-  if (!cell || !row) return undefined
-  const step = way === 'down' || way === 'right' ? 1 : -1
-  if (way === 'left' || way === 'right') {
-    for (; row; row = rowBeside(row, step) ?? null) {
-      // What is seldom changed has tabindex -1: a press of the mouse still leads there.
-      const fields = editable(row).filter((one) => one === field || one.getAttribute('tabindex') !== '-1')
-      const from = fields.indexOf(field as Field)
-      const next = row.contains(field) ? fields[from + step] : fields.at(step > 0 ? 0 : -1)
-      if (next && (from >= 0 || !row.contains(field))) return next
-    }
-    return undefined
-  }
-  const place = editable(cell).indexOf(field as Field)
-  const column = cell.dataset.col
-  while ((row = rowBeside(row, step) ?? null)) {
-    // Rows with merged cells name their columns: <td data-col="drc">.
-    const beside = column ? row.querySelector(`[data-col="${CSS.escape(column)}"]`) : row.cells[cell.cellIndex]
-    const fields = beside ? editable(beside) : []
-    if (fields.length) return fields[Math.max(0, place)] ?? fields[0]
-  }
-  return undefined
-}
-
-export function goTo(field: Field) {
-  field.focus()
-  if (!(field instanceof HTMLSelectElement)) field.select()
-}
-
-/**
- * Enter goes down (with Shift up), Tab to the right, the arrows between the cells; left and right only from the end of a
- * text. A select keeps up and down, a date its arrows. From the last cell Tab goes on to what follows the sheet.
- */
-export function sheetKeys(event: KeyboardEvent) {
-  const field = event.target as Field
-  if (event.isComposing || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return
-  if (!field.matches?.('input, select, textarea')) return
-  const way = wayOf(event, field)
-  // In a table of one row Enter goes on in the row: nothing stands below.
-  const only = event.key === 'Enter' && !fieldBeside(field, 'down') && !fieldBeside(field, 'up')
-  const next = way && fieldBeside(field, only ? (way === 'up' ? 'left' : 'right') : way)
-  // Enter never sends the form around the sheet.
-  if (next || (event.key === 'Enter' && way)) event.preventDefault()
-  if (next) goTo(next)
-  else if (event.key === 'Enter' && way) {
-    field.blur() // in the last row, too, the sheet takes the value
-    goTo(field)
-  }
-}
-
-function wayOf({ key, shiftKey }: KeyboardEvent, field: Field): Way | undefined {
-  const several = field instanceof HTMLTextAreaElement
-  const own = field instanceof HTMLSelectElement || /^(date|month|time|week|range|radio)$/.test(field.type)
-  if (key === 'Enter') return several ? undefined : shiftKey ? 'up' : 'down'
-  if (key === 'Tab') return shiftKey ? 'left' : 'right'
-  if (shiftKey || own) return undefined
-  if (key === 'ArrowUp' || key === 'ArrowDown') return several ? undefined : key === 'ArrowUp' ? 'up' : 'down'
-  const text = field as HTMLInputElement
-  const all = text.selectionStart === 0 && text.selectionEnd === text.value.length
-  if (key === 'ArrowLeft' && (all || text.selectionEnd === 0 || text.selectionEnd === null)) return 'left'
-  if (key === 'ArrowRight' && (all || text.selectionStart === text.value.length || text.selectionStart === null))
-    return 'right'
-  return undefined
-}
-
-/**
- * For tables whose fields carry ids: Enter and the arrows go to the first field of the next row whose id begins with
- * `prefix`. Rows that are hidden or have none are passed over.
- */
-export const rowKeys = (prefix: string) => (event: KeyboardEvent, field: HTMLElement) => {
-  const step = { Enter: 1, ArrowDown: 1, ArrowUp: -1 }[event.key] as 1 | -1 | undefined
-  if (!step) return
-  event.preventDefault()
-  let row: Element | undefined = field.closest('tr') ?? undefined
-  while (row && (row = rowBeside(row, step))) {
-    const next = row.querySelector<HTMLInputElement>(`input[id^="${CSS.escape(prefix)}"]`)
-    if (next) return goTo(next)
-  }
-}
+export { goTo, rowKeys, sheetKeys } from './sheet-keys'
 
 // ---- cells
 
@@ -160,11 +63,20 @@ export function entrySheet({ typed, timeMask }: SheetOptions = {}) {
   const shownText = (value: unknown, options: CellOptions) =>
     options.kind === 'number' ? typedNumber(value, options) : String(value ?? '')
   const valueOf = ({ text, kind, ...form }: Typed) => (kind === 'number' ? readTyped(text, form) : text.trim())
-  const isWrong = (edit: Typed) =>
-    !!edit.text.trim() &&
-    ((edit.kind === 'number' && valueOf(edit) === null) ||
-      (!!clockOf(edit.kind) && !clockOf(edit.kind)!.complete(edit.text)) ||
-      (edit.kind === 'date' && !isDay(edit.text)))
+  /** What speaks against what was typed, unless it is only unlikely. */
+  function objection(edit: Typed): Objection | undefined {
+    if (!edit.text.trim()) return undefined
+    const clock = clockOf(edit.kind)
+    if (clock && !clock.complete(edit.text)) return { text: 'Không đọc được giờ này' }
+    if (edit.kind === 'date' && !isDay(edit.text)) return { text: 'Không đọc được ngày này' }
+    if (edit.kind !== 'number') return undefined
+    const value = valueOf(edit)
+    return typeof value === 'number' ? objectionTo(value, edit, edit.label) : { text: 'Không đọc được số này' }
+  }
+  function isWrong(edit: Typed) {
+    const found = objection(edit)
+    return !!found && !found.unlikely
+  }
 
   function keep(row: string, column: string, edit: Typed, stored: string) {
     const cells = edits.get(row) ?? new Map<string, Typed>()
@@ -196,7 +108,9 @@ export function entrySheet({ typed, timeMask }: SheetOptions = {}) {
             : kind === 'number'
               ? typedNumber(valueOf(now), options)
               : now.text
-          ;(target as HTMLInputElement).value = text
+          const input = target as HTMLInputElement
+          input.value = text
+          markField(input, objection({ ...now, text })) // the button that saves asks about what is unlikely
           keep(row, column, { ...now, text }, stored)
           typed?.(row, column)
         }
@@ -225,7 +139,7 @@ export function entrySheet({ typed, timeMask }: SheetOptions = {}) {
         class=${edit ? 'k-in k-new' : 'k-in'}
         data-col=${column}
         data-mark=${(wrong ? 'bad' : mark) ?? nothing}
-        title=${(wrong ? (clock ? 'Không đọc được giờ này' : 'Không đọc được số này') : hint) ?? nothing}
+        title=${(wrong ? objection(edit)?.text : hint) ?? nothing}
       >
         ${kind === 'date' ? html`<span class="k-date" data-show=${showDay(text)}>${field}</span>` : field}${below}
       </td>`

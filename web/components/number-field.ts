@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { faultOf } from '#utils/declared'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { markField, type Objection, refusalOf } from './field-marks'
+import './retype'
 import { unlessTyped } from './unless-typed'
 
 export interface NumberForm {

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { completeTime, maskTime } from '#utils/dates'
 import { markField } from './field-marks'
+import './retype'
 import { unlessTyped } from './unless-typed'
 
 const shapedTexts = new WeakMap<HTMLInputElement, string>()

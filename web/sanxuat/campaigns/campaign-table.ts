@@ -233,10 +233,11 @@ function countLine(rows: readonly Row[]) {
 }
 
 /** Enter in the last entry begins the next trolley. */
-const onward = (line: string) => (event: KeyboardEvent) => {
+const onward = (line: string) => (event: Event) => {
   const field = event.target as HTMLInputElement
-  if (event.key !== 'Enter' || event.shiftKey || document.activeElement !== field) return
-  if (field.closest('td')?.dataset.col === 'in' && field.value.length > 3 && !field.readOnly) addTrolley(line, true)
+  if (field.closest('td')?.dataset.col !== 'in' || field.value.length < 4 || field.readOnly) return
+  event.preventDefault()
+  addTrolley(line, true)
 }
 
 function trolleyCard(line: ProcessingLine, rows: readonly Row[]) {
@@ -250,7 +251,7 @@ function trolleyCard(line: ProcessingLine, rows: readonly Row[]) {
       ({ place }) => place,
       (row) => trolleyRow(id, row, campaigns),
     )
-  return html`<section class="card sy-block" ${dataset({ gkey: id, dc: id })} @keydown=${onward(id)}>
+  return html`<section class="card sy-block" ${dataset({ gkey: id, dc: id })} @sheetend=${onward(id)}>
     <div class="card-header k-bar align-items-center py-2">
       <b>🛒 Thùng sấy</b>
       <span class="text-secondary">${countLine(day)}</span>

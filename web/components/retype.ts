@@ -1,0 +1,52 @@
+// Numbers and times are typed anew, not mended: who taps, clicks or tabs into a filled field and types replaces its value.
+// A second press sets the mark, for a correction. It holds for all fields of the page with the keyboard for numbers.
+import { pasteCells, sheetKeys } from './sheet-keys'
+
+const numeric = 'input[inputmode=decimal], input[inputmode=numeric]'
+const fieldOf = ({ target }: Event) =>
+  target instanceof HTMLInputElement && target.matches(numeric) && !target.readOnly ? target : undefined
+
+/** The field that this press has entered. */
+let entered: HTMLInputElement | undefined
+
+function begin(event: Event) {
+  const field = fieldOf(event)
+  entered = field === document.activeElement ? undefined : field
+}
+
+function end(event: Event) {
+  const field = fieldOf(event)
+  // Somebody who dragged has marked what he wants.
+  if (field && field === entered && field.selectionStart === field.selectionEnd) field.select()
+  entered = undefined
+}
+
+/** A whole time takes no more signs: a digit at its end begins the next one, before that it takes the place of another. */
+function over(event: Event) {
+  const field = fieldOf(event)
+  const { data } = event as InputEvent
+  if (!field || !/^\d$/.test(data ?? '') || !/^\d\d:\d\d(:\d\d)?$/.test(field.value)) return
+  const { selectionStart: at, selectionEnd, value, maxLength } = field
+  if (at === null || at !== selectionEnd || value.length !== maxLength) return
+  if (at === value.length) return field.select()
+  const next = value[at] === ':' ? at + 1 : at
+  field.setSelectionRange(next, next + 1)
+}
+
+const TABLES = 'table.k-edit, table.k-sheet'
+
+/** In tables without keys of their own Enter leads on, too, instead of sending the form around them. */
+function enter(event: KeyboardEvent) {
+  if (event.key === 'Enter' && !event.defaultPrevented && fieldOf(event)?.closest(TABLES)) sheetKeys(event)
+}
+const paste = (event: ClipboardEvent) => {
+  if ((event.target as Element).closest?.(TABLES)) pasteCells(event)
+}
+
+if (globalThis.document) {
+  document.addEventListener('pointerdown', begin, true)
+  document.addEventListener('click', end, true)
+  document.addEventListener('beforeinput', over, true)
+  document.addEventListener('keydown', enter)
+  document.addEventListener('paste', paste)
+}
