@@ -121,14 +121,13 @@ test('a sheet of 60 lots follows the typing within a frame; what is typed surviv
 test('readings are typed with the number pad', async () => {
   const page = await open({ phone: true })
   await cell(page, 5, 'm1').and(page.locator('[data-np-ready]')).tap()
-  const press = async (keys: string) => {
-    for (const key of keys.split(' ')) await page.locator('.numpad-overlay button', { hasText: key }).first().tap()
-  }
-  await press('2 1 . 5 Tab')
-  await expect.poll(() => cell(page, 5, 'm2').getAttribute('class')).toContain('numpad-field')
-  expect(await cell(page, 5, 'm1').inputValue()).toBe('21,5')
-  await press('2 1 . 5 0 1 Enter')
+  // As fast as a practised hand: the next field takes over while the sheet still draws.
+  await page.evaluate((keys) => {
+    const buttons = [...document.querySelectorAll<HTMLElement>('.numpad-overlay button')]
+    for (const key of keys.split(' ')) buttons.find((one) => one.textContent!.includes(key))!.click()
+  }, '2 1 . 5 Tab 2 1 . 5 0 1 Enter')
   await expect.poll(() => cell(page, 6, 'm2').getAttribute('class')).toContain('numpad-field')
+  expect([await cell(page, 5, 'm1').inputValue(), await cell(page, 5, 'm2').inputValue()]).toEqual(['21,5', '21,501'])
   await expect.poll(() => cell(page, 5, 'result').inputValue()).toBe('0,010')
 })
 

@@ -12,6 +12,8 @@ export interface Person {
   /** Names of the position and of the department. */
   chucVu?: string
   phong?: string
+  /** Cannot sign in. */
+  noAccount?: boolean
 }
 
 export interface PersonPicker {
@@ -26,15 +28,18 @@ export interface PersonPicker {
   departments?: readonly string[]
   /** Chosen at first. */
   department?: string
+  /** For what is done on a page of the suite: people who cannot sign in are not offered. */
+  signsIn?: boolean
 }
 
 const MOST = 200
 const about = ({ chucVu, phong }: Person) => [chucVu, phong].filter(Boolean).join(' · ')
 
 export function personPicker(picker: PersonPicker) {
-  const { id, people, chosen, choose, label, department = '' } = picker
+  const { id, chosen, choose, label, department = '', signsIn } = picker
   const several = Array.isArray(chosen)
   const ids = new Set<string>(several ? chosen : chosen ? [chosen as string] : [])
+  const people = signsIn ? picker.people.filter(({ uid, noAccount }) => !noAccount || ids.has(uid)) : picker.people
   const all =
     picker.departments ?? [...new Set(people.map(({ phong }) => phong ?? ''))].filter(Boolean).sort(byText(String))
   const place = (document.getElementById(`${id}PB`) as HTMLSelectElement | null)?.value ?? department

@@ -43,10 +43,40 @@ const paste = (event: ClipboardEvent) => {
   if ((event.target as Element).closest?.(TABLES)) pasteCells(event)
 }
 
+/** What was typed in a list of hours or minutes, and when. */
+let inList = { list: null as HTMLSelectElement | null, digits: '', at: 0 }
+
+/**
+ * Hours and minutes in lists take 22:00 and 05:55 as typed: browsers step on to the next entry when a digit is repeated.
+ * A colon, or a third digit, leads to the list beside.
+ */
+function typeInList(event: KeyboardEvent) {
+  const { key, target, ctrlKey, altKey, metaKey } = event
+  if (!/^[\d:]$/.test(key) || ctrlKey || altKey || metaKey || !(target instanceof HTMLSelectElement)) return
+  const has = (list: HTMLSelectElement, value: string) => [...list.options].some((one) => one.value === value)
+  if (![...target.options].every(({ value }) => !value || /^\d\d$/.test(value))) return
+  event.preventDefault()
+  let list = target
+  let digits = inList.list === list && event.timeStamp - inList.at < 2000 ? inList.digits : ''
+  if (key === ':' || digits.length === 2) {
+    const lists = [...(list.parentElement?.querySelectorAll('select') ?? [])]
+    list = lists[lists.indexOf(list) + 1] ?? list
+    digits = ''
+    list.focus()
+  }
+  if (key !== ':') {
+    digits = has(list, (digits + key).padStart(2, '0')) ? digits + key : key
+    list.value = digits.padStart(2, '0')
+    for (const type of ['input', 'change']) list.dispatchEvent(new Event(type, { bubbles: true }))
+  }
+  inList = { list, digits, at: event.timeStamp }
+}
+
 if (globalThis.document) {
   document.addEventListener('pointerdown', begin, true)
   document.addEventListener('click', end, true)
   document.addEventListener('beforeinput', over, true)
   document.addEventListener('keydown', enter)
+  document.addEventListener('keydown', typeInList)
   document.addEventListener('paste', paste)
 }

@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import { expect, test, vi } from 'vitest'
+import { busyButton } from './dialog'
 import { drawNow, forget, show } from './screens'
 import { SearchableSelect, searchSelect } from './select'
 
@@ -29,8 +30,9 @@ test('takes the place of a plain select, which keeps its value and tells its cha
 
   type('  DOI 3 ')
   expect(shown()).toEqual(['Đội 3', 'Tổ đội 31'])
-  expect(press('Enter')).toBe(true) // nothing is marked yet, and no form is sent
-  expect(changed).not.toHaveBeenCalled()
+  expect(press('Enter')).toBe(true) // no form is sent
+  expect([changed.mock.lastCall, box().value]).toEqual([['3'], 'Đội 3'])
+  type('doi 3')
   press('ArrowUp')
   press('ArrowDown')
   press('ArrowDown')
@@ -44,6 +46,36 @@ test('takes the place of a plain select, which keeps its value and tells its cha
   type('') // emptied and left: all of them again
   box().dispatchEvent(new Event('blur'))
   expect(changed.mock.lastCall).toEqual([''])
+})
+
+test('what was typed counts when the field is left, and a name that is not clear stops the save', async () => {
+  document.body.innerHTML = '<div id="page"></div>'
+  const items = ['Nguyễn Thị Ca', 'Lê Minh Quản', 'Lê Minh Quân', 'Lê Minh'].map((text) => ({ value: text, text }))
+  const state = { to: 'Nguyễn Thị Ca' }
+  const sent: string[] = []
+  show(
+    'page',
+    () =>
+      html`<form>
+        ${searchSelect({ items, value: state.to, choose: (to) => (state.to = to) })}
+        ${busyButton('Gửi', () => sent.push(state.to))}
+      </form>`,
+  )
+  const send = async (text: string) => {
+    type(text)
+    box().dispatchEvent(new Event('blur')) // as a press on the button does
+    drawNow()
+    document.querySelector('button')!.click()
+    await Promise.resolve()
+    return [sent.at(-1), box().value]
+  }
+  expect(await send('nguyen')).toEqual(['Nguyễn Thị Ca', 'Nguyễn Thị Ca'])
+  expect(await send('le minh')).toEqual(['Lê Minh', 'Lê Minh'])
+  expect(await send('Minh Q')).toEqual(['Lê Minh', 'Minh Q'])
+  expect([state.to, document.querySelector('.invalid-feedback')!.textContent]).toEqual(['', expect.stringContaining('“Minh Q”')])
+  expect(await send('ca')).toEqual(['Nguyễn Thị Ca', 'Nguyễn Thị Ca'])
+  expect([sent.length, document.querySelector('.invalid-feedback')]).toEqual([3, null])
+  forget('page')
 })
 
 test('in a view it follows the state, and a redraw does not disturb the search', () => {

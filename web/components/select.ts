@@ -6,6 +6,7 @@ import { directive } from 'lit-html/directive.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { publish } from '#utils/modules'
 import { fold } from '#utils/text'
+import { markField } from './field-marks'
 
 export interface Item {
   value: string
@@ -40,6 +41,8 @@ class Select {
   private open = false
   /** What was typed since the opening. */
   private query: string | undefined
+  /** Typed and left, and no single option: it stays, marked, and nothing is chosen. */
+  private unclear: string | undefined
   private highlight = -1
   private drawn = PART
   private readonly name = `ss-${++count}`
@@ -60,9 +63,16 @@ class Select {
   }
 
   setValue(value: unknown) {
+    if (value) this.clear()
     this.chosenValue = String(value ?? '')
     this.chosen = this.items.find((item) => String(item.value) === this.chosenValue)
     this.redraw()
+  }
+
+  private clear() {
+    if (this.unclear === undefined) return
+    this.unclear = undefined
+    if (this.box) markField(this.box)
   }
 
   private visible() {
@@ -71,6 +81,7 @@ class Select {
   }
 
   private choose(item: Item | undefined) {
+    this.clear()
     this.setValue(item?.value)
     this.shut()
     const { onSelect, onChange } = this.config
@@ -95,9 +106,10 @@ class Select {
     for (const event of ['scroll', 'resize']) removeEventListener(event, this.place, true)
     this.open = false
     this.query = undefined
+    this.highlight = -1
     this.redraw()
     // The box may hold half a search.
-    if (this.box) this.box.value = this.chosen?.text ?? ''
+    if (this.box) this.box.value = this.unclear ?? this.chosen?.text ?? ''
   }
 
   private get box() {
@@ -142,7 +154,10 @@ class Select {
     this.show()
     const visible = this.visible()
     if (key === 'Enter') {
-      if (visible[this.highlight]) this.choose(visible[this.highlight])
+      // Who typed means what the list shows; without a word typed the choice stays as it is.
+      const meant = visible[this.highlight] ?? (this.query?.trim() ? (this.named() ?? visible[0]) : undefined)
+      if (meant) this.choose(meant)
+      else if (this.query === undefined) this.shut()
       return
     }
     const next = key === 'ArrowDown' ? this.highlight + 1 : this.highlight - 1
@@ -152,12 +167,26 @@ class Select {
     this.list?.querySelector('.ss-highlighted')?.scrollIntoView({ block: 'nearest' })
   }
 
-  /** An emptied box means: none of them. */
-  private readonly leave = ({ target }: Event) => {
+  /** The option that was typed: its whole text, or the only one that is left. */
+  private named() {
+    const query = fold(this.query)
+    const visible = this.visible()
+    const whole = visible.filter(({ text }) => fold(text) === query)
+    return whole.length === 1 ? whole[0] : visible.length === 1 ? visible[0] : undefined
+  }
+
+  /** Left by Tab or for a button: what was typed counts. An emptied box means none of them. */
+  private readonly leave = () => {
     if (!this.open) return
-    if (this.chosenValue && this.query !== undefined && !(target as HTMLInputElement).value.trim())
-      this.choose(undefined)
-    else this.shut()
+    const typed = this.query?.trim()
+    if (typed === undefined) return this.shut()
+    const meant = this.visible()[this.highlight] ?? (typed ? this.named() : undefined)
+    if (meant) return meant.value === this.chosenValue ? this.shut() : this.choose(meant)
+    if (this.chosenValue) this.choose(undefined)
+    if (!typed) return this.shut()
+    this.unclear = typed
+    this.shut()
+    if (this.box) markField(this.box, { text: `Chưa rõ “${typed}”: chọn một dòng trong danh sách` })
   }
 
   private readonly scroll = ({ target }: Event) => {
@@ -182,7 +211,7 @@ class Select {
         aria-label=${label ?? nothing}
         placeholder=${placeholder}
         ?disabled=${disabled}
-        .value=${this.query ?? this.chosen?.text ?? ''}
+        .value=${this.query ?? this.unclear ?? this.chosen?.text ?? ''}
         @focus=${({ target }: Event) => (target as HTMLInputElement).select()}
         @click=${() => this.show()}
         @input=${this.type}

@@ -74,6 +74,9 @@ export interface Personnel {
 /** Works here now: neither disabled nor gone. Everybody else has no rights anywhere. */
 export const isEmployed = ({ disabled, status = 'active' }: Personnel) => !disabled && status === 'active'
 
+/** Can sign in: older accounts have an address only, and people without one neither. */
+export const hasAccount = ({ username, email }: Personnel) => !!(username || email)
+
 /** `categoryPersonnel/{uid}/private/info`: for the person and administrators only. */
 export interface PersonnelPrivate {
   cccd?: string

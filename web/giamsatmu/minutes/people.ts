@@ -8,7 +8,7 @@ import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { toast } from '#giamsatmu/page'
 import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { hasAccount, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { type MinutesMember, type MinutesRole, SUPERVISION_MINUTES } from '#records/supervision-minutes'
 import { CatalogCache } from '#utils/catalog-cache'
 import { userName } from '#utils/current-user'
@@ -37,8 +37,9 @@ export async function bbNapNhanSu(): Promise<Person[]> {
     const department = new Map(departments.map((one) => [one.id, nameOf(one as Position)]))
     const found = staff
       .filter(isEmployed)
-      .map(({ id, hoTen, name, ten, position: job = '', department: at = '' }) => ({
+      .map(({ id, hoTen, name, ten, position: job = '', department: at = '', ...person }) => ({
         uid: id,
+        noAccount: !hasAccount(person),
         ten: hoTen || name || ten || '',
         chucVu: position.get(job) ?? (job.length < 25 ? job : ''),
         phong: department.get(at) ?? '',
@@ -64,6 +65,7 @@ export function _oChonNguoi(id: string, label: string, chosen = '', departments?
     label,
     people,
     chosen: picker.chosen,
+    signsIn: true,
     departments,
     department: first,
     choose: (uid) => bbChonNguoi(id, uid),

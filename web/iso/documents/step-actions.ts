@@ -7,7 +7,7 @@ import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { openSignDocument } from '#iso/operations'
 import { docOf, me, readOnly } from '#iso/page'
-import { lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
+import { lastPerson, recipientItems, rememberPerson } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
 import { modules, publish } from '#utils/modules'
 import { _canRevokeRoles, _signedStepsAfter, type Signer } from './core/signatures'
@@ -48,7 +48,7 @@ export function openWfActionModal(id: string, step: Step) {
   if (signer) return openSignDocument(id, signer)
   const form = forms[step]
   const { next } = form
-  const before = step === 'submit' && personItemsOf().find(({ value }) => value === document.reviewerUid)?.value
+  const before = step === 'submit' && recipientItems().find(({ value }) => value === document.reviewerUid)?.value
   let to = before || (next && lastPerson(next.kind, document.department)) || ''
   let comment = ''
   openDialog({
@@ -61,7 +61,7 @@ export function openWfActionModal(id: string, step: Step) {
             ? html`<span class="form-label k-req">${form.next.label}</span>${searchSelect({
                   id: step === 'submit' ? 'wfPickReviewer' : 'wfPickApprover',
                   label: form.next.label,
-                  items: personItemsOf(),
+                  items: recipientItems(),
                   value: to,
                   choose: (chosen) => (to = chosen),
                   placeholder: '— Chọn người —',
@@ -85,7 +85,7 @@ export function openWfActionModal(id: string, step: Step) {
         if (form.reason && !comment.trim()) throw new Error('Ghi lý do để người soạn biết mà sửa')
         await takeStep(id, step, { to, comment, shown: document })
         if (next) rememberPerson(next.kind, document.department, to)
-        showToast(form.done, 'success')
+        showToast(next ? `${form.done} cho ${getPersonName(to)}` : form.done, 'success')
       },
     },
   })

@@ -11,7 +11,7 @@ import { showToast } from '#components/toast'
 import { statusBadge } from '#iso/badges'
 import { openDocDetail, openUserSignatureModal } from '#iso/operations'
 import { allDocs, docOf, me, readOnly } from '#iso/page'
-import { personItemsOf } from '#iso/pickers/people'
+import { recipientItems } from '#iso/pickers/people'
 import { missingDocs, noDocs, unknownDocs } from '#iso/unknown'
 import type { IsoDocument } from '#records/iso-documents'
 import { modules } from '#utils/modules'
@@ -84,7 +84,7 @@ function bulkBar() {
             ${searchSelect({
               id: 'wfBulkApprover',
               label: 'Người phê duyệt cho cả lô',
-              items: personItemsOf(),
+              items: recipientItems(),
               value: approver,
               choose: (id) => (approver = id),
               placeholder: '— Người phê duyệt cho cả lô —',

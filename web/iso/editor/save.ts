@@ -9,6 +9,7 @@ import { parseIsoClauses } from '#iso/core/standards'
 import { openSignDocument } from '#iso/operations'
 import { me } from '#iso/page'
 import { rememberPerson } from '#iso/pickers/people'
+import { getPersonName } from '#iso/names'
 import { type Annex, ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument } from '#records/iso-documents'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -191,5 +192,5 @@ export async function saveDocument(form: DocForm): Promise<string> {
     return '✅ Đã lưu. Ký số để gửi xem xét.'
   }
   if (isIssued(form)) return '✅ Đã lưu tài liệu'
-  return sent ? '✅ Đã gửi xem xét' : mode === 'direct' ? '✅ Đã ban hành tài liệu' : '✅ Đã lưu nháp'
+  return sent ? `✅ Đã gửi xem xét cho ${getPersonName(reviewer)}` : mode === 'direct' ? '✅ Đã ban hành tài liệu' : '✅ Đã lưu nháp'
 }

@@ -2,7 +2,7 @@
 import type { Item } from '#components/select'
 import { getDeptName, personLabel } from '#iso/names'
 import { allDepartments, allPersonnel, hasIsoRole, me } from '#iso/page'
-import { isEmployed } from '#records/personnel'
+import { hasAccount, isEmployed, type Personnel } from '#records/personnel'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -33,13 +33,16 @@ export const departmentItems = () =>
 export const personItemsOf = (department = '', keep = '') =>
   once(`${department}|${keep}`, () => makePeople(department, keep))
 
-function makePeople(department: string, keep: string): Item[] {
+/** Who can be sent a document: it waits on his page. */
+export const recipientItems = () => once('recipients', () => makePeople('', '', hasAccount))
+
+function makePeople(department: string, keep: string, may: (person: Personnel) => boolean = () => true): Item[] {
   const item = (person: (typeof allPersonnel)[number]): Item => ({
     value: person.id,
     text: `${personLabel(person)}${person.id === me() ? ' [chính tôi]' : ''}`,
     subtitle: person.department ? getDeptName(person.department) : '',
   })
-  const offered = allPersonnel.filter((one) => isEmployed(one) && (!department || one.department === department))
+  const offered = allPersonnel.filter((one) => isEmployed(one) && may(one) && (!department || one.department === department))
   const kept = keep && !offered.some(({ id }) => id === keep) ? allPersonnel.find(({ id }) => id === keep) : undefined
   return (kept ? [kept, ...offered] : offered).map(item)
 }
@@ -50,7 +53,7 @@ const lastKey = (kind: Next, department = '') => `iso_last_${kind}_${department 
 /** Who reviewed or approved for this department last, if that person still works here. */
 export function lastPerson(kind: Next, department?: string) {
   const last = deviceText(lastKey(kind, department)) ?? ''
-  return personItemsOf().some(({ value }) => value === last) ? last : ''
+  return recipientItems().some(({ value }) => value === last) ? last : ''
 }
 export const rememberPerson = (kind: Next, department: string | undefined, uid: string) =>
   keepOnDevice(lastKey(kind, department), uid)

@@ -15,6 +15,11 @@ interface Place {
 
 let field: HTMLInputElement | undefined
 let kind = 'number'
+/** Nothing was typed yet since the field was entered: the first digit replaces what stands there. */
+let fresh = false
+let touchedOnce = false
+/** The sheet is drawing, and the next field comes: what is typed meanwhile is for it. */
+let waiting: string[] | undefined
 const pad = document.createElement('div')
 pad.className = 'numpad-overlay'
 pad.setAttribute('role', 'group')
@@ -52,6 +57,9 @@ function belowPlace(place: Place) {
 
 function activate(input: HTMLInputElement) {
   field = input
+  fresh = true
+  touchedOnce = false
+  waiting = undefined
   const { value } = input
   kind = input.type
   input.type = 'text'
@@ -59,6 +67,7 @@ function activate(input: HTMLInputElement) {
   input.value = value
   input.classList.add('numpad-field')
   input.focus({ preventScroll: true })
+  input.select()
   pad.classList.add('active')
   requestAnimationFrame(() => {
     if (field !== input) return
@@ -97,30 +106,49 @@ export function commitAndClose() {
 /** The sheet gets its time to draw; another touch meanwhile goes first. */
 function goOn(find: () => HTMLInputElement | undefined, ms: number) {
   commit()
+  const mine: string[] = (waiting = [])
   setTimeout(() => {
+    if (waiting !== mine) return
     if (field) return
     const next = find()
-    if (next) activate(next)
-    else hide()
+    if (!next) {
+      waiting = undefined
+      return hide()
+    }
+    activate(next)
+    while (mine.length) {
+      press(mine.shift()!)
+      waiting?.push(...mine.splice(0)) // another "⇥ Tab" was among them
+    }
   }, ms)
 }
 
 export function showNumpad(input: HTMLInputElement) {
-  if (field === input) return
-  if (!field) return activate(input)
+  if (field === input) {
+    if (touchedOnce) fresh = false // touched again: for a correction
+    touchedOnce = true
+    return
+  }
+  if (!field) {
+    activate(input)
+    touchedOnce = true
+    return
+  }
   const place = placeOf(input)
   goOn(() => inPlace(place) ?? (input.isConnected && !place.body ? input : undefined), 100)
 }
 
 function press(key: string) {
-  if (!field) return
+  if (!field) return void waiting?.push(key)
   const { value } = field
   if (key === '⇥ Tab' || key === '↵ Enter') {
     const place = placeOf(field)
     return goOn(() => (key === '⇥ Tab' ? afterPlace : belowPlace)(place), 120)
   }
-  if (key === '.' && /[.,]/.test(value)) return
-  field.value = key === 'C' ? '' : key === '⌫' ? value.slice(0, -1) : value + key
+  const before = fresh ? '' : value
+  if (key === '.' && /[.,]/.test(before)) return
+  field.value = key === 'C' ? '' : key === '⌫' ? value.slice(0, -1) : before + key
+  fresh = false
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
