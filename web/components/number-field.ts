@@ -33,7 +33,10 @@ export function typedNumber(value: unknown, form: NumberForm = {}) {
   const number = readNumber(value)
   if (number === null) return ''
   // Without fixed decimals a point between thousands would be read as the decimal sign.
-  if (form.decimals === undefined) return String(number).replace('.', ',')
+  if (form.decimals === undefined) {
+    const text = String(number).replace('.', ',')
+    return grouped(form) && readAmount(text) !== number ? `${text}0` : text // 12,125 kg, no 12.125
+  }
   return showNumber(number, form.decimals)
 }
 

@@ -72,7 +72,10 @@ test('what was typed counts when the field is left, and a name that is not clear
   expect(await send('nguyen')).toEqual(['Nguyễn Thị Ca', 'Nguyễn Thị Ca'])
   expect(await send('le minh')).toEqual(['Lê Minh', 'Lê Minh'])
   expect(await send('Minh Q')).toEqual(['Lê Minh', 'Minh Q'])
-  expect([state.to, document.querySelector('.invalid-feedback')!.textContent]).toEqual(['', expect.stringContaining('“Minh Q”')])
+  expect([state.to, document.querySelector('.invalid-feedback')!.textContent]).toEqual([
+    '',
+    expect.stringContaining('“Minh Q”'),
+  ])
   expect(await send('ca')).toEqual(['Nguyễn Thị Ca', 'Nguyễn Thị Ca'])
   expect([sent.length, document.querySelector('.invalid-feedback')]).toEqual([3, null])
   forget('page')

@@ -9,6 +9,15 @@ export const readNumber = (value: unknown): number | null => read(value, false)
 /** Like `readNumber`, but a single separator before exactly three digits parts thousands: "1.500" → 1500. */
 export const readAmount = (value: unknown): number | null => read(value, true)
 
+/**
+ * Reads back what `showNumber` wrote, also as people type it: a point before three digits parts thousands, a comma is
+ * always the decimal sign ("12,125" is no 12.125 kg). For cells that are read again whether or not somebody typed in them.
+ */
+export function readShown(value: unknown): number | null {
+  const pointed = typeof value === 'string' && /^\s*[-+−–]?[1-9]\d{0,2}(\.\d{3})+(,\d+)?\s*%?\s*$/.test(value)
+  return readNumber(pointed ? value.replaceAll('.', '') : value)
+}
+
 function read(value: unknown, grouped: boolean): number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null
   if (typeof value !== 'string') return null

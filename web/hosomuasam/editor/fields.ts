@@ -8,6 +8,7 @@ import { ddmm, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { ghiVao } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
+import { settleAmount, typedAmount } from '#hosomuasam/typed-amounts'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, S } from '#hosomuasam/page'
 import { fieldAt } from '#utils/field-at'
@@ -143,10 +144,10 @@ type Field = HTMLInputElement | HTMLTextAreaElement
 on<Field>('input', '[data-k]', (field) => {
   const { k, t } = field.dataset
   if (!S.goi || chiXem() || field.type === 'checkbox' || field instanceof HTMLSelectElement) return
-  field.classList.remove('is-invalid')
-  if (t === 'ngay') return // taken when the field is left
-  const blank = !field.value.trim()
-  ghiO(k!, t === 'so' ? (blank ? '' : so(field.value)) : field.value)
+  if (t === 'ngay') return field.classList.remove('is-invalid') // taken when the field is left
+  const value = t === 'so' ? typedAmount(field) : field.value
+  if (value === undefined) return
+  ghiO(k!, value)
   henLuu()
   redraw() // what is computed from it
 })
@@ -158,7 +159,7 @@ on<Field | HTMLSelectElement>('change', '[data-k]', (field) => {
   else if (field.type === 'checkbox') ghiO(k!, (field as HTMLInputElement).checked)
   else if (t === 'ngay') return takeDay(field, k!)
   else {
-    if (t === 'so' && field.value.trim()) field.value = dinhDangSo(field.value)
+    if (t === 'so') settleAmount(field)
     return // what was typed is there already
   }
   henLuu()

@@ -4,8 +4,9 @@ import { type Choice, choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { ddmm, docNgayGanNhat } from '#hosomuasam/core/dates'
-import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { ghiVao } from '#hosomuasam/core/package'
+import { settleAmount, typedAmount } from '#hosomuasam/typed-amounts'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { chiXem } from '#hosomuasam/page'
@@ -72,11 +73,12 @@ type Field = HTMLInputElement | HTMLSelectElement
 on<Field>('input', '[data-bk]', (field) => {
   const { bk: path, kieu } = field.dataset
   if (!B.bk || chiXem() || field instanceof HTMLSelectElement || field.type === 'checkbox') return
-  field.classList.remove('is-invalid')
-  if (kieu === 'ngay' || kieu === 'nguoi') return // taken when the field is left
+  if (kieu === 'ngay') return field.classList.remove('is-invalid') // taken when the field is left
+  if (kieu === 'nguoi') return // the same
   const { value } = field
-  if (kieu === 'so') take(path!, value.trim() ? so(value) : '')
-  else if (kieu === 'ds') take(path!, tachDs(value, /,/))
+  const amount = kieu === 'so' ? typedAmount(field) : undefined
+  if (kieu === 'so') return amount === undefined ? undefined : take(path!, amount)
+  if (kieu === 'ds') take(path!, tachDs(value, /,/))
   else take(path!, kieu === 'ma' ? value.trim().toUpperCase() : value)
 })
 
@@ -86,7 +88,7 @@ on<Field>('change', '[data-bk]', (field) => {
   if (field instanceof HTMLSelectElement) return take(path!, field.value)
   if (field.type === 'checkbox') return take(path!, field.checked)
   if (kieu === 'nguoi') return rename(path!, field.value.trim())
-  if (kieu === 'so' && field.value.trim()) field.value = dinhDangSo(field.value)
+  if (kieu === 'so') settleAmount(field)
   if (kieu === 'ma') field.value = field.value.trim().toUpperCase()
   if (kieu !== 'ngay') return // what was typed is there already
   const day = docNgayGanNhat(field.value)

@@ -192,5 +192,9 @@ export async function saveDocument(form: DocForm): Promise<string> {
     return '✅ Đã lưu. Ký số để gửi xem xét.'
   }
   if (isIssued(form)) return '✅ Đã lưu tài liệu'
-  return sent ? `✅ Đã gửi xem xét cho ${getPersonName(reviewer)}` : mode === 'direct' ? '✅ Đã ban hành tài liệu' : '✅ Đã lưu nháp'
+  return sent
+    ? `✅ Đã gửi xem xét cho ${getPersonName(reviewer)}`
+    : mode === 'direct'
+      ? '✅ Đã ban hành tài liệu'
+      : '✅ Đã lưu nháp'
 }

@@ -42,7 +42,9 @@ function makePeople(department: string, keep: string, may: (person: Personnel) =
     text: `${personLabel(person)}${person.id === me() ? ' [chính tôi]' : ''}`,
     subtitle: person.department ? getDeptName(person.department) : '',
   })
-  const offered = allPersonnel.filter((one) => isEmployed(one) && may(one) && (!department || one.department === department))
+  const offered = allPersonnel.filter(
+    (one) => isEmployed(one) && may(one) && (!department || one.department === department),
+  )
   const kept = keep && !offered.some(({ id }) => id === keep) ? allPersonnel.find(({ id }) => id === keep) : undefined
   return (kept ? [kept, ...offered] : offered).map(item)
 }

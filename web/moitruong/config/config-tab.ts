@@ -107,17 +107,27 @@ export function readLimits(
   const text = (name: string) => typed[name]?.trim() ?? ''
   const general = readNumber(text('pre'))
   const limits: Partial<Record<ParamKey, Limit>> = {}
-  const [noNumber, noLevel]: string[][] = [[], []]
+  if (text('pre') && !isLevel(general)) return { wrong: 'Cảnh báo sớm chung phải từ 50 đến 99%' }
+  const coef = { Kq: 1, Kf: 1 }
+  for (const name of ['Kq', 'Kf'] as const) {
+    if (!text(name)) continue
+    const factor = readNumber(text(name))
+    // The standard knows 0,6 to 1,3: ten times as much would end every alarm.
+    if (factor === null || factor < 0.5 || factor > 1.5) return { wrong: `Hệ số ${name} phải là số từ 0,5 đến 1,5` }
+    coef[name] = factor
+  }
+  const [noNumber, noLevel, turned]: string[][] = [[], [], []]
   for (const p of LIMITED) {
     const [min, max, pre] = ['min', 'max', 'pre'].map((name) => readNumber(text(`${p} ${name}`)))
     if (['min', 'max'].some((name) => text(`${p} ${name}`) && readNumber(text(`${p} ${name}`)) === null))
       noNumber!.push(PARAMS[p].label)
+    if ((min ?? 0) < 0 || (max ?? 0) < 0 || (min !== null && max !== null && min! > max!)) turned!.push(PARAMS[p].label)
     if (text(`${p} pre`) && !isLevel(pre!)) noLevel!.push(PARAMS[p].label)
     limits[p] = { min: min!, max: max!, pre: pre === null ? null : pre! / 100 }
   }
   if (noLevel!.length) return { wrong: `Cảnh báo sớm phải từ 50 đến 99% (hoặc để trống): ${noLevel!.join(', ')}` }
   if (noNumber!.length) return { wrong: `Giới hạn không phải là số: ${noNumber!.join(', ')}` }
-  const coef = { Kq: readNumber(text('Kq')) || 1, Kf: readNumber(text('Kf')) || 1 }
+  if (turned!.length) return { wrong: `Giới hạn dưới phải nhỏ hơn giới hạn trên, và không âm: ${turned!.join(', ')}` }
   return { sent: { coef, preAlarmPct: (isLevel(general) ? general : 85) / 100, ...limits } }
 }
 

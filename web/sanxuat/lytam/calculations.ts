@@ -17,26 +17,16 @@ import type {
   WorkbookDay,
 } from '#records/latex-workbook'
 import { addDays, daysBetween, daysFrom, isDay } from '#utils/dates'
-import { round, showNumber, sum } from '#utils/numbers'
+import { readAmount, readNumber, round, showNumber, sum } from '#utils/numbers'
 import { conditionOf, NONG_DO_LAURAT, NONG_DO_TMTD, specOf, TEN_CT, TY_TRONG } from './specification'
 
 // ---- numbers
 
 /**
- * A typed number. In cells of mass or volume a point parts thousands ("12.500" is 12500), in those of indicators it is
- * the decimal sign.
+ * A stored or typed number. In cells of mass or volume a point parts thousands ("12.500" is 12500), in those of indicators
+ * it is the decimal sign.
  */
-export function so(value: unknown, mass = false): Amount {
-  if (typeof value === 'number') return Number.isFinite(value) ? value : null
-  let text = String(value ?? '')
-    .replace(/\s/g, '')
-    .replace(/^[−–]/, '-') // as messages write it
-  if (!text) return null
-  if (mass && /^-?[1-9]\d{0,2}(\.\d{3})+(,\d+)?$/.test(text)) text = text.replaceAll('.', '')
-  if (text.includes(',')) text = text.replaceAll('.', '').replace(',', '.')
-  const number = Number.parseFloat(text)
-  return Number.isFinite(number) ? number : null
-}
+export const so = (value: unknown, mass = false): Amount => (mass ? readAmount : readNumber)(value)
 
 /** "12.500,50" with fixed decimals; '' for no value. */
 export const fmt = (value: Amount | undefined, decimals = 0) => showNumber(value ?? null, decimals)

@@ -3,6 +3,8 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { markField } from '#components/field-marks'
+import { numberField, typedNumber } from '#components/number-field'
 import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
@@ -31,7 +33,10 @@ export const cot = fmt
 // ---- form cells
 
 export interface CellOptions {
-  type?: 'text' | 'num' | 'select' | 'textarea' | 'date' | 'time'
+  /** `kg`: mass and volume, where a point parts thousands; `num`: indicators. */
+  type?: 'text' | 'num' | 'kg' | 'select' | 'textarea' | 'date' | 'time'
+  /** A change of stock may be below zero. */
+  signed?: boolean
   /** Of a select: value and label. */
   options?: readonly (readonly [string | number, string])[]
   wide?: boolean
@@ -58,7 +63,12 @@ export function _o(id: string, label: unknown, value?: unknown, options: CellOpt
 function cell(id: string, value: unknown, type: CellOptions['type'], options: CellOptions) {
   const { placeholder = nothing, list = nothing, disabled = false, change } = options
   const changed = ({ target }: Event) => change?.((target as HTMLInputElement).value)
-  const stored = unlessTyped(type === 'num' ? cellNumber(value) : value)
+  if (type === 'num' || type === 'kg') {
+    const tell = () => change?.(_v(id))
+    const bounds = { signed: options.signed, amount: type === 'kg' }
+    return numberField({ id, value, disabled, placeholder: options.placeholder, change: tell, ...bounds })
+  }
+  const stored = unlessTyped(value)
   if (type === 'select')
     return html`<select class="form-select" id=${id} ?disabled=${disabled} .value=${stored} @change=${changed}>
       ${choices((options.options ?? []).map(([key, name]) => ({ value: String(key), label: name })))}
@@ -76,9 +86,8 @@ function cell(id: string, value: unknown, type: CellOptions['type'], options: Ce
   if (type === 'date') return dateField({ id, value: value as string, disabled, change })
   if (type === 'time') return timeCell({ id, value: value as string, disabled, change })
   return html`<input
-    class=${type === 'num' ? 'form-control text-end' : 'form-control'}
+    class="form-control"
     id=${id}
-    inputmode=${type === 'num' ? 'decimal' : nothing}
     autocomplete="off"
     placeholder=${placeholder}
     list=${list}
@@ -96,7 +105,7 @@ export const cellNumber = (value: unknown) =>
 export function _gio(input: HTMLInputElement): string {
   const time = gioChuan(input.value)
   const wrong = !time && !!input.value.trim()
-  input.classList.toggle('is-invalid', wrong)
+  markField(input, wrong ? { text: 'Không đọc được giờ này' } : undefined)
   if (time) input.value = time
   return time
 }
@@ -147,7 +156,7 @@ export const _docCT = (prefix: string) => Object.fromEntries(seven.map((key) => 
 export function fill(id: string, value: number | null) {
   const input = box(id)
   if (!input) return
-  input.value = cellNumber(value)
+  input.value = typedNumber(value, { amount: true }) // read alike in cells of both kinds
   input.dispatchEvent(new Event('input', { bubbles: true }))
 }
 

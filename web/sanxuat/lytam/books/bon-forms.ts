@@ -214,7 +214,11 @@ function moXL(id: string) {
   if (!lot || !chan('create', 'bon')) return
   const body = () => [
     _o('xl_ngay', 'Ngày', today(), { type: 'date' }),
-    _o('xl_kg', 'Thay đổi khối lượng (kg)', '', { hint: '− giảm, + tăng; trống = không đổi' }),
+    _o('xl_kg', 'Thay đổi khối lượng (kg)', '', {
+      type: 'kg',
+      signed: true,
+      hint: '− giảm, + tăng; trống = không đổi',
+    }),
     _o('xl_hoaChat', 'Hóa chất dùng', ''),
     _o('xl_noiDung', 'Nội dung xử lý', '', { type: 'textarea', wide: true }),
     _o('xl_nguoi', 'Người thực hiện', nguoi().ten),

@@ -169,6 +169,7 @@ const tankOptions = Array.from({ length: N_HO }, (_, at) => [at + 1, `Hồ số 
 const kindOptions = KINDS.map((kind) => [kind, tenLoai(kind)] as const)
 const kindNow = (): LatexKind => (_v('hLoai') === 'LA' ? 'LA' : 'HA')
 const num = { type: 'num' } as const
+const kg = { type: 'kg' } as const
 
 /** Water and ammonia by the calculator's cells. */
 function _hoCalc() {
@@ -256,15 +257,15 @@ export function moHo(id?: string) {
     _o('hSo', 'Hồ số', shown?.hoSo ?? 1, { type: 'select', options: tankOptions }),
     _o('hLoai', 'Sản phẩm dự kiến', shown?.loai ?? 'HA', { type: 'select', options: kindOptions }),
     _o('hNgayLT', 'Ngày ly tâm', shown?.ngayLT ?? addDays(day, 1), { type: 'date', hint: 'để truy xuất lô' }),
-    _o('hKg', 'Mủ nước (kg)', shown?.kgMu, { ...num, hint: 'trống = cộng từ xe' }),
-    _o('hQk', 'Quy khô (kg)', shown?.qkMu, { ...num, hint: 'trống = tự tính' }),
+    _o('hKg', 'Mủ nước (kg)', shown?.kgMu, { ...kg, hint: 'trống = cộng từ xe' }),
+    _o('hQk', 'Quy khô (kg)', shown?.qkMu, { ...kg, hint: 'trống = tự tính' }),
     _o('hKhuayPh', 'TG khuấy (phút)', shown?.tgKhuayPh, { ...num, hint: '30–50' }),
     _o('hLangPh', 'TG lắng (phút)', shown?.tgLangPh, { ...num, hint: '10–15' }),
     _oCT('hTl_', shown?.tl, '2A — Kiểm tra hồ tiếp liệu (trước xử lý)'),
     section('Tự tính theo QTCN 5.3.2.3'),
     _hoLive(shown?.calc),
     section('Lượng hóa chất thêm vào (lượng khô – kg) và thời gian'),
-    _o('hNuoc', 'Nước (lít)', hc.nuoc, num),
+    _o('hNuoc', 'Nước (lít)', hc.nuoc, kg),
     _o('hNh3', 'NH₃ (kg)', hc.nh3, num),
     _o('hDahp', 'DAHP (kg)', hc.dahp, { ...num, hint: 'HD-NMVA-18' }),
     _o('hTmtd', 'TMTD/ZnO (kg)', hc.tmtd, num),

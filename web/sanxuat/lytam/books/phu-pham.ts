@@ -28,7 +28,9 @@ export function moPP() {
   const body = () =>
     kinds.map(([kind, name]) => [
       section(name),
-      fields.map(([field, label]) => _o(cell(kind, field), label, shown[kind]?.[field], { type: 'num' })),
+      fields.map(([field, label]) =>
+        _o(cell(kind, field), label, shown[kind]?.[field], { type: field.endsWith('Drc') ? 'num' : 'kg' }),
+      ),
     ])
   moModal(`Mủ skim / mủ đông — ngày ly tâm ${dmy(day)}`, body, { save: () => _luuPP(shown, day), failed: 'Lỗi: ' })
 }

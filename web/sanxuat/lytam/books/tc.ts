@@ -179,6 +179,7 @@ export function _optBon() {
 
 const kindNow = (): LatexKind => (_v('tLoai') === 'LA' ? 'LA' : 'HA')
 const num = { type: 'num' } as const
+const kg = { type: 'kg' } as const
 
 function massNow() {
   const [weighed, litres] = [_kl('tKg'), _kl('tLit')]
@@ -258,9 +259,9 @@ export function moTC(id?: string) {
     _o('tBonTC', 'Bồn trung chuyển', shown?.bonTC ?? 1, { type: 'select', options: transferTanks }),
     _o('tLoai', 'Loại latex', kind, { type: 'select', options: KINDS.map((one) => [one, tenLoai(one)]) }),
     _o('tGio', 'Giờ đầy T.Chuyển', time, { type: 'time' }),
-    _o('tLit', 'Sản lượng (lít)', shown?.lit, num),
+    _o('tLit', 'Sản lượng (lít)', shown?.lit, kg),
     _o('tTyTrong', 'Tỷ trọng (kg/lít)', shown?.tyTrong ?? TY_TRONG, num),
-    _o('tKg', 'Khối lượng cân thực (kg)', shown?.kgTay, { ...num, hint: 'trống = lít × tỷ trọng' }),
+    _o('tKg', 'Khối lượng cân thực (kg)', shown?.kgTay, { ...kg, hint: 'trống = lít × tỷ trọng' }),
     _o('tTsc', 'TSC nhanh (%)', shown?.tscNhanh, num),
     _o('tNh3L1', 'NH₃ lần 1 (%)', shown?.nh3L1, num),
     section('Hóa chất bổ sung tại bồn trung chuyển'),

@@ -1,6 +1,6 @@
 // Takes trucks over from the weighbridge's records: what of each is still free, its feed tank, the gardens it comes from.
 import { html, nothing } from 'lit-html'
-import { unlessTyped } from '#components/unless-typed'
+import { numberField } from '#components/number-field'
 import { choices } from '#components/choices'
 import { failure, redraw, skeleton } from '#components/screens'
 import { heldElsewhere, type Holder, sumKg } from '#eudr/blending/core/allocations'
@@ -10,7 +10,7 @@ import { COL } from '#records/garden'
 import { FAC, type TruckRow } from '#records/latex-workbook'
 import type { ReceptionPoint } from '#records/units'
 import { fmtKg } from '#sanxuat/lytam/calculations'
-import { _kl, _s, cellNumber, cot, dmy, dtn, moModal, refuse, Refused, toast } from '#sanxuat/lytam/cells'
+import { _kl, _s, cot, dmy, dtn, moModal, refuse, Refused, toast } from '#sanxuat/lytam/cells'
 import { N_HO } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chan, idMoi, refNgay, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -112,15 +112,9 @@ const line = (entry: Entry, at: number) => {
       ${elsewhere ? html`<small class="d-block text-secondary">đã vào ${elsewhere}</small>` : nothing}
     </td>
     <td data-label="Nạp (kg)" ?hidden=${used}>
-      <input
-        class="form-control form-control-sm text-end"
-        style="width:7rem"
-        inputmode="decimal"
-        autocomplete="off"
-        id="wexKg${at}"
-        aria-label="Kg nạp Ly Tâm của xe ${name}"
-        .value=${unlessTyped(used ? '' : cellNumber(entry.con))}
-      />
+      <div style="width:7rem">
+        ${numberField({ id: `wexKg${at}`, label: `Kg nạp Ly Tâm của xe ${name}`, value: used ? null : entry.con, amount: true })}
+      </div>
     </td>
     <td ?hidden=${used}>
       <select class="form-select form-select-sm" id="wexHo${at}" aria-label="Hồ tiếp liệu của xe ${name}">

@@ -185,6 +185,7 @@ export function moXe(id?: string) {
   if (id && !shown) return
   const next = hang('xe').length + 1
   const num = { type: 'num' } as const
+  const kg = { type: 'kg' } as const
   const body = () => {
     const { net, qk } = _xeLive(!!shown?.wex)
     const wrong = net !== null && net < 0
@@ -196,12 +197,12 @@ export function moXe(id?: string) {
       </datalist>`,
       _o('xTo', 'Điểm tiếp nhận', shown?.to),
       _o('xXe', 'Xe số', shown?.xe),
-      _o('xLit', 'Đội giao (lít)', shown?.lit, num),
-      _o('xKgGiao', 'Đội giao (kg)', shown?.kgGiao, num),
-      _o('xCan1', 'Cân lần 1 (kg)', shown?.can1, num),
-      _o('xCan2', 'Cân lần 2 (kg)', shown?.can2, num),
+      _o('xLit', 'Đội giao (lít)', shown?.lit, kg),
+      _o('xKgGiao', 'Đội giao (kg)', shown?.kgGiao, kg),
+      _o('xCan1', 'Cân lần 1 (kg)', shown?.can1, kg),
+      _o('xCan2', 'Cân lần 2 (kg)', shown?.can2, kg),
       shown?.wex
-        ? _o('xNhanWex', 'Nhà máy nhận (kg) — WEX', shown.nhan, { ...num, hint: `xe WEX ${shown.wex.soXe}` })
+        ? _o('xNhanWex', 'Nhà máy nhận (kg) — WEX', shown.nhan, { ...kg, hint: `xe WEX ${shown.wex.soXe}` })
         : computed(
             'xNhanTxt',
             'Nhà máy nhận (kg)',

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
+import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import type { ExportSlip, SlipRow } from '#records/latex-workbook'
 import { fmtKg, gioChuan, so, tonLo } from '#sanxuat/lytam/calculations'
@@ -16,7 +17,6 @@ import {
   _s,
   _thanh,
   _v,
-  cellNumber,
   cot,
   dmy,
   moModal,
@@ -145,6 +145,11 @@ const cell = (row: Draft, field: 'soXe' | 'kg' | 'moTa' | 'mau', at: number, lab
     autocomplete="off"
     .value=${live(row[field] ?? '')}
     @input=${_xSet(row, field)}
+    @change=${({ target }: Event) => {
+      if (field !== 'kg') return
+      settleNumber(target as HTMLInputElement, { amount: true })
+      row.kg = (target as HTMLInputElement).value
+    }}
   />`
 
 const draftLine = (row: Draft, at: number, lots: ReturnType<typeof lotChoices>) =>
@@ -242,7 +247,7 @@ export function moXuat(id = '') {
   if (id && !shown) return
   const day = TabLyTam._ngay
   const proposed = nextNumber(day)
-  const rows = (shown?.rows ?? []).map((row) => ({ ...row, kg: cellNumber(row.kg) }))
+  const rows = (shown?.rows ?? []).map((row) => ({ ...row, kg: typedNumber(row.kg, { amount: true }) }))
   Object.assign(draft, { id, rows: rows.length ? rows : [emptyRow()] })
   const body = () => [
     _o('x_so', 'Số phiếu', shown?.so ?? proposed),

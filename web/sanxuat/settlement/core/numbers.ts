@@ -1,20 +1,9 @@
 // Numbers and names as the settlement reads them: in all its cells a point before three digits parts thousands.
-import { round } from '#utils/numbers'
+import { readShown, round } from '#utils/numbers'
 
-export function so(value: unknown): number | null {
-  if (typeof value === 'number') return Number.isFinite(value) ? value : null
-  let text = String(value ?? '').replace(/\s/g, '')
-  if (!text) return null
-  if (text.includes(',') && text.includes('.'))
-    text =
-      text.lastIndexOf(',') > text.lastIndexOf('.')
-        ? text.replaceAll('.', '').replace(',', '.')
-        : text.replaceAll(',', '')
-  else if (text.includes(',')) text = text.replace(',', '.')
-  else if (/^-?\d{1,3}(\.\d{3})+$/.test(text)) text = text.replaceAll('.', '')
-  const number = Number.parseFloat(text)
-  return Number.isFinite(number) ? number : null
-}
+/** Workbooks write the unit behind some of them. */
+export const so = (value: unknown): number | null =>
+  readShown(typeof value === 'string' ? value.replace(/\s*(kg|lít|lit|tấn)\.?\s*$/i, '') : value)
 
 const shown = new Map<number, Intl.NumberFormat>()
 /** "1.234,5": at most so many decimals, without zeros at the end. */
