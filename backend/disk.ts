@@ -1,7 +1,8 @@
 // A write is confirmed once it is on the disk, where a power cut leaves it. SQLite hands its log to the system with each
 // commit; whoever confirms something to a page waits here until the system has written it. All who wait share one go.
-import { closeSync, fdatasync, openSync } from 'node:fs'
+import { closeSync, fdatasync, openSync, rmSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
+import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { DatabaseSync } from '@photostructure/sqlite'
 
@@ -38,6 +39,34 @@ export function watchLog(db: InstanceType<typeof DatabaseSync>, file: string): (
     log = undefined
   }
 }
+
+/** No room, read-only, failing or damaged: what SQLite (by its numbers) and the system say of a disk. */
+export function isDiskFault(error: unknown): boolean {
+  const { errcode = 0, code = '' } = (error ?? {}) as { errcode?: number; code?: string }
+  return [8, 10, 11, 13, 14].includes(errcode & 0xff) || /^(ENOSPC|EDQUOT|EROFS|EIO)$/.test(code)
+}
+
+/** Databases open only where they can write some files beside them: on a full disk this one makes way for those. */
+export const RESERVE = 'reserve'
+const RESERVED = 4 << 20
+
+export function takeReserve(folder: string) {
+  rmSync(join(folder, RESERVE), { force: true })
+}
+
+export function keepReserve(folder: string) {
+  try {
+    writeFileSync(join(folder, RESERVE), Buffer.alloc(RESERVED, 1))
+  } catch {
+    takeReserve(folder) // the room is needed
+  }
+}
+
+/** Another process holds the file. */
+export const isBusy = (error: unknown) => ((error as { errcode?: number } | undefined)?.errcode ?? 0) % 256 === 5
+
+/** For the log: a full disk refuses every write, and a trace of each would fill what is left. */
+export const briefly = (error: unknown) => (isDiskFault(error) ? String(error) : error)
 
 /** Resolves when everything that was committed until now is on the disk. */
 export async function onDisk(): Promise<void> {

@@ -1,11 +1,18 @@
 // `npm start` and `npm run dev`: the back end with the pages, on this machine only.
 import { createServer } from 'node:net'
+import { summary, stateOf } from './copies/state'
+import { briefly, isBusy, isDiskFault } from './disk'
 import type { OutboxMessage } from '#records/outbox'
 import { onWrite } from './jobs/index'
 import { accounts, seed } from './seed/index'
 import { startBackend } from './server'
 
+// The terminal was closed, or the log's disk is full: people go on working. Unheard, the failure would be logged to the same
+// place, and that again.
+for (const out of [process.stdout, process.stderr]) out.on('error', () => {})
+
 const developing = process.argv.includes('--dev')
+if (!developing) process.on('SIGHUP', () => {})
 
 const isFree = (port: number) =>
   new Promise<boolean>((done) => {
@@ -26,6 +33,8 @@ async function main() {
   const password = await seed(backend)
 
   console.log(`\n  ${backend.url}\n`)
+  const state = await stateOf(backend)
+  if (state) console.log(`  ${summary(state).join('\n  ')}\n`)
   console.log(
     `  Sample accounts: ${Object.keys(accounts).join(', ')}\n  Password: ${password ?? 'changed since the first start'}\n`,
   )
@@ -49,13 +58,20 @@ async function main() {
   process.on('SIGTERM', stop)
   // Timed work or a service outside may fail where nobody waits for it: people go on working. Every commit is whole.
   for (const fault of ['uncaughtException', 'unhandledRejection'] as const)
-    process.on(fault, (error) => console.error('Nobody expected this:', error))
+    process.on(fault, (error) => console.error('Nobody expected this:', briefly(error)))
 }
 
 const showMessage = ({ kind, to, title, text }: OutboxMessage) =>
   console.log(`${kind === 'mail' ? '✉' : '🔔'} ${to.join(', ')}\n  ${title}\n  ${text.replaceAll('\n', '\n  ')}\n`)
 
 main().catch((error: NodeJS.ErrnoException) => {
-  console.error(error.code === 'EADDRINUSE' ? `Port ${process.env.PORT} is in use; choose another with PORT.` : error)
+  const place = process.env.DATA_DIR || 'data'
+  if (error.code === 'EADDRINUSE') console.error(`Port ${process.env.PORT} is in use; choose another with PORT.`)
+  else if (isDiskFault(error))
+    console.error(
+      `The data in "${place}" cannot be opened: ${error.message}. Make room on the disk, or make it writable; damaged data are replaced by a copy with "npm run restore".`,
+    )
+  else if (isBusy(error.cause)) console.error(`${error.message} Stop the server that runs with them.`)
+  else console.error(error)
   process.exit(1)
 })

@@ -4,6 +4,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { finishRestore } from './copies/restore'
+import { briefly, keepReserve, takeReserve } from './disk'
 import { Admin } from './documents/admin'
 import { serveDocuments } from './documents/http'
 import { openStore, type StoreOptions } from './documents/store'
@@ -75,7 +77,11 @@ function addressOf({ url = '/' }: IncomingMessage): URL | null {
 
 export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
   const { port = 0, dataDir, pages, timers = !!dataDir, packed = true } = options
-  if (dataDir) mkdirSync(dataDir, { recursive: true })
+  if (dataDir) {
+    mkdirSync(dataDir, { recursive: true })
+    takeReserve(dataDir)
+    finishRestore(dataDir)
+  }
   const folder = dataDir ?? mkdtempSync(join(tmpdir(), 'backend-'))
   const file = (name: string) => (dataDir ? join(dataDir, name) : ':memory:')
 
@@ -100,6 +106,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     judge: await openRules(store, { file: files.findByUrl, live: live.get }),
     known: (caller) => !!staff({ caller, get }) || !!partnerOf({ caller, get }),
   })
+
+  if (dataDir) keepReserve(dataDir)
 
   const services: Service[] = [serveDocuments(streams, packed), identity, files, live, directionsService]
 
@@ -131,7 +139,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     } catch (error) {
       if (request.destroyed && !request.complete) return // the page has gone
       const tooLarge = error instanceof TooLarge
-      if (!tooLarge) console.error(`${request.method} ${request.url?.split('?')[0]}:`, error)
+      if (!tooLarge) console.error(`${request.method} ${request.url?.split('?')[0]}:`, briefly(error))
       if (response.headersSent) response.destroy()
       else if (tooLarge) response.writeHead(413, { connection: 'close' }).end()
       else sendJson(response, 500, { error: { code: 500, status: 'INTERNAL', message: 'Internal error' } })
@@ -166,16 +174,18 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     },
   } as Backend
 
+  services.push(await openFunctions(backend))
+  if (pages) services.push(typeof pages === 'string' ? servePages(pages) : pages)
+  const jobs = await startJobs(backend)
+  backend.runJob = jobs.runJob
+  backend.settled = jobs.settled
+  // Last: whatever a page writes is followed.
   await new Promise<void>((done, fail) => {
     server.once('error', fail)
     server.listen(port, '127.0.0.1', done)
   })
   backend.port = (server.address() as AddressInfo).port
   backend.url = `http://127.0.0.1:${backend.port}`
-  services.push(await openFunctions(backend))
-  if (pages) services.push(typeof pages === 'string' ? servePages(pages) : pages)
-  const jobs = await startJobs(backend, timers)
-  backend.runJob = jobs.runJob
-  backend.settled = jobs.settled
+  if (timers) jobs.begin()
   return backend
 }

@@ -80,6 +80,12 @@ export interface Store {
   changedSince(query: Query, time: number): StoredDocument[]
   /** Told after each commit, in order. Returns the way to stop it. */
   onCommit(listener: (commit: Commit) => void): () => void
+  /**
+   * From now on each change of a document that `wants` names is noted in the same transaction, until `followed` says that
+   * everything was done that follows it. Gives what a killed process has left: from before the first of its changes to now.
+   */
+  follow(wants: (path: string) => boolean): Change[]
+  followed(paths: string[]): void
   /** What a reader in another thread missed. */
   makeIndex(wanted: WantedIndex): void
   clear(): void

@@ -2,7 +2,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
-import { watchLog } from '#backend/disk'
+import { isBusy, watchLog } from '#backend/disk'
 import type { StoredDocument } from './contract'
 import { decodeFields } from './values'
 
@@ -14,13 +14,14 @@ type Statement = ReturnType<InstanceType<typeof DatabaseSync>['prepare']>
  * One process owns the documents, as long as it holds the lock of the file beside them. It waits a moment for the one
  * before it.
  */
-function own(file: string): () => void {
+export function own(file: string, patience = 5000): () => void {
   if (file === ':memory:') return () => {}
   const lock = new DatabaseSync(`${file}-owner`)
   try {
-    lock.exec('pragma busy_timeout=5000; begin exclusive')
+    lock.exec(`pragma busy_timeout=${patience}; pragma journal_mode=memory; begin exclusive`) // takes no room
   } catch (cause) {
     lock.close()
+    if (!isBusy(cause)) throw cause
     throw new Error(`The data in ${file} cannot be opened; does another process use them?`, { cause })
   }
   return () => lock.close()
@@ -54,6 +55,7 @@ export class Database {
       create unique index if not exists docs_name on docs(coll, name);
       create index if not exists docs_ut on docs(coll, ut);
       create table if not exists tomb(coll integer, name text, at integer, primary key(coll, name)) without rowid;
+      create table if not exists unfollowed(path text primary key, before text) without rowid;
     `)
     this.unwatch = watchLog(this.sqlite, file)
   }

@@ -41,6 +41,8 @@ interface Plan {
 }
 
 const day = 86_400_000_000
+/** Microseconds by which the time in the file is ahead of what pages have been told. */
+const AHEAD = 60_000_000
 type MayKnow = Parameters<Store['commit']>[2]
 
 const change = (path: string, { before, after }: Draft): Change => ({ path, before, after })
@@ -66,8 +68,11 @@ class DocumentStore implements Store {
   private readonly waiting: Commit[] = []
   private telling = false
   private last = 0
+  /** Pages hold moments up to this one, at the latest. It stands in the file: a clock may be behind at the next start. */
+  private told = 0
   /** Deletions before this time are not kept. */
   private deletionsFrom = 0
+  private isFollowed = (_path: string) => false
 
   constructor(
     private readonly database: Database,
@@ -77,14 +82,25 @@ class DocumentStore implements Store {
     this.planner = new Planner(this.database)
     for (const [id, path] of this.database.all('select id, path from colls')) this.remember(Number(id), String(path))
     const meta = new Map(this.database.all('select key, value from meta').map(([key, value]) => [key, value]))
-    this.last = Number(meta.get('time') ?? 0)
+    this.last = this.told = Number(meta.get('time') ?? 0)
     if (database.reading) return
     this.id = String(meta.get('id') ?? this.rename())
     this.secret = String(meta.get('secret') ?? randomUUID())
-    if (!meta.has('secret')) this.setMeta('secret', this.secret)
+    if (!meta.has('secret')) this.unlessFull(() => this.setMeta('secret', this.secret))
     this.deletionsFrom = Math.max(Number(meta.get('deletionsFrom') ?? 0), this.now() - keepDeletions * day)
-    this.database.run('delete from tomb where at<?', this.deletionsFrom)
-    this.setMeta('deletionsFrom', this.deletionsFrom)
+    this.unlessFull(() => {
+      this.database.run('delete from tomb where at<?', this.deletionsFrom)
+      this.setMeta('deletionsFrom', this.deletionsFrom)
+    })
+  }
+
+  /** A note without which everything goes on: on a full disk people must still get in and make room. */
+  private unlessFull(write: () => void) {
+    try {
+      write()
+    } catch (error) {
+      console.warn('Documents:', String(error))
+    }
   }
 
   private setMeta(key: string, value: string | number) {
@@ -118,6 +134,10 @@ class DocumentStore implements Store {
 
   now() {
     this.last = Math.max(Date.now() * 1000, this.last + 1)
+    if (this.last > this.told && !this.database.reading) {
+      this.told = this.last + AHEAD
+      this.unlessFull(() => this.setMeta('time', this.told))
+    }
     return this.last
   }
 
@@ -303,6 +323,8 @@ class DocumentStore implements Store {
             added.push(parent)
           }
           const { id } = collection
+          if (this.isFollowed(path))
+            database.run('insert or ignore into unfollowed values(?, ?)', path, JSON.stringify(before))
           if (!after) {
             database.run('delete from docs where coll=? and name=?', id, name)
             database.run('insert or replace into tomb values(?, ?, ?)', id, name, time)
@@ -318,7 +340,7 @@ class DocumentStore implements Store {
           }
           this.planner.note(id, after.fields)
         }
-        this.setMeta('time', time)
+        this.setMeta('time', this.told)
       })
     } catch (error) {
       for (const path of added) this.forget(path)
@@ -354,9 +376,25 @@ class DocumentStore implements Store {
     }
   }
 
+  follow(wants: (path: string) => boolean) {
+    this.isFollowed = wants
+    return this.database.all('select path, before from unfollowed').map(([path, before]) => ({
+      path: String(path),
+      before: JSON.parse(String(before)) as StoredDocument | null,
+      after: this.load(String(path)),
+    }))
+  }
+
+  followed(paths: string[]) {
+    this.database.transaction(() => {
+      for (const path of paths) this.database.run('delete from unfollowed where path=?', path)
+    })
+  }
+
   clear() {
     this.database.transaction(() => {
       this.database.run('delete from docs')
+      this.database.run('delete from unfollowed')
       this.planner.clear()
       this.database.run('delete from tomb')
       this.id = this.rename()

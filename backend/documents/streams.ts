@@ -1,7 +1,7 @@
 // What pages ask of the documents: listeners, writes and single calls. Messages are the protocol's own JSON; how they
 // travel is not known here.
 import { createHmac } from 'node:crypto'
-import { onDisk } from '#backend/disk'
+import { briefly, onDisk } from '#backend/disk'
 import { Pace } from '#backend/pace'
 import { atPace, forgetBusy } from '#backend/turns'
 import type { Judge } from '#backend/rules/index'
@@ -67,7 +67,7 @@ const trusted = 1000
 export function explain(error: unknown): { code: number; http: number; status: string; message: string } {
   let known = error
   if (!(error instanceof StoreError)) {
-    console.error('Documents:', error)
+    console.error('Documents:', briefly(error))
     // A full disk or a locked file passes: pages keep the write and try again. A fault in the program does not, and
     // would block the page's queue for ever.
     const database = /sqlite/i.test(String((error as { code?: unknown }).code ?? (error as Error).name))

@@ -2,7 +2,14 @@
 // read again only what changed.
 import { newId, type Operation } from '#backend/documents/admin'
 import type { Backend } from '#backend/services'
-import { type CatalogChange, catalogNames, changeLogPath, followedNames, versionsPath } from '#records/catalogs'
+import {
+  type CatalogChange,
+  catalogNames,
+  changeLogPath,
+  EVERYTHING,
+  followedNames,
+  versionsPath,
+} from '#records/catalogs'
 import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { daily, onWrite } from './index'
 
@@ -44,7 +51,7 @@ const isClosed = (name: string, record: object | null) =>
 
 for (const name of [...catalogNames, ...followedNames])
   onWrite(name, ({ backend, id, before, after }) =>
-    note(backend, { name, id: [before, after].some((one) => isClosed(name, one)) ? '' : id }),
+    note(backend, { name, id: [before, after].some((one) => isClosed(name, one)) ? EVERYTHING : id }),
   )
 
 /** Copies on the devices are read anew within a day; pages may sleep much longer. */

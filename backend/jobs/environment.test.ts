@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { troublesOf } from '#backend/outside/water-stations'
 import { withBackend } from '#backend/testing'
 import { ENV_ALERTS, type EnvAlert, type ReadingDay, READINGS } from '#records/environment'
@@ -32,8 +32,12 @@ test('an exceedance raises one alert and one letter, however often the readings 
       .filter((one) => one.tag === tag && one.kind === 'exceed')
   await backend.runJob('waterStations')
   expect(exceeded()).toEqual([])
+  // The mail server is away for most of the morning.
+  vi.stubEnv('MAIL_SERVER', 'smtp://127.0.0.1:1')
+  onTestFinished(() => void vi.unstubAllEnvs())
   for (const time of ['09:05', '09:20', '09:35', '09:50', '10:05', '10:20', '10:35', '10:50', '11:05']) {
     at(day, time)
+    if (time === '10:50') vi.unstubAllEnvs()
     await backend.runJob('waterStations')
     await refresh()
   }

@@ -2,10 +2,12 @@
 // hears when a station passes from normal to a violation.
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { Operation } from '#backend/documents/admin'
+import { deleteField } from '#backend/documents/plain'
 import { sendMail } from '#backend/outside/mail'
 import { cameraPicture, stationCameras } from '#backend/outside/station-cameras'
 import { stationReadings } from '#backend/outside/water-stations'
 import type { Backend } from '#backend/services'
+import { oneByOne } from '#backend/threads/index'
 import { stations } from '#moitruong/constants'
 import { checkStation, type Finding, type RawReading, type StationState } from '#moitruong/core/alert-check'
 import { judgeBy, standardOf } from '#moitruong/core/limits'
@@ -90,7 +92,6 @@ export const alertOf = (tag: string, { key, ...found }: Finding, createdAtMs: nu
 export async function checkStations(backend: Backend, now = Date.now()): Promise<EnvAlert[]> {
   const { documents } = backend
   const judge = judgeBy(standardOf(documents.get<StoredThresholds>(`${ENV_CONFIG}/thresholds`)))
-  const settings = documents.get<StationSettings>(`${ENV_CONFIG}/stations`)
   const stored = () => documents.list<StoredState>(STATION_STATES).map(({ data }) => data)
   const readings = new Map<string, RawReading[]>()
   for (const date of daysFrom(firstNew(stored(), now), today(new Date(now + AHEAD * 60_000)))) {
@@ -103,7 +104,7 @@ export async function checkStations(backend: Backend, now = Date.now()): Promise
   // Another check may have looked at them meanwhile.
   const states = new Map(stored().map((state) => [state.tag, state]))
   const operations: Operation[] = []
-  const raised = new Map<string, EnvAlert[]>()
+  const raised: EnvAlert[] = []
   const latest = wallClock(new Date(now + AHEAD * 60_000))
   for (const tag of new Set([...Object.keys(stations), ...readings.keys(), ...states.keys()])) {
     const before = states.get(tag) ?? { to: wallClock(new Date(now - FIRST * 60_000)) }
@@ -112,27 +113,36 @@ export async function checkStations(backend: Backend, now = Date.now()): Promise
     operations.push({ set: `${STATION_STATES}/${documentId(tag)}`, data: { ...state, tag } satisfies StoredState })
     for (const { path, data } of found.map((one) => alertOf(tag, one, now))) {
       if (documents.get(path)) continue
-      operations.push({ set: path, data })
-      raised.set(tag, [...(raised.get(tag) ?? []), data])
+      operations.push({ set: path, data: { ...data, letter: 'waiting' } satisfies EnvAlert })
+      raised.push(data)
     }
   }
   documents.commit(operations)
-  const recipients = documents.get<Recipients>(`${ENV_CONFIG}/alertRecipients`)
-  for (const [tag, alerts] of raised) await tell(backend, nameOf(settings, tag), alerts, recipients, tag)
-  return [...raised.values()].flat()
+  await sendLetters(backend)
+  return raised
 }
 
-async function tell(backend: Backend, name: string, alerts: EnvAlert[], recipients: Recipients | null, tag: string) {
+/** Also those of earlier checks, when the mail server was away. */
+const sendLetters = oneByOne(async (backend: Backend) => {
+  const { documents } = backend
+  const settings = documents.get<StationSettings>(`${ENV_CONFIG}/stations`)
+  const recipients = documents.get<Recipients>(`${ENV_CONFIG}/alertRecipients`)
   const { emails = [], byStation = {}, enabled = true } = recipients ?? {}
-  const to = [...new Set([...emails, ...(byStation[tag] ?? [])])]
-  if (!enabled || !to.length) return
-  const lines = alerts.map(({ message, since }) => `• ${showDayTime(since)}: ${message}`)
-  const text = `${name}\n\n${lines.join('\n')}\n\nXem chi tiết và ghi nhận xử lý trên trang Môi trường, thẻ Cảnh báo.`
-  // A letter that cannot be sent takes nothing from the alert itself.
-  await sendMail(backend, { to, subject: `Cảnh báo nước thải – ${name}`, text }).catch((error: unknown) =>
-    console.error('[environment] mail:', error),
-  )
-}
+  const waiting = documents.list<EnvAlert>(ENV_ALERTS, { where: [['letter', '==', 'waiting']] })
+  for (const tag of new Set(waiting.map(({ data }) => data.tag ?? ''))) {
+    const alerts = waiting.filter(({ data }) => data.tag === tag)
+    const to = [...new Set([...emails, ...(byStation[tag] ?? [])])]
+    const name = nameOf(settings, tag)
+    const lines = alerts.map(({ data: { message, since } }) => `• ${showDayTime(since)}: ${message}`)
+    const text = `${name}\n\n${lines.join('\n')}\n\nXem chi tiết và ghi nhận xử lý trên trang Môi trường, thẻ Cảnh báo.`
+    try {
+      if (enabled && to.length) await sendMail(backend, { to, subject: `Cảnh báo nước thải – ${name}`, text })
+      documents.commit(alerts.map(({ path }) => ({ update: path, data: { letter: deleteField() } })))
+    } catch (error) {
+      console.error('[environment] mail:', error) // the next check sends it
+    }
+  }
+})
 
 every('waterStations', 15, async (backend) => {
   try {

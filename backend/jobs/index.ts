@@ -2,6 +2,7 @@
 // says so when it is loaded:
 //   onWrite('cansanluong_lo', ({ backend, id, before, after }) => …)
 //   daily('yield', '02:30', (backend) => …)
+import { briefly, isDiskFault } from '#backend/disk'
 import type { Change } from '#backend/documents/contract'
 import { fromFields } from '#backend/documents/plain'
 import { loadFolder } from '#backend/rules/index'
@@ -36,7 +37,10 @@ const vietnam = 7 * 3_600_000
 
 const pattern = (collection: string) => collection.replace(/(\/)[^/]+(?=\/)/g, '$1*')
 
-/** Runs after each write in the collection, before the page hears that it is stored. */
+/**
+ * Runs after each write in the collection, before the page hears that it is stored. Was the machine switched off in between,
+ * it runs at the next start, for all changes of the document since then together: `after` is the document as it stands.
+ */
 export function onWrite(collection: string, handler: Handler) {
   const names = [...collection.matchAll(/\{(\w+)\}/g)].map(([, name]) => name!)
   const key = pattern(collection)
@@ -67,7 +71,14 @@ export function daily(name: string, time: string, run: Run) {
 }
 
 /** When each job last ran, and how it ended. Pages cannot read this collection. */
-const RUNS = 'backendJobs'
+export const RUNS = 'backendJobs'
+export interface JobRun {
+  startedAt: Date
+  endedAt?: Date
+  error?: string | null
+}
+/** A start so far ahead was noted by a clock that was wrong, ms. */
+const AHEAD = 60_000
 
 export interface Jobs {
   /** Runs a job now, whatever its time is. Fails if the job fails. */
@@ -75,42 +86,100 @@ export interface Jobs {
   names: () => string[]
   /** Waits for everything that writes have started. */
   settled: () => Promise<void>
+  /** Begins the timed work. */
+  begin: () => void
   /** Ends the timed work. What pages still write is followed until the store is closed. */
   close: () => Promise<void>
 }
 
 let loaded: Promise<unknown> | undefined
 
-export async function startJobs(backend: Backend, timers: boolean): Promise<Jobs> {
+export async function startJobs(backend: Backend): Promise<Jobs> {
   await (loaded ??= loadFolder(import.meta.dirname))
+  const { store } = backend
   const running = new Set<Promise<unknown>>()
   const busy = new Set<string>()
+  const started = new Map<string, number>()
 
   function follow(work: Promise<unknown>, what: string) {
     const watched = work
-      .catch((error) => console.error(`${what} failed:`, error))
+      .catch((error) => console.error(`${what} failed:`, briefly(error)))
       .finally(() => running.delete(watched))
     running.add(watched)
   }
 
-  backend.store.onCommit(({ changes }) => {
-    for (const change of changes) tell(change)
-  })
-  function tell({ path, before, after }: Change) {
-    const parts = path.split('/')
-    const id = parts.pop()!
-    const found = triggers.get(pattern(parts.join('/')))
+  // ---- what follows a write
+
+  const followers = (path: string) => triggers.get(pattern(path.slice(0, path.lastIndexOf('/'))))
+  /** How many changes of a document are being followed. */
+  const open = new Map<string, number>()
+  /** To be followed again: there was no room on the disk. */
+  const late = new Map<string, Change>()
+  let done: string[] = []
+
+  function strike() {
+    const paths = done.filter((path) => !open.has(path) && !late.has(path))
+    done = []
+    if (!paths.length) return
+    try {
+      store.followed(paths)
+    } catch (error) {
+      console.warn('Jobs:', String(error)) // followed once more at the next start
+    }
+  }
+
+  function tell(change: Change) {
+    const { path } = change
+    const found = followers(path)
     if (!found) return
+    const [id = '', ...parts] = path.split('/').reverse()
+    parts.reverse()
+    const works: Promise<unknown>[] = []
+    let full = false
+    const fail = (error: unknown) => {
+      full ||= isDiskFault(error)
+      console.error(`What follows a write of ${path} failed:`, briefly(error))
+    }
+    const end = () => {
+      const others = open.get(path)! - 1
+      if (others) open.set(path, others)
+      else open.delete(path)
+      if (full && !late.has(path)) late.set(path, change)
+      if (!backend.dataDir) return
+      if (!done.length) setImmediate(strike)
+      done.push(path)
+    }
+    open.set(path, (open.get(path) ?? 0) + 1)
     for (const { names, handler } of found) {
       const above = Object.fromEntries(names.map((name, i) => [name, parts[i * 2 + 1]!]))
-      const what = `What follows a write of ${path}`
+      const [before, after] = [change.before, change.after].map((one) => one && fromFields(one.fields))
       try {
-        const written = { path, id, above, before: before && fromFields(before.fields) }
-        const result = handler({ ...written, backend, after: after && fromFields(after.fields) })
-        if (result instanceof Promise) follow(result, what)
+        const result = handler({ backend, path, id, above, before: before!, after: after! })
+        if (result instanceof Promise) works.push(result.catch(fail))
       } catch (error) {
-        console.error(`${what} failed:`, error)
+        fail(error)
       }
+    }
+    if (works.length) follow(Promise.all(works).then(end), path)
+    else end()
+  }
+  const again = (changes: Iterable<Change>) => {
+    for (const change of changes) tell({ ...change, after: store.read(change.path) })
+  }
+
+  store.onCommit(({ changes }) => {
+    for (const change of changes) tell(change)
+  })
+  if (backend.dataDir) again(store.follow((path) => !!followers(path)))
+
+  // ---- timed work
+
+  function note(name: string, run: JobRun) {
+    started.set(name, run.startedAt.getTime())
+    try {
+      backend.documents.set(`${RUNS}/${name}`, run, { merge: true })
+    } catch (error) {
+      console.warn(`The job "${name}":`, String(error)) // a full disk: it is not begun anew for that
     }
   }
 
@@ -119,14 +188,13 @@ export async function startJobs(backend: Backend, timers: boolean): Promise<Jobs
     if (!job) throw new Error(`There is no job "${name}"`)
     if (busy.has(name)) throw new Error(`"${name}" is running already`)
     busy.add(name)
-    const note = (data: object) => backend.documents.set(`${RUNS}/${name}`, data, { merge: true })
     const startedAt = new Date()
     try {
       const result = await job.run(backend)
-      note({ startedAt, endedAt: new Date(), error: null })
+      note(name, { startedAt, endedAt: new Date(), error: null })
       return result
     } catch (error) {
-      note({ startedAt, endedAt: new Date(), error: String(error) })
+      note(name, { startedAt, endedAt: new Date(), error: String(error) })
       throw error
     } finally {
       busy.delete(name)
@@ -134,22 +202,31 @@ export async function startJobs(backend: Backend, timers: boolean): Promise<Jobs
   }
 
   function look() {
+    const waiting = [...late.values()]
+    late.clear()
+    again(waiting)
+    const now = Date.now()
     for (const [name, { due }] of jobs) {
-      const last = backend.documents.get<{ startedAt?: Date }>(`${RUNS}/${name}`)?.startedAt
-      if (!last) backend.documents.set(`${RUNS}/${name}`, { startedAt: new Date() }) // counts from the first start
-      else if (last.getTime() < due(Date.now()) && !busy.has(name)) follow(runJob(name), `The job "${name}"`)
+      const noted = backend.documents.get<Partial<JobRun>>(`${RUNS}/${name}`)?.startedAt?.getTime()
+      const last = started.get(name) ?? noted
+      if (!last) note(name, { startedAt: new Date() }) // counts from the first start
+      else if ((last < due(now) || last > now + AHEAD) && !busy.has(name)) follow(runJob(name), `The job "${name}"`)
     }
   }
-  const timer = timers ? setInterval(look, 30_000) : undefined
-  if (timers) look()
+  let timer: NodeJS.Timeout | undefined
 
   const settled = async () => {
     while (running.size) await Promise.all(running)
+    strike()
   }
   return {
     runJob,
     settled,
     names: () => [...jobs.keys()],
+    begin() {
+      timer = setInterval(look, 30_000)
+      look()
+    },
     async close() {
       clearInterval(timer)
       await settled()

@@ -45,11 +45,17 @@ export type FollowedName = (typeof followedNames)[number]
 /** One field per catalog: the time of its last change, as ISO text. Written by the server. */
 export const versionsPath = 'catalogs/_versions'
 
+/**
+ * Stands in a log in place of an id when the whole is to be read again: an older state was put back, or a document has
+ * changed that not everybody may know of.
+ */
+export const EVERYTHING = ''
+
 /** Where the server notes a catalog's changes, one `CatalogChange` for each changed document. */
 export const changeLogPath = (name: string) => `catalogChangeLog/${name}/catalogEntries`
 
 export interface CatalogChange<Time> {
-  /** The document that was added, changed or deleted; '' for one that not everybody may know of. */
+  /** The document that was added, changed or deleted, or `EVERYTHING`. */
   id: string
   at: Time
 }

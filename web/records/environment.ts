@@ -46,6 +46,8 @@ export interface EnvAlert {
   direction?: 'under'
   message: string
   since?: StoredDate
+  /** Those in charge have not been written to. */
+  letter?: 'waiting'
   createdAtMs: number
   resolvedAt?: StoredDate
   resolvedBy?: string

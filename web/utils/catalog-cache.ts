@@ -1,7 +1,7 @@
 // Whole catalogs, kept on the device. One small version document tells what changed; of a changed catalog only the
 // changed documents are read again, and whenever that cannot be trusted, all of it.
 import { onAuthStateChanged } from 'firebase/auth'
-import { catalogNames, changeLogPath, versionsPath, type CatalogName } from '#records/catalogs'
+import { catalogNames, changeLogPath, EVERYTHING, versionsPath, type CatalogName } from '#records/catalogs'
 import { auth, onPage } from './backend'
 import {
   claimCopies,
@@ -245,7 +245,8 @@ async function changesSince(store: Firestore, name: string, before: string | und
   if (log.size > mostChanges || log.metadata.fromCache) return
   const latest = log.docs.at(-1)?.get('at') as Timestamp | undefined
   if (!latest || latest.toMillis() < to) return // the log has not caught up
-  return log.docs.map((change) => String(change.get('id')))
+  const ids = log.docs.map((change) => String(change.get('id')))
+  return ids.includes(EVERYTHING) ? undefined : ids
 }
 
 /** Reads only what changed. Gives nothing when the whole catalog must be read. */

@@ -1,7 +1,7 @@
 // A collection with a copy on the device: what the device knows is there at once, and of the server's answer comes only
 // what has changed since. One document says for all collections when each has changed last, and a log says what. The copy
 // lies in pieces, so that no long list is read or written in one go. The collection stands in `followedNames`.
-import { changeLogPath, type FollowedName, versionsPath } from '#records/catalogs'
+import { changeLogPath, EVERYTHING, type FollowedName, versionsPath } from '#records/catalogs'
 import { auth } from './backend'
 import { claimCopies, dropCopy, readCopy, readPieces, writeCopy, writePieces } from './catalog-store'
 import { collection, db, doc, hook, onSnapshot, type Timestamp, type Write } from './db'
@@ -87,7 +87,8 @@ async function changedBetween(name: FollowedName, from: string, to: string) {
   })
   const last = log.at(-1)?.data.at as Timestamp | undefined
   if (log.length > MOST_CHANGES || !last || last.toMillis() < Date.parse(to)) return
-  return [...new Set(log.map(({ data }) => String(data.id)))]
+  const ids = new Set(log.map(({ data }) => String(data.id)))
+  return ids.has(EVERYTHING) ? undefined : [...ids]
 }
 
 // ---- the copy

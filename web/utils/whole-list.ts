@@ -1,7 +1,7 @@
 // A large collection as a list that follows the store. The SDK would store each document on the device first, a
 // millisecond apiece and more on phones; this reads them straight from the server, the newest first, and then only what
 // the server notes as changed. The collection stands in `followedNames`.
-import { changeLogPath, type followedNames } from '#records/catalogs'
+import { changeLogPath, EVERYTHING, type followedNames } from '#records/catalogs'
 import {
   collection,
   db,
@@ -212,7 +212,7 @@ export function wholeList<Row extends { id: string }>(
     if (!before || behind) return void readAll()
     const news = docs.filter(({ id }) => !before.has(id)).map((one) => String(one.get('id')))
     // Nothing known is left: more has changed than the log shows, also after weeks without a network.
-    if (news.includes('') || (news.length && news.length === docs.length)) void readAll()
+    if (news.includes(EVERYTHING) || (news.length && news.length === docs.length)) void readAll()
     else if (news.length) void readAgain([...new Set(news)].filter((id) => !own.has(id)))
   }
   const stopLog = onSnapshot(log, { includeMetadataChanges: true }, noted, (error: FirestoreError) => {

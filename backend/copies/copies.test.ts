@@ -1,0 +1,108 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { initializeApp } from 'firebase/app'
+import { connectAuthEmulator, initializeAuth, inMemoryPersistence, signInWithEmailAndPassword } from 'firebase/auth'
+import {
+  collection,
+  connectFirestoreEmulator,
+  disableNetwork,
+  doc,
+  enableNetwork,
+  type Firestore,
+  getDocs,
+  initializeFirestore,
+  memoryLocalCache,
+  memoryLruGarbageCollector,
+  onSnapshot,
+  terminate,
+} from 'firebase/firestore'
+import { expect, onTestFinished, test } from 'vitest'
+import { openStore } from '#backend/documents/store'
+import { startBackend } from '#backend/server'
+import { changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
+import { LOT_COUNTERS } from '#records/finished-lots'
+import { PERSONNEL } from '#records/personnel'
+import { MINUTES_NUMBERS } from '#records/supervision-minutes'
+import { copyData } from './copy'
+import { restoreData } from './restore'
+
+const account = { uid: 'boss', email: 'boss@test.example', password: 'a test password' }
+const DEFINITIONS = 'roleDefinitions'
+
+test('a copy made while people work is put back, and every device sees that state', { timeout: 60_000 }, async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'copies-'))
+  const [data, copy] = [join(folder, 'data'), join(folder, 'copy')]
+  const start = (port?: number) => startBackend({ port, dataDir: data, timers: false, identity: { cheapHash: true } })
+  let backend = await start()
+  const { port, url } = backend
+  const clients: Firestore[] = []
+  onTestFinished(async () => {
+    await Promise.all(clients.map((one) => terminate(one)))
+    await backend.close()
+    rmSync(folder, { recursive: true })
+  })
+  await backend.identity.createUser(account)
+  const { documents } = backend
+  const boss = { role: 'admin', username: 'boss', email: account.email, status: 'active' }
+  documents.set(`${PERSONNEL}/boss`, boss)
+  documents.commit(['kept', 'changed', 'deleted'].map((id) => ({ set: `${DEFINITIONS}/${id}`, data: { name: 'old' } })))
+  documents.set(`${LOT_COUNTERS}/A1`, { factory: 'A1', year: 2026, next: 5 })
+  documents.set(`${MINUTES_NUMBERS}/GS`, { so: 3 })
+  await backend.files.put('iso/a.txt', 'first', 'text/plain')
+
+  async function device(name: string) {
+    const app = initializeApp({ projectId: 'suite', apiKey: 'embedded' }, name)
+    const auth = initializeAuth(app, { persistence: inMemoryPersistence })
+    connectAuthEmulator(auth, url, { disableWarnings: true })
+    const db = initializeFirestore(app, {
+      localCache: memoryLocalCache({ garbageCollector: memoryLruGarbageCollector() }),
+    })
+    connectFirestoreEmulator(db, '127.0.0.1', port)
+    await signInWithEmailAndPassword(auth, account.email, account.password)
+    clients.push(db)
+    let seen = ''
+    const show = ({ docs }: Awaited<ReturnType<typeof getDocs>>) =>
+      docs.map((one) => `${one.id}=${one.get('name')}`).join(' ')
+    onSnapshot(collection(db, DEFINITIONS), (found) => (seen = show(found)))
+    return { db, seen: () => seen, read: async () => show(await getDocs(collection(db, DEFINITIONS))) }
+  }
+  const open = await device('open')
+  const away = await device('away')
+
+  await copyData(data, copy)
+  documents.commit([
+    { update: `${DEFINITIONS}/changed`, data: { name: 'mistake' } },
+    { delete: `${DEFINITIONS}/deleted` },
+    { set: `${DEFINITIONS}/added`, data: { name: 'mistake' } },
+    { update: `${LOT_COUNTERS}/A1`, data: { next: 8 } },
+    { update: `${MINUTES_NUMBERS}/GS`, data: { so: 4 } },
+  ])
+  await backend.files.put('iso/a.txt', 'second', 'text/plain')
+  const wrong = 'added=mistake changed=mistake kept=old'
+  await expect.poll(open.seen).toBe(wrong)
+  await expect.poll(away.seen).toBe(wrong)
+  await disableNetwork(away.db)
+
+  await expect(restoreData(copy, data)).rejects.toThrow('Stop it first')
+  await backend.close()
+  const { replaced } = await restoreData(copy, data)
+  backend = await start(port)
+  const right = 'changed=old deleted=old kept=old'
+  await expect.poll(open.seen, { timeout: 20_000 }).toBe(right)
+  await enableNetwork(away.db)
+  await expect.poll(away.seen, { timeout: 20_000 }).toBe(right)
+  expect(await away.read()).toBe(right)
+
+  expect((await backend.files.get('iso/a.txt'))?.bytes.toString()).toBe('first')
+  expect(backend.documents.get(`${MINUTES_NUMBERS}/GS`)).toEqual({ so: 4 })
+  expect(backend.documents.get(`${LOT_COUNTERS}/A1`)).toMatchObject({ held: [{ from: 5, to: 7 }] })
+  // Lists that devices keep as a whole.
+  expect(backend.documents.list(changeLogPath('cansanluong_lo')).map((one) => one.data.id)).toEqual([EVERYTHING])
+  expect(backend.documents.get(versionsPath)).toHaveProperty('cansanluong_lo')
+
+  // What was replaced is whole, too.
+  const before = openStore(join(replaced!, 'documents.db'))
+  expect(before.read(`${DEFINITIONS}/added`)).not.toBeNull()
+  before.close()
+})

@@ -1,0 +1,115 @@
+// What the server knows of itself: room on the disk, copies, timed work, clock. The terminal says it at the start, the
+// administrators' notices every night, and what is wrong stands on their portal until it is mended.
+import { rmSync, statfsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isDiskFault } from '#backend/disk'
+import { type JobRun, RUNS } from '#backend/jobs/index'
+import type { Backend } from '#backend/services'
+import { showDayTime } from '#utils/dates'
+import { copiesOf, type CopyNote } from './copy'
+
+const DAY = 86_400_000
+/** Less room than this is a matter of days, bytes. */
+const LITTLE = 2e9
+const NOTHING = 2e7
+/** The nightly copy's name among the jobs. */
+export const COPYING = 'nightly copy'
+
+export interface State {
+  /** Bytes. */
+  free: number
+  /** Nothing can be written, whatever room there is. */
+  closed: boolean
+  copy?: CopyNote
+  jobs: ({ name: string } & JobRun)[]
+  now: Date
+  /** Milliseconds by which the clock is behind the newest record. */
+  behind: number
+}
+
+function isClosed(folder: string) {
+  const probe = join(folder, 'probe')
+  try {
+    writeFileSync(probe, Buffer.alloc(4096, 1))
+    return false
+  } catch (error) {
+    return isDiskFault(error)
+  } finally {
+    rmSync(probe, { force: true })
+  }
+}
+
+/** Null in memory. */
+export async function stateOf({ dataDir, documents, store }: Backend): Promise<State | null> {
+  if (!dataDir) return null
+  const { bavail, bsize } = statfsSync(dataDir)
+  const now = new Date()
+  return {
+    free: bavail * bsize,
+    closed: isClosed(dataDir),
+    copy: (await copiesOf(dataDir))[0]?.note,
+    jobs: documents.list<JobRun>(RUNS).flatMap(({ id, data }) => (data.startedAt ? { ...data, name: id } : [])),
+    now,
+    behind: store.now() / 1000 - now.getTime(),
+  }
+}
+
+const size = (bytes: number) =>
+  bytes < 1e9 ? `${Math.floor(bytes / 1e6)} MB` : `${(bytes / 1e9).toFixed(1).replace('.', ',')} GB`
+const hours = (ms: number) => `${Math.round(ms / 360_000) / 10}`.replace('.', ',')
+
+/** Sentences for administrators; none when all is well. */
+export function troublesOf({ free, closed, copy, jobs, now, behind }: State): string[] {
+  const copying = jobs.find(({ name }) => name === COPYING)
+  const last = copy ? `Bản sao lành gần nhất: ${showDayTime(copy.at)}.` : 'Chưa có bản sao nào.'
+  const damaged = /(\w+\.db) is damaged/.exec(copying?.error ?? '')?.[1]
+  const old = copy ? now.getTime() - Date.parse(copy.at) > 2 * DAY : !!copying?.error
+  return [
+    (closed || free < NOTHING) &&
+      (free < LITTLE
+        ? 'Ổ đĩa máy chủ đã đầy: không lưu được gì. Xoá bớt tệp trên máy chủ hoặc thêm ổ đĩa.'
+        : 'Ổ đĩa máy chủ không cho ghi: không lưu được gì. Cần kiểm tra ổ đĩa ngay.'),
+    !closed &&
+      free >= NOTHING &&
+      free < LITTLE &&
+      `Ổ đĩa máy chủ chỉ còn ${size(free)}. Xoá bớt tệp trên máy chủ hoặc thêm ổ đĩa trước khi đầy.`,
+    damaged &&
+      `Tệp dữ liệu ${damaged} trên máy chủ bị hỏng, một số danh sách không đọc được. Cần khôi phục từ bản sao. ${last}`,
+    !damaged && old && `Không sao lưu được dữ liệu. ${last}`,
+    behind > 5 * 60_000 && `Đồng hồ máy chủ chậm ${hours(behind)} giờ so với dữ liệu đã lưu. Cần chỉnh lại.`,
+  ].filter((one) => typeof one === 'string')
+}
+
+const ended = ({ name, startedAt, endedAt, error }: State['jobs'][number]) =>
+  `${name}: ${endedAt ? showDayTime(startedAt) : 'chưa đến giờ'}${error ? `, lỗi: ${error}` : ''}`
+
+/** The whole state, for the administrators' notices. */
+export function describe(state: State): string {
+  const { free, copy, jobs, now } = state
+  const lines = [
+    ...troublesOf(state),
+    `Ổ đĩa còn ${size(free)}.`,
+    copy
+      ? `Bản sao gần nhất: ${showDayTime(copy.at)}. Ảnh và tệp: ${size(copy.files)}, 30 ngày qua thêm ${size(copy.newFiles)}.`
+      : 'Chưa có bản sao nào.',
+    `Giờ máy chủ: ${showDayTime(now)}.`,
+    'Việc tự chạy, lần gần nhất:',
+    ...jobs.map(ended),
+  ]
+  return lines.join('\n')
+}
+
+/** For the terminal. */
+export function summary({ free, closed, copy, jobs, now, behind }: State): string[] {
+  const gigabytes = (bytes: number) => `${(bytes / 1e9).toFixed(1)} GB`
+  const failed = jobs.filter(({ error }) => error)
+  const latest = Math.max(0, ...jobs.map(({ endedAt }) => endedAt?.getTime() ?? 0))
+  return [
+    `Disk: ${gigabytes(free)} free${closed ? ', BUT NOTHING CAN BE WRITTEN' : free < LITTLE ? ', WHICH IS LITTLE' : ''}`,
+    copy
+      ? `Last copy: ${showDayTime(copy.at)}; photos and files ${gigabytes(copy.files)}, ${gigabytes(copy.newFiles)} of them from the last 30 days`
+      : 'Last copy: none yet; one is made every night',
+    `Timed work: ${jobs.length} jobs, the last one ${latest ? showDayTime(new Date(latest)) : 'not yet due'}${failed.map(({ name, error }) => `; ${name} failed (${error})`).join('')}`,
+    `Clock: ${showDayTime(now)} in Vietnam${behind > 5 * 60_000 ? `, ${Math.round(behind / 60_000)} MINUTES BEHIND THE DATA` : ''}`,
+  ]
+}

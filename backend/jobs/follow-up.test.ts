@@ -1,0 +1,46 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { Admin } from '#backend/documents/admin'
+import { openStore } from '#backend/documents/store'
+import { startBackend } from '#backend/server'
+import { CONSENTS } from '#records/consents'
+import { FACES } from '#records/faces'
+import { daily, RUNS } from './index'
+
+test('after a kill, what follows a write is done at the start; jobs of a wrong clock run', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'followed-'))
+  onTestFinished(() => rmSync(dataDir, { recursive: true }))
+  const face = `${FACES}/p`
+  const ran = vi.fn()
+  daily('test of a wrong clock', '00:00', ran)
+
+  const start = () => startBackend({ dataDir, timers: true, identity: { cheapHash: true } })
+  const first = await start()
+  first.documents.commit([
+    { set: `${CONSENTS}/p`, data: { khuonMat: { action: 'agree', at: new Date(0) } } },
+    { set: face, data: { status: 'active', faceDescriptor: [1] } },
+    { set: `${RUNS}/test of a wrong clock`, data: { startedAt: new Date(Date.now() + 400 * 86_400_000) } },
+  ])
+  await first.close()
+  expect(ran).not.toHaveBeenCalled()
+
+  // The process ends between the write and what follows it.
+  const store = openStore(join(dataDir, 'documents.db'))
+  store.follow((path) => path.startsWith(CONSENTS))
+  new Admin(store).set(`${CONSENTS}/p`, { khuonMat: { action: 'withdraw', at: new Date(1) } })
+  store.close()
+
+  const second = await start()
+  await second.settled()
+  expect(second.documents.get(face)).toMatchObject({ status: 'deleted', hasOfflineDescriptor: false })
+  expect(second.documents.get(face)).not.toHaveProperty('faceDescriptor')
+  expect(ran).toHaveBeenCalledOnce()
+  await second.close()
+
+  // Nothing is followed twice.
+  const after = openStore(join(dataDir, 'documents.db'))
+  expect(after.follow(() => false)).toEqual([])
+  after.close()
+})
