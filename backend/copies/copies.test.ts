@@ -7,7 +7,6 @@ import {
   collection,
   connectFirestoreEmulator,
   disableNetwork,
-  doc,
   enableNetwork,
   type Firestore,
   getDocs,
@@ -52,7 +51,7 @@ test('a copy made while people work is put back, and every device sees that stat
   await backend.files.put('iso/a.txt', 'first', 'text/plain')
 
   async function device(name: string) {
-    const app = initializeApp({ projectId: 'suite', apiKey: 'embedded' }, name)
+    const app = initializeApp({ projectId: 'suite', apiKey: 'embedded' }, `${name} ${port}`)
     const auth = initializeAuth(app, { persistence: inMemoryPersistence })
     connectAuthEmulator(auth, url, { disableWarnings: true })
     const db = initializeFirestore(app, {

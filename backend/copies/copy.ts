@@ -7,7 +7,6 @@ import { folderOnDisk, RESERVE } from '#backend/disk'
 import { today } from '#utils/dates'
 
 export const databases = ['documents.db', 'identity.db', 'files.db', 'live.db'] as const
-type Name = (typeof databases)[number]
 
 /** Says in a copy that it is whole, and what it holds. */
 const NOTE = 'copy.json'
@@ -69,12 +68,18 @@ export async function filesIn(folder: string): Promise<string[]> {
   return entries.flatMap((one) => (one.isFile() ? one.name : []))
 }
 
-/** Brings the log into the file, and fails with a sentence when a page of it is damaged. */
+/** Brings the log into the file: it is whole by itself. */
+function foldIn(file: string) {
+  const db = new DatabaseSync(file)
+  db.exec('pragma journal_mode=delete')
+  db.close()
+}
+
+/** Fails with a sentence when a page of the file is damaged. */
 export function checkDatabase(file: string, name: string) {
   const db = new DatabaseSync(file)
   let said: string
   try {
-    db.exec('pragma journal_mode=delete')
     said = Object.values(db.prepare('pragma quick_check(1)').get() as Record<string, string>)[0]!
   } catch (error) {
     said = (error as Error).message
@@ -122,7 +127,10 @@ export async function copyData(data: string, folder: string): Promise<CopyNote> 
       db.close()
     }
   }
-  for (const name of databases) checkDatabase(join(folder, `${name}.new`), name)
+  for (const name of databases) {
+    foldIn(join(folder, `${name}.new`))
+    checkDatabase(join(folder, `${name}.new`), name)
+  }
 
   const rows = entriesOf(folder, 'files.db.new')
   let missing = 0
