@@ -10,12 +10,13 @@ export default defineConfig({
   // The SDK's browser build: it speaks to the embedded back end as pages do.
   resolve: { alias: { 'firebase/firestore': resolve('node_modules/@firebase/firestore/dist/index.esm.js') } },
   test: {
+    globalSetup: 'tools/turns.ts',
     pool: 'forks',
     isolate: false,
     restoreMocks: true,
     unstubGlobals: true,
     fakeTimers: { toFake: ['Date'] },
-    maxWorkers: '50%', // colleagues work on the same machine
+    maxWorkers: '75%', // colleagues work on the same machine
     testTimeout: 240_000, // beside eight colleagues, too
     hookTimeout: 240_000,
     retry: 1, // many people test on one machine: what fails twice is broken
@@ -65,7 +66,7 @@ export default defineConfig({
         test: {
           name: 'journeys',
           include: ['e2e/**/*.test.ts'],
-          globalSetup: 'e2e/browser.ts',
+          globalSetup: ['tools/turns.ts', 'e2e/browser.ts'],
           testTimeout: 120_000,
           expect: { poll: { timeout: 20_000 } },
         },
