@@ -75,16 +75,19 @@ function end(field: Field, way: Way) {
   goTo(field)
   if (way === 'up' || !field.dispatchEvent(new CustomEvent('sheetend', { bubbles: true, cancelable: true }))) return
   drawNow() // the button may have waited for this value
-  const next = after(field)
-  if (next instanceof HTMLButtonElement) next.focus()
-  else if (next) goTo(next)
+  for (const next of after(field)) {
+    if (next instanceof HTMLButtonElement) return next.focus() // a disabled one takes none: there is nothing to save
+    goTo(next)
+    if (document.activeElement === next) return // else it lies in a part that is folded
+  }
 }
 
-const SAVE = '.btn-primary:not(:disabled)'
+const SAVE = '.btn-primary'
 const saves = (button: Element) =>
   !!button.closest('.k-save, .modal-footer, .card-footer') || /\bLưu\b|💾/.test(button.textContent ?? '')
 
-function after(field: Field): Field | HTMLButtonElement | undefined {
+/** The tables behind that can be filled, up to the first button that saves. */
+function* after(field: Field): Generator<Field | HTMLButtonElement> {
   const around = field.closest('.modal, main') ?? document.body
   const own = field.closest('table')
   const behind = [...around.querySelectorAll<HTMLElement>(`table, button${SAVE}`)].filter(
@@ -95,14 +98,15 @@ function after(field: Field): Field | HTMLButtonElement | undefined {
       (one.tagName === 'TABLE' || saves(one)),
   )
   for (const one of behind) {
-    if (one instanceof HTMLButtonElement) return one
+    if (one instanceof HTMLButtonElement) return yield one
     const first = [...one.querySelectorAll('tr')]
       .filter((row) => !isHidden(row))
       .flatMap(editable)
       .find((next) => !/^(checkbox|radio|search|file)$/.test(next.type) && next.getAttribute('tabindex') !== '-1')
-    if (first) return first
+    if (first) yield first
   }
-  return around.querySelector<HTMLButtonElement>(`.k-save ${SAVE}, .modal-footer ${SAVE}`) ?? undefined
+  const save = around.querySelector<HTMLButtonElement>(`.k-save ${SAVE}, .modal-footer ${SAVE}`)
+  if (save) yield save
 }
 
 function wayOf({ key, shiftKey }: KeyboardEvent, field: Field): Way | undefined {

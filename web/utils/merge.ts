@@ -14,7 +14,11 @@ export interface MergeOptions {
   both?: (path: string, versions: Versions<unknown>) => void
 }
 
-const text = (value: unknown) => JSON.stringify(value ?? null)
+/** Members come in any order: the store gives them back sorted. */
+const text = (value: unknown) =>
+  JSON.stringify(value ?? null, (_, one: unknown) =>
+    isTree(one) ? Object.fromEntries(Object.entries(one).sort(([a], [b]) => (a < b ? -1 : 1))) : one,
+  )
 const isTree = (value: unknown): value is Record<string, unknown> =>
   !!value && typeof value === 'object' && [Object.prototype, null].includes(Object.getPrototypeOf(value))
 
@@ -43,8 +47,15 @@ export function merge<Value>({ shown, mine, stored }: Versions<Value>, options: 
     merge({ shown: was, mine: is, stored: now }, options, path ? `${path}.${name}` : name)
   if (Array.isArray(mine) && Array.isArray(stored)) {
     const keyOf = options.key ?? ((row: { id?: unknown } | null) => row?.id)
-    const byKey = (rows: unknown) =>
-      new Map((Array.isArray(rows) ? rows : []).map((row) => [text((isTree(row) && keyOf(row)) || row), row]))
+    const byKey = (rows: unknown) => {
+      const keyed = new Map<string, unknown>()
+      for (const row of Array.isArray(rows) ? (rows as unknown[]) : []) {
+        let key = text((isTree(row) && keyOf(row)) || row)
+        while (keyed.has(key)) key += '+' // the same once more: two equal rows are two
+        keyed.set(key, row)
+      }
+      return keyed
+    }
     const [was, is, now] = [byKey(shown), byKey(mine), byKey(stored)]
     const both = (one: Map<string, unknown>, other: Map<string, unknown>) =>
       [...one.keys()].filter((key) => other.has(key))

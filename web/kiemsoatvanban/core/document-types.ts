@@ -1,4 +1,5 @@
 // Kinds of documents by their keys: the built-in ones, and how changes of several administrators come together.
+import { merge } from '#utils/merge'
 
 export type Category = 'external' | 'internal'
 export type Labels = Record<string, string>
@@ -44,9 +45,4 @@ export const typeKey = (typed: string) =>
     .replace(/^__(.*)__$/, '$1')
 
 /** What one person changed of `first`, the list as it was shown, put into the list as it is stored now. */
-export function mergeTypes(stored: Labels, first: Labels, edited: Labels): Labels {
-  const merged = { ...stored }
-  for (const key of Object.keys(first)) if (!Object.hasOwn(edited, key)) delete merged[key]
-  for (const [key, label] of Object.entries(edited)) if (first[key] !== label) merged[key] = label
-  return merged
-}
+export const mergeTypes = (stored: Labels, shown: Labels, mine: Labels): Labels => merge({ shown, mine, stored })

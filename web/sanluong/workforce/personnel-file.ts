@@ -19,6 +19,7 @@ import { fileId } from './core/worker-codes'
 import { _hrCanPii, _hrInScope, _isHrAdmin } from './hr-access'
 import { noPrivateFields } from './hr-import'
 import { changeInRegister, workerById } from './move-worker'
+import { merge } from '#utils/merge'
 
 export interface OpenFile {
   worker: Row<Worker>
@@ -90,19 +91,11 @@ export const _collectHoso = ({ stored, values, history, photoUrl }: OpenFile) =>
 })
 
 /** Rows that somebody else added or took out meanwhile stay so. */
-export function mergedHistory(before: readonly WorkPeriod[], mine: readonly WorkPeriod[], now: readonly WorkPeriod[]) {
-  const key = ({ tu, den, nd }: WorkPeriod) => JSON.stringify([tu, den, nd])
-  const [known, kept, there] = [before, mine, now].map((rows) => new Set(rows.map(key))) as [
-    Set<string>,
-    Set<string>,
-    Set<string>,
-  ]
-  if (before.length === now.length && now.every((row) => known.has(key(row)))) return [...mine] // in my order
-  return [
-    ...now.filter((row) => !known.has(key(row)) || kept.has(key(row))),
-    ...mine.filter((row) => !known.has(key(row)) && !there.has(key(row))),
-  ]
-}
+export const mergedHistory = (
+  shown: readonly WorkPeriod[],
+  mine: readonly WorkPeriod[],
+  stored: readonly WorkPeriod[],
+) => [...merge({ shown, mine, stored })]
 
 /** Writes what was changed, the personal data into their own part, with an entry in the log. */
 export async function saveFile(file: OpenFile) {

@@ -15,6 +15,7 @@ import { byText } from '#utils/text'
 import { DOIS } from '#sanluong/page'
 import { mayWrite } from '#sanluong/rights'
 import { body, card, fields, head, load, mayNot, months, writes, yearNow, yearSelect } from './year-card'
+import { merge } from '#utils/merge'
 
 const kilograms = { amount: true, decimals: 0 }
 const tonnes = { amount: true, decimals: 2 }
@@ -28,10 +29,8 @@ const inKg = (value: number | null) => (value && value > 0 ? `= ${showNumber(val
 type Figures = Record<string, number | null | undefined>
 
 /** The stored figures with those that this person has changed since the form showed them; what was emptied goes. */
-function merged(stored: Figures = {}, shown: Figures = {}, typed: Figures = {}) {
-  const all = { ...stored }
-  for (const name of Object.keys({ ...shown, ...typed }))
-    if ((typed[name] ?? null) !== (shown[name] ?? null)) all[name] = typed[name]
+function merged(stored: Figures = {}, shown: Figures = {}, mine: Figures = {}) {
+  const all = merge({ shown, mine, stored })
   return Object.fromEntries(Object.entries(all).filter(([, value]) => value != null)) as Record<string, number>
 }
 

@@ -20,7 +20,7 @@ import { OLDER_CORRECTIONS } from '#records/shared-register'
 import { loadCompanyCodes } from '#src/chatluong/catalogs/company-codes'
 import { mergeFindings } from '#src/chatluong/assurance/core/audits-rules'
 import { causeId, sharedCorrection, storedCorrection } from '#src/chatluong/assurance/core/corrections-rules'
-import { mergeEntries, mergeFiles } from '#src/chatluong/frame/core/merge'
+import { mergeEntries } from '#src/chatluong/frame/core/merge'
 import { mergeResults } from '#src/chatluong/assurance/core/proficiency'
 import { napHuongDanPhuongPhap } from '#src/chatluong/catalogs/guides'
 import { recordBook } from '#src/chatluong/register-frame/register-book'
@@ -55,9 +55,9 @@ export const validations = recordBook<MethodValidation>(METHOD_VALIDATIONS, {
   serverTimes: true,
   newId: ({ version }) => `mv_${pathPart(version)}_${Date.now()}`,
   merge: {
-    data: (before, mine, stored) => mergeEntries(before, mine, stored, mergeEntries),
+    data: (before, mine, stored) => mergeEntries(before, mine, stored),
     tinhToan: mergeEntries,
-    tepHoSo: (before, mine, stored) => mergeEntries(before, mine, stored, mergeFiles),
+    tepHoSo: (before, mine, stored) => mergeEntries(before, mine, stored),
   },
 })
 export const providers = recordBook<RegisterRecord & { ten?: string; name?: string }>(PT_PROVIDERS)

@@ -59,6 +59,6 @@ export function mergeContent(before: EvaluationContent, mine: EvaluationContent,
   const { rows: _rows, ...texts } = mergeEntries<unknown>(before, mine, stored)
   const isOld = JSON.stringify(stored.rows) === JSON.stringify(before.rows)
   const [was, is, now] = [before.rows, mine.rows, stored.rows].map(bySample)
-  const rows = isOld ? mine.rows : Object.values(mergeEntries<TypedRow>(was, is, now, mergeEntries as never))
+  const rows = isOld ? mine.rows : Object.values(mergeEntries<TypedRow>(was, is, now))
   return { ...texts, rows } as EvaluationContent
 }

@@ -14,26 +14,18 @@ export const typedChanges = (record: object, shown: object) =>
 
 type Entries<Value> = Readonly<Record<string, Value>>
 
-/** Entries changed here go over the stored ones; `inner` looks into those that both have. */
-export function mergeEntries<Value>(
-  before: Entries<Value> = {},
+const keyOf = (row: { duong?: string; id?: string }) => row.duong ?? row.id
+
+/** Entries changed here go over the stored ones; those that both have changed are looked into. */
+export const mergeEntries = <Value>(
+  shown: Entries<Value> = {},
   mine: Entries<Value> = {},
   stored: Entries<Value> = {},
-  inner = (_before: Value | undefined, own: Value, _stored: Value | undefined) => own,
-): Record<string, Value> {
-  const keys = [...new Set([...Object.keys(stored), ...Object.keys(mine)])]
-  return Object.fromEntries(
-    keys.flatMap((key) => {
-      const [was, is, now] = [before[key], mine[key], stored[key]]
-      const value = same(was, is) ? now : is && inner(was, is, now)
-      return value === undefined ? [] : [[key, value]]
-    }),
-  )
-}
+): Record<string, Value> => merge({ shown, mine, stored }, { key: keyOf })
 
 /** Files attached by either stay; those taken away here go. */
 export const mergeFiles = (
   shown: readonly Attachment[] = [],
   mine: readonly Attachment[] = [],
   stored: readonly Attachment[] = [],
-) => merge({ shown, mine, stored }, { key: (one) => one.duong }) as Attachment[]
+) => merge({ shown, mine, stored }, { key: keyOf }) as Attachment[]

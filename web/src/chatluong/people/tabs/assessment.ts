@@ -28,8 +28,8 @@ import { followBadge, followUp, oldCopy } from '#src/chatluong/register-frame/re
 import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
-import { mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
+import { merge } from '#utils/merge'
 
 /** 0: this year, also on a page that stays open over New Year. */
 let chosen = 0
@@ -160,13 +160,7 @@ const contentOf = (stored: Partial<Assessment> | undefined): Content => ({
 const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /** What was typed here over what is stored now: somebody else may fill in the same form. */
-function merged(typed: Content, before: Content, stored: Content): Content {
-  const item = (key: string) => mergedMembers(before.noiDung[key]!, typed.noiDung[key]!, stored.noiDung[key]!)
-  return {
-    ...mergedMembers(before, typed, stored),
-    noiDung: Object.fromEntries(ASSESSED.map(([key]) => [key, item(key)])),
-  }
-}
+const merged = (mine: Content, shown: Content, stored: Content): Content => merge({ shown, mine, stored })
 
 /** Whoever opens the form again sees what is stored now. */
 function outdated(message: string) {

@@ -3,6 +3,7 @@
 import type { EquipmentRun, TestRow } from '#records/laboratory-sheets'
 import { computeRow, hasValue, type IndicatorDefinition } from '#src/chatluong/terms/core/indicators'
 import { isMeasured, isPractice, joinMeasured, readingsOf } from './typing'
+import { merge } from '#utils/merge'
 
 export interface RowName {
   lot: string
@@ -155,23 +156,8 @@ export function mergeRows(definition: IndicatorDefinition, stored: readonly Test
 }
 
 /** Runs have no name of their own: a changed one is an old one gone and a new one. */
-export function mergeRuns(stored: readonly EquipmentRun[], was: readonly EquipmentRun[], now: readonly EquipmentRun[]) {
-  const text = (run: EquipmentRun) => JSON.stringify(run, Object.keys(flat(run)).sort())
-  const [before, after, there] = [was, now, stored].map((runs) => new Set(runs.map(text))) as [
-    Set<string>,
-    Set<string>,
-    Set<string>,
-  ]
-  const kept = stored.filter((run) => !before.has(text(run)) || after.has(text(run)))
-  return [...kept, ...now.filter((run) => !before.has(text(run)) && !there.has(text(run)))]
-}
-
-/** All keys of a run, at any depth: with them JSON has one order. */
-function flat(value: unknown, keys: Record<string, true> = {}) {
-  if (value && typeof value === 'object')
-    for (const [key, inner] of Object.entries(value)) {
-      keys[key] = true
-      flat(inner, keys)
-    }
-  return keys
-}
+export const mergeRuns = (
+  stored: readonly EquipmentRun[],
+  shown: readonly EquipmentRun[],
+  mine: readonly EquipmentRun[],
+) => [...merge({ shown, mine, stored }, { key: (run) => [run] })]

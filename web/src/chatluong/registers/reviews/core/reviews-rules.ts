@@ -1,5 +1,6 @@
 // What a review by the management goes through, and what it takes over from the one before.
 import type { ManagementReview, ReviewDecision } from '#records/laboratory-registers'
+import { merge } from '#utils/merge'
 
 export const REVIEW_INPUTS: readonly (readonly [letter: string, label: string])[] = [
   ['a', 'Thay đổi các vấn đề nội bộ và bên ngoài liên quan đến phòng thử nghiệm'],
@@ -44,14 +45,8 @@ export const emptyDecision = (): ReviewDecision => ({
 type Inputs = ManagementReview['dauVao']
 
 /** Several people fill in a review before the meeting: those inputs that one has changed, over what is stored by now. */
-export const mergedInputs = (before: Inputs = {}, mine: Inputs, stored: Inputs = {}): Inputs => ({
-  ...stored,
-  ...Object.fromEntries(
-    Object.entries(mine).filter(
-      ([letter, { daXet, ghi }]) => before[letter]?.daXet !== daXet || before[letter]?.ghi !== ghi,
-    ),
-  ),
-})
+export const mergedInputs = (shown: Inputs = {}, mine: Inputs, stored: Inputs = {}): Inputs =>
+  merge({ shown, mine, stored }, { part: true })
 
 /** Decisions of the last review that are not done, and the input that tells of them. */
 export function carriedOver(reviews: readonly ManagementReview[]): Pick<ManagementReview, 'dauVao' | 'quyetDinh'> {
