@@ -75,7 +75,9 @@ export default defineConfig(({ command }) => ({
     emptyOutDir: true,
     target: 'chrome95',
     chunkSizeWarningLimit: 2000,
+    license: { fileName: 'licenses.txt' }, // buyers outside the company load these pages, too
     rolldownOptions: {
+      checks: { ineffectiveDynamicImport: false }, // a field's files call each other late, so that no import runs in a circle
       input: entries,
       output: {
         strictExecutionOrder: true, // merged files import each other

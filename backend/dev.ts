@@ -4,7 +4,10 @@ import type { Service } from '#backend/services'
 /** What the back end does not know itself it hands on to this. Vite's reload socket takes the next port. */
 export async function devPages(port: number): Promise<Service> {
   const { createServer } = await import('vite')
-  const vite = await createServer({ server: { middlewareMode: true, hmr: { port: port + 1 } }, appType: 'mpa' })
+  const vite = await createServer({
+    server: { middlewareMode: true, hmr: { host: '127.0.0.1', port: port + 1 } },
+    appType: 'mpa',
+  })
   return {
     handle: (request, response) =>
       new Promise((done, fail) => {

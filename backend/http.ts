@@ -1,5 +1,6 @@
 // Reading requests and answering them, for all services.
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { TLSSocket } from 'node:tls'
 import { gzip } from 'node:zlib'
 
 export class TooLarge extends Error {}
@@ -11,6 +12,12 @@ export function senderOf({ socket, headers }: IncomingMessage): string {
     .split(',')
     .slice(-1)
   return named?.trim() && /^(::ffff:)?127\.|^::1$/.test(address) ? named.trim() : address
+}
+
+/** Scheme, name and port by which the page reached the server: behind a proxy, the proxy's own. */
+export function originOf({ socket, headers }: IncomingMessage): string {
+  const secure = (socket as TLSSocket).encrypted || headers['x-forwarded-proto'] === 'https'
+  return `${secure ? 'https' : 'http'}://${headers.host}`
 }
 
 /** Milliseconds for a body, and for each of its bytes at most: a line of 10 kB/s is slow, what takes longer only waits. */

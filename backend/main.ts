@@ -13,12 +13,13 @@ for (const out of [process.stdout, process.stderr]) out.on('error', () => {})
 
 const developing = process.argv.includes('--dev')
 if (!developing) process.on('SIGHUP', () => {})
+const host = process.env.HOST || '127.0.0.1'
 
 const isFree = (port: number) =>
   new Promise<boolean>((done) => {
     const probe = createServer()
     probe.once('error', () => done(false))
-    probe.listen(port, '127.0.0.1', () => probe.close(() => done(true)))
+    probe.listen(port, host, () => probe.close(() => done(true)))
   })
 
 /** In development the next port is free as well: it carries the signal to reload. */
@@ -29,7 +30,7 @@ async function freePort() {
 async function main() {
   const port = Number(process.env.PORT) || (await freePort())
   const pages = developing ? await (await import('./dev')).devPages(port) : 'dist'
-  const backend = await startBackend({ port, dataDir: process.env.DATA_DIR || 'data', pages })
+  const backend = await startBackend({ port, host, dataDir: process.env.DATA_DIR || 'data', pages })
   const password = await seed(backend)
 
   console.log(`\n  ${backend.url}\n`)

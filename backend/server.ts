@@ -30,6 +30,8 @@ import { Threads } from './threads/index'
 export interface BackendOptions {
   /** Absent: any free one. */
   port?: number
+  /** The address to listen on, as `0.0.0.0` for all of this machine's; absent: only this machine reaches it. */
+  host?: string
   /** Absent: everything in memory. */
   dataDir?: string
   /** The folder of the built pages, or what serves them in development. */
@@ -76,7 +78,7 @@ function addressOf({ url = '/' }: IncomingMessage): URL | null {
 }
 
 export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
-  const { port = 0, dataDir, pages, timers = !!dataDir, packed = true } = options
+  const { port = 0, host = '127.0.0.1', dataDir, pages, timers = !!dataDir, packed = true } = options
   if (dataDir) {
     mkdirSync(dataDir, { recursive: true })
     takeReserve(dataDir)
@@ -182,10 +184,10 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   // Last: whatever a page writes is followed.
   await new Promise<void>((done, fail) => {
     server.once('error', fail)
-    server.listen(port, '127.0.0.1', done)
+    server.listen(port, host, done)
   })
   backend.port = (server.address() as AddressInfo).port
-  backend.url = `http://127.0.0.1:${backend.port}`
+  backend.url = `http://${/^(0\.0\.0\.0|::)$/.test(host) ? '127.0.0.1' : host}:${backend.port}`
   if (timers) jobs.begin()
   return backend
 }

@@ -3,9 +3,8 @@ import { randomUUID } from 'node:crypto'
 import { open } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
-import type { TLSSocket } from 'node:tls'
 import { onDisk } from '#backend/disk'
-import { readBody, sendJson } from '#backend/http'
+import { originOf, readBody, sendJson } from '#backend/http'
 import type { Caller } from '#backend/services'
 import type { FilesOptions } from './contract'
 import { BadUpload, openMultipart } from './multipart'
@@ -148,8 +147,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOpt
     const details = describe({ contentType: request.headers['x-goog-upload-header-content-type'], ...about })
     const rule = check('write', name, caller, { type: details.contentType ?? '' })
     if (Number(request.headers['x-goog-upload-header-content-length']) > (rule.limit ?? LIMIT)) throw denied()
-    const secure = (request.socket as TLSSocket).encrypted || request.headers['x-forwarded-proto'] === 'https'
-    const address = new URL(url.pathname, `${secure ? 'https' : 'http'}://${request.headers.host}`)
+    const address = new URL(url.pathname, originOf(request))
     address.searchParams.set('name', name)
     address.searchParams.set('upload_id', store.begin(name, details))
     response.setHeader('x-goog-upload-url', address.href)

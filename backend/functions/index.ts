@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { once } from '#backend/calls'
 import { onDisk } from '#backend/disk'
 import { StoreError } from '#backend/documents/contract'
-import { readBody, sendJson, TooLarge } from '#backend/http'
+import { originOf, readBody, sendJson, TooLarge } from '#backend/http'
 import { IdentityError } from '#backend/identity/contract'
 import type { Backend, Data, Service } from '#backend/services'
 import { atPace, myTurn } from '#backend/turns'
@@ -78,7 +78,7 @@ export async function openFunctions(backend: Backend): Promise<Service> {
           caller,
           backend,
           url,
-          base: `http://${request.headers.host}${path}`,
+          base: originOf(request) + path,
           request,
           response,
           body,

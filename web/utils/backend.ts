@@ -6,11 +6,20 @@ import { browserLocalPersistence, connectAuthEmulator, indexedDBLocalPersistence
 /** The hosted back end's web configuration as JSON, set at build time; without it the back end that serves the page. */
 const hosted = import.meta.env?.VITE_BACKEND as string | undefined
 
+/** False in tests and on the server, which runs the same rules. */
+export const onPage = /^https?:$/.test(globalThis.location?.protocol ?? '')
+
+/**
+ * The page and its embedded back end stand behind HTTPS. The SDK's door for embedded back ends knows only HTTP there, so
+ * documents, files and live values take the page's address as that of a hosted service.
+ */
+export const overHttps = onPage && !hosted && location.protocol === 'https:'
+
 const embedded: FirebaseOptions = {
   apiKey: 'embedded',
   projectId: 'suite',
   storageBucket: 'suite',
-  databaseURL: 'http://suite.live.localhost', // the SDK takes no name of two parts
+  databaseURL: `${overHttps ? location.origin : 'http://localhost'}?ns=suite`,
 }
 
 export const app = initializeApp(hosted ? (JSON.parse(hosted) as FirebaseOptions) : embedded)
@@ -53,9 +62,6 @@ export function connect(url: string) {
 }
 
 whenEmbedded(({ origin }) => connectAuthEmulator(auth, origin, { disableWarnings: true }))
-
-/** False in tests and on the server, which runs the same rules. */
-export const onPage = /^https?:$/.test(globalThis.location?.protocol ?? '')
 
 if (onPage) askBriefly()
 if (onPage && !hosted) connect(location.origin)

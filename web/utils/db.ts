@@ -3,7 +3,7 @@ import { FirebaseError } from 'firebase/app'
 import { onAuthStateChanged, type User } from 'firebase/auth'
 import * as sdk from 'firebase/firestore'
 import { SAVED_MARKS } from '#records/saved-marks'
-import { app, auth, onPage, whenEmbedded } from './backend'
+import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
 import './foreign-answers'
 
 export type * from 'firebase/firestore'
@@ -114,16 +114,13 @@ const cache = onPage && 'indexedDB' in globalThis
 const memory = () => sdk.memoryLocalCache(onPage ? {} : { garbageCollector: sdk.memoryEagerGarbageCollector() })
 
 export const db = sdk.initializeFirestore(app, {
-  ...(onPage && location.protocol === 'https:' ? { host: location.host, ssl: true } : {}),
+  ...(overHttps && { host: location.host, ssl: true }),
   // The tabs of one browser share a cache, and what was written offline is kept until it has arrived.
   localCache: cache ? sdk.persistentLocalCache({ tabManager: sdk.persistentMultipleTabManager() }) : memory(),
   ignoreUndefinedProperties: true,
 })
 
-whenEmbedded(
-  ({ hostname, port, protocol }) =>
-    protocol !== 'https:' && sdk.connectFirestoreEmulator(db, hostname, Number(port) || 80),
-)
+whenEmbedded(({ hostname, port }) => overHttps || sdk.connectFirestoreEmulator(db, hostname, Number(port) || 80))
 
 /**
  * Several people may share a device: each account has a cache of its own, with what it wrote offline. The SDK names

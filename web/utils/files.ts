@@ -6,13 +6,16 @@ import {
   ref,
   type StorageReference,
 } from 'firebase/storage'
-import { app, onPage, whenEmbedded } from './backend'
+import { app, onPage, overHttps, whenEmbedded } from './backend'
 
 export * from 'firebase/storage'
 
 export const storage = getStorage(app)
 
-whenEmbedded(({ hostname, port }) => connectStorageEmulator(storage, hostname, Number(port) || 80))
+whenEmbedded(({ host, hostname, port }) => {
+  if (overHttps) Object.assign(storage, { host })
+  else connectStorageEmulator(storage, hostname, Number(port) || 80)
+})
 
 /**
  * For records that other people open. On the server of the page it goes without the server's name: each device may reach

@@ -16,12 +16,11 @@ const services = new Map<string, Functions>()
 
 /** The SDK's part for callables comes with the first call: no page needs it at its start. */
 async function callables(region: string) {
-  const { connectFunctionsEmulator, getFunctions, httpsCallable } = await import('firebase/functions')
+  const { getFunctions, httpsCallable } = await import('firebase/functions')
   let service = services.get(region)
   if (!service) {
-    const opened = (service = getFunctions(app, region))
-    services.set(region, opened)
-    whenEmbedded(({ hostname, port }) => connectFunctionsEmulator(opened, hostname, Number(port) || 80))
+    service = getFunctions(app, base(region))
+    services.set(region, service)
   }
   return { service, httpsCallable }
 }

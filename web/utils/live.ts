@@ -1,6 +1,6 @@
 // The real-time tree: its SDK functions, and the tree itself as `live`.
 import { connectDatabaseEmulator, forceWebSockets, getDatabase, onValue, ref } from 'firebase/database'
-import { app, auth, whenEmbedded } from './backend'
+import { app, auth, overHttps, whenEmbedded } from './backend'
 import { compareClocks } from './server-clock'
 
 export * from 'firebase/database'
@@ -13,9 +13,9 @@ let base = app.options.databaseURL ?? ''
 let space = ''
 
 whenEmbedded(({ hostname, port, origin }) => {
-  space = `&ns=${new URL(base).hostname.split('.')[0]}`
+  space = new URL(base).search.replace('?', '&')
   base = origin
-  connectDatabaseEmulator(live, hostname, Number(port) || 80)
+  if (!overHttps) connectDatabaseEmulator(live, hostname, Number(port) || 80)
 })
 
 let compares = false
