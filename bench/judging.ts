@@ -31,6 +31,15 @@ const all: Operation[] = [
   ...numbers(1000).map((n) => ({ set: `${COL.lo}/L${n}`, data: { dienTich: 20, namTrong: 2010, giong: 'PB 255' } })),
   ...numbers(500).map((n) => ({ set: `${LATEX_SAMPLES}/s${n}`, data: { batchPKN: `L${n}`, kg: 5 } })),
   { set: `${PERSONNEL}/boss`, data: { role: 'admin', status: 'active' } },
+  {
+    set: `${PERSONNEL}/clerk`,
+    data: {
+      ...person(1),
+      appRolesCache: {
+        nhansu: { roles: ['hr'], scopes: { departments: ['*'] }, customPermissions: { granted: ['*'] } },
+      },
+    },
+  },
 ]
 admin.commit(all)
 const judge = await openRules(store)
@@ -40,9 +49,9 @@ const changed = (path: string, data: object): Change => {
   const fields = { ...before?.fields, ...toFields(data as Record<string, unknown>) }
   return { path, before, after: { path, fields, created: 1, updated: 2 } }
 }
-function measure(what: string, make: (round: number) => Change[], times = 2000) {
+function measure(what: string, make: (round: number) => Change[], times = 2000, uid = 'boss') {
   const rounds = numbers(times).map(make)
-  const work = (changes: Change[]) => judge({ uid: 'boss', claims: {} }).checkWrites(changes)
+  const work = (changes: Change[]) => judge({ uid, claims: {} }).checkWrites(changes)
   rounds.slice(0, times / 4).forEach(work)
   const start = performance.now()
   rounds.forEach(work)
@@ -55,8 +64,11 @@ measure('400 new lots in one commit', () => numbers(400).map((n) => changed(`${C
 measure('a sample with a number of its own', (n) => [changed(`${LATEX_SAMPLES}/n`, { batchPKN: `N${n}` })])
 const samples = numbers(400).map((n) => changed(`${LATEX_SAMPLES}/n${n}`, { batchPKN: `N${n}` }))
 measure('400 such samples in one commit', () => samples, 20)
-measure("somebody's telephone", (n) => [changed(`${PERSONNEL}/u${n % people}`, { phone: `08${n}` })])
-measure('another position for somebody', (n) => [changed(`${PERSONNEL}/u${n % people}`, { position: `p${n % 39}` })])
-measure("a position's name", (n) => [changed(`${POSITIONS}/p${n % 40}`, { name: `Tên ${n}` })])
-measure('another head for a team', (n) => [changed(`${TEAMS}/t${n % 80}`, { managerId: `u${n % people}` })])
+
+// By whoever keeps people: administrators may bring about every right.
+const byClerk = (what: string, make: (round: number) => Change) => measure(what, (n) => [make(n)], 2000, 'clerk')
+byClerk("somebody's telephone", (n) => changed(`${PERSONNEL}/u${n % people}`, { phone: `08${n}` }))
+byClerk('another position for somebody', (n) => changed(`${PERSONNEL}/u${n % people}`, { position: `p${n % 39}` }))
+byClerk("a position's name", (n) => changed(`${POSITIONS}/p${n % 40}`, { name: `Tên ${n}` }))
+byClerk('another head for a team', (n) => changed(`${TEAMS}/t${n % 80}`, { managerId: `u${n % people}` }))
 store.close()

@@ -12,7 +12,7 @@ import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
 import type { Caller, Data } from '#backend/contract'
 import { rightsIn } from './kept-rights'
-import { holds, type Right } from '#utils/rights'
+import { ALL, holds, type Right } from '#utils/rights'
 import { PERSONNEL } from '#records/personnel'
 import { asked, noted, refuse } from './refusal'
 import { follows, gained, type Reader, sources, type Touched } from './rights-of'
@@ -356,14 +356,11 @@ export class Judge {
       touched.push({ collection, id: path.slice(at + 1), before: old!, after: next! })
     }
     if (!touched.length || !this.caller) return
+    const { uid } = this.caller
+    const mine = rightsIn(this.store, uid)
+    if (mine.has(ALL)) return // an import of thousands of people
     const before: Reader = { get: this.get, find: this.search }
-    const right = gained(
-      before,
-      { get: this.after, find: this.searchAfter },
-      this.caller.uid,
-      () => rightsIn(this.store, this.caller!.uid),
-      touched,
-    )
+    const right = gained(before, { get: this.after, find: this.searchAfter }, uid, () => mine, touched)
     if (!right) return
     noted(false, `it would bring about "${right}"`)
     this.why = 'Việc này đem lại một quyền mà bạn không được trao cho ai.'
