@@ -111,7 +111,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
 
   if (dataDir) keepReserve(dataDir)
 
-  const services: Service[] = [serveDocuments(streams, packed), identity, files, live, directionsService]
+  const services: Service[] = [serveDocuments(streams, packed), live, identity, files, directionsService]
 
   const server = createServer((request, response) => {
     answer(request, response).catch(() => response.destroy())

@@ -17,13 +17,19 @@ interface Documents {
 export interface LiveAsk extends Documents {
   caller: Caller | null
   rest: string[]
-  /** What stands below the branch under `rest[0]`, and what a write makes of it; reads have no `next`. */
+  /** What stands below the branch under `rest[0]`. */
   doc: Live | null
-  next: Live | null
 }
 
 /** By the first part of the path; a branch without an entry is closed. */
-export type LiveRules = Record<string, { read: (ask: LiveAsk) => boolean; write: (ask: LiveAsk) => boolean }>
+export type LiveRules = Record<string, LiveRule>
+export interface LiveRule {
+  read: (ask: LiveAsk) => boolean
+  /** Who may write there at all. Asked before anything is made of what a page sent; nobody unknown gets so far. */
+  write: (ask: LiveAsk) => boolean
+  /** Whether what the write leaves below `rest[0]` may stand there. */
+  takes?: (ask: LiveAsk, next: Live | null) => boolean
+}
 
 export interface LiveOptions extends Documents {
   file: string

@@ -3,10 +3,11 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { openDatabase } from '#backend/database'
 import { onDisk } from '#backend/disk'
-import { readBody, sendJson } from '#backend/http'
+import { readBody, sendJson, senderOf } from '#backend/http'
+import type { Caller } from '#backend/contract'
 import type { Live, LiveOptions, LiveValues } from './contract'
-import { type Done, LiveSession, type Tree, type Wish } from './session'
-import { at, grow, hashOf, leaves, LiveError, put, split, toLive } from './tree'
+import { type Done, LiveSession, mergeOf, type Tree, type Wish } from './session'
+import { at, grow, hashOf, leaves, LiveError, MOST_VALUES, put, split, toLive } from './tree'
 
 export type * from './contract'
 
@@ -15,6 +16,8 @@ const LARGEST = 1 << 18
 /** Bytes that may wait for a page. */
 const MOST_UNSENT = 10 << 20
 const SILENCE = 150_000
+/** Sockets of one sender before anybody signs in at them, and of one account over all its tabs and devices. */
+const MOST_SOCKETS = 100
 
 export function openLive({ file, verify, rules, get, find }: LiveOptions): LiveValues {
   const db = openDatabase(file, 'create table if not exists live(path text primary key, value text) without rowid')
@@ -36,24 +39,31 @@ export function openLive({ file, verify, rules, get, find }: LiveOptions): LiveV
   /** What the wishes make of the tree, and what they write. */
   function fulfil(wishes: Wish[]) {
     const now = Date.now()
+    const room = { values: MOST_VALUES }
     let next = tree
     const changes = wishes.map(({ parts, value }): Done => {
-      const clean = toLive(value, at(next, parts), now)
+      const clean = toLive(value, at(next, parts), now, room)
       next = put(next, parts, clean)
       return { parts, value: clean }
     })
     return { next, changes }
   }
 
-  function check(way: 'read' | 'write', places: string[][], token: string | null, next: Live | null = null) {
+  const denied = () => new LiveError('permission_denied', 'Permission denied')
+
+  function callerOf(token: string | null) {
     const caller = token ? verify(token) : null
     if (token && !caller) throw new LiveError('expired_token', 'The sign-in is no longer valid.')
-    for (const [top = '', ...rest] of places) {
-      const entry = [top, ...rest.slice(0, 1)]
-      const ask = { caller, rest, doc: at(tree, entry), next: at(next, entry), get, find }
-      if (!Object.hasOwn(rules, top) || !rules[top]![way](ask))
-        throw new LiveError('permission_denied', 'Permission denied')
-    }
+    return caller
+  }
+
+  /** The entry of the tree that a path belongs to, after its rule said yes; fails if that says no. */
+  function check(way: 'read' | 'write', [top = '', ...rest]: string[], caller: Caller | null) {
+    const rule = Object.hasOwn(rules, top) ? rules[top]! : null
+    const entry = [top, ...rest.slice(0, 1)]
+    const ask = { caller, rest, doc: at(tree, entry), get, find }
+    if (!rule?.[way](ask)) throw denied()
+    return { rule, entry, ask }
   }
 
   const live: Tree = {
@@ -71,28 +81,52 @@ export function openLive({ file, verify, rules, get, find }: LiveOptions): LiveV
           console.error('live', error) // the fault of one page is not that of who wrote
         }
     },
-    checkRead: (parts, token) => check('read', [parts], token),
-    checkWrites: (wishes, token) =>
-      check(
-        'write',
-        wishes.map(({ parts }) => parts),
-        token,
-        fulfil(wishes).next,
-      ),
+    who: (token) => (token ? (verify(token)?.uid ?? null) : null),
+    checkRead: (parts, token) => void check('read', parts, callerOf(token)),
+    checkWrites(wishes, token) {
+      const caller = callerOf(token)
+      if (!caller) throw denied()
+      const places = wishes.map(({ parts }) => check('write', parts, caller))
+      const { next } = fulfil(wishes)
+      for (const { rule, entry, ask } of places) if (rule.takes && !rule.takes(ask, at(next, entry))) throw denied()
+    },
   }
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST })
+  /** By sender, then by account. */
+  const open = new Map<string, number>()
+  function enter(key: string) {
+    const number = open.get(key) ?? 0
+    if (number < MOST_SOCKETS) open.set(key, number + 1)
+    return number < MOST_SOCKETS
+  }
+  function leave(key: string) {
+    const number = open.get(key)! - 1
+    if (number) open.set(key, number)
+    else open.delete(key)
+  }
+
   function begin(socket: WebSocket, request: IncomingMessage) {
-    const session = new LiveSession(live, (message) => {
+    const sender = senderOf(request)
+    let place = sender
+    if (!enter(sender)) return socket.terminate()
+    const send = (message: unknown) => {
       // Who does not take in what is sent comes back and asks for the present state.
       if (socket.bufferedAmount > MOST_UNSENT) socket.terminate()
       else socket.send(JSON.stringify(message))
+    }
+    const session = new LiveSession(live, send, (uid) => {
+      const own = `account ${uid}`
+      if (place === own) return
+      if (!enter(own)) return socket.terminate()
+      leave(place)
+      place = own
     })
     sessions.add(session)
-    // A telephone that lost its network says no goodbye; pages speak every 45 seconds.
+    // A telephone that lost its network says no goodbye; pages speak every 45 seconds. Strangers have nothing to say.
     const silence = setTimeout(() => socket.terminate(), SILENCE).unref()
     socket.on('message', (data) => {
-      silence.refresh()
+      if (place !== sender) silence.refresh()
       try {
         session.receive((data as Buffer).toString())
       } catch {
@@ -102,6 +136,7 @@ export function openLive({ file, verify, rules, get, find }: LiveOptions): LiveV
     socket.on('error', () => socket.terminate())
     socket.on('close', () => {
       clearTimeout(silence)
+      leave(place)
       if (sessions.delete(session)) session.end()
     })
     session.greet(request.headers.host ?? '')
@@ -118,6 +153,7 @@ export function openLive({ file, verify, rules, get, find }: LiveOptions): LiveV
       live.checkRead(parts, token)
       result = live.read(parts)
     } else {
+      if (!callerOf(token)) throw denied() // nobody unknown has a body read
       const body = (await readBody(request, LARGEST)).toString()
       const value: unknown = method === 'DELETE' ? null : JSON.parse(body)
       if (method === 'PUT' || method === 'DELETE') {
@@ -125,7 +161,7 @@ export function openLive({ file, verify, rules, get, find }: LiveOptions): LiveV
         live.write([{ parts, value }])
         result = live.read(parts)
       } else if (method === 'PATCH' && typeof value === 'object' && value) {
-        const wishes = Object.entries(value).map(([key, inner]) => ({ parts: [...parts, ...split(key)], value: inner }))
+        const wishes = mergeOf(parts, value)
         live.checkWrites(wishes, token)
         live.write(wishes)
         result = value

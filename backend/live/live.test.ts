@@ -164,6 +164,32 @@ test('a token that ran out costs no write and no listener', async () => {
   stop()
 })
 
+test('nobody stops the others with one message, or acts after his dismissal', async () => {
+  const patch = async (uid: string, keys: string[]) => {
+    const start = performance.now()
+    const body = JSON.stringify(Object.fromEntries(keys.map((key) => [key, 1])))
+    const answer = await fetch(`http://127.0.0.1:${port}/security_gps/guard.json?auth=${uid}`, { method: 'PATCH', body })
+    return [answer.status, performance.now() - start < 500]
+  }
+  const many = Array.from({ length: 20_000 }, (_, n) => `k${n}`)
+  for (const keys of [['a/'.repeat(100_000)], many]) {
+    expect(await patch('', keys)).toEqual([401, true])
+    expect(await patch('guard', keys)).toEqual([400, true])
+  }
+  const deep = '{"a":'.repeat(30_000) + '1' + '}'.repeat(30_000)
+  const put = { method: 'PUT', body: deep }
+  expect((await fetch(`http://127.0.0.1:${port}/apk_devices/guard.json?auth=guard`, put)).status).toBe(400)
+
+  await onDisconnect(ref(as('guard'), 'apk_devices/guard')).set('gone')
+  const person = people['categoryPersonnel/guard']!
+  people['categoryPersonnel/guard'] = { ...person, status: 'deleted', disabled: true }
+  goOffline(as('guard'))
+  await new Promise((done) => setTimeout(done, 50))
+  expect(live.get('apk_devices/guard')).toBeNull()
+  people['categoryPersonnel/guard'] = person
+  goOnline(as('guard'))
+})
+
 test('long values, strange keys, a restart, and what a page leaves behind', async () => {
   const long = 'mủ '.repeat(20_000)
   await set(ref(as('guard'), 'open/text'), { long, __proto: { constructor: 1 } })

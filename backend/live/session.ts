@@ -17,6 +17,8 @@ export interface Tree {
   read: (parts: string[]) => Live | null
   /** All or nothing. */
   write: (wishes: Wish[], expected?: string) => void
+  /** Whom a token stands for; null if it is no longer valid. */
+  who: (token: string | null) => string | null
   /** Throws at whoever may not. */
   checkRead: (parts: string[], token: string | null) => void
   checkWrites: (wishes: Wish[], token: string | null) => void
@@ -40,18 +42,33 @@ interface Body {
   cred?: string
 }
 
-/** Places that one page may follow, and wishes for its end. */
+/** Places that one page may follow. */
 const MOST = 1000
+/** Places that one write may change, and wishes for the end of a page. */
+const MOST_PLACES = 100
 /** Signs of one message in pieces. */
 const LONGEST = 1 << 18
+
+/** Several places below one, each by its path. */
+export function mergeOf(parts: string[], value: unknown): Wish[] {
+  const entries = Object.entries(value ?? {})
+  if (entries.length > MOST_PLACES) throw new LiveError('invalid_data', 'Too much at once')
+  return entries.map(([key, inner]) => ({ parts: [...parts, ...split(key)], value: inner as unknown }))
+}
 
 const covers = (upper: string[], lower: string[]) =>
   upper.length <= lower.length && upper.every((part, n) => part === lower[n])
 
+/** One person at this page; his token is renewed every hour. */
+interface SignIn {
+  uid?: string | null
+  token: string | null
+}
+
 export class LiveSession {
-  private token: string | null = null
   private listeners: Listener[] = []
-  private farewell: Wish[] = []
+  private farewell: (Wish & { by: SignIn })[] = []
+  private signIn: SignIn = { token: null }
   private frames: string[] = []
   private awaited = 0
   private gathered = 0
@@ -59,7 +76,12 @@ export class LiveSession {
   constructor(
     private readonly tree: Tree,
     private readonly send: (message: unknown) => void,
+    private readonly onSignIn: (uid: string) => void = () => {},
   ) {}
+
+  private get token() {
+    return this.signIn.token
+  }
 
   greet(host: string) {
     const session = Math.random().toString(36).slice(2)
@@ -106,11 +128,16 @@ export class LiveSession {
     const { tree } = this
     switch (action) {
       case 'auth':
-      case 'gauth':
-        this.token = body.cred ?? null
+      case 'gauth': {
+        const token = body.cred ?? null
+        const uid = tree.who(token)
+        if (uid && uid === this.signIn.uid) this.signIn.token = token
+        else this.signIn = { uid, token }
+        if (uid) this.onSignIn(uid)
         return
+      }
       case 'unauth':
-        this.token = null
+        this.signIn = { token: null } // what he left for the end stays his
         return
       case 'q': {
         tree.checkRead(parts, this.token)
@@ -137,8 +164,8 @@ export class LiveSession {
       }
       case 'o':
       case 'om':
-        this.farewell.push(...this.wishes(action === 'om', parts, body.d))
-        if (this.farewell.length > MOST) throw new LiveError('unavailable', 'Too many wishes')
+        if (this.farewell.length >= MOST_PLACES) throw new LiveError('unavailable', 'Too many wishes')
+        this.farewell.push(...this.wishes(action === 'om', parts, body.d).map((one) => ({ ...one, by: this.signIn })))
         return
       case 'oc':
         this.farewell = this.farewell.filter((wish) => !covers(parts, wish.parts))
@@ -148,12 +175,7 @@ export class LiveSession {
   }
 
   private wishes(merge: boolean, parts: string[], value: unknown): Wish[] {
-    const wishes = merge
-      ? Object.entries(value ?? {}).map(([key, inner]) => ({
-          parts: [...parts, ...split(key)],
-          value: inner as unknown,
-        }))
-      : [{ parts, value }]
+    const wishes = merge ? mergeOf(parts, value) : [{ parts, value }]
     this.tree.checkWrites(wishes, this.token)
     return wishes
   }
@@ -210,10 +232,13 @@ export class LiveSession {
 
   end() {
     this.listeners = []
-    try {
-      if (this.farewell.length) this.tree.write(this.farewell)
-    } catch (error) {
-      console.error('live', error)
-    }
+    for (const by of new Set(this.farewell.map((wish) => wish.by)))
+      try {
+        const wishes = this.farewell.filter((wish) => wish.by === by)
+        this.tree.checkWrites(wishes, by.token) // rights may have ended since
+        this.tree.write(wishes)
+      } catch (error) {
+        if (!(error instanceof LiveError)) console.error('live', error)
+      }
   }
 }

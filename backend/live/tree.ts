@@ -17,8 +17,15 @@ export class LiveError extends Error {
 const isBranch = (node: unknown): node is Branch => typeof node === 'object' && node !== null
 const branch = (from?: Branch): Branch => Object.assign(Object.create(null) as Branch, from) // keys like __proto__ are data
 
+/** Signs of a path; its parts, and the levels of a value. */
+const LONGEST = 4096
+const DEEPEST = 32
+/** Values of one write. */
+export const MOST_VALUES = 1000
+
 export function split(path: string) {
-  const parts = path.split('/').filter(Boolean)
+  const parts = path.length > LONGEST ? [] : path.split('/').filter(Boolean)
+  if (path.length > LONGEST || parts.length > DEEPEST) throw new LiveError('invalid_path', 'Too deep')
   for (const part of parts) if (/[.#$[\]\p{Cc}]/u.test(part)) throw new LiveError('invalid_path', `Not a path: ${path}`)
   return parts
 }
@@ -36,8 +43,9 @@ export function put(node: Node, [key, ...rest]: string[], value: Node): Node {
   return Object.keys(next).length ? next : null
 }
 
-/** What a page sent, as it is kept. `old` is what stood there: counters add to it. */
-export function toLive(raw: unknown, old: Node, now: number): Node {
+/** What a page sent, as it is kept. `old` is what stood there: counters add to it. `room` goes down with each value. */
+export function toLive(raw: unknown, old: Node, now: number, room: { values: number }, level = 0): Node {
+  if (level > DEEPEST || --room.values < 0) throw new LiveError('invalid_data', 'Too much at once')
   if (raw === null || raw === undefined) return null
   if (typeof raw === 'string' || typeof raw === 'boolean' || (typeof raw === 'number' && Number.isFinite(raw)))
     return raw
@@ -49,12 +57,12 @@ export function toLive(raw: unknown, old: Node, now: number): Node {
     if (typeof by !== 'number') throw new LiveError('invalid_data', 'Unknown server value')
     return (typeof old === 'number' ? old : 0) + by
   }
-  if ('.value' in raw) return toLive(raw['.value'], old, now)
+  if ('.value' in raw) return toLive(raw['.value'], old, now, room, level + 1)
   const next = branch()
   for (const [key, value] of Object.entries(raw)) {
     if (key === '.priority') continue
     if (!key || /[.#$[\]/\p{Cc}]/u.test(key)) throw new LiveError('invalid_data', `Not a key: ${key}`)
-    const inner = toLive(value, at(old, [key]), now)
+    const inner = toLive(value, at(old, [key]), now, room, level + 1)
     if (inner !== null) next[key] = inner
   }
   return Object.keys(next).length ? next : null

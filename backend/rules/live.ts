@@ -13,7 +13,7 @@ export const liveRules: LiveRules = {
   /** Positions and signs of life of the guards. */
   [LIVE_GUARDS]: {
     ...reports,
-    write: (ask) => isOwn(ask) && mayReport(ask, ask.doc as LiveGuard | null, ask.next as LiveGuard | null),
+    takes: (ask, next) => mayReport(ask, ask.doc as LiveGuard | null, next as LiveGuard | null),
   },
   /** The installed version of the field application. */
   apk_devices: reports,
