@@ -9,6 +9,7 @@ import type { Caller } from '#backend/services'
 import type { FilesOptions } from './contract'
 import { BadUpload, openMultipart } from './multipart'
 import { type Details, type FileRow, type FileStore, isSafeName, TooBig, toStoredFile } from './store'
+import { headersOf, typeOf } from './types'
 
 /** No file is larger (bytes). */
 const LIMIT = 1024 ** 3
@@ -43,7 +44,7 @@ function describe(about: Record<string, unknown>, before: Details = {}): Details
 
 const resource = (row: FileRow, bucket: string) => ({
   ...row.details,
-  contentType: row.details.contentType ?? 'application/octet-stream',
+  contentType: typeOf(row.details.contentType),
   name: row.name,
   bucket,
   generation: String(row.generation),
@@ -56,25 +57,19 @@ const resource = (row: FileRow, bucket: string) => ({
   downloadTokens: row.token,
 })
 
-/** Browsers show these without running anything that is in them. */
-const harmless = /^(image\/(?!svg)[\w.+-]+|audio\/[\w.+-]+|video\/[\w.+-]+|application\/pdf|text\/plain)(;|$)/
-
 async function send(store: FileStore, row: FileRow, request: IncomingMessage, response: ServerResponse) {
-  const { contentType = 'application/octet-stream', contentDisposition, contentEncoding, cacheControl } = row.details
+  const { contentType, contentDisposition, contentEncoding, cacheControl } = row.details
   const etag = `"${row.md5}"`
   const saved = /^\s*attachment/i.test(contentDisposition ?? '') ? 'attachment' : 'inline'
   const printable = (text: string) => text.replace(/[^\x20-\x7e]/g, '')
   const headers: Record<string, string | number> = {
-    'content-type': printable(contentType),
+    ...headersOf(contentType),
     'content-disposition': `${saved}; filename*=utf-8''${encodeURIComponent(row.name.split('/').pop()!)}`,
     'cache-control': printable(cacheControl ?? 'private, max-age=0'),
     'accept-ranges': 'bytes',
-    'x-content-type-options': 'nosniff',
     etag,
   }
   if (contentEncoding) headers['content-encoding'] = printable(contentEncoding)
-  // The pages live on the same address: a stored page must not act in their name.
-  if (!harmless.test(contentType)) headers['content-security-policy'] = "sandbox; default-src 'none'"
   if (request.headers['if-none-match'] === etag) {
     response.writeHead(304, headers).end()
     return
@@ -130,7 +125,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOpt
     const { about, content } = await openMultipart(request)
     const details = describe(about)
     // Asked again when the bytes are here: meanwhile somebody may have stored a file that is never written over.
-    const mayWrite = () => check('write', name, caller, { type: details.contentType ?? '' })
+    const mayWrite = () => check('write', name, caller, { type: typeOf(details.contentType) })
     const rule = mayWrite()
     const id = randomUUID()
     try {
@@ -145,7 +140,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOpt
     const caller = callerOf(request)
     const about = JSON.parse((await readBody(request)).toString() || '{}') as Record<string, unknown>
     const details = describe({ contentType: request.headers['x-goog-upload-header-content-type'], ...about })
-    const rule = check('write', name, caller, { type: details.contentType ?? '' })
+    const rule = check('write', name, caller, { type: typeOf(details.contentType) })
     if (Number(request.headers['x-goog-upload-header-content-length']) > (rule.limit ?? LIMIT)) throw denied()
     const address = new URL(url.pathname, originOf(request))
     address.searchParams.set('name', name)
@@ -171,7 +166,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOpt
       return
     }
     const caller = callerOf(request)
-    const mayWrite = () => check('write', upload.name, caller, { type: upload.details.contentType ?? '' })
+    const mayWrite = () => check('write', upload.name, caller, { type: typeOf(upload.details.contentType) })
     let size = await store.received(id)
     if (commands.includes('upload')) {
       const offset = Number(request.headers['x-goog-upload-offset'] ?? 0)
@@ -247,7 +242,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOpt
       const about = JSON.parse((await readBody(request)).toString()) as Record<string, unknown>
       const caller = callerOf(request)
       const row = store.find(name)
-      check('write', name, caller, { type: String(about.contentType ?? row?.details.contentType ?? '') })
+      check('write', name, caller, { type: typeOf(describe(about, row?.details).contentType) })
       if (!row) throw missing()
       const changed = store.change(row, describe(about, row.details))
       await onDisk()

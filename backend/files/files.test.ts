@@ -205,7 +205,30 @@ test('an upload that was begun earlier does not replace a proof that has been st
 })
 
 test('a stored page cannot act in the name of who opens it', async () => {
-  await files.put('qlcl/page', '<script>alert(1)</script>', 'text/html')
-  const { headers } = await fetch(`http://127.0.0.1:${port}${files.url('qlcl/page')}`)
-  expect(headers.get('content-security-policy')).toContain('sandbox')
+  const place = ref(as('lan'), 'qlcl/suppliers/page')
+  const page = Buffer.from('<script>alert(1)</script>')
+  const sent = async (contentType: string, way: (type: { contentType: string }) => Promise<unknown>) => {
+    await way({ contentType })
+    const { headers } = await fetch(`http://127.0.0.1:${port}${files.url('qlcl/suppliers/page')}`)
+    const sandboxed = headers.get('content-security-policy')!.includes('sandbox')
+    return [headers.get('content-type'), headers.get('x-content-type-options'), sandboxed]
+  }
+  const upload = (type: { contentType: string }) => uploadBytes(place, page, type)
+  const change = (type: { contentType: string }) => updateMetadata(place, type)
+  for (const way of [upload, change]) {
+    expect(await sent('text/html', way)).toEqual(['application/octet-stream', 'nosniff', true])
+    expect(await sent('image/png;,text/html', way)).toEqual(['image/png', 'nosniff', false])
+    expect(await sent('image/png, text/html', way)).toEqual(['application/octet-stream', 'nosniff', true])
+    expect(await sent('image/svg+xml', way)).toEqual(['image/svg+xml', 'nosniff', true])
+    expect(await sent('text/plain; charset=UTF-8', way)).toEqual(['text/plain; charset=utf-8', 'nosniff', false])
+  }
+})
+
+test('a list names nothing of a neighbour whose name only begins alike', async () => {
+  await files.put('eudrTollDocs/p1/a.pdf', 'mine', 'application/pdf')
+  await files.put('eudrTollDocs/p10/secret.pdf', 'theirs', 'application/pdf')
+  const answer = await fetch(`http://127.0.0.1:${port}/v0/b/suite/o?prefix=eudrTollDocs/p1`, {
+    headers: { authorization: 'Firebase partner' },
+  })
+  expect(await answer.json()).toEqual({ prefixes: [], items: [{ name: 'eudrTollDocs/p1/a.pdf', bucket: 'suite' }] })
 })

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { openDatabase } from '#backend/database'
 import { folderOnDisk, onDisk } from '#backend/disk'
 import type { StoredFile } from './contract'
+import { typeOf } from './types'
 
 /** What a page may say about a file besides its name; `metadata` holds its own values. */
 export interface Details {
@@ -58,7 +59,7 @@ const parse = <T extends { details: Details }>(row: unknown) =>
 
 export const toStoredFile = (row: FileRow): StoredFile => ({
   name: row.name,
-  type: row.details.contentType ?? 'application/octet-stream',
+  type: typeOf(row.details.contentType),
   size: row.size,
   created: row.created,
   updated: row.updated,

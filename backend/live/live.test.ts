@@ -168,7 +168,10 @@ test('nobody stops the others with one message, or acts after his dismissal', as
   const patch = async (uid: string, keys: string[]) => {
     const start = performance.now()
     const body = JSON.stringify(Object.fromEntries(keys.map((key) => [key, 1])))
-    const answer = await fetch(`http://127.0.0.1:${port}/security_gps/guard.json?auth=${uid}`, { method: 'PATCH', body })
+    const answer = await fetch(`http://127.0.0.1:${port}/security_gps/guard.json?auth=${uid}`, {
+      method: 'PATCH',
+      body,
+    })
     return [answer.status, performance.now() - start < 500]
   }
   const many = Array.from({ length: 20_000 }, (_, n) => `k${n}`)

@@ -69,7 +69,11 @@ export const fileRules: FileRules = {
   },
   [CARBON_FILES]: carbonFiles,
   _health: { read: (ask) => !!ask.caller, write: () => false },
-  avatars: { read, write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)) },
+  avatars: {
+    read,
+    write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)) && (!ask.next || /^image\/(?!svg)/.test(ask.next.type)),
+    limit: MB, // pages send 256 pixels
+  },
   [SNAPSHOTS]: { read: mayReadEnvironment, write: () => false },
   eudrTollDocs: {
     read: (ask) => !!staff(ask) || (!!ask.rest[0] && ask.rest[0] === partnerOf(ask)),
