@@ -5,13 +5,22 @@ import { gzip } from 'node:zlib'
 
 export class TooLarge extends Error {}
 
+/** Who has one address of the newer kind has billions: the first half of it says whose they are. */
+function ownerOf(address: string) {
+  const plain = address.replace(/^::ffff:(?=\d+\.)/, '')
+  if (!plain.includes(':')) return plain
+  const [start = '', end] = plain.split('::', 2).map((part) => part.split(':').filter(Boolean))
+  const zeros = end ? Array<string>(Math.max(0, 8 - start.length - end.length)).fill('0') : []
+  return [...start, ...zeros, ...(end ?? [])].slice(0, 4).join(':')
+}
+
 /** The address that a request comes from. Only a proxy on this machine is believed when it names another one. */
 export function senderOf({ socket, headers }: IncomingMessage): string {
   const address = socket.remoteAddress ?? ''
   const [named] = String(headers['x-forwarded-for'] ?? '')
     .split(',')
     .slice(-1)
-  return named?.trim() && /^(::ffff:)?127\.|^::1$/.test(address) ? named.trim() : address
+  return ownerOf(named?.trim() && /^(::ffff:)?127\.|^::1$/.test(address) ? named.trim() : address)
 }
 
 /** Scheme, name and port by which the page reached the server: behind a proxy, the proxy's own. */

@@ -13,11 +13,15 @@ export class Pace {
     private readonly every: number,
   ) {}
 
+  has(key: string, amount = 1): boolean {
+    const now = Date.now()
+    return Math.max(this.until.get(key) ?? 0, now) + amount * this.every - now <= this.atOnce * this.every
+  }
+
   /** Takes some if there is enough left; else takes nothing and answers false. */
   take(key: string, amount = 1): boolean {
-    const now = Date.now()
-    const until = Math.max(this.until.get(key) ?? 0, now) + amount * this.every
-    if (until - now > this.atOnce * this.every) return false
+    if (!this.has(key, amount)) return false
+    const until = Math.max(this.until.get(key) ?? 0, Date.now()) + amount * this.every
     this.until.delete(key) // the latest stand at the end
     this.until.set(key, until)
     if (this.until.size > MOST_KEYS) this.until.delete(this.until.keys().next().value!)

@@ -30,6 +30,30 @@ const types: Record<string, string> = {
 }
 const compressible = /^(text|application\/(json|geo|manifest|wasm)|image\/svg|font\/ttf)/
 
+/**
+ * What a page may load and run. Its scripts come from here alone: markup that slips through somewhere stays text. Workers
+ * are made from copies that work offline; maps, pictures, videos and the viewers of documents come from other addresses.
+ */
+const policy = Object.entries({
+  'default-src': "'self'",
+  'script-src': "'self' 'wasm-unsafe-eval'",
+  'worker-src': "'self' blob:",
+  'style-src': "'self' 'unsafe-inline'",
+  'img-src': '* data: blob:',
+  'media-src': '* data: blob:',
+  'font-src': "'self' data:",
+  'connect-src': '* data: blob:',
+  'frame-src': '* data: blob:',
+  'object-src': "'self' blob:",
+  'base-uri': "'self'",
+  'form-action': "'self'",
+  'frame-ancestors': "'self'",
+})
+  .map((rule) => rule.join(' '))
+  .join('; ')
+/** These browsers know no word for compiled programs alone, as those that recognise faces. */
+const OLDER = /Chrome\/9[56]\./
+
 const squeeze = {
   br: (bytes: Buffer) => promisify(brotliCompress)(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: 8 } }),
   gzip: (bytes: Buffer) => promisify(gzip)(bytes),
@@ -74,12 +98,17 @@ export function servePages(folder: string): Service {
       const { type, etag, packed } = page
       response.setHeader('content-type', type)
       response.setHeader('x-content-type-options', 'nosniff')
+      if (type.startsWith('text/html'))
+        response.setHeader(
+          'content-security-policy',
+          OLDER.test(request.headers['user-agent'] ?? '') ? policy.replace('wasm-unsafe-eval', 'unsafe-eval') : policy,
+        )
       response.setHeader('etag', etag)
       response.setHeader(
         'cache-control',
         /^\/(assets|face-models)\//.test(path) ? 'public, max-age=31536000, immutable' : 'no-cache',
       )
-      response.setHeader('vary', 'accept-encoding, origin')
+      response.setHeader('vary', 'accept-encoding')
       if (found && request.headers['if-none-match'] === etag) {
         response.writeHead(304).end()
         return true

@@ -34,12 +34,14 @@ test('pages: names without ending, compression, caching, and nothing outside the
     let size = 0
     for await (const chunk of answer) size += (chunk as Buffer).length
     const { 'content-type': type, 'content-encoding': packed = '', 'cache-control': kept, etag } = answer.headers
-    return { status: answer.statusCode, type, packed, kept, etag, size }
+    const policy = answer.headers['content-security-policy']
+    return { status: answer.statusCode, type, packed, kept, etag, policy, size }
   }
   expect(await get('/')).toMatchObject({ status: 200, size: 6, kept: 'no-cache' })
   const page = await get('/app-x?tab=lo', { 'accept-encoding': 'gzip, br' })
   expect(page).toMatchObject({ status: 200, type: 'text/html; charset=utf-8', packed: 'br' })
   expect(page.size).toBeLessThan(200)
+  expect(page.policy).toMatch(/script-src 'self' 'wasm-unsafe-eval';.*frame-ancestors 'self'/)
   expect(await get('/app-x', { 'if-none-match': page.etag })).toMatchObject({ status: 304, size: 0 })
   expect(await get('/assets/a-1.mjs')).toMatchObject({
     type: 'text/javascript; charset=utf-8',

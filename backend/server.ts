@@ -44,29 +44,6 @@ export interface BackendOptions {
   packed?: boolean
 }
 
-const exposed = [
-  'x-http-session-id',
-  ...['status', 'url', 'size-received', 'chunk-granularity', 'control-url', 'command', 'offset'].map(
-    (name) => `x-goog-upload-${name}`,
-  ),
-].join(', ')
-
-/** Pages may come from another port. Returns true when that was the whole question. */
-function allowOrigin(request: IncomingMessage, response: ServerResponse): boolean {
-  const { origin, 'access-control-request-headers': headers } = request.headers
-  if (!origin) return false
-  response.setHeader('access-control-allow-origin', origin)
-  response.setHeader('access-control-allow-credentials', 'true')
-  response.setHeader('access-control-expose-headers', exposed)
-  response.setHeader('vary', 'origin')
-  if (request.method !== 'OPTIONS') return false
-  response.setHeader('access-control-allow-methods', 'GET, POST, PUT, PATCH, DELETE, HEAD')
-  if (headers) response.setHeader('access-control-allow-headers', headers)
-  response.setHeader('access-control-max-age', '7200')
-  response.writeHead(204).end()
-  return true
-}
-
 /** The address that a request names, or null if it is none. */
 function addressOf({ url = '/' }: IncomingMessage): URL | null {
   try {
@@ -130,7 +107,6 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     try {
-      if (allowOrigin(request, response)) return
       const url = addressOf(request)
       if (!url) {
         response.writeHead(400).end()

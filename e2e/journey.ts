@@ -3,7 +3,7 @@ import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, inject, onTestFailed } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, onTestFailed } from 'vitest'
 import { startBackend } from '#backend/server'
 import type { Backend } from '#backend/services'
 import { PASSWORD } from './browser'
@@ -21,6 +21,8 @@ export function useSuite() {
   let browser: Browser
   let backend: Backend
   let contexts: BrowserContext[] = []
+  /** What the pages' own policy kept from running or loading: nothing of the suite may need that. */
+  const refused: string[] = []
   const dataDir = mkdtempSync(join(tmpdir(), 'journey-'))
 
   beforeAll(async () => {
@@ -51,6 +53,7 @@ export function useSuite() {
   })
   // A failed test's windows stay open until their pictures are taken.
   afterEach(({ task }) => (task.result?.state === 'fail' ? undefined : closeWindows()))
+  afterEach(() => expect(refused.splice(0)).toEqual([]))
   async function closeWindows() {
     await Promise.all(contexts.splice(0).map((context) => context.close()))
   }
@@ -63,6 +66,9 @@ export function useSuite() {
     async open(path: string, options: WindowOptions = {}): Promise<Page> {
       const context = await personsBrowser(browser, backend.url, options)
       contexts.push(context)
+      context.on('console', (message) => {
+        if (/Content Security Policy/.test(message.text())) refused.push(message.text())
+      })
       await context.route(
         (url) => url.protocol.startsWith('http') && url.origin !== backend.url,
         (route) => route.abort(), // a journey does not depend on the internet

@@ -38,6 +38,8 @@ function refuse(response: ServerResponse, name: string, kind: Entry['kind'] | un
     error = new FunctionError('INVALID_ARGUMENT', 'Dữ liệu gửi lên quá lớn (tối đa 25 MB).')
   if (error instanceof IdentityError && error.code === 'TOO_MANY_ATTEMPTS_TRY_LATER')
     error = new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
+  if (error instanceof IdentityError && error.code === 'WEAK_PASSWORD')
+    error = new FunctionError('INVALID_ARGUMENT', 'Mật khẩu này quá dễ đoán. Hãy chọn mật khẩu khác.')
   if (error instanceof StoreError && error.status === 'INVALID_ARGUMENT') {
     console.warn(`[functions] ${name}: ${error.message.slice(0, 200)}`)
     error = new FunctionError('INVALID_ARGUMENT', 'Dữ liệu gửi lên không hợp lệ.') // no path or value of a document

@@ -1,12 +1,12 @@
 // People read the position notice and agree or not; each choice is a record of its own that stays as it is.
 import { createHash, randomInt } from 'node:crypto'
+import { senderOf } from '#backend/http'
 import { noticeOf, recordsOf } from '#backend/rules/position-agreement'
 import { Pace } from '#backend/pace'
 import type { Backend } from '#backend/services'
 import type { PositionChoice, PositionNotice, PositionRecord } from '#records/position-commitment'
 import { today } from '#utils/dates'
 import { anyAccount, callable, FunctionError, text } from './registry'
-import { tryPassword } from './sign-in'
 
 const recordsFor = ({ documents }: Backend, uid: string) =>
   documents.list<PositionRecord>(recordsOf(uid), { orderBy: ['luc', 'desc'] }).map(({ data }) => data)
@@ -26,7 +26,7 @@ const choice = (record: PositionRecord | undefined, notice: PositionNotice): Pos
 /** Drivers are no staff, and anybody can make an account: so many records at once, then one in ten minutes. */
 const recorded = new Pace(20, 600_000)
 
-callable('camKetViTri', anyAccount, async ({ data, caller, backend }) => {
+callable('camKetViTri', anyAccount, async ({ data, caller, backend, request }) => {
   const notice = noticeOf((path) => backend.documents.get(path))
   switch (data.thaoTac) {
     case 'trangThai':
@@ -45,7 +45,7 @@ callable('camKetViTri', anyAccount, async ({ data, caller, backend }) => {
   if (data.phienBan !== notice.phienBan)
     throw new FunctionError('FAILED_PRECONDITION', 'Thông báo vừa có nội dung mới. Mở lại để đọc rồi xác nhận.')
   if (typeof matKhau !== 'string' || !matKhau) throw new FunctionError('INVALID_ARGUMENT', 'Nhập mật khẩu để xác nhận.')
-  const attempt = await tryPassword(backend, caller.email ?? '', matKhau)
+  const attempt = await backend.identity.tryPassword(caller.email ?? '', matKhau, senderOf(request))
   if (attempt.locked)
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Nhập sai mật khẩu quá nhiều lần. Chờ 15 phút rồi thử lại.')
   if (!attempt.right) throw new FunctionError('PERMISSION_DENIED', 'Mật khẩu không đúng.')

@@ -1,9 +1,11 @@
 // The accounts, their passwords and their sessions.
 import { createHash, randomBytes } from 'node:crypto'
+import { chmodSync, closeSync, openSync } from 'node:fs'
 import { openDatabase } from '#backend/database'
 import { Pace } from '#backend/pace'
-import { type Account, type AccountChange, IdentityError, type IdentityOptions } from './contract'
-import { hashPassword, matchesHash, type Turn } from './passwords'
+import { type Account, type AccountChange, type Attempt, IdentityError, type IdentityOptions } from './contract'
+import { openGuesses } from './guesses'
+import { hashPassword, isWeak, matchesHash, type Turn } from './passwords'
 import { makeToken, readToken } from './tokens'
 
 const schema = `
@@ -31,8 +33,12 @@ interface Row {
 }
 
 const HOUR = 3_600_000
-/** Wrong passwords for one account within a quarter of an hour, after which the service stops listening to it. */
+/** Sign-ins to one account within a quarter of an hour before one is right: of one sender, and of all together. */
 const GUESSES = 20
+const ALL_GUESSES = 100
+/** An account is made so soon after it was announced. */
+const ANNOUNCED = HOUR / 12
+const MOST_EXPECTED = 5000
 const LETTERS_AN_HOUR = 5
 /** A device that was not used for so long signs in again; each renewal begins anew. */
 const SESSION = 60 * 24 * HOUR
@@ -59,14 +65,28 @@ function cleanEmail(email: string) {
   return clean
 }
 
-function checkStrength(password: string) {
+function checkStrength(password: string, email: string) {
   if (password.length < 6)
     throw new IdentityError('WEAK_PASSWORD', 'WEAK_PASSWORD : Password should be at least 6 characters')
+  if (isWeak(password, email)) throw new IdentityError('WEAK_PASSWORD', 'WEAK_PASSWORD : Too easy to guess')
+}
+
+/** Passwords, and the key that signs every token: only the server's own user reads the file. */
+function closeToOthers(file: string) {
+  if (file === ':memory:') return
+  closeSync(openSync(file, 'a', 0o600)) // what the database writes beside it gets the same rights
+  for (const end of ['', '-wal', '-shm'])
+    try {
+      chmodSync(file + end, 0o600)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    }
 }
 
 export type Accounts = ReturnType<typeof openAccounts>
 
-export function openAccounts({ file, cheapHash = false, onMail }: IdentityOptions) {
+export function openAccounts({ file, cheapHash = false, anybody = false, onMail }: IdentityOptions) {
+  closeToOthers(file)
   const db = openDatabase(file, schema)
   db.prepare('insert or ignore into secrets values(?, ?)').run('tokens', randomBytes(32))
   const secret = Buffer.from((db.prepare('select value from secrets').get() as { value: Uint8Array }).value)
@@ -85,7 +105,7 @@ export function openAccounts({ file, cheapHash = false, onMail }: IdentityOption
 
   async function create(user: AccountChange & { uid?: string; email: string; password: string }, turn?: Turn) {
     const email = cleanEmail(user.email)
-    checkStrength(user.password)
+    checkStrength(user.password, email)
     if (byEmail.get(email)) throw new IdentityError('EMAIL_EXISTS')
     const hash = await hashPassword(user.password, turn ?? { key: email }, cheapHash)
     if (user.uid && find(user.uid)) throw new IdentityError('DUPLICATE_LOCAL_ID')
@@ -108,11 +128,12 @@ export function openAccounts({ file, cheapHash = false, onMail }: IdentityOption
 
   async function update(uid: string, change: AccountChange) {
     const email = change.email === undefined ? undefined : cleanEmail(change.email)
-    if (change.password !== undefined) checkStrength(change.password)
+    if (change.password !== undefined) checkStrength(change.password, email ?? get(uid)?.email ?? '')
     const hash =
       change.password === undefined ? undefined : await hashPassword(change.password, { key: uid }, cheapHash)
     const row = find(uid) // read after the hash was made: others may have changed the account meanwhile
     if (!row) throw new IdentityError('USER_NOT_FOUND')
+    if (hash || change.lockedUntil !== undefined) wrong.forget(row.email)
     return save({
       ...row,
       email: email ?? row.email,
@@ -126,6 +147,8 @@ export function openAccounts({ file, cheapHash = false, onMail }: IdentityOption
   }
 
   const guesses = new Pace(GUESSES, HOUR / 4 / GUESSES)
+  const allGuesses = new Pace(ALL_GUESSES, HOUR / 4 / ALL_GUESSES)
+  const wrong = openGuesses()
   const letters = [new Pace(1, HOUR / 60), new Pace(LETTERS_AN_HOUR, HOUR / LETTERS_AN_HOUR)]
 
   const nobody = hashPassword(random(9), { key: '' }, cheapHash) // an unknown address takes as long as a wrong password
@@ -136,16 +159,40 @@ export function openAccounts({ file, cheapHash = false, onMail }: IdentityOption
     return (await matchesHash(password, row?.hash ?? (await nobody), turn)) && row ? toAccount(row) : null
   }
 
-  async function signIn(email: string, password: string) {
+  async function tryPassword(email: string, password: string, sender: string): Promise<Attempt> {
+    const key = email.trim().toLowerCase()
+    const account = getByEmail(key)
+    if (account?.disabled) return { right: false, locked: true, permanent: true }
+    const closed = () => Math.max(account?.lockedUntil ?? 0, wrong.closedUntil(key, sender)) - Date.now()
+    const locked = (): Attempt => ({ right: false, locked: true, remainingMinutes: Math.ceil(closed() / 60_000) })
+    if (closed() > 0) return locked()
+    if (wrong.tired(sender)) throw new IdentityError('TOO_MANY_ATTEMPTS_TRY_LATER')
+    const remaining = wrong.count(key, sender)
+    if (await check(key, password)) {
+      wrong.forget(key)
+      return { right: true, locked: false }
+    }
+    wrong.failed(sender)
+    return remaining > 0 ? { right: false, locked: false, remaining } : locked()
+  }
+
+  async function signIn(email: string, password: string, sender: string) {
     const key = cleanEmail(email)
+    const from = `${key} ${sender}`
     // Before the look: guesses that come side by side count, too.
-    if (!guesses.take(key)) throw new IdentityError('TOO_MANY_ATTEMPTS_TRY_LATER')
+    if (wrong.tired(sender) || !guesses.take(from) || !allGuesses.take(key))
+      throw new IdentityError('TOO_MANY_ATTEMPTS_TRY_LATER')
     const row = byEmail.get(key) as Row | undefined
     // Before the password is looked at: a lock that still tells right from wrong would not stop anybody.
     if (row && (row.disabled || row.locked > Date.now())) throw new IdentityError('USER_DISABLED')
+    if (wrong.closedUntil(key, sender)) throw new IdentityError('USER_DISABLED')
     const account = await check(key, password)
-    if (!account) throw new IdentityError('INVALID_LOGIN_CREDENTIALS')
-    guesses.free(key)
+    if (!account) {
+      wrong.failed(sender)
+      throw new IdentityError('INVALID_LOGIN_CREDENTIALS')
+    }
+    guesses.free(from)
+    allGuesses.free(key)
     try {
       db.prepare('update accounts set seen = ? where uid = ?').run(Date.now(), account.uid)
     } catch (error) {
@@ -197,10 +244,20 @@ export function openAccounts({ file, cheapHash = false, onMail }: IdentityOption
     return row ? toAccount(row) : null
   }
 
+  /** By address: until when it may be made. */
+  const expected = new Map<string, number>()
+
   return {
     create,
     update,
     check,
+    tryPassword,
+    expect(email: string) {
+      const now = Date.now()
+      for (const [old, until] of expected) if (until < now || expected.size > MOST_EXPECTED) expected.delete(old)
+      expected.set(cleanEmail(email), now + ANNOUNCED)
+    },
+    isExpected: (email: string) => anybody || (expected.get(cleanEmail(email)) ?? 0) > Date.now(),
     signIn,
     tokens,
     open,
@@ -234,14 +291,14 @@ export function openAccounts({ file, cheapHash = false, onMail }: IdentityOption
       if (!found || !account) throw new IdentityError('INVALID_OOB_CODE')
       if (found.until < Date.now()) throw new IdentityError('EXPIRED_OOB_CODE')
       if (password === undefined) return account
-      checkStrength(password)
+      checkStrength(password, account.email)
       if (!db.prepare('delete from codes where code = ?').run(digest(code)).changes)
         throw new IdentityError('INVALID_OOB_CODE')
       return update(account.uid, { password })
     },
     clear: () => {
       db.exec('delete from accounts; delete from codes')
-      for (const pace of [guesses, ...letters]) pace.clear()
+      for (const each of [guesses, allGuesses, wrong, expected, ...letters]) each.clear()
     },
     close: () => db.close(),
   }

@@ -37,6 +37,8 @@ export interface IdentityOptions {
   file: string
   /** Tests only: passwords cost next to nothing to check. */
   cheapHash?: boolean
+  /** Tests only: whoever asks gets an account. */
+  anybody?: boolean
   onMail?: (mail: IdentityMail) => void
 }
 
@@ -49,6 +51,12 @@ export class IdentityError extends Error {
     super(message)
   }
 }
+
+/** What became of a password that somebody gave. */
+export type Attempt =
+  | { right: true; locked: false }
+  | { right: false; locked: false; remaining: number }
+  | { right: false; locked: true; permanent?: true; remainingMinutes?: number }
 
 export interface Identity extends Service {
   /**
@@ -65,6 +73,13 @@ export interface Identity extends Service {
   listUsers: () => Account[]
   /** The account if the password is right, also when it is disabled or locked. */
   checkPassword: (email: string, password: string) => Promise<Account | null>
+  /**
+   * The same for somebody at a page: wrong ones are counted by name and by the address that they come from, and close the
+   * account for a while.
+   */
+  tryPassword: (email: string, password: string, sender: string) => Promise<Attempt>
+  /** Somebody who may do so is about to make an account for this address; nobody else can. */
+  expectAccount: (email: string) => void
   /** Ends every session of the account; its devices must sign in again. */
   revokeSessions: (uid: string) => void
   /** A fresh bearer token without a sign-in, for tests and the server's own calls. */

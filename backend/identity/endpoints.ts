@@ -8,7 +8,7 @@ import { type Account, IdentityError } from './contract'
 
 type Body = Record<string, unknown>
 
-/** Seconds after which a new password, a new address or a deletion wants the password again. */
+/** Seconds after which a new password or a deletion wants the password again. */
 const RECENT = 300
 
 /** Bytes of a request, and signs of one text in it. */
@@ -45,6 +45,8 @@ const methods: Record<string, (accounts: Accounts, body: Body, sender: string) =
     if (!body.email) throw new IdentityError('ADMIN_ONLY_OPERATION') // nobody is here without a name
     const { email, password, displayName } = body
     keepPace(signUps, sender)
+    // Nobody takes a name that a colleague will have, or learns which ones there are.
+    if (!accounts.isExpected(text(email))) throw new IdentityError('ADMIN_ONLY_OPERATION')
     const account = await accounts.create(
       { email: text(email), password: text(password), displayName: text(displayName) },
       { key: sender },
@@ -52,8 +54,8 @@ const methods: Record<string, (accounts: Accounts, body: Body, sender: string) =
     return session(accounts, account)
   },
 
-  async signInWithPassword(accounts, { email, password }) {
-    return { ...session(accounts, await accounts.signIn(text(email), text(password))), registered: true }
+  async signInWithPassword(accounts, { email, password }, sender) {
+    return { ...session(accounts, await accounts.signIn(text(email), text(password), sender)), registered: true }
   },
 
   lookup(accounts, { idToken }) {
@@ -78,10 +80,11 @@ const methods: Record<string, (accounts: Accounts, body: Body, sender: string) =
 
   async update(accounts, { idToken, email, password, displayName, photoUrl, deleteAttribute }) {
     const opened = accounts.open(idToken)
-    if (email !== undefined || password !== undefined) recent(opened)
+    // People are known by their address; nobody gives himself another one.
+    if (email !== undefined && text(email) !== opened.account.email) throw new IdentityError('OPERATION_NOT_ALLOWED')
+    if (password !== undefined) recent(opened)
     const gone = Array.isArray(deleteAttribute) ? deleteAttribute : []
     const account = await accounts.update(opened.account.uid, {
-      ...(email !== undefined && { email: text(email) }),
       ...(password !== undefined && { password: text(password) }),
       ...(displayName !== undefined && { displayName: text(displayName) }),
       ...(photoUrl !== undefined && { photoUrl: text(photoUrl) }),

@@ -17,7 +17,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { type IdentityMail, openIdentity } from '#backend/identity/index'
 
 const mails: IdentityMail[] = []
-const identity = openIdentity({ file: ':memory:', cheapHash: true, onMail: (mail) => mails.push(mail) })
+const identity = openIdentity({ file: ':memory:', cheapHash: true, anybody: true, onMail: (mail) => mails.push(mail) })
 const server = createServer(
   (request, response) => void identity.handle!(request, response, new URL(request.url!, 'http://x')),
 )
@@ -97,6 +97,39 @@ test('refuses with the codes that the screens read', async () => {
   await identity.updateUser('lan', { disabled: false })
   for (let n = 0; n < 20; n++) await expect(signIn('guess')).rejects.toThrow('auth/')
   await expect(signIn()).rejects.toThrow('auth/too-many-requests')
+})
+
+test.each([
+  ['password', 'Password1', 'matkhau@2026', 'minhdo', 'minhdo1990', '12345678', '87654321', '11111111', 'abcabcabc'],
+  ['pass & word', 'minhdo ve nha', '12071988', 'Mủ cao su 7', 'caosu84736251', 'first-pass'],
+])('passwords that everybody tries first are refused, others not', async (...passwords) => {
+  const weak = passwords[0] === 'password'
+  const made = passwords.map((password) => identity.createUser({ email: 'minhdo@mail.test', password }))
+  const answers = await Promise.allSettled(made)
+  expect(answers.map((one) => one.status === 'rejected' && /WEAK/.test(String(one.reason)))).toEqual(
+    passwords.map(() => weak),
+  )
+})
+
+test('nobody closes an account to others with wrong passwords, or all accounts to a shift that signs in', async () => {
+  const shift = Array.from({ length: 60 }, (_, n) => ({ ...lan, uid: `w${n}`, email: `w${n}@mail.test` }))
+  for (const one of shift) await identity.createUser(one)
+  const signIn = (sender: string, email: string, password = lan.password) =>
+    fetch(`${address}/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword`, {
+      method: 'POST',
+      headers: { 'x-forwarded-for': sender },
+      body: JSON.stringify({ email, password }),
+    }).then(({ status }) => status)
+  const stranger = '203.0.113.7'
+  for (const { email } of shift)
+    for (let n = 0; n < 5; n++) await identity.tryPassword(email, 'guess', stranger).catch(() => null)
+  expect(await signIn(stranger, 'w0@mail.test')).toBe(400)
+
+  const office = '198.51.100.1'
+  const mistyped = shift.slice(0, 20).map(({ email }) => signIn(office, email, 'mistyped'))
+  expect(await Promise.all(mistyped)).toEqual(mistyped.map(() => 400))
+  const all = await Promise.all(shift.map(({ email }) => signIn(office, email)))
+  expect(all).toEqual(shift.map(() => 200))
 })
 
 test('takes no token that is forged, foreign, of the wrong kind or too old', async () => {

@@ -27,6 +27,8 @@ export function openIdentity(options: IdentityOptions): Identity {
     getUserByEmail: accounts.getByEmail,
     listUsers: accounts.list,
     checkPassword: accounts.check,
+    tryPassword: accounts.tryPassword,
+    expectAccount: accounts.expect,
     revokeSessions: accounts.revoke,
     tokenFor: (uid) => accounts.tokens(uid).idToken,
     clear: accounts.clear,

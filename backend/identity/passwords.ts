@@ -72,3 +72,34 @@ export async function matchesHash(password: string, stored: string, turn: Turn) 
   const expected = Buffer.from(hash!, 'base64')
   return timingSafeEqual(await inTurn(turn, () => derive(password, Buffer.from(salt!, 'base64'), Number(N))), expected)
 }
+
+/** What everybody tries first, here and elsewhere; figures and signs around them help little. */
+const first = new Set(
+  `password passwd pass admin administrator root user test guest welcome hello login master secret letmein changeme
+  qwerty qwertyui qwertyuiop asdfgh asdfghjkl zxcvbnm qazwsx qwer asdf abc abcd abcdef abcdefgh aa aaa
+  iloveyou sunshine princess football dragon monkey superman batman google facebook
+  matkhau mk anhyeuem emyeuanh yeuem yeuanh vietnam saigon hanoi caosu mucaosu congty nhanvien xinchao khongbiet`.split(
+    /\s+/,
+  ),
+)
+
+/** The same few signs over and over, or one after the other: 11111111, 12121212, 12345678, 87654321. */
+function isRow(text: string) {
+  if (/^(.{1,4}?)\1+.?$/.test(text)) return true
+  const steps = new Set(Array.from(text.slice(1), (sign, at) => sign.charCodeAt(0) - text.charCodeAt(at)))
+  steps.delete(-9) // 0 follows 9
+  return steps.size === 1 && (steps.has(1) || steps.has(-1))
+}
+
+/** Whether others would guess it within the tries that they get. */
+export function isWeak(password: string, email: string) {
+  const text = password.normalize('NFD').toLowerCase()
+  const words = text.match(/[a-z]+/g) ?? []
+  const figures = text.replace(/\D/g, '')
+  const [name = ''] = email.toLowerCase().split('@')
+  if (!words.length) return isRow(figures) || figures.length < 6
+  if (text === name || isRow(text)) return true
+  const [word = '', ...more] = words
+  const known = first.has(word) || word === name.replace(/[^a-z]/g, '') || isRow(word)
+  return !more.length && known && (figures.length <= 4 || isRow(figures))
+}

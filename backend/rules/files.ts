@@ -71,7 +71,8 @@ export const fileRules: FileRules = {
   _health: { read: (ask) => !!ask.caller, write: () => false },
   avatars: {
     read,
-    write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)) && (!ask.next || /^image\/(?!svg)/.test(ask.next.type)),
+    write: (ask) =>
+      mayWrite(ask) && (isOwn(ask) || isAdmin(ask)) && (!ask.next || /^image\/(?!svg)/.test(ask.next.type)),
     limit: MB, // pages send 256 pixels
   },
   [SNAPSHOTS]: { read: mayReadEnvironment, write: () => false },

@@ -1,6 +1,7 @@
 // A sign-in account for somebody else, made without signing the person at this device out.
 import { deleteApp, initializeApp } from 'firebase/app'
 import {
+  type Auth,
   connectAuthEmulator,
   createUserWithEmailAndPassword,
   deleteUser,
@@ -8,6 +9,7 @@ import {
   initializeAuth,
 } from 'firebase/auth'
 import { app, whenEmbedded } from './backend'
+import { callFunction } from './functions'
 
 /** A sign-in of its own beside the page's. It ends with `deleteApp`, or with the page. */
 export function secondSignIn() {
@@ -17,6 +19,12 @@ export function secondSignIn() {
   return auth
 }
 
+/** Signs the new account in at `auth`. Nobody makes one by himself: who is signed in at this page says first for whom. */
+export async function newAccount(auth: Auth, email: string, password: string) {
+  await callFunction('expectAccount', { email })
+  return createUserWithEmailAndPassword(auth, email, password)
+}
+
 /**
  * `store` writes the record that belongs to the account, by its id. When that fails the account goes again, so that the
  * user name stays free.
@@ -24,7 +32,7 @@ export function secondSignIn() {
 export async function createAccount(email: string, password: string, store: (uid: string) => Promise<unknown>) {
   const auth = secondSignIn()
   try {
-    const { user } = await createUserWithEmailAndPassword(auth, email, password)
+    const { user } = await newAccount(auth, email, password)
     try {
       await store(user.uid)
     } catch (error) {
@@ -40,7 +48,7 @@ export async function createAccount(email: string, password: string, store: (uid
 
 const reasons: Record<string, string> = {
   'auth/email-already-in-use': 'Username đã tồn tại trong hệ thống!',
-  'auth/weak-password': 'Mật khẩu quá yếu (cần ít nhất 6 ký tự)',
+  'auth/weak-password': 'Mật khẩu quá yếu hoặc quá dễ đoán (cần ít nhất 6 ký tự)',
   'auth/invalid-email': 'Username không hợp lệ (không dùng ký tự đặc biệt)',
 }
 /** What went wrong with the account itself, in words; undefined for any other failure. */

@@ -1,5 +1,5 @@
 // Profiles, sign-in accounts and vehicles of the drivers.
-import { createUserWithEmailAndPassword, signInWithEmailAndPassword, signOut, updatePassword } from 'firebase/auth'
+import { signInWithEmailAndPassword, signOut, updatePassword } from 'firebase/auth'
 import type { Row } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'
 import { type Driver, DRIVER_SETTINGS, DRIVERS, type DriverSettings, type Vehicle, VEHICLES } from '#records/drivers'
@@ -16,6 +16,7 @@ import {
   type WriteBatch,
   writeBatch,
 } from '#utils/db'
+import { newAccount } from '#utils/new-account'
 import { byText } from '#utils/text'
 import { codeOf } from './core/fleet'
 
@@ -80,7 +81,7 @@ async function createDriverAccount(email: string, password: string): Promise<{ e
   const second = NhansuPerms.getSecondaryAuth()
   for (let tries = 0; ; tries++)
     try {
-      await createUserWithEmailAndPassword(second, email, password)
+      await newAccount(second, email, password)
       await signOut(second).catch(console.warn)
       return { existed: false }
     } catch (error) {
