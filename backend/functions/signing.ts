@@ -5,7 +5,7 @@ import { signingService } from '#backend/outside/signing'
 import { type SigningOperation, signingOperations } from '#backend/outside/signing-contract'
 import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-local'
 import type { Data } from '#backend/services'
-import { everybody, FunctionError, type OpenCall, plain, staffOnly, text } from './registry'
+import { everybody, FunctionError, type OpenCall, plain, staffOnly, text, writersOnly } from './registry'
 
 /** Who had which file signed: a signed copy is taken only in its place, and only its sender asks for it. */
 export interface SentToSign {
@@ -17,7 +17,7 @@ export interface SentToSign {
 export const sentToSign = (jobId: string) => `signingRequests/${jobId}`
 
 for (const [name, method] of Object.entries(signingOperations)) {
-  plain(name, staffOnly, async (call) => {
+  plain(name, method === 'GET' ? staffOnly : writersOnly, async (call) => {
     const { data, url, backend, base, response } = call
     const input: Data = method === 'GET' ? Object.fromEntries(url.searchParams) : data
     const { uid } = call.caller

@@ -57,6 +57,7 @@ test('the hosted model gets text, files and limits, and an overload keeps its na
 test('the signing relay adds the credentials and hands the answer back as it is', async () => {
   vi.stubEnv('SIGNING_KEY', 'key')
   vi.stubEnv('SIGNING_PASSWORD', 'secret')
+  vi.stubEnv('SIGNING_HOSTS', 'asia-southeast1-ky.example')
   const endpoint = 'https://us-central1-ky.example/openApiSign'
   const backend = await withBackend({ 'appConfig/openApiSign': { endpoint, clientUsername: 'dorvan' } })
   const asked = outside(() => [403, { code: 'SIGN_METHOD_DISABLED' }])
@@ -68,6 +69,10 @@ test('the signing relay adds the credentials and hands the answer back as it is'
   expect(asked[0]!.body).toEqual({ fileName: 'a.pdf', clientUsername: 'dorvan', clientPassword: 'secret' })
   expect(asked[1]!.url.pathname).toBe('/openApiSignStatus')
   expect(Object.fromEntries(asked[1]!.url.searchParams)).toMatchObject({ jobId: 'j1', clientUsername: 'dorvan' })
+  expect(asked[1]!.url.href).not.toContain('secret')
+  backend.documents.update('appConfig/openApiSign', { endpoint: 'https://his.example/openApiSign' })
+  expect(await signingService(backend, '').ask('openApiSign', {})).toMatchObject({ status: 403 })
+  expect(asked).toHaveLength(2)
 })
 
 test('push reaches every device of a person; one that has gone is forgotten', async () => {
