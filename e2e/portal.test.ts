@@ -128,6 +128,7 @@ test('who forgot the password gets back in with a code by mail', async () => {
   await press('Gửi mã xác minh')
   await expect.poll(problem).toBe('Nhập email hợp lệ.')
   await page.locator('#kpEmail').fill('van@thu.example')
+  await page.locator('#kpMatKhau').fill(PASSWORD)
   await press('Gửi mã xác minh')
   await page.locator('#kpMa').fill(await code('xác minh'))
   await press('Xác nhận')

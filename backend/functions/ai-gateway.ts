@@ -1,11 +1,17 @@
 // One address for every page that asks the AI.
 import { AiError, askAi } from '#backend/outside/ai'
 import { sendJson } from '#backend/http'
+import { Pace } from '#backend/pace'
 import type { AiRequest } from '#records/ai'
-import { plain, staffOnly } from './registry'
+import { FunctionError, plain, staffOnly } from './registry'
+
+/** Questions of one person: a long document is read in dozens of parts at once. */
+const questions = new Pace(200, 3000)
 
 plain('aiGateway', staffOnly, async (call) => {
-  const { data, signal, response } = call
+  const { data, signal, response, caller } = call
+  if (!questions.take(caller.uid))
+    throw new FunctionError('RESOURCE_EXHAUSTED', 'Bạn đã hỏi AI quá nhiều lần. Chờ ít phút rồi thử lại.')
   try {
     return { success: true, ...(await askAi(data as unknown as AiRequest, signal)) }
   } catch (error) {

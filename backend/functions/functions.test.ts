@@ -132,15 +132,16 @@ test('a forgotten password: an address is confirmed, then a code sets a new one,
   const codes = () =>
     documents
       .list<OutboxMessage>('outbox', { orderBy: 'at' })
-      .map(({ data }) => ({ to: data.to[0], code: /\d{6}/.exec(data.text)![0] }))
+      .flatMap(({ data }) => (/\d{6}/.exec(data.text) ?? []).map((code) => ({ to: data.to[0], code })))
   const ask = (buoc: string, more: object = {}) => post('khoiPhucTaiKhoan', { buoc, ...more })
 
   expect(await ask('trang-thai')).toMatchObject({ ok: true, coEmail: false })
-  expect(await ask('gui-ma-xac-minh', { email: 'hoa.rieng@mail.test', sdt: '' })).toMatchObject({
-    ok: true,
-    emailChe: 'ho***@mail.test',
-  })
-  expect(await ask('gui-ma-xac-minh', { email: 'hoa.rieng@mail.test' })).toMatchObject({ ok: false, status: 429 })
+  const claim = (matKhau = 'a test password') =>
+    ask('gui-ma-xac-minh', { email: 'hoa.rieng@mail.test', sdt: '', matKhau })
+  expect(await claim('')).toMatchObject({ ok: false, status: 400 })
+  expect(await claim('borrowed')).toMatchObject({ ok: false, status: 403 })
+  expect(await claim()).toMatchObject({ ok: true, emailChe: 'ho***@mail.test' })
+  expect(await claim()).toMatchObject({ ok: false, status: 429 })
   const { code, to } = codes()[0]!
   expect(to).toBe('hoa.rieng@mail.test')
   const other = code === '111111' ? '222222' : '111111'

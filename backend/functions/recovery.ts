@@ -5,6 +5,7 @@ import { deleteField } from '#backend/documents/plain'
 import { senderOf } from '#backend/http'
 import { inTurn } from '#backend/identity/passwords'
 import { type Mail, sendMail } from '#backend/outside/mail'
+import { sendPush } from '#backend/outside/push'
 import { Pace } from '#backend/pace'
 import type { Backend } from '#backend/services'
 import { settings } from '#utils/settings'
@@ -61,12 +62,22 @@ Không đưa mã này cho bất kỳ ai, kể cả người xưng là nhân viê
 ${settings.companyName}`,
 })
 
+const changedText = (email: string) =>
+  `Email khôi phục tài khoản của bạn vừa được đổi sang ${mask(email)}. Nếu không phải bạn đổi, hãy báo ngay cho Bộ phận CNTT.`
+
+/** The owner learns of it where whoever holds his telephone cannot take the message away. */
+async function tellOwner(backend: Backend, uid: string, email: string, before: string | undefined) {
+  const told = [sendPush(backend, { to: [uid], title: 'Email khôi phục đã thay đổi', body: changedText(email) })]
+  const mailbox = before || backend.identity.getUser(uid)?.email
+  if (mailbox) told.push(sendMail(backend, changedLetter(mailbox, email)))
+  for (const result of await Promise.allSettled(told))
+    if (result.status === 'rejected') console.error('[recovery]', result.reason)
+}
+
 const changedLetter = (to: string, email: string): Mail => ({
   to,
   subject: 'Email khôi phục đã thay đổi',
-  text: `Email khôi phục tài khoản của bạn vừa được đổi sang ${mask(email)}.
-
-Nếu không phải bạn đổi, hãy báo ngay cho Bộ phận CNTT.
+  text: `${changedText(email)}
 
 ${settings.companyName}`,
 })
@@ -74,6 +85,8 @@ ${settings.companyName}`,
 /** By the name that was asked for, whether it has an account or not: the answer must not tell. */
 const asked = [new Pace(1, GAP), new Pace(LETTERS_AN_HOUR, HOUR / LETTERS_AN_HOUR)]
 const bySender = new Pace(30, GAP)
+/** Letters to addresses that nobody has confirmed: of a whole office in one morning, and to one person. */
+const letters = { bySender: new Pace(60, GAP / 4), byAddress: new Pace(3, HOUR / 3) }
 
 const tooSoon = () => new FunctionError('RESOURCE_EXHAUSTED', 'Vừa gửi mã rồi. Chờ ít phút rồi gửi lại.')
 
@@ -151,7 +164,12 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     const uid = signedIn(call)
     const email = text(data.email, 200)
     if (!/^[^@\s]+@[^@\s]+\.[^@\s]{2,}$/.test(email)) throw new FunctionError('INVALID_ARGUMENT', 'Nhập email hợp lệ.')
-    if (!maySend(backend, uid)) throw tooSoon()
+    await checkPassword(call, data.matKhau)
+    const { bySender: office, byAddress: person } = letters
+    const sender = senderOf(call.request)
+    if (!office.has(sender) || !person.has(email.toLowerCase()) || !maySend(backend, uid)) throw tooSoon()
+    office.take(sender)
+    person.take(email.toLowerCase())
     const { code, stored } = await newCode(uid)
     backend.documents.update(pathOf(uid), { claimed: { email, phone: text(data.sdt, 40), ...stored } })
     await sendMail(backend, letter(email, 'Mã xác minh email khôi phục', code, 'xác minh email khôi phục'))
@@ -165,12 +183,21 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     const { email, phone } = right
     const before = call.backend.documents.get<Recovery>(pathOf(uid))?.email
     call.backend.documents.set(pathOf(uid), { email, phone, verifiedAt: new Date() }, { merge: true })
-    // An open session is enough to come here: the owner must learn of it where a stranger cannot take the letter away.
-    if (before && before !== email) await sendMail(call.backend, changedLetter(before, email))
+    if (before !== email) await tellOwner(call.backend, uid, email, before)
     return { emailChe: mask(email) }
   },
 
   'trang-thai': (call) => ({ coEmail: !!call.backend.documents.get<Recovery>(pathOf(signedIn(call)))?.email }),
+}
+
+/** A telephone that somebody borrowed is signed in: only the owner knows the password. */
+async function checkPassword({ caller, backend, request }: OpenCall, password: unknown) {
+  if (typeof password !== 'string' || !password)
+    throw new FunctionError('INVALID_ARGUMENT', 'Nhập mật khẩu hiện tại để xác nhận.')
+  const attempt = await backend.identity.tryPassword(caller?.email ?? '', password, senderOf(request))
+  if (attempt.locked)
+    throw new FunctionError('RESOURCE_EXHAUSTED', 'Nhập sai mật khẩu quá nhiều lần. Chờ 15 phút rồi thử lại.')
+  if (!attempt.right) throw new FunctionError('PERMISSION_DENIED', 'Mật khẩu không đúng.')
 }
 
 function signedIn({ caller }: OpenCall) {

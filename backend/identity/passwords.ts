@@ -93,7 +93,7 @@ function isRow(text: string) {
 
 /** Whether others would guess it within the tries that they get. */
 export function isWeak(password: string, email: string) {
-  const text = password.normalize('NFD').toLowerCase()
+  const text = password.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
   const words = text.match(/[a-z]+/g) ?? []
   const figures = text.replace(/\D/g, '')
   const [name = ''] = email.toLowerCase().split('@')

@@ -31,7 +31,10 @@ const isOurs = ({ protocol, host }: URL) =>
 
 const elsewhere: SigningAnswer = {
   status: 403,
-  answer: { code: 'ADDRESS_NOT_ALLOWED', error: 'Máy chủ chưa cho phép địa chỉ dịch vụ ký số này. Liên hệ Bộ phận CNTT.' },
+  answer: {
+    code: 'ADDRESS_NOT_ALLOWED',
+    error: 'Máy chủ chưa cho phép địa chỉ dịch vụ ký số này. Liên hệ Bộ phận CNTT.',
+  },
 }
 
 /**

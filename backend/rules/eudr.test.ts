@@ -228,3 +228,18 @@ test('what has left the company stays as it was declared, until the statement is
   expect(new Set(await all())).toEqual(new Set(['ok']))
   expect(documents.get('eudrFinishedLots/l')).toMatchObject({ product: 'SVR5' })
 })
+
+test('the company’s stamp reaches only who issues statements', async () => {
+  const stamp = { 'appConfig/companyStamp_hanhchinh': { imageBase64: 'AA' }, 'appConfig/else': { n: 1 } }
+  const switched = { 'eudrConfig/access': { enabled: true } }
+  const may = async (appRolesCache: object) => {
+    await withBackend({ ...stamp, ...switched }, { as: { uid: 'x', role: 'user', appRolesCache } as never })
+    expect(await outcome(getDoc(doc(db, 'appConfig/else')))).toBe('ok')
+    const one = await outcome(getDoc(doc(db, 'appConfig/companyStamp_hanhchinh')))
+    return [one, await outcome(getDocs(collection(db, 'appConfig')))]
+  }
+  const refused = ['permission-denied', 'permission-denied']
+  expect(await may({})).toEqual(refused)
+  expect(await may({ eudr: { customPermissions: { granted: ['lots:view'] } } })).toEqual(refused)
+  expect(await may({ eudr: { customPermissions: { granted: ['dds:create'] } } })).toEqual(['ok', 'ok'])
+})

@@ -1,12 +1,14 @@
 // Settings of the whole suite, and what the stand-ins for outside services keep.
-import { SIGNING_SETTINGS } from '#records/signing'
+import { COMPANY_STAMPS, SIGNING_SETTINGS } from '#records/signing'
 import type { Rules } from './index'
 import { isIsoAdmin } from './iso'
 import { isAdmin, staff } from './people'
+import { issuesStatements } from './traceability-rights'
 
 export const rules: Rules = {
   appConfig: {
-    read: (ask) => !!staff(ask),
+    // Whoever has the picture of a stamp can put it under anything.
+    read: (ask) => !!staff(ask) && (issuesStatements(ask) || !COMPANY_STAMPS.includes(ask.id)),
     write: (ask) => isAdmin(ask) || (`appConfig/${ask.id}` === SIGNING_SETTINGS && isIsoAdmin(ask)),
   },
   /** Holds people's codes: not for auditors. */

@@ -61,3 +61,6 @@ export const worksInTraceability = (ask: Ask) => mayInTraceability(ask, anywhere
 
 /** Approves due-diligence statements. */
 export const mayApprove = (ask: Ask) => mayInTraceability(ask, ['dds:approve'], null)
+
+/** Their papers carry the company's stamp. */
+export const issuesStatements = (ask: Ask) => mayInTraceability(ask, ['dds:create', 'dds:approve'], null)

@@ -237,6 +237,11 @@ function recoveryAddress(reminder: boolean, given: { email: string; sdt: string 
           />
           <div class="form-text">(không bắt buộc — để CNTT gọi xác minh khi bạn mất cả email)</div>
         </div>
+        <div>
+          <label class="form-label k-req" for="kpMatKhau">Mật khẩu hiện tại</label>
+          <input class="form-control" id="kpMatKhau" type="password" autocomplete="current-password" />
+          <div class="form-text">để chắc chắn chính bạn đang khai email này</div>
+        </div>
         <div class="form-text m-0">
           Công ty chỉ dùng email và số điện thoại này để giúp bạn lấy lại tài khoản.
           <a href="/chinh-sach-bao-mat" target="_blank" rel="noopener">Chính sách bảo vệ dữ liệu cá nhân ↗</a>
@@ -247,9 +252,10 @@ function recoveryAddress(reminder: boolean, given: { email: string; sdt: string 
       busy: 'Đang gửi…',
       check() {
         sent = { email: typed('kpEmail'), sdt: typed('kpSdt') }
-        return !/^[^@\s]+@[^@\s]+\.[^@\s]{2,}$/.test(sent.email) && 'Nhập email hợp lệ.'
+        if (!/^[^@\s]+@[^@\s]+\.[^@\s]{2,}$/.test(sent.email)) return 'Nhập email hợp lệ.'
+        return !secret('kpMatKhau') && 'Nhập mật khẩu hiện tại để xác nhận.'
       },
-      send: () => ask('gui-ma-xac-minh', sent),
+      send: () => ask('gui-ma-xac-minh', { ...sent, matKhau: secret('kpMatKhau') }),
       refused: 'Không gửi được mã.',
       next: ({ emailChe }) => verify(titles, emailChe, () => recoveryAddress(reminder, sent)),
     },
