@@ -9,7 +9,7 @@ export class TooLarge extends Error {}
 function ownerOf(address: string) {
   const plain = address.replace(/^::ffff:(?=\d+\.)/, '')
   if (!plain.includes(':')) return plain
-  const [start = '', end] = plain.split('::', 2).map((part) => part.split(':').filter(Boolean))
+  const [start = [], end] = plain.split('::', 2).map((part) => part.split(':').filter(Boolean))
   const zeros = end ? Array<string>(Math.max(0, 8 - start.length - end.length)).fill('0') : []
   return [...start, ...zeros, ...(end ?? [])].slice(0, 4).join(':')
 }

@@ -38,7 +38,7 @@ export function typeOf(said: string | undefined): string {
 export function headersOf(said: string | undefined): Record<string, string> {
   const type = typeOf(said)
   const known = shown.has(type) || kept.has(type)
-  const charset = /^text\//.test(type) && /;\s*charset="?utf-?8"?\s*$/i.test(said ?? '') ? '; charset=utf-8' : ''
+  const charset = type.startsWith('text/') && /;\s*charset="?utf-?8"?\s*$/i.test(said ?? '') ? '; charset=utf-8' : ''
   return {
     'content-type': known ? type + charset : UNKNOWN,
     'x-content-type-options': 'nosniff',

@@ -252,7 +252,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail 
     update,
     check,
     tryPassword,
-    expect(email: string) {
+    expectAccount(this: void, email: string) {
       const now = Date.now()
       for (const [old, until] of expected) if (until < now || expected.size > MOST_EXPECTED) expected.delete(old)
       expected.set(cleanEmail(email), now + ANNOUNCED)

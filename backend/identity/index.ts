@@ -28,7 +28,7 @@ export function openIdentity(options: IdentityOptions): Identity {
     listUsers: accounts.list,
     checkPassword: accounts.check,
     tryPassword: accounts.tryPassword,
-    expectAccount: accounts.expect,
+    expectAccount: accounts.expectAccount,
     revokeSessions: accounts.revoke,
     tokenFor: (uid) => accounts.tokens(uid).idToken,
     clear: accounts.clear,

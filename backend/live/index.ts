@@ -5,7 +5,7 @@ import { openDatabase } from '#backend/database'
 import { onDisk } from '#backend/disk'
 import { readBody, sendJson, senderOf } from '#backend/http'
 import type { Caller } from '#backend/contract'
-import type { Live, LiveOptions, LiveValues } from './contract'
+import type { LiveOptions, LiveValues } from './contract'
 import { type Done, LiveSession, mergeOf, type Tree, type Wish } from './session'
 import { at, grow, hashOf, leaves, LiveError, MOST_VALUES, put, split, toLive } from './tree'
 
