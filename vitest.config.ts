@@ -1,6 +1,9 @@
 import { resolve } from 'node:path'
 import { defineConfig } from 'vitest/config'
 
+/** A window without an address, whose pages ask the back end of the test. */
+const happyDOM = { url: 'about:blank', settings: { fetch: { disableSameOriginPolicy: true } } }
+
 /** Their pages' modules remember what an earlier file showed, so that each gets modules of its own: that takes a second. */
 const alone = ['vpp', 'nhienlieu', 'sanluong/{settings,yield}', 'src/chatluong/{frame,next-steps}'].map(
   (folder) => `web/${folder}/**/*.screen.test.ts`,
@@ -47,7 +50,7 @@ export default defineConfig({
           exclude: alone,
           setupFiles: ['tools/fresh.ts', 'tools/screen.ts', 'tools/patient.ts'],
           environment: 'happy-dom',
-          environmentOptions: { happyDOM: { url: 'about:blank' } },
+          environmentOptions: { happyDOM },
         },
       },
       {
@@ -58,7 +61,7 @@ export default defineConfig({
           isolate: true,
           setupFiles: ['tools/fresh.ts', 'tools/screen.ts', 'tools/patient.ts'],
           environment: 'happy-dom',
-          environmentOptions: { happyDOM: { url: 'about:blank' } },
+          environmentOptions: { happyDOM },
         },
       },
       {

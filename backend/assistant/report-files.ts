@@ -18,10 +18,8 @@ import { settings } from '#utils/settings'
 import { plainLetters } from '#utils/text'
 import type { Asking } from './access'
 import { runAgain } from './answers'
-import { FIELDS, type Period, reportRows, type Row } from './report-rows'
-
-/** Sums of these say nothing. */
-export const notAdded = ['tsc', 'nangSuat', 'chuyen']
+import { FIELDS, notAdded, pageOf, type Period, type Row } from './report-form'
+import { reportRows } from './report-rows'
 
 function table(title: string, grouping: Grouping, rows: Row[]): DossierSheet {
   const fields = Object.entries(FIELDS[grouping])
@@ -70,14 +68,6 @@ function printPage({ tieuDe, cot, dong }: DossierSheet, under: string): string {
 <table class="cong"><thead><tr>${heads}</tr></thead><tbody>${rows}</tbody></table>${dong.length ? '' : '<p>Không có dòng nào.</p>'}`,
   )
 }
-
-/** A complete page for the printer. `body` is markup. */
-export const pageOf = (title: string, body: string) =>
-  `<!doctype html><html lang="vi"><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'"><title>${escapeHtml(title)}</title><style>
-@page{size:A4 landscape;margin:12mm}body{font:11pt "Times New Roman",serif}h1{font-size:15pt;margin:0}
-table{border-collapse:collapse;width:100%;margin-top:4mm}th,td{border:1px solid #555;padding:1mm 2mm}thead{display:table-header-group}
-tr{break-inside:avoid}th{background:#eee}.so{text-align:right}.cong tr:last-child td{font-weight:bold}td.tron{border:0}</style></head><body>
-${body}</body></html>`
 
 export function warningFor({ backend }: Asking, grouping: Grouping, { den }: Period, rows: readonly Row[]): string {
   if (!rows.length) return 'Không có số liệu trong khoảng ngày này'

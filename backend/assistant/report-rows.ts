@@ -5,7 +5,7 @@ import { COL } from '#records/garden'
 import { HANDOVERS, type Handover } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { ReceptionPoint } from '#records/units'
-import { LOAI, latexNames } from '#records/weighings'
+import { LOAI } from '#records/weighings'
 import type { Worker } from '#records/workers'
 import { LOT_YIELD, type LotYieldRecord, WORKER_DAYS, type WorkerDay } from '#records/yield-tables'
 import { handoverRows } from '#sanluong/handovers/core/handover-day'
@@ -15,33 +15,9 @@ import { sum } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
 import type { Asking } from './access'
+import type { Period, Row } from './report-form'
 import { pointDays, teamsOf } from './tools'
 
-export interface Period {
-  tu: string
-  den: string
-  /** Name of a team; empty: all that the person sees. */
-  doi: string
-  /** Name of a reception point. */
-  to: string
-}
-export type Row = Record<string, string | number>
-
-const dry = {
-  ...Object.fromEntries(LOAI.map((kind) => [kind, `${latexNames[kind]} (kg khô)`])),
-  tong: 'Tổng quy khô (kg)',
-}
-const fresh = { ...Object.fromEntries(LOAI.map((kind) => [kind, `${latexNames[kind]} (kg tươi)`])), tsc: 'TSC (%)' }
-
-/** What a report of each kind can show, by field. */
-export const FIELDS: Record<Grouping, Record<string, string>> = {
-  doi: { doi: 'Đội', ...dry },
-  ngay: { ngay: 'Ngày', ...dry },
-  cong_nhan: { ma: 'Mã công nhân', ten: 'Họ tên', diem: 'Điểm tiếp nhận', ...dry },
-  lo: { lo: 'Lô', doi: 'Đội', dienTich: 'Diện tích (ha)', ...dry, nangSuat: 'Năng suất (kg/ha)' },
-  xe: { ngay: 'Ngày', xe: 'Xe', chuyen: 'Chuyến', diem: 'Điểm tiếp nhận', ...fresh },
-  thu_mua: { donVi: 'Đơn vị', ...dry },
-}
 /** These are read worker by worker, or load by load. */
 const ofOneTeam: Grouping[] = ['cong_nhan', 'xe']
 const LONGEST = 31

@@ -2,8 +2,7 @@
 import type { Cell, CellValue, Style, Worksheet } from 'exceljs'
 import type { TemplateDefinition } from '#utils/assistant/protocol'
 import { round, sum } from '#utils/numbers'
-import { notAdded } from './report-files'
-import type { Period, Row } from './report-rows'
+import { notAdded, type Period, type Row } from './report-form'
 import { filledText } from './template-reading'
 
 type Refer = (row: number, fixed: boolean, place: 'alone' | 'first' | 'last') => number

@@ -2,7 +2,7 @@
 import type { Worksheet } from 'exceljs'
 import type { Grouping, TemplateDefinition } from '#utils/assistant/protocol'
 import { fold } from '#utils/text'
-import { FIELDS } from './report-rows'
+import { FIELDS } from './report-form'
 
 /** What a column can hold, by what one row of the report is. */
 const withNumber = (grouping: Grouping) => ({ stt: 'Số thứ tự', ...FIELDS[grouping] })

@@ -1,8 +1,6 @@
 // Report templates: workbooks that a person, or his department or team, already uses, filled with the figures of a period.
-import type { Worksheet } from 'exceljs'
 import { newId } from '#backend/documents/admin'
 import { FunctionError, text } from '#backend/functions/registry'
-import { unpacked } from '#backend/unpack'
 import type { Data } from '#backend/services'
 import {
   type FileResult,
@@ -15,29 +13,25 @@ import {
   type TemplateDefinition,
 } from '#utils/assistant/protocol'
 import { isDay } from '#utils/dates'
-import { newWorkbook, workbookBytes } from '#utils/excel'
-import { escapeHtml } from '#utils/html'
-import { showNumber, sum } from '#utils/numbers'
+import { sum } from '#utils/numbers'
 import { byText } from '#utils/text'
 import type { Asking } from './access'
 import { ASSISTANT_TEMPLATES, type StoredTemplate } from './records'
-import { about, fileNamed, pageOf, warningFor } from './report-files'
-import { type Period, reportRows, type Row } from './report-rows'
-import { fillSheet } from './template-filling'
+import { about, fileNamed, warningFor } from './report-files'
+import type { Period, Row } from './report-form'
+import { reportRows } from './report-rows'
+import { filledBook, layoutsOf } from './template-books'
 import { allTeams } from './tools'
-import { readLayout, TEMPLATE_FIELDS } from './template-reading'
+import { TEMPLATE_FIELDS } from './template-reading'
 
-const UNPACKED = 30 << 20
 const ROWS = 5000
 
-async function openBook(base64: string) {
-  const bytes = Buffer.from(base64, 'base64')
-  if (!bytes.length || bytes.length > TEMPLATE_BYTES)
-    throw new FunctionError('INVALID_ARGUMENT', 'Tệp mẫu trống hoặc lớn hơn 600 KB.')
+async function opened<Result>(base64: string, open: (book: string) => Promise<Result | undefined>) {
+  const size = Buffer.byteLength(base64, 'base64')
+  if (!size || size > TEMPLATE_BYTES) throw new FunctionError('INVALID_ARGUMENT', 'Tệp mẫu trống hoặc lớn hơn 600 KB.')
   try {
-    const book = await newWorkbook()
-    await book.xlsx.load(unpacked(bytes, UNPACKED) as unknown as ArrayBuffer)
-    if (book.worksheets.length) return book
+    const found = await open(base64)
+    if (found) return found
   } catch (error) {
     console.warn('[hoiai] mẫu báo cáo:', (error as Error).message)
   }
@@ -94,12 +88,10 @@ const teamNames = (who: Asking) => allTeams(who).map(({ name }) => name)
 const sheetName = (name: unknown) => (typeof name === 'string' ? name.slice(0, 100) : '')
 
 async function readTemplate(who: Asking, sent: Data): Promise<ReadTemplate> {
-  const book = await openBook(text(sent.base64, TEMPLATE_BYTES * 2))
   const wanted = sheetName(sent.sheet)
-  const names = book.worksheets.map(({ name }) => name)
   const file = text(sent.tenTep, 200).replace(/\.xlsx$/i, '')
-  const layouts = (wanted ? book.worksheets.filter(({ name }) => name === wanted) : book.worksheets).map((sheet) =>
-    readLayout(sheet, file, teamNames(who)),
+  const { names, layouts } = await opened(text(sent.base64, TEMPLATE_BYTES * 2), (base64) =>
+    layoutsOf({ base64, wanted, file, teams: teamNames(who) }),
   )
   const fields = ({ cot }: TemplateDefinition) => cot.filter(({ truong }) => truong).length
   const best = layouts.reduce<TemplateDefinition | undefined>(
@@ -155,8 +147,8 @@ async function saveTemplate(who: Asking, sent: Data) {
   if (!who.writes) throw new FunctionError('PERMISSION_DENIED', 'Tài khoản chỉ xem không lưu được mẫu.')
   const dinhNghia = definitionIn(sent.dinhNghia)
   const base64 = text(sent.base64, TEMPLATE_BYTES * 2)
-  const book = await openBook(base64)
-  if (!book.getWorksheet(dinhNghia.sheet))
+  const { names } = await opened(base64, (book) => layoutsOf({ base64: book, wanted: '', file: '', teams: [] }))
+  if (!names.includes(dinhNghia.sheet))
     throw new FunctionError('INVALID_ARGUMENT', `Tệp không có trang tính "${dinhNghia.sheet}".`)
   const shared = sent.phamVi === 'nhom'
   if (shared && !who.phong)
@@ -197,33 +189,6 @@ export function changeTemplates(who: Asking, sent: Data): unknown {
 
 // ---- filling
 
-/** The filled sheet for the printer: texts only. */
-function sheetPage(sheet: Worksheet, title: string, under: string) {
-  const spans = new Map<string, string>()
-  for (const range of sheet.model.merges as unknown as string[]) {
-    const [from, to] = range.split(':').map((address) => sheet.getCell(address)) as [
-      ReturnType<Worksheet['getCell']>,
-      ReturnType<Worksheet['getCell']>,
-    ]
-    const [down, across] = [Number(to.row) - Number(from.row) + 1, Number(to.col) - Number(from.col) + 1]
-    spans.set(from.address, ` rowspan="${down}" colspan="${across}"`)
-  }
-  const rows: string[] = []
-  for (let row = 1; row <= sheet.rowCount; row++) {
-    let cells = ''
-    for (let column = 1; column <= sheet.columnCount; column++) {
-      const cell = sheet.getCell(row, column)
-      if (cell.isMerged && cell.master.address !== cell.address) continue
-      const { value } = cell
-      const look = typeof value === 'number' ? 'so' : cell.border?.top || cell.border?.bottom ? '' : 'tron'
-      const shown = typeof value === 'number' ? showNumber(value) : cell.formula ? '' : escapeHtml(cell.text)
-      cells += `<td class="${look}"${spans.get(cell.address) ?? ''}>${shown}</td>`
-    }
-    rows.push(`<tr>${cells}</tr>`)
-  }
-  return pageOf(title, `<table>${rows.join('')}</table><p>${escapeHtml(under)}</p>`)
-}
-
 /** Nothing for whoever may not see what is bought: the row stays empty. */
 function purchasesOf(who: Asking, period: Period): Row {
   if (!who.seesTeam('')) return {}
@@ -243,14 +208,12 @@ export async function exportByTemplate(who: Asking, asked: Data): Promise<FileRe
   const period: Period = { tu, den, doi: whole ? '' : text(asked.doi, 100), to: '' }
   const rows = reportRows(who, nhomTheo, period)
   const purchases = dinhNghia.dongDacBiet.some(({ loai }) => loai === 'thu_mua') ? purchasesOf(who, period) : {}
-  const book = await openBook(data.base64)
-  const sheet = book.getWorksheet(dinhNghia.sheet)!
-  fillSheet(sheet, dinhNghia, { ...period, rows, purchases, teams: teamNames(who) })
-  book.calcProperties.fullCalcOnLoad = true
+  const filling = { ...period, rows, purchases, teams: teamNames(who) }
+  const print = asked.dang === 'html' ? { title: data.ten, under: about(who) } : undefined
+  const made = await opened(data.base64, (base64) => filledBook({ base64, definition: dinhNghia, filling, print }))
   const canhBao = warningFor(who, nhomTheo, period, rows)
   const warning = canhBao && { canhBao }
-  if (asked.dang === 'html') return { html: sheetPage(sheet, data.ten, about(who)), ...warning }
-  const bytes = await workbookBytes(book)
+  if ('html' in made) return { ...made, ...warning }
   const tenTep = fileNamed([data.ten, period.doi, tu, den].filter(Boolean).join(' '))
-  return { base64: Buffer.from(bytes).toString('base64'), tenTep, ...warning }
+  return { ...made, tenTep, ...warning }
 }

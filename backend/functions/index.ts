@@ -8,6 +8,7 @@ import { StoreError } from '#backend/documents/contract'
 import { originOf, readBody, sendJson, TooLarge } from '#backend/http'
 import { IdentityError } from '#backend/identity/contract'
 import type { Backend, Data, Service } from '#backend/services'
+import { Overrun } from '#backend/threads/index'
 import { atPace, myTurn } from '#backend/turns'
 import { anyAccount, type Call, type Entry, everybody, FunctionError, functions } from './registry'
 
@@ -38,6 +39,10 @@ function refuse(response: ServerResponse, name: string, kind: Entry['kind'] | un
     error = new FunctionError('INVALID_ARGUMENT', 'Dữ liệu gửi lên quá lớn (tối đa 25 MB).')
   if (error instanceof IdentityError && error.code === 'TOO_MANY_ATTEMPTS_TRY_LATER')
     error = new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
+  if (error instanceof Overrun) {
+    console.warn(`[functions] ${name}: ${error.message}`)
+    error = new FunctionError('INVALID_ARGUMENT', 'Tệp này quá lớn hoặc quá phức tạp, máy chủ không đọc được.')
+  }
   if (error instanceof IdentityError && error.code === 'WEAK_PASSWORD')
     error = new FunctionError('INVALID_ARGUMENT', 'Mật khẩu này quá dễ đoán. Hãy chọn mật khẩu khác.')
   if (error instanceof StoreError && error.status === 'INVALID_ARGUMENT') {

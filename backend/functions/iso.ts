@@ -1,6 +1,7 @@
 // Reads the form that lies in an annex of a controlled document, and proposes its online fields.
 import { askAi, scriptAnswers } from '#backend/outside/ai'
 import { mayWrite, opens } from '#backend/rules/people'
+import { opening } from '#backend/threads/index'
 import { unpacked } from '#backend/unpack'
 import { docxText } from '#iso/core/docx-text'
 import { _fieldKeyFromLabel, type FormProposal } from '#iso/records/core/field-keys'
@@ -20,15 +21,19 @@ Mỗi trường: {"name": khóa không dấu bắt đầu bằng chữ, "label":
 "tableColumns" là các cột của bảng nhiều dòng. "notes" nêu điều chưa chắc. Không bịa trường không có trên mẫu.`
 
 /** One line for each paragraph or row; cells stand apart by tabs. */
-async function textOf(bytes: Buffer, kind: string) {
-  if (kind === 'xlsx') {
-    const sheets = await readSheets(unpacked(bytes, UNPACKED))
-    return sheets
-      .flatMap(({ rows }) => rows.map((row) => row.map((cell) => String(cell ?? '').trim()).join('\t')))
-      .join('\n')
-  }
-  return docxText(bytes)
-}
+export const textOf = opening(
+  import.meta.url,
+  'textOf',
+  async ({ bytes, kind }: { bytes: Uint8Array; kind: string }) => {
+    if (kind === 'xlsx') {
+      const sheets = await readSheets(unpacked(bytes, UNPACKED))
+      return sheets
+        .flatMap(({ rows }) => rows.map((row) => row.map((cell) => String(cell ?? '').trim()).join('\t')))
+        .join('\n')
+    }
+    return docxText(bytes)
+  },
+)
 
 const usersOnly = only((ask) => mayWrite(ask) && opens(ask, APP), 'Bạn không dùng được ứng dụng Hồ sơ ISO')
 callable('isoAnalyzeFormTemplate', usersOnly, async (call) => {
@@ -50,7 +55,7 @@ callable('isoAnalyzeFormTemplate', usersOnly, async (call) => {
     system: PROMPT,
     json: true,
     ...(isOffice
-      ? { text: await textOf(stored.bytes, kind) }
+      ? { text: await textOf({ bytes: stored.bytes, kind }) }
       : { files: [{ mimeType: stored.type, base64: stored.bytes.toString('base64') }] }),
   })
   try {
@@ -79,7 +84,10 @@ export function printedForm(text: string): FormProposal {
   })
   const lines = text.split('\n').map((line) => line.split('\t').map((cell) => cell.trim()))
   const headerFields = lines.flat().flatMap((cell) => {
-    const labels = [...cell.matchAll(/(?:^|[._…]{2,}\s*)([^:._…]{2,60}?)\s*:/g)].map(([, label]) => label!.trim())
+    const dense = cell.replace(/\s+/g, ' ')
+    const labels = [...dense.matchAll(/(?:^|(?<![._…])[._…]{2,} ?)([^:._…]{2,60}?) ?:/g)].map(([, label]) =>
+      label!.trim(),
+    )
     return labels.filter(Boolean).map(field)
   })
   const heads = lines
@@ -91,9 +99,12 @@ export function printedForm(text: string): FormProposal {
   return { headerFields, tableColumns: columns.map(field), signatures: [], title }
 }
 
-scriptAnswers(APP, async ({ text, files = [] }) => {
+export const readForm = opening(import.meta.url, 'readForm', async ({ text, pdf }: { text?: string; pdf?: string }) => {
   if (text) return JSON.stringify(printedForm(text))
-  if (files[0]?.mimeType !== 'application/pdf') return undefined
   const { pageTexts } = await import('#utils/pdf')
-  return JSON.stringify(printedForm((await pageTexts(Buffer.from(files[0].base64, 'base64'))).join('\n')))
+  return JSON.stringify(printedForm((await pageTexts(Buffer.from(pdf!, 'base64'))).join('\n')))
 })
+
+scriptAnswers(APP, ({ text, files: [file] = [] }) =>
+  text || file?.mimeType === 'application/pdf' ? readForm({ text, pdf: file?.base64 }) : undefined,
+)

@@ -1,6 +1,7 @@
 // Without a hosted model: certificates that came as text are read by the names in front of their values, "Số: HC-12". A
 // value that ends with "?" is one that the reader is not sure of. Real scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
+import { opening } from '#backend/threads/index'
 import type { ReadCertificate } from '#src/chatluong/equipment/core/scanned-certificates'
 import { fold } from '#utils/text'
 
@@ -45,12 +46,14 @@ export function printedCertificate(text: string): ReadCertificate | undefined {
   return read.certNo || read.deviceName ? { ...read, results, uncertainFields } : undefined
 }
 
-scriptAnswers(certificateReader, async ({ files = [] }) => {
+export const readCertificates = opening(import.meta.url, 'readCertificates', async (base64: string) => {
   const { pageTexts } = await import('#utils/pdf')
-  const pages = await pageTexts(Buffer.from(files[0]?.base64 ?? '', 'base64'))
+  const pages = await pageTexts(Buffer.from(base64, 'base64'))
   const certs = pages.flatMap((text, at) => {
     const read = printedCertificate(text)
     return read ? [{ ...read, pageStart: at + 1, pageEnd: at + 1 }] : []
   })
   return certs.length || pages.some((text) => text.trim()) ? JSON.stringify({ certs }) : undefined
 })
+
+scriptAnswers(certificateReader, ({ files = [] }) => readCertificates(files[0]?.base64 ?? ''))

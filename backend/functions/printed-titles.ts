@@ -1,6 +1,7 @@
 // Without a hosted model: land titles that came as text are read by the names in front of their values, "Ngày cấp: …".
 // Real scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
+import { opening } from '#backend/threads/index'
 import { VN2000 } from '#sanluong/land-titles/core/vn2000'
 import { readAmount } from '#utils/numbers'
 import { fold } from '#utils/text'
@@ -50,10 +51,12 @@ export function printedTitle(text: string) {
   return read.soHieu || pts.length >= 3 ? { ...read, toaDo: pts } : undefined
 }
 
-scriptAnswers(titleReader, async ({ files = [] }) => {
-  const [scan] = files
-  if (scan?.mimeType !== 'application/pdf') return undefined
+export const readTitle = opening(import.meta.url, 'readTitle', async (base64: string) => {
   const { pageTexts } = await import('#utils/pdf')
-  const found = printedTitle((await pageTexts(Buffer.from(scan.base64, 'base64'))).join('\n'))
+  const found = printedTitle((await pageTexts(Buffer.from(base64, 'base64'))).join('\n'))
   return found && JSON.stringify(found)
 })
+
+scriptAnswers(titleReader, ({ files: [scan] = [] }) =>
+  scan?.mimeType === 'application/pdf' ? readTitle(scan.base64) : undefined,
+)

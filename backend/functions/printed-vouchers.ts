@@ -1,6 +1,7 @@
 // Without a hosted model: invoices and receipts that came as text are read by the names in front of their values, in
 // English or Vietnamese: "Invoice number: INV-0012". Scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
+import { opening } from '#backend/threads/index'
 import { docNgay } from '#hosomuasam/core/dates'
 import { LOI_DAN_CHUNG_TU } from '#hosomuasam/statements/core/vouchers'
 import { fold } from '#utils/text'
@@ -56,11 +57,16 @@ export function printedVoucher(text: string) {
   return { loai: read.so_bien_nhan ? 'bien_nhan' : 'hoa_don', ...read }
 }
 
-scriptAnswers('hosomuasam', async ({ system, files = [] }) => {
-  if (system !== LOI_DAN_CHUNG_TU || files.some(({ mimeType }) => mimeType !== 'application/pdf')) return undefined
+export const readVouchers = opening(import.meta.url, 'readVouchers', async (files: { base64: string }[]) => {
   const { pageTexts } = await import('#utils/pdf')
   const papers: string[] = []
   for (const { base64 } of files) papers.push(...(await pageTexts(Buffer.from(base64, 'base64'))))
   const chung_tu = papers.flatMap((paper) => printedVoucher(paper) ?? [])
   return chung_tu.length ? JSON.stringify({ chung_tu }) : undefined
 })
+
+scriptAnswers('hosomuasam', ({ system, files = [] }) =>
+  system !== LOI_DAN_CHUNG_TU || files.some(({ mimeType }) => mimeType !== 'application/pdf')
+    ? undefined
+    : readVouchers(files),
+)

@@ -1,6 +1,7 @@
 // Procurement packages while no AI service is set: quotations that came as text are read line by line, wordings are put
 // together from what the person gave. Scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
+import { opening } from '#backend/threads/index'
 import { LOI_DAN_AI, LOI_DAN_LY_DO, LOI_DAN_YC_KT } from '#hosomuasam/core/ai-instructions'
 import { docNgay } from '#hosomuasam/core/dates'
 import { so } from '#hosomuasam/core/numbers'
@@ -56,8 +57,7 @@ export function printedQuotation(text: string) {
   return items.length ? { ...found, items, vat_nhom } : undefined
 }
 
-scriptAnswers(app, async ({ system, files = [] }) => {
-  if (system !== LOI_DAN_AI || files.some(({ mimeType }) => mimeType !== 'application/pdf')) return undefined
+export const readQuotations = opening(import.meta.url, 'readQuotations', async (files: { base64: string }[]) => {
   const { pageTexts } = await import('#utils/pdf')
   const bao_gia: object[] = []
   for (const [at, { base64 }] of files.entries()) {
@@ -73,6 +73,12 @@ scriptAnswers(app, async ({ system, files = [] }) => {
   }
   return bao_gia.length ? JSON.stringify({ bao_gia }) : undefined
 })
+
+scriptAnswers(app, ({ system, files = [] }) =>
+  system !== LOI_DAN_AI || files.some(({ mimeType }) => mimeType !== 'application/pdf')
+    ? undefined
+    : readQuotations(files),
+)
 
 /** What a quotation says of the item, else the details in its name. */
 scriptAnswers(app, ({ system, text = '' }) => {

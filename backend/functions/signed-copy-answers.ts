@@ -1,6 +1,7 @@
 // Signed procurement documents while no AI service is set: a PDF file whose text can be read is taken apart by the form of
 // our own templates. A line "Ký số: Tổng Giám đốc Lê Văn A" stands for a signature. Scans are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
+import { opening } from '#backend/threads/index'
 import { LOI_DAN_BAN_KY } from '#hosomuasam/core/ai-instructions'
 import { docNgay } from '#hosomuasam/core/dates'
 import { so } from '#hosomuasam/core/numbers'
@@ -140,10 +141,19 @@ function changedWording(printed: string, whole: string) {
   })
 }
 
-scriptAnswers('hosomuasam', async ({ system, text = '', files = [] }) => {
-  if (system !== LOI_DAN_BAN_KY || files.some(({ mimeType }) => mimeType !== 'application/pdf')) return undefined
+interface Copy {
+  text: string
+  files: { base64: string }[]
+}
+export const readCopy = opening(import.meta.url, 'readCopy', async ({ text, files }: Copy) => {
   const { pageTexts } = await import('#utils/pdf')
   const pages: string[] = []
   for (const { base64 } of files) pages.push(...(await pageTexts(Buffer.from(base64, 'base64'))))
   return pages.join('').trim() ? JSON.stringify(printedCopy(pages.join('\n'), text)) : undefined
 })
+
+scriptAnswers('hosomuasam', ({ system, text = '', files = [] }) =>
+  system !== LOI_DAN_BAN_KY || files.some(({ mimeType }) => mimeType !== 'application/pdf')
+    ? undefined
+    : readCopy({ text, files }),
+)

@@ -1,6 +1,7 @@
 // Without a hosted model: request letters that came as text are read by the form in which the page prints them. A line
 // "Ký số: Tổng Giám đốc Lê Văn A" stands for a signature. Scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
+import { opening } from '#backend/threads/index'
 
 const units =
   'ram|gram|cây|cái|chiếc|hộp|cuốn|quyển|xấp|cuộn|thỏi|lọ|vỉ|chai|bình|bịch|gói|bộ|tờ|thùng|túi|lít|kg|đôi|bản|trang'
@@ -41,10 +42,12 @@ export function printedRequest(pages: string) {
   }
 }
 
-scriptAnswers('vpp', async ({ files = [] }) => {
-  const [letter] = files
-  if (letter?.mimeType !== 'application/pdf') return undefined
+export const readRequest = opening(import.meta.url, 'readRequest', async (base64: string) => {
   const { pageTexts } = await import('#utils/pdf')
-  const read = printedRequest((await pageTexts(Buffer.from(letter.base64, 'base64'))).join('\n'))
+  const read = printedRequest((await pageTexts(Buffer.from(base64, 'base64'))).join('\n'))
   return read && JSON.stringify(read)
 })
+
+scriptAnswers('vpp', ({ files: [letter] = [] }) =>
+  letter?.mimeType === 'application/pdf' ? readRequest(letter.base64) : undefined,
+)

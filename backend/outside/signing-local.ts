@@ -4,6 +4,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { PDFDocument, rgb, StandardFonts } from 'pdf-lib'
 import { newId } from '#backend/documents/admin'
 import type { Backend, Data } from '#backend/services'
+import { opening } from '#backend/threads/index'
 import { today, timeNow } from '#utils/dates'
 import type { SigningAnswer, SigningOperation } from './signing-contract'
 
@@ -50,7 +51,12 @@ const refusal = (code: string, error: string, status = statuses[code] ?? 400): S
   answer: { success: false, code, error },
 })
 
-async function drawSignatures(pdf: Buffer, boxes: Box[], jobId: string) {
+interface Drawing {
+  pdf: Uint8Array
+  boxes: Box[]
+  jobId: string
+}
+export const drawSignatures = opening(import.meta.url, 'drawSignatures', async ({ pdf, boxes, jobId }: Drawing) => {
   const document = await PDFDocument.load(pdf)
   const font = await document.embedFont(StandardFonts.Helvetica)
   const images = new Map<string, Awaited<ReturnType<typeof document.embedPng>>>()
@@ -73,8 +79,8 @@ async function drawSignatures(pdf: Buffer, boxes: Box[], jobId: string) {
     const below = Math.max(bottom + 1, box.y - 4.5)
     page.drawText(`${jobId.slice(0, 8)} ${today()} ${timeNow()}`, { x: box.x + 2, y: below, size: 4, font })
   }
-  return Buffer.from(await document.save())
-}
+  return document.save()
+})
 
 export function localSigning(
   backend: Backend,
@@ -119,9 +125,9 @@ export function localSigning(
       const pdf = await source(input)
       if (!pdf) return refusal('PDF_MISSING', 'Không nhận được tệp PDF cần ký.')
       const jobId = newId()
-      let signed: Buffer
+      let signed: Uint8Array
       try {
-        signed = await drawSignatures(pdf, (input.signatureImages ?? []) as Box[], jobId)
+        signed = await drawSignatures({ pdf, boxes: (input.signatureImages ?? []) as Box[], jobId })
       } catch (error) {
         return refusal('PDF_INVALID', `Không đặt được chữ ký lên tệp: ${(error as Error).message}`)
       }

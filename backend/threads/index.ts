@@ -48,6 +48,20 @@ export function beside<Args, Result, Part = never>(module: string, name: string,
   return Object.assign(run, { work }) as Beside<Args, Result, Part>
 }
 
+/** A file needed more memory or time than any honest one does. */
+export class Overrun extends Error {}
+
+/**
+ * For everything that opens or reads through a file, or a long text, that somebody sent: a small one can be made to take
+ * all memory, or hours. `export const words = opening(import.meta.url, 'words', (bytes: Uint8Array) => …)`, then
+ * `await words(bytes)`. No documents there; fails with `Overrun` where the file asks for too much.
+ */
+export function opening<Args, Result>(module: string, name: string, work: (args: Args) => Result | Promise<Result>) {
+  const run = async (args: Args) =>
+    files ? ((await files.run({ module, name, args }, () => {})) as Result) : work(args)
+  return Object.assign(run, { work })
+}
+
 /** One after the other: what is reckoned from older documents is never kept over what was asked for later. */
 export function oneByOne<From extends object, Args extends unknown[], Result>(
   work: (backend: From, ...args: Args) => Promise<Result>,
@@ -65,8 +79,14 @@ export function oneByOne<From extends object, Args extends unknown[], Result>(
 
 /** Two works at a time: a page's question does not wait for the night's tables. */
 const most = 2
+/** Works that may wait for a sent file, MB and milliseconds for one. */
+const bounds = { waiting: 40, memory: 512, time: 30_000 }
 /** A thread takes some 50 MB, and a third of a second to begin. */
 const idle = 5 * 60_000
+
+/** There while a back end of this process keeps its documents on the disk; elsewhere, as in tests, files open in place. */
+let files: Threads | undefined
+let stores = 0
 
 export class Threads {
   private readonly free: Worker[] = []
@@ -75,12 +95,16 @@ export class Threads {
   private busy = 0
   private readonly timer = setInterval(() => void this.free.shift()?.terminate(), idle).unref()
 
+  /** Without documents for what people sent. */
   constructor(
-    private readonly file: string,
-    private readonly makeIndex: (wanted: WantedIndex) => void,
-  ) {}
+    private readonly file: string | null,
+    private readonly makeIndex: (wanted: WantedIndex) => void = () => {},
+  ) {
+    if (file && !stores++) files = new Threads(null)
+  }
 
   async run(task: Task, take: (part: unknown) => unknown): Promise<unknown> {
+    if (!this.file && this.waiting.length >= bounds.waiting) throw new Overrun('Too many files at once')
     if (this.busy >= most) await new Promise<void>((next) => this.waiting.push(next))
     else this.busy++
     const run = this.work(task, take)
@@ -99,14 +123,24 @@ export class Threads {
     const worker = this.free.pop() ?? this.start()
     worker.ref()
     return new Promise((resolve, reject) => {
+      const late =
+        this.file === null &&
+        setTimeout(() => {
+          end()
+          void worker.terminate()
+          reject(new Overrun(`${task.name}: more than ${bounds.time} ms`))
+        }, bounds.time)
       const end = () => {
+        if (late) clearTimeout(late)
         worker.off('message', hear).off('error', fail).off('exit', fail)
         worker.unref()
       }
       /** What kills the thread, as too little memory, kills this work only. */
       const fail = (cause: unknown) => {
         end()
-        reject(cause instanceof Error ? cause : new Error(`The thread ended: ${String(cause)}`))
+        const { code, message } = cause as NodeJS.ErrnoException
+        if (code === 'ERR_WORKER_OUT_OF_MEMORY') reject(new Overrun(`${task.name}: ${message}`))
+        else reject(cause instanceof Error ? cause : new Error(`The thread ended: ${String(cause)}`))
       }
       const hear = async (answer: Answer) => {
         if ('result' in answer || 'error' in answer) {
@@ -132,7 +166,9 @@ export class Threads {
   }
 
   private start() {
-    const worker = new Worker(`${import.meta.dirname}/start.js`, { workerData: this.file, execArgv: [] })
+    const resourceLimits = this.file === null ? { maxOldGenerationSizeMb: bounds.memory } : undefined
+    const options = { workerData: this.file, execArgv: [], resourceLimits }
+    const worker = new Worker(`${import.meta.dirname}/start.js`, options)
     worker.on('error', () => {}) // whose work it was has heard of it
     worker.once('exit', () => {
       const at = this.free.indexOf(worker)
@@ -146,5 +182,9 @@ export class Threads {
     clearInterval(this.timer)
     while (this.busy) await Promise.all(this.running)
     await Promise.all(this.free.splice(0).map((worker) => worker.terminate()))
+    if (!this.file || --stores) return
+    const last = files
+    files = undefined
+    await last?.close()
   }
 }

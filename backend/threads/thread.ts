@@ -7,7 +7,8 @@ import { openReader } from '#backend/documents/store'
 import type { Answer, Beside, Task } from './index'
 
 const port = parentPort!
-const reader = openReader(workerData as string)
+/** None where people's files are opened. */
+const reader = workerData ? openReader(workerData as string) : null
 const heard = async () => ((await once(port, 'message')) as [unknown])[0]
 
 /** Says something, and waits until it was dealt with. */
@@ -22,7 +23,9 @@ function wantedIndex(error: unknown) {
 }
 
 async function work({ module, name, args }: Task): Promise<unknown> {
-  const found = ((await import(module)) as Record<string, Beside<unknown, unknown, unknown>>)[name]!
+  const exported = (await import(module)) as Record<string, unknown>
+  if (!reader) return (exported[name] as { work: (args: unknown) => unknown }).work(args)
+  const found = exported[name] as Beside<unknown, unknown, unknown>
   for (;;) {
     try {
       return await reader.see((store) => found.work(new Admin(store), args, (part) => say({ part })))

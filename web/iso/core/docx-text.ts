@@ -12,6 +12,6 @@ export function docxText(bytes: Uint8Array): string {
     .replace(/<\/w:p>(?=\s*<\/w:tc>)/g, '')
     .replace(/<w:tab\/>|<\/w:tc>/g, '\t')
     .replace(/<w:br\/>|<\/w:(?:p|tr)>/g, '\n')
-    .replace(/<[^>]+>/g, '')
+    .replace(/<[^<>]+>/g, '')
     .replace(/&(lt|gt|amp|quot|apos);/g, (_, name: string) => signs[name]!)
 }
