@@ -101,7 +101,7 @@ const ONE_LOT = /(^|\s)lô\s+(số\s+)?\p{L}{0,3}\d/iu
 scriptAnswers('hoiai', ({ system = '', text = '', files }) => {
   // Its words alone would lead to figures that have nothing to do with the file.
   if (files?.length) return JSON.stringify({ can: 'Đọc tệp đính kèm: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
-  const question = UNKNOWN.test(text.normalize('NFC')) ? '' : fold(text)
+  const question = UNKNOWN.test(text.normalize('NFC')) ? '' : fold(text.slice(0, 2000))
   const known = (name: string) => system.includes(`\n- ${name}: `)
   const congCu = words.find(([pattern, name]) => pattern.test(question) && known(name))?.[1]
   if (!congCu || (congCu !== 'viec' && ONE_LOT.test(text.normalize('NFC'))))

@@ -65,7 +65,7 @@ function fieldFor(heading: string, grouping: Grouping) {
 }
 
 /** Titles and their days: what changes with the period and the team. */
-const DATE = /\d{1,2}[/-]\d{1,2}[/-]\d{4}|[.…]{2,}\s*[/-]\s*[.…]{2,}\s*[/-]\s*[.…]{2,}/g
+const DATE = /\d{1,2}[/-]\d{1,2}[/-]\d{4}|(?<![.…])[.…]{2,}\s*[/-]\s*[.…]{2,}\s*[/-]\s*[.…]{2,}/g
 const MONTH = /(tháng)\s*(?:\d{1,2}|[.…]{2,})\s*(?:[/-]|năm)\s*(?:\d{4}|[.…]{2,})/iu
 /** `teams`: the names of all production teams. */
 const teamForm = (teams: readonly string[]) => {

@@ -3,7 +3,7 @@
 import { scriptAnswers } from '#backend/outside/ai'
 import { opening } from '#backend/threads/index'
 import type { ReadCertificate } from '#src/chatluong/equipment/core/scanned-certificates'
-import { fold } from '#utils/text'
+import { fold, pairIn } from '#utils/text'
 
 export const certificateReader = 'giayhieuchuan'
 
@@ -31,11 +31,11 @@ export function printedCertificate(text: string): ReadCertificate | undefined {
   const uncertainFields: string[] = []
   const results: ReadCertificate['results'] = []
   for (const line of text.split(/\n| {3,}/)) {
-    const [, name = '', value = ''] = /^\s*([^:=]+?)\s*[:=]\s*(.*?)\s*$/.exec(line) ?? []
+    const [name, value] = pairIn(line, /[:=]/)
     const label = fold(name)
     const field = names.find(([, form]) => form.test(label))?.[0]
     if (field) {
-      read[field] = value.replace(/\s*\?$/, '')
+      read[field] = value.replace(/\?$/, '').trimEnd()
       if (value.endsWith('?')) uncertainFields.push(field)
     } else if (label === 'ket luan') read.calibResult = verdicts[fold(value)] ?? 'khongketluan'
     else if (label === 'diem do') {

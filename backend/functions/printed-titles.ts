@@ -4,7 +4,7 @@ import { scriptAnswers } from '#backend/outside/ai'
 import { opening } from '#backend/threads/index'
 import { VN2000 } from '#sanluong/land-titles/core/vn2000'
 import { readAmount } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { fold, pairIn } from '#utils/text'
 
 export const titleReader = 'sodat'
 
@@ -32,11 +32,11 @@ export function printedTitle(text: string) {
   const read: Record<string, unknown> = {}
   const table: string[] = []
   for (const line of text.split(/\n| {3,}/)) {
-    const [, name = '', value = ''] = /^\s*([^:]+?)\s*:\s*(.*?)\s*$/.exec(line) ?? []
+    const [name, value] = pairIn(line, /:/)
     const label = fold(name)
     const field = names.find(([, form]) => form.test(label))?.[0]
     const entry = (v: unknown) => ({ v, src: line.trim(), tin: value.endsWith('?') ? 0.4 : 0.95 })
-    if (field) read[field] = entry(value.replace(/\s*\?$/, ''))
+    if (field) read[field] = entry(value.replace(/\?$/, '').trimEnd())
     else if (label.startsWith('dien tich')) {
       const amount = readAmount(/[\d.,]+/.exec(value)?.[0].replace(/[.,]$/, ''))
       if (amount) read.dienTichM2 = entry(/ha/.test(fold(value)) ? amount * 10_000 : amount)

@@ -99,7 +99,7 @@ scriptAnswers(app, ({ system, text = '' }) => {
   if (system !== LOI_DAN_LY_DO || text.includes('\nYÊU CẦU CHỈNH')) return undefined
   const given = (label: string) => {
     const value = new RegExp(`^${label}: (.*)$`, 'm').exec(text)?.[1] ?? ''
-    return value.startsWith('(') ? '' : value.replace(/[.;:,\s]+$/, '')
+    return value.startsWith('(') ? '' : value.replace(/(?<![.;:,\s])[.;:,\s]+$/, '')
   }
   const [name, need] = [given('Tên gói thầu'), given('Diễn giải sơ bộ của người dùng')]
   const place = given('Địa điểm thực hiện')

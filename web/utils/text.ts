@@ -23,6 +23,12 @@ export function csvCell(value: unknown) {
   return `"${runs ? "'" : ''}${written.replaceAll('"', '""')}"`
 }
 
+/** What stands before and after the first such sign: "Số: HC-12". Both are empty where a line has none. */
+export function pairIn(line: string, sign: RegExp): [name: string, value: string] {
+  const at = line.search(sign)
+  return at < 1 ? ['', ''] : [line.slice(0, at).trim(), line.slice(at + 1).trim()]
+}
+
 /** The key under which codes, plates, team and point names are compared: "Lô 12-A" and "lo12a" → "LO12A"; 0 counts as none. */
 export const normCode = (value: unknown) =>
   value
