@@ -1,7 +1,7 @@
 // From a code on a label back to the garden. Strangers ask here too: what the company withholds does not leave the server.
-import { staff } from '#backend/rules/people'
 import { senderOf } from '#backend/http'
 import { Pace } from '#backend/pace'
+import { staff } from '#backend/rules/people'
 import type { Backend } from '#backend/services'
 import { splitLot } from '#eudr/lots/core/packages'
 import { plotsOf } from '#eudr/toll/core/partner-plots'
@@ -109,7 +109,17 @@ function companyPlots(documents: Documents) {
   return garden
 }
 
+/** Partners write their maps: one that cannot be read is that partner's trouble. */
 function plotsOfPartner(documents: Documents, id: string): Map<string, Plot[]> {
+  try {
+    return readPlotsOf(documents, id)
+  } catch (error) {
+    console.warn(`[trace] the map of ${id}:`, (error as Error).message)
+    return new Map()
+  }
+}
+
+function readPlotsOf(documents: Documents, id: string): Map<string, Plot[]> {
   const stored = one<PartnerPlotsDocument>(documents, APP_SETTINGS, PARTNER_PLOTS + id)
   const partner = one<TollPartner>(documents, TOLL_PARTNERS, id)
   if (!stored || !partner) return new Map()
