@@ -91,7 +91,7 @@ export function freeSheetName(name: string, taken: readonly string[], instead = 
   const clean =
     name
       .replace(/[\\/?*[\]:]/g, '-')
-      .replace(/^'+|'+$/g, '')
+      .replace(/^'+|(?<!')'+$/g, '')
       .trim() || instead
   const used = new Set(taken.map((other) => other.toLowerCase()))
   let free = clean.slice(0, 31)

@@ -94,7 +94,7 @@ export function fileName(typed: unknown): string {
     .replace(control, ' ')
     .replace(/[\\/:*?"<>|#%[\]]+/g, '-')
     .replace(/\s+/g, ' ')
-    .replace(/^[.\s]+|[.\s]+$/g, '')
+    .replace(/^[.\s]+|(?<![.\s])[.\s]+$/g, '')
   const ending = /\.\w{1,8}$/.exec(name)?.[0] ?? ''
   const stem = name.slice(0, name.length - ending.length).slice(0, 120) || 'tep'
   return (/^(con|prn|aux|nul|com\d|lpt\d)$/i.test(stem) ? `_${stem}` : stem) + ending

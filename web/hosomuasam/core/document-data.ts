@@ -336,11 +336,11 @@ function duLieuChiDinh(goi: Goi, base: Base, { tc }: { tc: number }, hd: Partial
   return {
     kh_trong: !outside,
     kh_ps: outside,
-    ps_lydo: reason === '……' ? '…….' : `${reason.replace(/[.;\s]+$/, '')}.`,
+    ps_lydo: reason === '……' ? '…….' : `${reason.replace(/(?<![.;\s])[.;\s]+$/, '')}.`,
     kh_ms_so:
       trimmed(kh_ms?.so)
         .normalize('NFC')
-        .replace(/\s*\/\s*qđ-csdv$/iu, '') || SO_TRONG,
+        .replace(/(?<!\s)\s*\/\s*qđ-csdv$/iu, '') || SO_TRONG,
     kh_ms_ngay: ddmm(kh_ms?.ngay) || NGAY_TRONG,
     kh_ms_nam:
       trimmed(kh_ms?.nam) || tachNgay(kh_ms?.ngay).yyyy || tachNgay(goi.ngay?.ttdt).yyyy || today().slice(0, 4),

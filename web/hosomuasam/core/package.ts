@@ -118,7 +118,7 @@ export function chiMucCuaGoi(goi: Goi, now: string): Omit<IndexEntry, 'id' | 'su
 /** Why the package is needed, as long as nobody has written it. */
 export function lyDoMacDinh({ pb, ten_goi, mo_ta, dia_diem }: Pick<Goi, 'pb' | 'ten_goi' | 'mo_ta' | 'dia_diem'>) {
   const proposal = `Phòng ${pb.ten} đề xuất Ban Tổng Giám đốc xem xét việc ${ten_goi || '…'} với các nội dung cụ thể như sau:`
-  const need = (mo_ta ?? '').trim().replace(/[.;:,\s]+$/, '')
+  const need = (mo_ta ?? '').trim().replace(/(?<![.;:,\s])[.;:,\s]+$/, '')
   return need
     ? `Nhằm ${need.replace(/^nhằm\s+/iu, '')}, ${proposal}`
     : `Căn cứ vào tình hình thực tế và nhu cầu sử dụng tại ${dia_diem || '…'}, ${proposal}`

@@ -4,8 +4,9 @@ import type { Personnel } from '#records/personnel'
 /** Older lists carry the employee number or a remark behind the name: "Nguyễn Văn A (NV0012)", "A - NV0012". */
 export const _cleanPersonName = (raw: unknown) =>
   String(raw ?? '')
-    .replace(/\s*(?:\([^)]*\)|[-–|]\s*[A-Z]{0,4}\d+)\s*$/, '')
     .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/ ?(?:\([^()]*\)|[-–|] ?[A-Z]{0,4}\d+)$/, '')
     .trim()
 
 type Named = Pick<Personnel, 'hoTen' | 'name' | 'username' | 'email'> & { id?: string }

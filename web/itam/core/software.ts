@@ -36,8 +36,8 @@ export function isSysApp(program: Program) {
 function known(name: string) {
   const python = /^python\s+(\d+(?:\.\d+){1,2})/i.exec(name)
   if (python) return { shown: `Python ${python[1]} (64-bit)`, key: `python ${python[1]}` }
-  const shown = name.replace(/\s*-\s*[a-z]{2}-[a-z]{2}$/i, '')
-  return { shown, key: shown.toLowerCase().replace(/\s*\((?:x64|x86|64-bit|32-bit|64 bit|32 bit)\)$/, '') }
+  const shown = name.replace(/(?<!\s)\s*-\s*[a-z]{2}-[a-z]{2}$/i, '')
+  return { shown, key: shown.toLowerCase().replace(/(?<!\s)\s*\((?:x64|x86|64-bit|32-bit|64 bit|32 bit)\)$/, '') }
 }
 
 /** What people installed, each once, by name. */

@@ -25,7 +25,7 @@ export const findNumbers = (text: string | null | undefined, form?: NumberForm) 
   (text ?? '').match(new RegExp(numberPattern(form), 'g')) ?? []
 
 /** "214/2025", from which people know a document; '' where the number has no year (4353/QĐ-UBND). */
-export const shortNumber = (text: string | null | undefined) => /\d+\/\d{4}/.exec(text ?? '')?.[0] ?? ''
+export const shortNumber = (text: string | null | undefined) => /(?<!\d)\d+\/\d{4}/.exec(text ?? '')?.[0] ?? ''
 
 /** Two numbers name the same document when their keys are equal. */
 export const numberKey = (number: string | null | undefined) => (number ?? '').toLowerCase().replace(/\s+/g, '')

@@ -50,7 +50,7 @@ export function docKetQuaTuChinh(answer: string | null | undefined) {
   const bare = (answer ?? '')
     .trim()
     .replace(/^```(?:json)?\s*/i, '')
-    .replace(/\s*```$/, '')
+    .replace(/```$/, '')
   const first = bare.indexOf('{')
   if (first < 0) throw new Error('AI không trả về JSON')
   const last = bare.lastIndexOf('}')
