@@ -21,18 +21,16 @@ export class Pace {
   /** Takes some if there is enough left; else takes nothing and answers false. */
   take(key: string, amount = 1): boolean {
     if (!this.has(key, amount)) return false
+    this.spend(key, amount)
+    return true
+  }
+
+  /** Takes some however little is left: what it was is known only afterwards. `has(key, 0)` asks whether anything is. */
+  spend(key: string, amount: number) {
     const until = Math.max(this.until.get(key) ?? 0, Date.now()) + amount * this.every
     this.until.delete(key) // the latest stand at the end
     this.until.set(key, until)
     if (this.until.size > MOST_KEYS) this.until.delete(this.until.keys().next().value!)
-    return true
-  }
-
-  /** Takes some however little is left: what it was is known only afterwards. `take(key, 0)` asks whether anything is. */
-  spend(key: string, amount: number) {
-    const until = Math.max(this.until.get(key) ?? 0, Date.now()) + amount * this.every
-    this.until.delete(key)
-    this.until.set(key, until)
   }
 
   /** Forgets what was taken. */

@@ -7,7 +7,7 @@ const busy = new Pace(30_000, 4)
 
 /** Does the work and remembers how long it took; answers `refuse` to whoever has kept everybody waiting for too long. */
 export function atPace<Result>(uid: string, work: () => Result, refuse: () => Error): Result {
-  if (!busy.take(uid, 0)) throw refuse()
+  if (!busy.has(uid, 0)) throw refuse()
   const start = performance.now()
   try {
     return work()

@@ -1,54 +1,137 @@
-// What others notice while a stranger attacks the sign-in: npx tsx bench/strangers.ts [sign-ins at once]
+// What others notice while somebody attacks: npx tsx bench/strangers.ts [requests at once]
 // Then requests that no page sends, by strangers, a partner and an employee: what the server answers, and how long it is
 // busy with them. Starts a server of its own with a few accounts and speaks to no other.
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
+import { WebSocket } from 'ws'
 import { startBackend } from '#backend/server'
+import { PERSONNEL } from '#records/personnel'
+import { newWorkbook, workbookBytes } from '#utils/excel'
+import { settings } from '#utils/settings'
 
 const crowd = Number(process.argv[2] ?? 300)
 const folder = mkdtempSync(join(tmpdir(), 'strangers-'))
 writeFileSync(join(folder, 'page.html'), 'page')
 const backend = await startBackend({ dataDir: join(folder, 'data'), pages: folder, timers: false })
 const password = 'right password'
-for (const uid of ['a', 'b']) await backend.identity.createUser({ uid, email: `${uid}@mail.test`, password })
+const addressOf = (uid: string) => `${uid}@${settings.mailDomain}`
+for (const uid of ['a', 'b', 'doitruong']) {
+  await backend.identity.createUser({ uid, email: addressOf(uid), password })
+  backend.documents.set(`${PERSONNEL}/${uid}`, { hoTen: uid, username: uid, role: 'admin', status: 'active' })
+}
 await backend.files.put('_health/file', 'file', 'text/plain')
 const file = backend.url + backend.files.url('_health/file')!
+const employee = `Bearer ${backend.identity.tokenFor('doitruong')}`
+const quiet = () => {}
+console.warn = quiet // each refusal is noted
 
-const ask = async (method: string, body: object) =>
-  (
-    await fetch(`${backend.url}/identitytoolkit.googleapis.com/v1/accounts:${method}`, {
-      method: 'POST',
-      body: JSON.stringify(body),
-    })
-  ).status
-const signIn = (email: string, guess = password) => ask('signInWithPassword', { email, password: guess })
+const STRANGER = '203.0.113.7'
+const OFFICE = '198.51.100.1'
+interface Sent {
+  method?: string
+  from?: string
+  as?: string
+  body?: unknown
+}
+async function ask(path: string, { method = 'POST', from = STRANGER, as, body }: Sent = {}) {
+  const headers = { 'x-forwarded-for': from, 'content-type': 'application/json', ...(as && { authorization: as }) }
+  const sent = typeof body === 'string' ? body : JSON.stringify(body)
+  const answer = await fetch(backend.url + path, { method, headers, body: method === 'GET' ? undefined : sent })
+  await answer.arrayBuffer()
+  return answer.status
+}
+const account = (method: string, body: object, from?: string) =>
+  ask(`/identitytoolkit.googleapis.com/v1/accounts:${method}`, { body, from })
+const signIn = (uid: string, guess = password, from?: string) =>
+  account('signInWithPassword', { email: addressOf(uid), password: guess }, from)
+const plain = (name: string, body: object, as?: string) => ask(`/suite/${settings.plainRegion}/${name}`, { body, as })
+const callable = (name: string, data: object, as?: string) =>
+  ask(`/suite/${settings.callableRegion}/${name}`, { body: { data }, as })
 
-async function notice(what: string, attack: (n: number) => Promise<number>) {
+async function notice(what: string, attack: (n: number) => Promise<number>, times = crowd) {
   const start = performance.now()
-  const attacks = Promise.all(Array.from({ length: crowd }, (_, n) => attack(n)))
+  const attacks = Promise.all(Array.from({ length: times }, (_, n) => attack(n).catch(() => 0)))
   await new Promise((done) => setTimeout(done, 20))
   const took = async (work: Promise<unknown>) => {
     const from = performance.now()
-    await work
-    return `${(performance.now() - from).toFixed(0)} ms`
+    const answer = await work
+    return `${(performance.now() - from).toFixed(0)} ms${answer === 400 ? ' (REFUSED)' : ''}`
   }
   const others = await Promise.all([
-    took(signIn('b@mail.test')),
+    took(signIn('b', password, OFFICE)),
     took(fetch(`${backend.url}/page`).then((answer) => answer.text())),
     took(fetch(file).then((answer) => answer.text())),
   ])
   const through = (await attacks).filter((status) => status === 200).length
   const length = ((performance.now() - start) / 1000).toFixed(1)
   console.log(
-    `${what}: sign-in ${others[0]}, page ${others[1]}, file ${others[2]}; over after ${length} s, ${through} got through`,
+    `${what.padEnd(40)} sign-in ${others[0]}, page ${others[1]}, file ${others[2]}; over after ${length} s, ${through} got through`,
   )
 }
 
-await notice('nobody                    ', () => Promise.resolve(0))
-await notice(`${crowd} sign-ins, any names  `, (n) => signIn(`name${n}@mail.test`))
-await notice(`${crowd} guesses for one name `, (n) => signIn('a@mail.test', n === crowd - 1 ? password : `guess ${n}`))
-await notice(`${crowd} new accounts         `, (n) => ask('signUp', { email: `new${n}@mail.test`, password }))
+await notice('nobody', () => Promise.resolve(0))
+await notice(`${crowd} sign-ins, any names`, (n) => signIn(`name${n}`))
+await notice(`${crowd} guesses for one name`, (n) => signIn('a', n === crowd - 1 ? password : `guess ${n}`))
+await notice(`${crowd} new accounts`, (n) => account('signUp', { email: addressOf(`new${n}`), password }))
+await notice(`${crowd} wrong passwords told, all names`, (n) =>
+  plain('trackFailedLoginHttp', { username: n % 2 ? 'a' : 'b', password: `guess ${n}` }),
+)
+await notice(`${crowd} questions of the public page`, (n) =>
+  ask(`/suite/${settings.plainRegion}/truyXuatEudr?code=LOT-${n}`, { method: 'GET' }),
+)
+
+// Live values: deep paths, many keys, and sockets of strangers.
+const deep = JSON.stringify({ t: 'd', d: { r: 1, a: 'p', b: { p: '/a'.repeat(125_000), d: 1 } } })
+const sockets: WebSocket[] = []
+const open = () =>
+  new Promise<number>((done) => {
+    const socket = new WebSocket(`${backend.url.replace('http', 'ws')}/.ws`, {
+      headers: { 'x-forwarded-for': STRANGER },
+    })
+    sockets.push(socket)
+    socket.on('message', () => done(200))
+    socket.on('error', () => done(0)).on('close', () => done(0))
+  })
+await notice(`${crowd * 10} sockets`, open, crowd * 10)
+await notice(
+  'a live value 125,000 levels deep',
+  async () => {
+    for (const socket of sockets) if (socket.readyState === WebSocket.OPEN) socket.send(deep)
+    return 0
+  },
+  1,
+)
+for (const socket of sockets) socket.terminate()
+const keys = JSON.stringify(Object.fromEntries(Array.from({ length: 20_000 }, (_, n) => [`k${n}`, 1])))
+for (const [who, as] of [
+  ['a stranger', undefined],
+  ['an employee', employee],
+])
+  await notice(`20,000 live keys of ${who}`, () => ask('/security_gps.json', { method: 'PATCH', body: keys, as }), 20)
+
+// Files that an employee sends: a small one asks for all memory, or for hours.
+const book = await newWorkbook()
+book.addWorksheet('A').addRow(['Đội', 'Tổng'])
+const parts = unzipSync(new Uint8Array(await workbookBytes(book)))
+const sheet = 'xl/worksheets/sheet1.xml'
+const merged = '</sheetData><mergeCells count="1"><mergeCell ref="A1:XFD1048576"/></mergeCells>'
+parts[sheet] = strToU8(strFromU8(parts[sheet]!).replace('</sheetData>', merged))
+const base64 = Buffer.from(zipSync(parts)).toString('base64')
+await notice(
+  'a workbook with one merged range',
+  () => callable('hoiAI', { mauBaoCao: { lenh: 'phanTich', base64, tenTep: 'a.xlsx', sheet: '' } }, employee),
+  3,
+)
+const path = 'iso/d1/attachments/a.docx'
+await backend.files.put(path, zipSync({ 'word/document.xml': strToU8('<'.repeat(5e6)) }), 'application/msword')
+backend.documents.set('isoDocuments/d1', { attachments: [{ id: 'x', filePath: path, fileType: 'docx' }] })
+await notice(
+  'a Word file of "<<<<"',
+  () => callable('isoAnalyzeFormTemplate', { docId: 'd1', attId: 'x' }, employee),
+  3,
+)
 
 // ---- past the page
 
@@ -135,3 +218,4 @@ for (const [what, who, method, body, expected] of requests) {
 }
 await backend.close()
 rmSync(folder, { recursive: true })
+process.exit() // threads that were ended are slow to go
