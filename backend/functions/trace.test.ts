@@ -148,6 +148,24 @@ test('what a partner says of the company’s things does not count', async () =>
   }
 })
 
+test('a partner’s lot takes neither the company’s name nor its results', async () => {
+  const made = { batchNM: '7', productionDate: '2026-08-02', tollPartnerId: 'p1' }
+  const result = { factory: 'A1', grade: 'SVR 3L', batchNM: '7', productionDate: '2026-08-02', indicators: [] }
+  const { documents } = await withBackend({
+    ...stored,
+    'materialSourceSettings/default': { sources: [{ id: 'k' }, { id: 'p', partnerId: 'p1' }] },
+    'eudrTollPartners/p1': { name: 'Một' },
+    'eudrFinishedLots/x': lot('7X', 'VA-1', { ...made, materialSource: 'k' }),
+    'eudrFinishedLots/y': lot('7Y', 'VA-1', { ...made, materialSource: 'p' }),
+    'eudrContainers/x': { containerCode: 'C-X', lotIds: ['x'], tollPartnerId: 'p1' },
+    'qualityLotResults/k': { ...result, materialSource: 'k', certNumber: 'company' },
+    'qualityLotResults/p': { ...result, materialSource: 'p', certNumber: 'partner' },
+  })
+  const certificates = (code: string) => trace(documents, ask(code)).results.map(({ certNumber }) => certNumber)
+  expect([certificates('7X'), certificates('7Y')]).toEqual([[], ['partner']])
+  expect(trace(documents, ask('C-X')).containers).toMatchObject([{ partner: 'Một' }])
+})
+
 test('a partner’s lot shows neither what the company weighed nor plots that the company keeps to itself', async () => {
   const partner = { tollPartnerId: 'p1' }
   const truck = { ngay: '2026-08-01', soXe: '1-10A', deliveryId: 'w' }

@@ -39,6 +39,7 @@ import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { type Order, ORDERS } from '#records/orders'
 import { type Package, PACKAGES } from '#records/packages'
 import { type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
+import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
 import { type FiledPlot, filedPlots, type Statement, STATEMENTS } from '#records/statements'
@@ -268,8 +269,8 @@ function containerOf(container: Container, source: Source, own: boolean): Traced
     const lot = lotById(line.lotId)
     return lot ? [{ ...lotOf(lot, source), bales: line.bales, weight: line.weight, partial: !!line.partial }] : []
   })
-  const partner =
-    container.origin === 'toll' ? one<TollPartner>(documents, TOLL_PARTNERS, container.tollPartnerId) : undefined
+  // Whose it is says its owner's id, which the server checks, and not what the record calls its origin.
+  const partner = one<TollPartner>(documents, TOLL_PARTNERS, container.tollPartnerId)
   return {
     containerCode: container.containerCode,
     company: operator?.operatorName || (own ? OPERATOR : COMPANY),
@@ -514,7 +515,19 @@ const LONGEST = 100
 
 /** What the laboratory has published of a lot: the factory's number, of the same product, source and year. */
 function resultsOfLot(documents: Documents, lot: FinishedLot): TracedResult[] {
-  const { product, grade, productionDate = '', materialSource = '', latexStorage, isRange, batchNM } = lot
+  const {
+    product,
+    grade,
+    productionDate = '',
+    materialSource = '',
+    latexStorage,
+    isRange,
+    batchNM,
+    tollPartnerId,
+  } = lot
+  const { sources = [] } = documents.get<{ sources?: MaterialSource[] }>(`${MATERIAL_SOURCES}/default`) ?? {}
+  // A partner writes its lots itself: of the laboratory's results only those of its own material are about them.
+  if (tollPartnerId && !sources.some((one) => one.id === materialSource && one.partnerId === tollPartnerId)) return []
   const year = productionDate.slice(0, 4) || String(lot.year ?? '')
   if (latexStorage || !year) return []
   const first = Number(lot.fromBatchNM ?? batchNM)
