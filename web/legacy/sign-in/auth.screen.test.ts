@@ -24,14 +24,14 @@ async function company() {
     { as: null },
   )
   for (const uid of ['lan', 'gone', 'stranger'])
-    await backend.identity.createUser({ uid, email: `${uid}@dorvan.example`, password: 'pass <1>' })
+    await backend.identity.createUser({ uid, email: `${uid}@dorvan.example`, password: 'latex <1>' })
   seen.length = 0
   return backend
 }
 
 test('a name in capitals signs in; the session is noted beside its token, and ends with the sign-out', async () => {
   const { documents } = await company()
-  expect(await Auth.login(' LAN ', 'pass <1>')).toMatchObject({ success: true, profile: { uid: 'lan', hoTen: 'Lan' } })
+  expect(await Auth.login(' LAN ', 'latex <1>')).toMatchObject({ success: true, profile: { uid: 'lan', hoTen: 'Lan' } })
   expect(documents.get('user_sessions/lan')).toMatchObject({ sessionToken: 'kept', username: 'lan', status: 'online' })
   expect(documents.get('categoryPersonnel/lan')).toMatchObject({ lastLogin: expect.any(Date) })
   await vi.waitFor(() => expect(seen).toEqual(['login lan']))
@@ -57,7 +57,7 @@ test('a name in capitals signs in; the session is noted beside its token, and en
 
 test('who is remembered is known in a new tab, too', async () => {
   await company()
-  await Auth.login('lan@dorvan.example', 'pass <1>', true)
+  await Auth.login('lan@dorvan.example', 'latex <1>', true)
   sessionStorage.clear()
   expect(Auth.isSessionValid()).toBe(true)
   await Auth.logout()
@@ -66,8 +66,8 @@ test('who is remembered is known in a new tab, too', async () => {
 test.each([
   ['', 'x', 'Vui lòng nhập đầy đủ thông tin'],
   ['lan', 'wrong one', 'Sai tên đăng nhập hoặc mật khẩu'],
-  ['stranger', 'pass <1>', 'Tài khoản không có quyền truy cập hệ thống'],
-  ['gone', 'pass <1>', 'Tài khoản đã bị vô hiệu hóa'],
+  ['stranger', 'latex <1>', 'Tài khoản không có quyền truy cập hệ thống'],
+  ['gone', 'latex <1>', 'Tài khoản đã bị vô hiệu hóa'],
 ])('%s does not get in', async (username, password, error) => {
   vi.spyOn(console, 'error').mockReturnValue()
   await company()
@@ -78,7 +78,7 @@ test.each([
 test('a sign-in that the browser kept ends when the person was shut out meanwhile', async () => {
   const { signInWithEmailAndPassword } = await loadBackEnd()
   await company()
-  await signInWithEmailAndPassword(auth, 'gone@dorvan.example', 'pass <1>')
+  await signInWithEmailAndPassword(auth, 'gone@dorvan.example', 'latex <1>')
   await vi.waitFor(() => expect(seen).toEqual(['login gone', 'logout']))
   expect(Auth.isAuthenticated()).toBe(false)
 })
