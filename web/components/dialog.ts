@@ -4,11 +4,14 @@ import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
 import { askBeforeLeaving } from '#utils/leaving'
 import { publish } from '#utils/modules'
+import { reasonOf } from '#utils/reason'
 import { onBack } from './back-button'
 import { doubtsIn, formAround, refusalOf, refusedIn } from './field-marks'
 import { placeBeside } from './mount'
 import { drawNow, forget, redraw, show } from './screens'
-import { isPartMissing, PART_MISSING, showToast } from './toast'
+import { besides, pressed, settleMessages, showToast } from './toast'
+
+export { reasonOf }
 
 export interface DialogOptions {
   /** A getter may follow what the dialog shows. */
@@ -76,6 +79,8 @@ interface Open extends Dialog {
   twin?: string
   /** Back closes it no more. */
   release?: () => void
+  /** Its save complained in words of its own: says them as a message of the page. */
+  told?: () => void
 }
 const stack: Open[] = []
 let count = 0
@@ -133,7 +138,9 @@ export function openDialog(options: DialogOptions): Dialog {
     }
     dialog.saving = true
     dialog.problem = ''
+    dialog.told = undefined
     redraw()
+    const done = pressed()
     // Only while nothing is asked above it: a person may think as long as he likes.
     let waited = 0
     const waiting = setInterval(() => {
@@ -144,7 +151,12 @@ export function openDialog(options: DialogOptions): Dialog {
       redraw()
     }, 1000)
     try {
-      if ((await save.run(dialog)) !== false) dialog.close()
+      if ((await save.run(dialog)) !== false) {
+        dialog.close()
+        done()
+        // It went all the same, and the place beside its button with it.
+        ;(dialog as Open).told?.()
+      }
     } catch (error) {
       logged(error)
       dialog.problem = `✕ ${reasonOf(error)}`
@@ -187,7 +199,7 @@ export function openDialog(options: DialogOptions): Dialog {
             </div>
             <div class="modal-body">${options.body(dialog)}</div>
             <div class="modal-footer">
-              ${dialog.problem && html`<span class="k-problem k-lines" role="alert">${dialog.problem}</span>`}
+              ${dialog.problem && html`<span class="k-problem k-lines" role="alert">${reasonOf(dialog.problem)}</span>`}
               ${
                 options.cancel === ''
                   ? nothing
@@ -209,7 +221,7 @@ export function openDialog(options: DialogOptions): Dialog {
                   ?disabled=${dialog.saving || !!save.disabled?.()}
                   aria-busy=${dialog.saving}
                 >
-                  ${dialog.saving ? working(save.busy) : save.label}
+                  ${dialog.saving ? atWork(save.busy) : save.label}
                 </button>`
               }
             </div>
@@ -283,7 +295,7 @@ export function showConfirm(message: string, title: unknown = 'Xác nhận') {
 
 /** A message that has to be read. */
 export async function showAlert(message: string, title: unknown = 'Thông báo') {
-  await ask({ title, text: message, yes: 'Đóng', no: '' })
+  await ask({ title, text: reasonOf(message), yes: 'Đóng', no: '' })
 }
 
 export interface ReasonOptions {
@@ -372,33 +384,8 @@ export const askToDrop = () =>
 const LONG = 8000
 const WAITING = 'Mạng yếu hoặc đã mất. Vẫn đang chờ để lưu, đừng đóng trang này.'
 
-const working = (text = 'Đang lưu…') =>
+const atWork = (text = 'Đang lưu…') =>
   html`<span class="spinner-border spinner-border-sm" aria-hidden="true"></span> ${text}`
-
-/** What an error says to a person. */
-export function reasonOf(error: unknown) {
-  const { name, message, cause } = error as Error
-  // Browsers number their own errors.
-  const told = [error, cause].find((one) => typeof (one as { code?: unknown } | null)?.code === 'string')
-  const { code, message: words } = (told ?? {}) as { code?: string; message?: string }
-  if (/permission-denied$|^storage\/unauthorized$/.test(code ?? ''))
-    // Access rules may say why; the services' own words are English.
-    return words && /[à-ỹ]/i.test(words) ? words : 'Bạn không có quyền làm việc này.'
-  if (code === 'storage/object-not-found') return 'Tệp không còn trong kho lưu trữ.'
-  if (isPartMissing(error)) return PART_MISSING
-  if (
-    /unavailable|network|timeout|deadline/.test(code ?? '') ||
-    // What browsers say of a request that got no answer.
-    /client is offline|Failed to fetch|NetworkError|Load failed|signal is aborted/.test(message)
-  )
-    return 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
-  if (/^No document to update|update a document that doesn't exist/.test(message))
-    return 'Bản ghi này vừa bị xóa ở nơi khác. Nội dung bạn nhập vẫn còn đây.'
-  if (name === 'NotReadableError' && /file/.test(message))
-    return 'Tệp vừa bị sửa hoặc di chuyển trên máy. Hãy chọn lại tệp.'
-  if (/cannot be written because its size/.test(message)) return 'Nội dung quá dài để lưu (tối đa 1 MB).'
-  return message || String(error)
-}
 
 export interface BusyOptions {
   look?: string
@@ -409,45 +396,60 @@ export interface BusyOptions {
   disabled?: boolean
 }
 
+/** Buttons at work in a save bar: what they complain of stands beside them. */
+const working = new Set<BusyButton>()
+
 class BusyButton extends AsyncDirective {
   private saving = false
+  private problem = ''
   private last: [unknown, () => unknown, BusyOptions?] = ['', () => {}]
 
   render(label: unknown, run: () => unknown, options: BusyOptions = {}) {
     this.last = [label, run, options]
     const { look: kind = 'btn btn-primary', busy, id, title, disabled } = options
     return html`<button
-      type="button"
-      class=${kind}
-      id=${id ?? nothing}
-      title=${title ?? nothing}
-      ?disabled=${this.saving || disabled}
-      aria-busy=${this.saving}
-      @click=${this.press}
-    >
-      ${this.saving ? working(busy) : label}
-    </button>`
+        type="button"
+        class=${kind}
+        id=${id ?? nothing}
+        title=${title ?? nothing}
+        ?disabled=${this.saving || disabled}
+        aria-busy=${this.saving}
+        @click=${this.press}
+      >
+        ${this.saving ? atWork(busy) : label}</button
+      >${this.problem && html`<span class="k-problem k-lines" role="alert">${this.problem}</span>`}`
+  }
+
+  tell(problem: string) {
+    this.problem = problem
+    this.turn(this.saving)
   }
 
   private press = async ({ currentTarget }: Event) => {
     if (this.saving) return
+    const inBar = !!(currentTarget as Element).closest('.k-save')
+    this.tell('')
     // The main button of a form or card takes what stands in its fields.
     if (/-primary/.test(this.last[2]?.look ?? 'btn-primary')) {
       const box = formAround(currentTarget as Element)
       const refused = refusedIn(box)
       refused[0]?.focus()
-      if (refused[0]) return showToast(refusal(refused), 'warning', 5000)
+      if (refused[0]) return inBar ? this.tell(refusal(refused)) : showToast(refusal(refused), 'warning')
       if (doubtsIn(box).length && !(await areMeant(box))) return
     }
     this.turn(true)
+    if (inBar) working.add(this)
+    const done = pressed()
     const waiting = setTimeout(() => navigator.onLine || showToast(WAITING, 'warning', LONG), LONG)
     try {
       await this.last[1]()
+      done()
     } catch (error) {
       logged(error)
       showToast(reasonOf(error), 'error')
     } finally {
       clearTimeout(waiting)
+      working.delete(this)
       this.turn(false)
     }
   }
@@ -465,6 +467,17 @@ class BusyButton extends AsyncDirective {
 export const busyButton = directive(BusyButton)
 
 // ---- the stack of open dialogs
+
+/** A save that fails speaks beside its button, whatever way its code takes to say so. */
+besides.push((text, asToast) => {
+  const dialog = stack.at(-1)
+  const button = [...working].at(-1)
+  if (dialog?.saving) Object.assign(dialog, { problem: text, told: asToast })
+  else if (button && !dialog) button.tell(text)
+  else return false
+  redraw()
+  return true
+})
 
 askBeforeLeaving(() => stack.some((dialog) => dialog.element.isConnected && dialog.holds()))
 
@@ -517,6 +530,7 @@ function settle() {
   if (page) page.inert = stack.length > 0
   stack.forEach((dialog, at) => (dialog.element.inert = at < stack.length - 1))
   document.body.style.overflow = stack.length ? 'hidden' : ''
+  settleMessages()
 }
 
 const fields = 'input:not([type=hidden]):not([disabled]), select:not([disabled]), textarea:not([disabled])'

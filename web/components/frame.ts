@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { directive, Directive, type ElementPart } from 'lit-html/directive.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { drawNow, openTab, show, type TabFiles, type View } from './screens'
+import { forgetMessages } from './toast'
 
 export interface Tab {
   /** Also the name of its file: `tabs/KEY.ts`. */
@@ -162,7 +163,10 @@ export const tabBar = (
           class="${tab.key === chosen ? 'nav-link active' : 'nav-link'} ${look}"
           aria-current=${tab.key === chosen ? 'page' : nothing}
           data-tab=${tab.key}
-          @click=${() => choose(tab.key)}
+          @click=${() => {
+            forgetMessages()
+            choose(tab.key)
+          }}
         >
           ${tab.label}
         </button>`,

@@ -2,6 +2,8 @@
 import { html, nothing, render } from 'lit-html'
 import { whenIdle } from '#utils/idle'
 import { bringFieldFiles } from '#utils/modules'
+import { reasonOf } from '#utils/reason'
+import { forgetMessages } from './toast'
 
 /** Answers a lit template of the state; an element that another module fills stands empty in it. */
 export type View = () => unknown
@@ -87,6 +89,7 @@ globalThis.addEventListener?.('online', () => {
 
 /** Opens the tab `key` in the element `box`: loads its file the first time, and offers a retry when that fails. */
 export async function openTab(files: TabFiles, key: string, box: string, ...args: unknown[]) {
+  forgetMessages()
   const tab = opened.get(box) ?? { state: 'quiet' }
   const again = () => void openTab(files, key, box, ...args)
   opened.set(box, Object.assign(tab, { again }))
@@ -142,7 +145,7 @@ export const skeleton = (text = 'Đang tải…') =>
 /** What went wrong, what to do, and the button that tries again. */
 export const failure = (what: string, todo: string, again: () => void, label = 'Thử lại') =>
   html`<div class="alert alert-danger k-bar align-items-center m-0" role="alert">
-    <span class="flex-fill" style="flex-basis:14rem"><strong>✕ ${what}</strong> ${todo}</span>
+    <span class="flex-fill" style="flex-basis:14rem"><strong>✕ ${what}</strong> ${reasonOf(todo)}</span>
     <button type="button" class="btn btn-outline-danger" @click=${again}>↻ ${label}</button>
   </div>`
 

@@ -1,5 +1,10 @@
-import { expect, test } from 'vitest'
-import './toast'
+import { expect, test, vi } from 'vitest'
+import { html, render } from 'lit-html'
+import { openDialog } from './dialog'
+import { forgetMessages, showToast, Toast } from './toast'
+
+const texts = () => [...document.querySelectorAll('#toasts .toast')].map((toast) => toast.textContent.trim())
+const close = (element?: HTMLElement) => element?.querySelector<HTMLElement>('.btn-close')?.click()
 
 test('a button whose form does not come says so', () => {
   const failed = (message: string) =>
@@ -8,4 +13,61 @@ test('a button whose form does not come says so', () => {
   expect(document.querySelector('.toast')).toBeNull()
   failed('Failed to fetch dynamically imported module: http://localhost/assets/entry-form-1a2b.js')
   expect(document.querySelector('.toast')?.textContent).toContain('hãy tải lại trang')
+  expect(document.querySelector('.toast')?.textContent).not.toContain('http')
+})
+
+test('an error stays until its button is pressed again or another tab opens', async () => {
+  const box = document.body.appendChild(document.createElement('div'))
+  const says: [string, 'error' | 'success'][] = [
+    ['Lỗi lưu A', 'error'],
+    ['Đã lưu A', 'success'],
+    ['Lỗi lưu B', 'error'],
+    ['Lỗi mở trang', 'error'],
+  ]
+  render(
+    ['Lưu A', 'Lưu B'].map((label) => html`<button @click=${() => showToast(...says.shift()!)}>${label}</button>`),
+    box,
+  )
+  const [a, b] = box.querySelectorAll('button')
+  const shown = (text: string) => texts().some((one) => one.includes(text))
+  a!.click()
+  expect(shown('Lỗi lưu A')).toBe(true)
+  a!.click()
+  expect([shown('Lỗi lưu A'), shown('Đã lưu A')]).toEqual([false, true])
+  b!.click()
+  a!.click() // leads to another tab, and complains itself
+  forgetMessages()
+  expect([shown('Lỗi lưu B'), shown('Lỗi mở trang')]).toEqual([false, true])
+})
+
+test('what a dialog’s save complains of stands beside its button', async () => {
+  const dialog = openDialog({
+    title: 'Phiếu',
+    body: () => html`<input />`,
+    save: { label: 'Lưu', run: () => (showToast('Lỗi lưu: Missing or insufficient permissions: a/b', 'error'), false) },
+  })
+  await dialog.save()
+  expect(dialog.problem).toBe('✕ Lỗi lưu: Bạn không có quyền làm việc này.')
+  expect(texts().join()).not.toContain('Lỗi lưu:')
+  dialog.close()
+})
+
+test('a few messages are shown, others wait for their turn', async () => {
+  document.getElementById('toasts')?.remove()
+  const onClick = vi.fn()
+  const first = Toast.show('<b>1</b>', 'info', { duration: 0, onClick })
+  for (const n of [2, 3, 4]) Toast.show(n, 'info', { duration: 0 })
+  expect(Toast.error('5')).toBeUndefined()
+  expect(Toast.error('6')).toBeUndefined()
+  expect(texts()).toHaveLength(4)
+  expect(first?.textContent).toContain('<b>1</b>')
+
+  first?.dispatchEvent(new Event('pointerleave')) // must not start a timer: the message stays until it is closed
+  first?.click()
+  close(first)
+  close(first)
+  expect(onClick).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(texts().at(-1)).toContain('5'))
+  await new Promise((done) => setTimeout(done, 350))
+  expect(texts()).toHaveLength(4)
 })

@@ -1,123 +1,253 @@
-// Short messages of the page, named `showToast` for everybody.
+// Short messages of the page: `showToast`, and `Toast` for those with a title or a click of their own. What went well goes
+// by itself; the others stay until they are closed, their button is pressed again, or another tab opens.
 import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
+import { isPartMissing, reasonOf } from '#utils/reason'
 import { placeBeside } from './mount'
 
-interface Toast {
-  message: string
-  type: MessageType
-  button?: ToastButton
-}
 /** Leads somewhere and takes the message away. `tab` stands in `data-tab` for the page's own handler. */
 interface ToastButton {
   label: string
   tab?: string
   run?: () => unknown
 }
+interface Options {
+  title?: string
+  /** Milliseconds; 0 keeps the message until it is closed. */
+  duration?: number
+  closable?: boolean
+  /** A strip shows the time that is left. */
+  showProgress?: boolean
+  onClick?: () => void
+  button?: ToastButton
+}
+interface Message extends Options {
+  text: string
+  type: MessageType
+  duration: number
+  by: Press
+  timer?: ReturnType<typeof setTimeout>
+  leaving?: boolean
+}
 
 const looks = {
-  success: { icon: '✅', look: 'toast show border-success' },
-  error: { icon: '❌', look: 'toast show border-danger' },
-  warning: { icon: '⚠️', look: 'toast show border-warning' },
-  info: { icon: 'ℹ️', look: 'toast show border-info' },
+  success: { icon: '✅', look: 'toast show border-success', ms: 4000 },
+  info: { icon: 'ℹ️', look: 'toast show border-info', ms: 4000 },
+  warning: { icon: '⚠️', look: 'toast show border-warning', ms: 0 },
+  error: { icon: '❌', look: 'toast show border-danger', ms: 0 },
 }
-const rules = {
-  single: false,
-  id: '',
-  ms: { success: 4000, info: 4000, warning: 0, error: 0 } as Record<MessageType, number>,
-}
-let toasts: Toast[] = []
+/** So many of `Toast` stand there; the rest waits. */
+const AT_ONCE = 4
+const FADING = 300
+
+let messages: Message[] = []
+let waiting: [text: unknown, type: string, options: Options][] = []
 let shownIn: Element | undefined
-/** A page that was replaced takes its messages with it. */
-const isGone = () => shownIn?.isConnected === false
 
-/** For pages with rules of their own: one toast at a time (with this id), other times in ms (0: until it is closed). */
-export function toastRules({
-  single = false,
-  id = '',
-  ms = {},
-}: {
-  single?: boolean
-  id?: string
-  ms?: Partial<Record<MessageType, number>>
-}) {
-  Object.assign(rules, { single, id })
-  Object.assign(rules.ms, ms)
-}
-
-/** Shows a message as plain text; `time` in ms, else the page's for this type. */
+/** Shows a message as plain text; `time` in ms, else as its type asks. */
 export function showToast(message: unknown, type: MessageType = 'success', time?: number, button?: ToastButton) {
-  const toast: Toast = { message: String(message ?? ''), type: type in looks ? type : 'info', button }
-  const same = (other: Toast) => other.message === toast.message && other.type === toast.type
-  toasts = [...(rules.single || isGone() ? [] : toasts.filter((other) => !same(other))), toast]
-  draw()
-  const ms = time ?? rules.ms[toast.type]
-  if (ms) setTimeout(() => close(toast), ms)
+  add(message, type, { duration: time, button })
 }
 
-function close(toast: Toast) {
-  if (isGone()) return
-  toasts = toasts.filter((other) => other !== toast)
+/** Answers the message's element; undefined when it has to wait. */
+function showNext(text: unknown, type: MessageType | (string & {}) = 'info', options: Options = {}) {
+  startAnew()
+  if (messages.length >= AT_ONCE) return void waiting.push([text, type, options])
+  add(text, type, { showProgress: true, ...options })
+  return place().lastElementChild as HTMLElement
+}
+
+/** A page that was replaced takes its messages with it. */
+function startAnew() {
+  if (shownIn?.isConnected === false) [messages, waiting] = [[], []]
+}
+
+/** Where a complaint may stand instead: they say whether they took it. `asToast` shows it after all. */
+export const besides: ((text: string, asToast: () => void) => boolean)[] = []
+
+function add(text: unknown, kind: string, options: Options) {
+  startAnew()
+  const type = kind in looks ? (kind as MessageType) : 'info'
+  const message: Message = {
+    ...options,
+    text: reasonOf(text ?? ''),
+    type,
+    duration: options.duration ?? looks[type].ms,
+    by: latest,
+  }
+  const plain = !message.duration && !options.button && !options.title
+  if (plain && besides.some((take) => take(said(message), () => put(message)))) return
+  put(message)
+}
+
+function put(message: Message) {
+  messages = messages.filter(
+    (one) => !isAgain(latest, one.by) && !(one.text === message.text && one.type === message.type),
+  )
+  messages.push(message)
   draw()
+  countDown(message, message.duration)
+}
+
+const bringsSign = (text: string) => /^\p{Extended_Pictographic}/u.test(text)
+const said = ({ text, type }: Message) => (bringsSign(text) ? text : `${type === 'error' ? '✕' : '⚠️'} ${text}`)
+
+function countDown(message: Message, ms: number) {
+  clearTimeout(message.timer)
+  if (ms && !message.leaving) message.timer = setTimeout(() => leave(message), ms)
+}
+
+function leave(message: Message) {
+  if (message.leaving) return
+  message.leaving = true
+  draw()
+  setTimeout(() => remove((one) => one === message), FADING)
+}
+
+function remove(gone: (message: Message) => boolean) {
+  const rest = messages.filter((one) => !gone(one))
+  if (rest.length === messages.length || shownIn?.isConnected === false) return
+  messages = rest
+  draw()
+  const next = messages.length < AT_ONCE && waiting.shift()
+  if (next) showNext(...next)
+}
+
+// ---- what somebody did since
+
+interface Press {
+  count: number
+  button?: Element | null
+  label?: string
+}
+let latest: Press = { count: 0 }
+/** The same button once more; a dialog that was opened anew has another one with the same words. */
+const isAgain = (press: Press, earlier: Press) =>
+  press.count > earlier.count &&
+  !!press.button &&
+  (press.button === earlier.button || (!earlier.button?.isConnected && press.label === earlier.label))
+
+/** For a button that works: call the answer when all went well, and what its earlier presses complained of goes. */
+export function pressed() {
+  const press = latest
+  return () => remove(({ by }) => isAgain(press, by))
+}
+
+/** Another tab opens: what was said before the press that leads there goes. */
+export const forgetMessages = () => remove(({ by, duration }) => !duration && by.count < latest.count)
+
+// ---- drawing
+
+function place() {
+  const box = placeBeside('toasts')
+  box.className = 'k-toasts'
+  box.setAttribute('aria-live', 'polite')
+  return (shownIn = box)
 }
 
 // Drawn by itself: a message must also show when a view of the page fails, and redraws nothing else.
 function draw() {
   if (typeof document === 'undefined') return // rules that run on the server
-  const place = placeBeside('toasts')
-  shownIn = place
-  place.className = 'k-toasts'
-  place.setAttribute('aria-live', 'polite')
   render(
-    repeat(
-      toasts,
-      (toast) => toast,
-      (toast) =>
-        html`<div
-          id=${rules.id || nothing}
-          class=${looks[toast.type].look}
-          role=${toast.type === 'error' ? 'alert' : 'status'}
-          @click=${() => getSelection()?.isCollapsed !== false && close(toast)}
-        >
-          <div class="d-flex align-items-start toast-body">
-            ${
-              /^\p{Extended_Pictographic}/u.test(toast.message) // brings its own
-                ? nothing
-                : html`<span class="me-2" aria-hidden="true">${looks[toast.type].icon}</span>`
-            }
-            <span class="flex-fill k-lines">${toast.message}</span>
-            ${
-              toast.button &&
-              html`<button
-                type="button"
-                class="btn btn-sm btn-outline-secondary ms-2"
-                data-tab=${toast.button.tab ?? nothing}
-                @click=${() => {
-                  toast.button?.run?.()
-                  close(toast)
-                }}
-              >
-                ${toast.button.label}
-              </button>`
-            }
-            <button type="button" class="btn-close ms-2" aria-label="Đóng" @click=${() => close(toast)}></button>
-          </div>
-        </div>`,
-    ),
-    place,
+    repeat(messages, (one) => one, view),
+    place(),
   )
+  settleMessages()
 }
 
-/** What a person reads when a part of the page does not come: no network, or a newer build has taken its place. */
-export const PART_MISSING = 'Không mở được phần này. Kiểm tra mạng rồi thử lại; nếu vẫn lỗi, hãy tải lại trang.'
-export const isPartMissing = (error: unknown) => /dynamically imported/.test(String((error as Error)?.message))
+function view(message: Message) {
+  const { text, type, title, duration, closable = true, showProgress, onClick, button, leaving } = message
+  const close = (event: Event) => {
+    event.stopPropagation()
+    leave(message)
+  }
+  const press = () => (onClick ? onClick() : closable && getSelection()?.isCollapsed !== false && leave(message))
+  return html`<div
+    class=${looks[type].look}
+    role=${type === 'error' ? 'alert' : 'status'}
+    style=${leaving ? `opacity:0;transition:opacity ${FADING}ms` : nothing}
+    @click=${press}
+    @pointerenter=${() => clearTimeout(message.timer)}
+    @pointerleave=${() => countDown(message, duration / 2)}
+  >
+    <div class="d-flex align-items-start toast-body">
+      ${bringsSign(text) ? nothing : html`<span class="me-2" aria-hidden="true">${looks[type].icon}</span>`}
+      <span class="flex-fill k-lines">${title ? html`<strong class="d-block">${title}</strong>` : nothing}${text}</span>
+      ${
+        button &&
+        html`<button
+          type="button"
+          class="btn btn-sm btn-outline-secondary ms-2"
+          data-tab=${button.tab ?? nothing}
+          @click=${(event: Event) => {
+            button.run?.()
+            close(event)
+          }}
+        >
+          ${button.label}
+        </button>`
+      }
+      ${closable ? html`<button type="button" class="btn-close ms-2" aria-label="Đóng" @click=${close}></button>` : nothing}
+    </div>
+    ${showProgress && duration ? html`<div class="k-left" style="animation-duration:${duration}ms"></div>` : nothing}
+  </div>`
+}
 
-// Buttons load their forms when they are pressed, and most of them wait for nothing.
-if (typeof document !== 'undefined')
+/**
+ * Messages keep no button from being pressed. On a phone the newest stands under the top bar: it gets room of its own if it
+ * stays, and taps go through it if it passes. At a desk the page can be scrolled past those that stay.
+ */
+export function settleMessages() {
+  const box = shownIn as HTMLElement | undefined
+  if (!box) return
+  const stays = messages.some(({ duration, leaving }) => !duration && !leaving)
+  const phone = matchMedia('(max-width: 767.98px)').matches
+  const bar = phone && !document.querySelector('#dialogs .modal') && document.querySelector('.k-top')
+  box.classList.toggle('k-passing', !stays)
+  box.style.top = bar ? `${Math.max(0, bar.getBoundingClientRect().bottom)}px` : ''
+  document.documentElement.style.setProperty('--k-said', stays ? `${box.offsetHeight}px` : '0px')
+}
+
+if (typeof document !== 'undefined') {
+  addEventListener(
+    'click',
+    ({ target }) => {
+      const button = (target as Element | null)?.closest?.('button, a, label, summary, [role=button]')
+      if (button && !button.closest('#toasts'))
+        latest = {
+          count: latest.count + 1,
+          button,
+          label: button.getAttribute('aria-label') ?? button.textContent.trim(),
+        }
+    },
+    true,
+  )
+  addEventListener('popstate', () => (latest = { count: latest.count + 1 }))
+  const moved = () => {
+    if (messages.length) settleMessages()
+  }
+  addEventListener('scroll', moved, { passive: true })
+  addEventListener('resize', moved)
+  // Buttons load their forms when they are pressed, and most of them wait for nothing.
   addEventListener('unhandledrejection', ({ reason }) => {
-    if (isPartMissing(reason)) showToast(PART_MISSING, 'error')
+    if (isPartMissing(reason)) showToast(reason, 'error')
   })
+}
 
-publish({ showToast })
+export const Toast = {
+  show: showNext,
+  success: (message: unknown) => showNext(message, 'success'),
+  error: (message: unknown) => showNext(message, 'error'),
+  warning: (message: unknown) => showNext(message, 'warning'),
+}
+export const showNotification = (message: unknown, type?: MessageType) => showNext(message, type)
+
+publish({ showToast, Toast, showNotification })
+declare module '#utils/modules' {
+  interface Modules {
+    Toast: typeof Toast
+    showNotification: typeof showNotification
+  }
+}

@@ -2,7 +2,7 @@
 // brings its cards with `addCard`; the page's frame draws them.
 import { html } from 'lit-html'
 import { redraw, show, type View } from '#components/screens'
-import { showToast as toast, toastRules } from '#components/toast'
+import { showToast as toast } from '#components/toast'
 import type { CurrentUser } from '#utils/current-user'
 import { modules, publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
@@ -106,7 +106,6 @@ export function addToHeader(order: number, view: View) {
 
 // ---- messages
 
-toastRules({ single: true, ms: { success: 4000, info: 4000, warning: 4000, error: 4000 } })
 export const showToast = (message: unknown, type: MessageType = 'info') => toast(message, type)
 
 const loading = { text: 'Đang xử lý...', on: false }

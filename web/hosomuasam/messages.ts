@@ -1,9 +1,7 @@
 // Short messages and dialogs of the procurement page.
 import { html } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
-import { showToast, toastRules } from '#components/toast'
-
-toastRules({ ms: { success: 2800, info: 2800, warning: 6000, error: 6000 } })
+import { showToast } from '#components/toast'
 
 const kinds = { '': 'info', loi: 'error', vang: 'warning' } as const
 

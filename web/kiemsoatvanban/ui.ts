@@ -5,10 +5,7 @@ import { type Progress, withProgress } from '#components/progress'
 import { showToast as toast } from '#components/toast'
 import type { MessageType } from '#utils/notify'
 
-const SHOWN = 3000
-
-/** A new message takes the place of the one on screen. */
-export const showToast = (message: unknown, type: MessageType = 'info', ms = 0) => toast(message, type, ms || SHOWN)
+export const showToast = (message: unknown, type: MessageType = 'info') => toast(message, type)
 
 export interface Confirmation {
   title?: string

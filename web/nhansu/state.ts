@@ -1,5 +1,5 @@
 // What all parts of the personnel page share: people, organisation, the chosen unit, and small helpers.
-import { showToast, toastRules } from '#components/toast'
+import { showToast } from '#components/toast'
 import type { CurrentUser } from '#utils/current-user'
 import { showDay, type StoredDate } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
@@ -85,7 +85,5 @@ export const NhansuState = {
 
   toast: (message: string, type: MessageType = 'success') => showToast(message, type),
 }
-
-toastRules({ single: true, ms: { success: 2500, info: 2500 } })
 
 publish({ NhansuState })

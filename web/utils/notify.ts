@@ -13,6 +13,5 @@ declare module './modules' {
 /** Shows a short message the way this page does. */
 export function notify(message: string, type: MessageType = 'info') {
   if (modules.showToast) modules.showToast(message, type)
-  else if (modules.Toast) modules.Toast.show(message, type)
   else console[type === 'error' ? 'error' : 'warn'](message)
 }

@@ -1,8 +1,7 @@
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
-import { toastRules } from '#components/toast'
 import { goiMoi } from '#hosomuasam/core/package'
 import { trangThaiBanKy } from '#hosomuasam/core/signed-status'
 import { vanBanCuaGoi } from '#hosomuasam/core/document-sets'
@@ -45,10 +44,7 @@ async function begin(more: Record<string, object> = {}) {
   await moGoi('a')
   return backend
 }
-// On a slow machine messages would be gone before they are read.
-beforeEach(() => toastRules({ ms: { info: 0, warning: 0, error: 0 } }))
 afterEach(() => {
-  toastRules({ ms: { info: 2800, warning: 6000, error: 6000 } })
   openGoi.close() // else the next test would be asked what to do with it
 })
 

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { ask, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { isPartMissing, showToast } from '#components/toast'
+import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'
 import { renderLevelBadge } from '#iso/badges'
 import { TYPE_LABELS, TYPE_LEVEL } from '#iso/constants'
@@ -14,6 +14,7 @@ import { showDay } from '#utils/dates'
 import { readSheets, saveSheet } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { documentId } from '#utils/text'
+import { isPartMissing } from '#utils/reason'
 import { dayIn, documentIn, isKnownType, type Row, rowsOf, text } from './core/import'
 
 const PREVIEW = 100

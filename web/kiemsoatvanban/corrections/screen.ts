@@ -148,16 +148,16 @@ export async function xuatWordTuChinh(danhDau: boolean) {
     const result = await _tcTaoWord({ text, edits, chon, danhDau, original, find: findingsOf(state) })
     state.ketQuaWord = result
     if (!result.daAp.length)
-      return showToast('Không có chỗ sửa nào áp được vào văn bản — xem lý do trong cửa sổ', 'warning', 8000)
+      return showToast('Không có chỗ sửa nào áp được vào văn bản — xem lý do trong cửa sổ', 'warning')
     const name = _tenWord(tepGoc?.name ?? '', danhDau)
     _taiXuong(result.u8, name, WORD_TYPE)
     const kept = result.tuGoc ? ' (giữ định dạng gốc)' : ''
     const left = result.loi.length ? ` — ${result.loi.length} chỗ không áp được, xem trong cửa sổ` : ''
-    showToast(`Đã xuất ${name}${kept}${left}`, 'success', 6000)
+    showToast(`Đã xuất ${name}${kept}${left}`, 'success')
     void luuBanSuaTuChinh(true)
   } catch (error) {
     console.error('[word]', error)
-    showToast(`Lỗi xuất Word: ${reasonOf(error)}`, 'error', 9000)
+    showToast(`Lỗi xuất Word: ${reasonOf(error)}`, 'error')
   } finally {
     state.dangXuat = false
     redraw()

@@ -40,7 +40,7 @@ export async function _tcTaoWord({ text, edits, chon, danhDau, original, find }:
     } catch (error) {
       console.error('[word]', error)
       const { message } = error as Error
-      showToast(`Không sửa được trên tệp Word gốc (${message}) — xuất bản dựng từ chữ`, 'warning', 9000)
+      showToast(`Không sửa được trên tệp Word gốc (${message}) — xuất bản dựng từ chữ`, 'warning')
     }
   }
   const { doan, ...verdicts } = apDungSua(text, edits, chon)

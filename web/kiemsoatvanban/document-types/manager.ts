@@ -37,7 +37,7 @@ export async function openDocTypeManager() {
   try {
     await loadDocTypeSettings(true)
   } catch (error) {
-    return showToast(`Không tải được loại văn bản: ${reasonOf(error)}`, 'error', 6000)
+    return showToast(`Không tải được loại văn bản: ${reasonOf(error)}`, 'error')
   } finally {
     hideLoading()
   }

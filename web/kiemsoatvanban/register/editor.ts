@@ -272,7 +272,6 @@ export function openUrlAndCopy() {
   showToast(
     'Trang đã mở. Hãy bấm vào tab "Nội dung", chọn tất cả (Ctrl+A) rồi copy (Ctrl+C), quay lại bấm "Dán từ clipboard"',
     'info',
-    6000,
   )
 }
 

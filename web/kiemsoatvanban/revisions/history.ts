@@ -157,7 +157,7 @@ export async function wordBanSua(id: string, danhDau: boolean) {
         original = new Uint8Array(await getBytes(fileAt(originalPath)))
       } catch (error) {
         console.error('[ban-sua]', error)
-        showToast(`Không tải được tệp Word gốc (${reasonOf(error)}) — xuất bản dựng từ chữ`, 'warning', 9000)
+        showToast(`Không tải được tệp Word gốc (${reasonOf(error)}) — xuất bản dựng từ chữ`, 'warning')
       }
     }
     const find = (number: number) => diemRef?.[number]
@@ -165,10 +165,10 @@ export async function wordBanSua(id: string, danhDau: boolean) {
     if (!daAp.length) return showToast('Không có chỗ sửa nào áp được', 'warning')
     const name = _tenWord(fileName, danhDau)
     _taiXuong(u8, name, WORD_TYPE)
-    showToast(`Đã xuất ${name}${loi.length ? ` — ${loi.length} chỗ không áp được` : ''}`, 'success', 6000)
+    showToast(`Đã xuất ${name}${loi.length ? ` — ${loi.length} chỗ không áp được` : ''}`, 'success')
   } catch (error) {
     console.error('[ban-sua]', error)
-    showToast(`Lỗi xuất Word: ${reasonOf(error)}`, 'error', 9000)
+    showToast(`Lỗi xuất Word: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -53,7 +53,7 @@ export async function luuBanSuaTuChinh(auto = false) {
     showToast(auto ? 'Đã tự lưu bản chỉnh sửa vào tab Lịch sử' : 'Đã lưu toàn văn sau sửa vào tab Lịch sử', 'success')
   } catch (error) {
     console.error('[ban-sua]', error)
-    showToast(`Chưa lưu được vào Lịch sử: ${reasonOf(error)}`, 'error', 9000)
+    showToast(`Chưa lưu được vào Lịch sử: ${reasonOf(error)}`, 'error')
   } finally {
     state.dangLuu = false
     redraw()

@@ -8,7 +8,7 @@ import { Helpers } from '#legacy/utilities/helpers'
 import { asTyped, Validation } from '#legacy/utilities/validation'
 import { CHECKINS, type RollEntry, type RollStatus } from '#records/checkins'
 import { FACES } from '#records/faces'
-import { Toast } from '#components/toast-queue'
+import { Toast } from '#components/toast'
 
 const STATUS: Record<RollStatus, { label: string; color: string; background: string }> = {
   present: { label: 'Có mặt', color: 'var(--k-ok)', background: 'var(--k-ok-soft)' },

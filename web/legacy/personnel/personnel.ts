@@ -8,7 +8,7 @@ import { Helpers } from '#legacy/utilities/helpers'
 import { asTyped, type FormRule, Validation } from '#legacy/utilities/validation'
 import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
 import { PERSONNEL } from '#records/personnel'
-import { Toast } from '#components/toast-queue'
+import { Toast } from '#components/toast'
 import { keeperOf, mayKeep, type Person } from './rights'
 
 const ROLES: Record<string, { label: string; color: string; background: string }> = {

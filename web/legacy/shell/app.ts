@@ -10,7 +10,7 @@ import { Auth, type Profile } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
 import { asTyped } from '#legacy/utilities/validation'
 import { VISITS } from '#records/sessions'
-import { Toast } from '#components/toast-queue'
+import { Toast } from '#components/toast'
 
 interface Application {
   /** The id of its panel. */

@@ -44,4 +44,4 @@ export const press = (text: string) =>
   })
 
 /** What the page says in its messages. */
-export const said = () => document.getElementById('toasts')?.textContent ?? ''
+export const said = () => [...document.querySelectorAll('.k-problem, .toast')].map((one) => one.textContent).join()

@@ -5,7 +5,7 @@ import '#utils/read-only-guard'
 import '#utils/change-stamps'
 import type { User } from 'firebase/auth'
 import { redraw } from '#components/screens'
-import { toastRules } from '#components/toast'
+import '#components/toast'
 import { UserProfile } from '#profile/user-profile'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth } from '#utils/backend'
@@ -72,7 +72,6 @@ async function signedIn(account: User) {
   await openFirst()
 }
 
-toastRules({ single: true, ms: { success: 4000, info: 4000, warning: 4000, error: 4000 } })
 publish({ generateCode: datedCode })
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
 publish(later(() => import('./frame/preview'), '_showReportPreview'))

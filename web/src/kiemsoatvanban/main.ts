@@ -5,7 +5,7 @@ import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { currentTab, goTo, startFrame } from '#components/frame'
 import { redraw, skeleton } from '#components/screens'
-import { toastRules } from '#components/toast'
+import '#components/toast'
 import { loadAIConfig } from '#kiemsoatvanban/ai'
 import { analysisProgress } from '#kiemsoatvanban/analysis-progress'
 import { loadDocTypeSettings } from '#kiemsoatvanban/document-types/labels'
@@ -21,8 +21,6 @@ import { isBuilt, SCREENS, tabs } from './tabs'
 
 // Each file offers the page-wide names of its subject, which screens and the console call.
 import.meta.glob(['./handlers/*.ts', '!**/*.test.ts'], { eager: true })
-
-toastRules({ single: true, id: 'toast', ms: { success: 3000, info: 3000, warning: 3000, error: 3000 } })
 
 startFrame({
   title: '⚖️ Kiểm soát văn bản',

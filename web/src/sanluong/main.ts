@@ -4,13 +4,12 @@ import { traceIfAsked } from '#utils/trace-switch'
 import '#utils/read-only-guard'
 import { bringFieldFiles } from '#utils/modules'
 import type { TabFile } from '#components/screens'
-import { toastRules } from '#components/toast'
+import '#components/toast'
 import { frame } from '#sanluong/frame'
 import { startFrame } from './frame'
 import { startSession } from './start'
 import { SCREENS } from './tabs'
 
-toastRules({ single: true, ms: { success: 4200, info: 4200, warning: 6000, error: 6000 } })
 const tabs = { ...SCREENS, ...import.meta.glob(['./tabs/*.ts', '!**/*.test.ts']) }
 startFrame(tabs)
 await traceIfAsked(() => import('#utils/perf-trace'))

@@ -4,7 +4,7 @@ import { traceIfAsked } from '#utils/trace-switch'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
 import { redraw } from '#components/screens'
-import { toastRules } from '#components/toast'
+import '#components/toast'
 import { UserProfile } from '#profile/user-profile'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { _showMonitorBanner } from '#sanxuat/monitor'
@@ -55,7 +55,6 @@ async function signedIn({ uid, email }: User) {
   void whenIdle(5000).then(() => SxPerm.follow(followRights))
 }
 
-toastRules({ single: true, ms: { success: 4000, info: 4000, warning: 4000, error: 4000 } })
 publish({ getEudrFactory: () => modules.currentFactory ?? '' }) // the traceability modules ask by this name
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
 startFrame(tabFiles)

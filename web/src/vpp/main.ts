@@ -8,7 +8,7 @@ import { goTo, startFrame } from '#components/frame'
 import { lbOpen } from '#components/lightbox'
 import { noRecord } from '#components/no-record'
 import { redraw, show, type TabFiles } from '#components/screens'
-import { toastRules } from '#components/toast'
+import '#components/toast'
 import { accountChip, logout, mountProfile } from '#profile/account'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { setCurrentUser } from '#utils/current-user'
@@ -129,7 +129,6 @@ async function signedIn({ uid, email }: User) {
 
 const viewProductImage = (address: string, name: string) => lbOpen(address && safeUrl(address), name)
 
-toastRules({ ms: { success: 3000, info: 3000, warning: 3000, error: 3000 } })
 publish({ showTab, viewProductImage, logout, formatDate: showDay, formatDateTime: showDayTime, formatDateInput: dayOf })
 publish({
   switchWarehouseTab: (part: string) => showTab('warehouse', part),

@@ -17,7 +17,7 @@ const press = (text: string) =>
     if (!button) throw new Error(`no button ${text}`)
     button.click()
   })
-const said = () => document.getElementById('toasts')?.textContent ?? ''
+const said = () => [...document.querySelectorAll('.k-problem, .toast')].map((one) => one.textContent).join()
 const answer = (text: string) =>
   vi.waitFor(() => {
     document.querySelector<HTMLTextAreaElement>('#dialogs textarea')!.value = text

@@ -20,7 +20,7 @@ const press = (text: string) =>
     if (!button) throw new Error(`no button ${text}`)
     button.click()
   })
-const said = () => document.getElementById('toasts')?.textContent ?? ''
+const said = () => [...document.querySelectorAll('.k-problem, .toast')].map((one) => one.textContent).join()
 
 test('a cart becomes one order with its letter; edits stop at the acceptance and lose nobody’s lines', async () => {
   document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="toasts"></div>'

@@ -22,7 +22,7 @@ const press = (text: string) =>
     if (!button) throw new Error(`no button ${text}`)
     button.click()
   })
-const said = () => document.getElementById('toasts')?.textContent ?? ''
+const said = () => [...document.querySelectorAll('.k-problem, .toast')].map((one) => one.textContent).join()
 const order = (requesterName: string, more: Partial<SupplyOrder> = {}) => ({
   requesterId: requesterName,
   requesterName,

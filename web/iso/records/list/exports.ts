@@ -1,6 +1,6 @@
 // Records as Excel files: what the filters show, and what was selected.
 import { reasonOf } from '#components/dialog'
-import { isPartMissing, showToast } from '#components/toast'
+import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { allPersonnel, allRecords, docOf, isKnown } from '#iso/page'
 import { fillerOf } from '#iso/records/core/filter'
@@ -9,6 +9,7 @@ import type { IsoRecord } from '#records/iso-records'
 import { isDay, showDay, today } from '#utils/dates'
 import { type Cell, saveSheet } from '#utils/excel'
 import { publish } from '#utils/modules'
+import { isPartMissing } from '#utils/reason'
 import { _filterRecords } from './filters'
 import { selectedRecordIds } from './selection'
 

@@ -22,6 +22,8 @@ const type = (id: string, value: string) => {
   field.dispatchEvent(new Event('change', { bubbles: true }))
 }
 
+const said = () => [...document.querySelectorAll('.k-problem, .toast')].map((one) => one.textContent).join()
+
 test('a sheet takes the readings of several devices, and opens its next steps once', async () => {
   const [now, due] = [today(), addDays(today(), 30)]
   const backend = await withBackend({
@@ -63,7 +65,7 @@ test('a sheet takes the readings of several devices, and opens its next steps on
   type('mtGhi-nhietDoDo', '29,1')
   type('mtGhi-xuLy', 'Bật máy lạnh')
   await press('💾 Ghi nhận')
-  await expect.poll(() => document.getElementById('toasts')?.textContent).toContain('Đã có ghi nhận cho')
+  await expect.poll(() => said()).toContain('Đã có ghi nhận cho')
   expect(stored().dongDo).toEqual([elsewhere])
   type('mtGhi-buoi', '2')
   await press('💾 Ghi nhận')
@@ -88,7 +90,7 @@ test('a sheet takes the readings of several devices, and opens its next steps on
 
   QlclMoiTruong.taoPhieu()
   await press('Tạo phiếu')
-  await expect.poll(() => document.getElementById('toasts')?.textContent).toContain('đang có phiếu mở')
+  await expect.poll(() => said()).toContain('đang có phiếu mở')
   await QlclMoiTruong.xoaKv('k')
   expect(backend.documents.get(`${ENV_AREAS}/k`)).toBeTruthy()
 })
@@ -111,7 +113,7 @@ test('a reading taken without a network is sent later, and shown beside the one 
     type('mtGhi-buoi', '1')
     type('mtGhi-nhietDoDo', '27,4')
     await press('💾 Ghi nhận')
-    await expect.poll(() => document.getElementById('toasts')?.textContent).toContain('sẽ gửi khi có mạng')
+    await expect.poll(() => said()).toContain('sẽ gửi khi có mạng')
     expect(QlclMoiTruong.dsPhieu()[0]!.dongDo).toMatchObject([{ nhietDo: 27.4, nguoiGhi: 'Lan' }])
     backend.documents.update(`${ENV_SHEETS}/s`, { dongDo: [theirs] })
   } finally {

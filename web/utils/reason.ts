@@ -1,0 +1,47 @@
+// What an error says to a person: no codes, no English of browsers, SDK or server.
+
+/** What stands there when a part of the page does not come: no network, or a newer build has taken its place. */
+export const PART_MISSING = 'Không mở được phần này. Kiểm tra mạng rồi thử lại; nếu vẫn lỗi, hãy tải lại trang.'
+const NO_ANSWER = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
+const NO_RIGHT = 'Bạn không có quyền làm việc này.'
+
+const part = /(?:\w+ to fetch|error loading) dynamically imported module(?:: \S+)?|Importing a module script failed\.?/i
+export const isPartMissing = (error: unknown) => part.test(textOf(error))
+
+/** By the codes of the SDK and of server functions. */
+const codes: [RegExp, string][] = [
+  [/permission-denied$|^storage\/unauthorized$/, NO_RIGHT],
+  [/^storage\/object-not-found$/, 'Tệp không còn trong kho lưu trữ.'],
+  [/unavailable|network|timeout|deadline|retry-limit/, NO_ANSWER],
+]
+/** By their texts, which may also stand within a sentence of ours: "Lỗi lưu: Failed to fetch". */
+const texts: [RegExp, string][] = [
+  [part, PART_MISSING],
+  [/Missing or insufficient permissions(?:: [^;)]*)?\.?|\bpermission-denied\b/, NO_RIGHT],
+  [/Failed to get documents? [^;)]*client is offline\.?/, NO_ANSWER],
+  [/Failed to fetch|NetworkError[^;)]*|Load failed|The client is offline\.?|\bunavailable\b/, NO_ANSWER],
+  [/.*signal is aborted.*/, NO_ANSWER],
+  [
+    /.*(?:No document to update|update a document that doesn't exist).*/,
+    'Bản ghi này vừa bị xóa ở nơi khác. Nội dung bạn nhập vẫn còn đây.',
+  ],
+  [/.*cannot be written because its size.*/, 'Nội dung quá dài để lưu (tối đa 1 MB).'],
+]
+
+const textOf = (error: unknown) =>
+  typeof error === 'string' ? error : (error as Error | undefined)?.message || String(error ?? '')
+
+/** What an error, or a text that holds one, says to a person. */
+export function reasonOf(error: unknown): string {
+  const { name, cause } = Object(error) as Error
+  const text = textOf(error)
+  // Browsers number their own errors.
+  const told = [error, cause].find((one) => typeof (one as { code?: unknown } | null)?.code === 'string')
+  const { code = '', message = '' } = Object(told) as { code?: string; message?: string }
+  const known = !part.test(text) && codes.find(([pattern]) => pattern.test(code))
+  // Access rules may say why; the services' own words are English.
+  if (known) return known[1] === NO_RIGHT && /[à-ỹ]/i.test(message) ? message : known[1]
+  if (name === 'NotReadableError' && /file/.test(text))
+    return 'Tệp vừa bị sửa hoặc di chuyển trên máy. Hãy chọn lại tệp.'
+  return texts.reduce((said, [pattern, words]) => said.replace(pattern, words), text)
+}
