@@ -28,6 +28,7 @@ interface Message extends Options {
   type: MessageType
   duration: number
   by: Press
+  inTurn: boolean
   timer?: ReturnType<typeof setTimeout>
   leaving?: boolean
 }
@@ -38,8 +39,9 @@ const looks = {
   warning: { icon: '⚠️', look: 'toast show border-warning', ms: 0 },
   error: { icon: '❌', look: 'toast show border-danger', ms: 0 },
 }
-/** So many of `Toast` stand there; the rest waits. */
+/** So many of `Toast` stand there at once; the rest waits. */
 const AT_ONCE = 4
+const isFull = () => messages.filter(({ inTurn }) => inTurn).length >= AT_ONCE
 const FADING = 300
 
 let messages: Message[] = []
@@ -54,8 +56,8 @@ export function showToast(message: unknown, type: MessageType = 'success', time?
 /** Answers the message's element; undefined when it has to wait. */
 function showNext(text: unknown, type: MessageType | (string & {}) = 'info', options: Options = {}) {
   startAnew()
-  if (messages.length >= AT_ONCE) return void waiting.push([text, type, options])
-  add(text, type, { showProgress: true, ...options })
+  if (isFull()) return void waiting.push([text, type, options])
+  add(text, type, { showProgress: true, ...options }, true)
   return place().lastElementChild as HTMLElement
 }
 
@@ -67,7 +69,7 @@ function startAnew() {
 /** Where a complaint may stand instead: they say whether they took it. `asToast` shows it after all. */
 export const besides: ((text: string, asToast: () => void) => boolean)[] = []
 
-function add(text: unknown, kind: string, options: Options) {
+function add(text: unknown, kind: string, options: Options, inTurn = false) {
   startAnew()
   const type = kind in looks ? (kind as MessageType) : 'info'
   const message: Message = {
@@ -76,6 +78,7 @@ function add(text: unknown, kind: string, options: Options) {
     type,
     duration: options.duration ?? looks[type].ms,
     by: latest,
+    inTurn,
   }
   const plain = !message.duration && !options.button && !options.title
   if (plain && besides.some((take) => take(said(message), () => put(message)))) return
@@ -111,7 +114,7 @@ function remove(gone: (message: Message) => boolean) {
   if (rest.length === messages.length || shownIn?.isConnected === false) return
   messages = rest
   draw()
-  const next = messages.length < AT_ONCE && waiting.shift()
+  const next = !isFull() && waiting.shift()
   if (next) showNext(...next)
 }
 
