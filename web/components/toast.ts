@@ -62,8 +62,9 @@ function showNext(text: unknown, type: MessageType | (string & {}) = 'info', opt
 }
 
 /** A page that was replaced takes its messages with it. */
+const isGone = () => !!shownIn && shownIn !== document.getElementById('toasts')
 function startAnew() {
-  if (shownIn?.isConnected === false) [messages, waiting] = [[], []]
+  if (isGone()) [messages, waiting] = [[], []]
 }
 
 /** Where a complaint may stand instead: they say whether they took it. `asToast` shows it after all. */
@@ -111,7 +112,7 @@ function leave(message: Message) {
 
 function remove(gone: (message: Message) => boolean) {
   const rest = messages.filter((one) => !gone(one))
-  if (rest.length === messages.length || shownIn?.isConnected === false) return
+  if (rest.length === messages.length || isGone()) return
   messages = rest
   draw()
   const next = !isFull() && waiting.shift()
