@@ -23,9 +23,10 @@ export interface PlainColumn<Row> {
 
 /**
  * Where a value stands in the card that a row is on a phone: beside the row's name, with no more than the unit from its
- * label; further below without a label, because it speaks for itself; or nowhere. The others have their labels.
+ * label; further below without a label, because it speaks for itself; or nowhere. The others have their labels. The name is
+ * the first column, unless another one says `name`; a tick box in front of it says `tick`.
  */
-export type OnPhone = 'first' | 'bare' | 'none'
+export type OnPhone = 'first' | 'bare' | 'none' | 'name' | 'tick'
 
 interface PlainTable<Row> {
   /** A column that not everybody sees: `mayWrite() && { … }`. */
@@ -36,6 +37,8 @@ interface PlainTable<Row> {
   /** By which rows are known again after a reading; else by themselves. */
   key?: (row: Row) => unknown
   rowClass?: (row: Row, place: number) => unknown
+  /** A press anywhere on the row does what the button in it does. */
+  press?: (row: Row) => unknown
   /** Only the first rows, and how many more there are: "… và 12 dòng nữa", or the words of `rest`. */
   most?: number
   /** The same, with more rows as somebody scrolls: `const more = unroll()` beside the list's state. */
@@ -59,15 +62,25 @@ const lookOf = ({ number, long, breaks, end, phone }: PlainColumn<never>) =>
     .trim()
 
 /** The class of its cells, and what stands there as their label. */
-export const onPhone = (phone: OnPhone | undefined) => (phone === 'first' ? 'k-lead' : phone === 'none' ? 'k-off' : '')
+export const onPhone = (phone: OnPhone | undefined) => (phone && phoneLooks[phone]) ?? ''
+const phoneLooks: Partial<Record<OnPhone, string>> = {
+  first: 'k-lead',
+  none: 'k-off',
+  name: 'k-called',
+  tick: 'k-tickbox',
+}
+
 export function phoneLabel(label: unknown, phone: OnPhone | undefined) {
   if (phone === 'first') return /\(([^()]+)\)$/.exec(String(label))?.[1] ?? nothing
-  return phone === 'bare' ? nothing : label
+  return phone ? nothing : label
 }
 
 /** The class of a table whose rows are cards on a phone; '' for others. A first value makes them cards by itself. */
-export const cards = (columns: readonly { phone?: OnPhone }[], stack = false) =>
-  columns.some(({ phone }) => phone === 'first') ? 'k-stack k-led' : stack ? 'k-stack' : ''
+export function cards(columns: readonly { phone?: OnPhone }[], stack = false) {
+  const has = (wanted: OnPhone) => columns.some(({ phone }) => phone === wanted)
+  if (has('first')) return has('name') ? 'k-stack k-led k-named' : 'k-stack k-led'
+  return stack ? 'k-stack' : ''
+}
 
 export function table<Row>(options: PlainTable<Row>) {
   const {
@@ -75,6 +88,7 @@ export function table<Row>(options: PlainTable<Row>) {
     none = nothing,
     key,
     rowClass,
+    press,
     most = Infinity,
     more,
     rest,
@@ -89,7 +103,7 @@ export function table<Row>(options: PlainTable<Row>) {
   const looks = columns.map(lookOf)
   const stacked = cards(columns, stack)
   const line = (row: Row, place: number) =>
-    html`<tr class=${rowClass?.(row, place) ?? nothing}>
+    html`<tr class="${rowClass?.(row, place) ?? ''} ${press ? 'k-press' : ''}" @click=${press && (() => press(row))}>
       ${columns.map((column, at) => {
         const value = column.show(row, place)
         const named = stacked && at && !column.end && (value || value === 0) && value !== nothing

@@ -1,9 +1,10 @@
 // The list of the traceability change log: who changed what, newest first.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { redraw, typed } from '#components/screens'
+import { empty, redraw, typed } from '#components/screens'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import { type AuditEntry, labelOf, matchesAudit } from '#eudr/audit-entry'
 import { AUDIT_LOG } from '#records/traceability'
 import { dayOf, showDayTime } from '#utils/dates'
@@ -62,26 +63,35 @@ function details({ changes, summary }: Entry) {
   return fields.join(' · ') || '—'
 }
 
-const row = (entry: Entry) => {
-  const { userName, userEmail, userId, byPartner, partnerId, action } = entry
-  return html`<tr>
-    <td>${showDayTime(entry.ts || entry.at)}</td>
-    <td>
-      ${userName || userEmail || userId || '?'} ${below(userName && userEmail)}
+const columns: PlainColumn<Entry>[] = [
+  { label: 'Thời gian', phone: 'bare', show: ({ ts, at }) => showDayTime(ts || at) },
+  {
+    label: 'Người thực hiện',
+    phone: 'bare',
+    show: ({ userName, userEmail, userId, byPartner, partnerId }) =>
+      html`${userName || userEmail || userId || '?'} ${below(userName && userEmail)}
       ${byPartner ? html`<div><span class="k-st warn">🤝 ĐỐI TÁC</span></div>` : nothing}
-      ${below(byPartner && partnerId)}
-    </td>
-    <td><strong class=${ACTIONS[action]?.look ?? 'text-secondary'}>${ACTIONS[action]?.label ?? action}</strong></td>
-    <td>${entry.entity || entry.collection} ${below(entry.factory)}</td>
-    <td><strong>${entry.code || '—'}</strong> ${below(entry.docId)}</td>
-    <td class="k-wrap text-break">${details(entry)}</td>
-  </tr>`
-}
-
-const line = (text: string) =>
-  html`<tr>
-    <td colspan="6" class="text-center text-secondary py-4">${text}</td>
-  </tr>`
+      ${below(byPartner && partnerId)}`,
+  },
+  {
+    label: 'Thao tác',
+    phone: 'first',
+    show: ({ action }) =>
+      html`<strong class=${ACTIONS[action]?.look ?? 'text-secondary'}>${ACTIONS[action]?.label ?? action}</strong>`,
+  },
+  {
+    label: 'Loại hồ sơ',
+    phone: 'bare',
+    show: ({ entity, collection, factory }) => html`${entity || collection} ${below(factory)}`,
+  },
+  {
+    label: 'Mã',
+    phone: 'name',
+    show: ({ code, docId }) => html`<strong>${code || '—'}</strong> ${below(docId)}`,
+  },
+  { label: 'Chi tiết', long: true, phone: 'bare', show: details },
+]
+const more = unroll()
 
 export const view = () => {
   const found = chosen()
@@ -119,25 +129,6 @@ export const view = () => {
       </span>
     </div>
     <div class="card">
-      <div class="k-scroll">
-        <table class="table table-hover k-table">
-          <thead>
-            <tr>
-              ${['Thời gian', 'Người thực hiện', 'Thao tác', 'Loại hồ sơ', 'Mã', 'Chi tiết'].map(
-                (name) => html`<th>${name}</th>`,
-              )}
-            </tr>
-          </thead>
-          <tbody id="eudrAuditBody">
-            ${
-              message
-                ? line(message)
-                : found.length
-                  ? repeat(found, ({ id }) => id, row)
-                  : line('Không có dòng nào khớp')
-            }
-          </tbody>
-        </table>
-      </div>
+      ${message ? empty(message) : table({ columns, rows: found, more, none: 'Không có dòng nào khớp', bodyId: 'eudrAuditBody' })}
     </div>`
 }

@@ -1,10 +1,11 @@
 // The container book's list, with the instructions that suit containers without one.
 import { html, nothing } from 'lit-html'
 import { rowButton } from '#eudr/row-button'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton, showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import { type Container, containerStatus } from '#records/containers'
 import type { Instruction } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
@@ -124,62 +125,70 @@ const ofInstruction = (container: Container, instruction: Instruction) =>
   html`<b>${instruction.diCode}</b>${container.contSeq ? ` · CONT ${container.contSeq}/${instruction.soCont || 1}` : ''}
     <div class="text-secondary">${container.orderCode || instruction.orderCode}</div>`
 
-const row = (container: Container) => {
-  const { id, containerCode, status = 'packing', compliance, totalBales = 0, totalWeight = 0 } = container
-  const instruction = instructionBook.byId(container.diId)
-  const lots = linesOf(container, lotById)
-  const codes = lots.flatMap(({ lotId }) => lotById(lotId)?.code ?? [])
-  return html`<tr>
-    <td class="k-wrap">
-      <strong>${containerCode}</strong> ${EudrChannels.chip(channelOfContainer(container))}
-      <span class="badge bg-secondary-subtle text-secondary-emphasis"
-        >${container.origin === 'toll' ? `🤝 ${EudrToll.nameOf(container.tollPartnerId ?? '') || 'GC'}` : '🏭 Cty'}</span
-      >
-      <div class="text-secondary">
-        ${[
-          container.containerNo,
-          container.sealCode && `seal ${container.sealCode}`,
-          container.billNo && `B/L ${container.billNo}`,
-        ]
-          .filter(Boolean)
-          .join(' · ')}
-      </div>
-    </td>
-    <td class="k-wrap">${instruction ? ofInstruction(container, instruction) : suggested(container)}</td>
-    <td class="k-wrap" title=${codes.join(', ')}>
-      ${lots.length} lô${codes.length ? `: ${codes.slice(0, 4).join(', ')}${codes.length > 4 ? '…' : ''}` : ''}
-    </td>
-    <td class="k-num">
-      <strong>${showNumber(totalBales)}</strong>
-      <div class="text-secondary">${showNumber(totalWeight)} kg</div>
-    </td>
-    <td>${container.destination}</td>
-    <td>${showDay(container.date)}</td>
-    <td>
-      <span class=${looks[status] ?? 'k-st'}>${containerStatus[status] ?? status}</span>
-      ${
-        compliance && !compliance.ok && EudrChannels.isEudr(channelOfContainer(container))
-          ? html`<div class="text-danger">⚠ ${compliance.badCount} lô chưa đủ ĐK</div>`
-          : nothing
-      }
-    </td>
-    <td>
-      ${may('edit') ? rowButton('✏️', 'Sửa', containerCode, () => openModal(id)) : nothing}<button
-        type="button"
-        class="btn btn-link"
-        title="In tem QR"
-        aria-label="In tem QR ${containerCode}"
-        @click=${() => printQR(id)}
-      >
-        🏷</button
-      >${may('delete') ? rowButton('🗑', 'Xóa', containerCode, () => remove(id)) : nothing}
-    </td>
-  </tr>`
+function nameCell(container: Container) {
+  const { containerCode, containerNo, sealCode, billNo, origin, tollPartnerId = '' } = container
+  return html`<strong>${containerCode}</strong> ${EudrChannels.chip(channelOfContainer(container))}
+    <span class="badge bg-secondary-subtle text-secondary-emphasis"
+      >${origin === 'toll' ? `🤝 ${EudrToll.nameOf(tollPartnerId) || 'GC'}` : '🏭 Cty'}</span
+    >
+    <div class="text-secondary">
+      ${[containerNo, sealCode && `seal ${sealCode}`, billNo && `B/L ${billNo}`].filter(Boolean).join(' · ')}
+    </div>`
 }
 
-const heads = ['Container', 'Chỉ thị · hợp đồng', 'Lô', 'Số lượng', 'Nơi đến', 'Ngày', 'Trạng thái', '']
+function lotsCell(container: Container) {
+  const lots = linesOf(container, lotById)
+  const codes = lots.flatMap(({ lotId }) => lotById(lotId)?.code ?? [])
+  return html`<span title=${codes.join(', ')}
+    >${lots.length} lô${codes.length ? `: ${codes.slice(0, 4).join(', ')}${codes.length > 4 ? '…' : ''}` : ''}</span
+  >`
+}
 
-function table() {
+function statusCell(container: Container) {
+  const { status = 'packing', compliance } = container
+  return html`<span class=${looks[status] ?? 'k-st'}>${containerStatus[status] ?? status}</span> ${
+      compliance && !compliance.ok && EudrChannels.isEudr(channelOfContainer(container))
+        ? html`<div class="text-danger">⚠ ${compliance.badCount} lô chưa đủ ĐK</div>`
+        : nothing
+    }`
+}
+
+const columns: PlainColumn<Container>[] = [
+  { label: 'Container', long: true, show: nameCell },
+  {
+    label: 'Chỉ thị · hợp đồng',
+    long: true,
+    phone: 'bare',
+    show(container) {
+      const instruction = instructionBook.byId(container.diId)
+      return instruction ? ofInstruction(container, instruction) : suggested(container)
+    },
+  },
+  { label: 'Lô', long: true, phone: 'bare', show: lotsCell },
+  {
+    label: 'Số lượng',
+    number: true,
+    phone: 'first',
+    show: ({ totalBales = 0, totalWeight = 0 }) =>
+      html`<strong>${showNumber(totalBales)}</strong>
+        <div class="text-secondary">${showNumber(totalWeight)} kg</div>`,
+  },
+  { label: 'Nơi đến', phone: 'bare', show: ({ destination }) => destination },
+  { label: 'Ngày', phone: 'bare', show: ({ date }) => showDay(date) },
+  { label: 'Trạng thái', phone: 'bare', show: statusCell },
+  {
+    label: '',
+    end: true,
+    show: ({ id, containerCode }) => [
+      may('edit') ? rowButton('✏️', 'Sửa', containerCode, () => openModal(id)) : nothing,
+      rowButton('🏷', 'In tem QR', containerCode, () => printQR(id)),
+      may('delete') ? rowButton('🗑', 'Xóa', containerCode, () => remove(id)) : nothing,
+    ],
+  },
+]
+const more = unroll()
+
+function list() {
   if (book.problem && !containers.length)
     return failure('Không tải được sổ container.', 'Kiểm tra mạng rồi thử lại.', () => void initContainers())
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
@@ -196,17 +205,8 @@ function table() {
         `Chưa có container${channel === 'all' ? '' : ` ở kênh ${EudrChannels.profile(channel).label}`}. Bấm "+ Thêm container".`,
       )}
     </div>`
-  return html`<div class="card k-scroll">
-    <table class="table table-hover k-table">
-      <thead>
-        <tr>
-          ${heads.map((head) => html`<th class=${head === 'Số lượng' ? 'k-num' : ''}>${head}</th>`)}
-        </tr>
-      </thead>
-      <tbody id="containersBody">
-        ${repeat(found, ({ id }) => id, row)}
-      </tbody>
-    </table>
+  return html`<div class="card">
+    ${table({ columns, rows: found, more, rest: 'container', bodyId: 'containersBody' })}
   </div>`
 }
 
@@ -224,4 +224,4 @@ export const containersView = () =>
         ${may('create') ? busyButton('+ Thêm container', () => openModal(), { busy: 'Đang mở…' }) : nothing}
       </span>
     </div>
-    ${table()}`
+    ${list()}`

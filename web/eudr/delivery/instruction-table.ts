@@ -1,13 +1,14 @@
 // The delivery instructions of a factory and month.
 import { html, nothing } from 'lit-html'
 import { rowButton } from '#eudr/row-button'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import { type Instruction, INSTRUCTIONS, instructionStatus } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { EudrFactories } from '#eudr/factories'
@@ -61,41 +62,65 @@ export async function removeDelivery(id: string) {
   }
 }
 
-const row = (one: Instruction) => {
-  const order = orderBook.byId(one.orderId)
-  const home = factoryOf(one)
-  const { label, look } = instructionStatus[one.status ?? 'new'] ?? instructionStatus.new
-  const { baleWeight = 0, tons, bales = 0 } = one
-  return html`<tr>
-    <td><strong>${one.diCode}</strong> ${EudrChannels.chip(channelOf(one))}</td>
-    <td class="k-wrap">
-      ${order?.orderCode || one.orderCode || '—'}
-      <div class="text-secondary">${order?.buyerName ?? one.buyerName}</div>
-    </td>
-    <td>${home ? EudrFactories.shortName(home) : '—'}</td>
-    <td>${showDay(one.deliveryDate)}</td>
-    <td>${one.product}${baleWeight && baleWeight !== 1 ? ` · ${String(baleWeight).replace('.', ',')} kg/bành` : ''}</td>
-    <td class="k-num">
-      ${tons ? html`<strong>${showNumber(tons)} tấn</strong>` : nothing}
-      ${
-        bales
-          ? html`<div class="text-secondary">
-              ~${showNumber(bales)} ${EudrFactories.isLatexLine(home) ? 'kg' : 'bành'}
-            </div>`
-          : nothing
-      }
-    </td>
-    <td class="k-wrap">${[one.vessel, one.port].filter(Boolean).join(' · ')}</td>
-    <td><span class=${look}>${label}</span></td>
-    <td>
-      ${may('edit') ? rowButton('✏️', 'Sửa', one.diCode, () => deliveryForm.openModal(one.id)) : nothing}${
-        may('delete') ? rowButton('🗑', 'Xóa', one.diCode, () => removeDelivery(one.id)) : nothing
-      }
-    </td>
-  </tr>`
-}
+const columns: PlainColumn<Instruction>[] = [
+  { label: 'Chỉ thị', show: (one) => html`<strong>${one.diCode}</strong> ${EudrChannels.chip(channelOf(one))}` },
+  {
+    label: 'Hợp đồng',
+    long: true,
+    phone: 'bare',
+    show(one) {
+      const order = orderBook.byId(one.orderId)
+      return html`${order?.orderCode || one.orderCode || '—'}
+        <div class="text-secondary">${order?.buyerName ?? one.buyerName}</div>`
+    },
+  },
+  { label: 'Nhà máy', show: (one) => EudrFactories.shortName(factoryOf(one)) || '—' },
+  { label: 'Ngày giao', phone: 'bare', show: ({ deliveryDate }) => showDay(deliveryDate) },
+  {
+    label: 'Cấp hạng',
+    phone: 'bare',
+    show: ({ product, baleWeight = 0 }) =>
+      `${product ?? ''}${baleWeight && baleWeight !== 1 ? ` · ${String(baleWeight).replace('.', ',')} kg/bành` : ''}`,
+  },
+  {
+    label: 'Khối lượng',
+    number: true,
+    phone: 'first',
+    show: ({ tons, bales = 0, ...one }) => [
+      tons ? html`<strong>${showNumber(tons)} tấn</strong>` : nothing,
+      bales
+        ? html`<div class="text-secondary">
+            ~${showNumber(bales)} ${EudrFactories.isLatexLine(factoryOf(one)) ? 'kg' : 'bành'}
+          </div>`
+        : nothing,
+    ],
+  },
+  {
+    label: 'Tàu · cảng',
+    long: true,
+    phone: 'bare',
+    show: ({ vessel, port }) => [vessel, port].filter(Boolean).join(' · '),
+  },
+  {
+    label: 'Trạng thái',
+    phone: 'bare',
+    show({ status = 'new' }) {
+      const { label, look } = instructionStatus[status] ?? instructionStatus.new
+      return html`<span class=${look}>${label}</span>`
+    },
+  },
+  {
+    label: '',
+    end: true,
+    show: ({ id, diCode }) => [
+      may('edit') ? rowButton('✏️', 'Sửa', diCode, () => deliveryForm.openModal(id)) : nothing,
+      may('delete') ? rowButton('🗑', 'Xóa', diCode, () => removeDelivery(id)) : nothing,
+    ],
+  },
+]
+const more = unroll()
 
-function table() {
+function instructions() {
   if (book.problem && !book.rows.length)
     return failure('Không tải được chỉ thị giao hàng.', 'Kiểm tra mạng rồi thử lại.', () => void initDelivery())
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
@@ -114,29 +139,7 @@ function table() {
           : 'Không có chỉ thị. Bấm "+ Thêm chỉ thị".',
       )}
     </div>`
-  const heads = [
-    'Chỉ thị',
-    'Hợp đồng',
-    'Nhà máy',
-    'Ngày giao',
-    'Cấp hạng',
-    'Khối lượng',
-    'Tàu · cảng',
-    'Trạng thái',
-    '',
-  ]
-  return html`<div class="card k-scroll">
-    <table class="table table-hover k-table">
-      <thead>
-        <tr>
-          ${heads.map((head) => html`<th class=${head === 'Khối lượng' ? 'k-num' : ''}>${head}</th>`)}
-        </tr>
-      </thead>
-      <tbody id="deliveryBody">
-        ${repeat(found, ({ id }) => id, row)}
-      </tbody>
-    </table>
-  </div>`
+  return html`<div class="card">${table({ columns, rows: found, more, rest: 'chỉ thị', bodyId: 'deliveryBody' })}</div>`
 }
 
 const choose = (next: { factory?: string; month?: string }) => {
@@ -171,4 +174,4 @@ export const deliveryView = () =>
         }
       </span>
     </div>
-    ${table()}`
+    ${instructions()}`

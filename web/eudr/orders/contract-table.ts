@@ -1,11 +1,12 @@
 // The contracts and, beside them, the catalog of buyers.
 import { html, nothing } from 'lit-html'
 import { rowButton } from '#eudr/row-button'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { busyButton, showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import { type Order, ORDERS, orderStatus } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { EudrToll } from '#eudr/toll/toll'
@@ -70,53 +71,65 @@ export async function removeOrder(id: string) {
   }
 }
 
-const row = (order: Order) => {
-  const { id, compliance, containerIds = [], status = 'pending' } = order
-  const eudr = EudrChannels.isEudr(EudrChannels.channelOf(order))
-  const { label, look } = orderStatus[status] ?? orderStatus.pending
-  const statement = ddsOf(order)
-  return html`<tr>
-    <td class="k-wrap">
-      <strong>${order.orderCode}</strong> ${EudrChannels.chipOf(order)} ${originBadge(order)}
-      ${
-        eudr && containerIds.length && compliance
-          ? compliance.ok
-            ? html`<span class="text-success">✓ EUDR</span>`
-            : html`<span class="text-danger" title="${compliance.badCount} lô chưa đủ điều kiện">⚠</span>`
-          : nothing
-      }
-    </td>
-    <td class="k-wrap">
-      ${order.buyerName} ${order.buyerEori ? html`<div class="text-secondary">EORI: ${order.buyerEori}</div>` : nothing}
-    </td>
-    <td>${order.buyerCountry}</td>
-    <td>
-      ${order.product || '—'}
-      ${order.baleTypeName ? html`<div class="text-secondary">${order.baleTypeName}</div>` : nothing}
-    </td>
-    <td class="k-num">${containerIds.length || ''}</td>
-    <td>${showDay(order.contractDate)}</td>
-    <td>
-      ${
-        !eudr
-          ? html`<span class="text-secondary" title="Kênh Thường — không cần hồ sơ giải trình EUDR"
-              >không áp dụng</span
-            >`
-          : statement
-            ? html`<span class="text-success">✓ ${statementLabel(statement)}</span>`
-            : '—'
-      }
-    </td>
-    <td><span class=${look}>${label}</span></td>
-    <td>
-      ${may('edit') ? rowButton('✏️', 'Sửa', order.orderCode, () => orderForm.openModal(id)) : nothing}${
-        may('delete') ? rowButton('🗑', 'Xóa', order.orderCode, () => removeOrder(id)) : nothing
-      }
-    </td>
-  </tr>`
+function nameCell(order: Order) {
+  const { containerIds = [], compliance } = order
+  const judged = EudrChannels.isEudr(EudrChannels.channelOf(order)) && containerIds.length && compliance
+  return html`<strong>${order.orderCode}</strong> ${EudrChannels.chipOf(order)} ${originBadge(order)}
+    ${
+      judged
+        ? compliance.ok
+          ? html`<span class="text-success">✓ EUDR</span>`
+          : html`<span class="text-danger" title="${compliance.badCount} lô chưa đủ điều kiện">⚠</span>`
+        : nothing
+    }`
 }
 
-function table() {
+function statementCell(order: Order) {
+  if (!EudrChannels.isEudr(EudrChannels.channelOf(order)))
+    return html`<span class="text-secondary" title="Kênh Thường — không cần hồ sơ giải trình EUDR">không áp dụng</span>`
+  const statement = ddsOf(order)
+  return statement ? html`<span class="text-success">✓ ${statementLabel(statement)}</span>` : '—'
+}
+
+const below = (text: unknown) => (text ? html`<div class="text-secondary">${text}</div>` : nothing)
+
+const columns: PlainColumn<Order>[] = [
+  { label: 'Hợp đồng', long: true, show: nameCell },
+  {
+    label: 'Khách hàng',
+    long: true,
+    phone: 'bare',
+    show: ({ buyerName, buyerEori }) => html`${buyerName} ${below(buyerEori && `EORI: ${buyerEori}`)}`,
+  },
+  { label: 'Quốc gia', phone: 'bare', show: ({ buyerCountry }) => buyerCountry },
+  {
+    label: 'Cấp hạng',
+    phone: 'bare',
+    show: ({ product, baleTypeName }) => html`${product || '—'} ${below(baleTypeName)}`,
+  },
+  { label: 'Số cont', number: true, show: ({ containerIds = [] }) => containerIds.length || '' },
+  { label: 'Ngày HĐ', phone: 'bare', show: ({ contractDate }) => showDay(contractDate) },
+  { label: 'DDS', show: statementCell },
+  {
+    label: 'Trạng thái',
+    phone: 'first',
+    show({ status = 'pending' }) {
+      const { label, look } = orderStatus[status] ?? orderStatus.pending
+      return html`<span class=${look}>${label}</span>`
+    },
+  },
+  {
+    label: '',
+    end: true,
+    show: ({ id, orderCode }) => [
+      may('edit') ? rowButton('✏️', 'Sửa', orderCode, () => orderForm.openModal(id)) : nothing,
+      may('delete') ? rowButton('🗑', 'Xóa', orderCode, () => removeOrder(id)) : nothing,
+    ],
+  },
+]
+const more = unroll()
+
+function orders() {
   if (book.problem && !book.rows.length)
     return failure('Không tải được hợp đồng.', 'Kiểm tra mạng rồi thử lại.', () => void initOrders())
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
@@ -132,19 +145,7 @@ function table() {
         }.`,
       )}
     </div>`
-  const heads = ['Hợp đồng', 'Khách hàng', 'Quốc gia', 'Cấp hạng', 'Số cont', 'Ngày HĐ', 'DDS', 'Trạng thái', '']
-  return html`<div class="card k-scroll">
-    <table class="table table-hover k-table">
-      <thead>
-        <tr>
-          ${heads.map((head) => html`<th class=${head === 'Số cont' ? 'k-num' : ''}>${head}</th>`)}
-        </tr>
-      </thead>
-      <tbody id="ordersBody">
-        ${repeat(found, ({ id }) => id, row)}
-      </tbody>
-    </table>
-  </div>`
+  return html`<div class="card">${table({ columns, rows: found, more, rest: 'hợp đồng', bodyId: 'ordersBody' })}</div>`
 }
 
 const setMonth = (value: string) => {
@@ -190,5 +191,5 @@ export function ordersView() {
         }
       </span>
     </div>
-    ${panel === 'orders' ? table() : buyersView()}`
+    ${panel === 'orders' ? orders() : buyersView()}`
 }

@@ -1,9 +1,9 @@
 // The list of trucks of a day as the factory recorded them, with its columns; each with a check of the garden lots that its latex came from.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
-import { empty, failure, redraw } from '#components/screens'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { type PlainColumn, table } from '#components/plain-table'
 import { codeOfHandover, type Truck } from '#eudr/trucks/core/truck-days'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSanLuongXe, tracedTrucks } from './trucks'
@@ -38,42 +38,52 @@ const both = (fresh: number, dry: number) =>
 
 const coagulum = () => EudrFactories.material(modules.getEudrFactory?.() ?? '') === 'TAP'
 
-const row = (out: boolean) => (truck: Truck) =>
-  html`<tr class=${out ? 'table-danger' : ''}>
-    <td>${showDay(truck.ngay)}</td>
-    <td>
-      <strong>${truck.soXe || codeOfHandover(truck) || '(không số xe)'}</strong>${
-        truck._tripNo ? ` · chuyến ${truck._tripNo}` : ''
-      }
-      ${
-        out
-          ? html`<span class="k-st bad">⚠ đã loại</span>`
-          : truck._noCanSL
-            ? html`<span class="k-st warn" title="Có biển số nhưng chưa có phiếu Cân Sản Lượng"
-                >⚠ chưa có phiếu cân SL</span
-              >`
-            : nothing
-      }
-      ${
-        out
-          ? nothing
-          : busyButton('🔍 Lô', () => EudrSanLuongXe.showPlots(truck.id), { look: 'btn btn-link', busy: '🔍' })
-      }
-    </td>
-    <td class=${out ? 'text-danger' : ''}>${truck.donVi}</td>
-    ${
-      coagulum()
-        ? html`<td class="k-num">${both(truck.muChen, truck.qkMuChen)}</td>
-            <td class="k-num">${both(truck.muDay, truck.qkMuDay)}</td>
-            <td class="k-num">${both(truck.muDong, truck.qkMuDong)}</td>
-            <td class="k-num">
-              <strong>${showNumber(round(truck.qkMuChen + truck.qkMuDay + truck.qkMuDong, 2))}</strong>
-            </td>`
-        : html`<td class="k-num">${showNumber(truck.muNuoc)}</td>
-            <td class="k-num">${truck.drc ? showNumber(truck.drc, 1) : '—'}</td>
-            <td class="k-num"><strong>${showNumber(truck.qkMuNuoc)}</strong></td>`
+const isOut = (truck: Truck) => tracedTrucks(day).excluded.includes(truck)
+
+const truckCell = (truck: Truck) => {
+  const out = isOut(truck)
+  return html`<strong>${truck.soXe || codeOfHandover(truck) || '(không số xe)'}</strong>${
+      truck._tripNo ? ` · chuyến ${truck._tripNo}` : ''
     }
-  </tr>`
+    ${
+      out
+        ? html`<span class="k-st bad">⚠ đã loại</span>`
+        : truck._noCanSL
+          ? html`<span class="k-st warn" title="Có biển số nhưng chưa có phiếu Cân Sản Lượng"
+              >⚠ chưa có phiếu cân SL</span
+            >`
+          : nothing
+    }
+    ${out ? nothing : busyButton('🔍 Lô', () => EudrSanLuongXe.showPlots(truck.id), { look: 'btn btn-link', busy: '🔍' })}`
+}
+
+const columns: PlainColumn<Truck>[] = [
+  { label: 'Ngày', phone: 'none', show: ({ ngay }) => showDay(ngay) },
+  { label: 'Xe', phone: 'name', show: truckCell },
+  { label: 'Đội', phone: 'bare', show: ({ donVi }) => donVi },
+]
+const ofCoagulum: PlainColumn<Truck>[] = [
+  { label: 'Mủ chén (tươi / khô)', number: true, show: ({ muChen, qkMuChen }) => both(muChen, qkMuChen) },
+  { label: 'Mủ dây (tươi / khô)', number: true, show: ({ muDay, qkMuDay }) => both(muDay, qkMuDay) },
+  { label: 'Mủ đông (tươi / khô)', number: true, show: ({ muDong, qkMuDong }) => both(muDong, qkMuDong) },
+  {
+    label: 'Quy khô (kg)',
+    number: true,
+    phone: 'first',
+    show: ({ qkMuChen, qkMuDay, qkMuDong }) =>
+      html`<strong>${showNumber(round(qkMuChen + qkMuDay + qkMuDong, 2))}</strong>`,
+  },
+]
+const ofLatex: PlainColumn<Truck>[] = [
+  { label: 'Mủ nước (kg)', number: true, show: ({ muNuoc }) => showNumber(muNuoc) },
+  { label: 'DRC %', number: true, show: ({ drc }) => (drc ? showNumber(drc, 1) : '—') },
+  {
+    label: 'Quy khô (kg)',
+    number: true,
+    phone: 'first',
+    show: ({ qkMuNuoc }) => html`<strong>${showNumber(qkMuNuoc)}</strong>`,
+  },
+]
 
 function list() {
   if (failed) return failure('Không tải được xe của ngày này.', 'Kiểm tra mạng rồi thử lại.', () => void turnTo(day))
@@ -86,28 +96,14 @@ function list() {
       </button>`,
       '🚛',
     )
-  const kinds = coagulum()
-    ? ['Mủ chén (tươi / khô)', 'Mủ dây (tươi / khô)', 'Mủ đông (tươi / khô)', 'Quy khô (kg)']
-    : ['Mủ nước (kg)', 'DRC %', 'Quy khô (kg)']
-  return html`<div class="k-scroll">
-    <table class="table table-hover k-table">
-      <thead>
-        <tr>
-          ${['Ngày', 'Xe', 'Đội'].map((head) => html`<th>${head}</th>`)}
-          ${kinds.map((head) => html`<th class="k-num">${head}</th>`)}
-        </tr>
-      </thead>
-      <tbody id="slxeBody">
-        ${
-          busy && !rows.length
-            ? html`<tr>
-                <td colspan="7" class="text-center text-secondary py-4">Đang nạp xe ngày ${showDay(day)}…</td>
-              </tr>`
-            : [repeat(rows, ({ id }) => id, row(false)), repeat(excluded, ({ id }) => id, row(true))]
-        }
-      </tbody>
-    </table>
-  </div>`
+  if (!rows.length && !excluded.length) return skeleton(`Đang nạp xe ngày ${showDay(day)}…`)
+  return table({
+    columns: [...columns, ...(coagulum() ? ofCoagulum : ofLatex)],
+    rows: [...rows, ...excluded],
+    key: ({ id }) => id,
+    rowClass: (truck) => (isOut(truck) ? 'table-danger' : ''),
+    bodyId: 'slxeBody',
+  })
 }
 
 export const view = () =>

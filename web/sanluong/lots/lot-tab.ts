@@ -1,10 +1,11 @@
 // The lot catalog together with the lots of the garden map.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
-import { redraw, typed } from '#components/screens'
+import { type PlainColumn, table } from '#components/plain-table'
+import { redraw, skeleton, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
+import { unroll } from '#components/unroll'
 import { EudrPlots } from '#eudr/plots/plots'
 import { onChanged } from '#utils/news'
 import { _buildLoEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
@@ -24,16 +25,9 @@ import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
 
-/** Rows that are drawn at first, and with each press on the last one. */
-const PART = 60
-const COLUMNS = 10
-
-const list = { year: '', most: PART, plots: 0, mapFailed: false }
-const again = () => {
-  list.most = PART
-  redraw()
-}
-const filters = unitFilters(again)
+const more = unroll()
+const list = { year: '', plots: 0, mapFailed: false }
+const filters = unitFilters()
 onChanged('plots', () => list.plots++)
 
 let state = ''
@@ -74,11 +68,11 @@ export const view = () => {
       ${filters.select('team', { id: 'loFilterDoi' })} ${filters.select('point', { id: 'loFilterTo' })}
       ${selectField('loFilterNam', 'Năm trồng', choices(years, list.year, 'Mọi năm'), (value) => {
         list.year = value
-        again()
+        redraw()
       })}
       <div>
         <label class="form-label" for="loSearch">Tìm kiếm</label>
-        <input class="form-control" id="loSearch" type="search" placeholder="🔍 Mã lô, tên lô…" @input=${again} />
+        <input class="form-control" id="loSearch" type="search" placeholder="🔍 Mã lô, tên lô…" @input=${redraw} />
       </div>
       ${
         modules.CAN_EDIT
@@ -110,27 +104,20 @@ export const view = () => {
           ha${list.mapFailed ? ' · chưa nạp được bản đồ vườn cây' : ''}</span
         >
       </div>
-      <div class="k-scroll">
-        <table class="table table-hover k-table">
-          <thead>
-            <tr>
-              <th>Mã lô</th>
-              <th>Tên lô</th>
-              <th>Đội</th>
-              <th>Điểm tiếp nhận</th>
-              <th>Năm trồng</th>
-              <th class="k-num">Diện tích (ha)</th>
-              <th>Giống</th>
-              <th>Chứng chỉ</th>
-              <th>Quy hoạch</th>
-              <th class="text-end">Thao tác</th>
-            </tr>
-          </thead>
-          <tbody id="loRows">
-            ${rows(lots)}
-          </tbody>
-        </table>
-      </div>
+      ${table({
+        columns,
+        rows: _canViewScope() ? lots : [],
+        more,
+        rest: 'lô',
+        key: (lot) => lot.editId ?? `map ${lot.code}`,
+        bodyId: 'loRows',
+        none:
+          unread.has('lo') && !LOS.length && !frame.dataReady
+            ? skeleton()
+            : _canViewScope()
+              ? 'Không có lô nào khớp bộ lọc.'
+              : NO_SCOPE,
+      })}
     </section>`
 }
 
@@ -158,70 +145,44 @@ const importer = () =>
       }}
     />`
 
-const line = (text: unknown) =>
-  html`<tr>
-    <td colspan=${COLUMNS} class="text-secondary">${text}</td>
-  </tr>`
+const change = (title: string, { code }: LotEntry, run: () => unknown) =>
+  html`<button type="button" class="btn btn-link" aria-label="${title} lô ${code}" @click=${run}>${title}</button>`
 
-function rows(lots: readonly LotEntry[]) {
-  if (unread.has('lo') && !LOS.length && !frame.dataReady) return line('Đang tải…')
-  if (!_canViewScope()) return line(NO_SCOPE)
-  if (!lots.length) return line('Không có lô nào khớp bộ lọc.')
-  const rest = lots.length - list.most
-  const showMore = () => {
-    list.most += 2 * PART
-    redraw()
-  }
-  return html`${repeat(lots.slice(0, list.most), (lot) => lot.editId ?? `map ${lot.code}`, row)}
-  ${
-    rest > 0
-      ? line(html`<button type="button" class="btn btn-link" @click=${showMore}>… và ${rest} lô nữa</button>`)
-      : nothing
-  }`
-}
-
-function row(lot: LotEntry) {
-  const { editId, code } = lot
-  return html`<tr>
-    <td>
-      ${lotButton(code)}
+const columns: PlainColumn<LotEntry>[] = [
+  {
+    label: 'Mã lô',
+    show: ({ code, editId, onMap }) =>
+      html`${lotButton(code)}
       ${
-        (editId && lot.onMap) || !EudrPlots.getPlots().length
+        (editId && onMap) || !EudrPlots.getPlots().length
           ? nothing
           : html`<span class="k-st ${editId ? '' : 'warn'}">${editId ? 'chưa có ranh' : 'chỉ trên bản đồ'}</span>`
-      }
-    </td>
-    <td>${lot.ten_lo}</td>
-    <td>${doiName(lot.doiId) || lot.doiId}</td>
-    <td>${toName(lot.toId) || lot.toId}</td>
-    <td>${lot.namTrong}</td>
-    <td class="k-num">${showNumber(lot.dienTich, 2)}</td>
-    <td>${lot.giong}</td>
-    <td>${lot.chung_chi}</td>
-    <td title=${lot.qhbcChiTiet || nothing}>${lot.qhbc}</td>
-    <td class="text-end">
-      ${
-        editId && modules.CAN_EDIT
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              aria-label="Sửa lô ${code}"
-              @click=${() => openLoForm(editId)}
-            >
-              Sửa
-            </button>`
-          : nothing
-      }
-      ${
-        editId && modules.CAN_EDIT && _isMasterAdmin()
-          ? html`<button type="button" class="btn btn-link" aria-label="Xóa lô ${code}" @click=${() => delLo(editId)}>
-              Xóa
-            </button>`
-          : nothing
-      }
-    </td>
-  </tr>`
-}
+      }`,
+  },
+  { label: 'Tên lô', phone: 'none', show: ({ ten_lo }) => ten_lo },
+  { label: 'Đội', phone: 'bare', show: ({ doiId }) => doiName(doiId) || doiId },
+  { label: 'Điểm tiếp nhận', phone: 'bare', show: ({ toId }) => toName(toId) || toId },
+  { label: 'Năm trồng', show: ({ namTrong }) => namTrong },
+  { label: 'Diện tích (ha)', number: true, phone: 'first', show: ({ dienTich }) => showNumber(dienTich, 2) },
+  { label: 'Giống', phone: 'bare', show: ({ giong }) => giong },
+  { label: 'Chứng chỉ', phone: 'bare', show: ({ chung_chi }) => chung_chi },
+  {
+    label: 'Quy hoạch',
+    show: ({ qhbc, qhbcChiTiet }) => (qhbc ? html`<span title=${qhbcChiTiet || nothing}>${qhbc}</span>` : ''),
+  },
+  {
+    label: 'Thao tác',
+    end: true,
+    show(lot) {
+      const id = lot.editId
+      if (!id || !modules.CAN_EDIT) return nothing
+      return [
+        change('Sửa', lot, () => openLoForm(id)),
+        _isMasterAdmin() ? change('Xóa', lot, () => delLo(id)) : nothing,
+      ]
+    },
+  },
+]
 
 /** The map comes behind the catalog: the list does not wait for it. */
 export function open() {

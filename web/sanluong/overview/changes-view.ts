@@ -1,7 +1,9 @@
 // From one inventory to another: lot by lot, or as charts by production team.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
-import { capped } from '#components/unroll'
+import { narrow } from '#components/narrow'
+import { paper } from '#components/paper'
+import { table } from '#components/plain-table'
 import { conditionValue } from '#sanluong/conditions/condition-values'
 import type { FieldChange } from '#sanluong/conditions/core/condition-rules'
 import { showDay } from '#utils/dates'
@@ -9,7 +11,7 @@ import { showNumber } from '#utils/numbers'
 import { changeCharts } from './change-chart'
 import type { ChangedLot, Comparison, ListedLot } from './core/overview-rows'
 import { lotList, SanluongVcTong, shownChanges, tab, teamName } from './overview'
-import { cardHead, lotRow } from './overview-parts'
+import { cardHead, codeButton } from './overview-parts'
 
 const MOST = 600
 
@@ -73,78 +75,46 @@ const heading = (title: string, count: number, note = '') =>
 const changed = (title: string, lots: readonly ChangedLot[], from: string, to: string) =>
   lots.length
     ? html`${heading(title, lots.length)}
-        <div class="k-scroll">
-          <table class="table table-hover k-table">
-            <thead>
-              <tr>
-                <th>Mã lô</th>
-                <th>Tên lô</th>
-                <th>Đội</th>
-                <th>Trường thay đổi</th>
-                <th class="k-num">Kỳ ${showDay(from)}</th>
-                <th class="k-num">Kỳ ${showDay(to)}</th>
-                <th class="k-num">Chênh lệch</th>
-              </tr>
-            </thead>
-            <tbody>
-              ${capped(
-                lots.flatMap((lot) => lot.thayDoi.map((change, at) => ({ lot, change, at }))),
-                MOST,
-                7,
-                ({ lot, change, at }) =>
-                  lotRow(
-                    lot.code,
-                    'hientrang',
-                    (code) =>
-                      html`<td>${at ? '' : code}</td>
-                        <td>${at ? '' : lot.ten}</td>
-                        <td>${at ? '' : teamName(lot.doi)}</td>
-                        ${figures(change)}`,
-                  ),
-                (rest) => `… và ${rest} dòng nữa — xuất Excel để xem hết.`,
-              )}
-            </tbody>
-          </table>
-        </div>`
+      ${table<Line>({
+        columns: [
+          { label: 'Mã lô', show: ({ lot, at }) => (at && !narrow.matches ? '' : codeButton(lot.code)) },
+          { label: 'Tên lô', phone: 'none', show: ({ lot, at }) => (at ? '' : lot.ten) },
+          { label: 'Đội', phone: 'bare', show: ({ lot, at }) => (at ? '' : teamName(lot.doi)) },
+          { label: 'Trường thay đổi', phone: 'bare', show: ({ change }) => change.n },
+          { label: `Kỳ ${showDay(from)}`, number: true, show: ({ change }) => valueOf(change, 'cu') },
+          { label: `Kỳ ${showDay(to)}`, number: true, show: ({ change }) => html`<b>${valueOf(change, 'moi')}</b>` },
+          { label: 'Chênh lệch', number: true, phone: 'first', show: ({ change }) => rise(change) },
+        ],
+        rows: lots.flatMap((lot) => lot.thayDoi.map((change, at) => ({ lot, change, at }))),
+        key: ({ lot, change }) => `${lot.code} ${change.k}`,
+        most: paper.matches ? undefined : MOST,
+        rest: (rest) => `… và ${rest} dòng nữa — xuất Excel để xem hết.`,
+        press: ({ lot }) => SanluongVcTong.goLo(lot.code, 'hientrang'),
+      })}`
     : nothing
 
-function figures({ k, n, cu, moi, dec, delta, unit }: FieldChange) {
-  const rise = delta && `${delta > 0 ? '▲ +' : '▼ −'}${showNumber(Math.abs(delta), dec)} ${unit}`
-  return html`<td>${n}</td>
-    <td class="k-num">${conditionValue(k, cu, dec)}</td>
-    <td class="k-num fw-bold">${conditionValue(k, moi, dec)}</td>
-    <td class="k-num">${rise || nothing}</td>`
+interface Line {
+  lot: ChangedLot
+  change: FieldChange
+  /** Its place among the changes of the lot, whose name stands beside the first. */
+  at: number
 }
+const valueOf = (change: FieldChange, when: 'cu' | 'moi') => conditionValue(change.k, change[when], change.dec)
+const rise = ({ delta, dec, unit }: FieldChange) =>
+  delta ? `${delta > 0 ? '▲ +' : '▼ −'}${showNumber(Math.abs(delta), dec)} ${unit}` : ''
 
 const listed = (title: string, note: string, lots: readonly ListedLot[]) =>
   lots.length
     ? html`${heading(title, lots.length, note)}
-        <div class="k-scroll">
-          <table class="table table-hover k-table">
-            <thead>
-              <tr>
-                <th>Mã lô</th>
-                <th>Tên lô</th>
-                <th>Đội</th>
-              </tr>
-            </thead>
-            <tbody>
-              ${capped(
-                lots,
-                MOST,
-                3,
-                ({ code, ten, doi }) =>
-                  lotRow(
-                    code,
-                    'hientrang',
-                    (button) =>
-                      html`<td>${button}</td>
-                        <td>${ten}</td>
-                        <td>${teamName(doi)}</td>`,
-                  ),
-                'lô',
-              )}
-            </tbody>
-          </table>
-        </div>`
+      ${table({
+        columns: [
+          { label: 'Mã lô', show: ({ code }) => codeButton(code) },
+          { label: 'Tên lô', show: ({ ten }) => ten },
+          { label: 'Đội', show: ({ doi }) => teamName(doi) },
+        ],
+        rows: lots,
+        most: paper.matches ? undefined : MOST,
+        rest: 'lô',
+        press: ({ code }) => SanluongVcTong.goLo(code, 'hientrang'),
+      })}`
     : nothing

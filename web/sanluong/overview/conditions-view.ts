@@ -1,6 +1,7 @@
 // The garden at one inventory: what was counted, and the lots that wait for it.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
+import { paper } from '#components/paper'
 import { hasCount } from '#sanluong/conditions/core/condition-rules'
 import { showDay } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
@@ -9,7 +10,13 @@ import { pointName, shownConditions, sourceName, tab, teamName } from './overvie
 import { cardHead, lotRow } from './overview-parts'
 
 const MOST = 600
-const TREES = ['slcc', 'slchuac', 'slk1', 'slk2', 'caykk'] as const
+const TREES = {
+  slcc: 'Cây cạo',
+  slchuac: 'Chưa cạo',
+  slk1: 'Nhóm 1',
+  slk2: 'Nhóm 2',
+  caykk: 'Cây kiểm kê',
+} as const
 /** Without a record, and with one in which nobody counted the trees. */
 const [NONE, UNCOUNTED] = ['--bs-table-bg:#ffe9d6', '--bs-table-bg:#fff9d6']
 
@@ -49,7 +56,7 @@ function counter(rows: readonly ConditionRow[], period: string) {
 
 const table = (rows: readonly ConditionRow[], period: string) =>
   html`<div class="k-scroll">
-      <table class="table table-hover k-table">
+      <table class="table table-hover k-table k-stack k-led">
         <thead>
           <tr>
             <th>Mã lô</th>
@@ -57,22 +64,18 @@ const table = (rows: readonly ConditionRow[], period: string) =>
             <th>Đội</th>
             <th>Điểm tiếp nhận</th>
             <th class="k-num">Diện tích</th>
-            <th class="k-num">Cây cạo</th>
-            <th class="k-num">Chưa cạo</th>
-            <th class="k-num">Nhóm 1</th>
-            <th class="k-num">Nhóm 2</th>
-            <th class="k-num">Cây kiểm kê</th>
+            ${Object.values(TREES).map((label) => html`<th class="k-num">${label}</th>`)}
             <th>Nguồn</th>
           </tr>
         </thead>
         <tbody>
-          ${rows.slice(0, MOST).map((row) =>
+          ${(paper.matches ? rows : rows.slice(0, MOST)).map((row) =>
             lotRow(
               row.code,
               'hientrang',
               (code) =>
                 html`<td>${code}</td>
-                  <td>${row.ten}</td>
+                  <td class="k-off">${row.ten}</td>
                   <td>${teamName(row.doi)}</td>
                   <td>${pointName(row.to)}</td>
                   ${figures(row, period)}`,
@@ -83,19 +86,21 @@ const table = (rows: readonly ConditionRow[], period: string) =>
       </table>
     </div>
     ${
-      rows.length > MOST
+      rows.length > MOST && !paper.matches
         ? html`<p class="card-footer text-secondary m-0">Hiển thị 600/${rows.length} dòng — xuất Excel để xem hết.</p>`
         : nothing
     }`
 
 function figures({ condition }: ConditionRow, period: string) {
   if (!condition) return html`<td colspan="7">⚠ Chưa kiểm kê kỳ ${showDay(period)}</td>`
-  return html`<td class="k-num">${showNumber(readNumber(condition.dienTich), 2)}</td>
+  return html`<td class="k-num k-lead" data-label="ha">${showNumber(readNumber(condition.dienTich), 2)}</td>
     ${
       hasCount(condition)
-        ? TREES.map(
-            (name) =>
-              html`<td class=${name === 'caykk' ? 'k-num fw-bold' : 'k-num'}>${showNumber(condition[name], 0)}</td>`,
+        ? Object.entries(TREES).map(
+            ([name, label]) =>
+              html`<td class=${name === 'caykk' ? 'k-num fw-bold' : 'k-num'} data-label=${label}>
+                ${showNumber(condition[name as keyof typeof TREES], 0)}
+              </td>`,
           )
         : html`<td colspan="5">🌳 Có số liệu kiểm kê, chưa đếm cây</td>`
     }

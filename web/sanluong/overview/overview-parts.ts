@@ -14,8 +14,11 @@ export const cardHead = (count: unknown, before: unknown = nothing) =>
     </div>
   </div>`
 
-/** A row that opens the lot's dossier on this tab; the button is there for the keyboard. */
+/** The lot's code, which opens its dossier on this tab; a press elsewhere on the row reaches it, too. */
+export const codeButton = (code: string) =>
+  html`<button type="button" class="btn btn-link p-0 fw-bold" title="Mở hồ sơ lô">${code}</button>`
+
 export const lotRow = (code: string, dossierTab: string, cells: (button: unknown) => unknown, look?: string) =>
-  html`<tr role="button" style=${look ?? nothing} @click=${() => SanluongVcTong.goLo(code, dossierTab)}>
-    ${cells(html`<button type="button" class="btn btn-link p-0 fw-bold" title="Mở hồ sơ lô">${code}</button>`)}
+  html`<tr class="k-press" style=${look ?? nothing} @click=${() => SanluongVcTong.goLo(code, dossierTab)}>
+    ${cells(codeButton(code))}
   </tr>`

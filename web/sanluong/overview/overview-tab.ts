@@ -5,6 +5,9 @@ import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
+import { paper } from '#components/paper'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import { SanluongMonitoring } from '#sanluong/visits/visits'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -14,7 +17,7 @@ import { changesView } from './changes-view'
 import { conditionsView } from './conditions-view'
 import { periodsOf } from './core/overview-rows'
 import { lotList, page, pointName, SanluongVcTong, type Shown, shownVisits, tab, teamName } from './overview'
-import { cardHead, lotRow } from './overview-parts'
+import { cardHead, codeButton } from './overview-parts'
 
 const VIEWS: readonly (readonly [Shown, string])[] = [
   ['giamsat', '🥾 Giám sát đi lô'],
@@ -187,48 +190,47 @@ function visitsView() {
 
 const short = (text = '') => (text.length > 90 ? `${text.slice(0, 90)}…` : text)
 
+const columns: PlainColumn<ReturnType<typeof shownVisits>[number]>[] = [
+  { label: 'Ngày', phone: 'bare', show: ({ ngay }) => showDay(ngay) },
+  { label: 'Lô', phone: 'name', show: ({ loCode }) => codeButton(loCode) },
+  { label: 'Đội', phone: 'bare', show: ({ lot }) => teamName(lot?.doi) },
+  { label: 'Điểm tiếp nhận', phone: 'none', show: ({ lot }) => pointName(lot?.to) },
+  {
+    label: 'Kết luận',
+    phone: 'first',
+    show({ ketLuan }) {
+      const { c, i, n } = SanluongMonitoring.resultOf(ketLuan)
+      return html`<span style="color:${c}">${i} ${n}</span>`
+    },
+  },
+  {
+    label: 'Mục kiểm tra',
+    long: true,
+    phone: 'bare',
+    show: ({ topics }) => topics.map((key) => SanluongMonitoring.topicOf(key).n).join(', '),
+  },
+  { label: 'Ghi nhận', long: true, phone: 'bare', show: ({ noiDung }) => (paper.matches ? noiDung : short(noiDung)) },
+  { label: 'Người ghi', phone: 'bare', show: ({ createdByName }) => createdByName },
+  {
+    label: html`<span class="visually-hidden">Ảnh, toạ độ</span>`,
+    phone: 'bare',
+    show: ({ photos, gps }) => `${photos.length ? `📷${photos.length}` : ''}${gps ? ' 📍' : ''}`,
+  },
+]
+const more = unroll()
+
 const visitTable = (rows: ReturnType<typeof shownVisits>) =>
-  html`<div class="k-scroll">
-      <table class="table table-hover k-table">
-        <thead>
-          <tr>
-            <th>Ngày</th>
-            <th>Lô</th>
-            <th>Đội</th>
-            <th>Điểm tiếp nhận</th>
-            <th>Kết luận</th>
-            <th>Mục kiểm tra</th>
-            <th>Ghi nhận</th>
-            <th>Người ghi</th>
-            <th aria-label="Ảnh, toạ độ"></th>
-          </tr>
-        </thead>
-        <tbody>
-          ${rows.slice(0, MOST).map((visit) => {
-            const { ngay, loCode, lot, ketLuan, topics, noiDung, createdByName, photos, gps } = visit
-            const { c, i, n } = SanluongMonitoring.resultOf(ketLuan)
-            return lotRow(
-              loCode,
-              'giamsat',
-              (code) =>
-                html`<td>${showDay(ngay)}</td>
-                  <td>${code}</td>
-                  <td>${teamName(lot?.doi)}</td>
-                  <td>${pointName(lot?.to)}</td>
-                  <td style="color:${c}">${i} ${n}</td>
-                  <td class="k-wrap">${topics.map((key) => SanluongMonitoring.topicOf(key).n).join(', ')}</td>
-                  <td class="k-wrap">${short(noiDung)}</td>
-                  <td>${createdByName}</td>
-                  <td>${photos.length ? `📷${photos.length}` : ''}${gps ? ' 📍' : ''}</td>`,
-            )
-          })}
-        </tbody>
-      </table>
-    </div>
-    ${
-      rows.length > MOST
-        ? html`<p class="card-footer text-secondary m-0">
-            Hiển thị 500/${rows.length} dòng — lọc hẹp lại để xem hết, hoặc xuất Excel.
-          </p>`
-        : nothing
-    }`
+  html`${table({
+    columns,
+    rows: paper.matches ? rows : rows.slice(0, MOST),
+    more,
+    rest: 'biên bản',
+    press: ({ loCode }) => SanluongVcTong.goLo(loCode, 'giamsat'),
+  })}
+  ${
+    rows.length > MOST && !paper.matches
+      ? html`<p class="card-footer text-secondary m-0">
+          Hiển thị 500/${rows.length} dòng — lọc hẹp lại để xem hết, hoặc xuất Excel.
+        </p>`
+      : nothing
+  }`

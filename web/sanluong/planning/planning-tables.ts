@@ -1,6 +1,8 @@
 // The roadmap in tables below its charts: by project, handover year, team and lot.
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
+import { paper } from '#components/paper'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import type { PlanningLink } from '#records/planning'
 import { showNumber, sum } from '#utils/numbers'
 import { _byDoi, _byDuAn, _byNam, inOrder } from './core/planning-groups'
@@ -11,7 +13,7 @@ const two = (value: number) => showNumber(value, 2)
 const percent = (part: number, whole: number) => `${showNumber(whole ? (part / whole) * 100 : 0, 1)}%`
 
 type Head = string | readonly [name: string, look: 'k-num']
-const table = (height: number, heads: readonly Head[], rows: unknown) =>
+const grid = (height: number, heads: readonly Head[], rows: unknown) =>
   html`<div class="card">
     <div class="k-scroll" style="max-height:${height}vh">
       <table class="table table-hover k-table">
@@ -32,83 +34,89 @@ const charted = (chart: unknown, rest: TemplateResult) =>
   html`${chart === nothing ? nothing : html`<div class="card p-2 mb-2">${chart}</div>`}${rest}`
 const kept = html`<span class="text-success">🌳 giữ lại</span>`
 
+const projects: PlainColumn<ProjectGroup>[] = [
+  { label: 'Dự án', long: true, show: ({ duAn }) => html`<b>${duAn}</b>` },
+  { label: 'Nhóm', phone: 'bare', show: ({ nhom }) => nhom },
+  {
+    label: 'Bàn giao',
+    show: (group) =>
+      group.kept
+        ? html`<span class="text-success">giữ lại</span>`
+        : /\D/.test(group.raw)
+          ? group.raw
+          : group.nam || '?',
+  },
+  { label: 'Số lô', number: true, show: ({ soLo }) => soLo },
+  { label: 'Diện tích (ha)', number: true, phone: 'first', show: ({ dt }) => two(dt) },
+  { label: 'Đội', phone: 'bare', show: ({ doi }) => [...doi].sort().join(', ') },
+]
+type ProjectGroup = ReturnType<typeof _byDuAn>[number]
+
 export const byProject = (rows: readonly PlanningLink[]) =>
   charted(
     projectChart(rows),
-    table(
-      52,
-      ['Dự án', 'Nhóm', 'Bàn giao', ['Số lô', 'k-num'], ['Diện tích (ha)', 'k-num'], 'Đội'],
-      _byDuAn(rows).map(
-        (group) =>
-          html`<tr class=${group.kept ? 'table-success' : ''}>
-            <td class="k-wrap"><b>${group.duAn}</b></td>
-            <td>${group.nhom}</td>
-            <td>
-              ${
-                group.kept
-                  ? html`<span class="text-success">giữ lại</span>`
-                  : /\D/.test(group.raw)
-                    ? group.raw
-                    : group.nam || '?'
-              }
-            </td>
-            <td class="k-num">${group.soLo}</td>
-            <td class="k-num">${two(group.dt)}</td>
-            <td>${[...group.doi].sort().join(', ')}</td>
-          </tr>`,
-      ),
-    ),
+    html`<div class="card">
+      ${table({
+        columns: projects,
+        rows: _byDuAn(rows),
+        rowClass: (group) => (group.kept ? 'table-success' : ''),
+        height: '52vh',
+      })}
+    </div>`,
   )
 
 const ROWS = 800
+const more = unroll()
+
+const lots: PlainColumn<PlanningLink>[] = [
+  { label: 'Mã lô', show: ({ maLo }) => lotButton(maLo) },
+  { label: 'Tên lô', phone: 'none', show: ({ tenLo }) => tenLo },
+  { label: 'Đội', phone: 'bare', show: ({ doi }) => doi },
+  { label: 'Dự án', long: true, phone: 'bare', show: ({ laConLai, duAn }) => (laConLai ? kept : duAn) },
+  {
+    label: 'Bàn giao',
+    show: (link) => (link.laConLai ? '—' : link.namBanGiaoRaw || link.namBanGiao || '?'),
+  },
+  {
+    label: 'DT phần (ha)',
+    number: true,
+    phone: 'first',
+    show: ({ soManh = 1, dienTich }) =>
+      html`${
+        soManh > 1
+          ? html`<small
+              class="text-secondary"
+              title="Lô bị cắt thành nhiều mảnh rời cho cùng dự án — diện tích đã cộng dồn"
+              >${soManh} mảnh</small
+            > `
+          : nothing
+      }${two(Number(dienTich) || 0)}`,
+  },
+  { label: 'Năm trồng', show: ({ namTrong }) => namTrong },
+  { label: 'Giống', phone: 'bare', show: ({ giong }) => giong },
+  { label: 'Xã', phone: 'bare', show: ({ xa }) => xa },
+]
 
 export function byLot(rows: readonly PlanningLink[]) {
   const all = inOrder(rows)
-  const heads: Head[] = [
-    'Mã lô',
-    'Tên lô',
-    'Đội',
-    'Dự án',
-    'Bàn giao',
-    ['DT phần (ha)', 'k-num'],
-    'Năm trồng',
-    'Giống',
-    'Xã',
-  ]
-  const row = (link: PlanningLink) =>
-    html`<tr class=${link.laConLai ? 'table-success qh-go' : 'qh-go'} @click=${() => SanluongQuyHoach.goLo(link.maLo)}>
-      <td>${lotButton(link.maLo)}</td>
-      <td>${link.tenLo}</td>
-      <td>${link.doi}</td>
-      <td class="k-wrap">${link.laConLai ? kept : link.duAn}</td>
-      <td>${link.laConLai ? '—' : link.namBanGiaoRaw || link.namBanGiao || '?'}</td>
-      <td class="k-num">
-        ${
-          (link.soManh ?? 1) > 1
-            ? html`<small
-                class="text-secondary"
-                title="Lô bị cắt thành nhiều mảnh rời cho cùng dự án — diện tích đã cộng dồn"
-                >${link.soManh} mảnh</small
-              > `
-            : nothing
-        }${two(Number(link.dienTich) || 0)}
-      </td>
-      <td>${link.namTrong}</td>
-      <td>${link.giong}</td>
-      <td>${link.xa}</td>
-    </tr>`
   return charted(
     plantingChart(rows),
-    html`${table(
-      60,
-      heads,
-      repeat(all.slice(0, ROWS), ({ maLo, duAnId }) => `${maLo}|${duAnId}`, row),
-    )}
-    ${
-      all.length > ROWS
-        ? html`<p class="form-text">Hiển thị ${ROWS}/${all.length} dòng — xuất Excel để xem hết.</p>`
-        : nothing
-    }`,
+    html`<div class="card">
+        ${table({
+          columns: lots,
+          rows: paper.matches ? all : all.slice(0, ROWS),
+          more,
+          rest: 'lô',
+          rowClass: ({ laConLai }) => (laConLai ? 'table-success qh-go' : 'qh-go'),
+          press: ({ maLo }) => SanluongQuyHoach.goLo(maLo),
+          height: '60vh',
+        })}
+      </div>
+      ${
+        all.length > ROWS && !paper.matches
+          ? html`<p class="form-text">Hiển thị ${ROWS}/${all.length} dòng — xuất Excel để xem hết.</p>`
+          : nothing
+      }`,
   )
 }
 
@@ -141,7 +149,7 @@ export function byTeam(rows: readonly PlanningLink[]) {
   const total = (of: 'taken' | 'kept') => sum(groups.map((group) => group[of]))
   return charted(
     teamChart(rows),
-    html`${table(
+    html`${grid(
         56,
         [
           'Đội',
@@ -187,7 +195,7 @@ export function byYearTable(rows: readonly PlanningLink[]) {
   return html`<div class="qh-charts mb-2">
       ${(Array.isArray(charts) ? charts : [charts]).map((one) => html`<div class="card p-2">${one}</div>`)}
     </div>
-    ${table(
+    ${grid(
       56,
       [
         'Năm bàn giao',

@@ -162,18 +162,27 @@ function strangers({ rows }: CompanyReport) {
 // ---- the table
 
 const COLUMNS = 15
-const plan = (value: number | null | undefined) => {
-  if (value === null || value === undefined) return html`<td class="k-num">—</td>`
+const plan = (value: number | null | undefined, label: string) => {
+  if (value === null || value === undefined) return html`<td class="k-num" data-label=${label}>—</td>`
   const look = value >= 100 ? 'text-success' : value >= 70 ? 'text-warning-emphasis' : 'text-danger'
-  return html`<td class="k-num ${look}">${showNumber(value, 2)}%</td>`
+  return html`<td class="k-num ${look}" data-label=${label}>${showNumber(value, 2)}%</td>`
 }
+/** What a phone shows of the figures, by their places: the dry rubber of each kind, of the period and of the year. */
+const phoneLabels: Record<number, string> = { 2: 'Nước', 4: 'Chén', 6: 'Dây', 8: 'Đông', 9: 'kg khô', 10: 'Lũy kế năm' }
+const PERIOD = 9
 
 function line(row: ReportRow, number: unknown, name = row.ten) {
   const values = valuesOf(row)
-  return html`<td class="k-num">${number}</td>
-    <td>${name}</td>
-    ${values.slice(0, 11).map((value) => html`<td class="k-num">${showNumber(value || null, 2)}</td>`)}
-    ${plan(values[11])} ${plan(values[12])}`
+  const figure = (value: number | null | undefined, at: number) =>
+    html`<td
+      class="k-num ${at === PERIOD ? 'k-lead' : phoneLabels[at] && value ? '' : 'k-off'}"
+      data-label=${phoneLabels[at] ?? nothing}
+    >
+      ${showNumber(value || null, 2)}
+    </td>`
+  return html`<td class="k-num k-off">${number}</td>
+    <td class="k-called">${name}</td>
+    ${values.slice(0, 11).map(figure)} ${plan(values[11], '% KH kỳ')} ${plan(values[12], '% KH năm')}`
 }
 
 function table(found: CompanyReport) {
@@ -183,7 +192,7 @@ function table(found: CompanyReport) {
   const pair = html`<th class="k-num">Tươi</th>
     <th class="k-num">Q.Khô</th>`
   return html`<div class="k-scroll">
-    <table class="table table-hover k-table m-0" id="bcTable">
+    <table class="table table-hover k-table k-stack k-led k-named m-0" id="bcTable">
       <thead>
         <tr>
           <th rowspan="2" class="k-num">STT</th>

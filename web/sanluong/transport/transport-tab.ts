@@ -41,12 +41,13 @@ const total = (carried: Carried, places: readonly Place[]) => places.reduce((sum
 function cells(carried: Carried) {
   const [latex, mixed] = [total(carried, [...LATEX, IN_NO_TANK]), total(carried, MIXED)]
   return html`${latexPlaces().map(
-      ({ key }) => html`<td class=${key === 'uMn' ? 'k-num text-danger' : 'k-num'}>${kg(carried[key])}</td>`,
+      ({ key }) =>
+        html`<td class=${key === 'uMn' ? 'k-num k-off text-danger' : 'k-num k-off'}>${kg(carried[key])}</td>`,
     )}
-    <td class="k-num"><strong>${kg(latex)}</strong></td>
-    ${MIXED.map(({ key }) => html`<td class="k-num">${kg(carried[key])}</td>`)}
-    <td class="k-num"><strong>${kg(mixed)}</strong></td>
-    <td class="k-num"><strong>${kg(latex + mixed)}</strong></td>`
+    <td class="k-num" data-label="Mủ nước"><strong>${kg(latex) || 0}</strong></td>
+    ${MIXED.map(({ key }) => html`<td class="k-num k-off">${kg(carried[key])}</td>`)}
+    <td class="k-num" data-label="Mủ tạp"><strong>${kg(mixed) || 0}</strong></td>
+    <td class="k-num k-lead" data-label="kg"><strong>${kg(latex + mixed)}</strong></td>`
 }
 
 const head = () =>
@@ -103,7 +104,7 @@ const groupRows = ({ key, name, vehicles }: TeamVehicles) =>
 const table = (body: unknown, sum: Carried | undefined, id: string) =>
   html`<div class="card">
     <div class="k-scroll">
-      <table class="table table-hover k-table" id=${id}>
+      <table class="table table-hover k-table k-stack k-led" id=${id}>
         ${head()}
         <tbody>
           ${body}

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { openMenu } from '#components/menu'
 import { redraw, typed } from '#components/screens'
 import { unroll } from '#components/unroll'
+import { type PlainColumn, table } from '#components/plain-table'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { _isDaidien, doiName, toName } from '#sanluong/core/names'
 import { WORKERS } from '#sanluong/page'
@@ -16,7 +17,6 @@ import { showNumber } from '#utils/numbers'
 import { byText, matches } from '#utils/text'
 
 const more = unroll()
-const COLUMNS = 7
 const filters = unitFilters()
 
 function shownWorkers() {
@@ -40,40 +40,39 @@ function shownWorkers() {
     .sort(byText(({ team, point, ten_nhanvien }) => `${team}\n${point}\n${ten_nhanvien}`))
 }
 
-const line = (text: string) =>
-  html`<tr>
-    <td colspan=${COLUMNS} class="k-wrap"><div class="text-center py-3">${text}</div></td>
-  </tr>`
+/** These belong to the panels, in whose tab they are loaded. */
+const button = (icon: string, title: string, name: string, { idnhanvien, ten_nhanvien }: Shown) =>
+  html`<button
+    type="button"
+    class="btn btn-link"
+    title=${title}
+    aria-label="${title}: ${ten_nhanvien}"
+    @click=${() => callTab('phancao', name, idnhanvien)}
+  >
+    ${icon}
+  </button>`
 
-function row({ idnhanvien: code, ten_nhanvien, idphongban, team, point, ngay_vao_lam, ngay_nghi_viec }: Shown) {
-  // These belong to the panels, in whose tab they are loaded.
-  const open = (name: string) => () => callTab('phancao', name, code)
-  const button = (icon: string, title: string, name: string) =>
-    html`<button
-      type="button"
-      class="btn btn-link"
-      title=${title}
-      aria-label="${title}: ${ten_nhanvien}"
-      @click=${open(name)}
-    >
-      ${icon}
-    </button>`
-  return html`<tr>
-    <td>
-      ${
-        _canManageDoi(idphongban!) && !ngay_nghi_viec
-          ? button('🔄', 'Chuyển điểm tiếp nhận (ghép phần cạo)', 'openXfer')
-          : nothing
-      }${button('📜', 'Sản lượng & lịch sử phần cạo', 'openWorkerHistory')}
-    </td>
-    <td><b>${code}</b></td>
-    <td>${ten_nhanvien}</td>
-    <td>${team || idphongban}</td>
-    <td>${point}</td>
-    <td>${showDay(ngay_vao_lam)}</td>
-    <td class="text-danger">${showDay(ngay_nghi_viec)}</td>
-  </tr>`
-}
+const columns: PlainColumn<Shown>[] = [
+  {
+    label: '',
+    end: true,
+    show: (worker) => [
+      _canManageDoi(worker.idphongban!) && !worker.ngay_nghi_viec
+        ? button('🔄', 'Chuyển điểm tiếp nhận (ghép phần cạo)', 'openXfer', worker)
+        : nothing,
+      button('📜', 'Sản lượng & lịch sử phần cạo', 'openWorkerHistory', worker),
+    ],
+  },
+  { label: 'Mã CN', phone: 'first', show: ({ idnhanvien }) => html`<b>${idnhanvien}</b>` },
+  { label: 'Họ tên', phone: 'name', show: ({ ten_nhanvien }) => ten_nhanvien },
+  { label: 'Đội', phone: 'bare', show: ({ team, idphongban }) => team || idphongban },
+  { label: 'Điểm tiếp nhận', phone: 'bare', show: ({ point }) => point },
+  { label: 'Vào làm', show: ({ ngay_vao_lam }) => showDay(ngay_vao_lam) },
+  {
+    label: 'Nghỉ việc',
+    show: ({ ngay_nghi_viec: day }) => (day ? html`<span class="text-danger">${showDay(day)}</span>` : ''),
+  },
+]
 type Shown = ReturnType<typeof shownWorkers>[number]
 
 export function view() {
@@ -111,30 +110,14 @@ export function view() {
       </button>
     </div>
     <div class="card">
-      <div class="k-scroll">
-        <table class="table table-hover k-table m-0">
-          <thead>
-            <tr>
-              <th></th>
-              <th>Mã CN</th>
-              <th>Họ tên</th>
-              <th>Đội</th>
-              <th>Điểm tiếp nhận</th>
-              <th>Vào làm</th>
-              <th>Nghỉ việc</th>
-            </tr>
-          </thead>
-          <tbody id="cnRows">
-            ${
-              may
-                ? workers.length
-                  ? more(workers, COLUMNS, row, 'công nhân')
-                  : line('Không có công nhân khớp lọc.')
-                : line(NO_SCOPE)
-            }
-          </tbody>
-        </table>
-      </div>
+      ${table({
+        columns,
+        rows: workers,
+        more,
+        rest: 'công nhân',
+        none: may ? 'Không có công nhân khớp lọc.' : NO_SCOPE,
+        bodyId: 'cnRows',
+      })}
     </div>`
 }
 

@@ -7,7 +7,8 @@ import { choices } from '#components/choices'
 import { openMenu } from '#components/menu'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tree, type TreeNode } from '#components/tree'
-import { capped } from '#components/unroll'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import type { Worker } from '#records/workers'
 import { doiName, toName } from '#sanluong/core/names'
 import { type Row, unread } from '#sanluong/page'
@@ -43,8 +44,7 @@ import {
 import { exporting, exportWorkersHR, exportWorkersPII } from './worker-exports'
 import { mergeWorkerStart, openRecodeWorker } from './worker-history'
 
-const MOST = 300
-const COLUMNS = 9 // with the reason, in the trash
+const more = unroll()
 
 // ---- the tree
 
@@ -212,19 +212,36 @@ const buttons = () =>
     ${_hrCanPii() ? exportButton('wkExportPiiBtn', exporting.personal || '🔒 Xuất PII', exportWorkersPII) : nothing}
   </span>`
 
-function row(worker: Row<Worker>) {
-  const { idnhanvien, ten_nhanvien, idphongban, idbophan, ngay_vao_lam, ngay_nghi_viec } = worker
-  return html`<tr>
-    <td>${actions(worker)}</td>
-    <td><b>${idnhanvien}</b></td>
-    <td>${ten_nhanvien}${worker.la_daidien ? html` <span class="k-st info">Đại diện</span>` : nothing}</td>
-    <td>${idphongban ? doiName(idphongban) || idphongban : _wkPhongBan(worker)}</td>
-    <td>${idbophan ? toName(idbophan) || idbophan : tenDiemTN(_wkBoPhan(worker))}</td>
-    <td>${kindName(worker)}</td>
-    <td>${showDay(ngay_vao_lam)}</td>
-    <td class="text-danger">${showDay(ngay_nghi_viec)}</td>
-    ${worker.la_archived ? html`<td class="k-wrap">${worker.archiveReason}</td>` : nothing}
-  </tr>`
+const columns: PlainColumn<Row<Worker>>[] = [
+  { label: '', end: true, show: actions },
+  { label: 'Mã NV', phone: 'first', show: ({ idnhanvien }) => html`<b>${idnhanvien}</b>` },
+  {
+    label: 'Họ tên',
+    phone: 'name',
+    show: ({ ten_nhanvien, la_daidien }) =>
+      html`${ten_nhanvien}${la_daidien ? html` <span class="k-st info">Đại diện</span>` : nothing}`,
+  },
+  {
+    label: 'Đơn vị',
+    phone: 'bare',
+    show: (worker) => (worker.idphongban ? doiName(worker.idphongban) || worker.idphongban : _wkPhongBan(worker)),
+  },
+  {
+    label: 'Điểm tiếp nhận',
+    phone: 'bare',
+    show: (worker) => (worker.idbophan ? toName(worker.idbophan) || worker.idbophan : tenDiemTN(_wkBoPhan(worker))),
+  },
+  { label: 'Loại', phone: 'bare', show: kindName },
+  { label: 'Vào làm', show: ({ ngay_vao_lam }) => showDay(ngay_vao_lam) },
+  {
+    label: 'Nghỉ việc',
+    show: ({ ngay_nghi_viec: day }) => (day ? html`<span class="text-danger">${showDay(day)}</span>` : ''),
+  },
+]
+const reason: PlainColumn<Row<Worker>> = {
+  label: 'Lý do lưu trữ',
+  long: true,
+  show: ({ archiveReason }) => archiveReason,
 }
 
 function list() {
@@ -233,26 +250,13 @@ function list() {
     return unread.has('workers')
       ? skeleton('Đang tải danh sách công nhân…')
       : empty(register.filter.trash ? 'Thùng rác trống.' : 'Không có công nhân khớp lọc.')
-  return html`<div class="k-scroll">
-    <table class="table table-hover k-table m-0">
-      <thead>
-        <tr>
-          <th></th>
-          <th>Mã NV</th>
-          <th>Họ tên</th>
-          <th>Đơn vị</th>
-          <th>Điểm tiếp nhận</th>
-          <th>Loại</th>
-          <th>Vào làm</th>
-          <th>Nghỉ việc</th>
-          ${register.filter.trash ? html`<th>Lý do lưu trữ</th>` : nothing}
-        </tr>
-      </thead>
-      <tbody id="wkRows">
-        ${capped(workers, MOST, COLUMNS, row, (rest) => `… và ${rest} nữa — chọn đơn vị hoặc lọc để xem hết.`)}
-      </tbody>
-    </table>
-  </div>`
+  return table({
+    columns: register.filter.trash ? [...columns, reason] : columns,
+    rows: workers,
+    more,
+    rest: 'người',
+    bodyId: 'wkRows',
+  })
 }
 
 export const view = () =>

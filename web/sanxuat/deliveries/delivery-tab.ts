@@ -68,8 +68,15 @@ const table = dataTable<Note>({
   ],
   columns: [
     { key: 'deliveryNo', header: 'Số Phiếu', bold: true, sortable: true, searchable: true },
-    { key: 'tappingTime', header: 'Ngày', type: 'date', sortable: true, exportFormat: (time) => showDay(time) },
-    { key: 'gardenCode', header: 'Đội SX', sortable: true, searchable: true },
+    {
+      key: 'tappingTime',
+      header: 'Ngày',
+      type: 'date',
+      sortable: true,
+      exportFormat: (time) => showDay(time),
+      phone: 'bare',
+    },
+    { key: 'gardenCode', header: 'Đội SX', sortable: true, searchable: true, phone: 'bare' },
     {
       key: 'tappingSession',
       header: 'Phiên',
@@ -77,12 +84,20 @@ const table = dataTable<Note>({
         session ? html`<span class="badge fs-6 fw-normal text-bg-light border">${session}</span>` : '-',
       exportFormat: (session) => session,
     },
-    { key: 'plotNames', header: 'Lô Thu Hoạch', type: 'html', format: plotsCell, exportFormat: plotText },
+    {
+      key: 'plotNames',
+      header: 'Lô Thu Hoạch',
+      type: 'html',
+      format: plotsCell,
+      exportFormat: plotText,
+      phone: 'bare',
+    },
     {
       key: 'materialType',
       header: 'Loại Mủ',
       type: 'badge',
       badgeMap: { latex: { label: materialNames.latex, cls: 'info' }, coagulum: { label: materialNames.coagulum } },
+      phone: 'bare',
     },
     { key: 'grossWeight', header: 'TL Thô', type: 'number', sortable: true },
     {
@@ -98,6 +113,7 @@ const table = dataTable<Note>({
       type: 'number',
       sortable: true,
       format: (dry) => `${showNumber(dry || 0, 1)} kg`,
+      phone: 'first',
     },
     {
       key: 'status',
@@ -106,8 +122,9 @@ const table = dataTable<Note>({
       badgeMap: Object.fromEntries(
         Object.entries(deliveryStatuses).map(([value, label]) => [value, { label, cls: statusLooks[value] }]),
       ),
+      phone: 'bare',
     },
-    { key: 'vehicleNo', header: 'Biển Số Xe', searchable: true },
+    { key: 'vehicleNo', header: 'Biển Số Xe', searchable: true, phone: 'bare' },
     {
       key: 'actions',
       header: 'Thao Tác',

@@ -1,10 +1,11 @@
 // Gardens: those of other owners that sell latex to the factory, and the company's own lots on a map.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/dialog'
 import { failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { tiles } from '#components/tiles'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import { SxPerm } from '#sanxuat/perm'
 import {
   catalog,
@@ -42,35 +43,44 @@ function found() {
   )
 }
 
-function row(garden: Garden) {
-  const { id, code, ownerName, ownerPhone, area, address, location, eudrStatus } = garden
-  const status = eudrStatus || 'pending'
-  const looks: Record<string, string> = { compliant: 'k-st ok compliant', pending: 'k-st warn pending' }
-  const button = (icon: string, title: string, look: string, run: (id: string) => unknown) =>
-    html`<button
-      type="button"
-      class="btn btn-link action-btn ${look}"
-      title=${title}
-      aria-label="${title} ${code}"
-      data-write
-      @click=${() => run(id)}
-    >
-      ${icon}
-    </button>`
-  return html`<tr>
-    <td><strong>${code}</strong></td>
-    <td>${ownerName}</td>
-    <td>${ownerPhone}</td>
-    <td class="k-num">${showNumber(area)}</td>
-    <td><span class="d-block text-truncate" style="max-width:16rem" title=${address ?? ''}>${address}</span></td>
-    <td>${location ? `${location.lat}, ${location.lng}` : ''}</td>
-    <td><span class=${looks[status] ?? 'k-st bad'}>${getEudrStatusText(status)}</span></td>
-    <td class="text-end">
-      ${SxPerm.can('vuon', 'edit') ? button('✏️', 'Sửa', 'edit', openGardenModal) : nothing}
-      ${SxPerm.can('vuon', 'delete') ? button('🗑️', 'Xóa', 'delete', deleteGarden) : nothing}
-    </td>
-  </tr>`
-}
+const statusLooks: Record<string, string> = { compliant: 'k-st ok compliant', pending: 'k-st warn pending' }
+
+const button = (icon: string, title: string, look: string, { id, code }: Garden, run: (id: string) => unknown) =>
+  html`<button
+    type="button"
+    class="btn btn-link action-btn ${look}"
+    title=${title}
+    aria-label="${title} ${code}"
+    data-write
+    @click=${() => run(id)}
+  >
+    ${icon}
+  </button>`
+
+const columns: PlainColumn<Garden>[] = [
+  { label: 'Mã Vườn', show: ({ code }) => html`<strong>${code}</strong>` },
+  { label: 'Chủ Vườn', phone: 'bare', show: ({ ownerName }) => ownerName },
+  { label: 'Điện Thoại', phone: 'bare', show: ({ ownerPhone }) => ownerPhone },
+  { label: 'Diện Tích (ha)', number: true, phone: 'first', show: ({ area }) => showNumber(area) },
+  { label: 'Địa Chỉ', long: true, phone: 'bare', show: ({ address }) => address },
+  { label: 'Vị Trí', phone: 'none', show: ({ location }) => (location ? `${location.lat}, ${location.lng}` : '') },
+  {
+    label: 'EUDR',
+    show({ eudrStatus }) {
+      const status = eudrStatus || 'pending'
+      return html`<span class=${statusLooks[status] ?? 'k-st bad'}>${getEudrStatusText(status)}</span>`
+    },
+  },
+  {
+    label: 'Thao Tác',
+    end: true,
+    show: (garden) => [
+      SxPerm.can('vuon', 'edit') ? button('✏️', 'Sửa', 'edit', garden, openGardenModal) : nothing,
+      SxPerm.can('vuon', 'delete') ? button('🗑️', 'Xóa', 'delete', garden, deleteGarden) : nothing,
+    ],
+  },
+]
+const more = unroll()
 
 function list() {
   const compliant = gardens.filter(({ eudrStatus }) => eudrStatus === 'compliant').length
@@ -111,37 +121,20 @@ function list() {
     <div class="card">
       ${
         known() || catalog.problem
-          ? html`<div class="k-scroll">
-              <table class="table table-hover k-table">
-                <thead>
-                  <tr>
-                    <th>Mã Vườn</th>
-                    <th>Chủ Vườn</th>
-                    <th>Điện Thoại</th>
-                    <th class="k-num">Diện Tích (ha)</th>
-                    <th>Địa Chỉ</th>
-                    <th>Vị Trí</th>
-                    <th>EUDR</th>
-                    <th class="text-end">Thao Tác</th>
-                  </tr>
-                </thead>
-                <tbody id="gardensTableBody">
-                  ${
-                    rows.length
-                      ? repeat(rows, ({ id }) => id, row)
-                      : html`<tr>
-                          <td colspan="8" class="text-center text-secondary">Chưa có dữ liệu vườn cây</td>
-                        </tr>`
-                  }
-                </tbody>
-              </table>
-            </div>`
+          ? table({
+              columns,
+              rows,
+              more,
+              rest: 'vườn',
+              none: 'Chưa có dữ liệu vườn cây',
+              bodyId: 'gardensTableBody',
+            })
           : skeleton()
       }
     </div>`
 }
 
-const button = (key: typeof half, label: string) =>
+const halfButton = (key: typeof half, label: string) =>
   html`<button
     type="button"
     class=${key === half ? 'nav-link active' : 'nav-link'}
@@ -153,7 +146,7 @@ const button = (key: typeof half, label: string) =>
 
 export const view = () =>
   html`<nav class="k-tabs nav nav-pills" aria-label="Vườn cây">
-      ${button('list', '🌳 Vườn ngoài')} ${button('map', '🗺️ Bản đồ lô công ty')}
+      ${halfButton('list', '🌳 Vườn ngoài')} ${halfButton('map', '🗺️ Bản đồ lô công ty')}
     </nav>
     ${
       half === 'list'

@@ -4,10 +4,12 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
+import { table, type PlainColumn } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { updateBanner } from '#components/update-banner'
+import { unroll } from '#components/unroll'
 import { view as tankBoard } from '#eudr/blending/blending-tab'
 import type { ProductionBatch } from '#records/production-batches'
 import type { TankView } from '#sanxuat/batches/batch-processor'
@@ -20,7 +22,6 @@ import {
   efficiency,
   exportBatches,
   filteredBatches,
-  FIRST_BATCHES,
   olderComing,
   olderMissing,
   stageText,
@@ -39,8 +40,6 @@ import { tankStatus } from './tank-cards'
 import { showDay } from '#utils/dates'
 import { later, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-
-let more = FIRST_BATCHES
 
 publish({ ...forms })
 // Only administrators call these, in the browser's console.
@@ -143,30 +142,40 @@ function tankGrid() {
   </div>`
 }
 
-function row(batch: ProductionBatch) {
-  const may = (action: 'edit' | 'delete') => SxPerm.can('mes', action, batch.processStage)
-  const button = (label: string, title: string, run: () => unknown) =>
-    html`<button type="button" class="btn btn-link px-1" data-write title=${title} aria-label=${title} @click=${run}>
-      ${label}
-    </button>`
-  return html`<tr>
-    <td><b>${batch.batchNo}</b></td>
-    <td>${showDay(batch.date)}</td>
-    <td>${batch.product}</td>
-    <td>${batch.sourceTankCode || '-'}</td>
-    <td>${stageText(batch)}</td>
-    <td class="k-wrap">${getTCCSSummary(batch)}</td>
-    <td class="k-num">${showNumber(batch.inputWeight)}</td>
-    <td class="k-num">${showNumber(batch.outputWeight)}</td>
-    <td class="k-num">${efficiency(batch).replace('.', ',')}%</td>
-    <td><span class=${batch.status === 'completed' ? 'k-st ok' : 'k-st info'}>${statusText(batch)}</span></td>
-    <td class="text-nowrap">
-      ${may('edit') ? button('✏️', 'Sửa', () => forms.editBatch(batch.id)) : nothing}
-      ${may('delete') ? button('🗑️', 'Xóa', () => deleteBatch(batch.id)) : nothing}
-      ${may('edit') || may('delete') ? nothing : html`<span title="Không có quyền sửa/xóa">—</span>`}
-    </td>
-  </tr>`
-}
+const may = (action: 'edit' | 'delete', { processStage }: ProductionBatch) => SxPerm.can('mes', action, processStage)
+
+const button = (label: string, title: string, run: () => unknown) =>
+  html`<button type="button" class="btn btn-link px-1" data-write title=${title} aria-label=${title} @click=${run}>
+    ${label}
+  </button>`
+
+const columns: PlainColumn<ProductionBatch>[] = [
+  { label: 'Số hồ', show: ({ batchNo }) => html`<b>${batchNo}</b>` },
+  { label: 'Ngày', phone: 'bare', show: ({ date }) => showDay(date) },
+  { label: 'Sản phẩm', phone: 'bare', show: ({ product }) => product },
+  { label: 'Hồ nguồn', phone: 'none', show: ({ sourceTankCode }) => sourceTankCode || '-' },
+  { label: 'Công đoạn', phone: 'bare', show: stageText },
+  { label: 'Thông số', long: true, phone: 'none', show: getTCCSSummary },
+  { label: 'Đầu vào (kg)', number: true, phone: 'first', show: ({ inputWeight }) => showNumber(inputWeight) },
+  { label: 'Đầu ra (kg)', number: true, show: ({ outputWeight }) => showNumber(outputWeight) },
+  { label: 'Hiệu suất', number: true, show: (batch) => `${efficiency(batch).replace('.', ',')}%` },
+  {
+    label: 'Trạng thái',
+    phone: 'bare',
+    show: (batch) =>
+      html`<span class=${batch.status === 'completed' ? 'k-st ok' : 'k-st info'}>${statusText(batch)}</span>`,
+  },
+  {
+    label: html`<span class="visually-hidden">Thao tác</span>`,
+    end: true,
+    show: (batch) => [
+      may('edit', batch) ? button('✏️', 'Sửa', () => forms.editBatch(batch.id)) : nothing,
+      may('delete', batch) ? button('🗑️', 'Xóa', () => deleteBatch(batch.id)) : nothing,
+      may('edit', batch) || may('delete', batch) ? nothing : html`<span title="Không có quyền sửa/xóa">—</span>`,
+    ],
+  },
+]
+const more = unroll()
 
 const filterDay = (id: string, label: string) => dateField({ id, label, change: redraw })
 
@@ -218,50 +227,15 @@ function batchList() {
       }
       ${busyButton('📊 Xuất Excel', exportBatches, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
     </div>
-    <div class="k-scroll" style="max-height:80vh">
-      <table class="table table-hover k-table mb-0">
-        <thead>
-          <tr>
-            <th>Số hồ</th>
-            <th>Ngày</th>
-            <th>Sản phẩm</th>
-            <th>Hồ nguồn</th>
-            <th>Công đoạn</th>
-            <th style="min-width:26rem">Thông số</th>
-            <th class="k-num">Đầu vào (kg)</th>
-            <th class="k-num">Đầu ra (kg)</th>
-            <th class="k-num">Hiệu suất</th>
-            <th>Trạng thái</th>
-            <th><span class="visually-hidden">Thao tác</span></th>
-          </tr>
-        </thead>
-        <tbody id="batchesTableBody">
-          ${
-            found.length
-              ? repeat(found.slice(0, more), ({ id }) => id, row)
-              : html`<tr>
-                  <td colspan="11" class="text-center text-secondary">
-                    ${isRead(lists.batches, batches) ? 'Chưa có lô sản xuất nào' : 'Chưa đọc được danh sách lô.'}
-                  </td>
-                </tr>`
-          }
-        </tbody>
-      </table>
-      ${
-        found.length > more
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              @click=${() => {
-                more += FIRST_BATCHES * 2
-                redraw()
-              }}
-            >
-              … và ${found.length - more} lô nữa
-            </button>`
-          : nothing
-      }
-    </div>
+    ${table({
+      columns,
+      rows: found,
+      more,
+      rest: 'lô',
+      height: '80vh',
+      none: isRead(lists.batches, batches) ? 'Chưa có lô sản xuất nào' : 'Chưa đọc được danh sách lô.',
+      bodyId: 'batchesTableBody',
+    })}
   </details>`
 }
 

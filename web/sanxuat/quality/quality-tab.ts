@@ -1,6 +1,5 @@
 // The factory's own quality tests, batch by batch.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
@@ -8,6 +7,8 @@ import { failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import { sampleTypes } from '#records/quality-tests'
 import { latexList, shownReadings } from '#sanxuat/quality/core/quality-readings'
 import { SxPerm } from '#sanxuat/perm'
@@ -51,11 +52,20 @@ const headings = {
   latex: ['TSC', 'DRC', 'NH₃', 'VFA'],
 }
 
-type Shown = (value: unknown) => string
-
-function row(test: Test, latex: boolean, columns: readonly Shown[]) {
-  const { id, testNo, date, batchNo, sampleType, passed } = test
-  const button = (icon: string, title: string, look: string, run: (id: string) => unknown) =>
+function columnsOf(found: readonly Test[]): PlainColumn<Test>[] {
+  const latex = latexList(found)
+  const readings = headings[latex ? 'latex' : 'svr'].map((label, at): PlainColumn<Test> => {
+    const look = inColumn(found.map((test) => shownReadings(test, latex)[at]))
+    return {
+      label,
+      number: true,
+      show(test) {
+        const value = shownReadings(test, latex)[at]
+        return value === null ? '-' : look(value)
+      },
+    }
+  })
+  const button = (icon: string, title: string, look: string, { id, testNo }: Test, run: (id: string) => unknown) =>
     html`<button
       type="button"
       class="btn btn-link action-btn ${look}"
@@ -66,53 +76,44 @@ function row(test: Test, latex: boolean, columns: readonly Shown[]) {
     >
       ${icon}
     </button>`
-  return html`<tr>
-    <td><strong>${testNo}</strong></td>
-    <td>${showDay(date)}</td>
-    <td>${batchNo}</td>
-    <td>${sampleTypes[sampleType] ?? sampleType}</td>
-    ${shownReadings(test, latex).map((value, at) => html`<td class="k-num">${value === null ? '-' : columns[at]!(value)}</td>`)}
-    <td>
-      <span class=${passed === true ? 'k-st ok passed' : 'k-st bad failed'}
-        >${passed === true ? 'Đạt' : 'Không đạt'}</span
-      >
-    </td>
-    <td class="text-end">
-      ${SxPerm.can('kcs', 'edit') ? button('✏️', 'Sửa', 'edit', openTestModal) : nothing}
-      ${SxPerm.can('kcs', 'delete') ? button('🗑️', 'Xóa', 'delete', deleteTest) : nothing}
-    </td>
-  </tr>`
+  return [
+    { label: 'Số Phiếu', show: ({ testNo }) => html`<strong>${testNo}</strong>` },
+    { label: 'Ngày', phone: 'bare', show: ({ date }) => showDay(date) },
+    { label: 'Số Lô', phone: 'bare', show: ({ batchNo }) => batchNo },
+    { label: 'Loại Mẫu', phone: 'bare', show: ({ sampleType }) => sampleTypes[sampleType] ?? sampleType },
+    ...readings,
+    {
+      label: 'Kết Quả',
+      phone: 'first',
+      show: ({ passed }) =>
+        html`<span class=${passed === true ? 'k-st ok passed' : 'k-st bad failed'}
+          >${passed === true ? 'Đạt' : 'Không đạt'}</span
+        >`,
+    },
+    {
+      label: 'Thao Tác',
+      end: true,
+      show: (test) => [
+        SxPerm.can('kcs', 'edit') ? button('✏️', 'Sửa', 'edit', test, openTestModal) : nothing,
+        SxPerm.can('kcs', 'delete') ? button('🗑️', 'Xóa', 'delete', test, deleteTest) : nothing,
+      ],
+    },
+  ]
 }
+const more = unroll()
 
-function table() {
+function list() {
   if (loading.failed && !loading.done) return nothing
   if (!loading.done) return skeleton()
-  const found = shown()
-  const latex = latexList(found)
-  const columns = headings.svr.map((_, at) => inColumn(found.map((test) => shownReadings(test, latex)[at])))
-  const heads = ['Số Phiếu', 'Ngày', 'Số Lô', 'Loại Mẫu', ...headings[latex ? 'latex' : 'svr'], 'Kết Quả', 'Thao Tác']
-  return html`<div class="k-scroll">
-    <table class="table table-hover k-table">
-      <thead>
-        <tr>
-          ${heads.map((head, at) => html`<th class=${at > 3 && at < 8 ? 'k-num' : at === 9 ? 'text-end' : ''}>${head}</th>`)}
-        </tr>
-      </thead>
-      <tbody id="testsTableBody">
-        ${
-          found.length
-            ? repeat(
-                found,
-                ({ id }) => id,
-                (test) => row(test, latex, columns),
-              )
-            : html`<tr>
-                <td colspan="10" class="text-center text-secondary">Chưa có kết quả kiểm tra nào</td>
-              </tr>`
-        }
-      </tbody>
-    </table>
-  </div>`
+  const rows = shown()
+  return table({
+    columns: columnsOf(rows),
+    rows,
+    more,
+    rest: 'phiếu',
+    none: 'Chưa có kết quả kiểm tra nào',
+    bodyId: 'testsTableBody',
+  })
 }
 
 export function view() {
@@ -149,7 +150,7 @@ export function view() {
       </span>
     </div>
     ${loading.failed ? failure('Không tải được kết quả kiểm tra.', 'Kiểm tra mạng rồi thử lại.', loadTests) : nothing}
-    <div class="card">${table()}</div>`
+    <div class="card">${list()}</div>`
 }
 
 export const open = loadTests

@@ -1,10 +1,11 @@
 // The DRC that the field wrote on its delivery notes beside the one that the factory found, truck by truck, for a month.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { failure, redraw, skeleton } from '#components/screens'
+import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import { DELIVERY_NOTES, type DeliveryNote } from '#records/delivery-notes'
 import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
@@ -116,26 +117,38 @@ const looks = {
   close: { colour: 'text-success', status: 'k-st ok', text: 'Bình thường' },
 }
 
-function row({ day, vehicle, team, field, factory, difference }: DrcPair) {
-  const { colour, status, text } = looks[drcGap(difference)]
-  return html`<tr>
-    <td>${showDay(day)}</td>
-    <td>${vehicle}</td>
-    <td>${team}</td>
-    <td class="k-num"><strong>${showNumber(field)}%</strong></td>
-    <td class="k-num">
-      ${
-        factory === null
-          ? html`<em class="text-secondary">Chưa có</em>`
-          : html`<strong>${showNumber(factory)}%</strong>`
-      }
-    </td>
-    <td class="k-num ${colour}">
-      ${difference === null ? '-' : `${difference > 0 ? '+' : ''}${showNumber(difference, 1)}%`}
-    </td>
-    <td><span class=${status}>${text}</span></td>
-  </tr>`
-}
+const columns: PlainColumn<DrcPair>[] = [
+  { label: 'Ngày', phone: 'bare', show: ({ day }) => showDay(day) },
+  { label: 'Xe', phone: 'name', show: ({ vehicle }) => vehicle },
+  { label: 'Đội', phone: 'bare', show: ({ team }) => team },
+  { label: 'DRC vườn', number: true, show: ({ field }) => html`<strong>${showNumber(field)}%</strong>` },
+  {
+    label: 'DRC nhà máy',
+    number: true,
+    show: ({ factory }) =>
+      factory === null ? html`<em class="text-secondary">Chưa có</em>` : html`<strong>${showNumber(factory)}%</strong>`,
+  },
+  {
+    label: 'Chênh lệch',
+    number: true,
+    phone: 'first',
+    show: ({ difference }) =>
+      difference === null
+        ? '-'
+        : html`<span class=${looks[drcGap(difference)].colour}
+            >${difference > 0 ? '+' : ''}${showNumber(difference, 1)}%</span
+          >`,
+  },
+  {
+    label: 'Tình trạng',
+    phone: 'bare',
+    show({ difference }) {
+      const { status, text } = looks[drcGap(difference)]
+      return html`<span class=${status}>${text}</span>`
+    },
+  },
+]
+const more = unroll()
 
 export function discrepancyPanel() {
   const means = drcMeans(pairs ?? [])
@@ -175,38 +188,20 @@ export function discrepancyPanel() {
     </section>
     <div class="card">
       ${state === 'loading' && !pairs ? skeleton() : nothing}
-      <div class="k-scroll">
-        <table class="table table-hover k-table">
-          <thead>
-            <tr>
-              <th>Ngày</th>
-              <th>Xe</th>
-              <th>Đội</th>
-              <th class="k-num">DRC vườn</th>
-              <th class="k-num">DRC nhà máy</th>
-              <th class="k-num">Chênh lệch</th>
-              <th>Tình trạng</th>
-            </tr>
-          </thead>
-          <tbody id="discrepancyBody">
-            ${
-              pairs?.length
-                ? repeat(pairs, ({ id }) => id, row)
-                : pairs
-                  ? html`<tr>
-                      <td colspan="7" class="text-center text-secondary">
-                        Không có dữ liệu giao nhận mủ nước trong tháng này
-                      </td>
-                    </tr>`
-                  : month
-                    ? nothing
-                    : html`<tr>
-                        <td colspan="7" class="text-center text-secondary">Chọn tháng để đối chiếu DRC.</td>
-                      </tr>`
-            }
-          </tbody>
-        </table>
-      </div>
+      ${
+        pairs
+          ? table({
+              columns,
+              rows: pairs,
+              more,
+              rest: 'xe',
+              none: 'Không có dữ liệu giao nhận mủ nước trong tháng này',
+              bodyId: 'discrepancyBody',
+            })
+          : month
+            ? nothing
+            : empty('Chọn tháng để đối chiếu DRC.')
+      }
     </div>`
 }
 

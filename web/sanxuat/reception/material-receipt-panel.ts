@@ -1,11 +1,12 @@
 // The receipts of raw latex on the reception tab: the day's figures, the list with search and day, and the form.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { type Form, ModalForm } from '#components/modal-form'
 import { failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { tiles } from '#components/tiles'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import type { MaterialReceipt } from '#records/material-receipts'
 import { gardenChoices, squads } from '#sanxuat/gardens/garden-choices'
 import { gardens } from '#sanxuat/gardens/supplier-gardens'
@@ -65,49 +66,38 @@ function stats() {
 
 const kg = (value: number, decimals = 0) => showNumber(value || 0, decimals)
 
-const row = (one: Kept) =>
-  html`<tr>
-    <td>
-      <strong>${one.receiptNo}</strong>
-      ${isLocal(one.id) ? html`<span class="k-st warn">Chưa gửi</span>` : nothing}
-    </td>
-    <td>${showDay(one.date)}</td>
-    <td>${placeOf(one)}</td>
-    <td>${one.vehicleNo}</td>
-    <td class="k-num">${kg(one.grossWeight)}</td>
-    <td class="k-num">${kg(one.tareWeight)}</td>
-    <td class="k-num">${kg(one.netWeight)}</td>
-    <td class="k-num"><strong>${showNumber(one.drcPercent || 0)}%</strong></td>
-    <td class="k-num"><strong>${kg(one.dryWeight, 1)} kg</strong></td>
-    <td class="text-end text-nowrap">
-      ${
-        SxPerm.can('tiepnhan', 'edit')
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              title="Sửa"
-              data-write
-              @click=${() => openReceiptModal(one.id)}
-            >
-              ✏️
-            </button>`
-          : nothing
-      }
-      ${
-        SxPerm.can('tiepnhan', 'delete')
-          ? html`<button
-              type="button"
-              class="btn btn-link text-danger"
-              title="Xóa"
-              data-write
-              @click=${() => deleteReceipt(one.id)}
-            >
-              🗑️
-            </button>`
-          : nothing
-      }
-    </td>
-  </tr>`
+const button = (icon: string, title: string, look: string, run: () => unknown) =>
+  html`<button type="button" class="btn btn-link ${look}" title=${title} data-write @click=${run}>${icon}</button>`
+
+const columns: PlainColumn<Kept>[] = [
+  {
+    label: 'Số phiếu',
+    show: ({ id, receiptNo }) =>
+      html`<strong>${receiptNo}</strong> ${isLocal(id) ? html`<span class="k-st warn">Chưa gửi</span>` : nothing}`,
+  },
+  { label: 'Ngày', phone: 'bare', show: ({ date }) => showDay(date) },
+  { label: 'Vườn / đội', phone: 'bare', show: placeOf },
+  { label: 'Biển số xe', phone: 'bare', show: ({ vehicleNo }) => vehicleNo },
+  { label: 'Cân vào (kg)', number: true, phone: 'none', show: ({ grossWeight }) => kg(grossWeight) },
+  { label: 'Cân ra (kg)', number: true, phone: 'none', show: ({ tareWeight }) => kg(tareWeight) },
+  { label: 'Ròng (kg)', number: true, show: ({ netWeight }) => kg(netWeight) },
+  { label: 'DRC', number: true, show: ({ drcPercent }) => html`<strong>${showNumber(drcPercent || 0)}%</strong>` },
+  {
+    label: 'Khô',
+    number: true,
+    phone: 'first',
+    show: ({ dryWeight }) => html`<strong>${kg(dryWeight, 1)} kg</strong>`,
+  },
+  {
+    label: '',
+    end: true,
+    show: ({ id }) => [
+      SxPerm.can('tiepnhan', 'edit') ? button('✏️', 'Sửa', '', () => openReceiptModal(id)) : nothing,
+      SxPerm.can('tiepnhan', 'delete') ? button('🗑️', 'Xóa', 'text-danger', () => deleteReceipt(id)) : nothing,
+    ],
+  },
+]
+const more = unroll()
 
 export const materialReceiptsPanel = () =>
   html`<div class="k-bar">
@@ -136,33 +126,14 @@ export const materialReceiptsPanel = () =>
       ${
         !receipts.length && !reading.done
           ? skeleton()
-          : html`<div class="k-scroll">
-              <table class="table table-hover k-table">
-                <thead>
-                  <tr>
-                    <th>Số phiếu</th>
-                    <th>Ngày</th>
-                    <th>Vườn / đội</th>
-                    <th>Biển số xe</th>
-                    <th class="k-num">Cân vào (kg)</th>
-                    <th class="k-num">Cân ra (kg)</th>
-                    <th class="k-num">Ròng (kg)</th>
-                    <th class="k-num">DRC</th>
-                    <th class="k-num">Khô</th>
-                    <th></th>
-                  </tr>
-                </thead>
-                <tbody id="receiptsTableBody">
-                  ${
-                    shown().length
-                      ? repeat(shown(), ({ id }) => id, row)
-                      : html`<tr>
-                          <td colspan="10" class="text-center text-secondary">Chưa có phiếu nhập nào</td>
-                        </tr>`
-                  }
-                </tbody>
-              </table>
-            </div>`
+          : table({
+              columns,
+              rows: shown(),
+              more,
+              rest: 'phiếu',
+              none: 'Chưa có phiếu nhập nào',
+              bodyId: 'receiptsTableBody',
+            })
       }
     </div>`
 

@@ -121,8 +121,8 @@ function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
   const may = typed && SxPerm.can('tiepnhan', 'edit')
   const edit = () => openManualReceiptModal(id)
   return html`<tr>
-    <td class="k-num" title=${receiptNo}>${stt}</td>
-    <td>
+    <td class="k-num k-off" title=${receiptNo}>${stt}</td>
+    <td class="k-called">
       ${
         may
           ? html`<button type="button" class="btn btn-link ps-0" title="Sửa phiếu ${receiptNo}" @click=${edit}>
@@ -139,12 +139,18 @@ function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
       }
     </td>
     ${kinds.map(
-      ([, wet, dry]) =>
-        html`<td class="k-num">${kg(receipt[wet])}</td>
-          ${wet === 'muNuoc' ? html`<td class="k-num">${drcPercent ? showNumber(drcPercent, 2) : ''}</td>` : nothing}
-          <td class="k-num"><strong>${kg(receipt[dry])}</strong></td>`,
+      ([name, wet, dry]) =>
+        html`<td class="k-num" data-label=${receipt[wet] ? name : nothing}>${kg(receipt[wet])}</td>
+          ${
+            wet === 'muNuoc'
+              ? html`<td class="k-num" data-label=${drcPercent ? 'DRC' : nothing}>
+                  ${drcPercent ? showNumber(drcPercent, 2) : ''}
+                </td>`
+              : nothing
+          }
+          <td class="k-num k-off"><strong>${kg(receipt[dry])}</strong></td>`,
     )}
-    <td class="k-num table-active"><strong>${kg(receipt.tongQKho)}</strong></td>
+    <td class="k-num table-active k-lead" data-label="kg khô"><strong>${kg(receipt.tongQKho)}</strong></td>
     <td><span class=${typed ? 'k-st warn' : 'k-st info'}>${typed ? 'Tay' : 'WEX'}</span></td>
     <td>
       ${(holders.get(id) ?? holders.get(receiptNo) ?? []).map(
@@ -164,7 +170,7 @@ function table() {
     </tr>`
   return html`<div class="card">
     <div class="k-scroll">
-      <table class="table table-hover k-table">
+      <table class="table table-hover k-table k-stack k-led k-named">
         <thead>
           <tr>
             <th class="k-num">STT</th>
@@ -201,11 +207,11 @@ function table() {
                   <td colspan="3">TỔNG (${factoryReceipts.length} xe)</td>
                   ${kinds.map(
                     ([, wet, dry]) =>
-                      html`<td class="k-num">${kg(total(wet))}</td>
-                        ${wet === 'muNuoc' ? html`<td class="k-num">-</td>` : nothing}
-                        <td class="k-num">${kg(total(dry))}</td>`,
+                      html`<td class="k-num k-off">${kg(total(wet))}</td>
+                        ${wet === 'muNuoc' ? html`<td class="k-num k-off">-</td>` : nothing}
+                        <td class="k-num k-off">${kg(total(dry))}</td>`,
                   )}
-                  <td class="k-num">${kg(total('tongQKho'))}</td>
+                  <td class="k-num k-lead" data-label="kg khô">${kg(total('tongQKho'))}</td>
                   <td></td>
                   <td></td>
                 </tr>`

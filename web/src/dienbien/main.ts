@@ -80,7 +80,7 @@ const figures = () =>
           { label: 'Đội', show: (row) => html`<b>${row.name}</b>` },
           { label: 'Điểm đã cân', show: (row) => html`${row.points}/${row.allPoints}`, number: true },
           { label: 'Công nhân', show: (row) => row.workers || '', number: true },
-          { label: 'Mủ nước (kg)', show: (row) => kg(row.nuoc), number: true },
+          { label: 'Mủ nước (kg)', show: (row) => kg(row.nuoc), number: true, phone: 'first' },
           { label: 'Mủ tạp (kg)', show: (row) => kg(row.tap), number: true },
           {
             label: 'Phiếu gần nhất',

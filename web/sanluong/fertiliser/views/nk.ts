@@ -2,16 +2,16 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { narrow } from '#components/narrow'
+import { type PlainColumn, table } from '#components/plain-table'
 import { empty, redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import type { DiaryRow } from '#records/fertiliser'
 import { _arr4, lanOf } from '#sanluong/fertiliser/calculations'
-import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
+import { TEN_NGAN } from '#sanluong/fertiliser/constants'
 import { _bcNhan, _nkLoc, filter, mayEditRow, moNK } from '#sanluong/fertiliser/diary'
 import { mayWriteSome } from '#sanluong/fertiliser/programme'
-import { ha, kindsText } from '#sanluong/fertiliser/texts'
+import { ha } from '#sanluong/fertiliser/texts'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
@@ -43,23 +43,35 @@ export const filters = () =>
     (value) => (filter.lan = value as typeof filter.lan),
   )}`
 
-const cells = (row: DiaryRow) => {
-  const bao = _arr4(row.bao)
-  if (narrow.matches)
-    return html`<td>
-        <b>${row.loCode}</b><br /><small>${showDay(row.ngay)} · lần ${lanOf(row.lan)} · ${_bcNhan(row)}</small>
-      </td>
-      <td class="k-wrap">${kindsText(bao)}<br /><small>${ha(row.dtBon)} ha</small></td>`
-  return html`<td>${showDay(row.ngay)}</td>
-    <td><b>${row.loCode}</b></td>
-    <td>Lần ${lanOf(row.lan)}</td>
-    ${bao.map((count) => html`<td class="k-num">${count ? showNumber(count) : ''}</td>`)}
-    <td class="k-num">${ha(row.dtBon)}</td>
-    <td>${row.pp}</td>
-    <td>${_bcNhan(row)}</td>
-    <td>${row.createdByName}</td>
-    <td class="k-wrap">${row.ghiChu}</td>`
-}
+const columns: PlainColumn<DiaryRow>[] = [
+  { label: 'Ngày', phone: 'bare', show: ({ ngay }) => showDay(ngay) },
+  { label: 'Lô', phone: 'name', show: ({ loCode }) => html`<b>${loCode}</b>` },
+  { label: 'Lần', phone: 'bare', show: ({ lan }) => `Lần ${lanOf(lan)}` },
+  ...TEN_NGAN.map((name, kind): PlainColumn<DiaryRow> => ({
+    label: `${name} (bao)`,
+    number: true,
+    show: ({ bao }) => showNumber(_arr4(bao)[kind] || null),
+  })),
+  { label: 'DT (ha)', number: true, phone: 'first', show: ({ dtBon }) => ha(dtBon) },
+  { label: 'PP bón', phone: 'bare', show: ({ pp }) => pp },
+  { label: 'Bằng chứng', phone: 'bare', show: _bcNhan },
+  { label: 'Người ghi', phone: 'none', show: ({ createdByName }) => createdByName },
+  { label: 'Ghi chú', long: true, phone: 'bare', show: ({ ghiChu }) => ghiChu },
+  {
+    label: '',
+    end: true,
+    show: (row) =>
+      html`<button
+        type="button"
+        class="btn btn-link"
+        aria-label="Mở dòng nhật ký ${row.loCode}"
+        @click=${() => moNK(row.id)}
+      >
+        ${mayEditRow(row) ? '✎' : '👁'}
+      </button>`,
+  },
+]
+const more = unroll()
 
 export function view() {
   const rows = _nkLoc()
@@ -74,52 +86,7 @@ export function view() {
     </div>
     ${
       rows.length
-        ? html`<div class="card">
-            <div class="k-scroll">
-              <table class="table table-hover k-table mb-0">
-                <thead>
-                  <tr>
-                    ${
-                      narrow.matches
-                        ? html`<th>Lô</th>
-                            <th>Đã bón</th>`
-                        : html`<th>Ngày</th>
-                            <th>Lô</th>
-                            <th>Lần</th>
-                            ${TEN_NGAN.map((name, kind) => html`<th class="k-num" title=${TEN[kind]!}>${name} (bao)</th>`)}
-                            <th class="k-num">DT (ha)</th>
-                            <th>PP bón</th>
-                            <th>Bằng chứng</th>
-                            <th>Người ghi</th>
-                            <th>Ghi chú</th>`
-                    }
-                    <th></th>
-                  </tr>
-                </thead>
-                <tbody>
-                  ${capped(
-                    rows,
-                    300,
-                    narrow.matches ? 3 : 13,
-                    (row) =>
-                      html`<tr>
-                        ${cells(row)}
-                        <td>
-                          <button
-                            type="button"
-                            class="btn btn-link"
-                            aria-label="Mở dòng nhật ký ${row.loCode}"
-                            @click=${() => moNK(row.id)}
-                          >
-                            ${mayEditRow(row) ? '✎' : '👁'}
-                          </button>
-                        </td>
-                      </tr>`,
-                  )}
-                </tbody>
-              </table>
-            </div>
-          </div>`
+        ? html`<div class="card">${table({ columns, rows, more })}</div>`
         : empty('Chưa có lần bón nào được ghi')
     }`
 }
