@@ -1,5 +1,18 @@
-// Is the page being printed? `paper.matches` in a view: a list that is drawn in parts stands whole on paper.
+// Is the page being printed? `paper.matches` in a view: a list that is drawn in parts stands whole on paper. What holds a
+// table of many columns is printed on lying sheets.
 import { drawNow, redraw } from './screens'
+
+/** Columns that an upright sheet holds in letters that can be read. */
+const UPRIGHT = 9
+const columnsOf = (table: HTMLTableElement) =>
+  Math.max(0, ...[...table.rows].slice(0, 3).map(({ cells }) => [...cells].reduce((sum, { colSpan }) => sum + colSpan, 0)))
+
+function lay(matches: boolean) {
+  for (const part of document.querySelectorAll<HTMLElement>('main:not([hidden])')) {
+    const tables = matches ? [...part.querySelectorAll<HTMLTableElement>('.k-table, .k-sheet')] : []
+    part.toggleAttribute('data-lying', tables.some((table) => columnsOf(table) > UPRIGHT))
+  }
+}
 
 export const paper = { matches: false }
 
@@ -8,6 +21,7 @@ function turn(matches: boolean) {
   // What the printer takes must stand there before it looks.
   if (matches) drawNow()
   else redraw()
+  lay(matches)
 }
 globalThis.addEventListener?.('beforeprint', () => turn(true))
 globalThis.addEventListener?.('afterprint', () => turn(false))

@@ -9,11 +9,11 @@ const close = (element?: HTMLElement) => element?.querySelector<HTMLElement>('.b
 test('a button whose form does not come says so', () => {
   const failed = (message: string) =>
     dispatchEvent(Object.assign(new Event('unhandledrejection'), { reason: new TypeError(message) }))
+  document.getElementById('toasts')?.remove() // of an earlier file
   failed('x is undefined')
-  expect(document.querySelector('.toast')).toBeNull()
+  expect(texts()).toEqual([])
   failed('Failed to fetch dynamically imported module: http://localhost/assets/entry-form-1a2b.js')
-  expect(document.querySelector('.toast')?.textContent).toContain('hãy tải lại trang')
-  expect(document.querySelector('.toast')?.textContent).not.toContain('http')
+  expect(texts()[0]).toMatch(/hãy tải lại trang\.$/)
 })
 
 test('an error stays until its button is pressed again or another tab opens', async () => {

@@ -92,10 +92,10 @@ export async function exportReportExcel() {
 
 function cell(row: ReportRow, at: number, p: ParamKey) {
   const { stats: sum, exceed } = row.cells[p]
-  if (!sum) return html`<td class="k-num">–</td>`
+  if (!sum) return html`<td class="k-num" data-label=${PARAMS[p].label}>–</td>`
   const show = (v: number) => showNumber(v, sum.mean < 10 ? 2 : 1)
   const look = exceed ? 'btn btn-link text-end text-danger fw-bold' : 'btn btn-link text-end text-body fw-normal'
-  return html`<td class="k-num">
+  return html`<td class="k-num" data-label=${PARAMS[p].label}>
     <button type="button" class=${look} title="Xem chi tiết theo giờ" @click=${() => openDetail(at, p)}>
       ${show(sum.mean)}<br /><small>${show(sum.min)}–${show(sum.max)}${exceed ? ` ⚠ ${exceed} lần` : ''}</small>
     </button>
@@ -112,7 +112,7 @@ function table({ rows, columns, from, to }: NonNullable<typeof page.reportData>)
     </p>
     <section class="card">
       <div class="k-scroll">
-        <table class="table k-table">
+        <table class="table k-table k-stack">
           <thead>
             <tr>
               <th class="k-name">Trạm</th>

@@ -6,6 +6,7 @@ import { empty, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { unroll } from '#components/unroll'
+import { type PlainColumn, table } from '#components/plain-table'
 import { NO_CARD } from '#records/fuel'
 import { showNumber, sum } from '#utils/numbers'
 import { fold } from '#utils/text'
@@ -44,6 +45,26 @@ function underName({ soThe, id, lamSau, coCauHinh }: GroupRow) {
     : nothing
 }
 
+const quiet = ({ lit, soThe = 0 }: { lit: number; soThe?: number }) => (soThe || lit ? '' : 'text-secondary')
+
+const groupColumns = (total: number, most: number): PlainColumn<GroupRow>[] => [
+  {
+    label: 'Nhóm khách hàng',
+    breaks: true,
+    show: (group) => html`<b>${group.ten}</b>${underName(group)}${bar(group.lit, most)}`,
+  },
+  { label: 'Kiểu thẻ', phone: 'bare', show: ({ kieuThe }) => kieuThe || '—' },
+  { label: 'Số thẻ', number: true, show: ({ id, soThe }) => (id === KHONG_THE.nhomId ? '—' : soThe) },
+  { label: 'Số lít', number: true, phone: 'first', show: ({ lit }) => (lit ? `${figure(lit, 1)} L` : '–') },
+  {
+    label: 'Tỷ trọng',
+    number: true,
+    show: ({ lit }) => (total && lit ? `${showNumber((lit / total) * 100, 1)}%` : '–'),
+  },
+  { label: 'Giá trị (đ)', number: true, show: ({ tien }) => figure(tien) },
+  { label: 'Lượt', number: true, show: ({ luot }) => figure(luot) },
+]
+
 function veNhomKH(groups: readonly GroupRow[]) {
   const total = litresOf(groups)
   const most = mostOf(groups)
@@ -61,35 +82,7 @@ function veNhomKH(groups: readonly GroupRow[]) {
           : nothing
       }
     </div>
-    <div class="k-scroll" id="bangNhom">
-      <table class="table table-hover k-table m-0">
-        <thead>
-          <tr>
-            <th>Nhóm khách hàng</th>
-            <th>Kiểu thẻ</th>
-            <th class="k-num">Số thẻ</th>
-            <th class="k-num">Số lít</th>
-            <th class="k-num">Tỷ trọng</th>
-            <th class="k-num">Giá trị (đ)</th>
-            <th class="k-num">Lượt</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${groups.map(
-            (group) =>
-              html`<tr class=${group.soThe || group.lit ? '' : 'text-secondary'}>
-                <td><b>${group.ten}</b>${underName(group)}${bar(group.lit, most)}</td>
-                <td>${group.kieuThe || '—'}</td>
-                <td class="k-num">${group.id === KHONG_THE.nhomId ? '—' : group.soThe}</td>
-                <td class="k-num">${figure(group.lit, 1)}</td>
-                <td class="k-num">${total && group.lit ? `${showNumber((group.lit / total) * 100, 1)}%` : '–'}</td>
-                <td class="k-num">${figure(group.tien)}</td>
-                <td class="k-num">${figure(group.luot)}</td>
-              </tr>`,
-          )}
-        </tbody>
-      </table>
-    </div>
+    <div id="bangNhom">${table({ columns: groupColumns(total, most), rows: groups, rowClass: quiet })}</div>
     <p class="card-body text-secondary m-0">
       ${total ? nothing : 'Chưa có lượt cấp trong kỳ — bảng vẫn liệt kê đủ nhóm và số thẻ đã cấp. '}Thẻ &amp; tài xế lấy
       từ danh mục khách hàng trên trạm bơm; nhóm theo chốt KHVT/TCKT.
@@ -97,25 +90,30 @@ function veNhomKH(groups: readonly GroupRow[]) {
   </section>`
 }
 
-const teamRow = ({ to, xe, lit, tien, luot }: TeamSum) =>
-  html`<tr class="table-light fw-bold">
-    <td colspan="5">Cộng tổ ${to} · ${xe} xe</td>
-    <td class="k-num">${showNumber(lit, 1)}</td>
-    <td class="k-num">${showNumber(tien, 0)}</td>
-    <td class="k-num">${luot}</td>
-  </tr>`
+const isCard = (row: CardRow | TeamSum): row is CardRow => 'rfid' in row
 
-const cardRow = (card: CardRow, most: number) =>
-  html`<tr class=${card.lit ? '' : 'text-secondary'}>
-    <td><b>${card.bienSo || '—'}</b>${bar(card.lit, most)}</td>
-    <td>${card.soNB}</td>
-    <td>${card.taiXe}${card.ghiChu ? html`<small class="d-block text-secondary">${card.ghiChu}</small>` : nothing}</td>
-    <td>${card.to || card.soCho}</td>
-    <td>${card.nhomTen}</td>
-    <td class="k-num">${figure(card.lit, 1)}</td>
-    <td class="k-num">${figure(card.tien)}</td>
-    <td class="k-num">${figure(card.luot)}</td>
-  </tr>`
+/** The sum of a team stands behind its cards. */
+const cardColumns = (most: number): PlainColumn<CardRow | TeamSum>[] => [
+  {
+    label: 'Biển số',
+    show: (row) =>
+      isCard(row) ? html`<b>${row.bienSo || '—'}</b>${bar(row.lit, most)}` : `Cộng tổ ${row.to} · ${row.xe} xe`,
+  },
+  { label: 'Số NB', show: (row) => (isCard(row) ? row.soNB : '') },
+  {
+    label: 'Tài xế',
+    phone: 'bare',
+    show: (row) =>
+      isCard(row) && row.taiXe
+        ? html`${row.taiXe}${row.ghiChu ? html`<small class="d-block text-secondary">${row.ghiChu}</small>` : nothing}`
+        : '',
+  },
+  { label: 'Tổ / số chỗ', show: (row) => (isCard(row) ? row.to || row.soCho : '') },
+  { label: 'Nhóm', phone: 'bare', show: (row) => (isCard(row) ? row.nhomTen : '') },
+  { label: 'Số lít', number: true, phone: 'first', show: ({ lit }) => (lit ? `${figure(lit, 1)} L` : '–') },
+  { label: 'Giá trị (đ)', number: true, show: ({ tien }) => figure(tien) },
+  { label: 'Lượt', number: true, show: ({ luot }) => figure(luot) },
+]
 
 function cardTable(all: readonly CardRow[], group: string) {
   if (!all.length)
@@ -132,25 +130,13 @@ function cardTable(all: readonly CardRow[], group: string) {
   if (!rows.length) return empty('Không có thẻ nào khớp bộ lọc.', nothing, '🔎')
   const most = mostOf(rows)
   const idle = rows.filter(({ rfid, lit }) => rfid !== NO_CARD && !lit).length
-  return html`<div class="k-scroll">
-      <table class="table table-hover k-table m-0">
-        <thead>
-          <tr>
-            <th>Biển số</th>
-            <th>Số NB</th>
-            <th>Tài xế</th>
-            <th>Tổ / số chỗ</th>
-            <th>Nhóm</th>
-            <th class="k-num">Số lít</th>
-            <th class="k-num">Giá trị (đ)</th>
-            <th class="k-num">Lượt</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${more(xepThe(rows, !!group), 8, (row) => ('rfid' in row ? cardRow(row, most) : teamRow(row)), 'thẻ')}
-        </tbody>
-      </table>
-    </div>
+  return html`${table({
+      columns: cardColumns(most),
+      rows: xepThe(rows, !!group),
+      more,
+      rest: 'thẻ',
+      rowClass: (row) => (isCard(row) ? quiet(row) : 'table-light fw-bold'),
+    })}
     <p class="card-body text-secondary m-0">
       ${rows.length} thẻ · ${showNumber(litresOf(rows), 1)}
       L${idle ? html` · <b>${idle} thẻ chưa cấp lượt nào trong kỳ</b>` : nothing}

@@ -93,20 +93,26 @@ export function view() {
         shown.length
           ? html`${table({
                 columns: [
-                  { label: 'Ngày', show: (row) => ddmmyy(row.ngay) },
-                  { label: 'Giờ', show: (row) => row.gio.slice(0, 5) },
+                  { label: 'Ngày', phone: 'bare', show: (row) => ddmmyy(row.ngay) },
+                  { label: 'Giờ', phone: 'bare', show: (row) => row.gio.slice(0, 5) },
                   { label: 'Cột', show: (row) => row.cot },
-                  { label: 'Loại NL', show: (row) => row.loai },
+                  { label: 'Loại NL', phone: 'bare', show: (row) => row.loai },
                   page.quyen.xemTatCa && {
                     label: 'Người (ví)',
+                    phone: 'bare',
                     show: (row) =>
                       row.nguoi ? html`<b>${row.nguoi}</b>` : html`<span class="text-secondary">chưa gắn ví</span>`,
                   },
-                  { label: 'Biển số', show: (row) => html`<b>${row.bienSo}</b>` },
+                  { label: 'Biển số', phone: 'name', show: (row) => html`<b>${row.bienSo}</b>` },
                   { label: 'Số NB', show: (row) => row.soNB },
-                  { label: 'Tài xế', show: (row) => row.taiXe },
-                  { label: 'Nhóm', show: (row) => row.nhomTen },
-                  { label: 'Số lít', show: (row) => html`<b>${showNumber(row.lit, 2)}</b>`, number: true },
+                  { label: 'Tài xế', phone: 'bare', show: (row) => row.taiXe },
+                  { label: 'Nhóm', phone: 'bare', show: (row) => row.nhomTen },
+                  {
+                    label: 'Số lít',
+                    number: true,
+                    phone: 'first',
+                    show: (row) => html`<b>${showNumber(row.lit, 2)}</b> L`,
+                  },
                 ],
                 rows: shown.slice(0, MOST),
                 more,

@@ -104,12 +104,13 @@ function vouchers() {
         { label: 'Ngày', show: ({ ngay }) => ddmmyy(ngay) },
         {
           label: 'Loại phiếu',
+          phone: 'bare',
           show: ({ laNhap }) =>
             laNhap ? html`<span class="k-st ok">Nhập kho</span>` : html`<span class="k-st info">Xuất kho</span>`,
         },
-        { label: 'Nhiên liệu', show: ({ ten }) => ten },
-        { label: 'Số lít', show: ({ lit }) => showNumber(lit ?? 0, 1), number: true },
-        { label: 'Ghi chú', show: ({ ghiChu }) => ghiChu, long: true },
+        { label: 'Nhiên liệu', phone: 'bare', show: ({ ten }) => ten },
+        { label: 'Số lít', show: ({ lit }) => `${showNumber(lit ?? 0, 1)} L`, number: true, phone: 'first' },
+        { label: 'Ghi chú', show: ({ ghiChu }) => ghiChu, long: true, phone: 'bare' },
       ],
       rows,
     })}

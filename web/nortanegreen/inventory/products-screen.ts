@@ -184,7 +184,7 @@ function bangSanPham(ctx: NguCanh) {
         { nhan: 'Mã', lay: (one) => html`<b>${one.ma}</b>` },
         { nhan: 'Tên sản phẩm', lay: (one) => one.ten },
         { nhan: 'Địa điểm sản xuất', lay: (one) => one.dia_diem_ten ?? '—' },
-        { nhan: 'Sản lượng', so: true, lay: (one) => TI.soLuong(one.san_luong) },
+        { nhan: 'Sản lượng', so: true, chinh: true, lay: (one) => TI.soLuong(one.san_luong) },
         { nhan: 'Đơn vị', lay: (one) => one.don_vi_san_luong },
         { nhan: 'Hệ số quy đổi', so: true, lay: (one) => TI.soLuong(one.he_so_quy_doi_kg, 4) },
         { nhan: 'Quy đổi (kg khô)', so: true, lay: (one) => TI.so(one.san_luong_kg) },

@@ -40,7 +40,7 @@ const bangLanTinh = (runs: readonly RunSummary[]) =>
       { nhan: '#', so: true, lay: (one) => one.id },
       { nhan: 'Kỳ', lay: (one) => html`<b>${one.du_an_ma}</b>` },
       { nhan: 'Thời điểm', lay: (one) => TI.ngay(one.tinh_luc) },
-      { nhan: 'CFP bình quân', so: true, lay: (one) => TI.cfp(one.cfp_binh_quan) },
+      { nhan: 'CFP bình quân', so: true, chinh: true, lay: (one) => TI.cfp(one.cfp_binh_quan) },
       { nhan: 'Tổng phát thải', so: true, lay: (one) => TI.so(one.tong_phat_thai) },
       { nhan: 'Kết luận QA', lay: (one) => qa(one.ket_luan_qa) },
     ],

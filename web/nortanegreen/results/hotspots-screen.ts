@@ -32,7 +32,7 @@ export const diemNong: ManHinh = {
               lay: (one: (typeof san_pham)[number]) =>
                 one.tong_phat_thai > 0 ? TI.pct((one.theo_nhom[ten] ?? 0) / one.tong_phat_thai, 1) : '—',
             })),
-            { nhan: 'CFP', so: true, lay: (one) => html`<b>${TI.cfp(one.cfp)}</b>` },
+            { nhan: 'CFP', so: true, chinh: true, lay: (one) => html`<b>${TI.cfp(one.cfp)}</b>` },
           ],
           san_pham,
           { cuon: false },

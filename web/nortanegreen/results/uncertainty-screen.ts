@@ -31,7 +31,7 @@ export const batDinh: ManHinh = {
       TP.bang(
         [
           { nhan: 'Sản phẩm', lay: (one) => html`<b>${nhanTheoMa(ketQua, one.ma)}</b>` },
-          { nhan: 'CFP', so: true, lay: (one) => TI.cfp(one.cfp) },
+          { nhan: 'CFP', so: true, chinh: true, lay: (one) => TI.cfp(one.cfp) },
           { nhan: 'Độ không đảm bảo', so: true, lay: (one) => TI.pct(one.bat_dinh, 2) },
           { nhan: 'Cận dưới', so: true, lay: (one) => TI.cfp(one.cfp_can_duoi) },
           { nhan: 'Cận trên', so: true, lay: (one) => TI.cfp(one.cfp_can_tren) },

@@ -44,6 +44,8 @@ export interface Cot<Row> {
   ma?: boolean
   /** The row's buttons, which stay in sight. */
   cuoi?: boolean
+  /** What a phone shows beside the row's name. */
+  chinh?: boolean
   lay: (row: Row, at: number) => unknown
 }
 interface How {
@@ -59,8 +61,9 @@ export interface Thanh {
   ty_trong?: number
 }
 
-const cell = ({ so, nho, ma, cuoi }: Cot<never>) =>
+const cell = ({ so, nho, ma, cuoi, chinh }: Cot<never>) =>
   [
+    chinh && 'k-lead',
     so && 'k-num',
     cuoi && 'k-end k-acts text-end',
     nho && 'text-secondary',
@@ -90,10 +93,15 @@ export const TP = {
     const looks = columns.map((column) => cell(column as Cot<never>))
     const line = (row: Row, at: number) =>
       html`<tr>
-        ${columns.map(({ lay }, place) => html`<td class=${looks[place]!}>${lay(row, at)}</td>`)}
+        ${columns.map(({ lay, nhan, cuoi, chinh }, place) => {
+          const label = place && !cuoi && !chinh && typeof nhan === 'string' ? nhan : nothing
+          return html`<td class=${looks[place]!} data-label=${label}>${lay(row, at)}</td>`
+        })}
       </tr>`
     return html`<div class="k-scroll" style=${cuon ? 'max-height:70vh' : nothing}>
-      <table class=${thap ? 'table table-hover table-sm k-table' : 'table table-hover k-table'}>
+      <table
+        class="table table-hover k-table ${thap ? 'table-sm' : ''} ${columns.some(({ chinh }) => chinh) ? 'k-stack k-led' : 'k-stack'}"
+      >
         <thead>
           <tr>
             ${columns.map(({ nhan, so, cuoi }) => html`<th class=${cuoi ? 'k-end k-acts' : so ? 'k-num' : nothing}>${nhan}</th>`)}

@@ -101,18 +101,22 @@ function sheet({ thang, dim, live, computedAt }: MonthSheet) {
     </section>`
 }
 
-const marks = { X: 'text-center px-1 text-success fw-bold', N: 'text-center px-1 text-danger fw-bold bg-danger-subtle' }
+/** A phone names the days off alone. */
+const marks = {
+  X: 'text-center px-1 k-off text-success fw-bold',
+  N: 'text-center px-1 text-danger fw-bold bg-danger-subtle',
+}
 
 const line = ({ id, ten, to, cells, cong, nghi, canhBao }: MonthWorker, days: readonly string[]) =>
   html`<tr style=${canhBao ? '--bs-table-bg:#fff4dc' : nothing}>
     <td>${id}</td>
-    <td class="k-name">${ten}${canhBao ? ' ⚠' : ''}</td>
+    <td class="k-name k-called">${ten}${canhBao ? ' ⚠' : ''}</td>
     <td>${pointName(to)}</td>
-    <td class="k-num fw-bold">${cong}</td>
-    <td class="k-num">${nghi}</td>
+    <td class="k-num fw-bold k-lead" data-label="công">${cong}</td>
+    <td class="k-num" data-label="Nghỉ">${nghi}</td>
     ${days.map((day) => {
       const mark = cells[day]
-      return html`<td class=${mark ? marks[mark] : 'px-1'}>${mark}</td>`
+      return html`<td class=${mark ? marks[mark] : 'px-1'} data-label=${day}>${mark}</td>`
     })}
   </tr>`
 

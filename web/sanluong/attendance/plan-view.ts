@@ -7,14 +7,15 @@ import { empty, failure, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
 import { selectField } from '#components/select-field'
 import { tiles } from '#components/tiles'
-import { capped } from '#components/unroll'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { notesOf, type PlanCheck, type PlanRow, type Status, STATUSES, statusName } from './core/plan-check'
 import { check, chosen, loadCcKh, mayAll, pointName, shownRows, textsOf, units } from './plan-state'
 
-const MOST = 400
+const more = unroll()
 const outline = 'btn btn-outline-secondary'
 
 export const planOrder = (one: PlanRow, other: PlanRow) =>
@@ -89,7 +90,7 @@ function result(data: PlanCheck) {
     <section class="card">
       ${
         rows.length
-          ? table(rows, data)
+          ? table({ columns: columns(data), rows, more, rest: 'CN' })
           : empty(
               data.rows.length ? 'Không có công nhân nào khớp bộ lọc.' : 'Ngày này chưa có kế hoạch cạo và phiếu cân.',
             )
@@ -110,52 +111,28 @@ function result(data: PlanCheck) {
 }
 
 const looks: Record<Status, string> = { dacan: 'k-st ok', chuacan: 'k-st warn', nghi: 'k-st bad', ngoaikh: 'k-st info' }
-const lines = (all: readonly string[]) => all.map((one) => html`<div>${one}</div>`)
+const lines = (all: readonly string[]) => (all.length ? all.map((one) => html`<div>${one}</div>`) : '')
 const tsc = ({ nuoc, nt }: PlanRow) => (nt ? showNumber(nt / nuoc, 1) : '')
 
-const table = (rows: readonly PlanRow[], data: PlanCheck) =>
-  html`<div class="k-scroll">
-    <table class="table table-hover k-table">
-      <thead>
-        <tr>
-          <th>Mã NV</th>
-          <th>Họ và tên</th>
-          <th>Điểm tiếp nhận</th>
-          <th>Phần cạo theo kế hoạch</th>
-          <th>Trạng thái</th>
-          <th>Cạo thay cho</th>
-          <th>Được cạo thay bởi</th>
-          <th class="k-num">Số phiếu</th>
-          <th class="k-num">Nước (kg)</th>
-          <th class="k-num">TSC %</th>
-          <th class="k-num">Tạp (kg)</th>
-          <th>Ghi chú</th>
-        </tr>
-      </thead>
-      <tbody>
-        ${capped(
-          rows,
-          MOST,
-          12,
-          (row) => {
-            const { cho, boi } = textsOf(row)
-            return html`<tr>
-              <td>${row.id}</td>
-              <td>${row.ten}</td>
-              <td>${pointName(row.to)}</td>
-              <td>${lines(row.pcs.map(({ ma, phien }) => (phien ? `${ma} (${phien})` : ma)))}</td>
-              <td><span class=${looks[row.tt]}>${statusName(row.tt, data.ngay, today())}</span></td>
-              <td class="k-wrap">${lines(cho)}</td>
-              <td class="k-wrap">${lines(boi)}</td>
-              <td class="k-num">${showNumber(row.phieu || null, 0)}</td>
-              <td class="k-num">${showNumber(row.nuoc || null, 1)}</td>
-              <td class="k-num">${tsc(row)}</td>
-              <td class="k-num">${showNumber(row.tap || null, 1)}</td>
-              <td class="k-wrap">${lines(notesOf(row, data))}</td>
-            </tr>`
-          },
-          'CN',
-        )}
-      </tbody>
-    </table>
-  </div>`
+const columns = (data: PlanCheck): PlainColumn<PlanRow>[] => [
+  { label: 'Mã NV', phone: 'bare', show: ({ id }) => id },
+  { label: 'Họ và tên', phone: 'name', show: ({ ten }) => ten },
+  { label: 'Điểm tiếp nhận', phone: 'bare', show: ({ to }) => pointName(to) },
+  {
+    label: 'Phần cạo theo kế hoạch',
+    phone: 'bare',
+    show: ({ pcs }) => lines(pcs.map(({ ma, phien }) => (phien ? `${ma} (${phien})` : ma))),
+  },
+  {
+    label: 'Trạng thái',
+    phone: 'first',
+    show: ({ tt }) => html`<span class=${looks[tt]}>${statusName(tt, data.ngay, today())}</span>`,
+  },
+  { label: 'Cạo thay cho', long: true, show: (row) => lines(textsOf(row).cho) },
+  { label: 'Được cạo thay bởi', long: true, show: (row) => lines(textsOf(row).boi) },
+  { label: 'Số phiếu', number: true, phone: 'none', show: ({ phieu }) => showNumber(phieu || null, 0) },
+  { label: 'Nước (kg)', number: true, show: ({ nuoc }) => showNumber(nuoc || null, 1) },
+  { label: 'TSC %', number: true, show: tsc },
+  { label: 'Tạp (kg)', number: true, show: ({ tap }) => showNumber(tap || null, 1) },
+  { label: 'Ghi chú', long: true, phone: 'bare', show: (row) => lines(notesOf(row, data)) },
+]

@@ -4,6 +4,7 @@ import { busyButton } from '#components/dialog'
 import { empty, failure, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
 import { capped } from '#components/unroll'
+import { paper } from '#components/paper'
 import { toName } from '#sanluong/core/names'
 import { unitFilters } from '#sanluong/unit-filters'
 import { byText, compareText, fold } from '#utils/text'
@@ -89,7 +90,7 @@ export const peopleTable = <Row extends Listed>(
   look = '',
 ) =>
   html`<div class="k-scroll" style="max-height:75vh">
-    <table class="table k-table ${look}">
+    <table class="table k-table k-stack k-led k-named ${look}">
       <thead>
         <tr>
           <th>Mã NV</th>
@@ -99,7 +100,7 @@ export const peopleTable = <Row extends Listed>(
         </tr>
       </thead>
       <tbody>
-        ${capped(rows, MAX_ROWS, columns + 3, line, moreRows)}
+        ${capped(rows, paper.matches ? Infinity : MAX_ROWS, columns + 3, line, moreRows)}
       </tbody>
     </table>
   </div>`

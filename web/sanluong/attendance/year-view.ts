@@ -97,11 +97,11 @@ function sheet(data: YearSheet) {
 const line = ({ id, ten, to, cong, nghi }: YearWorker) =>
   html`<tr>
     <td>${id}</td>
-    <td class="k-name">${ten}</td>
+    <td class="k-name k-called">${ten}</td>
     <td>${pointName(to)}</td>
-    ${MONTHS.map((month) => html`<td class="k-num">${cong[month] || html`<span class="text-secondary">·</span>`}</td>`)}
-    <td class="k-num fw-bold text-success">${yearSum(cong)}</td>
-    <td class="k-num text-danger">${yearSum(nghi)}</td>
+    ${MONTHS.map((month) => html`<td class="k-num" data-label="T${month}">${cong[month] || html`<span class="text-secondary">·</span>`}</td>`)}
+    <td class="k-num fw-bold text-success k-lead" data-label="công">${yearSum(cong)}</td>
+    <td class="k-num text-danger" data-label="Nghỉ">${yearSum(nghi)}</td>
   </tr>`
 
 publish({ loadCcYear, renderCcYear: redraw, fillCcYearDoi: redraw, onCcYearDoi: redraw })

@@ -36,13 +36,13 @@ const moved = (area: number) =>
 const row = (label: unknown, sum: Sum, approved: unknown, transfer = 0, look = '') =>
   html`<tr class=${look}>
     <td>${label}</td>
-    <td class="k-num">${ha(sum.tongDt)}</td>
-    <td class="k-num">${approved}</td>
-    <td class="k-num"><b>${ha(sum.duocBon)}</b>${moved(transfer)}</td>
-    <td class="k-num">${ha(sum.chon)}</td>
-    <td class="k-num">${left(sum)}</td>
-    <td class="k-num">${millions(sum.cost)}</td>
-    <td class="k-num">${sum.chon > 0 ? showNumber(sum.cost / sum.chon, 0) : '-'}</td>
+    <td class="k-num" data-label="Tổng DT lô">${ha(sum.tongDt)}</td>
+    <td class="k-num" data-label="Duyệt">${approved}</td>
+    <td class="k-num" data-label="Được bón"><b>${ha(sum.duocBon)}</b>${moved(transfer)}</td>
+    <td class="k-num" data-label="Đã chọn">${ha(sum.chon)}</td>
+    <td class="k-num k-lead" data-label="ha còn chọn">${left(sum)}</td>
+    <td class="k-num" data-label="Chi phí (tr.đ)">${millions(sum.cost)}</td>
+    <td class="k-num" data-label="đ/ha">${sum.chon > 0 ? showNumber(sum.cost / sum.chon, 0) : '-'}</td>
   </tr>`
 const share = ({ duocBon, tongDt }: Sum) => (tongDt > 0 ? percent((duocBon / tongDt) * 100) : '')
 
@@ -74,7 +74,7 @@ export function _htmlTongThe(teams: readonly string[]) {
   return fold(
     `📐 Kế hoạch tổng thể — diện tích được bón năm ${year.nam}`,
     html`<div class="k-scroll">
-        <table class="table k-table mb-0">
+        <table class="table k-table k-stack k-led mb-0">
           <thead>
             <tr>
               <th>Đội · nhóm vườn</th>

@@ -39,12 +39,12 @@ export function showUnallocList() {
             ${table({
               columns: [
                 { label: 'Ngày', show: ({ ngay }) => showDay(ngay) },
-                { label: 'Đội', show: ({ doi }) => teamName(doi) },
-                { label: 'Điểm tiếp nhận', show: ({ to }) => (to ? pointName(to) : '(theo đội)') },
-                { label: 'Loại mủ', show: ({ loai }) => kindName(loai) },
+                { label: 'Đội', phone: 'bare', show: ({ doi }) => teamName(doi) },
+                { label: 'Điểm tiếp nhận', phone: 'bare', show: ({ to }) => (to ? pointName(to) : '(theo đội)') },
+                { label: 'Loại mủ', phone: 'bare', show: ({ loai }) => kindName(loai) },
                 { label: 'Biển số', show: ({ soXe }) => soXe },
-                { label: 'Lý do', show: ({ reason }) => reason, long: true },
-                { label: 'KG', show: ({ kg }) => showNumber(kg, 0), number: true },
+                { label: 'Lý do', show: ({ reason }) => reason, long: true, phone: 'bare' },
+                { label: 'KG', show: ({ kg }) => `${showNumber(kg, 0)} kg`, number: true, phone: 'first' },
               ],
               rows,
               most: 500,

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
-import { empty, redraw } from '#components/screens'
+import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { unroll } from '#components/unroll'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
@@ -17,6 +17,7 @@ import { allOrders, newestFirst } from '#vpp/orders/steps'
 import { allSessions, mayWrite, showToast } from '#vpp/page'
 import { reading } from '#components/reading'
 import { filterSelect } from '#components/select-field'
+import { type PlainColumn, table } from '#components/plain-table'
 import { recentSessions, sessionChoices } from '#vpp/sessions/sessions'
 
 let chosen = ''
@@ -127,11 +128,22 @@ function sessionOf({ sessionId }: SupplyOrder) {
 const tick = (id: string, on: boolean) => (on ? ticked.add(id) : ticked.delete(id))
 const isTicked = ({ target }: Event) => (target as HTMLInputElement).checked
 
-const row = (order: SupplyOrder) => {
-  const { id, requesterName, department, items, status, createdAt } = order
-  return html`<tr>
-    <td>
-      <input
+const columns = (orders: readonly SupplyOrder[]): PlainColumn<SupplyOrder>[] => [
+  {
+    label: html`<input
+      type="checkbox"
+      class="form-check-input"
+      id="adminSelectAll"
+      aria-label="Chọn tất cả"
+      .checked=${orders.every(({ id }) => ticked.has(id))}
+      @change=${(event: Event) => {
+        for (const { id } of orders) tick(id, isTicked(event))
+        redraw()
+      }}
+    />`,
+    phone: 'tick',
+    show: ({ id, requesterName }) =>
+      html`<input
         type="checkbox"
         class="form-check-input admin-order-checkbox"
         aria-label="Chọn đơn của ${requesterName}"
@@ -141,35 +153,29 @@ const row = (order: SupplyOrder) => {
           tick(id, isTicked(event))
           redraw()
         }}
-      />
-    </td>
-    <td>${requesterName || 'N/A'}</td>
-    <td>${department || 'N/A'}</td>
-    <td>${sessionOf(order)}</td>
-    <td class="k-num">${items?.length ?? 0}</td>
-    <td>${statusBadge(status)}</td>
-    <td>${showDay(createdAt) || 'N/A'}</td>
-    <td class="text-end text-nowrap">
-      <button type="button" class="btn btn-link" title="Xem" aria-label="Xem đơn" @click=${() => viewOrder(id)}>
-        👁️
-      </button>
-      ${_nutTaiDon(order)}
-      ${
-        mayDelete()
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              title="Xóa"
-              aria-label="Xóa đơn"
-              @click=${() => deleteOrderAdmin(id)}
-            >
-              🗑️
-            </button>`
-          : nothing
-      }
-    </td>
-  </tr>`
-}
+      />`,
+  },
+  { label: 'Người đặt', phone: 'name', show: ({ requesterName }) => requesterName || 'N/A' },
+  { label: 'Đơn vị', phone: 'bare', show: ({ department }) => department || 'N/A' },
+  { label: 'Đợt đăng ký', phone: 'bare', show: sessionOf },
+  { label: 'Số SP', number: true, show: ({ items }) => items?.length ?? 0 },
+  { label: 'Trạng thái', phone: 'first', show: ({ status }) => statusBadge(status) },
+  { label: 'Ngày tạo', phone: 'bare', show: ({ createdAt }) => showDay(createdAt) || 'N/A' },
+  {
+    label: 'Thao tác',
+    end: true,
+    show: (order) => [
+      button('👁️', 'Xem', () => viewOrder(order.id)),
+      _nutTaiDon(order),
+      mayDelete() ? button('🗑️', 'Xóa', () => deleteOrderAdmin(order.id)) : nothing,
+    ],
+  },
+]
+
+const button = (icon: string, title: string, run: () => unknown) =>
+  html`<button type="button" class="btn btn-link" title=${title} aria-label="${title} đơn" @click=${run}>
+    ${icon}
+  </button>`
 
 const isWaiting = ({ status = '' }: { status?: string }) =>
   status.includes('Chờ') || status.toLowerCase() === 'cần chỉnh sửa'
@@ -196,48 +202,20 @@ export function view() {
     </div>
     ${list.view((orders) => {
       const completed = orders.filter(({ status }) => status === 'Đã nhận' || status === 'Hoàn thành').length
-      const every = orders.length > 0 && orders.every(({ id }) => ticked.has(id))
       return html`${tiles([
           { label: '📋 Tổng số đơn', value: orders.length, decimals: 0, id: 'adminTotalOrders' },
           { label: '⏳ Đang chờ', value: orders.filter(isWaiting).length, decimals: 0, id: 'adminPendingOrders' },
           { label: '✅ Hoàn thành', value: completed, decimals: 0, id: 'adminCompletedOrders' },
         ])}
         <div class="card mt-3">
-          ${
-            orders.length
-              ? html`<div class="k-scroll">
-                  <table class="table table-hover k-table">
-                    <thead>
-                      <tr>
-                        <th>
-                          <input
-                            type="checkbox"
-                            class="form-check-input"
-                            id="adminSelectAll"
-                            aria-label="Chọn tất cả"
-                            .checked=${every}
-                            @change=${(event: Event) => {
-                              for (const { id } of orders) tick(id, isTicked(event))
-                              redraw()
-                            }}
-                          />
-                        </th>
-                        <th>Người đặt</th>
-                        <th>Đơn vị</th>
-                        <th>Đợt đăng ký</th>
-                        <th class="k-num">Số SP</th>
-                        <th>Trạng thái</th>
-                        <th>Ngày tạo</th>
-                        <th class="text-end">Thao tác</th>
-                      </tr>
-                    </thead>
-                    <tbody id="adminOrdersTable">
-                      ${more(orders, 8, row, 'đơn')}
-                    </tbody>
-                  </table>
-                </div>`
-              : empty('Không có đơn hàng nào')
-          }
+          ${table({
+            columns: columns(orders),
+            rows: orders,
+            more,
+            rest: 'đơn',
+            none: 'Không có đơn hàng nào',
+            bodyId: 'adminOrdersTable',
+          })}
         </div>`
     })}`
 }

@@ -1,7 +1,8 @@
 // What to buy for the next session, by the last three.
 import { html } from 'lit-html'
 import { busyButton } from '#components/dialog'
-import { empty } from '#components/screens'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { publish } from '#utils/modules'
 import { type Forecast, forecastOf } from '#vpp/core/forecast'
@@ -52,14 +53,19 @@ function trendText(trend: number) {
     : html`<span class="text-secondary">→ 0</span>`
 }
 
-const row = ({ productName, unit, avg, trend, forecast: next }: Forecast) =>
-  html`<tr>
-    <td class="text-wrap">${productName}</td>
-    <td>${unit}</td>
-    <td class="k-num">${avg}</td>
-    <td class="k-num">${trendText(trend)}</td>
-    <td class="k-num"><strong class="text-primary">${next}</strong></td>
-  </tr>`
+const columns: PlainColumn<Forecast>[] = [
+  { label: 'Sản phẩm', breaks: true, show: ({ productName }) => productName },
+  { label: 'ĐVT', phone: 'bare', show: ({ unit }) => unit },
+  { label: 'Trung bình', number: true, show: ({ avg }) => avg },
+  { label: 'Xu hướng', number: true, show: ({ trend }) => trendText(trend) },
+  {
+    label: 'Dự báo',
+    number: true,
+    phone: 'first',
+    show: ({ forecast: next }) => html`<strong class="text-primary">${next}</strong>`,
+  },
+]
+const more = unroll()
 
 export const view = () =>
   html`<div class="k-bar align-items-center mb-2">
@@ -68,24 +74,7 @@ export const view = () =>
     </div>
     <div class="card">
       ${forecast.view((rows) =>
-        rows.length
-          ? html`<div class="k-scroll">
-              <table class="table table-hover k-table">
-                <thead>
-                  <tr>
-                    <th>Sản phẩm</th>
-                    <th>ĐVT</th>
-                    <th class="k-num">Trung bình</th>
-                    <th class="k-num">Xu hướng</th>
-                    <th class="k-num">Dự báo</th>
-                  </tr>
-                </thead>
-                <tbody id="forecastTable">
-                  ${rows.map(row)}
-                </tbody>
-              </table>
-            </div>`
-          : empty('Không đủ dữ liệu để dự báo'),
+        table({ columns, rows, more, rest: 'sản phẩm', none: 'Không đủ dữ liệu để dự báo', bodyId: 'forecastTable' }),
       )}
     </div>`
 

@@ -3,8 +3,9 @@ import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
+import { type PlainColumn, table } from '#components/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import type { TestChange } from '#records/laboratory-audit'
 import {
@@ -83,55 +84,43 @@ const filters = () =>
       <button type="button" class="btn btn-outline-secondary" @click=${exportAuditLogCSV}>📤 Xuất CSV</button>
     </span>`
 
-const columns = 11
-const message = (text: string, look = 'text-secondary') =>
-  html`<tr>
-    <td colspan=${columns} class="k-wrap py-4 text-center ${look}">${text}</td>
-  </tr>`
+const columns: PlainColumn<TestChange>[] = [
+  { label: 'Thời gian', phone: 'bare', show: (entry) => showDayTime(timeOfEntry(entry)) },
+  { label: 'Người sửa', phone: 'bare', show: ({ userName, userEmail }) => userName || userEmail || '—' },
+  { label: 'Loại', phone: 'bare', show: kindOfEntry },
+  { label: 'Chỉ tiêu', phone: 'bare', show: ({ indicator }) => indicator },
+  { label: 'Ngày TN', phone: 'none', show: ({ testDate }) => showDay(testDate) },
+  { label: 'Lô', show: ({ lot }) => lot },
+  { label: 'Mẫu#', number: true, show: ({ sampleNo }) => sampleNo },
+  {
+    label: 'Trường',
+    phone: 'name',
+    show: ({ indicator, field }) => html`<span title=${field}>${fieldLabel(indicator, field)}</span>`,
+  },
+  { label: 'Cũ', number: true, show: ({ oldValue }) => html`<s class="text-danger">${valueText(oldValue)}</s>` },
+  {
+    label: 'Mới',
+    number: true,
+    phone: 'first',
+    show: ({ newValue }) => html`<b class="text-success">${valueText(newValue)}</b>`,
+  },
+  { label: 'Lý do', long: true, phone: 'bare', show: ({ reason }) => reason },
+]
+const more = unroll()
 
-function line(entry: TestChange) {
-  const { userName, userEmail, indicator, testDate, lot, sampleNo, field, oldValue, newValue, reason } = entry
-  return html`<tr>
-    <td>${showDayTime(timeOfEntry(entry))}</td>
-    <td>${userName || userEmail || '—'}</td>
-    <td>${kindOfEntry(entry)}</td>
-    <td>${indicator}</td>
-    <td>${showDay(testDate)}</td>
-    <td>${lot}</td>
-    <td class="k-num">${sampleNo}</td>
-    <td title=${field}>${fieldLabel(indicator, field)}</td>
-    <td class="k-num"><s class="text-danger">${valueText(oldValue)}</s></td>
-    <td class="k-num"><b class="text-success">${valueText(newValue)}</b></td>
-    <td class="k-wrap">${reason}</td>
-  </tr>`
-}
-
-function table() {
+function list() {
   if (log.problem) return failure(`Lỗi tải: ${log.problem}`, '', () => void loadAuditLog())
   if (!log.entries) return skeleton('Đang tải...')
   const shown = _filterAuditForExport()
-  return html`<div class="k-scroll" style="max-height:65vh">
-      <table class="table table-hover k-table">
-        <thead>
-          <tr>
-            <th>Thời gian</th>
-            <th>Người sửa</th>
-            <th>Loại</th>
-            <th>Chỉ tiêu</th>
-            <th>Ngày TN</th>
-            <th>Lô</th>
-            <th class="k-num">Mẫu#</th>
-            <th>Trường</th>
-            <th class="k-num">Cũ</th>
-            <th class="k-num">Mới</th>
-            <th>Lý do</th>
-          </tr>
-        </thead>
-        <tbody id="auditLogTbody">
-          ${shown.length ? capped(shown, NEWEST, columns, line) : message('Không có bản ghi nào')}
-        </tbody>
-      </table>
-    </div>
+  return html`${table({
+      columns,
+      rows: shown,
+      more,
+      rest: 'bản ghi',
+      height: '65vh',
+      none: 'Không có bản ghi nào',
+      bodyId: 'auditLogTbody',
+    })}
     <div class="card-footer bg-white" id="auditCountInfo">
       Tổng: ${shown.length} bản ghi (load tối đa 2000 gần nhất)${log.loading ? ' · Đang tải...' : ''}
     </div>`
@@ -140,6 +129,6 @@ function table() {
 export const view = () =>
   html`<div class="card">
     <div class="card-header k-bar">${filters()}</div>
-    ${table()}
+    ${list()}
   </div>`
 export const open = initAuditLogTab
