@@ -2,15 +2,19 @@
 // table of many columns is printed on lying sheets.
 import { drawNow, redraw } from './screens'
 
-/** Columns that an upright sheet holds in letters that can be read. */
-const UPRIGHT = 9
+/** Columns that an upright sheet holds in letters that can be read, and a lying one in the usual ones. */
+const [UPRIGHT, LYING] = [9, 16]
 const columnsOf = (table: HTMLTableElement) =>
-  Math.max(0, ...[...table.rows].slice(0, 3).map(({ cells }) => [...cells].reduce((sum, { colSpan }) => sum + colSpan, 0)))
+  Math.max(
+    0,
+    ...[...table.rows].slice(0, 3).map(({ cells }) => [...cells].reduce((sum, { colSpan }) => sum + colSpan, 0)),
+  )
 
 function lay(matches: boolean) {
   for (const part of document.querySelectorAll<HTMLElement>('main:not([hidden])')) {
-    const tables = matches ? [...part.querySelectorAll<HTMLTableElement>('.k-table, .k-sheet')] : []
-    part.toggleAttribute('data-lying', tables.some((table) => columnsOf(table) > UPRIGHT))
+    const most = Math.max(0, ...[...part.querySelectorAll<HTMLTableElement>('.k-table, .k-sheet')].map(columnsOf))
+    if (matches && most > UPRIGHT) part.dataset.lying = most > LYING ? 'dense' : ''
+    else delete part.dataset.lying
   }
 }
 

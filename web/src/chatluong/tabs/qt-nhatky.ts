@@ -14,7 +14,6 @@ import {
   initAuditLogTab,
   loadAuditLog,
   log,
-  NEWEST,
 } from '#src/chatluong/trash/trash-log'
 import { fieldLabel, kindOfEntry, timeOfEntry, valueText } from '#src/chatluong/sheets/core/edits'
 import { definitionOf, indicatorsOf } from '#src/chatluong/terms/core/indicators'
