@@ -1,10 +1,11 @@
 // `npm start` and `npm run dev`: the back end with the pages, on this machine only.
+import './environment'
 import { createServer } from 'node:net'
 import { summary, stateOf } from './copies/state'
 import { briefly, isBusy, isDiskFault } from './disk'
 import type { OutboxMessage } from '#records/outbox'
 import { onWrite } from './jobs/index'
-import { accounts, seed } from './seed/index'
+import { firstAccounts, misfit, seed } from './seed/index'
 import { startBackend } from './server'
 
 // The terminal was closed, or the log's disk is full: people go on working. Unheard, the failure would be logged to the same
@@ -31,18 +32,24 @@ async function main() {
   const port = Number(process.env.PORT) || (await freePort())
   const pages = developing ? await (await import('./dev')).devPages(port) : 'dist'
   const backend = await startBackend({ port, host, dataDir: process.env.DATA_DIR || 'data', pages })
-  const password = await seed(backend)
+  const empty = process.env.SAMPLE === 'no'
+  const problem = misfit(backend, empty)
+  if (problem) {
+    console.error(problem)
+    await backend.close()
+    process.exit(1)
+  }
+  await seed(backend, { empty })
 
   console.log(`\n  ${backend.url}\n`)
   const state = await stateOf(backend)
   if (state) console.log(`  ${summary(state).join('\n  ')}\n`)
-  console.log(
-    `  Sample accounts: ${Object.keys(accounts).join(', ')}\n  Password: ${password ?? 'changed since the first start'}\n`,
-  )
+  const { isTTY } = process.stdout
+  const known = await firstAccounts(backend, isTTY)
+  if (known.length) console.log(`  ${known.join('\n  ')}\n`)
 
   if (!process.env.MAIL_SERVER) {
     // Codes for new passwords are among them: they are for the person at this terminal, not for a log file.
-    const { isTTY } = process.stdout
     const place = isTTY ? 'they appear here and in' : 'administrators find them in'
     console.log(`  E-mails and push messages are not sent: ${place} the collection "outbox".\n`)
     if (isTTY) onWrite('outbox', ({ after }) => after && showMessage(after as unknown as OutboxMessage))

@@ -1,8 +1,11 @@
 // Serves the built pages from one folder: compressed once, kept for ever where the name carries a hash.
+import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { extname, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
+import { escapeHtml } from '#utils/html'
+import { companySettings } from '#utils/settings'
 import type { Service } from './services'
 
 const types: Record<string, string> = {
@@ -66,8 +69,13 @@ interface Page {
   packed: Partial<Record<'br' | 'gzip', Promise<Buffer>>>
 }
 
+/** What the company has set for this server stands in the head of each page. */
+export const companyHead = () => `<meta name="company" content="${escapeHtml(JSON.stringify(companySettings()))}">`
+
 export function servePages(folder: string): Service {
   const root = resolve(folder)
+  const head = companyHead()
+  const told = createHash('sha256').update(head).digest('base64url').slice(0, 8)
   const pages = new Map<string, Page>()
 
   async function find(path: string): Promise<Page | null> {
@@ -76,11 +84,13 @@ export function servePages(folder: string): Service {
     for (const name of extname(file) ? [file] : [`${file}.html`, file]) {
       const found = await stat(name).catch(() => null)
       if (!found?.isFile()) continue
-      const etag = `"${found.size.toString(36)}-${Math.floor(found.mtimeMs).toString(36)}"`
+      const etag = `"${found.size.toString(36)}-${Math.floor(found.mtimeMs).toString(36)}-${told}"`
       const known = pages.get(name)
       if (known?.etag === etag) return known
       const type = types[extname(name).slice(1).toLowerCase()] ?? 'application/octet-stream'
-      const page = { type, etag, bytes: await readFile(name), packed: {} }
+      let bytes = await readFile(name)
+      if (name.endsWith('.html')) bytes = Buffer.from(bytes.toString().replace('<head>', () => `<head>${head}`))
+      const page = { type, etag, bytes, packed: {} }
       pages.set(name, page)
       return page
     }

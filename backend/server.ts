@@ -19,6 +19,7 @@ import { openLive } from './live/index'
 import { directionsService } from './outside/directions'
 import { sendPasswordLetter } from './outside/mail'
 import { takeOverCredentials } from './outside/signing'
+import { knowCompany } from './outside/stand-ins'
 import { servePages } from './pages'
 import { fileRules } from './rules/files'
 import { type Ask, openRules } from './rules/index'
@@ -69,6 +70,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const documents = new Admin(store)
   const threads = dataDir ? new Threads(file('documents.db'), (wanted) => store.makeIndex(wanted)) : null
   takeOverCredentials({ documents })
+  knowCompany({ documents })
   const get = (path: string) => documents.get(path)
   const identity = openIdentity({
     file: file('identity.db'),

@@ -1,5 +1,6 @@
 // `npm run backup -- FOLDER` while people work, `npm run restore -- FOLDER` with the server stopped; `nightly` is the
 // server's own copy, in a process of its own: a whole disk is read.
+import '#backend/environment'
 import { setPriority } from 'node:os'
 import { isDiskFault } from '#backend/disk'
 import { showDayTime } from '#utils/dates'

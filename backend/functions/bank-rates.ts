@@ -1,5 +1,6 @@
 // The bank's exchange rates for the payment statements.
 import { bankRate } from '#backend/outside/bank-rates'
+import { NotConnected } from '#backend/outside/stand-ins'
 import { opens } from '#backend/rules/people'
 import type { RateRecord } from '#records/payment-statements'
 import { isDay } from '#utils/dates'
@@ -24,6 +25,7 @@ plain(
         if (rate) ty_gia[day] = rate
         else loi[day] = 'ngân hàng không công bố tỷ giá'
       } catch (error) {
+        if (error instanceof NotConnected) throw error
         console.error('[tyGia]', error)
         loi[day] = 'không hỏi được ngân hàng — thử lại sau'
       }

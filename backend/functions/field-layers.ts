@@ -1,6 +1,7 @@
 // What the layers of the garden map ask outside the company: pictures of cameras, routes of vehicles, satellite pictures.
 import { cameraDevices, takePicture } from '#backend/outside/cameras'
 import { findScenes, sampleTile, tileAddress } from '#backend/outside/satellite'
+import { NotConnected } from '#backend/outside/stand-ins'
 import { vehicleRoutes } from '#backend/outside/vehicles'
 import { staff } from '#backend/rules/people'
 import { type Camera, CAMERAS } from '#records/cameras'
@@ -14,6 +15,7 @@ async function outside<Answer>(what: string, work: Promise<Answer>): Promise<Ans
   try {
     return await work
   } catch (error) {
+    if (error instanceof NotConnected) throw error
     console.error(`[${what}]`, error)
     throw new FunctionError('UNAVAILABLE', `${what} không trả lời — thử lại sau ít phút.`)
   }

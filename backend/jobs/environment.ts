@@ -5,6 +5,7 @@ import type { Operation } from '#backend/documents/admin'
 import { deleteField } from '#backend/documents/plain'
 import { sendMail } from '#backend/outside/mail'
 import { cameraPicture, stationCameras } from '#backend/outside/station-cameras'
+import { NotConnected } from '#backend/outside/stand-ins'
 import { stationReadings } from '#backend/outside/water-stations'
 import type { Backend } from '#backend/services'
 import { oneByOne } from '#backend/threads/index'
@@ -147,9 +148,11 @@ const sendLetters = oneByOne(async (backend: Backend) => {
 every('waterStations', 15, async (backend) => {
   try {
     await syncReadings(backend)
-  } finally {
-    await checkStations(backend) // a source that does not answer makes the stations silent
+  } catch (error) {
+    if (!(error instanceof NotConnected)) await checkStations(backend) // a source that does not answer makes the stations silent
+    throw error
   }
+  await checkStations(backend)
 })
 
 /** A picture of each camera; one that does not answer holds up no other. */

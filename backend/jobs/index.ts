@@ -5,6 +5,7 @@
 import { briefly, isDiskFault } from '#backend/disk'
 import type { Change } from '#backend/documents/contract'
 import { fromFields } from '#backend/documents/plain'
+import { NotConnected } from '#backend/outside/stand-ins'
 import { loadFolder } from '#backend/rules/index'
 import type { Backend, Data } from '#backend/services'
 
@@ -194,6 +195,7 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
       note(name, { startedAt, endedAt: new Date(), error: null })
       return result
     } catch (error) {
+      if (error instanceof NotConnected) return note(name, { startedAt, endedAt: new Date(), error: null })
       note(name, { startedAt, endedAt: new Date(), error: String(error) })
       throw error
     } finally {

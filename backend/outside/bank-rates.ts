@@ -2,6 +2,7 @@
 import type { RateRecord } from '#records/payment-statements'
 import { round } from '#utils/numbers'
 import { today, weekdayNumber } from '#utils/dates'
+import { onlyInSample } from './stand-ins'
 
 /** Dong for one unit, around which the invented rates go up and down. */
 const about: Record<string, number> = {
@@ -30,6 +31,7 @@ export async function bankRate(currency: string, day: string): Promise<RateRecor
     if (!response.ok) throw new Error(`ngân hàng trả lời HTTP ${response.status}`)
     return (await response.json()) as RateRecord
   }
+  onlyInSample('Bảng tỷ giá của ngân hàng')
   const middle = about[currency]
   if (!middle || day > today() || weekdayNumber(day) === 0) return null
   const days = Date.parse(day) / 86_400_000

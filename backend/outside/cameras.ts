@@ -2,6 +2,7 @@
 import type { CameraDevice, CameraPicture } from '#records/cameras'
 import { showDayTime } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
+import { onlyInSample } from './stand-ins'
 
 /** What the stand-in knows. */
 export const sampleDevices: readonly CameraDevice[] = [
@@ -32,7 +33,10 @@ const cloud = () => !!process.env.CAMERA_ADDRESS
  * { serial, ten, kenh } and one to `/snapshot` with a `CameraPicture`, for the bearer of `CAMERA_KEY`.
  */
 export async function cameraDevices(): Promise<CameraDevice[]> {
-  if (!cloud()) return [...sampleDevices]
+  if (!cloud()) {
+    onlyInSample('Dịch vụ camera')
+    return [...sampleDevices]
+  }
   const answer = await askCloud('devices', {})
   if (!Array.isArray(answer)) throw new Error('Camera: a list is expected')
   return answer.map(({ serial, ten, kenh }: Partial<CameraDevice>) => ({
@@ -50,6 +54,7 @@ const woken = new Map<string, number>()
 export async function takePicture(camera: Omit<CameraDevice, 'ten'> & { ten?: string }): Promise<CameraPicture> {
   const { serial, kenh } = camera
   if (cloud()) return (await askCloud('snapshot', { serial, kenh })) as CameraPicture
+  onlyInSample('Dịch vụ camera')
   const now = new Date()
   const daDanhThuc = now.getTime() - (woken.get(serial) ?? 0) > AWAKE * 60_000
   woken.set(serial, now.getTime())

@@ -2,6 +2,7 @@
 import type { Backend } from '#backend/services'
 import type { EOfficeDocument } from '#records/procurement'
 import { foldWords } from '#utils/text'
+import { onlyInSample } from './stand-ins'
 
 /** Letters of the stand-in; their files lie in the folder `eoffice` of the file store. Only the server reads them. */
 export const EOFFICE_LETTERS = 'eofficeLetters'
@@ -18,6 +19,7 @@ interface Script {
 export class EOfficeAway extends Error {}
 
 function standIn({ documents }: Backend) {
+  onlyInSample('eOffice')
   const { fail } = documents.get<Script>('appConfig/eofficeThu') ?? {}
   if (fail) throw new EOfficeAway(fail)
   return documents.list(EOFFICE_LETTERS).map(({ id, data }) => ({ id, ...(data as unknown as SampleLetter) }))

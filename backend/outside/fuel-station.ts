@@ -11,6 +11,7 @@ import type {
 } from '#records/fuel'
 import { addDays, daysFrom, isDay, showMinutes, timeNow, today } from '#utils/dates'
 import { round } from '#utils/numbers'
+import { onlyInSample } from './stand-ins'
 
 export interface StationFill {
   ngay: string
@@ -80,6 +81,7 @@ export async function stationFigures(
 /** What the pump controller says of its nozzles right now. */
 export async function controllerStatus(backend: Backend): Promise<ControllerStatus> {
   if (process.env.STATION_ADDRESS) return ask('status', {})
+  onlyInSample('Trạm bơm')
   const { fail } = backend.documents.get<Script>('appConfig/tramBomThu') ?? {}
   if (fail) throw new Error(fail)
   const { voi } = history(today())
@@ -192,6 +194,7 @@ function history(until: string) {
 }
 
 function sampleFigures({ documents }: Backend, from: string, to: string, source: string): StationFigures {
+  onlyInSample('Trạm bơm')
   const { fail } = documents.get<Script>('appConfig/tramBomThu') ?? {}
   if (fail) throw new Error(fail)
   const [day, now] = [today(), timeNow()]

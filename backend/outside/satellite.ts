@@ -9,6 +9,7 @@ import { _loCodeYear, _loKeyOf } from '#sanluong/core/lot-key'
 import { daysBetween, daysFrom, showDay } from '#utils/dates'
 import { boundingBox, type Outline, partsOf } from '#utils/geo'
 import { round } from '#utils/numbers'
+import { onlyInSample } from './stand-ins'
 
 export interface WatchedLot {
   code: string
@@ -22,6 +23,7 @@ export interface WatchedLot {
 export async function greenness(lots: readonly WatchedLot[], from: string, to: string) {
   const { SATELLITE_ADDRESS, SATELLITE_KEY = '' } = process.env
   if (!SATELLITE_ADDRESS) {
+    onlyInSample('Dịch vụ ảnh vệ tinh')
     const days = daysFrom(from, to).filter((day) => passes(day) && cloudOn(day) < 40)
     return new Map(lots.map(({ code }) => [code, days.map((d): Observation => ({ d, v: sampleGreen(code, d) }))]))
   }
@@ -49,6 +51,7 @@ export async function findScenes(question: { datetime?: unknown }): Promise<{ fe
     if (!response.ok) throw new Error(`Kho ảnh: HTTP ${response.status}`)
     return (await response.json()) as { features: Scene[] }
   }
+  onlyInSample('Kho ảnh vệ tinh')
   const [from = '', to = ''] = String(question.datetime ?? '')
     .split('/')
     .map((time) => time.slice(0, 10))

@@ -4,6 +4,7 @@ import { currentEndpoint, SIGNING_SETTINGS, type SigningSettings } from '#record
 import { settings } from '#utils/settings'
 import { type SigningAnswer, type SigningOperation, signingOperations } from './signing-contract'
 import { localSigning } from './signing-local'
+import { onlyInSample } from './stand-ins'
 
 type Credentials = Pick<SigningSettings, 'apiKey' | 'clientPassword'>
 /** No access rule names it: no page reaches it. */
@@ -46,9 +47,9 @@ export function signingService(backend: Backend, base: string): SigningService {
   const kept = backend.documents.get<Credentials>(CREDENTIALS)
   const key = process.env.SIGNING_KEY || kept?.apiKey
   const clientPassword = process.env.SIGNING_PASSWORD || kept?.clientPassword
-  return key && clientPassword
-    ? hostedSigning(stored, key, clientPassword)
-    : { ask: (operation, input) => localSigning(backend, base)[operation](input) }
+  if (key && clientPassword) return hostedSigning(stored, key, clientPassword)
+  onlyInSample('Dịch vụ ký số')
+  return { ask: (operation, input) => localSigning(backend, base)[operation](input) }
 }
 
 function hostedSigning({ endpoint = '', clientUsername }: SigningSettings, key: string, password: string) {

@@ -7,6 +7,7 @@ import { stations } from '#moitruong/constants'
 import type { LiveLink } from '#records/environment'
 import { showDayTime } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
+import { isSample } from './stand-ins'
 
 export interface CameraHere {
   tag: string
@@ -29,8 +30,10 @@ async function ask(path: string, question: Record<string, string> = {}) {
  * `STATION_CAMERAS_ADDRESS` answers `/cameras` with a list of { tag, cam, name, web }, `/picture?tag=…&cam=…` with an
  * image and `/live?tag=…&cam=…` with a `LiveLink`, for the bearer of `STATION_CAMERAS_KEY`.
  */
-export const stationCameras = async (): Promise<CameraHere[]> =>
-  server() ? ((await (await ask('cameras')).json()) as CameraHere[]) : sampleCameras
+export async function stationCameras(): Promise<CameraHere[]> {
+  if (server()) return (await (await ask('cameras')).json()) as CameraHere[]
+  return isSample() ? sampleCameras : []
+}
 
 export async function cameraPicture(camera: CameraHere): Promise<{ bytes: Uint8Array | string; type: string }> {
   if (!server()) return { bytes: still(camera), type: 'image/svg+xml' }

@@ -10,6 +10,7 @@ import { placesOf } from '#sanluong/reception-places/core/place-rules'
 import { daysBetween } from '#utils/dates'
 import { distance, type Point, type Position } from '#utils/geo'
 import { round } from '#utils/numbers'
+import { onlyInSample } from './stand-ins'
 
 /**
  * The routes of a day. `TRACKS_ADDRESS` answers `?ngay=YYYY-MM-DD` with a list of { uid, ten, diem }, for the bearer of
@@ -29,7 +30,10 @@ export async function vehicleRoutes(backend: Backend, day: string): Promise<Vehi
     if (!response.ok) throw new Error(`Lộ trình xe: HTTP ${response.status}`)
     found = (await response.json()) as typeof found
     if (!Array.isArray(found)) throw new Error('Lộ trình xe: a list is expected')
-  } else found = sampleRoutes(backend, day, Date.now())
+  } else {
+    onlyInSample('Dịch vụ lộ trình xe')
+    found = sampleRoutes(backend, day, Date.now())
+  }
   return found
     .filter(({ diem }) => diem?.length)
     .map(({ uid, ten, diem }) => ({

@@ -5,6 +5,7 @@ import { stations } from '#moitruong/constants'
 import { PARAM_KEYS, type ParamKey, type ReadingDay, type ReadingPoint } from '#records/environment'
 import { daysBetween, daysFrom, isDay, minutesOf, showMinutes, timeNow, today } from '#utils/dates'
 import { round } from '#utils/numbers'
+import { onlyInSample } from './stand-ins'
 
 /** `appConfig/quanTracThu`, for demonstrations and tests of the stand-in. */
 interface Script {
@@ -19,6 +20,7 @@ interface Script {
 export async function stationReadings(backend: Backend, from: string, to: string): Promise<ReadingDay[]> {
   const { WATER_ADDRESS = '', WATER_KEY = '' } = process.env
   if (!WATER_ADDRESS) {
+    onlyInSample('Trạm quan trắc nước thải')
     const { fail } = backend.documents.get<Script>('appConfig/quanTracThu') ?? {}
     if (fail) throw new Error(fail)
     const last = to < today() ? to : today()

@@ -3,6 +3,7 @@ import type { Backend } from '#backend/services'
 import type { HarvestRecord } from '#records/harvest'
 import { isDay } from '#utils/dates'
 import { readNumber } from '#utils/numbers'
+import { onlyInSample } from './stand-ins'
 
 /** Tickets of the stand-in, which the sample season fills. Only the server reads them. */
 export const WEX_TICKETS = 'wexTickets'
@@ -32,6 +33,7 @@ export async function wexTickets({ documents }: Backend, from: string, to: strin
     if (!response.ok) throw new Error(`Wex: HTTP ${response.status}`)
     answer = await response.json()
   } else {
+    onlyInSample('Trạm cân Wex')
     const days: [string, '>=' | '<=', string][] = [
       ['importDate', '>=', from],
       ['importDate', '<=', to],

@@ -2,6 +2,7 @@
 import { shapesOf } from '#eudr/plots/core/screening'
 import type { Backend } from '#backend/services'
 import type { Outline } from '#utils/geo'
+import { onlyInSample } from './stand-ins'
 
 export interface ScreenedPlot {
   id: string
@@ -24,6 +25,7 @@ export async function screenPlots(
 ): Promise<Map<string, 'high' | 'low'>> {
   const { WHISP_ADDRESS, WHISP_KEY = '' } = process.env
   if (!WHISP_ADDRESS) {
+    onlyInSample('Dịch vụ rà soát mất rừng')
     const { fail } = documents.get<Script>('appConfig/whispThu') ?? {}
     if (fail) throw new Error(fail)
     const verdict = (shape: string) => (parseInt(shape.slice(-4), 36) % 20 ? 'low' : 'high')

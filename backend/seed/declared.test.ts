@@ -9,6 +9,7 @@ import { faultsOf } from '#utils/declared'
 import { accounts, type SampleRecords } from './index'
 
 interface SampleFile {
+  needed?: () => SampleRecords
   sample?: (backend: unknown, small: boolean) => SampleRecords | Promise<SampleRecords>
 }
 
@@ -26,8 +27,9 @@ test('no sample record has a fault in its declaration, not even an unlikely valu
   )
   const faults: string[] = []
   let seen = 0
-  for (const { sample } of (await loadFolder(import.meta.dirname)) as SampleFile[]) {
-    const records = (await sample?.(backend, true)) ?? {}
+  const files = (await loadFolder(import.meta.dirname)) as SampleFile[]
+  for (const make of [...files.map(({ needed }) => needed), ...files.map(({ sample }) => sample)]) {
+    const records = (await make?.(backend, true)) ?? {}
     documents.commit(Object.entries(records).map(([path, data]) => ({ set: path, data, merge: true })))
     for (const [path, record] of Object.entries(records)) {
       const declaration = declared.get(path.slice(0, path.lastIndexOf('/')))

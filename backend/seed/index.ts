@@ -1,8 +1,9 @@
-// The sample company that a new user finds. Each field of work has a file in this folder with its `sample` records; they
-// are stored in the order of the files' names.
+// What a new back end begins with: the sample company, or one that is empty but for its administrator. Each field of work has
+// a file in this folder with its `sample` records; they are stored in the order of the files' names.
 import { randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { BEGINNING, type Beginning, knowCompany } from '#backend/outside/stand-ins'
 import { loadFolder } from '#backend/rules/index'
 import type { Backend } from '#backend/services'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -16,6 +17,8 @@ interface Sample extends Personnel {
 export type SampleRecords = Record<string, object>
 
 interface SampleFile {
+  /** What the pages cannot do without: an empty company has it, too. */
+  needed?: () => SampleRecords
   /** Attachments and the like it stores itself. */
   sample?: (backend: Backend, small: boolean) => SampleRecords | Promise<SampleRecords>
 }
@@ -33,53 +36,109 @@ export const accounts: Record<string, Sample> = {
 
 /** Documents of one commit. */
 const TOGETHER = 1000
-const SEEDED = 'backendJobs/sample accounts'
 const address = (username: string) => `${username}@${settings.mailDomain}`
 
-/** The password of the sample accounts: made at the first start and kept with the data. */
-function samplePassword({ dataDir }: Backend): string {
+const administrator: Sample = { hoTen: 'Quản trị viên', role: 'admin' }
+
+/** The password of the first accounts, kept with the data until nobody has it any more. */
+const passwordFile = ({ dataDir }: Backend) => dataDir && join(dataDir, 'sample-password')
+
+function firstPassword(backend: Backend): string {
   if (process.env.SAMPLE_PASSWORD) return process.env.SAMPLE_PASSWORD
-  const file = dataDir && join(dataDir, 'sample-password')
-  if (file && existsSync(file)) return readFileSync(file, 'utf8').trim()
   const password = randomBytes(9).toString('base64url')
+  const file = passwordFile(backend)
   if (file) writeFileSync(file, `${password}\n`, { mode: 0o600 })
   return password
 }
 
-/**
- * Fills what is empty; does nothing to data that people work with. Gives the password of the sample accounts, or null
- * when somebody has changed it. Tests take the small company: all kinds of records, but a handful of weighings.
- */
-export async function seed(backend: Backend, { small = false } = {}): Promise<string | null> {
-  const { documents, identity } = backend
-  const password = samplePassword(backend)
-  if (documents.get(SEEDED)) {
-    if (await identity.checkPassword(address('admin'), password)) return password
-    if (!process.env.SAMPLE_PASSWORD) return null
-    for (const uid of Object.keys(accounts)) if (identity.getUser(uid)) await identity.updateUser(uid, { password })
-    return password
+const say = (backend: Backend, text: string) => backend.dataDir && console.log(`  ${text}`)
+
+async function store({ documents }: Backend, records: SampleRecords, stored?: (count: number) => void) {
+  const all = Object.entries(records)
+  for (let from = 0; from < all.length; from += TOGETHER) {
+    const part = all.slice(from, from + TOGETHER)
+    documents.commit(part.map(([path, data]) => ({ set: path, data, merge: true })))
+    await new Promise(setImmediate) // lets the triggers of this part run
+    stored?.(part.length)
   }
-  const say = (text: string) => backend.dataDir && console.log(`  ${text}`)
-  say('Filling the sample company…')
-  for (const [uid, { claims, ...person }] of Object.entries(accounts)) {
+}
+
+async function makeAccounts({ documents, identity }: Backend, people: Record<string, Sample>, password: string) {
+  for (const [uid, { claims, ...person }] of Object.entries(people)) {
     const email = address(uid)
     if (!identity.getUser(uid)) await identity.createUser({ uid, email, password, claims, displayName: person.hoTen })
     const record = { ...person, username: uid, email, status: 'active', createdAt: new Date(), updatedAt: new Date() }
     documents.set(`${PERSONNEL}/${uid}`, record)
   }
-  let stored = 0
-  for (const file of (await loadFolder(import.meta.dirname)) as SampleFile[]) {
-    const records = Object.entries((await file.sample?.(backend, small)) ?? {})
-    for (let from = 0; from < records.length; from += TOGETHER) {
-      const part = records.slice(from, from + TOGETHER)
-      documents.commit(part.map(([path, data]) => ({ set: path, data, merge: true })))
-      await new Promise(setImmediate) // lets the triggers of this part run
-      stored += part.length
-      if (stored % 25_000 < part.length) say(`${stored} records…`)
-    }
+}
+
+/**
+ * Fills what is empty; does nothing to data that people work with. Tests take the small company: all kinds of records, but
+ * a handful of weighings. `empty`: no sample records, and one administrator.
+ */
+export async function seed(backend: Backend, { small = false, empty = false } = {}) {
+  const { documents, identity } = backend
+  const begun = documents.get<Beginning>(BEGINNING)
+  if (begun) {
+    const password = process.env.SAMPLE_PASSWORD
+    if (password && !begun.own && !(await identity.checkPassword(address('admin'), password)))
+      for (const uid of Object.keys(accounts)) if (identity.getUser(uid)) await identity.updateUser(uid, { password })
+    return
   }
-  say('Adding up the yield of the season…')
-  await backend.runJob('yield') // the tables that pages show
-  documents.set(SEEDED, { endedAt: new Date() })
-  return password
+  const files = (await loadFolder(import.meta.dirname)) as SampleFile[]
+  await makeAccounts(backend, empty ? { admin: administrator } : accounts, firstPassword(backend))
+  for (const { needed } of files) await store(backend, needed?.() ?? {})
+  if (!empty) {
+    say(backend, 'Filling the sample company…')
+    let count = 0
+    for (const { sample } of files)
+      await store(backend, (await sample?.(backend, small)) ?? {}, (stored) => {
+        count += stored
+        if (count % 25_000 < stored) say(backend, `${count} records…`)
+      })
+    say(backend, 'Adding up the yield of the season…')
+    await backend.runJob('yield') // the tables that pages show
+  }
+  documents.set(BEGINNING, { endedAt: new Date(), ...(empty && { own: true }) } satisfies Beginning)
+  knowCompany(backend)
+}
+
+/** Why the server must not go on with these data, in a sentence; '' if it may. */
+export function misfit({ documents, identity, dataDir }: Backend, empty: boolean): string {
+  const begun = documents.get<Beginning>(BEGINNING)
+  if (empty && begun && !begun.own)
+    return `"${dataDir}" holds the sample company. Name another folder for your own one: SAMPLE=no DATA_DIR=company npm start`
+  const domain = identity.getUser('admin')?.email.split('@')[1]
+  return domain && domain !== settings.mailDomain.toLowerCase()
+    ? `The accounts in "${dataDir}" end in @${domain}, and nobody could sign in: set MAIL_DOMAIN=${domain}`
+    : ''
+}
+
+/**
+ * For the terminal: who can still sign in with the password of the first start. It is said to a person only: a log file is
+ * read by others, and kept.
+ */
+export async function firstAccounts(backend: Backend, toPerson: boolean): Promise<string[]> {
+  const own = !!backend.documents.get<Beginning>(BEGINNING)?.own
+  const file = passwordFile(backend) ?? ''
+  const set = process.env.SAMPLE_PASSWORD
+  const password = set || (existsSync(file) && readFileSync(file, 'utf8').trim())
+  const left: string[] = []
+  if (password)
+    for (const uid of own ? ['admin'] : Object.keys(accounts))
+      if (await backend.identity.checkPassword(address(uid), password)) left.push(uid)
+  if (file && !left.length) rmSync(file, { force: true })
+  const known = !left.length
+    ? 'changed since the first start'
+    : toPerson
+      ? password
+      : set
+        ? 'the one in SAMPLE_PASSWORD'
+        : `in the file ${file}`
+  if (own) return left.length ? ['Administrator: admin', `Password for the first sign-in: ${known}`] : []
+  return [
+    left.length ? `Sample accounts with their first password: ${left.join(', ')}` : 'Sample company',
+    `Password: ${known}`,
+    'To begin with your own company: RUNNING.md',
+  ]
 }

@@ -67,6 +67,19 @@ export const departmentNames: Record<string, string> = {
   ...Object.fromEntries(Object.values(teams).map((name) => [ofTeam(name), `Đội sản xuất ${name}`])),
 }
 
+const department = () => ({ factory: '', description: '', createdAt: new Date(), updatedAt: new Date() })
+
+/** The pages know the four factories by their codes. They are departments as well: so the laboratory names them. */
+export function needed(): SampleRecords {
+  const records: SampleRecords = {}
+  for (const [order, [code, { name }]] of Object.entries(factories).entries()) {
+    const stamps = { createdAt: new Date(), updatedAt: new Date() }
+    records[`categoryFactories/${code}`] = { name, icon: '🏭', order: order + 10, ...stamps }
+    records[`categoryDepartments/nm-${code.toLowerCase()}`] = { ...department(), name, code, factory: code }
+  }
+  return records
+}
+
 export function sample(): SampleRecords {
   const records: SampleRecords = {
     [`${HEAD_OFFICE.collection}/${HEAD_OFFICE.id}`]: { ten: HEAD_OFFICE.name, ...place(0, 0) },
@@ -77,24 +90,19 @@ export function sample(): SampleRecords {
     } satisfies SigningSettings,
   }
   const stamps = { createdAt: new Date(), updatedAt: new Date() }
-  for (const [order, code] of (Object.keys(factories) as (keyof typeof factories)[]).entries()) {
+  for (const code of Object.keys(factories) as (keyof typeof factories)[]) {
     const [north, east] = factoryPlaces[code]
-    const { name } = factories[code]
-    records[`categoryFactories/${code}`] = { name, icon: '🏭', order: order + 10, truSo: place(north, east), ...stamps }
+    records[`categoryFactories/${code}`] = { truSo: place(north, east) }
   }
-  const department = { factory: '', description: '', ...stamps }
   for (const [order, [id, name]] of Object.entries(departments).entries())
-    records[`categoryDepartments/${id}`] = { ...department, name, code: codes[id] ?? '', order: order + 1 }
-  // Factories are departments as well: so the laboratory names them.
-  for (const [code, { name }] of Object.entries(factories))
-    records[`categoryDepartments/nm-${code.toLowerCase()}`] = { ...department, name, code, factory: code }
+    records[`categoryDepartments/${id}`] = { ...department(), name, code: codes[id] ?? '', order: order + 1 }
   for (const { id, ...one } of factoryDepartments())
     records[`${DEPARTMENTS}/${id}`] = { ...one, description: '', ...stamps }
   for (const [order, prefix] of (Object.keys(teams) as (keyof typeof teams)[]).entries()) {
     const [north, east] = teamPlaces[prefix]
     const id = ofTeam(teams[prefix])
     records[`categoryDepartments/${id}`] = {
-      ...department,
+      ...department(),
       name: departmentNames[id],
       code: prefix,
       order: 20 + order,

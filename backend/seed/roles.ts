@@ -38,7 +38,8 @@ const granted: Record<string, UserRoles['appRoles']> = {
   kiemnghiem: { itam: { roles: ['can_bo'], departments: ['chat-luong'] } },
 }
 
-export function sample(): SampleRecords {
+/** The roles that the applications know by their ids: without them nobody could be given one. */
+export function needed(): SampleRecords {
   const records: SampleRecords = {}
   for (const [appId, roles] of Object.entries({ ...knownRoles, ...further }))
     for (const [at, [roleId, roleName]] of Object.entries(roles).entries())
@@ -51,6 +52,11 @@ export function sample(): SampleRecords {
         permissions: permissions[`${appId}_${roleId}`] ?? [],
         isActive: true,
       } satisfies Omit<RoleDefinition, 'id'>
+  return records
+}
+
+export function sample(): SampleRecords {
+  const records: SampleRecords = {}
   for (const [uid, appRoles] of Object.entries(granted)) records[`${USER_ROLES}/${uid}`] = { appRoles }
   records['positionRoles/doi-truong_sanluong'] = {
     positionId: 'doi-truong',

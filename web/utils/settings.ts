@@ -1,6 +1,29 @@
 // Values that the company may want to change, for all pages. What concerns one field of work stands in its constants.ts.
 
-export const settings = {
+/** Who runs the embedded back end sets these in its environment, without a new build. */
+const fromOutside = {
+  companyName: 'COMPANY_NAME',
+  groupName: 'GROUP_NAME',
+  mailDomain: 'MAIL_DOMAIN',
+  supportPhone: 'SUPPORT_PHONE',
+  supportEmail: 'SUPPORT_EMAIL',
+}
+
+interface Surroundings {
+  process?: { env: Record<string, string | undefined> }
+  document?: { querySelector: (selector: string) => { getAttribute: (name: string) => string | null } | null }
+}
+
+/** The head of each page hands them on, as `<meta name="company">`. */
+export function companySettings(): Partial<Record<keyof typeof fromOutside, string>> {
+  const { process, document } = globalThis as Surroundings // service workers have neither
+  const told = document?.querySelector('meta[name="company"]')?.getAttribute('content')
+  if (!process) return JSON.parse(told ?? '{}') as object
+  const set = Object.entries(fromOutside).map(([key, name]) => [key, process.env[name]] as const)
+  return Object.fromEntries(set.filter(([, value]) => value))
+}
+
+const shipped = {
   companyName: 'Công ty Cổ phần Cao su Dorvan',
   groupName: 'Tập đoàn Nortane',
   /** A sign-in account is the user name at this domain. */
@@ -47,3 +70,8 @@ export const settings = {
       'https://planetarycomputer.microsoft.com/api/data/v1/item/tiles/WebMercatorQuad/{z}/{x}/{y}@1x?collection=sentinel-2-l2a&item={item}&assets=visual&asset_bidx=visual%7C1%2C2%2C3&nodata=0&format=png',
   },
 } as const
+
+export const settings: Omit<typeof shipped, keyof typeof fromOutside> & Record<keyof typeof fromOutside, string> = {
+  ...shipped,
+  ...companySettings(),
+}

@@ -1,0 +1,29 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { controllerStatus } from '#backend/outside/fuel-station'
+import { BEGINNING, knowCompany } from '#backend/outside/stand-ins'
+import { startBackend } from '#backend/server'
+import { ENV_ALERTS, READINGS } from '#records/environment'
+import { PERSONNEL } from '#records/personnel'
+import { misfit, seed } from './index'
+
+test('an empty company has one administrator, and nothing is invented for it', async () => {
+  const backend = await startBackend({ identity: { cheapHash: true } })
+  const { documents } = backend
+  onTestFinished(async () => {
+    await backend.clear()
+    knowCompany(backend)
+    await backend.close()
+  })
+  await seed(backend, { empty: true })
+  expect(documents.list(PERSONNEL).map(({ id }) => id)).toEqual(['admin'])
+  expect(documents.count('roleDefinitions')).toBeGreaterThan(10)
+  expect(misfit(backend, true)).toBe('')
+
+  await expect(controllerStatus(backend)).rejects.toThrow('Trạm bơm chưa được nối với máy chủ này.')
+  for (const job of ['waterStations', 'stationCameras', 'fuelStation', 'wex', 'veTinhHangNgay'])
+    await backend.runJob(job)
+  expect([READINGS, ENV_ALERTS].map((name) => documents.count(name))).toEqual([0, 0])
+
+  documents.set(BEGINNING, { endedAt: new Date() })
+  expect(misfit(backend, true)).toContain('holds the sample company')
+})
