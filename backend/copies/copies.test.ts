@@ -1,6 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, openSync, rmSync, writeSync, closeSync, utimesSync, writeFileSync, existsSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from '@photostructure/sqlite'
 import { initializeApp } from 'firebase/app'
 import { connectAuthEmulator, initializeAuth, inMemoryPersistence, signInWithEmailAndPassword } from 'firebase/auth'
 import {
@@ -23,8 +24,9 @@ import { changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
 import { LOT_COUNTERS } from '#records/finished-lots'
 import { PERSONNEL } from '#records/personnel'
 import { MINUTES_NUMBERS } from '#records/supervision-minutes'
-import { copyData } from './copy'
+import { copiesOf, copyData, copyNightly } from './copy'
 import { restoreData } from './restore'
+import { COPYING, stateOf, troublesOf } from './state'
 
 const account = { uid: 'boss', email: 'boss@test.example', password: 'a test password' }
 const DEFINITIONS = 'roleDefinitions'
@@ -104,4 +106,33 @@ test('a copy made while people work is put back, and every device sees that stat
   const before = openStore(join(replaced!, 'documents.db'))
   expect(before.read(`${DEFINITIONS}/added`)).not.toBeNull()
   before.close()
+})
+
+test('a damaged file replaces no copy, and administrators hear of it; what a kill left goes', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'damaged-'))
+  const backend = await startBackend({ dataDir, timers: false, identity: { cheapHash: true } })
+  onTestFinished(async () => {
+    await backend.close()
+    rmSync(dataDir, { recursive: true })
+  })
+  const data = { text: 'x'.repeat(1000) }
+  backend.documents.commit(Array.from({ length: 200 }, (_, i) => ({ set: `${DEFINITIONS}/${i}`, data })))
+  await backend.files.put('iso/a.txt', 'kept', 'text/plain')
+  const left = join(dataDir, 'files', 'left')
+  writeFileSync(left, 'of a killed process')
+  utimesSync(left, 0, 0)
+  const { at } = await copyNightly(dataDir)
+  expect(existsSync(left)).toBe(false)
+  expect(await backend.files.get('iso/a.txt')).not.toBeNull()
+
+  new DatabaseSync(join(dataDir, 'documents.db')).exec('pragma wal_checkpoint(truncate)')
+  const file = openSync(join(dataDir, 'documents.db'), 'r+')
+  writeSync(file, Buffer.alloc(20_000, 0x55), 0, 20_000, 100_000)
+  closeSync(file)
+  const error = await copyNightly(dataDir).catch(String)
+  expect(error).toContain('documents.db is damaged')
+  expect((await copiesOf(dataDir)).map(({ note }) => note.at)).toEqual([at])
+  const state = (await stateOf(backend))!
+  const jobs = [{ name: COPYING, startedAt: new Date(), error: String(error) }]
+  expect(troublesOf({ ...state, jobs }).join()).toContain('Tệp dữ liệu documents.db trên máy chủ bị hỏng')
 })

@@ -8,6 +8,7 @@ import type { StoredDate } from '#records/values'
 import { instantOf } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
+import { rightNow } from '#utils/server-clock'
 import { MauDoi } from '#utils/team-colours'
 import { limitText, type StageLimits } from './core/limits'
 import { parameterLabel } from './core/parameters'
@@ -37,7 +38,7 @@ export const actionBadge = (action: string) => badges.find((badge) => action.inc
 const HOUR = 3_600_000
 
 /** Latex spoils: how long ago it was tapped, and whether that is too long for its product. */
-export function deliveryAge(delivery: { tappingTime?: StoredDate; productType?: string }, now = new Date()) {
+export function deliveryAge(delivery: { tappingTime?: StoredDate; productType?: string }, now = new Date(rightNow())) {
   const tapped = instantOf(delivery.tappingTime)
   if (!tapped) return html`<span class="badge fs-6 fw-semibold text-bg-light time-ok">--</span>`
   // Minutes are rounded where somebody notes the tapping: a load is never younger than nothing.

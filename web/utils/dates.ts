@@ -1,6 +1,7 @@
 // Days, months and times of day as the company counts them: by the clock of Vietnam (UTC+7), on every device.
 // A day is a text `YYYY-MM-DD`, a month `YYYY-MM`, a time `HH:MM`; all three compare as texts.
 import type { StoredDate } from '#records/values'
+import { rightNow } from './server-clock'
 
 export type { StoredDate }
 
@@ -15,9 +16,11 @@ const dayText = (shifted: Date) => shifted.toISOString().slice(0, 10)
 
 // ---- now
 
-export const today = (now = new Date()) => dayText(local(now))
-export const thisMonth = (now = new Date()) => today(now).slice(0, 7)
-export const timeNow = (now = new Date()) => local(now).toISOString().slice(11, 16)
+/** A device may be a year ahead: what is dated by it goes by the server's clock. */
+const present = () => new Date(rightNow())
+export const today = (now = present()) => dayText(local(now))
+export const thisMonth = (now = present()) => today(now).slice(0, 7)
+export const timeNow = (now = present()) => local(now).toISOString().slice(11, 16)
 
 /**
  * A page that stays open over night goes on with the new day (month, year), unless somebody has chosen another one:

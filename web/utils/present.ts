@@ -3,6 +3,7 @@
 //   keepPresent(tab, 'day', today, { read: () => tab.rows && loadDay() })
 import { today } from './dates'
 import { changed, onChanged } from './news'
+import { onClock } from './server-clock'
 
 declare module './news' {
   interface News {
@@ -22,6 +23,7 @@ function watch() {
   if (day || typeof document === 'undefined') return
   day = today()
   setInterval(look, 60_000)
+  onClock(look)
   document.addEventListener('visibilitychange', look)
 }
 

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { today } from './dates'
 import { compareClocks, rightNow } from './server-clock'
 
 afterEach(() => {
@@ -11,8 +12,10 @@ const HOUR = 3_600_000
 test('a clock that is hours behind counts as the server says, until somebody puts it right', () => {
   const real = Date.parse('2027-01-01T00:10:00+07:00')
   vi.useFakeTimers({ toFake: ['Date', 'performance'], now: real - 3 * HOUR })
+  expect(today()).toBe('2026-12-31')
   compareClocks(3 * HOUR)
   expect(rightNow()).toBe(real)
+  expect(today()).toBe('2027-01-01')
   vi.advanceTimersByTime(HOUR)
   expect(rightNow()).toBe(real + HOUR)
   vi.setSystemTime(real + HOUR)

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { emptyDevice, withBackend } from '#backend/testing'
-import { changeLogPath } from '#records/catalogs'
+import { changeLogPath, EVERYTHING } from '#records/catalogs'
 import { type CollectionReference, db, deleteDoc, doc, hook, type Timestamp, updateDoc } from './db'
 import { keptRows, storedRows } from './whole-copy'
 
@@ -72,4 +72,10 @@ test('the device keeps the whole; then only what changed anywhere is read, or al
   documents.delete(`${name}/e`)
   await nights()
   expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b'], 1])
+
+  // An older state was put back: single entries of the log would not tell what else is different.
+  documents.set(`${name}/f`, lot('6'))
+  await settled()
+  for (const { path } of documents.list(changeLogPath(name))) documents.update(path, { id: EVERYTHING })
+  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '6'], 1])
 })

@@ -152,7 +152,7 @@ async function loadMenu() {
     })
     if (account !== user) return
     menu = read
-    keepOnDevice(PORTAL_MENU, { ...read, uid: account.uid } satisfies Kept)
+    keepOnDevice(PORTAL_MENU, { ...read, troubles: undefined, uid: account.uid } satisfies Kept)
   } catch (error) {
     console.warn('[portal]', error)
     unread = true
@@ -216,7 +216,10 @@ const menuPane = (account: User) =>
       </h1>
       <button type="button" class="btn" id="out" @click=${leave}>Đăng xuất</button>
     </header>
-    <main class="p-3 flex-fill">${workStrip()}${menuBody()}</main>
+    <main class="p-3 flex-fill">
+      ${menu?.troubles?.map((text) => html`<p class="alert alert-danger" role="alert">${text}</p>`)}
+      ${workStrip()}${menuBody()}
+    </main>
     <footer class="p-3 text-center text-secondary">
       <a class="btn btn-link" href="#" ?hidden=${isShared(account)} @click=${recoveryAddress}
         >Email khôi phục tài khoản</a

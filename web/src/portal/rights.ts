@@ -15,6 +15,8 @@ export interface Menu {
   pages: string[]
   /** Undefined for people without a record. */
   name?: string
+  /** For administrators: what is wrong with the server, in sentences. */
+  troubles?: string[]
 }
 
 /** The IT console keeps a list of viewers of its own, beside the roles. */
@@ -24,6 +26,16 @@ async function isItViewer() {
   } catch (error) {
     console.warn('[portal]', error)
     return false // one application less, but a menu
+  }
+}
+
+/** The embedded back end minds itself; a hosted one has no such function. */
+async function serverTroubles() {
+  try {
+    return (await postFunction<{ troubles: string[] }>('serverTroubles')).troubles
+  } catch (error) {
+    console.warn('[portal]', error)
+    return undefined
   }
 }
 
@@ -39,9 +51,11 @@ export async function readMenu(user: User): Promise<Menu> {
   if (!record || !isEmployed(record)) return { pages: [], name }
 
   const { appRolesCache } = Permissions.initFromUserData({ ...record, uid: user.uid })
-  const [{ docs }, viewsComputers] = await Promise.all([
+  const isAdmin = record.role === 'admin' || record.isAdmin === true
+  const [{ docs }, viewsComputers, troubles] = await Promise.all([
     getDocsFromServer(collection(db, 'appPermissions')),
     isItViewer(),
+    isAdmin ? serverTroubles() : undefined,
     Permissions.loadPositionBasedRoles(db),
   ])
   Permissions.mergePositionRolesIntoCache()
@@ -55,5 +69,5 @@ export async function readMenu(user: User): Promise<Menu> {
   )
   if (viewsComputers) granted.push('itam')
   const seesAll = Permissions.isGlobalAdmin() || record.isAdmin === true
-  return { pages: pages({ seesAll, department: record.department, granted }, access), name }
+  return { pages: pages({ seesAll, department: record.department, granted }, access), name, troubles }
 }
