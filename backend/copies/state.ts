@@ -23,7 +23,7 @@ export interface State {
   copy?: CopyNote
   jobs: ({ name: string } & JobRun)[]
   now: Date
-  /** Milliseconds by which the clock is behind the newest record. */
+  /** Milliseconds by which the clock is behind the newest record. It goes wrong while the machine is off. */
   behind: number
 }
 
@@ -50,7 +50,7 @@ export async function stateOf({ dataDir, documents, store }: Backend): Promise<S
     copy: (await copiesOf(dataDir))[0]?.note,
     jobs: documents.list<JobRun>(RUNS).flatMap(({ id, data }) => (data.startedAt ? { ...data, name: id } : [])),
     now,
-    behind: store.now() / 1000 - now.getTime(),
+    behind: process.uptime() < 86_400 ? store.now() / 1000 - now.getTime() : 0,
   }
 }
 
@@ -76,7 +76,8 @@ export function troublesOf({ free, closed, copy, jobs, now, behind }: State): st
     damaged &&
       `Tệp dữ liệu ${damaged} trên máy chủ bị hỏng, một số danh sách không đọc được. Cần khôi phục từ bản sao. ${last}`,
     !damaged && old && `Không sao lưu được dữ liệu. ${last}`,
-    behind > 5 * 60_000 && `Đồng hồ máy chủ chậm ${hours(behind)} giờ so với dữ liệu đã lưu. Cần chỉnh lại.`,
+    behind > 5 * 60_000 &&
+      `Đồng hồ máy chủ và dữ liệu đã lưu lệch nhau ${hours(behind)} giờ. Cần kiểm tra giờ của máy chủ.`,
   ].filter((one) => typeof one === 'string')
 }
 
@@ -110,6 +111,6 @@ export function summary({ free, closed, copy, jobs, now, behind }: State): strin
       ? `Last copy: ${showDayTime(copy.at)}; photos and files ${gigabytes(copy.files)}, ${gigabytes(copy.newFiles)} of them from the last 30 days`
       : 'Last copy: none yet; one is made every night',
     `Timed work: ${jobs.length} jobs, the last one ${latest ? showDayTime(new Date(latest)) : 'not yet due'}${failed.map(({ name, error }) => `; ${name} failed (${error})`).join('')}`,
-    `Clock: ${showDayTime(now)} in Vietnam${behind > 5 * 60_000 ? `, ${Math.round(behind / 60_000)} MINUTES BEHIND THE DATA` : ''}`,
+    `Clock: ${showDayTime(now)} in Vietnam${behind > 5 * 60_000 ? `, ${Math.round(behind / 60_000)} MINUTES BEHIND THE NEWEST RECORD: check it` : ''}`,
   ]
 }

@@ -39,8 +39,14 @@ test('after a kill, what follows a write is done at the start; jobs of a wrong c
   expect(ran).toHaveBeenCalledOnce()
   await second.close()
 
-  // Nothing is followed twice.
+  // Nothing is followed twice. And time goes on from what pages were told, however far the clock is behind.
   const after = openStore(join(dataDir, 'documents.db'))
   expect(after.follow(() => false)).toEqual([])
+  const told = after.now()
   after.close()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 86_400_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  const behind = openStore(join(dataDir, 'documents.db'))
+  expect(behind.now()).toBeGreaterThan(told)
+  behind.close()
 })
