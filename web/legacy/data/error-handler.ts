@@ -76,7 +76,9 @@ function parseError(error?: unknown): ParsedError {
 
   const { code, message, status, statusCode, details } = error as Record<string, unknown>
   if (typeof code === 'string') {
-    const known = (Object.hasOwn(ErrorMessages, code) && ErrorMessages[code]) || message
+    // Access rules may say why they refuse; the services' own words are English.
+    const says = code === 'permission-denied' && /[à-ỹ]/i.test(written(message)) && message
+    const known = says || (Object.hasOwn(ErrorMessages, code) && ErrorMessages[code]) || message
     if (code.startsWith('auth/')) return parsed('AUTH', code, known || ErrorMessages.AUTH)
     if (ofDocuments.has(code)) return parsed(code === 'permission-denied' ? 'PERMISSION' : 'FIREBASE', code, known)
     if (code.startsWith('storage/')) return parsed('STORAGE', code, known)
