@@ -7,9 +7,12 @@ const EVERYWHERE = 25
 const PAUSE = 15 * 60_000
 const MOST_NAMES = 50_000
 
-/** Of one sender for all names together: a whole shift signs in behind one address, and some of them mistype. */
-const AT_ONCE = 100
-const EVERY = 10_000
+/**
+ * Of one sender for all names together: a whole shift signs in behind one address, and some of them mistype. Each mistake
+ * counts twice, at the sign-in and when the page tells of it.
+ */
+const AT_ONCE = 200
+const EVERY = 5000
 
 /** All senders together. */
 const ALL = ''
