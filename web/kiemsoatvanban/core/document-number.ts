@@ -14,7 +14,7 @@ const codes = {
 export type NumberForm = keyof typeof codes
 
 /** For use inside larger patterns. */
-export const numberPattern = (form: NumberForm = 'plain') => String.raw`\d+/\d{4}/${codes[form]}`
+export const numberPattern = (form: NumberForm = 'plain') => String.raw`(?<!\d)\d+/\d{4}/${codes[form]}`
 
 /** The first document number of a text; '' for none. */
 export const findNumber = (text: string | null | undefined, form?: NumberForm) =>

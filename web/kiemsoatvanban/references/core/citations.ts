@@ -39,7 +39,7 @@ const LEGAL_PATTERNS: readonly { regex: RegExp; type: string }[] = [
   {
     type: 'dieu',
     regex:
-      /(?<!\p{L})(?:(?:điểm\s+[a-zđ]\s*,?\s+)?(?:khoản\s+\d+[a-zđ]?\s*,?\s+))?điều\s+\d+[a-zđ]?(?![\p{L}\d])|(?<!\p{L})khoản\s+\d+(?![\p{L}\d])/giu,
+      /(?<!\p{L})(?:(?:điểm\s+[a-zđ](?:\s*,)?\s+)?(?:khoản\s+\d+[a-zđ]?(?:\s*,)?\s+))?điều\s+\d+[a-zđ]?(?![\p{L}\d])|(?<!\p{L})khoản\s+\d+(?![\p{L}\d])/giu,
   },
 ]
 
