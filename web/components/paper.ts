@@ -5,17 +5,16 @@ import { drawNow, redraw } from './screens'
 /** Columns that an upright sheet holds in letters that can be read, and a lying one in the usual ones. */
 const [UPRIGHT, LYING] = [9, 16]
 const columnsOf = (table: HTMLTableElement) =>
-  Math.max(
-    0,
-    ...[...table.rows].slice(0, 3).map(({ cells }) => [...cells].reduce((sum, { colSpan }) => sum + colSpan, 0)),
-  )
+  table.offsetWidth // else it stands in a tab behind
+    ? Math.max(
+        ...[...table.rows].slice(0, 3).map(({ cells }) => [...cells].reduce((sum, { colSpan }) => sum + colSpan, 0)),
+      )
+    : 0
 
-function lay(matches: boolean) {
-  for (const part of document.querySelectorAll<HTMLElement>('main:not([hidden])')) {
-    const most = Math.max(0, ...[...part.querySelectorAll<HTMLTableElement>('.k-table, .k-sheet')].map(columnsOf))
-    if (matches && most > UPRIGHT) part.dataset.lying = most > LYING ? 'dense' : ''
-    else delete part.dataset.lying
-  }
+function lay() {
+  const most = Math.max(0, ...[...document.querySelectorAll<HTMLTableElement>('.k-table, .k-sheet')].map(columnsOf))
+  if (paper.matches && most > UPRIGHT) document.body.dataset.lying = most > LYING ? 'dense' : ''
+  else delete document.body.dataset.lying
 }
 
 export const paper = { matches: false }
@@ -25,7 +24,7 @@ function turn(matches: boolean) {
   // What the printer takes must stand there before it looks.
   if (matches) drawNow()
   else redraw()
-  lay(matches)
+  lay()
 }
 globalThis.addEventListener?.('beforeprint', () => turn(true))
 globalThis.addEventListener?.('afterprint', () => turn(false))
