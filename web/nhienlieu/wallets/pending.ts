@@ -32,13 +32,14 @@ export function veChoGan() {
       ${table({
         columns: [
           { label: 'Mã thẻ', show: ({ the }) => html`<b>${the === NO_CARD ? '(không quẹt thẻ)' : the}</b>` },
-          { label: 'Thẻ trên trạm', show: ({ the }) => about(the) },
-          { label: 'Nhiên liệu', show: ({ loai }) => [...loai].filter(Boolean).join(', ') },
+          { label: 'Thẻ trên trạm', phone: 'bare', show: ({ the }) => about(the) },
+          { label: 'Nhiên liệu', phone: 'bare', show: ({ loai }) => [...loai].filter(Boolean).join(', ') },
           { label: 'Số lượt', show: ({ luot }) => luot, number: true },
-          { label: 'Số lít', show: ({ lit }) => html`<b>${showNumber(lit, 2)}</b>`, number: true },
-          { label: 'Từ – đến', show: ({ tu, den }) => html`${moment(tu)} – ${moment(den)}` },
+          { label: 'Số lít', show: ({ lit }) => html`<b>${showNumber(lit, 2)}</b> L`, number: true, phone: 'first' },
+          { label: 'Từ – đến', phone: 'bare', show: ({ tu, den }) => html`${moment(tu)} – ${moment(den)}` },
           quyen.quanLy && {
             label: html`<span class="visually-hidden">Gắn thẻ</span>`,
+            end: true,
             show: ({ the }) =>
               the === NO_CARD
                 ? nothing

@@ -1,8 +1,8 @@
 // A catalog of the laboratory as its administrators see it: a table with a form behind it.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
+import { type PlainColumn, table } from '#components/plain-table'
 import type { LabList, LabRow } from '#src/chatluong/frame/lists'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { modules } from '#utils/modules'
@@ -10,8 +10,7 @@ import { modules } from '#utils/modules'
 export interface CatalogTable<Row extends LabRow> {
   title: string
   list: LabList<Row>
-  /** `long`: texts that run over several lines. */
-  columns: readonly { label: string; show: (row: Row) => unknown; number?: boolean; long?: boolean }[]
+  columns: readonly PlainColumn<Row>[]
   /** "Thêm loại bành". */
   add: string
   open: (row?: Row) => unknown
@@ -47,60 +46,25 @@ export function catalogTable<Row extends LabRow>(catalog: CatalogTable<Row>) {
           : nothing
       }
     </div>
-    <div class="k-scroll">
-      <table class="table table-hover k-table mb-0">
-        <thead>
-          <tr>
-            ${columns.map(({ label, number }) => html`<th class=${number ? 'k-num' : ''}>${label}</th>`)}
-            <th></th>
-          </tr>
-        </thead>
-        <tbody>
-          ${
-            list.rows.length
-              ? repeat(
-                  list.rows,
-                  ({ id }) => id,
-                  (row) =>
-                    html`<tr>
-                      ${columns.map(
-                        ({ show, number, long }) =>
-                          html`<td class=${number ? 'k-num' : long ? 'k-wrap' : ''}>${show(row)}</td>`,
-                      )}
-                      <td class="text-nowrap">
-                        ${
-                          may
-                            ? html`<button
-                                  type="button"
-                                  class="btn btn-link"
-                                  title="Sửa"
-                                  aria-label="Sửa ${nameOf(row)}"
-                                  @click=${() => open(row)}
-                                >
-                                  ✏️
-                                </button>
-                                <button
-                                  type="button"
-                                  class="btn btn-link"
-                                  title="Xóa"
-                                  aria-label="Xóa ${nameOf(row)}"
-                                  @click=${() => remove(catalog, row)}
-                                >
-                                  🗑
-                                </button>`
-                            : nothing
-                        }
-                      </td>
-                    </tr>`,
-                )
-              : html`<tr>
-                  <td colspan=${columns.length + 1}>
-                    ${list.problem && !list.fresh ? 'Chưa tải được danh sách. Kiểm tra mạng.' : empty}
-                  </td>
-                </tr>`
-          }
-        </tbody>
-      </table>
-    </div>
+    ${table({
+      columns: [
+        ...columns,
+        may && {
+          label: '',
+          end: true,
+          show: (row) => [
+            button('✏️', `Sửa ${nameOf(row)}`, () => open(row)),
+            button('🗑', `Xóa ${nameOf(row)}`, () => remove(catalog, row)),
+          ],
+        },
+      ],
+      rows: list.rows,
+      key: ({ id }) => id,
+      stack: true,
+      none: list.problem && !list.fresh ? 'Chưa tải được danh sách. Kiểm tra mạng.' : empty,
+    })}
   </section>`
 }
+
+const button = (icon: string, title: string, run: () => unknown) =>
+  html`<button type="button" class="btn btn-link" title=${title} aria-label=${title} @click=${run}>${icon}</button>`

@@ -1,10 +1,11 @@
 // The tab of quality reports: how many are in each state, what waits for whom, and all of the period.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { failure, skeleton, type View } from '#components/screens'
 import { selectField } from '#components/select-field'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
 import type { QualityReport, ReportStatus } from '#records/quality-reports'
 import { mayCompile } from './approval'
 import { _getFactoryFullName } from '#src/chatluong/frame/organisation'
@@ -58,49 +59,41 @@ function _qrKanbanCol(label: string, status: ReportStatus) {
   </div>`
 }
 
-const heads = ['#', 'Số báo cáo', 'Loại', 'Ngày SX', 'Nhà máy', 'Số lô', 'Trạng thái', 'Người lập', 'Lúc lập']
-
-const line = (report: QualityReport, at: number) =>
-  html`<tr>
-    <td>${at + 1}</td>
-    <td><b>${report.certNumber || '—'}</b></td>
-    <td>${report.type}</td>
-    <td>${showPeriod(report)}</td>
-    <td>${_getFactoryFullName(report.factory) || '—'}</td>
-    <td class="k-num">${report.lotsSnapshot.length}</td>
-    <td>${statusBadge(report.status)} ${amendmentBadge(report)}</td>
-    <td>${report.createdByName || '—'}</td>
-    <td>${showDayTime(report.createdAt)}</td>
-    <td class="k-end">
-      <button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => openQReportDetail(report.id)}>
+const columns: PlainColumn<QualityReport>[] = [
+  { label: '#', phone: 'none', show: (_report, at) => at + 1 },
+  { label: 'Số báo cáo', phone: 'name', show: ({ certNumber }) => html`<b>${certNumber || '—'}</b>` },
+  { label: 'Loại', phone: 'bare', show: ({ type }) => type },
+  { label: 'Ngày SX', phone: 'bare', show: showPeriod },
+  { label: 'Nhà máy', phone: 'bare', show: ({ factory }) => _getFactoryFullName(factory) || '—' },
+  { label: 'Số lô', number: true, show: ({ lotsSnapshot }) => lotsSnapshot.length },
+  {
+    label: 'Trạng thái',
+    phone: 'first',
+    show: (report) => html`${statusBadge(report.status)} ${amendmentBadge(report)}`,
+  },
+  { label: 'Người lập', phone: 'none', show: ({ createdByName }) => createdByName || '—' },
+  { label: 'Lúc lập', phone: 'none', show: ({ createdAt }) => showDayTime(createdAt) },
+  {
+    label: '',
+    end: true,
+    show: ({ id }) =>
+      html`<button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => openQReportDetail(id)}>
         📋 Chi tiết
-      </button>
-    </td>
-  </tr>`
+      </button>`,
+  },
+]
+const more = unroll()
 
-function table() {
-  const shown = _qcReports.filter(({ status }) => !reportList.status || status === reportList.status)
-  return html`<div class="card k-scroll">
-    <table class="table table-hover k-table" id="qualityReportTable">
-      <thead>
-        <tr>
-          ${heads.map((head) => html`<th class=${head === 'Số lô' ? 'k-num' : ''}>${head}</th>`)}
-          <th class="k-end"></th>
-        </tr>
-      </thead>
-      <tbody>
-        ${repeat(shown, ({ id }) => id, line)}
-        ${
-          shown.length
-            ? nothing
-            : html`<tr>
-                <td colspan=${heads.length + 1} class="text-secondary">Chưa có báo cáo</td>
-              </tr>`
-        }
-      </tbody>
-    </table>
+const list = () =>
+  html`<div class="card" id="qualityReportTable">
+    ${table({
+      columns,
+      rows: _qcReports.filter(({ status }) => !reportList.status || status === reportList.status),
+      more,
+      rest: 'báo cáo',
+      none: 'Chưa có báo cáo',
+    })}
   </div>`
-}
 
 function filters() {
   const { type, from, to, status } = reportList
@@ -149,7 +142,7 @@ function renderQualityReportsList() {
       ${_qrKanbanCol('⏳ Chờ TPKN duyệt', 'PENDING_APPROVAL')}
       ${_qrKanbanCol('✓ Đã duyệt (chuẩn bị công bố)', 'APPROVED')} ${_qrKanbanCol('📢 Đã công bố', 'PUBLISHED')}
     </div>
-    ${table()}`
+    ${list()}`
 }
 
 export const reportsView = () =>
