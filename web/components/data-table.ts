@@ -9,7 +9,7 @@ import { readNumber, showNumber } from '#utils/numbers'
 import { choices, type Choice } from './choices'
 import { dateField } from './date-field'
 import { paper } from './paper'
-import { cards, onPhone, phoneLabel, type OnPhone } from './plain-table'
+import { cards, onPhone, phoneLabel, tight, type OnPhone } from './plain-table'
 import { failure, redraw, show, skeleton } from './screens'
 import { chosenRows, pageOf, searchIn, type TableChoice } from './table-rows'
 
@@ -352,7 +352,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
         }
         ${state === 'loading' ? (rows ? html`<p class="m-0 px-3 py-1 text-secondary" role="status">Đang cập nhật…</p>` : skeleton()) : nothing}
         <div class="dt-table-wrap k-scroll" ?hidden=${!rows && state !== 'quiet'}>
-          <table class="dt-table table table-hover k-table ${cards(columns, config.stack)}">
+          <table class="dt-table table table-hover k-table ${cards(columns, config.stack)} ${tight(columns)}">
             <thead>
               <tr>
                 ${columns.map(heading)}

@@ -82,6 +82,9 @@ export function cards(columns: readonly { phone?: OnPhone }[], stack = false) {
   return stack ? 'k-stack' : ''
 }
 
+/** Many columns stand closer together, so that a desk's screen holds all of them. */
+export const tight = ({ length }: readonly unknown[]) => (length > 10 ? 'k-tight' : '')
+
 export function table<Row>(options: PlainTable<Row>) {
   const {
     rows,
@@ -113,7 +116,7 @@ export function table<Row>(options: PlainTable<Row>) {
       })}
     </tr>`
   return html`<div class="k-scroll" style=${height ? `max-height:${height}` : nothing}>
-    <table class="table table-hover k-table m-0 ${stacked}">
+    <table class="table table-hover k-table m-0 ${stacked} ${tight(columns)}">
       <thead>
         <tr>
           ${columns.map((column) => html`<th class=${column.long ? '' : lookOf(column)}>${column.label}</th>`)}

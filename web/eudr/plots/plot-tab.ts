@@ -133,12 +133,12 @@ function row(plot: Plot) {
   >
     <td><button type="button" class="btn btn-link text-start ps-0">${code || id}</button></td>
     <td class="k-off">${name}</td>
-    <td>${team || none}</td>
+    <td class="text-wrap">${team || none}</td>
     <td class="k-num" data-label="ha">${area ? showNumber(area, 2) : none}</td>
     <td class="k-num" data-label="trồng">${year || none}</td>
     <td class="text-center"><span class=${look}>${text}</span></td>
     <td class="k-lead"><span class=${looks[status]}>${EudrCompliance.statusLabel(status)}</span></td>
-    <td>${reasons?.[0]?.vi}</td>
+    <td class="text-wrap" style="min-width:9rem">${reasons?.[0]?.vi}</td>
   </tr>`
 }
 
@@ -182,7 +182,7 @@ function table(plots: readonly Plot[] | undefined) {
   const marked = found.findIndex(({ id }) => id === map.markedPlot())
   return html`<div class="card h-100">
     <div class="k-scroll h-100" @scroll=${scrolled}>
-      <table class="table table-hover k-table k-stack k-led">
+      <table class="table table-hover k-table k-tight k-stack k-led">
         <thead>
           <tr>
             ${heads.map(([name, look]) => html`<th class=${look ?? nothing}>${name}</th>`)}

@@ -108,7 +108,7 @@ function table(rows: readonly HandoverRow[]) {
   const shown = columns(rows)
   return html`<div class="card">
     <div class="k-scroll" style="max-height:75vh">
-      <table class="table table-hover k-table">
+      <table class="table table-hover k-table k-tight">
         <thead>
           <tr>
             <th>#</th>

@@ -393,7 +393,7 @@ const MOST = 250
 function table(shown: readonly JudgedLot[]) {
   const groups = figureGroups(true)
   return html`<div class="card k-scroll" style="max-height:75vh">
-    <table class="table table-hover k-table" id="summaryReportTable">
+    <table class="table table-hover k-table k-tight" id="summaryReportTable">
       <thead class="k-heads text-center">
         <tr>
           <th rowspan="3" title="Cột này hiện đúng loại ngày đang dùng để lọc ở trên">
