@@ -19,6 +19,13 @@ function watch() {
   })
 }
 
+/** For browsers that cannot be asked, and for the mouse's own button: closes the uppermost layer; false where none lies there. */
+export function closeLayer() {
+  const top = layers.at(-1)
+  void top?.()
+  return !!top
+}
+
 export function onBack(leave: () => unknown) {
   const layer = () => leave()
   layers.push(layer)

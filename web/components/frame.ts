@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { directive, Directive, type ElementPart } from 'lit-html/directive.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { linkedTab, tabsInAddress } from './place'
 import { drawNow, openTab, show, type TabFiles, type View } from './screens'
 import { forgetMessages } from './toast'
 
@@ -9,6 +10,8 @@ export interface Tab {
   /** Also the name of its file: `tabs/KEY.ts`. */
   key: string
   label: unknown
+  /** What the address calls it; else its key. */
+  link?: string
   /** Element id of its section; else `tab-KEY`. */
   box?: string
   /** A map or a sheet, which takes the height that is left and scrolls by itself. */
@@ -39,6 +42,8 @@ export interface FrameOptions {
   paneClass?: string
   /** Called with each tab that comes to the front. */
   onTab?: (key: string) => void
+  /** The address names the tab as `#key`, not as `?tab=key`. */
+  hash?: boolean
 }
 
 let frame: FrameOptions | undefined
@@ -46,9 +51,18 @@ let current: Tab | undefined
 const seen: Tab[] = []
 const latest = new Map<TabGroup['label'], string>()
 
-/** Draws the frame into `#page`; `goTo` opens the first tab. */
+const everyTab = () => frame?.groups().flatMap(({ tabs }) => tabs) ?? []
+const named = (link: string) => everyTab().find((tab) => (tab.link ?? tab.key) === link)?.key
+
+/** Draws the frame into `#page`; `openLinked` opens the first tab. */
 export function startFrame(options: FrameOptions) {
   frame = options
+  tabsInAddress({
+    front: () => current && (everyTab().length > 1 ? current.key : ''),
+    open: (link) => goTo(link && named(link)),
+    nameOf: (key) => everyTab().find((tab) => tab.key === key)?.link ?? key,
+    hash: options.hash,
+  })
   if (!document.getElementById('page')) {
     const page = document.createElement('div')
     page.id = 'page'
@@ -72,6 +86,9 @@ export async function goTo(key?: string, ...args: unknown[]) {
   await openTab(frame.files, tab.key, boxOf(tab), ...args)
   return true
 }
+
+/** The tab that the address names, if the person has it, else the first one. Whoever has chosen one meanwhile stays there. */
+export const openLinked = () => goTo(current?.key ?? named(linkedTab()))
 
 /** The key of the tab in front. */
 export const currentTab = () => current?.key
@@ -116,19 +133,30 @@ function view() {
   )}`
 }
 
+/** The first stop of the Tab key: past bars and menus to what the page shows. */
+export const skipLink = () =>
+  html`<button type="button" class="btn btn-sm visually-hidden-focusable" @click=${toContent}>Tới nội dung</button>`
+function toContent() {
+  const content = [...document.querySelectorAll<HTMLElement>('main')].find((one) => one.offsetParent)
+  content?.setAttribute('tabindex', '-1')
+  content?.focus()
+}
+
 /** The top bar by itself, for pages without tabs. */
 export const topBar = (bar: { title: unknown; subtitle?: unknown; home?: string | null; user?: unknown }) =>
   html`<header class="k-top">
-    ${
-      bar.home === null
-        ? nothing
-        : html`<a class="btn btn-sm" href=${bar.home ?? '/'} aria-label="Trang chủ"
-            >← <span class="d-none d-md-inline">Trang chủ</span></a
-          >`
-    }
-    <h1 class="k-title">${bar.title}${bar.subtitle ? html`<small>${bar.subtitle}</small>` : nothing}</h1>
-    ${bar.user}
-  </header>`
+      ${skipLink()}
+      ${
+        bar.home === null
+          ? nothing
+          : html`<a class="btn btn-sm" href=${bar.home ?? '/'} aria-label="Trang chủ"
+              >← <span class="d-none d-md-inline">Trang chủ</span></a
+            >`
+      }
+      <h1 class="k-title">${bar.title}${bar.subtitle ? html`<small>${bar.subtitle}</small>` : nothing}</h1>
+      ${bar.user}
+    </header>
+    <div id="lineBar" class="no-print"></div>`
 
 /** On phones a bar is wider than the screen: its chosen tab moves into sight, and the page stays where it is. */
 class InSight extends Directive {

@@ -1,17 +1,33 @@
 // Says on phone pages that the network is gone, and what waits to be sent. Work goes on.
 import { html, nothing } from 'lit-html'
 import { showDayTime } from '#utils/dates'
+import { lineIsAway } from '#utils/line'
+import { onChanged } from '#utils/news'
 import { redraw } from './screens'
 
-/** Directly under the top bar; nothing while there is a network and nothing waits. `see` opens the list. */
-export function offlineBar(waiting = 0, { thing = 'phiếu', see }: { thing?: string; see?: () => void } = {}) {
+onChanged('line', redraw)
+
+interface Bar {
+  thing?: string
+  /** Opens the list. */
+  see?: () => void
+  /** What people of this page can do meanwhile. */
+  rest?: string
+}
+
+/** Directly under the top bar; nothing while there is a network and nothing waits. */
+export function offlineBar(
+  waiting = 0,
+  { thing = 'phiếu', see, rest: meanwhile = 'Số liệu đang hiện có thể đã cũ' }: Bar = {},
+) {
   addEventListener('online', redraw) // once: the same listener is not added twice
   addEventListener('offline', redraw)
-  if (navigator.onLine && !waiting) return nothing
+  const isThere = !lineIsAway()
+  if (isThere && !waiting) return nothing
   const rest = waiting ? `${waiting} ${thing} chờ gửi` : ''
-  const text = navigator.onLine ? `Đang gửi. Còn ${rest}` : rest ? `Mất mạng. ${rest}` : 'Mất mạng. Vẫn làm việc được'
+  const text = isThere ? `Đang gửi. Còn ${rest}` : `Mất mạng. ${rest || meanwhile}`
   return html`<div class="k-offline" role="status">
-    <span aria-hidden="true">${navigator.onLine ? '📤' : '📴'}</span><span class="flex-fill">${text}</span>
+    <span aria-hidden="true">${isThere ? '📤' : '📴'}</span><span class="flex-fill">${text}</span>
     ${see && waiting ? html`<button type="button" class="btn btn-link link-light" @click=${see}>Xem</button>` : nothing}
   </div>`
 }

@@ -17,6 +17,9 @@ export function show(id: string, view: View) {
   draw(id, view)
 }
 
+/** What the element shows, for whoever puts something in its place for a while. */
+export const viewOf = (id: string) => views.get(id)
+
 /** The view is not drawn any more; what it drew stays. */
 export function forget(id: string) {
   views.delete(id)
@@ -37,7 +40,12 @@ export function drawNow() {
     before = rest.length
     rest = rest.filter(([id, view]) => !draw(id, view))
   }
+  for (const run of behind) run()
 }
+
+const behind: (() => void)[] = []
+/** Runs behind every redraw: for what follows the state elsewhere than in an element. */
+export const onDrawn = (run: () => void) => void behind.push(run)
 
 function draw(id: string, view: View) {
   const element = document.getElementById(id)

@@ -47,9 +47,11 @@ const see = () =>
     buttons: () => busyButton('Gửi ngay', () => sendEntries(), { busy: 'Đang gửi…' }),
   })
 
+const FIELD = 'Vẫn làm việc được'
+
 export function waitingBar() {
   const refused = waiting.filter(({ problem }) => problem).length
-  return html`${offlineBar(waiting.length - refused, { thing: 'mục', see })}
+  return html`${offlineBar(waiting.length - refused, { thing: 'mục', see, rest: FIELD })}
   ${
     refused
       ? html`<div class="alert alert-danger k-bar align-items-center m-0 py-1" role="alert">

@@ -1,7 +1,7 @@
-// Who is signed in, in the top bar, with the account menu of the whole suite: for pages that find its parts by their ids.
+// Who is signed in, in the top bar, with the account menu of the whole suite: with the ids by which others find its parts.
 import { html } from 'lit-html'
-import { drawNow, redraw } from '#components/screens'
-import { UserProfile } from './user-profile'
+import { redraw } from '#components/screens'
+import { toggleMenu, UserProfile } from './user-profile'
 import { auth } from '#utils/backend'
 import type {} from '#utils/current-user'
 import { db } from '#utils/db'
@@ -13,7 +13,14 @@ import { signOutHere } from '#utils/sign-out'
 export function accountChip(duty = '') {
   const { name, hoTen, username, email, photoUrl } = modules.currentUser ?? {}
   const shown = name || hoTen || username || email || ''
-  return html`<button type="button" class="k-user user-info" id="userInfo" title="Tài khoản" aria-haspopup="menu">
+  return html`<button
+    type="button"
+    class="k-user user-info"
+    id="userInfo"
+    title="Tài khoản"
+    aria-haspopup="menu"
+    @click=${toggleMenu}
+  >
     <span id="userAvatar"
       >${
         photoUrl
@@ -33,8 +40,6 @@ export async function logout() {
 /** Once per page. */
 export function mountProfile() {
   if (modules._userProfileMounted) return
-  drawNow()
-  const getCurrentUser = () => modules.currentUser
-  UserProfile.init({ db, auth, getCurrentUser, onUpdated: redraw, onLogout: logout }).attachToTrigger('.user-info')
+  UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw, onLogout: logout })
   publish({ _userProfileMounted: true })
 }

@@ -46,7 +46,7 @@ const openPage = (name: string) => void open(`/${name}`, '_blank', 'noopener')
 const duty = async (me: Me) =>
   me.role === 'admin' ? 'Quản trị viên' : (await placeName(me, 'position')) || 'Nhân viên'
 
-function toggleMenu(event: Event) {
+export function toggleMenu(event: Event) {
   event.stopPropagation()
   const me = host.getCurrentUser()
   if (!me) return

@@ -2,6 +2,7 @@
 // (`utils/db`, `utils/files`, `utils/live`, `utils/functions`), so that a page loads only what it uses.
 import { initializeApp, type FirebaseOptions } from 'firebase/app'
 import { browserLocalPersistence, connectAuthEmulator, indexedDBLocalPersistence, initializeAuth } from 'firebase/auth'
+import { doubtLine, lineIsAway } from './line'
 
 /** The hosted back end's web configuration as JSON, set at build time; without it the back end that serves the page. */
 const hosted = import.meta.env?.VITE_BACKEND as string | undefined
@@ -32,14 +33,18 @@ const PATIENCE = 2500
 
 function askBriefly() {
   const { fetch } = globalThis
-  const brief: typeof fetch = (target, options) => {
-    if (!/\/accounts:lookup\?|\/v1\/token\?/.test(String(target))) return fetch(target, options)
-    const limit = new AbortController()
-    setTimeout(() => limit.abort(), PATIENCE)
-    return fetch(target, { ...options, signal: limit.signal })
-  }
+  const limit = new AbortController()
+  const brief: typeof fetch = (target, options) =>
+    /\/accounts:lookup\?|\/v1\/token\?/.test(String(target))
+      ? fetch(target, { ...options, signal: limit.signal })
+      : fetch(target, options)
   globalThis.fetch = brief
+  const giveUp = () => limit.abort()
+  setTimeout(giveUp, PATIENCE)
+  // Where nothing else comes through either, all that follows begins from what the device knows.
+  const late = setTimeout(() => void doubtLine(1500).then(() => lineIsAway() && giveUp()), 500)
   void auth.authStateReady().then(() => {
+    clearTimeout(late)
     if (globalThis.fetch === brief) globalThis.fetch = fetch
   })
 }

@@ -31,6 +31,7 @@ import {
 } from './db'
 import { fieldAt } from './field-at'
 import { publish } from './modules'
+import { lineIsAway } from './line'
 import { parseStored } from './stored-json'
 import { readWhole } from './whole-collection'
 
@@ -162,7 +163,7 @@ function stampOf(value: unknown): string {
 }
 
 async function readVersions(store: Firestore): Promise<Versions> {
-  if (globalThis.navigator?.onLine === false) return {}
+  if (lineIsAway()) return {}
   const snapshot = await getDoc(doc(store, versionsPath))
   if (snapshot.metadata.fromCache) return {}
   return Object.fromEntries(Object.entries(snapshot.data() ?? {}).map(([name, value]) => [name, stampOf(value)]))

@@ -5,6 +5,8 @@ import * as sdk from 'firebase/firestore'
 import { SAVED_MARKS } from '#records/saved-marks'
 import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
 import './foreign-answers'
+import { lineIsSilent } from './line'
+import { onChanged } from './news'
 
 export type * from 'firebase/firestore'
 /** By name: what no page uses stays out of every page's first scripts. */
@@ -138,6 +140,16 @@ if (cache) {
     if (account) sdk.waitForPendingWrites(db).catch(() => {})
   })
 }
+
+/** On a line where nothing passes the SDK would wait ten seconds before it answers from the device. */
+async function followLine() {
+  await auth.authStateReady()
+  if (!auth.currentUser) return
+  takeCacheOf(auth.currentUser)
+  await (lineIsSilent() ? sdk.disableNetwork(db) : sdk.enableNetwork(db))
+}
+onChanged('line', followLine)
+if (onPage && lineIsSilent()) void followLine()
 
 // Reads
 

@@ -2,6 +2,7 @@
 import type { Functions } from 'firebase/functions'
 import { app, auth, whenEmbedded } from './backend'
 import { newCode } from './codes'
+import { lineIsSilent } from './line'
 import { settings } from './settings'
 
 const { plainRegion, callableRegion } = settings
@@ -83,6 +84,7 @@ function inWords(error: Error) {
  * no JSON, or that need no sign-in. Most callers want `postFunction`.
  */
 export async function fetchFunction(name: string, init: RequestInit = {}, region: string = plainRegion) {
+  if (lineIsSilent()) throw new TypeError('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
   const headers = new Headers(init.headers)
   const token = await auth.currentUser?.getIdToken()
   if (token) headers.set('Authorization', `Bearer ${token}`)

@@ -6,6 +6,8 @@ import { auth } from './backend'
 import { claimCopies, dropCopy, readCopy, writeCopy } from './catalog-store'
 import { db } from './db'
 import { whenIdle } from './idle'
+import { lineIsAway } from './line'
+import { onChanged } from './news'
 import { parseStored } from './stored-json'
 
 /** A weak line must not hold up somebody whose device knows the lot, ms. */
@@ -42,9 +44,11 @@ async function keep(name: string, found: object) {
 
 /** Shown from the device: read again when the line is back. */
 const old = new Map<string, () => Promise<void>>()
-globalThis.addEventListener?.('online', () => {
+const readAgain = () => {
   for (const again of old.values()) again().catch((error: unknown) => console.warn('[last read]', error))
-})
+}
+globalThis.addEventListener?.('online', readAgain)
+onChanged('line', ({ there }) => there && readAgain())
 
 /** What a screen reads, as one piece. */
 export interface Reading {
@@ -75,7 +79,7 @@ export async function lastRead<Found extends Reading>(
   })
   const kept = await copy
   if (!kept) return fresh
-  const late = new Promise<void>((done) => setTimeout(done, globalThis.navigator?.onLine === false ? 0 : PATIENCE))
+  const late = new Promise<void>((done) => setTimeout(done, lineIsAway() ? 0 : PATIENCE))
   await Promise.race([fresh, late])
   if (isShown) return
   old.set(name, () => lastRead(name, read, show))

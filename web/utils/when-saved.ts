@@ -1,4 +1,5 @@
 // Waiting for a write, but not for the network.
+import { doubtLine, lineIsAway } from './line'
 import { notify } from './notify'
 
 const noNetwork = new Set(['unavailable', 'deadline-exceeded', 'cancelled', 'aborted', 'internal', 'unknown'])
@@ -16,9 +17,10 @@ export async function whenSaved(write: Promise<unknown>, ms = 6000): Promise<boo
     timer = setTimeout(
       () => {
         late = true
+        void doubtLine()
         done(false)
       },
-      globalThis.navigator?.onLine === false ? Math.min(ms, 500) : ms,
+      lineIsAway() ? Math.min(ms, 500) : ms,
     )
   })
   const saved = write.then(

@@ -22,6 +22,7 @@ import {
   where,
 } from './db'
 import { complete } from './declared'
+import { lineIsSilent } from './line'
 import { mapInSlices } from './slices'
 
 let host = 'https://firestore.googleapis.com'
@@ -102,6 +103,7 @@ export const isRefused = (error: unknown) => error instanceof ServerRefusal && e
 
 /** One call of the documents' plain interface. */
 async function call<Answer>(method: string, body: object, below = ''): Promise<Answer[]> {
+  if (lineIsSilent()) throw new Error('Máy chủ không trả lời')
   const token = await auth.currentUser?.getIdToken()
   const control = new AbortController()
   const late = setTimeout(() => control.abort(), patience)

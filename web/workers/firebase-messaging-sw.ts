@@ -7,7 +7,7 @@ import './parts/push-messages'
 declare const self: ServiceWorkerGlobalScope
 
 const STORE = 'tovu-api-v1.0.0' // the offline page looks for it
-const PATIENCE = 3000 // then a kept page is better than none
+const PATIENCE = 2000 // then a kept page is better than none
 const OFFLINE = '/offline'
 const ANY = { ignoreVary: true } // what was kept counts, however it is asked for
 

@@ -10,7 +10,7 @@ const PAGE = '/app-diemdanh'
 const DATA = ['/geojson/dorvan_lots.geojson', '/images/logo-ai.png']
 const MODEL_FILES = BUILT_FILES.filter((file) => file.startsWith('/face-models/'))
 
-const kept = keptPage({ page: PAGE, cache: APP, patience: 3000 })
+const kept = keptPage({ page: PAGE, cache: APP, patience: 2000 })
 
 self.addEventListener('install', (event) => {
   if (BUILT_FILES.length) event.waitUntil(kept.install(() => kept.keepData(DATA)))

@@ -6,7 +6,12 @@ import { accountChip } from '#profile/user-profile'
 import { modules, publish } from '#utils/modules'
 import { files, isOffered, tabs } from './tabs'
 
-const boxed = tabs.map((tab, number) => ({ ...tab, label: `${tab.icon} ${tab.label}`, box: `tab${number}` }))
+const boxed = tabs.map((tab, number) => ({
+  ...tab,
+  label: `${tab.icon} ${tab.label}`,
+  box: `tab${number}`,
+  link: String(number),
+}))
 
 const marked = (tab: (typeof boxed)[number]) => (tab.waits?.() ? { ...tab, label: `${tab.label} ⚠️` } : tab)
 

@@ -3,20 +3,11 @@ import '#utils/console-gate'
 import { traceIfAsked } from '#utils/trace-switch'
 import '#utils/read-only-guard'
 import '#utils/change-stamps'
-import type { User } from 'firebase/auth'
 import { redraw } from '#components/screens'
 import '#components/toast'
-import { UserProfile } from '#profile/user-profile'
-import { type Personnel, PERSONNEL } from '#records/personnel'
-import { auth } from '#utils/backend'
+import { startPage } from '#profile/start'
 import { datedCode } from '#utils/codes'
-import { type CurrentUser, setCurrentUser } from '#utils/current-user'
-import { db, doc } from '#utils/db'
-import { deviceValue } from '#utils/device-store'
-import { later, modules, publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
-import { getDocSoon } from '#utils/read-soon'
-import { whenSignedIn } from '#utils/signed-in'
+import { later, publish } from '#utils/modules'
 import { linkedTab, openFirst, startFrame } from './frame'
 import { _cacheHydrate } from './frame/device'
 import { syncLocalToFirestore } from './frame/lists'
@@ -35,33 +26,27 @@ const loadBackground = () =>
     ),
   )
 
-async function record({ uid, email }: User): Promise<Personnel> {
-  const account = { name: email ?? '', email: email ?? '' }
-  try {
-    return ((await getDocSoon(doc(db, PERSONNEL, uid))).data() as Personnel | undefined) ?? account
-  } catch {
-    const kept = deviceValue<CurrentUser>('currentUser')
-    return kept?.id === uid || kept?.uid === uid ? kept : account
-  }
-}
-
 /** Goes on by itself; the others do not wait for it. */
 const start = (name: string, work: () => Promise<unknown>) =>
   work().catch((error: unknown) => console.error(`[${name}]`, error))
 
-async function signedIn(account: User) {
+let modulesThere: Promise<unknown>
+let staffRead: Promise<unknown>
+let waited: Promise<unknown>
+
+function meanwhile() {
   void _cacheHydrate()
-  const modulesThere = loadBackground()
-  const staffRead = modulesThere.then(() => {
+  modulesThere = loadBackground()
+  staffRead = modulesThere.then(() => {
     const [tab] = linkedTab() ?? []
     if (tab !== undefined) void files[`./tabs/${tabs[tab]!.key}.ts`]?.()
     void start('settings', async () => (await import('./settings-loaded')).settingsLoaded())
     return start('staff', async () => (await import('./people/staff')).loadStaff())
   })
-  const waited = modulesThere.then(() => new Promise((done) => setTimeout(done, 3000)))
-  Permissions.initFromUserData(setCurrentUser(account.uid, await record(account)))
-  UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
-  redraw()
+  waited = modulesThere.then(() => new Promise((done) => setTimeout(done, 3000)))
+}
+
+async function open() {
   await modulesThere
   void start('offline', syncLocalToFirestore)
   void start('equipment', async () => (await import('./equipment/equipment')).loadEquipment())
@@ -82,4 +67,4 @@ startFrame()
 await traceIfAsked(() => import('#utils/perf-trace'))
 addEventListener('online', () => void start('offline', syncLocalToFirestore))
 if (navigator.maxTouchPoints > 0) void start('numpad', async () => (await import('./sheets/numpad')).startNumpad())
-whenSignedIn(signedIn)
+startPage({ meanwhile, open })

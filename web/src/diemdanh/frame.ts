@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { topBar } from '#components/frame'
-import { offlineBar } from '#components/offline-bar'
+import { tabsInAddress } from '#components/place'
 import { drawNow, redraw, show } from '#components/screens'
 import * as page from '#diemdanh/page'
 import { showMyPermissions } from '#diemdanh/my-permissions'
@@ -19,6 +19,8 @@ const tabs: readonly [key: page.TabKey, icon: string, label: string, box: string
 ]
 
 let current: page.TabKey = 'checkin'
+/** Until the page is ready the address says what will be opened. */
+let isOpened = false
 export const currentTab = () => current
 /** Fixed at the start: changed rights show at the next one. */
 const rights = { reviews: false }
@@ -33,6 +35,7 @@ export function applyTabPermissions() {
 export function openTab(key: page.TabKey) {
   if (!offered().some(([one]) => one === key)) return false
   current = key
+  isOpened = true
   drawNow()
   scrollTo(0, 0)
   page.tabOpened(key)
@@ -99,7 +102,6 @@ const view = () =>
       subtitle: html`<span id="currentDateTime" class="d-none d-sm-inline">${clockText()}</span>`,
       user: tools(),
     })}
-    ${offlineBar()}
     ${tabs.map(
       ([key, , , box]) =>
         html`<main
@@ -132,4 +134,11 @@ const view = () =>
     </nav>
     ${page.loadingOverlay()}`
 
-export const startFrame = () => show('page', view)
+export function startFrame() {
+  tabsInAddress({
+    front: () => (isOpened ? current : undefined),
+    open: (key) => openTab(key as page.TabKey),
+    hash: true,
+  })
+  show('page', view)
+}

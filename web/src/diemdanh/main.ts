@@ -7,22 +7,21 @@ import { ask } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
 import { showOfflineIndicator, watchNetwork } from '#diemdanh/network'
 import * as page from '#diemdanh/page'
+import { startPage } from '#profile/start'
 import { UserProfile } from '#profile/user-profile'
 import type { CatalogName } from '#records/catalogs'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import type { Personnel } from '#records/personnel'
 import { auth } from '#utils/backend'
 import { CatalogCache } from '#utils/catalog-cache'
-import { setCurrentUser } from '#utils/current-user'
-import { db, doc } from '#utils/db'
+import type { CurrentUser } from '#utils/current-user'
+import { db } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { deviceUser } from '#utils/identity'
 import { modules, publish } from '#utils/modules'
 import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
-import { getDocSoon } from '#utils/read-soon'
 import { settings } from '#utils/settings'
-import { whenSignedIn } from '#utils/signed-in'
 import { signOutHere } from '#utils/sign-out'
 import { applyTabPermissions, currentTab, openTab, startFrame, updateDateTime } from './frame'
 
@@ -69,25 +68,28 @@ async function withNames(uid: string, record: Personnel, email: string | null) {
   return { ...record, uid, name, departmentName, positionName, role: record.role || ('user' as const) }
 }
 
-async function signedIn({ uid, email }: User) {
-  const files = Promise.all(
+let files: Promise<unknown>
+const meanwhile = () =>
+  (files = Promise.all(
     Object.entries(subjects).map(([file, bring]) => bring().catch((error) => console.error(`[${file}]`, error))),
-  )
-  const record = await getDocSoon(doc(db, PERSONNEL, uid)).then(
-    (snapshot) => snapshot.data() as Personnel | undefined,
-    () => undefined,
-  )
-  const user = record ? await withNames(uid, record, email) : loadCachedUser(uid)
-  if (!user) showOfflineIndicator()
-  else if (record) keepOnDevice(COPY, user)
-  else showOfflineIndicator()
-  setCurrentUser(uid, { role: 'user', name: email ?? '', ...user })
-  const { departmentName = '', positionName = '' } = page.me()!
-  Object.assign(page.names, { department: departmentName, position: positionName })
-  if (record) {
-    Permissions.initFromUserData({ ...record, uid, id: uid })
+  ))
+
+let isCopy = false
+function kept(uid: string) {
+  isCopy = true
+  showOfflineIndicator()
+  return loadCachedUser(uid) as Personnel | null
+}
+
+async function open(user: CurrentUser, { email }: User) {
+  const { uid } = user
+  if (!isCopy) {
+    Object.assign(user, await withNames(uid, user, email))
+    keepOnDevice(COPY, user)
     void Permissions.loadRoleDefinitionsFromFirestore(db, page.APP).catch(console.warn)
   }
+  const { departmentName = '', positionName = '' } = page.me()!
+  Object.assign(page.names, { department: departmentName, position: positionName })
   updateHeaderUserInfo()
   void startSessionListener(uid)
   await files
@@ -95,12 +97,13 @@ async function signedIn({ uid, email }: User) {
 }
 
 /** The account menu opens at the avatar. */
+let isMounted = false
 function updateHeaderUserInfo() {
   drawNow()
-  if (modules._userProfileMounted || !page.me()?.id) return
+  if (isMounted || !page.me()?.id) return
   UserProfile.init({ db, auth, getCurrentUser: page.me, onUpdated: updateHeaderUserInfo, onLogout: logout })
   UserProfile.attachToTrigger('#userAvatarHeader')
-  publish({ _userProfileMounted: true })
+  isMounted = true
 }
 
 export async function startSessionListener(uid: string) {
@@ -147,4 +150,4 @@ export async function initializeApp() {
 publish({ initializeApp, updateHeaderUserInfo, loadCachedUser, startSessionListener, logout })
 
 startFrame()
-whenSignedIn(signedIn)
+startPage({ meanwhile, open, kept, field: true })

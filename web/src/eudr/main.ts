@@ -5,7 +5,8 @@ import { filterSelect } from '#components/select-field'
 import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { currentTab, goTo, startFrame } from '#components/frame'
+import { currentTab, goTo, openLinked, startFrame } from '#components/frame'
+import { inAddress } from '#components/place'
 import { empty, redraw, show } from '#components/screens'
 import { EudrAccess } from '#eudr/access'
 import { EudrChannels } from '#eudr/channels'
@@ -13,21 +14,17 @@ import { tabLabels } from '#eudr/factories'
 import type {} from '#eudr/page'
 import { EudrToll } from '#eudr/toll/toll'
 import '#eudr/toll/toll-delivery'
-import { accountChip, UserProfile } from '#profile/user-profile'
+import { startPage } from '#profile/start'
+import { accountChip } from '#profile/user-profile'
 import { BLENDING } from '#records/blending'
 import { factories, type FactoryCode } from '#records/factories'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { MAP_COPY } from '#records/garden-map'
-import { type Personnel, PERSONNEL } from '#records/personnel'
-import { auth } from '#utils/backend'
-import { setCurrentUser } from '#utils/current-user'
-import { db, doc } from '#utils/db'
+import type { CurrentUser } from '#utils/current-user'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
-import { getDocSoon } from '#utils/read-soon'
-import { whenSignedIn } from '#utils/signed-in'
 import { groups, SCREENS, type EudrTab } from './tabs'
 
 const FACTORY = 'currentFactory' // this browser tab's, also on the factory page
@@ -56,6 +53,11 @@ const again = () => void goTo(currentTab()).then((opened) => opened || goTo())
 function setEudrMode(next: typeof mode) {
   mode = next
   publish({ eudrMode: mode })
+  again()
+}
+
+function choosePartner(id: string) {
+  partner = id
   again()
 }
 
@@ -123,10 +125,7 @@ function toolBar() {
                     partner,
                     '— Chọn đối tác —',
                   ),
-                  (value) => {
-                    partner = value
-                    again()
-                  },
+                  choosePartner,
                 )}
                 ${
                   modules.__RO_ACTIVE__
@@ -177,26 +176,32 @@ async function forgetCompany(uid: string) {
   await (await import('#utils/catalog-store')).claimCopies(uid)
 }
 
-async function signedIn(account: User) {
-  const { uid, email } = account
+async function open({ uid }: CurrentUser, account: User) {
   const { claims } = await account.getIdTokenResult()
   const eudrIsPartner = claims.userType === 'partner'
-  const link = new URLSearchParams(location.search)
-  if (eudrIsPartner || link.get('mode') === 'toll') {
-    mode = 'toll'
-    partner = eudrIsPartner ? String(claims.partnerId ?? '') : (link.get('partner') ?? '')
+  const isOwn = () => !eudrIsPartner // a partner has no other
+  const linked = {
+    mode: inAddress('mode', {
+      read: () => (isOwn() && mode === 'toll' ? mode : ''),
+      take: (next) => isOwn() && setEudrMode(next === 'toll' ? next : 'company'),
+    }),
+    partner: inAddress('partner', { read: () => (isOwn() && mode === 'toll' ? partner : ''), take: choosePartner }),
+    factory: inAddress('nm', {
+      read: () => modules.currentEudrFactory,
+      take: (code) => Object.hasOwn(factories, code) && setEudrFactory(code),
+    }),
   }
+  const plot = new URLSearchParams(location.search).get('plot')
+  if (eudrIsPartner || linked.mode === 'toll') {
+    mode = 'toll'
+    partner = eudrIsPartner ? String(claims.partnerId ?? '') : linked.partner
+  }
+  if (Object.hasOwn(factories, linked.factory)) publish({ currentEudrFactory: linked.factory })
   publish({ eudrIsPartner, eudrPartnerId: partner, eudrMode: mode })
-  const record = await getDocSoon(doc(db, PERSONNEL, uid)).then(
-    (snapshot) => snapshot.data() as Personnel | undefined,
-    () => undefined,
-  )
   if (eudrIsPartner) {
     forgetCompany(uid).catch(console.warn)
     await goWhereGoodsAre()
   }
-  const user = setCurrentUser(uid, record ?? { name: email ?? '' })
-  Permissions.initFromUserData(user)
   // A partner's account reads no settings of the company: the built-in ones hold for it.
   if (!eudrIsPartner)
     await Promise.all([
@@ -215,10 +220,8 @@ async function signedIn(account: User) {
     under: toolBar,
   })
   EudrAccess.applyFactorySelect()
-  UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
   // A link from a tank's garden lots shows the lot on the map.
-  const plot = link.get('plot')
-  if (!(await (plot ? goTo('vuon', plot) : goTo(link.get('tab') ?? undefined))))
+  if (!(await (plot ? goTo('vuon', plot) : openLinked())))
     show('page', () => empty('Chưa có phần nào mở cho tài khoản này.', html`<a href="/">← Trang chủ</a>`))
 }
 
@@ -233,4 +236,4 @@ publish({
   showTab: (number: number) => goTo(groups.flatMap(({ tabs }) => tabs).find((tab) => tab.number === number)?.key ?? ''),
 })
 
-whenSignedIn(signedIn)
+startPage({ open })

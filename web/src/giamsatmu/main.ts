@@ -1,21 +1,17 @@
 // The supervision page: who is here, the catalogs, and the tab that a link asks for.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { currentTab, goTo, startFrame } from '#components/frame'
 import { failure, redraw, skeleton } from '#components/screens'
 import * as page from '#giamsatmu/page'
 import { fillCnOptions, fillToOptions } from '#giamsatmu/unit-choice'
-import { accountChip, logout, mountProfile } from '#profile/account'
-import { type Personnel, PERSONNEL } from '#records/personnel'
-import { setCurrentUser } from '#utils/current-user'
-import { db, doc } from '#utils/db'
+import { accountChip, logout } from '#profile/account'
+import { startPage } from '#profile/start'
+import type { CurrentUser } from '#utils/current-user'
 import { whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
-import { getDocSoon } from '#utils/read-soon'
-import { whenSignedIn } from '#utils/signed-in'
 import { groups } from './tabs'
 
 const files = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
@@ -79,16 +75,10 @@ startFrame({
   between: catalogs,
 })
 
-async function signedIn({ uid, email }: User) {
-  const catalogsRead = page.loadMaster() // they need no rights
-  const record = await getDocSoon(doc(db, PERSONNEL, uid)).then(
-    (snapshot) => snapshot.data() as Personnel | undefined,
-    () => undefined,
-  )
-  const name = record?.hoTen || record?.name || record?.username || email || ''
-  setCurrentUser(uid, { ...record, name, role: record?.role || 'user' })
-  redraw()
-  mountProfile()
+let catalogsRead: Promise<void>
+
+async function open(user: CurrentUser) {
+  user.name = user.hoTen || user.name || user.username || user.email
   page.initDates()
   for (const [path, load] of Object.entries(background)) load().catch((error) => console.error(`[${path}]`, error))
   await catalogsRead
@@ -113,4 +103,4 @@ const { toast, esc, fmt, today, _cnDaiDien, cnList, cnName, toName, kpi, nextDay
 publish({ toast, esc, fmt, today, logout, switchTab, _cnDaiDien, cnList, cnName, fillCnOptions, fillToOptions, toName })
 publish({ kpi, nextDay, _dayShift, loadMaster, reloadAll, initDates })
 
-whenSignedIn(signedIn)
+startPage({ meanwhile: () => (catalogsRead = page.loadMaster()), open }) // the catalogs need no rights

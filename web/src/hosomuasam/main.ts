@@ -1,7 +1,6 @@
 // The procurement page: the person's packages beside the open one.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { topBar } from '#components/frame'
@@ -15,14 +14,13 @@ import { veBen } from '#hosomuasam/packages/sidebar'
 import { veChaoMung } from '#hosomuasam/packages/welcome'
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { openGoi, panes, S } from '#hosomuasam/page'
-import { accountChip, UserProfile } from '#profile/user-profile'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { startPage } from '#profile/start'
+import { accountChip } from '#profile/user-profile'
+import type { Personnel } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
-import { auth } from '#utils/backend'
-import { setCurrentUser } from '#utils/current-user'
+import type { CurrentUser } from '#utils/current-user'
 import { db, doc, getDoc } from '#utils/db'
-import { modules, publish } from '#utils/modules'
-import { whenSignedIn } from '#utils/signed-in'
+import { publish } from '#utils/modules'
 import { saveBeforeLeaving } from '#utils/versioned-draft'
 
 /** Administrators, auditors, and the departments that the administration has named. */
@@ -100,13 +98,10 @@ async function load() {
   if (linked && (isListed() || S.conLai === 'loi')) await moGoi(linked)
 }
 
-async function signedIn({ uid, email }: User) {
+async function open(user: CurrentUser) {
   let assistant: typeof import('#hosomuasam/packages/assistant-link') | undefined
   try {
-    const record = (await getDoc(doc(db, PERSONNEL, uid))).data() as Personnel | undefined
-    const user = setCurrentUser(uid, { email: email ?? '', ...record })
-    user.name = record?.hoTen || record?.name || email || ''
-    UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
+    user.name = user.hoTen || user.name || user.email
     if (!(await coQuyen(user)))
       return show('page', () => frame(html`<main class="k-main" id="chinh">${locked()}</main>`))
     if (new URLSearchParams(location.search).has('nhap'))
@@ -173,4 +168,4 @@ on('click', '#btnDsGoi', async () => {
 on('click', '#btnCauHinh', async () => (await import('#hosomuasam/people/settings')).moCauHinh())
 publish({ moGoi })
 saveBeforeLeaving(openGoi)
-whenSignedIn(signedIn)
+startPage({ open })

@@ -1,11 +1,8 @@
 // The management system's page: controlled documents and their records.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import type { User } from 'firebase/auth'
 import { html } from 'lit-html'
-import { goTo, startFrame } from '#components/frame'
-import { noRecord } from '#components/no-record'
-import { redraw, show } from '#components/screens'
+import { goTo, openLinked, startFrame } from '#components/frame'
 import { showToast } from '#components/toast'
 import {
   loadPersonnel,
@@ -23,15 +20,10 @@ import {
 import { allDocs, docOf, hasIsoRole, loaded } from '#iso/page'
 import { subscribeApiConfig, subscribeUserSignature } from '#iso/signing/mirrors'
 import { watchTables } from '#iso/table-labels'
-import { accountChip, UserProfile } from '#profile/user-profile'
-import { type Personnel, PERSONNEL } from '#records/personnel'
-import { auth } from '#utils/backend'
-import { setCurrentUser } from '#utils/current-user'
-import { db, doc } from '#utils/db'
+import { startPage } from '#profile/start'
+import { accountChip } from '#profile/user-profile'
+import type { CurrentUser } from '#utils/current-user'
 import { later, modules, publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
-import { getDocSoon } from '#utils/read-soon'
-import { whenSignedIn } from '#utils/signed-in'
 import { SCREENS, tabs } from './tabs'
 
 const behind = import('./background/waiting')
@@ -50,7 +42,7 @@ const offered = () => [
 ]
 
 /** The address in a document's QR code: opens it as soon as it is known. */
-function openLinked(id: string) {
+function openDocument(id: string) {
   const wait = setInterval(() => {
     if (!docOf(id) && !loaded.has('docs')) return
     clearInterval(wait)
@@ -59,16 +51,7 @@ function openLinked(id: string) {
   }, 200)
 }
 
-async function signedIn({ uid, email }: User) {
-  let record: Personnel | undefined
-  try {
-    record = (await getDocSoon(doc(db, PERSONNEL, uid))).data() as Personnel | undefined
-  } catch (error) {
-    console.error(error)
-  }
-  if (!record) return show('page', noRecord)
-  const user = setCurrentUser(uid, { email: email ?? '', ...record })
-  Permissions.initFromUserData(user)
+async function open(user: CurrentUser) {
   publish({ userData: user })
   publish({ isAdmin: hasIsoRole('iso_admin') })
   waiting = await behind
@@ -78,7 +61,6 @@ async function signedIn({ uid, email }: User) {
     files: SCREENS,
     user: () => html`${waiting.bell()}${accountChip()}`,
   })
-  UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
   // In this order they arrive: what waits for the person comes first.
   subscribeDocs()
   subscribeReadAcks()
@@ -94,10 +76,9 @@ async function signedIn({ uid, email }: User) {
     subscribeRecords()
     subscribeVersions()
   })
-  const link = new URLSearchParams(location.search)
-  const linked = link.get('docId')
-  if (linked) openLinked(linked)
-  if (!(await goTo(link.get('tab') ?? undefined))) await goTo()
+  const document = new URLSearchParams(location.search).get('docId')
+  if (document) openDocument(document)
+  await openLinked()
 }
 
 watchTables()
@@ -107,4 +88,4 @@ publish({
   getActiveDocs: () => allDocs.filter((one) => one.status === 'active'),
 })
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
-whenSignedIn(signedIn)
+startPage({ open, onlyStaff: true })

@@ -1,7 +1,6 @@
 // The IT console: who is here and what he may do, then the company's computers as their agents report them.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import type { User } from 'firebase/auth'
 import { html } from 'lit-html'
 import { topBar } from '#components/frame'
 import { empty, show } from '#components/screens'
@@ -9,17 +8,13 @@ import { applyItamPerms, itamCan } from '#itam/access'
 import { APP } from '#itam/core/rights'
 import { deviceTable, fillDeptFilter } from '#itam/devices/list'
 import { loadOrg, loadVolume, page, subscribeDevices } from '#itam/page'
-import { accountChip, logout, mountProfile } from '#profile/account'
+import { accountChip, logout } from '#profile/account'
+import { startPage } from '#profile/start'
 import { IT_CONFIG, type ItAccess } from '#records/it-assets'
-import { type Personnel, PERSONNEL } from '#records/personnel'
-import { type CurrentUser, setCurrentUser } from '#utils/current-user'
+import type { CurrentUser } from '#utils/current-user'
 import { db, doc, getDoc } from '#utils/db'
-import { deviceValue } from '#utils/device-store'
 import { publish } from '#utils/modules'
-import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
-import { getDocSoon } from '#utils/read-soon'
-import { whenSignedIn } from '#utils/signed-in'
 import { loadCfgState, toolbar } from './toolbar'
 
 const gate = () =>
@@ -45,38 +40,8 @@ const view = () =>
         </main>`
   }`
 
-/** A copy of the person's record that another page left here, and else the record itself. */
-async function recordOf(uid: string): Promise<Personnel> {
-  const kept = deviceValue<CurrentUser>('currentUser')
-  if (kept?.role && (kept.uid ?? kept.id) === uid) return kept
+async function loadPermissions() {
   try {
-    return ((await getDocSoon(doc(db, PERSONNEL, uid))).data() as Personnel | undefined) ?? {}
-  } catch {
-    return {}
-  }
-}
-
-function takeIn(uid: string, record: Personnel) {
-  const user = setCurrentUser(uid, record)
-  publish({ IS_ADMIN: String(user.role ?? '').toLowerCase() === 'admin' })
-  return user
-}
-
-/** Rights change while a page is away: the copy on the device may be older. */
-async function refreshRights(user: CurrentUser) {
-  try {
-    const { role, appRolesCache } = ((await getDoc(doc(db, PERSONNEL, user.uid))).data() ?? {}) as Personnel
-    const rights = appRolesCache ?? user.appRolesCache ?? {}
-    return takeIn(user.uid, { ...user, appRolesCache: rights, ...(role && { role }) })
-  } catch (error) {
-    console.error('[ITAM] refresh appRolesCache:', (error as Error).message)
-    return user
-  }
-}
-
-async function loadPermissions(user: CurrentUser) {
-  try {
-    Permissions.initFromUserData(user)
     await Promise.all([
       Permissions.loadPositionBasedRoles(db).then(() => Permissions.mergePositionRolesIntoCache()),
       Permissions.loadRoleDefinitionsFromFirestore(db, APP),
@@ -94,16 +59,14 @@ async function readSwitch() {
   publish({ ITAM_ACCESS_CONTROL: access?.enabled === true })
 }
 
-async function signedIn({ uid, email }: User) {
-  const user = takeIn(uid, { email: email ?? '', ...(await recordOf(uid)) })
+async function open({ role }: CurrentUser) {
+  publish({ IS_ADMIN: String(role ?? '').toLowerCase() === 'admin' })
   show('page', view)
-  mountProfile()
-  watchOtherDevices(uid)
-  await Promise.all([refreshRights(user).then(loadPermissions), readSwitch()])
+  await Promise.all([loadPermissions(), readSwitch()])
   applyItamPerms()
   subscribeDevices(fillDeptFilter)
   await Promise.all([loadOrg(), itamCan('settings:manage') ? loadCfgState() : loadVolume()])
 }
 
 publish({ logout })
-whenSignedIn(signedIn)
+startPage({ open })

@@ -2,9 +2,8 @@
 // minutes both again.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
-import { currentTab, goTo, startFrame, topBar } from '#components/frame'
+import { currentTab, goTo, openLinked, startFrame, topBar } from '#components/frame'
 import { empty, failure, show } from '#components/screens'
 import { loadAlerts } from '#moitruong/alerts/store'
 import { loadConfigData } from '#moitruong/config/store'
@@ -12,14 +11,10 @@ import { REFRESH_MINUTES } from '#moitruong/constants'
 import { setsLimits, shownName } from '#moitruong/core/rights'
 import { after, loadDashboard } from '#moitruong/dashboard/dashboard'
 import { page } from '#moitruong/page'
-import { accountChip, mountProfile } from '#profile/account'
-import { type Personnel, PERSONNEL } from '#records/personnel'
-import { setCurrentUser } from '#utils/current-user'
-import { db, doc } from '#utils/db'
+import { accountChip } from '#profile/account'
+import { startPage } from '#profile/start'
+import type { CurrentUser } from '#utils/current-user'
 import { modules, publish } from '#utils/modules'
-import { watchOtherDevices } from '#utils/one-device'
-import { getDocSoon } from '#utils/read-soon'
-import { whenSignedIn } from '#utils/signed-in'
 import { SCREENS, tabs } from './tabs'
 
 const TITLE = '💧 Môi trường'
@@ -29,16 +24,8 @@ const gate = () =>
       ${empty('Bạn chưa được xem số liệu môi trường.', html`<span><a href="">↻ Thử lại</a> · <a href="/">← Trang chủ</a></span>`, '🔒')}
     </main>`
 
-async function signedIn({ uid, email }: User) {
-  let record: Personnel = {}
-  try {
-    record = ((await getDocSoon(doc(db, PERSONNEL, uid))).data() as Personnel | undefined) ?? {}
-  } catch (error) {
-    console.error('[user]', error) // an ordinary user, named by the address
-  }
-  watchOtherDevices(uid)
-  const person = { ...record, email: record.email ?? email ?? '', role: record.role ?? 'user' }
-  page.currentUser = setCurrentUser(uid, { ...person, name: shownName(person) })
+async function open(user: CurrentUser) {
+  page.currentUser = Object.assign(user, { name: shownName(user) })
   page.isAdmin = setsLimits(page.currentUser)
   page.mayWork = !modules.__RO_ACTIVE__
 
@@ -56,8 +43,7 @@ async function signedIn({ uid, email }: User) {
         : nothing,
     user: accountChip,
   })
-  mountProfile()
-  void goTo('dashboard') // before anything is read: who chooses another tab meanwhile stays there
+  void openLinked() // before anything is read: who chooses another tab meanwhile stays there
   await loadDashboard(loadConfigData())
   if (page.refused) return show('page', gate)
   await loadAlerts()
@@ -76,4 +62,4 @@ export const switchTab = (key: string) => goTo(key)
 publish({ switchTab })
 
 after.sync = loadAlerts
-whenSignedIn(signedIn)
+startPage({ open })

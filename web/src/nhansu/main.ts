@@ -1,7 +1,6 @@
 // The personnel page: who is here, what he may see, and the people of the company.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import type { User } from 'firebase/auth'
 import { reasonOf } from '#components/dialog'
 import { goTo, startFrame } from '#components/frame'
 import { redraw, tabFiles } from '#components/screens'
@@ -10,12 +9,12 @@ import { loading, NhansuMain } from '#nhansu/page'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
-import { accountChip, logout, mountProfile } from '#profile/account'
+import { accountChip, logout } from '#profile/account'
+import { startPage } from '#profile/start'
 import type { Personnel } from '#records/personnel'
-import { setCurrentUser } from '#utils/current-user'
+import { type CurrentUser, setCurrentUser } from '#utils/current-user'
 import { db } from '#utils/db'
 import { Permissions } from '#utils/permissions'
-import { whenSignedIn } from '#utils/signed-in'
 
 /** The first load is done: from now on a change of rights reads everything again. */
 let booted = false
@@ -35,18 +34,11 @@ startFrame({
   user: () => accountChip(duty()),
 })
 
-async function signedIn({ uid }: User) {
+async function open(user: CurrentUser) {
+  const { uid } = user
+  NhansuState.currentUser = user
   void goTo()
   try {
-    const record = await NhansuServices.loadCurrentUser(uid)
-    if (!record) {
-      alert('Không tìm thấy thông tin nhân sự — liên hệ admin')
-      return await logout()
-    }
-    NhansuState.currentUser = setCurrentUser(uid, record)
-    redraw()
-    mountProfile()
-    Permissions.initFromUserData({ ...record, uid })
     if (await NhansuPerms.isSingleSessionEnabled()) NhansuPerms.startSessionListener(uid, NhansuPerms.forceLogout)
     await Promise.all([
       Permissions.loadPositionBasedRoles(db).then(() => Permissions.mergePositionRolesIntoCache()),
@@ -100,4 +92,9 @@ async function movePrivateData() {
   }
 }
 
-whenSignedIn(signedIn)
+async function refuse() {
+  alert('Không tìm thấy thông tin nhân sự — liên hệ admin')
+  await logout()
+}
+
+startPage({ open, onlyStaff: refuse })

@@ -1,27 +1,24 @@
 // The fuel page: who is here and what he may do, what the page reads at its start, and the tabs.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import type { User } from 'firebase/auth'
 import { nothing } from 'lit-html'
 import { currentTab, goTo, startFrame } from '#components/frame'
-import { noRecord } from '#components/no-record'
-import { show, type TabFiles } from '#components/screens'
+import { linkedTab } from '#components/place'
+import type { TabFiles } from '#components/screens'
 import { fuelRights } from '#nhienlieu/core/rights'
 import { page } from '#nhienlieu/page'
 import { napTomTat, veTheoKhoang } from '#nhienlieu/station/load'
 import { khoangNay, periodBar } from '#nhienlieu/station/period-bar'
 import { lamMoiVi } from '#nhienlieu/wallets/load'
-import { accountChip, mountProfile } from '#profile/account'
+import { accountChip } from '#profile/account'
+import { startPage } from '#profile/start'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
-import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
-import { type CurrentUser, setCurrentUser } from '#utils/current-user'
+import type { CurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
-import { watchOtherDevices } from '#utils/one-device'
 import { getDocSoon } from '#utils/read-soon'
-import { whenSignedIn } from '#utils/signed-in'
 import { joined, labelled, tabs, tabsOffered } from './tabs'
 
 const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
@@ -35,11 +32,6 @@ const offered = () => tabsOffered(page.quyen, files)
 async function moTab(key: string) {
   const keys = offered().map((tab) => tab.key)
   await goTo(keys.includes(key) ? key : page.quyen.dashboard && keys.includes('tongquan') ? 'tongquan' : 'vi')
-}
-
-function remember(key: string) {
-  history.replaceState(history.state, '', `#${key}`)
-  keepOnDevice(TAB, key)
 }
 
 const read = async <T>(path: string) => {
@@ -74,10 +66,10 @@ export async function initApp(user: CurrentUser) {
     files: joined(files),
     between: () => (tabs.find(({ key }) => key === currentTab())?.period ? periodBar() : nothing),
     user: accountChip,
-    onTab: remember,
+    onTab: (key) => keepOnDevice(TAB, key),
+    hash: true,
   })
-  mountProfile()
-  await moTab(location.hash.slice(1) || deviceText(TAB) || '')
+  await moTab(linkedTab() || deviceText(TAB) || '')
   await veTheoKhoang()
   setInterval(lookAgain, 60_000)
   document.addEventListener('visibilitychange', lookAgain)
@@ -97,12 +89,5 @@ async function lookAgain() {
   if (JSON.stringify([page.tomTat.capNhat, page.khoang]) !== before) await Promise.all([lamMoiVi(), veTheoKhoang()])
 }
 
-async function signedIn({ uid, email }: User) {
-  const record = await read<Personnel>(`${PERSONNEL}/${uid}`)
-  if (!record) return show('page', noRecord)
-  watchOtherDevices(uid)
-  await initApp(setCurrentUser(uid, { email: email ?? '', ...record }))
-}
-
 publish({ moTab })
-whenSignedIn(signedIn)
+startPage({ open: initApp, onlyStaff: true })

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { reasonOf } from '#components/dialog'
+import { inAddress, linkedTab, tabsInAddress } from '#components/place'
 import { drawNow, failure, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import { api } from '#nortanegreen/api/api'
@@ -61,6 +62,18 @@ export const ctx: NguCanh = {
     return at >= 0
   },
 }
+
+// The screen and the period in front stand in the address.
+tabsInAddress({
+  front: () => (khung.khoa ? undefined : manHinh[ctx.manHinhHienTai]?.khoa),
+  open: (key) => moManHinh(Math.max(0, placeOf(key))),
+})
+const placeOf = (key = '') => manHinh.findIndex(({ khoa }) => khoa === key)
+ctx.manHinhHienTai = Math.max(0, placeOf(linkedTab()))
+const linkedPeriod = inAddress('ky', {
+  read: () => (ctx.duAnId ? String(ctx.duAnId) : ''),
+  take: (id) => id && chonDuAn(id),
+})
 
 /** Why the person may not write now. */
 export function lyDoKhoa() {
@@ -316,7 +329,7 @@ export async function khoiDong(): Promise<void> {
       dat('Bắt đầu', 'doanh-nghiep')
       return hien(trong)
     }
-    const known = ctx.duAnId ?? Number(deviceText('nortanegreen_ky'))
+    const known = ctx.duAnId ?? Number(linkedPeriod || deviceText('nortanegreen_ky'))
     await chonDuAn((periods.find(({ id }) => id === known) ?? periods[0]!).id)
   } catch (error) {
     console.error(error)

@@ -1,18 +1,15 @@
 // The role page, for administrators: who has which roles in which application.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import type { User } from 'firebase/auth'
 import { busyButton } from '#components/dialog'
-import { goTo, startFrame } from '#components/frame'
-import { failure, redraw, skeleton, tabFiles } from '#components/screens'
+import { openLinked, startFrame } from '#components/frame'
+import { redraw, skeleton, tabFiles } from '#components/screens'
 import { showToast } from '#components/toast'
 import { applications, refresh } from '#nhansu/roles/page'
-import { accountChip, mountProfile } from '#profile/account'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { accountChip } from '#profile/account'
+import { startPage } from '#profile/start'
 import { applications as all } from '#utils/applications'
-import { setCurrentUser } from '#utils/current-user'
-import { db, doc, getDocFromServer } from '#utils/db'
-import { whenSignedIn } from '#utils/signed-in'
+import type { CurrentUser } from '#utils/current-user'
 import { html } from 'lit-html'
 
 for (const { id, icon, name, for: whom, unfinished } of all)
@@ -28,14 +25,9 @@ const labels = {
 const load = (key: string) => async () => (await import('#nhansu/roles/tabs')).tabs[key]
 
 let admitted = false
-let failed = false
 const waiting = () =>
   html`<main class="k-main">
-    ${
-      failed
-        ? failure('Không đọc được quyền của bạn.', 'Kiểm tra mạng rồi thử lại.', () => location.reload())
-        : html`<div class="card">${skeleton()}</div>`
-    }
+    <div class="card">${skeleton()}</div>
   </main>`
 startFrame({
   title: '🔑 Phân quyền',
@@ -48,27 +40,16 @@ startFrame({
     ${accountChip()}`,
 })
 
-async function signedIn({ uid, email }: User) {
-  let record: Personnel | undefined
-  try {
-    record = (await getDocFromServer(doc(db, PERSONNEL, uid))).data() as Personnel | undefined
-  } catch (error) {
-    console.error(error)
-    failed = true
-    redraw()
-    return showToast('Lỗi nạp dữ liệu: máy chủ không trả lời. Kiểm tra mạng rồi tải lại trang.', 'error')
-  }
-  if (record?.role !== 'admin') {
+async function open({ role }: CurrentUser) {
+  if (role !== 'admin') {
     showToast('Chỉ Admin mới truy cập được', 'error')
     setTimeout(() => location.assign('/'), 1800)
     return
   }
-  setCurrentUser(uid, { ...record, email: email || record.email })
   admitted = true
   redraw()
-  mountProfile()
-  void goTo()
+  void openLinked()
   await refresh()
 }
 
-whenSignedIn(signedIn)
+startPage({ open })

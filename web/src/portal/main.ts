@@ -283,7 +283,7 @@ onAuthStateChanged(auth, (account) => {
       .catch((error: unknown) => console.warn('[portal]', error))
   if (!account || goOn()) return
   if (deviceText('fieldEntries'))
-    import('./outgoing')
+    import('#profile/outgoing')
       .then(({ startOutbox }) => startOutbox())
       .catch((error: unknown) => console.warn('[portal]', error))
   void loadMenu()

@@ -2,8 +2,10 @@
 // first opening; afterwards its section is only hidden and shown.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { skipLink } from '#components/frame'
+import { tabsInAddress } from '#components/place'
 import { drawNow, empty, failure, openTab, redraw, show, type TabFile, type TabFiles } from '#components/screens'
-import { waitingBar } from '#components/waiting-bar'
+import '#components/waiting-bar' // with the page's own files: it must be there without a line
 import { frame, type Mode } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
@@ -19,8 +21,21 @@ const opened: string[] = []
 
 export function startFrame(tabFiles: TabFiles) {
   files = tabFiles
+  tabsInAddress({
+    // Until a link has been followed the address says what will be opened.
+    front: () => (frame.mode ? inFront() : linked.pending ? undefined : ''),
+    open: (key) => (key ? openByLink(key) : backToMode()),
+  })
   show('page', view)
 }
+
+const HR = 'hr-'
+const inFront = () => (frame.mode === 'nhansu' ? HR + frame.hrTab : frame.tab)
+export const linked = { pending: true }
+
+/** Enters the mode of a tab, and opens it: `lo`, `hr-luong`. */
+export const openByLink = (key: string) =>
+  key.startsWith(HR) ? modules.chooseMode?.('nhansu', key.slice(HR.length)) : modules.chooseMode?.('sanluong', key)
 
 /** While the catalogs are still on their way. */
 export const fetchTab = (key: string) => files[`./tabs/${key}.ts`]?.().catch(() => {})
@@ -119,7 +134,6 @@ const view = () =>
           </div>`
         : nothing
     }
-    ${frame.mode ? waitingBar() : nothing}
     <div id="appWrap" ?hidden=${frame.mode !== 'sanluong'}>${gardenTabs()} ${sections('tab-', frame.tab)}</div>
     <div id="hrWrap" ?hidden=${frame.mode !== 'nhansu'}>${hrTabs()} ${sections('hr-', frame.hrTab)}</div>`
 
@@ -169,15 +183,17 @@ const chooser = () =>
 function topBar() {
   const [title, sub] = titles[frame.mode ?? 'sanluong']
   return html`<header class="k-top" id="slTopbar" ?hidden=${!frame.mode}>
-    <a class="btn btn-sm" href="/" aria-label="Trang chủ">← <span class="d-none d-lg-inline">Trang chủ</span></a>
-    <button type="button" class="btn btn-sm" aria-label="Đổi chế độ" @click=${backToMode}>
-      ⊞ <span class="d-none d-lg-inline">Đổi chế độ</span>
-    </button>
-    <h1 class="k-title">
-      <span id="slTitle">${title}</span><small class="d-none d-md-block" id="slSub">${sub}</small>
-    </h1>
-    ${accountChip()}
-  </header>`
+      ${skipLink()}
+      <a class="btn btn-sm" href="/" aria-label="Trang chủ">← <span class="d-none d-lg-inline">Trang chủ</span></a>
+      <button type="button" class="btn btn-sm" aria-label="Đổi chế độ" @click=${backToMode}>
+        ⊞ <span class="d-none d-lg-inline">Đổi chế độ</span>
+      </button>
+      <h1 class="k-title">
+        <span id="slTitle">${title}</span><small class="d-none d-md-block" id="slSub">${sub}</small>
+      </h1>
+      ${accountChip()}
+    </header>
+    <div id="lineBar" class="no-print"></div>`
 }
 
 function backToMode() {
@@ -254,6 +270,6 @@ Object.assign(frame, { switchTab, callTab })
 publish({ switchTab, switchGroup, switchHrTab, backToMode })
 declare module '#utils/modules' {
   interface Modules {
-    chooseMode: (mode: Mode) => Promise<void>
+    chooseMode: (mode: Mode, tab?: string) => Promise<void>
   }
 }

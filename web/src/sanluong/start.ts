@@ -1,22 +1,19 @@
 // From the sign-in to the choice of the mode, and into a mode.
-import type { User } from 'firebase/auth'
 import { redraw } from '#components/screens'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { maySeePlanning, maySupervise } from '#sanluong/core/rights'
 import { frame, type Mode, switchTab } from '#sanluong/frame'
 import { computeCanEdit, computeCanViewAll } from '#sanluong/rights'
 import { COL, type ViewGrant } from '#records/garden'
-import { type Personnel, PERSONNEL } from '#records/personnel'
-import { setCurrentUser } from '#utils/current-user'
+import type { CurrentUser } from '#utils/current-user'
 import { isDay } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
-import { startOutbox } from '#utils/outbox'
 import { getDocSoon } from '#utils/read-soon'
-import { whenSignedIn } from '#utils/signed-in'
-import { mountProfile } from '#profile/account'
+import { startPage } from '#profile/start'
 import { bootData, startCatalogs, startModules } from './boot'
-import { fetchTab, switchHrTab } from './frame'
+import { fetchTab, linked, openByLink, switchHrTab } from './frame'
+import { HR_TABS } from './tabs'
 
 const mark = (label: string) => modules.PT?.mark(label)
 
@@ -31,42 +28,37 @@ async function readGrant(name: 'quyen_quyhoach' | 'quyen_giamsat', log: string):
 
 let booting: Promise<void> | undefined
 
+let planning: ReturnType<typeof readGrant>
+let supervision: ReturnType<typeof readGrant>
+let managers: Promise<unknown>
 /** Everything that decides what the person sees, read at once; the catalogs come behind it. */
-export async function signedIn(account: User) {
-  const { uid, email } = account
+function meanwhile() {
   mark('đã đăng nhập')
-  const planning = readGrant('quyen_quyhoach', '[quyền quy hoạch]')
-  const supervision = readGrant('quyen_giamsat', '[quyền giám sát]')
+  planning = readGrant('quyen_quyhoach', '[quyền quy hoạch]')
+  supervision = readGrant('quyen_giamsat', '[quyền giám sát]')
   const ignored = () => {}
-  const rights = Promise.all([
-    getDocSoon(doc(db, PERSONNEL, uid)).then(
-      (snapshot) => snapshot.data() as Personnel | undefined,
-      () => undefined,
-    ),
-    loadDoiManagers().catch(ignored),
-    loadToManagers().catch(ignored),
-  ])
+  managers = Promise.all([loadDoiManagers().catch(ignored), loadToManagers().catch(ignored)])
   // Asked for behind them.
   void startCatalogs()
   void startModules()
-  const [record] = await rights
-  const user = setCurrentUser(uid, record ?? { name: email ?? '' })
+}
+
+async function open(user: CurrentUser) {
+  await managers
   publish({ CAN_EDIT: computeCanEdit(), CAN_VIEW_ALL: computeCanViewAll() })
   const [mayPlan, maySee] = await Promise.all([planning, supervision])
-  publish({ CAN_QUYHOACH: maySeePlanning(user, uid, mayPlan) })
-  frame.mayGiamSat = maySupervise(user, uid, maySee)
+  publish({ CAN_QUYHOACH: maySeePlanning(user, user.uid, mayPlan) })
+  frame.mayGiamSat = maySupervise(user, user.uid, maySee)
   frame.known = true
   redraw()
   modules.PT?.done('SẴN SÀNG — hiện màn chọn chế độ')
   booting = bootData()
   void import('./push').then(({ setupMessaging }) => setupMessaging()).catch(console.warn)
-  mountProfile()
-  startOutbox()
   void followLink()
 }
 
 /** Enters a mode, as soon as the catalogs have come; the garden on this tab, if the person has it. */
-export async function chooseMode(mode: Mode, tab = frame.tab) {
+export async function chooseMode(mode: Mode, tab?: string) {
   if (!frame.dataReady && booting) {
     if (frame.waiting) return
     frame.waiting = true
@@ -75,26 +67,28 @@ export async function chooseMode(mode: Mode, tab = frame.tab) {
     frame.waiting = false
   }
   frame.mode = mode
-  if (mode === 'nhansu') await switchHrTab('workers')
-  else if (!(await switchTab(tab))) await switchTab(frame.tab)
+  if (mode === 'nhansu') await switchHrTab(HR_TABS.some(({ key }) => key === tab) ? tab! : 'workers')
+  else if (!(tab && (await switchTab(tab)))) await switchTab(frame.tab)
 }
 
 /** `?tab=baocao&tu=2026-11-01&den=2026-11-15`: QR codes and messages lead into a tab. */
 export async function followLink() {
   const query = new URLSearchParams(location.search)
   const tab = query.get('tab') ?? ''
-  if (!/^[a-z]+$/.test(tab)) return
+  linked.pending = /^(hr-)?[a-z]+$/.test(tab)
+  if (!linked.pending) return redraw()
   const [tu, den] = [query.get('tu'), query.get('den')]
   if (tab === 'baocao' && isDay(tu) && isDay(den)) publish({ _bcLienKet: { tu, den } })
-  history.replaceState(history.state, '', location.pathname)
   try {
     void fetchTab(tab)
-    await chooseMode('sanluong', tab)
+    await openByLink(tab)
   } catch (error) {
     console.error('[lien ket tab]', error)
+  } finally {
+    linked.pending = false
   }
 }
 
-export const startSession = () => whenSignedIn(signedIn)
+export const startSession = () => startPage({ meanwhile, open, field: true })
 
 publish({ chooseMode })

@@ -53,10 +53,8 @@ test('tabs follow the rights and the kind of the factory', async () => {
 })
 
 test('a link opens its tab at its factory, once, and only what the person may open', async () => {
-  const bare = vi.spyOn(history, 'replaceState').mockReturnValue()
   await be({ tabs: { mes: work, donggoi: see }, factories: ['A3', 'A1'] }, '?nm=A1&tab=5')
   expect(open).toHaveBeenLastCalledWith('donggoi', 'A1')
-  expect(bare).toHaveBeenLastCalledWith(null, '', '/app-sanxuat')
   await showTab(2)
   await applyTabPermissions()
   expect(open).toHaveBeenLastCalledWith('mes', 'A1')

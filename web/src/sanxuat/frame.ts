@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { topBar } from '#components/frame'
+import { inAddress, tabsInAddress } from '#components/place'
 import { drawNow, empty, failure, openTab, redraw, show, type TabFiles } from '#components/screens'
 import { accountChip } from '#profile/user-profile'
 import type {} from '#eudr/blending/blending'
@@ -34,6 +35,12 @@ const opened: FactoryTab[] = []
 
 export function startFrame(tabFiles: TabFiles) {
   files = tabFiles
+  tabsInAddress({
+    front: () => current?.key,
+    open: (number) => (number ? showTab(Number(number)) : reopen()),
+    nameOf: (key) => String(tabs.findIndex((tab) => tab.key === key)),
+  })
+  inAddress('nm', { read: () => modules.currentFactory, take: (code) => offered.includes(code) && switchFactory(code) })
   show('page', view)
 }
 
@@ -124,7 +131,6 @@ export async function applyTabPermissions() {
   publish({ __sxLienKet: true })
   const link = new URLSearchParams(location.search)
   const [factory, wanted] = [link.get('nm') ?? '', link.get('tab') ?? '']
-  if (factory || wanted) history.replaceState(history.state, '', location.pathname)
   if (factory !== modules.currentFactory && offered.includes(factory)) takeFactory(factory)
   if (!/^\d+$/.test(wanted) || !(await showTab(+wanted))) await reopen()
 }

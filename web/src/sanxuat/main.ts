@@ -2,21 +2,13 @@
 import '#utils/console-gate'
 import { traceIfAsked } from '#utils/trace-switch'
 import '#utils/read-only-guard'
-import type { User } from 'firebase/auth'
-import { redraw } from '#components/screens'
 import '#components/toast'
-import { UserProfile } from '#profile/user-profile'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { startPage } from '#profile/start'
 import { _showMonitorBanner } from '#sanxuat/monitor'
 import { SxPerm } from '#sanxuat/perm'
-import { auth } from '#utils/backend'
-import { setCurrentUser } from '#utils/current-user'
-import { db, doc } from '#utils/db'
+import type { CurrentUser } from '#utils/current-user'
 import { whenIdle } from '#utils/idle'
 import { later, modules, publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
-import { getDocSoon } from '#utils/read-soon'
-import { whenSignedIn } from '#utils/signed-in'
 import { applyTabPermissions, followRights, initFactorySelector, startFrame } from './frame'
 import { SCREENS, tabs } from './tabs'
 import './offline-store'
@@ -32,22 +24,19 @@ names.catch(() => {})
 const linked = tabs[Number(new URLSearchParams(location.search).get('tab') ?? NaN)]
 tabFiles[`./tabs/${linked?.key}.ts`]?.().catch(() => {})
 
-async function signedIn({ uid, email }: User) {
+let rightsRead: Promise<unknown>
+function meanwhile() {
   void names.then(({ readOverrides }) => readOverrides()).catch(() => {})
-  const [record] = await Promise.all([
-    getDocSoon(doc(db, PERSONNEL, uid)).then(
-      (snapshot) => snapshot.data() as Personnel | undefined,
-      () => undefined,
-    ),
-    SxPerm.load(),
-  ])
-  Permissions.initFromUserData(setCurrentUser(uid, record ?? { name: email ?? '' }))
+  rightsRead = SxPerm.load()
+}
+
+async function open({ uid }: CurrentUser) {
+  await rightsRead
   _showMonitorBanner()
   // Only few accounts still have their factories from before the rights.
   if (!SxPerm.isAdmin() && !SxPerm.isMonitorOnly() && !SxPerm.getUser(uid)?.factories?.length)
     await names.then(({ loadFactoryManagers }) => loadFactoryManagers()).catch(() => {})
   initFactorySelector()
-  UserProfile.init({ db, auth, getCurrentUser: () => modules.currentUser, onUpdated: redraw })
   await names.catch((error: unknown) => console.error('[given]', error)) // the tab says itself what it misses
   await applyTabPermissions()
   for (const [path, load] of Object.entries(background))
@@ -59,4 +48,4 @@ publish({ getEudrFactory: () => modules.currentFactory ?? '' }) // the traceabil
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
 startFrame(tabFiles)
 await traceIfAsked(() => import('#utils/perf-trace'))
-whenSignedIn(signedIn)
+startPage({ meanwhile, open })

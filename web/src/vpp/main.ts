@@ -1,26 +1,21 @@
 // The office-supplies page: who is here, what they may do, and the tabs that follow from it.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { goTo, startFrame } from '#components/frame'
+import { goTo, openLinked, startFrame } from '#components/frame'
 import { lbOpen } from '#components/lightbox'
-import { noRecord } from '#components/no-record'
-import { redraw, show, type TabFiles } from '#components/screens'
+import { redraw, type TabFiles } from '#components/screens'
 import '#components/toast'
-import { accountChip, logout, mountProfile } from '#profile/account'
-import { type Personnel, PERSONNEL } from '#records/personnel'
-import { setCurrentUser } from '#utils/current-user'
+import { accountChip, logout } from '#profile/account'
+import { startPage } from '#profile/start'
+import type { CurrentUser } from '#utils/current-user'
 import { dayOf, showDay, showDayTime } from '#utils/dates'
-import { db, doc } from '#utils/db'
+import { db } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
-import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
-import { getDocSoon } from '#utils/read-soon'
-import { whenSignedIn } from '#utils/signed-in'
 import { supplyRights } from '#vpp/core/rights'
 import { slots, type SupplyUser, userPermissions } from '#vpp/page'
 import { loadPersonnelData, lookupDeptName, positionsHeld } from '#vpp/people'
@@ -87,7 +82,7 @@ function showMyRights() {
   })
 }
 
-const user = () =>
+const tools = () =>
   html`${slots.topBar.map((view) => view())}
     <button type="button" class="btn btn-sm" id="btnMyPerms" title="Quyền của tôi" @click=${showMyRights}>🔑</button>
     ${accountChip()}`
@@ -97,33 +92,21 @@ function loadUserPermissions({ positionLevel }: Pick<SupplyUser, 'positionLevel'
   Object.assign(userPermissions, supplyRights(Permissions.isGlobalAdmin(), allows, positionLevel))
 }
 
-async function signedIn({ uid, email }: User) {
-  const record = await getDocSoon(doc(db, PERSONNEL, uid)).then(
-    (snapshot) => snapshot.data() as Personnel | undefined,
-    (error: unknown) => {
-      console.error(error)
-      return undefined
-    },
-  )
-  if (!record) return show('page', noRecord)
-  Permissions.initFromUserData({ ...record, uid })
+async function open(user: CurrentUser) {
   const [held, departmentName] = await Promise.all([
-    positionsHeld(uid, record),
-    lookupDeptName(record.department),
+    positionsHeld(user.uid, user),
+    lookupDeptName(user.department),
     Permissions.loadPositionBasedRoles(db).then(() => Permissions.mergePositionRolesIntoCache()),
     Permissions.loadRoleDefinitionsFromFirestore(db, 'vpp'),
   ])
   const positionName = held.allPositions.find(({ isPrimary }) => isPrimary)?.positionName ?? ''
-  const more = { ...held, departmentName: departmentName || record.department || '', positionName }
-  Object.assign(setCurrentUser(uid, { email: email ?? '', ...record }), more)
+  const more = { ...held, departmentName: departmentName || user.department || '', positionName }
+  Object.assign(user, more)
   loadUserPermissions(held)
-  startFrame({ title: '📎 Văn phòng phẩm', subtitle: duties, groups: offered, files, user })
-  mountProfile()
-  watchOtherDevices(uid)
+  startFrame({ title: '📎 Văn phòng phẩm', subtitle: duties, groups: offered, files, user: tools })
   for (const [path, load] of Object.entries(background)) load().catch((error) => console.error(`[${path}]`, error))
   void whenIdle(5000).then(loadPersonnelData)
-  const link = new URLSearchParams(location.search).get('tab')
-  if (!(link && (await goTo(link)))) await goTo()
+  await openLinked()
   redraw()
 }
 
@@ -134,4 +117,4 @@ publish({
   switchWarehouseTab: (part: string) => showTab('warehouse', part),
   switchReportTab: (part: string) => showTab('reports', part),
 })
-whenSignedIn(signedIn)
+startPage({ open, onlyStaff: true })

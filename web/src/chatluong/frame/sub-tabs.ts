@@ -1,12 +1,23 @@
 // The parts of a tab: a bar, and a section for each part, whose file is loaded when it is first opened.
 import { html } from 'lit-html'
 import { tabBar } from '#components/frame'
+import { inAddress } from '#components/place'
 import { drawNow, empty, openTab } from '#components/screens'
 import { files, isOffered, type LabTab } from '#src/chatluong/tabs'
 
-/** `box` begins the element ids of the sections: `ktSub` gives `ktSub0`, `ktSub1` … */
-export function subTabs(parts: readonly LabTab[], box: string, label: string) {
-  let chosen: LabTab | undefined
+/**
+ * `box` begins the element ids of the sections: `ktSub` gives `ktSub0`, `ktSub1` … `link`: the key of the tab, and by which
+ * name the address keeps the part's number.
+ */
+export function subTabs(parts: readonly LabTab[], box: string, label: string, link: [of: string, name: string]) {
+  const [of, name] = link
+  const asked = inAddress(name, {
+    of,
+    step: true,
+    read: () => chosen && String(parts.indexOf(chosen)),
+    take: (number) => subs.open(Number(number)),
+  })
+  let chosen = asked ? parts[Number(asked)] : undefined
 
   const offered = () => parts.filter(isOffered)
   const inFront = () => (chosen && isOffered(chosen) ? chosen : offered()[0])

@@ -9,7 +9,7 @@ import { subTabs } from '#src/chatluong/frame/sub-tabs'
 import { equipmentForms, isOffered } from '#src/chatluong/tabs'
 import { publish } from '#utils/modules'
 
-const forms = subTabs(equipmentForms, 'plSub', 'Phụ lục của thủ tục thiết bị')
+const forms = subTabs(equipmentForms, 'plSub', 'Phụ lục của thủ tục thiết bị', ['kythuat', 'pl'])
 let formsOpen = false
 
 /** Opens or closes the panel of forms; what it shows is loaded when it opens. */

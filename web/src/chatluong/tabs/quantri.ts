@@ -2,6 +2,6 @@
 import { subTabs } from '#src/chatluong/frame/sub-tabs'
 import { administration } from '#src/chatluong/tabs'
 
-const parts = subTabs(administration, 'qtSub', 'Quản trị')
+const parts = subTabs(administration, 'qtSub', 'Quản trị', ['quantri', 'qt'])
 export const { view } = parts
 export const open = (part?: number) => parts.open(part)

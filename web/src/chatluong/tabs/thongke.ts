@@ -8,7 +8,7 @@ import { subTabs } from '#src/chatluong/frame/sub-tabs'
 import { figures } from '#src/chatluong/tabs'
 import { publish } from '#utils/modules'
 
-const parts = subTabs(figures, 'tkSub', 'Thống kê')
+const parts = subTabs(figures, 'tkSub', 'Thống kê', ['thongke', 'tk'])
 const look = 'btn btn-outline-secondary'
 
 export const view = () =>

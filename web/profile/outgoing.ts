@@ -1,4 +1,4 @@
-// Field entries that a page has left on the device: loaded by the portal only while something waits.
+// Field entries that a page has left on the device: any page sends them, and loads this file only while something waits.
 import '#sanluong/farming/task-entry'
 import '#sanluong/fertiliser/diary-entry'
 

@@ -1,0 +1,38 @@
+// What stands open outlives F5, goes along in a link, and Back leads through it.
+import { expect, test } from 'vitest'
+import { useSuite } from './journey'
+
+const suite = useSuite()
+
+test('F5, Back and a sent link keep tab, part and factory; Back closes a form first', async () => {
+  const page = await suite.open('/app-chatluong?tab=5&kt=1')
+  const front = () =>
+    page
+      .locator('.k-tabs .active:visible')
+      .allTextContents()
+      .then((texts) => texts.map((text) => text.trim().replace(/^\S+ /, '')))
+  await expect.poll(front).toEqual(['Hồ sơ kỹ thuật', 'Thiết bị đo'])
+  await page.getByRole('button', { name: 'Hóa chất & chất chuẩn' }).click()
+  await expect.poll(front).toEqual(['Hồ sơ kỹ thuật', 'Hóa chất & chất chuẩn'])
+  await page.getByRole('button', { name: 'Thống kê' }).click()
+  await expect.poll(front).toEqual(['Thống kê', 'Kết quả các lô'])
+  await page.reload()
+  await expect.poll(front).toEqual(['Thống kê', 'Kết quả các lô'])
+  await page.goBack()
+  await expect.poll(front).toEqual(['Hồ sơ kỹ thuật', 'Hóa chất & chất chuẩn'])
+
+  await page.getByRole('button', { name: /Thêm hóa chất/ }).click()
+  await page.getByRole('dialog').waitFor()
+  await page.goBack()
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+  expect(await front()).toEqual(['Hồ sơ kỹ thuật', 'Hóa chất & chất chuẩn'])
+  await page.goBack()
+  await expect.poll(front).toEqual(['Hồ sơ kỹ thuật', 'Thiết bị đo'])
+
+  const garden = await suite.open('/app-sanluong', { as: 'doitruong' })
+  await garden.getByRole('button', { name: /Nhân sự/ }).click()
+  await garden.getByRole('button', { name: /Chấm công/ }).click()
+  await expect.poll(() => garden.url()).toContain('tab=hr-chamcong')
+  await garden.reload()
+  await garden.locator('#hr-chamcong:visible').waitFor()
+})

@@ -1,0 +1,126 @@
+// The start of a page: who is here, his record and rights, and what waits on this device. A page says only what it does
+// with a person who is known:
+//
+//   startPage({ open: async () => { startFrame({ … }); await openLinked() } })
+import type { User } from 'firebase/auth'
+import { html } from 'lit-html'
+import { reasonOf } from '#components/dialog'
+import { topBar } from '#components/frame'
+import { noRecord } from '#components/no-record'
+import { offlineBar } from '#components/offline-bar'
+import { failure, redraw, show, viewOf } from '#components/screens'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { type CurrentUser, setCurrentUser } from '#utils/current-user'
+import { db, doc } from '#utils/db'
+import { deviceText } from '#utils/device-store'
+import { deviceUser } from '#utils/identity'
+import { whenIdle } from '#utils/idle'
+import { onChanged } from '#utils/news'
+import { watchOtherDevices } from '#utils/one-device'
+import { Permissions } from '#utils/permissions'
+import { getDocSoon } from '#utils/read-soon'
+import { whenSignedIn } from '#utils/signed-in'
+import { accountChip, mountProfile } from './account'
+
+interface Start {
+  /** Called when the person is known. What it throws is said on the page, with a retry. */
+  open: (user: CurrentUser, account: User) => unknown
+  /** Beside the reading of the record, as soon as the account is known: what needs no rights. */
+  meanwhile?: (account: User) => unknown
+  /** A copy of the person that the page itself keeps on the device. */
+  kept?: (uid: string) => Personnel | null | undefined
+  /** People go on working here without a line: what they enter is kept. */
+  field?: boolean
+  /** Without a personnel record nobody works here, and reads so. Else the account serves, without any rights. */
+  onlyStaff?: boolean | (() => unknown)
+}
+
+/**
+ * The record of the server, and where that does not answer, what the device knows. Nothing where there is none; fails
+ * where nobody knows: that is not the same, and nobody may be told that he has no rights then.
+ */
+async function readPerson(uid: string, kept: Start['kept'] = keptByPortal): Promise<Personnel | undefined> {
+  try {
+    return (await getDocSoon(doc(db, PERSONNEL, uid))).data() as Personnel | undefined
+  } catch (error) {
+    if ((error as { code?: string }).code === 'permission-denied') return undefined // a partner has none
+    const copy = kept(uid)
+    if (copy) return copy
+    throw error
+  }
+}
+function keptByPortal(uid: string) {
+  const copy = deviceUser()
+  return copy?.role && (copy.uid ?? copy.id) === uid ? copy : undefined
+}
+
+export const startPage = ({ open, meanwhile, kept, field, onlyStaff }: Start) =>
+  whenSignedIn(async (account) => {
+    const { uid, email } = account
+    showWaiting(field)
+    void meanwhile?.(account)
+    const usual = viewOf('page')
+    const trouble = (what: string, error: unknown, anew: () => unknown = begin) => {
+      console.error(error)
+      let isOver = false
+      const again = () => {
+        if (isOver) return
+        isOver = true
+        void anew()
+      }
+      onLine(again)
+      show('page', () => [
+        topBar({ title: document.title, user: accountChip() }),
+        html`<main class="k-main">${failure(what, reasonOf(error), again)}</main>`,
+      ])
+    }
+    async function begin(): Promise<unknown> {
+      let record: Personnel | undefined
+      try {
+        record = await readPerson(uid, kept)
+      } catch (error) {
+        return trouble('Chưa đọc được hồ sơ của bạn, nên chưa biết bạn được làm gì ở đây.', error)
+      }
+      if (usual) show('page', usual)
+      if (!record && onlyStaff) return onlyStaff === true ? show('page', noRecord) : onlyStaff()
+      const user = setCurrentUser(uid, { email: email ?? '', ...(record ?? { name: email ?? '' }) })
+      Permissions.initFromUserData(user)
+      mountProfile()
+      watchOtherDevices(uid)
+      redraw()
+      try {
+        await open(user, account)
+      } catch (error) {
+        if (document.querySelector('#page main:not([hidden]) > *')) console.error(error) // the page has more than that
+        else trouble('Chưa mở được trang.', error, () => location.reload())
+      }
+    }
+    await begin()
+  })
+
+function onLine(run: () => void) {
+  addEventListener('online', run, { once: true })
+  const stop = onChanged('line', ({ there }) => {
+    if (!there) return
+    stop()
+    run()
+  })
+}
+
+/** Under the top bar: a lost line at once, and what waits on the device as soon as there is something. */
+function showWaiting(field = false) {
+  show('lineBar', () => offlineBar(0, field ? { rest: 'Vẫn làm việc được' } : {}))
+  let coming: Promise<void> | undefined
+  const bring = () =>
+    (coming ??= Promise.all([import('./outgoing'), import('#components/waiting-bar')])
+      .then(([{ startOutbox }, { waitingBar }]) => {
+        startOutbox()
+        show('lineBar', waitingBar)
+      })
+      .catch((error: unknown) => {
+        console.warn('[outbox]', error)
+        coming = undefined
+      }))
+  onChanged('outbox', () => void bring())
+  if (deviceText('fieldEntries')) void whenIdle(3000).then(bring)
+}

@@ -1,0 +1,60 @@
+// Whether the server answers. A phone among the trees shows bars where nothing passes, and the browser then waits for
+// minutes. Who waited in vain says `doubtLine()`: a small question decides, and is asked again until it has an answer.
+import { changed } from './news'
+
+declare module './news' {
+  interface News {
+    /** The server answers again, or no longer. */
+    line: { there: boolean }
+  }
+}
+
+/** False in tests and on the server, which have no line. */
+const hasLine = /^https?:$/.test(globalThis.location?.protocol ?? '')
+
+let silent = false
+/** Asked in vain: nothing needs to try until the server answers again. */
+export const lineIsSilent = () => silent
+/** The same, or the browser knows of no network. */
+export const lineIsAway = () => silent || globalThis.navigator?.onLine === false
+
+function tell(now: boolean) {
+  if (silent === now) return
+  silent = now
+  changed('line', { there: !now })
+}
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
+/** Any answer counts, also that there is no such file. */
+async function ask(ms: number) {
+  const limit = new AbortController()
+  setTimeout(() => limit.abort(), ms)
+  await fetch('/version.json', { cache: 'no-store', signal: limit.signal })
+}
+
+/** Longer than a slow line needs for a few bytes, ms. */
+const LONG = 8000
+let asking: Promise<void> | undefined
+
+/** Ends as soon as it is known: when the server has answered, or after `ms` without an answer. */
+export function doubtLine(ms = 4000): Promise<void> {
+  if (!hasLine || silent) return Promise.resolve()
+  return (asking ??= new Promise((known) => {
+    const late = setTimeout(() => {
+      tell(true)
+      known()
+    }, ms)
+    void (async () => {
+      for (let answered = false; !answered;)
+        answered = await ask(LONG).then(
+          () => true,
+          () => pause(1000).then(() => false),
+        )
+      clearTimeout(late)
+      asking = undefined
+      tell(false)
+      known()
+    })()
+  }))
+}
