@@ -21,7 +21,8 @@ test('F5, Back and a sent link keep tab, part and factory; Back closes a form fi
   await page.goBack()
   await expect.poll(front).toEqual(['Hồ sơ kỹ thuật', 'Hóa chất & chất chuẩn'])
 
-  await page.getByRole('button', { name: /Thêm hóa chất/ }).click()
+  await page.locator('.k-user').click()
+  await page.getByText('Đổi mật khẩu').click()
   await page.getByRole('dialog').waitFor()
   await page.goBack()
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)

@@ -56,10 +56,11 @@ test('a lot is found by typing, and its popup tells the weather that its point d
   await expect.poll(() => popup.getByText(/khai báo/).count()).toBe(0)
 })
 
-test('a link leads into a tab and leaves the address clean; the live page shows inside', async () => {
+test('a link leads into a tab, and F5 leads there again; the live page shows inside', async () => {
   const page = await suite.open('/app-sanluong?tab=dienbien', { as: 'doitruong', phone: true })
   await page.frameLocator('#dienBienFrame').getByText('Công nhân đã cân').waitFor()
-  expect(new URL(page.url()).search).toBe('')
+  await page.reload()
+  await page.frameLocator('#dienBienFrame').getByText('Công nhân đã cân').waitFor()
 })
 
 test('the yield of the lots stands in its table; any days are computed on request', async () => {

@@ -112,8 +112,14 @@ function write() {
   const isPushed = started && isStep
   here = isPushed ? here + 1 : started ? here : ((history.state as { place?: number } | null)?.place ?? 0)
   started = true
+  address = location.pathname + search + hash
+  tell(isPushed ? 'pushState' : 'replaceState')
+}
+
+let address = ''
+function tell(how: 'pushState' | 'replaceState') {
   try {
-    history[isPushed ? 'pushState' : 'replaceState']({ place: here }, '', location.pathname + search + hash)
+    history[how]({ place: here }, '', address)
   } catch (error) {
     console.warn('[place]', error) // a browser that was told too much at once
   }
@@ -142,20 +148,16 @@ async function follow() {
   }
 }
 
-let returning = false
 globalThis.addEventListener?.('popstate', ({ state }) => {
   if (!started) return
   const at = (state as { place?: number } | null)?.place ?? here
-  if (returning) {
-    returning = false
-    return
-  }
   // A form or a photo that lies above the page closes first, and the page stays.
-  if (at !== here && closeLayer()) {
-    returning = true
-    return history.go(here - at)
+  if (at < here && closeLayer()) {
+    here = at + 1
+    return tell('pushState')
   }
   here = at
+  address = location.pathname + location.search + location.hash
   void follow()
 })
 onDrawn(write)

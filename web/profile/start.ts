@@ -15,6 +15,7 @@ import { db, doc } from '#utils/db'
 import { deviceText } from '#utils/device-store'
 import { deviceUser } from '#utils/identity'
 import { whenIdle } from '#utils/idle'
+import { fieldFile } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
@@ -110,9 +111,11 @@ function onLine(run: () => void) {
 /** Under the top bar: a lost line at once, and what waits on the device as soon as there is something. */
 function showWaiting(field = false) {
   show('lineBar', () => offlineBar(0, field ? { rest: 'Vẫn làm việc được' } : {}))
+  const files = () => Promise.all([import('./outgoing'), import('#components/waiting-bar')])
+  if (field) fieldFile(files)
   let coming: Promise<void> | undefined
   const bring = () =>
-    (coming ??= Promise.all([import('./outgoing'), import('#components/waiting-bar')])
+    (coming ??= files()
       .then(([{ startOutbox }, { waitingBar }]) => {
         startOutbox()
         show('lineBar', waitingBar)

@@ -5,7 +5,6 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { skipLink } from '#components/frame'
 import { tabsInAddress } from '#components/place'
 import { drawNow, empty, failure, openTab, redraw, show, type TabFile, type TabFiles } from '#components/screens'
-import '#components/waiting-bar' // with the page's own files: it must be there without a line
 import { frame, type Mode } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
