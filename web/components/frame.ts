@@ -201,23 +201,25 @@ export const tabBar = (
     )}
   </nav>`
 
-/** Who is signed in, at the right end of the top bar. */
+/** Who is signed in, at the right end of the top bar; with the ids by which others find its parts. */
 export function userChip(user: { name: string; role?: string; photo?: string; onClick?: (event: Event) => void }) {
   const { name, role, photo, onClick } = user
-  const words = name.trim().split(/\s+/)
-  const letters = (words.length > 1 ? words[0]![0]! + words.at(-1)![0]! : (words[0]?.[0] ?? '?')).toUpperCase()
   return html`<button
     type="button"
-    class="k-user"
+    class="k-user user-info"
+    id="userInfo"
+    title="Tài khoản"
     aria-haspopup="menu"
-    aria-label="Tài khoản: ${name}${role ? `, ${role}` : ''}"
+    aria-label="Tài khoản: ${name}${role ? ` ${role}` : ''}"
     @click=${onClick}
   >
-    ${
-      photo
-        ? html`<img class="k-avatar" src=${photo} alt="" />`
-        : html`<span class="k-avatar" aria-hidden="true">${letters}</span>`
-    }
-    <span class="d-none d-md-block">${name}${role ? html`<small>${role}</small>` : nothing}</span>
+    <span id="userAvatar"
+      >${
+        photo
+          ? html`<img class="k-avatar" src=${photo} alt="" />`
+          : html`<span class="k-avatar" aria-hidden="true">${(name[0] ?? 'U').toUpperCase()}</span>`
+      }</span
+    >
+    <span class="d-none d-md-block" id="userName">${name}${role ? html` <small>${role}</small>` : nothing}</span>
   </button>`
 }

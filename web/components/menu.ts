@@ -44,7 +44,7 @@ export const menuButton = (
 let close: (() => void) | undefined
 
 export function openMenu(
-  event: Event,
+  event: Pick<Event, 'currentTarget'>,
   items: readonly (MenuItem | null | false | undefined)[],
   { id, head, width, at: place, gap = width ? 6 : 2 }: MenuLook = {},
 ) {

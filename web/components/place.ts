@@ -13,8 +13,11 @@ interface Place {
   read: () => string | undefined
   /** Back or Forward leads there; '' where the address says nothing. */
   take: (text: string) => unknown
-  /** A place by itself, to which Back leads: a part, a record. Else the address only keeps up: a day, a filter. */
-  step?: boolean
+  /**
+   * Back leads from one such place to the one before: `part` of a tab, or a `record`, whose opening is a step, too.
+   * Without it the address only keeps up: a day, a filter.
+   */
+  step?: 'part' | 'record'
 }
 interface Tabs {
   /** The key of the tab in front; '' where the page shows something else, undefined before it has opened one. */
@@ -55,7 +58,7 @@ interface Part<Key extends string> {
 /** The parts of a tab: Back leads to the one before. Answers the one that the address names. */
 export function partInAddress<Key extends string>({ of, keys, read, open, name = 'phan' }: Part<Key>) {
   const known = (text: string) => keys.find((key) => key === text)
-  return known(inAddress(name, { of, step: true, read, take: (text) => open(known(text) ?? keys[0]!) }))
+  return known(inAddress(name, { of, step: 'part', read, take: (text) => open(known(text) ?? keys[0]!) }))
 }
 
 /** A day of a tab, if it is not the present one. Answers the one that the address names, or ''. */
@@ -102,7 +105,8 @@ function write() {
     else if (place.hasLived) next.delete(place.name)
     if (text) place.hasLived = true // until then a link's record may still be on its way
     now.set(place, text)
-    if (place.step && last.get(place) && last.get(place) !== text) isStep = true
+    const before = last.get(place)
+    if (place.step && before !== undefined && before !== text && (before || place.step === 'record')) isStep = true
   }
   last = now
   const isNew = isMoved || String(next) !== String(asked())

@@ -1,5 +1,5 @@
 // Who is signed in, in the top bar, with the account menu of the whole suite: with the ids by which others find its parts.
-import { html } from 'lit-html'
+import { userChip } from '#components/frame'
 import { redraw } from '#components/screens'
 import { toggleMenu, UserProfile } from './user-profile'
 import { auth } from '#utils/backend'
@@ -10,26 +10,10 @@ import { modules, publish } from '#utils/modules'
 import { signOutHere } from '#utils/sign-out'
 
 /** `duty`: behind the name, where the page says it. */
-export function accountChip(duty = '') {
+export function accountChip(duty?: string) {
   const { name, hoTen, username, email, photoUrl } = modules.currentUser ?? {}
-  const shown = name || hoTen || username || email || ''
-  return html`<button
-    type="button"
-    class="k-user user-info"
-    id="userInfo"
-    title="Tài khoản"
-    aria-haspopup="menu"
-    @click=${toggleMenu}
-  >
-    <span id="userAvatar"
-      >${
-        photoUrl
-          ? html`<img class="k-avatar" src=${safeUrl(photoUrl)} alt="" />`
-          : html`<span class="k-avatar" aria-hidden="true">${(shown[0] ?? 'U').toUpperCase()}</span>`
-      }</span
-    >
-    <span class="d-none d-md-block" id="userName">${shown || 'User'}${duty && ` · ${duty}`}</span>
-  </button>`
+  const shown = name || hoTen || username || email || 'User'
+  return userChip({ name: shown, role: duty, photo: photoUrl && safeUrl(photoUrl), onClick: toggleMenu })
 }
 
 export async function logout() {

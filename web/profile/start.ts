@@ -4,7 +4,6 @@
 //   startPage({ open: async () => { startFrame({ … }); await openLinked() } })
 import type { User } from 'firebase/auth'
 import { html } from 'lit-html'
-import { reasonOf } from '#components/dialog'
 import { topBar } from '#components/frame'
 import { noRecord } from '#components/no-record'
 import { offlineBar } from '#components/offline-bar'
@@ -72,7 +71,7 @@ export const startPage = ({ open, meanwhile, kept, field, onlyStaff }: Start) =>
       onLine(again)
       show('page', () => [
         topBar({ title: document.title, user: accountChip() }),
-        html`<main class="k-main">${failure(what, reasonOf(error), again)}</main>`,
+        html`<main class="k-main">${failure(what, 'Kiểm tra mạng rồi thử lại.', again)}</main>`,
       ])
     }
     async function begin(): Promise<unknown> {

@@ -15,23 +15,27 @@ test.each<[Me, boolean]>([
   [{ role: 'admin' }, true],
   [{ role: 'admin', _realRole: 'auditor' }, true],
   [{ role: 'user', isAuditor: true }, true],
-])('the menu of %o: with the compliance page %s', (me, compliance) => {
+])('the menu of %o: with the compliance page %s', async (me, compliance) => {
   document.body.innerHTML = '<div onclick="document.title = \'old\'"><b class="user-info" onclick="x()">An</b></div>'
   const onLogout = vi.fn()
   const opened = vi.fn()
   vi.stubGlobal('open', opened)
   UserProfile.init({ getCurrentUser: () => ({ hoTen: 'An', ...me }), onLogout }).attachToTrigger('.user-info')
   const trigger = document.querySelector<HTMLElement>('.user-info')!
+  const isOpen = () => vi.waitFor(() => expect(items()).not.toEqual([]))
   trigger.click()
+  await isOpen()
   const labels = ['Hồ sơ cá nhân', 'Đổi mật khẩu', 'Dữ liệu cá nhân', 'Hồ sơ tuân thủ DLCN', 'Đăng xuất']
   expect(items().map((item) => item.textContent.trim())).toEqual(labels.filter((_, i) => compliance || i !== 3))
 
   items()[2]!.click() // no consent module on this page
   expect(opened).toHaveBeenCalledWith('/chinh-sach-bao-mat', '_blank', 'noopener')
   trigger.click()
+  await isOpen()
   items().at(-1)!.click()
   expect(onLogout).toHaveBeenCalledOnce()
   trigger.click()
+  await isOpen()
   trigger.click()
-  expect(items()).toEqual([])
+  await vi.waitFor(() => expect(items()).toEqual([]))
 })

@@ -1,16 +1,12 @@
 // `UserProfile`: the account menu at the name in a page's top bar. Its dialogs are loaded when they are opened.
 import { onAuthStateChanged } from 'firebase/auth'
-import { html, nothing } from 'lit-html'
-import { until } from 'lit-html/directives/until.js'
-import { userChip } from '#components/frame'
-import { openMenu } from '#components/menu'
 import { auth, onPage } from '#utils/backend'
 import type {} from '#utils/current-user'
 import { db } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { fieldFile, modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { signOutHere } from '#utils/sign-out'
-import { avatar, type Me, nameOf, placeName, type ProfileHost, type ProfileOptions } from './person'
+import type { ProfileHost, ProfileOptions } from './person'
 
 const own = { db, auth, getCurrentUser: () => modules.currentUser }
 let host: ProfileHost = own
@@ -38,40 +34,14 @@ function watchConsent() {
   })
 }
 
-const seesCompliance = ({ role, _realRole, isAuditor }: Me) =>
-  role === 'admin' || role === 'auditor' || _realRole === 'auditor' || isAuditor === true
+/** Its file comes behind the page's start, and is there without a line. */
+const menu = fieldFile(() => import('./account-menu'))
 
-const openPage = (name: string) => void open(`/${name}`, '_blank', 'noopener')
-
-const duty = async (me: Me) =>
-  me.role === 'admin' ? 'Quản trị viên' : (await placeName(me, 'position')) || 'Nhân viên'
-
-export function toggleMenu(event: Event) {
+export async function toggleMenu(event: Event) {
   event.stopPropagation()
+  const button = event.currentTarget as HTMLElement
   const me = host.getCurrentUser()
-  if (!me) return
-  const name = nameOf(me) || 'User'
-  const head = html`<div class="d-flex align-items-center gap-2 px-3 pb-2 border-bottom mb-2">
-    ${avatar(nameOf(me), me.photoUrl)}
-    <span class="text-break lh-sm">
-      <strong class="d-block">${name}</strong>
-      <span class="text-secondary">${until(duty(me), html`&nbsp;`)}</span>
-    </span>
-  </div>`
-  openMenu(
-    event,
-    [
-      { label: 'Hồ sơ cá nhân', run: openProfileModal },
-      { label: 'Đổi mật khẩu', run: openChangePasswordModal },
-      {
-        label: 'Dữ liệu cá nhân',
-        run: () => (modules.PdpConsent ? modules.PdpConsent.open() : openPage('chinh-sach-bao-mat')),
-      },
-      seesCompliance(me) && { label: 'Hồ sơ tuân thủ DLCN', run: () => openPage('ho-so-tuan-thu-dlcn') },
-      { label: 'Đăng xuất', run: signOut, danger: true, apart: true },
-    ],
-    { id: 'uprofileDropdown', head, width: 240 },
-  )
+  if (me) (await load(menu))?.openAccountMenu(button, me, { openProfileModal, openChangePasswordModal, signOut })
 }
 
 async function signOut() {
@@ -117,12 +87,6 @@ function attachToTrigger(trigger: string | Element | null) {
   element.title = 'Tài khoản'
   element.addEventListener('click', toggleMenu)
   return UserProfile
-}
-
-/** The right end of a page's top bar, with the menu: `startFrame({ user: accountChip, … })`. */
-export function accountChip() {
-  const me = host.getCurrentUser()
-  return me ? userChip({ name: nameOf(me) || 'User', photo: me.photoUrl, onClick: toggleMenu }) : nothing
 }
 
 export const UserProfile = { init, attachToTrigger, openProfileModal, openChangePasswordModal }

@@ -1,6 +1,7 @@
 // The factory's administration: people and accounts, departments and positions, standards, rights, settings, the bin.
 import { html } from 'lit-html'
 import { tabBar } from '#components/frame'
+import { partInAddress } from '#components/place'
 import { drawNow } from '#components/screens'
 import {
   deleteDepartment,
@@ -72,7 +73,13 @@ const parts: readonly Part[] = [
   { at: 5, label: '🏬 Kho & cấu hình', view: settingsView, load: loadSettings },
   { at: 7, label: '🗑️ Thùng rác', view: trashView, load: reloadSxTrash },
 ]
-let current = parts[0]!
+const linked = partInAddress({
+  of: 'quantri',
+  keys: parts.map(({ at }) => String(at)),
+  read: () => String(current.at),
+  open: (at) => showSubTab(Number(at)),
+})
+let current: Part = parts.find(({ at }) => String(at) === linked) ?? parts[0]!
 
 export async function showSubTab(at: number) {
   current = parts.find((part) => part.at === Number(at)) ?? current

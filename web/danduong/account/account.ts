@@ -187,8 +187,8 @@ async function mountProfile() {
     await import('#danduong/documents')
     const { UserProfile } = await import('#profile/user-profile')
     UserProfile.init({ auth, onUpdated: updateUserUI, onLogout: () => void handleLogout() })
-    const avatar = document.getElementById('userAvatar')
-    if (avatar) UserProfile.attachToTrigger(avatar)
+    const chip = document.getElementById('userInfo')
+    if (chip) UserProfile.attachToTrigger(chip)
   } catch (error) {
     publish({ _userProfileMounted: false })
     console.warn('[Tài khoản]', error)
@@ -198,9 +198,7 @@ async function mountProfile() {
 export function accountView() {
   const user = page.currentUser
   const name = (user && userName(user)) || 'User'
-  return html`<span id="userAvatar" ?hidden=${!user}
-      >${userChip({ name, photo: user?.photoUrl && safeUrl(user.photoUrl) })}</span
-    >
+  return html`<span ?hidden=${!user}>${userChip({ name, photo: user?.photoUrl && safeUrl(user.photoUrl) })}</span>
     <button type="button" class="btn" id="loginBtn" aria-label="Đăng nhập" ?hidden=${!!user} @click=${showLoginModal}>
       <span aria-hidden="true">🔐</span><span class="d-none d-md-inline">Đăng nhập</span>
     </button>`

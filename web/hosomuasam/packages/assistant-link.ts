@@ -14,7 +14,7 @@ let link = new URLSearchParams(location.search).get('nhap')
 export function nhanNhapTroLy() {
   if (link === null) return
   // First of all: a reload must not offer it again.
-  if (!S.goi) history.replaceState(null, '', location.pathname)
+  if (!S.goi) history.replaceState(history.state, '', location.pathname)
   let draft: unknown = null
   try {
     draft = fromLinkText(link)

@@ -93,7 +93,6 @@ export async function moGoi(id: string, anew = false) {
   if (!anew && openGoi.unsaved && !(await roiGoi())) return
   openGoi.open(id, { ...goiMoi(S.cauHinh), ...stored }, stored._ver ?? 0)
   Object.assign(S, { xem: '', buocXem: null, moNhom: null, lyDoTuAi: false, lyDoCu: [] })
-  history.replaceState(null, '', `?${new URLSearchParams({ goi: id })}`)
   redraw()
   scrollTo(0, 0)
 }
@@ -123,7 +122,6 @@ export async function goiMoiNhat(): Promise<Goi> {
 
 export function dongGoi() {
   openGoi.close()
-  history.replaceState(null, '', location.pathname)
   redraw()
 }
 

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { tabBar } from '#components/frame'
+import { partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { getDeptName, getPersonName } from '#iso/names'
 import { allAuditPlans, allNCRs, failed, isKnown, isOwner, loaded, me, readOnly } from '#iso/page'
@@ -23,7 +24,13 @@ const views = {
   cas: { label: '🛠️ Hành động khắc phục', view: renderCAList },
 }
 export type AuditSubTab = keyof typeof views
-let currentAuditSubTab: AuditSubTab = 'plans'
+let currentAuditSubTab: AuditSubTab =
+  partInAddress({
+    of: 'audit',
+    keys: Object.keys(views) as AuditSubTab[],
+    read: () => currentAuditSubTab,
+    open: switchAuditSubTab,
+  }) ?? 'plans'
 
 export function switchAuditSubTab(key: AuditSubTab) {
   currentAuditSubTab = key

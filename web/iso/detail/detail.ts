@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { type Dialog, busyButton, openDialog } from '#components/dialog'
 import { tabBar } from '#components/frame'
 import { openMenu } from '#components/menu'
+import { inAddress } from '#components/place'
 import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { renderLevelBadge, renderStandardsBadges, statusBadge } from '#iso/badges'
@@ -161,6 +162,7 @@ function further(doc: IsoDocument, dialog: Dialog) {
   ].filter((item) => item !== false)
 }
 
+let openId = ''
 export function openDocDetail(id: string) {
   if (!docOf(id)) return showToast('Không tìm thấy tài liệu', 'error')
   open?.close()
@@ -213,7 +215,11 @@ export function openDocDetail(id: string) {
     },
   })
   open = dialog
+  openId = id
   publish({ currentDocId: id })
 }
+
+// The address in a document's QR code, too.
+inAddress('docId', { read: () => (open ? openId : ''), take: (id) => id && openDocDetail(id) })
 
 publish({ openDocDetail })

@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { tabBar } from '#components/frame'
 import { ask } from '#components/dialog'
+import { partInAddress } from '#components/place'
 import { empty, redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { searchSelect } from '#components/select'
@@ -29,7 +30,12 @@ const views = {
   processed: () => getMyProcessed(allDocs, actor()),
   all: () => getAllInWorkflow(allDocs),
 }
-let shown: keyof typeof views = 'mine'
+let shown: keyof typeof views =
+  partInAddress({ of: 'workflow', keys: ['mine', 'processed', 'all'], read: () => shown, open: turnTo }) ?? 'mine'
+function turnTo(key: typeof shown) {
+  shown = key
+  redraw()
+}
 const _wfSel = new Set<string>()
 let approver = ''
 let running = ''
@@ -141,10 +147,7 @@ export function view() {
   ]
   return html`${missingDocs()}
     <div class="k-bar">
-      ${tabBar(tabs, shown, (key) => {
-        shown = key as typeof shown
-        redraw()
-      })}
+      ${tabBar(tabs, shown, (key) => turnTo(key as typeof shown))}
       ${filterSearch('searchWorkflow', 'Tìm tài liệu', '🔍 Tìm mã, tên…', undefined, undefined, 'k-push')}
       ${
         readOnly()

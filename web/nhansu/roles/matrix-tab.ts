@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { tabBar } from '#components/frame'
+import { partInAddress } from '#components/place'
 import { empty, redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
@@ -34,7 +35,8 @@ const looks: Record<Status, { symbol: string; title: string; colour: string }> =
 }
 
 type Sub = 'grid' | 'compare' | 'audit'
-let sub: Sub = 'grid'
+let sub: Sub =
+  partInAddress({ of: 'matrix', keys: ['grid', 'compare', 'audit'], read: () => sub, open: showSub }) ?? 'grid'
 let chosen = ''
 let pair = ['', '']
 const appId = () => chosen || applications[0]!.id

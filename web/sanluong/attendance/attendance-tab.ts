@@ -1,6 +1,7 @@
 // "Chấm công" of the workforce mode: a day, a day's plan beside its weighings, a month, a year.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
+import { partInAddress } from '#components/place'
 import { empty } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { _canViewScope } from '#sanluong/rights'
@@ -16,6 +17,10 @@ const MODES: readonly (readonly [Mode, string, () => unknown])[] = [
   ['month', '🗓️ Theo tháng', monthView],
   ['year', '📆 Theo năm', yearView],
 ]
+
+tab.mode =
+  partInAddress({ of: 'hr-chamcong', keys: MODES.map(([key]) => key), read: () => tab.mode, open: ccSetMode }) ??
+  tab.mode
 
 export const view = () =>
   html`<div class="k-bar align-items-center">

@@ -83,7 +83,7 @@ export function initChamCong() {
   tab.day ||= today()
   tab.month ||= thisMonth()
   tab.year ||= thisYear()
-  return ccSetMode('day')
+  return ccSetMode(tab.mode)
 }
 
 // ---- the server's table

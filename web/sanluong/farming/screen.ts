@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { fromDevice } from '#components/offline-bar'
+import { partInAddress } from '#components/place'
 import { skeleton } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { byText } from '#utils/text'
@@ -18,6 +19,14 @@ const VIEWS: Record<ViewKey, readonly [title: string, body: () => unknown]> = {
   viec: ['✅ Việc theo lô', taskView],
   mau: ['📚 Danh mục việc', templateView],
 }
+
+shown.view =
+  partInAddress({
+    of: 'nongvu',
+    keys: Object.keys(VIEWS) as ViewKey[],
+    read: () => shown.view,
+    open: (key) => SanluongNongVu.xem(key),
+  }) ?? shown.view
 
 const select = (id: string, label: string, options: Parameters<typeof choices>, change: (value: string) => unknown) =>
   html`<select

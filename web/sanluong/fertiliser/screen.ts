@@ -8,6 +8,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
 import { fromDevice } from '#components/offline-bar'
+import { partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { viewSwitch } from '#components/view-switch'
@@ -33,6 +34,14 @@ const VIEWS: readonly (readonly [ViewKey, string])[] = [
   ['gs', '🔎 Giám sát'],
   ['dl', '⚙ Định lượng & phân bổ'],
 ]
+
+shown.view =
+  partInAddress({
+    of: 'bonphan',
+    keys: VIEWS.map(([key]) => key),
+    read: () => shown.view,
+    open: (key) => SanluongBonPhan.setView(key),
+  }) ?? shown.view
 
 const files = import.meta.glob<ViewFile>(['./views/*.ts', '!**/*.test.ts'])
 const placeOf = (key: ViewKey) => `./views/${key}.ts`

@@ -1,6 +1,7 @@
 // "Dự báo & Tác động": the yield of the coming years, and what the handovers take of land, latex and work.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
+import { partInAddress } from '#components/place'
 import { empty, skeleton } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
@@ -16,6 +17,14 @@ const VIEWS: [ForecastView, string][] = [
   ['dubao', '📉 Dự báo sản lượng'],
   ['tacdong', '⚡ Tác động của quy hoạch'],
 ]
+
+shown.view =
+  partInAddress({
+    of: 'dubao',
+    keys: VIEWS.map(([key]) => key),
+    read: () => shown.view,
+    open: (key) => SanluongDuBao.setView(key),
+  }) ?? shown.view
 
 const whole = (value: number) => showNumber(value, 0)
 const tonnes = (kg: number) => showNumber(kg / 1000, 0)

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { narrow } from '#components/narrow'
+import { dayInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { LOAI, latexNames, shortLatexNames } from '#records/weighings'
 import type { HandoverRow } from '#sanluong/handovers/core/handover-day'
@@ -220,5 +221,7 @@ export function view() {
   const rows = shownRows()
   return html`${bar(rows)} ${list(rows)}`
 }
+
+tab.day = dayInAddress('giaoxe', () => tab.day, loadDay) || tab.day
 
 export const open = initGiaoxe

@@ -3,6 +3,7 @@ import { inSight } from '#components/frame'
 import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
+import { partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { paper } from '#components/paper'
@@ -24,6 +25,14 @@ const VIEWS: readonly (readonly [Shown, string])[] = [
   ['hientrang', '🌿 Hiện trạng vườn cây'],
   ['biendong', '🔀 Biến động giữa 2 kỳ'],
 ]
+
+tab.shown =
+  partInAddress({
+    of: 'vctong',
+    keys: VIEWS.map(([key]) => key),
+    read: () => tab.shown,
+    open: (key) => SanluongVcTong.setView(key),
+  }) ?? tab.shown
 
 export const view = () =>
   html`<nav class="k-tabs nav nav-pills" id="vcTongViews" aria-label="Giám sát & Hiện trạng" ${inSight()}>

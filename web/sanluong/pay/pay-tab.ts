@@ -1,4 +1,5 @@
 // The screen of "Tiền lương": prices and list of the pay, prices and rows of the funds.
+import { partInAddress } from '#components/place'
 import { table } from '#components/plain-table'
 import { selectField } from '#components/select-field'
 import { searchField } from '#components/search-field'
@@ -42,6 +43,12 @@ const MODES: [Mode, string][] = [
   ['pay', '💰 Bảng lương'],
   ['funds', '🏦 Quỹ theo nguồn mủ'],
 ]
+tab.mode =
+  partInAddress({ of: 'hr-luong', keys: MODES.map(([key]) => key), read: () => tab.mode, open: turnTo }) ?? tab.mode
+function turnTo(mode: Mode) {
+  tab.mode = mode
+  redraw()
+}
 const whole = (value: number) => showNumber(value, 0)
 const teamChoices = () =>
   DOIS.map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })).sort(
@@ -274,12 +281,7 @@ function fundsView() {
 }
 
 export const view = () =>
-  html`<div class="k-bar">
-      ${viewSwitch('Nội dung', MODES, tab.mode, (mode) => {
-        tab.mode = mode
-        redraw()
-      })}
-    </div>
+  html`<div class="k-bar">${viewSwitch('Nội dung', MODES, tab.mode, turnTo)}</div>
     ${tab.mode === 'pay' ? payView() : fundsView()}`
 
 export const open = openPay

@@ -3,6 +3,7 @@ import './planning.css'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
+import { partInAddress } from '#components/place'
 import { empty, failure, skeleton } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
@@ -26,6 +27,14 @@ const VIEWS: readonly (readonly [PlanningView, string, (rows: readonly PlanningL
   ['lo', '🌳 Theo lô', byLot],
   ['rasoat', '🔎 Rà soát', review],
 ]
+
+shown.view =
+  partInAddress({
+    of: 'quyhoach',
+    keys: VIEWS.map(([key]) => key),
+    read: () => shown.view,
+    open: (key) => SanluongQuyHoach.setView(key),
+  }) ?? shown.view
 
 const found = (valueOf: (link: PlanningLink) => string | undefined) =>
   [...new Set(roadmap.links.map(valueOf))].filter((one): one is string => !!one)

@@ -5,6 +5,7 @@ import '#components/chart-fullscreen'
 import { choices } from '#components/choices'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton } from '#components/dialog'
+import { inAddress } from '#components/place'
 import { failure, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { tiles, type Tile } from '#components/tiles'
@@ -16,7 +17,7 @@ import {
   type CompanyReport,
   type ReportRow,
 } from '#sanluong/report/core/company-report'
-import { daysBetween, showMonth } from '#utils/dates'
+import { daysBetween, isDay, showMonth, thisMonth } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { round, showNumber, sum } from '#utils/numbers'
 import { MauDoi } from '#utils/team-colours'
@@ -26,6 +27,27 @@ import { bcDedupHarvest, bcResyncRange, mayRepair } from './report-repair'
 import { figures, initBaocao, loadBaocao, months, periodLabel, report } from './report-state'
 
 const outline = 'btn btn-outline-secondary'
+
+// A link's days are taken by `initBaocao`.
+const day = (name: 'from' | 'to') => ({
+  of: 'baocao',
+  read: () => (report.mode === 'range' ? report[name] : ''),
+  take(text: string) {
+    Object.assign(report, isDay(text) ? { mode: 'range', [name]: text } : { mode: 'month' })
+    return loadBaocao()
+  },
+})
+inAddress('tu', day('from'))
+inAddress('den', day('to'))
+const month = inAddress('thang', {
+  of: 'baocao',
+  read: () => (report.mode === 'month' && report.month !== thisMonth() ? report.month : ''),
+  take(text) {
+    report.month = months().includes(text) ? text : thisMonth()
+    return report.mode === 'month' && loadBaocao()
+  },
+})
+if (months().includes(month)) report.month = month
 
 // ---- the bar
 

@@ -1,6 +1,7 @@
 // The general settings: a bar of screens, each loaded at its first opening and read anew at every one.
 import { inSight } from '#components/frame'
 import { html } from 'lit-html'
+import { partInAddress } from '#components/place'
 import { drawNow, openTab } from '#components/screens'
 import { publish } from '#utils/modules'
 
@@ -17,7 +18,7 @@ const screens = {
 type Screen = keyof typeof screens
 const keys = Object.keys(screens) as Screen[]
 
-let chosen: Screen = 'counts'
+let chosen: Screen = partInAddress({ of: 'master', keys, read: () => chosen, open: switchMasterTab }) ?? 'counts'
 
 export async function switchMasterTab(wanted: string) {
   const key = keys.find((one) => one === wanted) ?? 'counts'

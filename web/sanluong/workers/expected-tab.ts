@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { dataTable, type Column } from '#components/data-table'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
+import { dayInAddress } from '#components/place'
 import { empty, failure, skeleton, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { tiles } from '#components/tiles'
@@ -149,5 +150,7 @@ export function view() {
         : html`<div class="card">${skeleton()}</div>`
   }`
 }
+
+tab.day = dayInAddress('qkdk', () => tab.day, loadQkdk) || tab.day
 
 export const open = initQkdk

@@ -1,6 +1,7 @@
 // Gardens: those of other owners that sell latex to the factory, and the company's own lots on a map.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
+import { partInAddress } from '#components/place'
 import { failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { tiles } from '#components/tiles'
@@ -22,7 +23,9 @@ import { loadMapPlots } from './company-plots'
 import { publish } from '#utils/modules'
 import { readNumber, showNumber, sum } from '#utils/numbers'
 
-let half: 'list' | 'map' = 'list'
+const HALVES = ['list', 'map'] as const
+let half: (typeof HALVES)[number] =
+  partInAddress({ of: 'vuon', keys: HALVES, read: () => half, open: choose }) ?? 'list'
 
 function choose(wanted: typeof half) {
   half = wanted

@@ -1,6 +1,7 @@
 // The frame of the centrifuge workbook: the day, the chain of books and the book in front.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
+import { dayInAddress, partInAddress } from '#components/place'
 import { failure, redraw, show } from '#components/screens'
 import { followDay } from '#sanxuat/reception/reception-day'
 import { thu, dmy } from './cells'
@@ -43,6 +44,16 @@ const chain: readonly (readonly [BookKey, string])[] = [
   ['cd', 'Cân đối'],
   ['truy', 'Truy xuất lô'],
 ]
+
+TabLyTam._buoc =
+  partInAddress({
+    of: 'lytam',
+    name: 'so',
+    keys: chain.map(([key]) => key),
+    read: () => TabLyTam._buoc,
+    open: chonBuoc,
+  }) ?? TabLyTam._buoc
+TabLyTam._ngay = dayInAddress('lytam', () => TabLyTam._ngay, chonNgay) || TabLyTam._ngay
 
 const offered = () => chain.filter(([key]) => file(key)?.view && quyen('view', key))
 

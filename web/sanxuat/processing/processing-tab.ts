@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { table, type PlainColumn } from '#components/plain-table'
+import { dayInAddress } from '#components/place'
 import { redraw } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
@@ -40,6 +41,8 @@ import { tankStatus } from './tank-cards'
 import { showDay } from '#utils/dates'
 import { later, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+
+mes.date = dayInAddress('mes', () => mes.date, onMESDateChange) || mes.date
 
 publish({ ...forms })
 // Only administrators call these, in the browser's console.

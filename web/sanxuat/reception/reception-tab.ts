@@ -1,8 +1,9 @@
 // Reception: the trucks of a day, the tanks or compartments that take their load, and the month's DRC against the field's.
 import { inSight } from '#components/frame'
 import { html, nothing } from 'lit-html'
+import { dayInAddress, partInAddress } from '#components/place'
 import { redraw } from '#components/screens'
-import { followDay, loadFactoryReceipts, reception, stopReceipts } from './reception-day'
+import { followDay, loadFactoryReceipts, reception, showReceiptsOf, stopReceipts } from './reception-day'
 import { discrepancyPanel, initDiscrepancyMonths, loadDiscrepancyData } from './drc-discrepancy'
 import { materialReceiptsPanel } from './material-receipt-panel'
 import { loadReceipts, receiptsHere } from './material-receipts'
@@ -60,7 +61,15 @@ const panels: Record<number, Panel> = {
     open: loadReceipts,
   },
 }
-let current = 0
+let current: number = Number(
+  partInAddress({
+    of: 'tiepnhan',
+    keys: Object.keys(panels),
+    read: () => String(current),
+    open: (key) => TabReception.showSubTab(Number(key)),
+  }) ?? 0,
+)
+reception.day = dayInAddress('tiepnhan', () => reception.day, showReceiptsOf) || reception.day
 
 const isHere = (index: number) => !!panels[index] && (panels[index].here?.() ?? true)
 

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
+import { inAddress, partInAddress } from '#components/place'
 import { failure } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
@@ -21,7 +22,28 @@ const views: readonly (readonly [SettlementView, string])[] = [
   ['nam', 'Cả năm'],
 ]
 
-export const open = () => TabVatTu.init()
+const month = inAddress('thang', {
+  of: 'vattu',
+  read: () => (TabVatTu._nam ? `${TabVatTu._nam}-${TabVatTu._thang}` : ''),
+  take: (text) => text && choose(monthOf(text)),
+})
+const monthOf = (text: string) => {
+  const [year, number] = text.split('-').map(Number)
+  return year && number && number <= 12 ? { _nam: year, _thang: number } : {}
+}
+const part = partInAddress({
+  of: 'vattu',
+  keys: views.map(([key]) => key),
+  read: () => TabVatTu._xem,
+  open: (key) => choose({ _xem: key }),
+})
+let linked = { ...monthOf(month), ...(part && { _xem: part }) }
+
+export function open() {
+  TabVatTu.init()
+  if (Object.keys(linked).length) choose(linked)
+  linked = {}
+}
 
 const syncLabel = () =>
   sync.problem

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { currentTab, goTo, startFrame as start } from '#components/frame'
 import { empty, show } from '#components/screens'
-import { accountChip } from '#profile/user-profile'
+import { accountChip } from '#profile/account'
 import { modules, publish } from '#utils/modules'
 import { files, isOffered, tabs } from './tabs'
 

@@ -5,6 +5,7 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { topBar } from '#components/frame'
 import { narrow } from '#components/narrow'
+import { inAddress } from '#components/place'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { toast } from '#hosomuasam/messages'
 import { coChiMuc, taiCauHinh, taiDsGoi, taiGoiMoiSua } from '#hosomuasam/packages/lists'
@@ -15,7 +16,7 @@ import { veChaoMung } from '#hosomuasam/packages/welcome'
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { openGoi, panes, S } from '#hosomuasam/page'
 import { startPage } from '#profile/start'
-import { accountChip } from '#profile/user-profile'
+import { accountChip } from '#profile/account'
 import type { Personnel } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
 import type { CurrentUser } from '#utils/current-user'
@@ -91,7 +92,6 @@ async function load() {
   await Promise.all([taiCauHinh(), contractors, taiGoiMoiSua()])
   const rest = taiDsGoi().catch(console.error).then(redraw)
   coChiMuc().catch(console.error) // asked for again with the first package that is opened
-  const linked = new URLSearchParams(location.search).get('goi')
   const isListed = () => S.dsGoi.some(({ id }) => id === linked)
   if (linked && !isListed()) await rest
   // Without the older ones the server says whether there is such a package.
@@ -162,8 +162,14 @@ async function open(user: CurrentUser) {
   assistant?.nhanNhapTroLy()
 }
 
-on('click', '#btnDsGoi', async () => {
+const backToList = async () => {
   if (await roiGoi()) dongGoi()
+}
+on('click', '#btnDsGoi', backToList)
+const linked = inAddress('goi', {
+  step: 'record',
+  read: () => (S.goi ? openGoi.id : ''),
+  take: (id) => (id ? moGoi(id) : backToList()),
 })
 on('click', '#btnCauHinh', async () => (await import('#hosomuasam/people/settings')).moCauHinh())
 publish({ moGoi })

@@ -7,7 +7,7 @@ import { redraw } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
 import { NHAN_VAI_TRO } from '#nortanegreen/rights'
 import { BT } from '#nortanegreen/ui/icons'
-import { accountChip } from '#profile/user-profile'
+import { accountChip } from '#profile/account'
 import { manHinh } from './screens'
 import { chonDuAn, ctx, khung, lyDoKhoa, moManHinh, tinhLai } from './shell'
 

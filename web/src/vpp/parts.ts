@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { tabBar } from '#components/frame'
+import { partInAddress } from '#components/place'
 import { drawNow, openTab, type TabFile, type TabFiles } from '#components/screens'
 import { userPermissions } from '#vpp/page'
 import type { SupplyTab } from './tabs'
@@ -11,7 +12,13 @@ export const partsOffered = ({ key, parts = [] }: SupplyTab, files: TabFiles) =>
 
 export function tabOfParts(tab: SupplyTab, files: TabFiles): TabFile {
   const opened: string[] = []
-  let current = ''
+  let current: string =
+    partInAddress({
+      of: tab.key,
+      keys: (tab.parts ?? []).map(({ key }) => key),
+      read: () => current,
+      open,
+    }) ?? ''
   async function open(asked?: string) {
     const offered = partsOffered(tab, files)
     const part = offered.find(({ key }) => key === (asked || current)) ?? offered[0]

@@ -13,7 +13,7 @@ export function subTabs(parts: readonly LabTab[], box: string, label: string, li
   const [of, name] = link
   const asked = inAddress(name, {
     of,
-    step: true,
+    step: 'part',
     read: () => chosen && String(parts.indexOf(chosen)),
     take: (number) => subs.open(Number(number)),
   })

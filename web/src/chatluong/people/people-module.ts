@@ -1,6 +1,7 @@
 // The people of the laboratory: the page-wide object through which other modules reach their records, and its screen.
 import { html } from 'lit-html'
 import { tabBar } from '#components/frame'
+import { partInAddress } from '#components/place'
 import { openTab, redraw, show, type TabFiles } from '#components/screens'
 import { checkAccuracyTestCompliance, getSupervisionStatus } from '#src/chatluong/people/core/people'
 import { whenCalled } from '#src/chatluong/frame/when-called'
@@ -29,7 +30,14 @@ export type PeopleTab = (typeof tabs)[number]['key']
 const offered = tabs.filter(({ key }) => key === 'assignment' || files[`./tabs/${key}.ts`])
 
 const host = 'adminSubTab1'
-let chosen: PeopleTab = 'list'
+let chosen: PeopleTab =
+  partInAddress({
+    of: 'kythuat',
+    name: 'ns',
+    keys: offered.map(({ key }) => key),
+    read: () => (document.getElementById(host)?.offsetParent ? chosen : undefined), // one of the tab's parts
+    open: showTab,
+  }) ?? 'list'
 
 /** The table of assignments draws itself into `staffPane`. */
 const view = () =>

@@ -1,6 +1,7 @@
 // Results of centrifuged latex: the sheet of each indicator for a day, the summary of its lots, and how the year stands.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
+import { dayInAddress, partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { LATEX_INDICATORS_CONFIG, type LatexIndicator } from '#src/chatluong/terms/core/indicators'
@@ -60,6 +61,22 @@ const tabLabels: Record<string, string> = {
   ...Object.fromEntries(latexIndicators.map((key) => [key, LATEX_INDICATORS_CONFIG[key].label])),
   [SUMMARY]: 'Tổng hợp',
 }
+
+latex.tab =
+  partInAddress({
+    of: 'latex',
+    keys: Object.keys(tabLabels),
+    read: () => latex.tab,
+    open: (key) => switchLatexIndicator(key),
+  }) ?? latex.tab
+latex.date = dayInAddress(
+  'latex',
+  () => latex.date,
+  (day) => {
+    latex.date = day
+    return debouncedLoadLatex()
+  },
+)
 
 const tabs = () =>
   indicatorTabs(

@@ -1,6 +1,7 @@
 // Samples: figures of the day, the books of what the laboratory received, and the samples prepared from it.
 import { html, nothing } from 'lit-html'
 import { tabBar } from '#components/frame'
+import { partInAddress } from '#components/place'
 import { redraw, type View } from '#components/screens'
 import { figuresView, refreshButton } from '#src/chatluong/samples/sample-figures'
 import { latexReceiveView } from '#src/chatluong/samples/latex-receive'
@@ -26,7 +27,12 @@ export const books: Book[] = [
   { key: 'PL6', label: '💧 PL6 · Nhận mẫu Latex', view: latexReceiveView },
   { key: 'PL9', label: '💧 PL9 · Soạn mẫu Latex', view: latexSamplesView },
 ]
-let front = 'PL2'
+let front: string =
+  partInAddress({ of: 'mau', keys: books.map(({ key }) => key), read: () => front, open: turnTo }) ?? 'PL2'
+function turnTo(key: string) {
+  front = key
+  redraw()
+}
 
 const press = (label: string, run: () => unknown, look = 'btn btn-outline-secondary') =>
   html`<button type="button" class=${look} @click=${run}>${label}</button>`
@@ -47,17 +53,7 @@ export function view() {
   return html`<div class="d-flex flex-column gap-2">
     ${figuresView()}
     <div class="d-flex align-items-stretch">
-      <div class="flex-fill" style="min-width:0">
-        ${tabBar(
-          books,
-          front,
-          (key) => {
-            front = key
-            redraw()
-          },
-          'Sổ',
-        )}
-      </div>
+      <div class="flex-fill" style="min-width:0">${tabBar(books, front, turnTo, 'Sổ')}</div>
       ${
         modules.__RO_ACTIVE__
           ? nothing

@@ -1,6 +1,7 @@
 // Results of block rubber: the sheet of each indicator for a day, and the summary of its lots.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
+import { dayInAddress, partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import type { SvrIndicator } from '#records/laboratory-samples'
 import { askBeforeLeaving } from '#utils/leaving'
@@ -52,6 +53,22 @@ const tabLabels: Record<string, string> = {
   ...Object.fromEntries(svrIndicators.map((key) => [key, SVR_INDICATORS[key].label])),
   [SUMMARY]: 'Tổng hợp',
 }
+
+svr.tab =
+  partInAddress({
+    of: 'svr',
+    keys: Object.keys(tabLabels),
+    read: () => svr.tab,
+    open: (key) => switchSVRIndicator(key),
+  }) ?? svr.tab
+svr.date = dayInAddress(
+  'svr',
+  () => svr.date,
+  (day) => {
+    svr.date = day
+    return loadSVRIndicatorSheet()
+  },
+)
 
 const tabs = () =>
   indicatorTabs(

@@ -1,6 +1,7 @@
 // Deliveries and their quality certificates.
 import { html } from 'lit-html'
 import { tabBar } from '#components/frame'
+import { partInAddress } from '#components/place'
 import { redraw } from '#components/screens'
 import { ordersView } from '#src/chatluong/shipping/shipping-orders'
 import { latexRegister, svrRegister } from '#src/chatluong/shipping/shipping-registers'
@@ -11,7 +12,13 @@ const parts = [
   { key: 'svr', label: '📄 Sổ chứng chỉ SVR', ...svrRegister },
   { key: 'latex', label: '📄 Sổ chứng chỉ Latex', ...latexRegister },
 ]
-let shown = parts[0]!
+const linked = partInAddress({
+  of: 'xuathang',
+  keys: parts.map(({ key }) => key),
+  read: () => shown.key,
+  open: choose,
+})
+let shown: (typeof parts)[number] = parts.find(({ key }) => key === linked) ?? parts[0]!
 
 export const open = () => void shown.load()
 

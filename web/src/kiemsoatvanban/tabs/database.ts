@@ -1,6 +1,7 @@
 // The register: laws here, the company's own documents there, and the types of both.
 import { html, nothing } from 'lit-html'
 import { tabBar } from '#components/frame'
+import { partInAddress } from '#components/place'
 import { drawNow, openTab } from '#components/screens'
 import { openDocTypeManager } from '#kiemsoatvanban/document-types/manager'
 import { page } from '#kiemsoatvanban/page'
@@ -10,7 +11,8 @@ const halves = [
   { key: 'external', name: 'Văn bản pháp luật', documents: () => page.legalDocsCache },
   { key: 'internal', name: 'Văn bản nội bộ', documents: () => page.internalDocsCache },
 ].filter(isBuilt)
-let current = halves[0]?.key
+let current: string | undefined =
+  partInAddress({ of: 'database', keys: halves.map(({ key }) => key), read: () => current, open }) ?? halves[0]?.key
 
 export function view() {
   const bar = halves.map(({ key, name, documents }) => {
