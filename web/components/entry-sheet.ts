@@ -16,6 +16,7 @@ import type { Field } from './sheet-keys'
 import { shapeTime } from './time-cell'
 
 export { goTo, rowKeys, sheetKeys } from './sheet-keys'
+import { askBeforeLeaving } from '#utils/leaving'
 
 // ---- cells
 
@@ -59,6 +60,7 @@ interface Typed extends CellOptions {
 
 export function entrySheet({ typed, timeMask }: SheetOptions = {}) {
   const edits = new Map<string, Map<string, Typed>>()
+  askBeforeLeaving(() => edits.size > 0)
 
   const shownText = (value: unknown, options: CellOptions) =>
     options.kind === 'number' ? typedNumber(value, options) : String(value ?? '')

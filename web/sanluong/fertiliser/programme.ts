@@ -22,6 +22,7 @@ import type { GardenContext } from '#sanluong/context'
 import { collection, doc, type DocumentReference, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
+import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/present'
@@ -196,8 +197,10 @@ onChanged('outbox', ({ refused }) => refused && year.loaded && load(year.nam, tr
 
 /** Whether a view holds typed settings of the year that is shown. */
 export const typing: (() => boolean)[] = []
+const isTyped = () => typing.some((isTyping) => isTyping())
+askBeforeLeaving(isTyped)
 keepPresent(year, 'nam', thisYear, {
-  unless: () => typing.some((isTyping) => isTyping()),
+  unless: isTyped,
   read: () => (year.loaded || year.loading) && load(),
 })
 

@@ -18,6 +18,7 @@ import { DOIS } from '#sanluong/page'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
 import { showDay } from '#utils/dates'
+import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
@@ -57,6 +58,7 @@ const teamChoices = () =>
 
 /** What is typed over the stored prices, by the entry that it belongs to. */
 const typing = new Map<string, TypedPrices>()
+askBeforeLeaving(() => typing.size > 0)
 
 function priceFields(
   entry: string,

@@ -9,12 +9,14 @@ import { type Bucket, type Buckets, DEFAULT_BUCKETS } from '#records/coefficient
 import { COL } from '#records/garden'
 import { _isHsAdmin } from '#sanluong/rights'
 import { db, doc, getDocFromServer, setDoc } from '#utils/db'
+import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readNumber } from '#utils/numbers'
 
 type Row = Omit<Bucket, 'khoiluong'> & { khoiluong: number | null }
 const list = { rows: [] as Row[], stored: true, changed: false }
+askBeforeLeaving(() => list.changed)
 const ref = () => doc(db, COL.config, 'thung')
 
 function parse(items: string | undefined): Row[] {

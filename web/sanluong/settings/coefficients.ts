@@ -25,6 +25,7 @@ import { _permName, _permUsers, loadPermUsers } from '#sanluong/people'
 import { _isHsAdmin, _isSlAdmin } from '#sanluong/rights'
 import { showDay, showDayTime, today } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, setDoc, writeBatch } from '#utils/db'
+import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readNumber, showNumber } from '#utils/numbers'
@@ -47,6 +48,8 @@ const page = {
   drcTyped: false,
   tscTyped: false,
 }
+
+askBeforeLeaving(() => page.drcTyped || page.tscTyped)
 
 const stamps = () => ({ updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
 const tscRef = () => doc(db, COL.config, 'heso_tsc_drc')

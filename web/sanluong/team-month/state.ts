@@ -14,6 +14,7 @@ import { harvestYear } from '#sanluong/yield/harvest-summary'
 import { userName } from '#utils/current-user'
 import { lastDay } from '#utils/dates'
 import { collection, doc, getDoc, runTransaction } from '#utils/db'
+import { askBeforeLeaving } from '#utils/leaving'
 import { readRows, type Where } from '#utils/whole-collection'
 import { type DetailedLine, gradesOf, outputOf, workLines } from './core/figures'
 import { entriesOf, mergedEntries, planBasis } from './core/sheet'
@@ -42,6 +43,7 @@ export const sheet = {
 export const isLocked = () => !!sheet.stored?.chot
 export const mayEdit = () => mayWrite() && (!isLocked() || host.isAdmin())
 export const isChanged = () => !!sheet.team && JSON.stringify(sheet.entries) !== sheet.untouched
+askBeforeLeaving(isChanged)
 /** The figures in force: a locked sheet keeps those of its locking. */
 export const inForce = (): TeamFigures | undefined => (isLocked() && sheet.stored?.soLieu) || sheet.figures
 const placeOf = (month: string, team: string) => doc(host.db, TEAM_MONTHS, `${month}__${team}`)

@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { busyButton, showConfirm } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
 import { today } from '#utils/dates'
+import { askBeforeLeaving } from '#utils/leaving'
 import { notify } from '#utils/notify'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 
@@ -18,7 +19,13 @@ interface Card {
 }
 export const yearNow = () => Number(today().slice(0, 4))
 export const monthNow = () => today().slice(5, 7)
-export const card = (): Card => ({ year: yearNow(), state: 'loading', changed: false })
+const cards: Card[] = []
+export function card(): Card {
+  const one: Card = { year: yearNow(), state: 'loading', changed: false }
+  cards.push(one)
+  return one
+}
+askBeforeLeaving(() => cards.some(({ changed }) => changed))
 
 /** Reads for the card's year; an answer for a year that was left meanwhile is dropped. */
 export async function load<Data>(of: Card, read: (year: number) => Promise<Data>, take: (data: Data) => void) {

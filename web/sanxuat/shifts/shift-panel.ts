@@ -25,6 +25,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { crewOptions, forgetPlans, groupsOf, loadCrews, planPair, saveShiftPlan, shiftDefinitions } from './shift-plans'
 import type { LineSchedules } from '#records/shift-schedules'
 import { minutesOf, showDay, showShortDay } from '#utils/dates'
+import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { beginLookBack, lookBack } from './shift-look-back'
@@ -69,6 +70,8 @@ const panel = {
   /** Counts the fillings, so that the fields of an earlier one are not taken over. */
   filled: 0,
 }
+
+askBeforeLeaving(() => panel.changed)
 
 /** Reads the day's plan into the panel. A later call wins. */
 async function load(kind: PlanKind, day: string) {
