@@ -68,7 +68,7 @@ const purge = purgeCSSPlugin({ content: ['web/**/*.html', 'web/**/*.ts'] })
 
 export default defineConfig(({ command }) => ({
   root: 'web',
-  resolve: { alias: { re2js: resolve('web/utils/no-patterns.ts') } },
+  resolve: { alias: { re2js: resolve('web/utils/no-patterns.ts'), html2canvas: 'html2canvas-pro' } },
   appType: 'mpa',
   build: {
     outDir: '../dist',

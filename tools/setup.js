@@ -1,13 +1,23 @@
-// Brings a fresh clone to the state in which everything runs. Uses only what comes with Node.
+// Brings a fresh clone to the state in which everything runs. Uses only what comes with Node. `--all` for whoever changes the
+// code: with the tools and tests, which a server does without.
 import { execSync, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 
+const [major, minor] = process.versions.node.split('.').map(Number)
+const runs = major >= 24 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)
+if (!runs || major === 20) {
+  const why = runs ? 'gets no more security updates' : 'is none that the suite runs on'
+  console.error(`Node.js ${process.version} ${why}: install 22 or 24 from https://nodejs.org`)
+  if (!runs) process.exit(1)
+}
+
+const all = process.argv.includes('--all')
 const versions = (file) => {
   if (!existsSync(file)) return {}
   const { packages } = JSON.parse(readFileSync(file, 'utf8'))
   return Object.fromEntries(
     Object.entries(packages)
-      .filter(([path, entry]) => path && !entry.optional)
+      .filter(([path, entry]) => path && !entry.optional && !entry.devOptional && (all || !entry.dev))
       .map(([path, entry]) => [path, entry.version]),
   )
 }
@@ -15,7 +25,8 @@ const wanted = versions('package-lock.json')
 const present = versions('node_modules/.package-lock.json')
 if (Object.entries(wanted).some(([path, version]) => present[path] !== version)) {
   console.log('Installing packages…')
-  execSync('npm ci --no-audit --no-fund', { stdio: 'inherit' })
+  // Both said aloud: an environment meant for servers leaves the tools out by itself.
+  execSync(`npm ci --no-audit --no-fund --loglevel=error --${all ? 'include' : 'omit'}=dev`, { stdio: 'inherit' })
 }
 
 if (process.argv.includes('--browser') && !process.env.CHROMIUM) {

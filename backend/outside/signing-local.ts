@@ -1,7 +1,7 @@
 // A signing service on this machine, to try everything that signs: it draws the signatures where the page wants them and
 // lets some seconds pass, as if the signer confirmed on the telephone. `appConfig/kySoThu` tells it to do otherwise.
 import { createHash, randomBytes } from 'node:crypto'
-import { PDFDocument, rgb, StandardFonts } from 'pdf-lib'
+import { PDFDocument, rgb, StandardFonts } from '@cantoo/pdf-lib'
 import { newId } from '#backend/documents/admin'
 import type { Backend, Data } from '#backend/services'
 import { opening } from '#backend/threads/index'

@@ -1,5 +1,5 @@
 // What people have scanned and confirmed on the records of the sample company.
-import { PDFDocument, StandardFonts } from 'pdf-lib'
+import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
 import type { Backend } from '#backend/services'
 import type { Attachment } from '#records/attachments'
 import type { StepTick } from '#records/next-steps'

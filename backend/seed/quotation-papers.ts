@@ -1,7 +1,7 @@
 // Quotations as suppliers send them, for the sample company and for tests: PDF pages with a text that can be read.
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { PDFDocument } from 'pdf-lib'
+import { PDFDocument } from '@cantoo/pdf-lib'
 import { dinhDangSo, lamTron } from '#hosomuasam/core/numbers'
 import { sum } from '#utils/numbers'
 import { embedSerif, fontSource } from '#utils/pdf'

@@ -2,7 +2,7 @@
 // templates, with a line for each electronic signature.
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { PDFDocument, type PDFFont, rgb } from 'pdf-lib'
+import { PDFDocument, type PDFFont, rgb } from '@cantoo/pdf-lib'
 import PizZip from 'pizzip'
 import { duLieuVanBan } from '#hosomuasam/core/document-data'
 import { boVanBan } from '#hosomuasam/core/document-sets'

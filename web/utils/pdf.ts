@@ -2,7 +2,7 @@
 // Each library is loaded when first needed.
 import type { jsPDF, jsPDFOptions } from 'jspdf'
 import type { CellHookData, UserOptions } from 'jspdf-autotable'
-import type { PDFDocument, PDFFont, PDFPage } from 'pdf-lib'
+import type { PDFDocument, PDFFont, PDFPage } from '@cantoo/pdf-lib'
 import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist'
 import { fillsGaps, wordsOf } from './pdf-letters'
 import { pdfItemsToText, type TextPiece } from './pdf-text'
@@ -121,7 +121,7 @@ interface Part {
 
 /** A picture of an element, or of a part of it, on white. */
 export async function snapshot(element: HTMLElement, scale = 2, part: Part = {}): Promise<HTMLCanvasElement> {
-  const { default: html2canvas } = await import('html2canvas')
+  const { default: html2canvas } = await import('html2canvas-pro')
   return html2canvas(element, { scale, backgroundColor: '#fff', useCORS: true, logging: false, ...part })
 }
 
@@ -292,7 +292,7 @@ export async function drawPage(page: PDFPageProxy, scale = 1.5, canvas = documen
 
 /** Opens a file for changes. The pages of a protected one become pictures: copied, they would be empty. */
 export async function editPdf(file: Bytes): Promise<PDFDocument> {
-  const { PDFDocument } = await import('pdf-lib')
+  const { PDFDocument } = await import('@cantoo/pdf-lib')
   const bytes = await bytesOf(file)
   const document = await PDFDocument.load(bytes, { ignoreEncryption: true, updateMetadata: false })
   if (!document.isEncrypted) return document
@@ -315,14 +315,14 @@ export const savePdf = async (document: PDFDocument) => (await document.save()) 
 
 /** Our font in a file that is being changed; only the letters that are used come in. */
 export async function embedSerif(document: PDFDocument, face: Face = 'normal'): Promise<PDFFont> {
-  const [{ default: fontkit }, font] = await Promise.all([import('@pdf-lib/fontkit'), serifFont(face)])
+  const [{ default: fontkit }, font] = await Promise.all([import('@cantoo/fontkit'), serifFont(face)])
   document.registerFontkit(fontkit)
   return document.embedFont(font, { subset: true })
 }
 
 /** Some pages, counted from 0, as a file of their own. */
 export async function takePages(source: PDFDocument, pages: readonly number[]) {
-  const { PDFDocument } = await import('pdf-lib')
+  const { PDFDocument } = await import('@cantoo/pdf-lib')
   const part = await PDFDocument.create()
   for (const page of await part.copyPages(source, [...pages])) part.addPage(page)
   return savePdf(part)
@@ -358,7 +358,7 @@ export interface MergedFile {
  * page `document` is empty.
  */
 export async function mergeFiles(files: readonly MergedFile[], turn?: (number: number, count: number) => void) {
-  const { PDFDocument } = await import('pdf-lib')
+  const { PDFDocument } = await import('@cantoo/pdf-lib')
   const document = await PDFDocument.create()
   const failed: string[] = []
   for (const [at, { name, content }] of files.entries()) {

@@ -13,7 +13,7 @@ test('stored files become one PDF in their order; those that are missing are nam
     { as: low },
   )
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { PDFDocument } = await import('pdf-lib')
+  const { PDFDocument } = await import('@cantoo/pdf-lib')
   const pdf = await PDFDocument.create()
   for (const width of [100, 200]) pdf.addPage([width, 300])
   await uploadBytes(ref(storage, 'hsmsbk/b/1-a.pdf'), await pdf.save())

@@ -1,5 +1,5 @@
 // Stored files of a dossier as one PDF, in their order: vouchers of a payment statement, signed copies of a package.
-import type { PDFDocument } from 'pdf-lib'
+import type { PDFDocument } from '@cantoo/pdf-lib'
 import type { StoredFile } from '#records/procurement'
 import { getBytes, ref, storage } from '#utils/files'
 import { mergeFiles } from '#utils/pdf'
@@ -25,7 +25,7 @@ export async function ghepPdf(
   nut: HTMLElement,
 ): Promise<{ ra: PDFDocument; bo: string[] }> {
   nut.textContent = '⏳ Đang tải thư viện…'
-  await import('pdf-lib').catch((cause: unknown) => {
+  await import('@cantoo/pdf-lib').catch((cause: unknown) => {
     throw new Error('không tải được thư viện ghép PDF — kiểm tra mạng', { cause })
   })
   const { document: ra, failed: bo } = await mergeFiles(

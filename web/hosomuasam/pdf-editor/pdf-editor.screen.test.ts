@@ -9,7 +9,7 @@ afterAll(() => Object.assign(T, before))
 const ids = () => T.trang.map(({ id }) => id).join(' ')
 
 test('pages are moved, copied and removed, each with a way back; only the whole document counts as saved', async () => {
-  const { PDFDocument } = await import('pdf-lib')
+  const { PDFDocument } = await import('@cantoo/pdf-lib')
   const source = await PDFDocument.create()
   for (let n = 0; n < 3; n++) source.addPage()
   const page = (so: number): Trang => ({ id: -1 - so, nguon: 0, so, xoay: 0, chu: [], chon: false })

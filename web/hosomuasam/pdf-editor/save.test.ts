@@ -8,7 +8,7 @@ import { T, type Trang } from './state'
 
 test('text typed on a turned page is written upright on the same spot, with composed letters', async () => {
   fontSource.read = (address) => readFile(`web/public${address}`)
-  const { degrees, PDFDocument } = await import('pdf-lib')
+  const { degrees, PDFDocument } = await import('@cantoo/pdf-lib')
   const source = await PDFDocument.create()
   source.addPage([600, 800])
   source.addPage([600, 800]).setRotation(degrees(90))
@@ -46,7 +46,7 @@ test('text typed on a turned page is written upright on the same spot, with comp
 })
 
 test('pages of one document bring its pictures along once, and a page that comes twice is drawn on by itself', async () => {
-  const { PDFDocument } = await import('pdf-lib')
+  const { PDFDocument } = await import('@cantoo/pdf-lib')
   const source = await PDFDocument.create()
   const noise = new Uint8Array(30_000).map((_, at) => (at * at * 31) % 251)
   const letterhead = source.context.register(source.context.flateStream(noise))

@@ -1,5 +1,5 @@
 // The new PDF: its pages copied from their documents, with what was placed on them.
-import type { PDFDocument, PDFFont, PDFImage, PDFPage } from 'pdf-lib'
+import type { PDFDocument, PDFFont, PDFImage, PDFPage } from '@cantoo/pdf-lib'
 import { toast } from '#hosomuasam/messages'
 import { embedSerif, savePdf } from '#utils/pdf'
 import { saveFile } from '#utils/save-file'
@@ -12,7 +12,7 @@ import { khungNhin, T, type Trang } from './state'
  * pictures along; only a page that comes again is copied by itself: what is drawn on one would stand on the other.
  */
 async function saoTrang(ra: PDFDocument, pages: readonly Trang[]) {
-  const { PDFDocument } = await import('pdf-lib')
+  const { PDFDocument } = await import('@cantoo/pdf-lib')
   const copies: PDFPage[] = []
   for (const nguon of new Set(pages.map((page) => page.nguon))) {
     const source = await PDFDocument.load(T.nguon[nguon]!.bytes, { updateMetadata: false })
@@ -28,7 +28,7 @@ async function saoTrang(ra: PDFDocument, pages: readonly Trang[]) {
 }
 
 export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayBuffer>> {
-  const { degrees, LineCapStyle, PDFDocument, rgb } = await import('pdf-lib')
+  const { degrees, LineCapStyle, PDFDocument, rgb } = await import('@cantoo/pdf-lib')
   const ra = await PDFDocument.create()
   const color = (mau: string) => {
     const part = (at: number) => parseInt(mau.slice(at, at + 2), 16) / 255

@@ -6,7 +6,7 @@ import { chup, idMoi, T } from './state'
 /** PDF library and renderer; said in the person's words when one of them cannot be fetched. */
 export async function taiThuVien() {
   try {
-    await Promise.all([import('pdf-lib'), import('pdfjs-dist/legacy/build/pdf.mjs')])
+    await Promise.all([import('@cantoo/pdf-lib'), import('pdfjs-dist/legacy/build/pdf.mjs')])
   } catch (cause) {
     throw new Error('không tải được thư viện PDF — kiểm tra mạng', { cause })
   }
@@ -46,7 +46,7 @@ const EDGE = 48
 
 /** One A4 page that lies as the picture does. */
 async function anhThanhPdf(picture: Blob) {
-  const { PDFDocument } = await import('pdf-lib')
+  const { PDFDocument } = await import('@cantoo/pdf-lib')
   const { src, rong, cao } = await thanhPng(picture)
   const pdf = await PDFDocument.create()
   const [width, height] = rong > cao ? [842, 595] : [595, 842]
@@ -59,7 +59,7 @@ async function anhThanhPdf(picture: Blob) {
 }
 
 export async function trangTrang() {
-  const { PDFDocument } = await import('pdf-lib')
+  const { PDFDocument } = await import('@cantoo/pdf-lib')
   const pdf = await PDFDocument.create()
   pdf.addPage([595.28, 841.89])
   return themNguon('Trang trắng', await savePdf(pdf))
@@ -69,7 +69,7 @@ const isPdf = ({ type, name }: File) => type.endsWith('pdf') || /\.pdf$/i.test(n
 
 async function bytesOf(file: File) {
   if (!isPdf(file)) return anhThanhPdf(file)
-  const { PDFDocument } = await import('pdf-lib')
+  const { PDFDocument } = await import('@cantoo/pdf-lib')
   const bytes = new Uint8Array(await file.arrayBuffer())
   try {
     await PDFDocument.load(bytes, { updateMetadata: false })

@@ -44,7 +44,7 @@ const TILT = 30
 
 /** The fonts that every PDF reader has know no Vietnamese letters. */
 async function stamped(doc: Withdrawn) {
-  const { degrees, rgb, StandardFonts } = await import('pdf-lib')
+  const { degrees, rgb, StandardFonts } = await import('@cantoo/pdf-lib')
   const pdf = await editPdf(await fetchStored({ url: doc.pdfUrl, path: doc.pdfPath }))
   const font = await pdf.embedFont(StandardFonts.HelveticaBold)
   const about = plainLetters(`Status: ${doc.status ?? ''} | Code: ${doc.docCode ?? ''} | Downloaded: ${today()}`)

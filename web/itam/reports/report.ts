@@ -133,7 +133,7 @@ const loads = (work: Promise<unknown>) =>
 
 async function generate(mode: Mode) {
   if (!itamGuard('report:export')) return
-  if (mode === 'pdf' && !(await loads(Promise.all([import('jspdf'), import('html2canvas')]))))
+  if (mode === 'pdf' && !(await loads(Promise.all([import('jspdf'), import('html2canvas-pro')]))))
     return showToast('Thư viện PDF đang tải, thử lại sau giây lát.', 'warning')
   if (!(await loads(loadCharts()))) return showToast('Thư viện biểu đồ đang tải, thử lại sau giây lát.', 'warning')
   const veil = _reportLoader(loaders[mode])

@@ -1,5 +1,5 @@
 // A scanned bundle is cut into some pages at a time, which are read side by side; what is read is joined again.
-import type { PDFDocument } from 'pdf-lib'
+import type { PDFDocument } from '@cantoo/pdf-lib'
 import { reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
@@ -34,7 +34,7 @@ export interface Scan {
 }
 
 export async function openScan(file: File): Promise<Scan> {
-  await import('pdf-lib').catch((error: unknown) => {
+  await import('@cantoo/pdf-lib').catch((error: unknown) => {
     throw new Error('Không tải được thư viện tách PDF', { cause: error })
   })
   const document = await editPdf(file).catch((error: unknown) => {
