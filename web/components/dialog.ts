@@ -6,7 +6,7 @@ import { askBeforeLeaving } from '#utils/leaving'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
 import { onBack } from './back-button'
-import { doubtsIn, formAround, refusalOf, refusedIn } from './field-marks'
+import { doubtsIn, formAround, goTo, refusalOf, refusedIn } from './field-marks'
 import { placeBeside } from './mount'
 import { drawNow, forget, redraw, show } from './screens'
 import { besides, pressed, settleMessages, showToast } from './toast'
@@ -130,10 +130,11 @@ export function openDialog(options: DialogOptions): Dialog {
     if (!save.checks) {
       const refused = refusedIn(dialog.element)
       if (refused[0]) {
-        refused[0].focus()
+        goTo(refused[0])
         dialog.problem = `✕ ${refusal(refused)}`
         return redraw()
       }
+      dialog.problem = ''
       if (doubtsIn(dialog.element).length && !(await areMeant(dialog.element, dialog))) return
     }
     dialog.saving = true
@@ -433,8 +434,10 @@ class BusyButton extends AsyncDirective {
     if (/-primary/.test(this.last[2]?.look ?? 'btn-primary')) {
       const box = formAround(currentTarget as Element)
       const refused = refusedIn(box)
-      refused[0]?.focus()
-      if (refused[0]) return inBar ? this.tell(refusal(refused)) : showToast(refusal(refused), 'warning')
+      if (refused[0]) {
+        goTo(refused[0])
+        return inBar ? this.tell(refusal(refused)) : showToast(refusal(refused), 'warning')
+      }
       if (doubtsIn(box).length && !(await areMeant(box))) return
     }
     this.turn(true)

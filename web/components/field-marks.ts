@@ -65,6 +65,12 @@ const notesIn = (box: Element) =>
     return note ? [{ input, note }] : []
   })
 
+/** To type it anew. */
+export function goTo(input: Field) {
+  input.focus()
+  input.select()
+}
+
 /** The fields that keep their form from being saved. */
 export const refusedIn = (box: Element) =>
   notesIn(box).flatMap(({ input, note }) => (note.unlikely || note.again ? [] : [input]))

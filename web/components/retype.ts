@@ -6,12 +6,13 @@ const numeric = 'input[inputmode=decimal], input[inputmode=numeric]'
 const fieldOf = ({ target }: Event) =>
   target instanceof HTMLInputElement && target.matches(numeric) && !target.readOnly ? target : undefined
 
-/** The field that this press has entered. */
+/** The field that this press enters, and the one that somebody has pressed or typed in since it has the focus. */
 let entered: HTMLInputElement | undefined
+let known: HTMLInputElement | undefined
 
 function begin(event: Event) {
   const field = fieldOf(event)
-  entered = field === document.activeElement ? undefined : field
+  entered = field === document.activeElement && field === known ? undefined : field
 }
 
 function end(event: Event) {
@@ -19,7 +20,10 @@ function end(event: Event) {
   // Somebody who dragged has marked what he wants.
   if (field && field === entered && field.selectionStart === field.selectionEnd) field.select()
   entered = undefined
+  known = field
 }
+const forget = () => (known = undefined)
+const typing = (event: Event) => (known = fieldOf(event))
 
 /** A whole time takes no more signs: a digit at its end begins the next one, before that it takes the place of another. */
 function over(event: Event) {
@@ -75,6 +79,8 @@ function typeInList(event: KeyboardEvent) {
 if (globalThis.document) {
   document.addEventListener('pointerdown', begin, true)
   document.addEventListener('click', end, true)
+  document.addEventListener('focusout', forget, true)
+  document.addEventListener('input', typing, true)
   document.addEventListener('beforeinput', over, true)
   document.addEventListener('keydown', enter)
   document.addEventListener('keydown', typeInList)
