@@ -241,12 +241,14 @@ export interface Question {
   /** The safe answer, which has the focus: "Giữ lại" for a deletion. */
   no?: string
   danger?: boolean
+  /** Enter agrees: for steps of the daily work that can be taken back. */
+  enter?: boolean
   /** Element id of the dialog, where others look for it. */
   id?: string
 }
 
 /** Asks before something is done: true only for a press on `yes`. */
-export function ask({ title, text, yes = 'Đồng ý', no = 'Hủy', danger, id }: Question) {
+export function ask({ title, text, yes = 'Đồng ý', no = 'Hủy', danger, enter, id }: Question) {
   return new Promise<boolean>((answer) => {
     let sure = false
     const dialog = begin(() => answer(sure))
@@ -278,7 +280,12 @@ export function ask({ title, text, yes = 'Đồng ý', no = 'Hủy', danger, id 
                     no &&
                     html`<button type="button" class="btn btn-outline-secondary" @click=${dialog.close}>${no}</button>`
                   }
-                  <button type="button" class=${danger ? 'btn btn-danger' : 'btn btn-primary'} @click=${agree}>
+                  <button
+                    type="button"
+                    class=${danger ? 'btn btn-danger' : 'btn btn-primary'}
+                    ?autofocus=${enter}
+                    @click=${agree}
+                  >
                     ${yes}
                   </button>
                 </div>
@@ -289,9 +296,9 @@ export function ask({ title, text, yes = 'Đồng ý', no = 'Hủy', danger, id 
   })
 }
 
-/** The page's confirmation, by the name that other modules call. */
-export function showConfirm(message: string, title: unknown = 'Xác nhận') {
-  return ask({ title, text: message })
+/** The page's confirmation, by the name that other modules call. `enter`: see `Question`. */
+export function showConfirm(message: string, title: unknown = 'Xác nhận', enter = false) {
+  return ask({ title, text: message, enter })
 }
 
 /** A message that has to be read. */

@@ -153,7 +153,12 @@ function view(form: Form) {
     </div>
     <div class="col-md-4">
       <label class="form-label k-req" for="f_pc_ngay">${isNew ? 'Hiệu lực từ ngày' : 'Đổi từ ngày'}</label>
-      ${dateField({ id: 'f_pc_ngay', value: form.from, change: (day) => (form.from = day) })}
+      ${dateField({
+        id: 'f_pc_ngay',
+        value: form.from,
+        ...bounds(PANELS, 'ngay_hieuluc'),
+        change: (day) => (form.from = day),
+      })}
     </div>
     <div class="col-md-4">
       <label class="form-label" for="f_pc_dt">Diện tích</label>
@@ -271,8 +276,7 @@ function missing(form: Form): [field: string, text: string] | undefined {
 }
 
 async function save(form: Form, dialog: Dialog) {
-  const wrong = dialog.element.querySelector<HTMLElement>('input.is-invalid')
-  const [field, text] = missing(form) ?? (wrong ? [wrong.id, 'Có ô chưa phải là số.'] : [])
+  const [field, text] = missing(form) ?? []
   if (field) {
     dialog.problem = `✕ ${text}`
     const place = document.getElementById(field)

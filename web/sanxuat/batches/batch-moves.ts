@@ -61,7 +61,7 @@ export async function advanceBatch(id: string): Promise<void> {
     : finished
       ? 'Hoàn thành lô này?'
       : `Chuyển sang bước "${label}"?`
-  if (!(await showConfirm(question)) || advancing.batch) return
+  if (!(await showConfirm(question, undefined, true)) || advancing.batch) return
   advancing.batch = id
   redraw()
   const toStage = finished ? 'taodong_done' : next

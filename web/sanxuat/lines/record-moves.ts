@@ -17,7 +17,7 @@ const labelOf = (record: LineRecord, stage: string) =>
 
 /** Asks, writes, and says how it went; the day's list follows by itself. */
 async function move(question: string, done: string, failed: string, write: () => Promise<unknown>) {
-  if (!(await showConfirm(question))) return
+  if (!(await showConfirm(question, undefined, true))) return
   try {
     await write()
     notify(done, 'success')

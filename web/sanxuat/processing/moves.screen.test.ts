@@ -75,7 +75,7 @@ beforeEach(() => {
     currentUser: { id: 'tester', role: 'admin', hoTen: 'Nguyễn Thị Ca' },
     showToast: said,
   })
-  vi.spyOn(dialog, 'showConfirm').mockImplementation(asked)
+  vi.spyOn(dialog, 'showConfirm').mockImplementation((question) => asked(question))
   // The rows stay as the page last read them.
   vi.spyOn(batchList, 'loadBatches').mockResolvedValue()
   vi.spyOn(dayRecords, 'loadLineRecords').mockResolvedValue()

@@ -139,7 +139,6 @@ async function save(dossier: Dossier) {
   const { device, kind, editing, dialog } = dossier
   const entry = entryIn(dossier)
   const { ngay, donVi, soGiay, noiDung, hanKeTiep, uValue, reqValue, unit, ketQua, file } = entry
-  if (dialog.element.querySelector('#equipRecordForm .is-invalid')) throw new Error('Có ô chưa phải là số — sửa lại.')
   if (!ngay) throw new Error('Chưa chọn ngày thực hiện.')
   if (file) entry.uploaded ??= await uploadAttachment(`qlcl/equipmentRecords/${device.id}`, file)
   const { uploaded } = entry

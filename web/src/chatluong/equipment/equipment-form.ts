@@ -124,7 +124,6 @@ async function save(dialog: Dialog, draft: Draft, id: string | undefined, before
     return false
   }
   if (!draft.code.trim() || !draft.name.trim()) return stop('Vui lòng nhập mã và tên thiết bị')
-  if (dialog.element.querySelector('.is-invalid')) return stop('Có ô chưa phải là số — sửa lại rồi lưu.')
   const updatedBy = modules.currentUser?.id ?? null
   const device = id && _tbTim(id)
   if (device) await change(device, before, draft)

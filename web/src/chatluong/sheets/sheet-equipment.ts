@@ -115,8 +115,7 @@ export function openEquipment({ kind, indicator, state, lots: more, date, readOn
         ? undefined
         : {
             label: '✔ Xong',
-            run(dialog) {
-              if (dialog.element.querySelector('.is-invalid')) throw new Error('Có giờ chưa đúng. Gõ 605 cho 06:05.')
+            run() {
               const now = state()
               now.equipAssignments = withOthers(now.equipAssignments ?? [], before, runs)
               const warnings = overlaps(indicator, runs)
