@@ -83,7 +83,7 @@ export function cards(columns: readonly { phone?: OnPhone }[], stack = false) {
 }
 
 /** Many columns stand closer together, so that a desk's screen holds all of them. */
-export const tight = ({ length }: readonly unknown[]) => (length > 10 ? 'k-tight' : '')
+export const tight = ({ length }: readonly unknown[]) => (length > 9 ? 'k-tight' : '')
 
 export function table<Row>(options: PlainTable<Row>) {
   const {

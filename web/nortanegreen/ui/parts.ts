@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
 import type { Unrolled } from '#components/unroll'
+import { tight } from '#components/plain-table'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
@@ -67,7 +68,7 @@ const cell = ({ so, nho, ma, cuoi, chinh }: Cot<never>) =>
     so && 'k-num',
     cuoi && 'k-end k-acts text-end',
     nho && 'text-secondary',
-    nho && !so && !ma && 'k-wrap',
+    !so && !ma && !cuoi && 'text-wrap',
     ma && 'font-monospace',
   ]
     .filter(Boolean)
@@ -100,7 +101,7 @@ export const TP = {
       </tr>`
     return html`<div class="k-scroll" style=${cuon ? 'max-height:70vh' : nothing}>
       <table
-        class="table table-hover k-table ${thap ? 'table-sm' : ''} ${columns.some(({ chinh }) => chinh) ? 'k-stack k-led' : 'k-stack'}"
+        class="table table-hover k-table ${thap ? 'table-sm' : ''} ${tight(columns)} ${columns.some(({ chinh }) => chinh) ? 'k-stack k-led' : 'k-stack'}"
       >
         <thead>
           <tr>

@@ -5,6 +5,7 @@ import { reasonOf } from '#components/dialog'
 import { inAddress, linkedTab, tabsInAddress } from '#components/place'
 import { drawNow, failure, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
+import { forgetMessages } from '#components/toast'
 import { api } from '#nortanegreen/api/api'
 import { SCREENS } from '#nortanegreen/screen-titles'
 import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
@@ -147,6 +148,7 @@ export async function moManHinh(index: number, again = false): Promise<void> {
   if (!screen) return
   const mine = ++turn
   ctx.manHinhHienTai = index
+  if (!again) forgetMessages()
   // A colleague's change draws the screen again: the menu that somebody is choosing from stays.
   if (!again) {
     ctx.dangSua = null
