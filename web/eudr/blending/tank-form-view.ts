@@ -237,7 +237,7 @@ const vehicle = (form: TankForm, rows: Row[], numbered: boolean) => (row: Row) =
         ?disabled=${!taken && free <= 0}
       />
     </td>
-    ${numbered ? html`<td class=${truck._stt ? 'k-num' : 'k-num d-none d-md-table-cell'}>${truck._stt}</td>` : nothing}
+    ${numbered ? html`<td class=${truck._stt ? 'k-num' : 'k-num k-off'}>${truck._stt}</td>` : nothing}
     <td class="k-wrap" style="flex:1;min-width:12rem">
       <strong>${truck.soXe || '(không số xe)'}</strong>
       ${truck._tripNo && truck._tripNo > 1 ? ` · chuyến ${truck._tripNo}` : ''}

@@ -72,7 +72,7 @@ const team = (one: TeamQuality) =>
     ${one.points.map(
       (point) =>
         html`<tr>
-          <td class="d-none d-md-table-cell"></td>
+          <td class="k-off"></td>
           <td class="w-100">${toNameHT(point.point)}</td>
           ${cells(point)}
           <td></td>

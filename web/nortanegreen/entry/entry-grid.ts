@@ -53,11 +53,11 @@ const veBang = (luoi: LuoiNhap) =>
     <table class="table table-sm k-table k-edit k-stack">
       <thead>
         <tr>
-          <th class="k-num d-none d-md-table-cell">#</th>
-          <th class="d-none d-md-table-cell">Địa điểm</th>
+          <th class="k-num k-off">#</th>
+          <th class="k-off">Địa điểm</th>
           <th>Vật tư / thông số</th>
-          <th class="d-none d-md-table-cell">ĐVT</th>
-          <th class="d-none d-md-table-cell">Mã EF</th>
+          <th class="k-off">ĐVT</th>
+          <th class="k-off">Mã EF</th>
           <th class="k-num">Số hiện tại</th>
           <th class="k-num">Số mới</th>
           <th class="k-num">Thay đổi</th>
@@ -71,15 +71,15 @@ const veBang = (luoi: LuoiNhap) =>
           return html`<tr
             class=${conflict ? 'dong-doi dong-xung-dot table-danger' : changed ? 'dong-doi table-warning' : nothing}
           >
-            <td class="k-num text-secondary d-none d-md-table-cell">${at + 1}</td>
-            <td class="d-none d-md-table-cell">${line.dia_diem_ten || '—'}</td>
+            <td class="k-num text-secondary k-off">${at + 1}</td>
+            <td class="k-off">${line.dia_diem_ten || '—'}</td>
             <td class="text-wrap" style="flex-basis:100%">
               <b>${line.ten_vat_tu}</b>
-              <small class="d-block d-md-none text-secondary">${line.dia_diem_ten} · ${line.don_vi}</small>
+              <small class="d-block d-lg-none no-print text-secondary">${line.dia_diem_ten} · ${line.don_vi}</small>
               ${line.san_pham_ma ? html`<small class="d-block text-secondary">${line.san_pham_ma}</small>` : nothing}
             </td>
-            <td class="d-none d-md-table-cell">${line.don_vi}</td>
-            <td class="d-none d-md-table-cell">
+            <td class="k-off">${line.don_vi}</td>
+            <td class="k-off">
               ${
                 ef_code
                   ? html`<span class="font-monospace">${ef_code}</span>`

@@ -37,7 +37,7 @@ function cells(template: FarmingTemplate) {
       .pop()
     const [left, right] = [window?.tu === month ? '.5rem' : '0', window?.den === month ? '.5rem' : '0']
     const times = window?.tu === month && (template.lap ?? 1) > 1 ? `×${template.lap}` : ''
-    return html`<td class="px-0 d-none d-md-table-cell" style=${month === now ? 'background:var(--k-green-soft)' : ''}>
+    return html`<td class="px-0 k-off" style=${month === now ? 'background:var(--k-green-soft)' : ''}>
       ${
         window
           ? html`<div
@@ -101,7 +101,7 @@ export function yearView() {
               ${MONTHS.map(
                 (month) =>
                   html`<th
-                    class="text-center px-1 d-none d-md-table-cell"
+                    class="text-center px-1 k-off"
                     style="min-width:2.6rem;${month === now ? 'background:var(--k-green-soft)' : ''}"
                   >
                     T${month}
@@ -125,7 +125,9 @@ export function yearView() {
                               ${template.ten}
                             </button>
                             <div class="small text-secondary w-100">
-                              <b class="d-md-none">${template.hangThang ? '' : 'Tháng '}${showMonths(template)} · </b>
+                              <b class="d-lg-none no-print"
+                                >${template.hangThang ? '' : 'Tháng '}${showMonths(template)} ·
+                              </b>
                               ${[
                                 trigger(template),
                                 ages(template),

@@ -117,7 +117,7 @@ function row(title: StoredTitle, day: string) {
   const kind = SanluongSoDat.loaiOf(loai)
   const named = soHieu || '(chưa số)'
   return html`<tr>
-    <td>
+    <td class="text-end no-print">
       ${
         mayWrite() && modules.CAN_EDIT
           ? html`<button
@@ -141,13 +141,13 @@ function row(title: StoredTitle, day: string) {
           : nothing
       }
     </td>
-    <td><b>${named}</b></td>
+    <td class="k-called"><b>${named}</b></td>
     <td style="color:${COLOURS[kind.k] ?? 'inherit'}">${kind.i} ${kind.n}</td>
     <td data-label=${ngayCap ? 'Ngày cấp' : nothing}>${showDay(ngayCap)}</td>
     <td data-label=${thoiHan ? 'Thời hạn' : nothing}>
       ${isExpired(title, day) ? html`<b class="text-danger">${showDay(thoiHan)} ⛔</b>` : showDay(thoiHan)}
     </td>
-    <td class="k-num" data-label=${dienTich === null ? nothing : 'Diện tích (ha)'}>
+    <td class="k-num k-lead" data-label=${dienTich === null ? nothing : 'ha'}>
       ${dienTich === null ? '' : showNumber(dienTich, 2)}
     </td>
     <td class="k-wrap">
@@ -206,10 +206,10 @@ export function view() {
     </div>
     <div class="card">
       <div class="k-scroll">
-        <table class="table table-hover k-table k-stack">
+        <table class="table table-hover k-table k-stack k-led k-named">
           <thead>
             <tr>
-              <th></th>
+              <th class="no-print"></th>
               <th>Số hiệu</th>
               <th>Loại giấy tờ</th>
               <th>Ngày cấp</th>

@@ -109,10 +109,10 @@ function row({ one: minutes, against }: Listed, readOnly: boolean) {
   const counted = _arr4(minutes.bao)
   const verdict = against && VERDICTS[against.kq]
   return html`<tr>
-    <td><span class="d-md-none fw-bold">${minutes.loCode} · </span>${showDay(minutes.ngay)}</td>
+    <td><span class="d-lg-none no-print fw-bold">${minutes.loCode} · </span>${showDay(minutes.ngay)}</td>
     <td data-label="Đội">${minutes.doi || teamName(minutes.idphongban)}</td>
     <td>${pointName(minutes.idbophan)}</td>
-    <td class="d-none d-md-table-cell"><b>${minutes.loCode}</b></td>
+    <td class="k-off"><b>${minutes.loCode}</b></td>
     <td data-label="Lần">${lanOf(minutes.lan)}</td>
     ${TEN_NGAN.map((name, kind) => {
       const theirs = against?.doi?.[kind]

@@ -119,10 +119,10 @@ export const chips = () =>
 function row(minutes: WorkMinutes, fields: readonly WorkField[]) {
   const values = tinh(minutes.loaiNV, minutes.so)
   return html`<tr>
-    <td><span class="d-md-none fw-bold">${minutes.loCode} · </span>${showDay(minutes.ngay)}</td>
+    <td><span class="d-lg-none no-print fw-bold">${minutes.loCode} · </span>${showDay(minutes.ngay)}</td>
     <td>${nameOfTeam(minutes)}</td>
     <td>${pointName(minutes.idbophan)}</td>
-    <td class="d-none d-md-table-cell"><b>${minutes.loCode}</b></td>
+    <td class="k-off"><b>${minutes.loCode}</b></td>
     <td data-label="Trồng">${minutes.namTrong}</td>
     <td>${minutes.giong}</td>
     ${hasArea(fields) ? nothing : html`<td class="k-num" data-label="DT lô">${showNumber(minutes.dtLo, 2)}</td>`}

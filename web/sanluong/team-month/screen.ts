@@ -82,7 +82,7 @@ function extraRow(list: 'slRieng' | 'cvRieng', id: string, { stt }: ReportRow) {
   const own = sheet.entries[list].find((one) => one.id === id)!
   const put = (key: 'nd' | 'dvt' | 'gc') => (value: string) => (own[key] = value)
   return html`<tr>
-    <td class="text-center d-none d-md-table-cell">${stt}</td>
+    <td class="text-center k-off">${stt}</td>
     <td class="w-100">${text(own.nd, put('nd'), { label: 'Nội dung dòng thêm' })}</td>
     <td>${text(own.dvt, put('dvt'), { label: 'ĐVT' })}</td>
     <td>${number(own.kl, (kl) => (own.kl = kl), { label: 'Khối lượng' })}</td>
@@ -119,7 +119,7 @@ function line(row: ReportRow) {
   }
   const { soChuyen = 0 } = inForce() ?? {}
   return html`<tr class=${looks[look]}>
-    <td class="text-center d-none d-md-table-cell">${stt}</td>
+    <td class="text-center k-off">${stt}</td>
     <td class="k-wrap w-100">
       ${ct ? html`<button type="button" class="btn btn-link text-start text-wrap" title="Xem chi tiết" @click=${() => chiTiet(ct)}>${nd}</button>` : nd}
     </td>
@@ -158,7 +158,7 @@ function rows() {
       <table class="table table-hover k-table k-stack">
         <thead>
           <tr>
-            <th class="text-center d-none d-md-table-cell">STT</th>
+            <th class="text-center k-off">STT</th>
             <th>NỘI DUNG</th>
             <th>ĐVT</th>
             <th class="k-num" style="min-width:9rem">Khối lượng</th>

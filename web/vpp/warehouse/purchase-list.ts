@@ -162,7 +162,7 @@ async function exportPurchaseListExcel() {
 
 const row = ({ productId, productName, unit, totalQuantity, purchased, notes }: Row, at: number) =>
   html`<tr class=${purchased ? 'table-success' : ''}>
-    <td class="k-num d-none d-md-table-cell">${at + 1}</td>
+    <td class="k-num k-off">${at + 1}</td>
     <td class="text-wrap" style="flex:0 0 100%"><strong>${productName}</strong></td>
     <td data-label="ĐVT">${unit}</td>
     <td class="k-num" data-label="Số lượng">${totalQuantity}</td>
@@ -201,7 +201,7 @@ function body(rows: Row[]) {
       <table class="table table-hover k-table k-stack">
         <thead>
           <tr>
-            <th class="k-num d-none d-md-table-cell">STT</th>
+            <th class="k-num k-off">STT</th>
             <th>Sản phẩm</th>
             <th>ĐVT</th>
             <th class="k-num">Số lượng</th>

@@ -111,7 +111,7 @@ function renderWarehouseOrdersTable() {
       />`
     : nothing
   // On phones rows are cards, without the table's head.
-  const table = html`${mayWrite() ? html`<label class="d-md-none px-3 py-2">${everyOne} Chọn tất cả</label>` : nothing}
+  const table = html`${mayWrite() ? html`<label class="d-lg-none no-print px-3 py-2">${everyOne} Chọn tất cả</label>` : nothing}
     <div class="k-scroll">
       <table class="table table-hover k-table k-stack">
         <thead>

@@ -227,7 +227,7 @@ export function sheetsTab(type: SheetType) {
         ${sign}
       </button>`
     return html`<tr>
-      <td class="k-num d-none d-md-table-cell">${at + 1}</td>
+      <td class="k-num k-off">${at + 1}</td>
       <td style="flex-basis:100%"><b>${one.soPhieu}</b></td>
       <td>${one.tenThietBi}</td>
       <td>${one.soHieu}</td>

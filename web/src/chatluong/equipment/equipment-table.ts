@@ -79,7 +79,7 @@ function _tbNhanChiTieu(device: LabDevice) {
 const soft = (text: unknown) => (text ? html`<div class="small text-secondary">${text}</div>` : nothing)
 
 /** Phones show each device as a card with what people need beside it; the rest is in its dossier. */
-const atDesk = 'd-none d-md-table-cell'
+const atDesk = 'k-off'
 
 function row({ e: device, con }: { e: LabDevice; con: boolean }) {
   const { id, code, name, location, serial, brand, model, range, resolution, status = 'active' } = device

@@ -131,9 +131,7 @@ function table<Judged extends Read>({ columns, slotOf, write }: OpenSheet<Judged
               ${all.map(({ label, show, number, wrap }) => {
                 const value = show(one)
                 const look = number ? 'k-num' : wrap ? 'k-wrap' : ''
-                return html`<td class="${look} ${value ? '' : 'd-none d-md-table-cell'}" data-label=${label}>
-                  ${value}
-                </td>`
+                return html`<td class="${look} ${value ? '' : 'k-off'}" data-label=${label}>${value}</td>`
               })}
               ${
                 write

@@ -132,7 +132,7 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
                         const look = number ? 'k-num' : wrap ? 'k-wrap' : ''
                         if (at)
                           return html`<td
-                            class="${look} ${isBlank(value) ? 'd-none d-md-table-cell' : ''}"
+                            class="${look} ${isBlank(value) ? 'k-off' : ''}"
                             data-label=${label || nothing}
                           >
                             ${value}

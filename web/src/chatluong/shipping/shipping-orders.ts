@@ -98,7 +98,7 @@ function row(one: ShippingOrder, at: number, may: boolean) {
       ${sign}
     </button>`
   return html`<tr>
-    <td class="k-num d-none d-md-table-cell">${at + 1}</td>
+    <td class="k-num k-off">${at + 1}</td>
     <td style="flex-basis:100%"><b>${one.orderNo}</b></td>
     <td>${showDay(one.orderDate)}</td>
     <td class="k-wrap">${one.customer}</td>

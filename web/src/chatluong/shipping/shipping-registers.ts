@@ -172,7 +172,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
                 ? rows.map(
                     (row, at) =>
                       html`<tr>
-                        <td class="k-num d-none d-md-table-cell">${at + 1}</td>
+                        <td class="k-num k-off">${at + 1}</td>
                         ${columns.map((column) => cell(row, column))}
                         <td class="text-nowrap k-end k-acts">
                           ${busyButton(

@@ -101,7 +101,7 @@ const table = (may: boolean) =>
         ${calibList.map(
           (one, at) =>
             html`<tr>
-              <td class="k-num d-none d-md-table-cell">${at + 1}</td>
+              <td class="k-num k-off">${at + 1}</td>
               <td style="flex-basis:100%">
                 ${
                   may
