@@ -77,7 +77,7 @@ export function unroll(step = STEP) {
 }
 
 /**
- * The first rows of a long list, and how many more there are: `${capped(lots, 600, 8, lotRow, 'lô')}`.
+ * The first rows of a long list, and how many more there are: `${capped(lots, 600, 8, lotRow, 'lô')}`; on paper all of them.
  * A function words the last line itself.
  */
 export function capped<Row>(
@@ -88,8 +88,9 @@ export function capped<Row>(
   unit: string | ((rest: number) => string) = 'dòng',
   key: (row: Row) => unknown = (one) => one,
 ) {
-  const rest = rows.length - most
-  return html`${repeat(rows.slice(0, most), key, row)}
+  const shown = paper.matches ? rows : rows.slice(0, most)
+  const rest = rows.length - shown.length
+  return html`${repeat(shown, key, row)}
   ${
     rest > 0
       ? html`<tr>

@@ -4,7 +4,7 @@ import { chart, type ChartConfig } from '#components/chart'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import { cutoff, dates, doiName, fmt, kpi, kpis, toast, toNameHT } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'
@@ -16,6 +16,8 @@ import { round } from '#utils/numbers'
 import { keepPresent } from '#utils/present'
 import { isLong, slipsOf, yieldMeasure } from './core/period'
 import { callYield, ofDays } from './tables'
+
+const more = unroll()
 
 type Lot = YieldByLot['lots'][number]
 
@@ -262,7 +264,7 @@ export function renderYield() {
                 : state.error
                   ? whole(html`<span class="text-danger">Lỗi: ${state.error}</span>`)
                   : lots.length
-                    ? capped(lots, 300, 7, line, 'lô')
+                    ? more(lots, 7, line, 'lô')
                     : whole('Không có lô nào có mủ trong khoảng ngày này.')
             }
           </tbody>

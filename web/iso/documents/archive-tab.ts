@@ -5,7 +5,7 @@ import { choices } from '#components/choices'
 import { empty, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { downloadDocPdfWithWatermark, downloadVersionStamped } from '#iso/detail/downloads'
 import { getDocStandards } from '#iso/names'
@@ -16,6 +16,8 @@ import type { IsoDocument, IsoVersion } from '#records/iso-documents'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { fold } from '#utils/text'
+
+const more = unroll()
 
 const copyButton = (download: () => unknown) =>
   html`<button
@@ -97,7 +99,7 @@ function earlier(versions: IsoVersion[]) {
         }
       </td>
     </tr>`
-  return table(`🕒 Các lần soát xét trước đó (${versions.length})`, heads, capped(versions, 300, 6, row, 'bản'))
+  return table(`🕒 Các lần soát xét trước đó (${versions.length})`, heads, more(versions, 6, row, 'bản'))
 }
 
 export function view() {

@@ -5,7 +5,7 @@ import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import { VISITS } from '#records/lot-visits'
 import { _arr4, lanOf } from '#sanluong/fertiliser/calculations'
 import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
@@ -20,6 +20,8 @@ import { isOpen, sua, xoaForm } from './fertiliser-form'
 import { filter, held, type Listed, listed, reconciled, teamDiary, teamMinutes } from './fertiliser-state'
 import { host, mayChange, pointName, teamName } from './host'
 import { changeButtons, conclusion, proofOf, searchField, teamFilter } from './list-parts'
+
+const more = unroll()
 
 export async function xoa(id: string): Promise<void> {
   const one = held.minutes.find((minutes) => minutes.id === id)
@@ -188,7 +190,7 @@ export function list(readOnly: boolean) {
           <tbody>
             ${
               rows.length
-                ? capped(rows, 300, 14, (listedRow) => row(listedRow, readOnly), 'biên bản')
+                ? more(rows, 14, (listedRow) => row(listedRow, readOnly), 'biên bản')
                 : html`<tr>
                     <td colspan="14">Không có biên bản nào khớp bộ lọc.</td>
                   </tr>`

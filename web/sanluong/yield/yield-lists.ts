@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton, openDialog } from '#components/dialog'
 import { table } from '#components/plain-table'
 import { empty, redraw } from '#components/screens'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import { toName } from '#sanluong/core/names'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { ShownLot } from '#sanluong/yield/core/lot-table'
@@ -15,6 +15,8 @@ import { callTab } from '#sanluong/frame'
 import { goLoMap } from '#sanluong/ways'
 import { exportUnalloc, kindName, teamName } from './yield-files'
 import { leftOver, shownLots, tab } from './yield-state'
+
+const more = unroll()
 
 const pointName = (id: string) => toName(id) || id
 
@@ -125,7 +127,7 @@ export function noAreaList() {
                 </tr>
               </thead>
               <tbody>
-                ${capped(lots, 300, 6, noAreaRow, 'lô')}
+                ${more(lots, 6, noAreaRow, 'lô')}
               </tbody>
             </table>
           </div>`

@@ -2,12 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { empty, redraw } from '#components/screens'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import { openRecordDetail, openRecordModalForAttachment } from '#iso/operations'
 import { allDocs, allRecords, isKnown, readOnly } from '#iso/page'
 import { type CycleRow, cycleRows } from '#iso/records/core/cycles'
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+
+const more = unroll()
 
 let _rcSoKy = 6
 let _rcChiThieu = true
@@ -104,7 +106,7 @@ function table() {
                 </tr>
               </thead>
               <tbody>
-                ${capped(rows, 400, 6, row, 'kỳ')}
+                ${more(rows, 6, row, 'kỳ')}
               </tbody>
             </table>
           </div>`

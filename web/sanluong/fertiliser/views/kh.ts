@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { narrow } from '#components/narrow'
 import { empty } from '#components/screens'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import { _htmlDuyet, moLichSu } from '#sanluong/fertiliser/approval'
 import { chinhThuc, dtBon, isFertilised } from '#sanluong/fertiliser/calculations'
 import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
@@ -13,6 +13,8 @@ import { vanBan } from '#sanluong/fertiliser/documents'
 import { _plansLoc, isAdmin, mayWriteSome, shown, teamCodes, year } from '#sanluong/fertiliser/programme'
 import { ha, kilos } from '#sanluong/fertiliser/texts'
 import { napBoSung, napExcel } from '#sanluong/fertiliser/workbook-import'
+
+const more = unroll()
 
 const plannedTeams = () => {
   const planned = new Set(year.plans.map(({ doi }) => doi))
@@ -47,8 +49,6 @@ export function view() {
     ${plans.length ? list(plans) : empty('Chưa có lô nào trong kế hoạch', html`<p>Bấm "+ Thêm lô từ danh mục" để lập kế hoạch của năm.</p>`)}`
 }
 
-const MOST = 300
-
 function list(plans: ReturnType<typeof _plansLoc>) {
   const phone = narrow.matches
   return html`<div class="card">
@@ -72,9 +72,8 @@ function list(plans: ReturnType<typeof _plansLoc>) {
           </tr>
         </thead>
         <tbody>
-          ${capped(
+          ${more(
             plans,
-            MOST,
             phone ? 3 : 12,
             (plan) => {
               const { t } = chinhThuc(year.cfg, plan)

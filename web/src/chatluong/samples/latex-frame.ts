@@ -4,10 +4,12 @@ import { ask, reasonOf } from '#components/dialog'
 import { failure, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
 import { showToast } from '#components/toast'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import type { LabList, LabRow } from '#src/chatluong/frame/lists'
 import { getLatexSpecs } from '#src/chatluong/verdicts/standards'
 import { mayWriteBook } from './sample-list'
+
+const more = unroll()
 
 export interface LatexBook<Row extends LabRow> {
   list: LabList<Row>
@@ -55,7 +57,7 @@ export function latexBook<Row extends LabRow>(book: LatexBook<Row>) {
                   <tbody id=${book.bodyId}>
                     ${
                       shown.length
-                        ? capped(shown, 300, head.length + 1, book.line)
+                        ? more(shown, head.length + 1, book.line)
                         : html`<tr>
                             <td colspan=${head.length + 1} class="k-wrap py-4 text-center">${book.nothingFound}</td>
                           </tr>`

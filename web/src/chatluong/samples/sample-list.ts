@@ -7,7 +7,7 @@ import { type MenuItem, menuButton } from '#components/menu'
 import { failure, redraw, skeleton, type View } from '#components/screens'
 import { searchField } from '#components/search-field'
 import { selectField } from '#components/select-field'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import type { SvrSample } from '#records/laboratory-samples'
 import { SVR10_ML_FIXED_QTY, SVR10_ML_FROM_DATE } from '#src/chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#src/chatluong/terms/core/indicators'
@@ -21,6 +21,8 @@ import { isLocal } from '#utils/device-list'
 import { later, modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { filter } from './sample-state'
+
+const further = unroll()
 
 /** More in the menu of a sample, and more buttons above the list; who builds one adds it here. */
 export const sampleActions: ((sample: SvrSample) => MenuItem | false | undefined)[] = []
@@ -216,7 +218,7 @@ export function bookView() {
                     </tr>
                   </thead>
                   <tbody id="samplesTableBody">
-                    ${shown.length ? capped(shown, 300, columns, line, 'mẫu') : nothingFound()}
+                    ${shown.length ? further(shown, columns, line, 'mẫu') : nothingFound()}
                   </tbody>
                 </table>
               </div>

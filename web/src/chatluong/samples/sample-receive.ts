@@ -5,7 +5,7 @@ import { dateRange, presets } from '#components/date-range'
 import { suggestions } from '#components/choices'
 import { openDialog } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import { RECEIVE_LOG } from '#records/laboratory'
 import type { SampleDelivery } from '#records/laboratory-samples'
 import { lotsReceived, receiveBook, type LotRange, type ReceiveLine } from '#src/chatluong/samples/core/receive-book'
@@ -17,6 +17,8 @@ import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { received } from './sample-state'
+
+const more = unroll()
 
 /** Samples of a lot. */
 const OF_A_LOT = 14
@@ -132,7 +134,7 @@ export function receiveView() {
           <tbody id="receiveLogBody">
             ${
               shown.length
-                ? capped(shown, 400, 7, (one, place) => line(one, one.receiveDate !== shown[place - 1]?.receiveDate))
+                ? more(shown, 7, (one, place) => line(one, one.receiveDate !== shown[place - 1]?.receiveDate))
                 : html`<tr>
                     <td colspan="7" class="k-wrap">Chưa có dữ liệu nhận mẫu. Hãy soạn mẫu ở tab PL2.</td>
                   </tr>`

@@ -5,7 +5,7 @@ import { ask, openDialog, reasonOf } from '#components/dialog'
 import { empty } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
-import { capped } from '#components/unroll'
+import { unroll } from '#components/unroll'
 import type { Training } from '#records/laboratory-people'
 import {
   _findPerson,
@@ -23,6 +23,8 @@ import { followBadge, followUp, labelOf, oldCopy } from '#src/chatluong/register
 import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { showDay } from '#utils/dates'
 import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
+
+const more = unroll()
 
 const types = [
   ['planned', 'Kế hoạch'],
@@ -106,7 +108,7 @@ export function view() {
                 </tr>
               </thead>
               <tbody>
-                ${capped(shown, 300, 8, row, 'khóa')}
+                ${more(shown, 8, row, 'khóa')}
               </tbody>
             </table>
           </div>`
