@@ -11,9 +11,10 @@ import { serveDocuments } from './documents/http'
 import { openStore, type StoreOptions } from './documents/store'
 import { Documents } from './documents/streams'
 import { openFiles } from './files/index'
+import { noteOwnPassword } from './functions/grants'
 import { openFunctions } from './functions/index'
 import { sendJson, TooLarge } from './http'
-import { openIdentity, type IdentityOptions } from './identity/index'
+import { type Identity, openIdentity, type IdentityOptions } from './identity/index'
 import { startJobs } from './jobs/index'
 import { openLive } from './live/index'
 import { directionsService } from './outside/directions'
@@ -22,11 +23,13 @@ import { takeOverCredentials } from './outside/signing'
 import { knowCompany } from './outside/stand-ins'
 import { servePages } from './pages'
 import { fileRules } from './rules/files'
+import { forgetRights, rightsIn, watchPasswords } from './rules/kept-rights'
 import { type Ask, openRules } from './rules/index'
 import { liveRules } from './rules/live'
 import { partnerOf, staff } from './rules/people'
 import type { Backend, Service } from './services'
 import { Threads } from './threads/index'
+import { holds, type MayOf } from '#utils/rights'
 
 export interface BackendOptions {
   /** Absent: any free one. */
@@ -72,16 +75,27 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   takeOverCredentials({ documents })
   knowCompany({ documents })
   const get = (path: string) => documents.get(path)
-  const identity = openIdentity({
+  const identity: Identity = openIdentity({
     file: file('identity.db'),
     onMail: (mail) => sendPasswordLetter(backend, mail),
+    onPassword(uid, knownBy) {
+      forgetRights(store)
+      try {
+        if (knownBy) noteOwnPassword(backend, uid, knownBy)
+      } catch (error) {
+        console.error('[rights]', error) // the new password stands
+      }
+    },
     ...options.identity,
   })
+  watchPasswords(store, (uid) => identity.getUser(uid)?.passwordBy)
   const { verify } = identity
-  const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), verify, rules: fileRules, get })
+  const mayOf: MayOf = (caller, reading) => (right) => !!caller && holds(rightsIn(store, caller.uid), right, reading)
+  const common = { verify, get, mayOf }
+  const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), rules: fileRules, ...common })
   const find: Ask['find'] = (collection, ...where) =>
     documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
-  const live = openLive({ file: file('live.db'), verify, rules: liveRules, get, find })
+  const live = openLive({ file: file('live.db'), rules: liveRules, find, ...common })
   const streams = new Documents(store, {
     verify,
     judge: await openRules(store, { file: files.findByUrl, live: live.get }),

@@ -1,5 +1,6 @@
 // Stored files as the server's own code sees them.
 import type { Caller, Data, Service } from '#backend/contract'
+import type { May, MayOf } from '#utils/rights'
 
 export interface StoredFile {
   name: string
@@ -14,6 +15,7 @@ export interface StoredFile {
 /** What a rule decides on. `rest` are the parts of the name below the rule's folder. */
 export interface FileAsk {
   caller: Caller | null
+  may?: May
   rest: string[]
   /** The file that is there, if any. */
   file: StoredFile | null
@@ -41,6 +43,7 @@ export interface FilesOptions {
   rules: FileRules
   /** Reads a document for the rules. */
   get: (path: string) => Data | null
+  mayOf?: MayOf
 }
 
 export interface Files extends Service {

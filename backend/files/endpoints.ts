@@ -96,7 +96,7 @@ async function send(store: FileStore, row: FileRow, request: IncomingMessage, re
   await pipeline(file.createReadStream({ start, end }), response).catch(() => response.destroy()) // the page went away
 }
 
-export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOptions) {
+export function fileEndpoints(store: FileStore, { verify, rules, get, mayOf }: FilesOptions) {
   /** Requests that are writing to an upload: a page that lost its connection comes back before we notice. */
   const writing = new Map<string, { request: IncomingMessage; done: Promise<unknown> }>()
 
@@ -116,7 +116,8 @@ export function fileEndpoints(store: FileStore, { verify, rules, get }: FilesOpt
     const rule = folder === undefined ? undefined : rules[folder]
     const rest = name === folder ? [] : name.slice((folder?.length ?? 0) + 1).split('/')
     const row = store.find(name)
-    if (!rule?.[way]({ caller, rest, file: row && toStoredFile(row), next, get })) throw denied()
+    const may = mayOf?.(caller, way === 'read')
+    if (!rule?.[way]({ caller, may, rest, file: row && toStoredFile(row), next, get })) throw denied()
     return rule
   }
 

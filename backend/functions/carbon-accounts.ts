@@ -135,7 +135,7 @@ callable('cfpDatVaiTro', holding('quan_tri'), async (call) => {
     if (password.length < SHORTEST_PASSWORD)
       throw new FunctionError('INVALID_ARGUMENT', `Mật khẩu ≥ ${SHORTEST_PASSWORD} ký tự`)
     if (!identity.getUser(uid)) throw new FunctionError('NOT_FOUND', 'Người này chưa có tài khoản đăng nhập.')
-    await identity.updateUser(uid, { password, lockedUntil: 0 })
+    await identity.updateUser(uid, { password, lockedUntil: 0, passwordBy: call.caller.uid })
   }
   if (was?.vai_tro !== role)
     note(call, uid, grantRoles(documents, { userId: uid, appId: APP, roles: [role], departments: [] }) ?? [], [role])

@@ -129,10 +129,13 @@ test('a forgotten password: an address is confirmed, then a code sets a new one,
   const backend = await withBackend({}, { as: { uid: 'hoa' } })
   const { identity, documents } = backend
   await identity.updateUser('hoa', { email: 'hoa@dorvan.example' })
+  const sent = () => documents.list<OutboxMessage>('outbox', { orderBy: 'at' }).map(({ data }) => data)
   const codes = () =>
-    documents
-      .list<OutboxMessage>('outbox', { orderBy: 'at' })
-      .flatMap(({ data }) => (/\d{6}/.exec(data.text) ?? []).map((code) => ({ to: data.to[0], code })))
+    sent().flatMap(({ to, text }) => {
+      const [code] = /\b\d{6}\b/.exec(text) ?? []
+      return code ? { to: to[0], code } : []
+    })
+  const told = () => sent().flatMap(({ kind, to, title }) => (kind === 'push' ? `${to.join()}: ${title}` : []))
   const ask = (buoc: string, more: object = {}) => post('khoiPhucTaiKhoan', { buoc, ...more })
 
   expect(await ask('trang-thai')).toMatchObject({ ok: true, coEmail: false })
@@ -149,6 +152,7 @@ test('a forgotten password: an address is confirmed, then a code sets a new one,
   expect(await ask('trang-thai')).toMatchObject({ coEmail: false })
   expect(await ask('xac-minh', { ma: code })).toMatchObject({ ok: true })
   expect(await ask('trang-thai')).toMatchObject({ coEmail: true })
+  expect(told()).toEqual(['hoa: Email khôi phục đã thay đổi'])
 
   vi.setSystemTime(Date.now() + 61_000)
   const known = await ask('quen-mk-gui', { tenDangNhap: 'HOA' })
@@ -165,6 +169,7 @@ test('a forgotten password: an address is confirmed, then a code sets a new one,
   expect(identity.verify(token)).toBeNull() // signed out everywhere
   expect(await identity.checkPassword('hoa@dorvan.example', 'a new password')).toBeTruthy()
   expect(JSON.stringify(documents.list('accountRecovery'))).not.toContain(reset)
+  expect(told()).toHaveLength(2)
 
   vi.setSystemTime(Date.now() + 61_000)
   await ask('quen-mk-gui', { tenDangNhap: 'hoa' })

@@ -1,9 +1,9 @@
 // What the administration, and the heads of departments and teams, do to other people's sign-in accounts.
 import { IdentityError } from '#backend/identity/contract'
-import { type Asker, isAdmin } from '#backend/rules/people'
-import { rightsIn } from '#backend/rules/kept-rights'
-import type { Rights } from '#utils/rights'
-import { mayGive, type Reader, rightsOf } from '#backend/rules/rights-of'
+import { isAdmin } from '#backend/rules/people'
+import { readerOf, rightsIn } from '#backend/rules/kept-rights'
+import { mayGive } from '#backend/rules/rights-given'
+import { rightsOf } from '#backend/rules/rights-of'
 import { finding, keeper } from '#backend/rules/unit-people'
 import type { Backend } from '#backend/services'
 import { mayBecome, mayKeep } from '#legacy/personnel/rights'
@@ -24,10 +24,9 @@ function checkedPassword(value: unknown) {
 }
 
 /** A new password also ends a pause after wrong ones, and every session of the account. */
-async function setPassword({ identity, documents }: Backend, by: string, uid: string, password: string) {
+async function setPassword({ identity }: Backend, by: string, uid: string, password: string) {
   if (!identity.getUser(uid)) throw new FunctionError('NOT_FOUND', 'Người này chưa có tài khoản đăng nhập.')
-  await identity.updateUser(uid, { password, lockedUntil: 0 })
-  documents.set(`passwordsBy/${uid}`, { by })
+  await identity.updateUser(uid, { password, lockedUntil: 0, passwordBy: by === uid ? undefined : by })
   return { success: true }
 }
 
@@ -45,24 +44,22 @@ const refuse = () => {
 }
 
 function keeping(call: Call) {
-  const find = finding(call.backend.documents)
-  return { find, ...(keeper({ ...asker(call), find }) ?? refuse()) }
+  return keeper({ ...asker(call), find: finding(call.backend.documents) }) ?? refuse()
 }
 
 /** Who sets a password can sign in with it. */
-function hasMore(at: Asker & Reader & { mine: Rights }, id: string, person: Personnel) {
-  const { mine } = at
-  return [...rightsOf(at, id, person)].some((right) => !mayGive(mine, right))
+function hasMore({ backend: { store }, caller }: Call, id: string, person: Personnel) {
+  const mine = rightsIn(store, caller.uid)
+  return [...rightsOf(readerOf(store), id, person, true)].some((right) => !mayGive(mine, right))
 }
 
 callable('resetPersonnelPassword', writersOnly, async (call) => {
   const id = text(call.data.personnelId, 200)
   const person = id && !id.includes('/') ? call.backend.documents.get<Personnel>(`${PERSONNEL}/${id}`) : null
   if (!person) throw new FunctionError('NOT_FOUND', 'Không tìm thấy nhân sự')
-  const { me, teams, levelOf, find } = keeping(call)
+  const { me, teams, levelOf } = keeping(call)
   if (!mayKeep(me, teams, { ...person, id }, levelOf)) refuse()
-  const ask = { ...asker(call), find, mine: rightsIn(call.backend.store, call.caller.uid) }
-  if (hasMore(ask, id, person))
+  if (hasMore(call, id, person))
     throw new FunctionError(
       'PERMISSION_DENIED',
       'Người này có những quyền mà bạn không có. Hãy nhờ quản trị viên đặt lại mật khẩu.',
@@ -86,16 +83,10 @@ function newPerson(call: Call) {
   if (!typed.hoTen) throw new FunctionError('INVALID_ARGUMENT', 'Thiếu họ tên')
   const person = { ...typed, username, role: role as GlobalRole }
 
-  const { me, teams, levelOf, find } = keeping(call)
-  const admin = isAdmin(asker(call))
-  if (!admin && !mayBecome(me, teams, person, levelOf)) refuse()
-  if (
-    hasMore({ ...asker(call), find, mine: rightsIn(call.backend.store, call.caller.uid) }, '-', {
-      ...person,
-      email: accountEmail(username),
-    })
-  )
-    refuse()
+  const { me, teams, levelOf } = keeping(call)
+  if (!isAdmin(asker(call)) && !mayBecome(me, teams, person, levelOf)) refuse()
+  // Lists of names may hold this one already.
+  if (hasMore(call, '-', { ...person, email: accountEmail(username) })) refuse()
   return person
 }
 
@@ -122,15 +113,16 @@ async function createPerson(call: Call, person: Personnel, email: string, passwo
     throw taken()
   }
   if (documents.list(PERSONNEL, { where: [['username', '==', person.username]], limit: 1 }).length) throw taken()
-  const { uid } = await identity.createUser({ email, password }).catch((error: unknown) => {
-    throw error instanceof IdentityError && error.code === 'EMAIL_EXISTS' ? taken() : error
-  })
+  const { uid } = await identity
+    .createUser({ email, password, passwordBy: call.caller.uid })
+    .catch((error: unknown) => {
+      throw error instanceof IdentityError && error.code === 'EMAIL_EXISTS' ? taken() : error
+    })
   try {
     const nameIn = (catalog: string) => (id: string) => String((id && documents.get(`${catalog}/${id}`)?.name) || '')
     const names = { department: nameIn(DEPARTMENTS), position: nameIn(POSITIONS) }
     const at = new Date()
     const made = { email, status: 'active', disabled: false, createdBy: call.caller.uid, createdAt: at, updatedAt: at }
-    documents.set(`passwordsBy/${uid}`, { by: call.caller.uid })
     documents.set(`${PERSONNEL}/${uid}`, { ...person, ...assignmentsOf(person, names), ...made })
   } catch (error) {
     identity.deleteUser(uid) // the user name stays free

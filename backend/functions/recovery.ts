@@ -8,6 +8,7 @@ import { type Mail, sendMail } from '#backend/outside/mail'
 import { sendPush } from '#backend/outside/push'
 import { Pace } from '#backend/pace'
 import type { Backend } from '#backend/services'
+import { type Personnel, PERSONNEL } from '#records/personnel'
 import { settings } from '#utils/settings'
 import { everybody, FunctionError, type OpenCall, plain, text } from './registry'
 import { emailOf } from './sign-in'
@@ -62,25 +63,21 @@ Không đưa mã này cho bất kỳ ai, kể cả người xưng là nhân viê
 ${settings.companyName}`,
 })
 
-const changedText = (email: string) =>
-  `Email khôi phục tài khoản của bạn vừa được đổi sang ${mask(email)}. Nếu không phải bạn đổi, hãy báo ngay cho Bộ phận CNTT.`
-
-/** The owner learns of it where whoever holds his telephone cannot take the message away. */
-async function tellOwner(backend: Backend, uid: string, email: string, before: string | undefined) {
-  const told = [sendPush(backend, { to: [uid], title: 'Email khôi phục đã thay đổi', body: changedText(email) })]
+/**
+ * An open session is enough to name another address, and a code to set a password: the owner hears of it on all devices,
+ * and where a stranger cannot take the letter away.
+ */
+async function tellOwner(backend: Backend, uid: string, title: string, what: string, before?: string, now?: string) {
+  const { personalEmail } = backend.documents.get<Personnel>(`${PERSONNEL}/${uid}`) ?? {}
+  const body = `${what} Nếu không phải bạn làm, hãy báo ngay cho Bộ phận CNTT: ${settings.supportPhone}.`
+  const text = `${body}\n\n${settings.companyName}`
   const mailbox = before || backend.identity.getUser(uid)?.email
-  if (mailbox) told.push(sendMail(backend, changedLetter(mailbox, email)))
-  for (const result of await Promise.allSettled(told))
-    if (result.status === 'rejected') console.error('[recovery]', result.reason)
+  const letters = [...new Set([mailbox, personalEmail])].flatMap((to) =>
+    to && to !== now ? sendMail(backend, { to, subject: title, text }) : [],
+  )
+  const ended = await Promise.allSettled([sendPush(backend, { to: [uid], title, body }), ...letters])
+  for (const one of ended) if (one.status === 'rejected') console.error('[recovery]', one.reason)
 }
-
-const changedLetter = (to: string, email: string): Mail => ({
-  to,
-  subject: 'Email khôi phục đã thay đổi',
-  text: `${changedText(email)}
-
-${settings.companyName}`,
-})
 
 /** By the name that was asked for, whether it has an account or not: the answer must not tell. */
 const asked = [new Pace(1, GAP), new Pace(LETTERS_AN_HOUR, HOUR / LETTERS_AN_HOUR)]
@@ -156,6 +153,9 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     const right = await redeem(backend, account?.uid ?? NOBODY, 'reset', code)
     if (!account || account.disabled || !right) throw wrongCode()
     await backend.identity.updateUser(account.uid, { password, lockedUntil: 0 })
+    const email = backend.documents.get<Recovery>(pathOf(account.uid))?.email
+    const what = 'Mật khẩu của bạn vừa được đặt lại bằng mã gửi tới email khôi phục.'
+    await tellOwner(backend, account.uid, 'Mật khẩu đã được đặt lại', what, email)
     return {}
   },
 
@@ -183,7 +183,10 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     const { email, phone } = right
     const before = call.backend.documents.get<Recovery>(pathOf(uid))?.email
     call.backend.documents.set(pathOf(uid), { email, phone, verifiedAt: new Date() }, { merge: true })
-    if (before !== email) await tellOwner(call.backend, uid, email, before)
+    if (before !== email) {
+      const what = `Email khôi phục tài khoản của bạn vừa được ${before ? 'đổi sang' : 'đặt là'} ${mask(email)}.`
+      await tellOwner(call.backend, uid, 'Email khôi phục đã thay đổi', what, before, email)
+    }
     return { emailChe: mask(email) }
   },
 

@@ -15,7 +15,7 @@ plain('trackFailedLoginHttp', everybody, ({ data, backend, request }) => {
 })
 
 /** The identity service does not learn who makes an account for somebody else: a colleague says so here before. */
-callable('expectAccount', writersOnly, ({ data, backend }) => {
-  backend.identity.expectAccount(text(data.email, 254))
+callable('expectAccount', writersOnly, ({ data, caller, backend }) => {
+  backend.identity.expectAccount(text(data.email, 254), caller.uid)
   return {}
 })

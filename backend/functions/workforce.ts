@@ -1,5 +1,6 @@
 // A worker's code changes, or two codes turn out to be one person: everything that names the old code follows at once.
 import type { Operation } from '#backend/documents/admin'
+import { gainedBy } from '#backend/rules/kept-rights'
 import { keepsWorkersOf } from '#backend/rules/workforce'
 import { mayWrite, staff } from '#backend/rules/people'
 import { workerFaceId } from '#diemdanh/enrolment/core/roster'
@@ -105,6 +106,9 @@ function workerAt({ backend: { documents } }: Call, value: unknown) {
   return { path: `${COL.workers}/${id}`, worker: { ...worker, idnhanvien: worker.idnhanvien || id } }
 }
 
+const workerNamed = ({ backend: { documents } }: Call, code: string) =>
+  isDocumentId(code) && documents.get(`${COL.workers}/${code}`)
+
 const mayKeep = (call: Call, unit: string | undefined) => {
   const ask = asker(call)
   return mayWrite(ask) && (mayEditCatalogs(staff(ask)) || keepsWorkersOf(ask, unit))
@@ -143,6 +147,10 @@ callable('recodeWorker', writersOnly, (call) => {
     )
   if (isUsed) throw new FunctionError('ALREADY_EXISTS', `Mã ${code} vừa được dùng cho người khác — thử lại.`)
   const from = worker.idnhanvien
+  // Everything that names the code would follow this one of the two.
+  const same = documents.list<Worker>(COL.workers, { where: [['idnhanvien', '==', from]] })
+  if (same.some(({ path: other }) => other !== path) || (path !== `${COL.workers}/${from}` && workerNamed(call, from)))
+    throw new FunctionError('FAILED_PRECONDITION', `Mã ${from} đang thuộc hai người. Hãy gộp hoặc sửa hồ sơ kia trước.`)
   const { counts, operations } = following(call, from, code)
   const renamed: Worker = {
     ...worker,
@@ -152,6 +160,8 @@ callable('recodeWorker', writersOnly, (call) => {
     updatedAt: new Date().toISOString(),
     updatedBy: call.caller.uid,
   }
+  const right = gainedBy(call.backend.store, call.caller.uid, { [`${COL.workers}/${code}`]: renamed, [path]: null })
+  if (right) refuse()
   documents.commit([
     { set: `${COL.workers}/${code}`, data: renamed },
     { delete: path },

@@ -13,6 +13,7 @@ const schema = `
     uid text primary key, email text not null unique, hash text not null, name text not null, photo text not null,
     disabled integer not null, locked integer not null, claims text not null, created integer not null,
     seen integer not null, session text not null, since integer not null);
+  create table if not exists strange_passwords(uid text primary key, by text not null);
   create table if not exists codes(code text primary key, uid text not null, kind text not null, until integer not null);
   create table if not exists secrets(name text primary key, value blob not null);`
 
@@ -85,7 +86,7 @@ function closeToOthers(file: string) {
 
 export type Accounts = ReturnType<typeof openAccounts>
 
-export function openAccounts({ file, cheapHash = false, anybody = false, onMail }: IdentityOptions) {
+export function openAccounts({ file, cheapHash = false, anybody = false, onMail, onPassword }: IdentityOptions) {
   closeToOthers(file)
   const db = openDatabase(file, schema)
   db.prepare('insert or ignore into secrets values(?, ?)').run('tokens', randomBytes(32))
@@ -100,7 +101,30 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail 
     const other = byEmail.get(row.email) as Row | undefined
     if (other && other.uid !== row.uid) throw new IdentityError('EMAIL_EXISTS')
     store.run({ ...row })
-    return toAccount(row)
+    return accountOf(row)
+  }
+
+  /** Passwords that somebody else than the account's owner set. */
+  const makers = {
+    of: db.prepare('select by from strange_passwords where uid = ?'),
+    note: db.prepare('insert or replace into strange_passwords values(?, ?)'),
+    forget: db.prepare('delete from strange_passwords where uid = ?'),
+  }
+  const accountOf = (row: Row): Account => ({
+    ...toAccount(row),
+    passwordBy: (makers.of.get(row.uid) as { by: string } | undefined)?.by,
+  })
+  /** In one go: an account without the note would count as its owner's own. */
+  const saveWithPassword = db.transaction((row: Row, by: string | undefined) => {
+    if (by === undefined) makers.forget.run(row.uid)
+    else makers.note.run(row.uid, by)
+    return save(row)
+  })
+  const saveAndTell = (row: Row, by: string | undefined) => {
+    const { passwordBy } = accountOf(row)
+    const saved = saveWithPassword(row, by)
+    onPassword?.(row.uid, by === undefined ? passwordBy : undefined)
+    return saved
   }
 
   async function create(user: AccountChange & { uid?: string; email: string; password: string }, turn?: Turn) {
@@ -110,7 +134,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail 
     const hash = await hashPassword(user.password, turn ?? { key: email }, cheapHash)
     if (user.uid && find(user.uid)) throw new IdentityError('DUPLICATE_LOCAL_ID')
     const now = Date.now()
-    return save({
+    const row = {
       uid: user.uid ?? random(21),
       email,
       hash,
@@ -123,7 +147,8 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail 
       seen: 0,
       session: random(9),
       since: now,
-    })
+    }
+    return saveAndTell(row, user.passwordBy)
   }
 
   async function update(uid: string, change: AccountChange) {
@@ -134,7 +159,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail 
     const row = find(uid) // read after the hash was made: others may have changed the account meanwhile
     if (!row) throw new IdentityError('USER_NOT_FOUND')
     if (hash || change.lockedUntil !== undefined) wrong.forget(row.email)
-    return save({
+    const next = {
       ...row,
       email: email ?? row.email,
       name: change.displayName ?? row.name,
@@ -143,7 +168,8 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail 
       locked: change.lockedUntil ?? row.locked,
       claims: change.claims ? JSON.stringify(change.claims) : row.claims,
       ...(hash && { hash, session: random(9), since: Date.now() }),
-    })
+    }
+    return hash ? saveAndTell(next, change.passwordBy) : save(next)
   }
 
   const guesses = new Pace(GUESSES, HOUR / 4 / GUESSES)
@@ -156,7 +182,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail 
     const key = email.trim().toLowerCase()
     const row = byEmail.get(key) as Row | undefined
     const turn = { key: row?.uid ?? key, stranger: !row }
-    return (await matchesHash(password, row?.hash ?? (await nobody), turn)) && row ? toAccount(row) : null
+    return (await matchesHash(password, row?.hash ?? (await nobody), turn)) && row ? accountOf(row) : null
   }
 
   async function tryPassword(email: string, password: string, sender: string): Promise<Attempt> {
@@ -215,6 +241,8 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail 
         user_id: uid,
         exp: iat + 3600,
         email: row.email,
+        // The portal asks for one of his own.
+        ...(makers.of.get(uid) && { givenPassword: true }),
         ...(row.name && { name: row.name }),
         firebase: { identities: { email: [row.email] }, sign_in_provider: 'password' },
       },
@@ -232,39 +260,46 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail 
     if (row.disabled) throw new IdentityError('USER_DISABLED')
     const end = use ? Number(payload.iat) * 1000 + SESSION : Number(payload.exp) * 1000
     if (end <= Date.now()) throw new IdentityError('TOKEN_EXPIRED')
-    return { account: toAccount(row), since: row.since, signedIn: Number(payload.auth_time) }
+    return { account: accountOf(row), since: row.since, signedIn: Number(payload.auth_time) }
   }
 
   const get = (uid: string) => {
     const row = find(uid)
-    return row && toAccount(row)
+    return row && accountOf(row)
   }
   const getByEmail = (email: string) => {
     const row = byEmail.get(email.trim().toLowerCase()) as Row | undefined
-    return row ? toAccount(row) : null
+    return row ? accountOf(row) : null
   }
 
-  /** By address: until when it may be made. */
-  const expected = new Map<string, number>()
+  /** By address: until when it may be made, and by whom. */
+  const expected = new Map<string, { until: number; by: string }>()
 
   return {
     create,
     update,
     check,
     tryPassword,
-    expectAccount(this: void, email: string) {
+    expectAccount(this: void, email: string, by: string) {
       const now = Date.now()
-      for (const [old, until] of expected) if (until < now || expected.size > MOST_EXPECTED) expected.delete(old)
-      expected.set(cleanEmail(email), now + ANNOUNCED)
+      for (const [old, { until }] of expected) if (until < now || expected.size > MOST_EXPECTED) expected.delete(old)
+      expected.set(cleanEmail(email), { until: now + ANNOUNCED, by })
     },
-    isExpected: (email: string) => anybody || (expected.get(cleanEmail(email)) ?? 0) > Date.now(),
+    /** Who makes the account, and knows its password; undefined: nobody may. */
+    expectedBy(email: string) {
+      const found = expected.get(cleanEmail(email))
+      return found && found.until > Date.now() ? found.by : anybody ? '' : undefined
+    },
     signIn,
     tokens,
     open,
     get,
     getByEmail,
-    list: () => (db.prepare('select * from accounts order by email').all() as Row[]).map(toAccount),
-    remove: (uid: string) => db.prepare('delete from accounts where uid = ?').run(uid).changes > 0,
+    list: () => (db.prepare('select * from accounts order by email').all() as Row[]).map(accountOf),
+    remove(uid: string) {
+      makers.forget.run(uid)
+      return db.prepare('delete from accounts where uid = ?').run(uid).changes > 0
+    },
     revoke: (uid: string) =>
       void db.prepare('update accounts set session = ?, since = ? where uid = ?').run(random(9), Date.now(), uid),
 
@@ -297,7 +332,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail 
       return update(account.uid, { password })
     },
     clear: () => {
-      db.exec('delete from accounts; delete from codes')
+      db.exec('delete from accounts; delete from strange_passwords; delete from codes')
       for (const each of [guesses, allGuesses, wrong, expected, ...letters]) each.clear()
     },
     close: () => db.close(),

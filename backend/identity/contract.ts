@@ -13,12 +13,16 @@ export interface Account {
   claims: Record<string, unknown>
   createdAt: number
   lastLoginAt: number
+  /** The account of who set the password, until the owner has chosen one. Undefined: nobody else knows it. */
+  passwordBy?: string
 }
 
 /** What may be set; a new password signs the account out on every device. */
 export interface AccountChange {
   email?: string
   password?: string
+  /** With `password`: who sets it for somebody else. Absent: its owner. */
+  passwordBy?: string
   displayName?: string
   photoUrl?: string
   disabled?: boolean
@@ -40,6 +44,8 @@ export interface IdentityOptions {
   /** Tests only: whoever asks gets an account. */
   anybody?: boolean
   onMail?: (mail: IdentityMail) => void
+  /** After each new password. `knownBy`: who knew the former one, when the owner has chosen this one himself. */
+  onPassword?: (uid: string, knownBy?: string) => void
 }
 
 /** `code` is the protocol's: `EMAIL_EXISTS`, `WEAK_PASSWORD`, `INVALID_EMAIL`, `USER_NOT_FOUND` … */
@@ -79,7 +85,7 @@ export interface Identity extends Service {
    */
   tryPassword: (email: string, password: string, sender: string) => Promise<Attempt>
   /** Somebody who may do so is about to make an account for this address; nobody else can. */
-  expectAccount: (email: string) => void
+  expectAccount: (email: string, by: string) => void
   /** Ends every session of the account; its devices must sign in again. */
   revokeSessions: (uid: string) => void
   /** A fresh bearer token without a sign-in, for tests and the server's own calls. */

@@ -1,14 +1,17 @@
 // A stranger in the gardens: the managers of the reporter's department hear of it on their telephones. Whoever withdraws
 // the consent to the use of his face is recognised nowhere from then on.
+import { setImmediate as breathe } from 'node:timers/promises'
 import { deleteField } from '#backend/documents/plain'
 import { sendPush } from '#backend/outside/push'
-import { leads, managesAttendance } from '#diemdanh/core/roles'
+import { rightsIn } from '#backend/rules/kept-rights'
+import { managesAttendance } from '#diemdanh/core/roles'
 import { workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { STRANGER_ALERTS } from '#records/checkins'
 import { CONSENTS, type Consents } from '#records/consents'
 import { type FaceEnrolment, FACES } from '#records/faces'
 import type { StrangerAlert } from '#records/patrols'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { ALL, holds } from '#utils/rights'
 import { onWrite } from './index'
 
 onWrite(STRANGER_ALERTS, async ({ backend, id, before, after }) => {
@@ -19,15 +22,17 @@ onWrite(STRANGER_ALERTS, async ({ backend, id, before, after }) => {
     evidencePhotoUrl = '',
     ...alert
   } = after as unknown as StrangerAlert
-  const people = backend.documents.list<Personnel>(PERSONNEL).filter(({ id: uid, data }) => {
-    if (uid === alert.reportedBy || !isEmployed(data)) return false
-    const roles = data.appRolesCache?.diemdanh?.roles ?? []
-    if (managesAttendance({ admin: data.role === 'admin', roles })) return true
-    const own = data.department === alert.reportedByDepartment
-    return own && (data.assignments ?? []).some(({ positionName }) => leads({ positionName }))
-  })
+  const to: string[] = []
+  for (const [at, { id: uid, data }] of backend.documents.list<Personnel>(PERSONNEL).entries()) {
+    if (at % 50 === 0) await breathe()
+    if (uid === alert.reportedBy || !isEmployed(data)) continue
+    const rights = rightsIn(backend.store, uid)
+    const roles = [...rights].flatMap((right) => /^role\.diemdanh\.(.+)/.exec(right)?.[1] ?? [])
+    const own = !!data.department && data.department === alert.reportedByDepartment
+    const leads = own && holds(rights, `attendance.lead:${data.department}`)
+    if (leads || managesAttendance({ admin: rights.has(ALL), roles })) to.push(uid)
+  }
   const data = { type: 'STRANGER_ALERT', alertId: id, title, body: message, photoUrl: evidencePhotoUrl }
-  const to = people.map(({ id: uid }) => uid)
   await sendPush(backend, { to, title, body: message, data: { ...data, coordinates: alert.coordinates ?? '' } })
 })
 

@@ -98,9 +98,10 @@ daily('guard-shifts', '06:00', async (backend) => {
   /** Heads of units read of their own guards; '' stands for the whole company. */
   const readers = new Map<string, string[]>()
   const unitOf = unitsOf(backend)
-  for (const { id, data } of backend.documents.list<Personnel>(PERSONNEL)) {
+  for (const [at, { id, data }] of backend.documents.list<Personnel>(PERSONNEL).entries()) {
+    if (at % 50 === 0) await breathe()
     const rights = rightsIn(backend.store, id)
-    if (!holds(rights, 'attendance.lead')) continue
+    if (!holds(rights, 'attendance.lead:*')) continue
     const unit = holds(rights, 'attendance.all') ? '' : unitOf(data) || '-'
     readers.set(unit, [...(readers.get(unit) ?? []), id])
   }

@@ -1,6 +1,7 @@
 // The real-time tree as the server's own code sees it.
 import type { Caller, Data, Service } from '#backend/contract'
 import type { Condition } from '#backend/documents/admin'
+import type { May, MayOf } from '#utils/rights'
 
 /** JSON without empty objects and null. */
 export type Live = string | number | boolean | { [key: string]: Live }
@@ -16,6 +17,7 @@ interface Documents {
 /** What a rule decides on. `rest` are the parts of the path below the rule's branch. */
 export interface LiveAsk extends Documents {
   caller: Caller | null
+  may?: May
   rest: string[]
   /** What stands below the branch under `rest[0]`. */
   doc: Live | null
@@ -35,6 +37,7 @@ export interface LiveOptions extends Documents {
   file: string
   verify: (token: string | null | undefined) => Caller | null
   rules: LiveRules
+  mayOf?: MayOf
 }
 
 export interface LiveValues extends Service {

@@ -19,7 +19,7 @@ const SILENCE = 150_000
 /** Sockets of one sender before anybody signs in at them, and of one account over all its tabs and devices. */
 const MOST_SOCKETS = 100
 
-export function openLive({ file, verify, rules, get, find }: LiveOptions): LiveValues {
+export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions): LiveValues {
   const db = openDatabase(file, 'create table if not exists live(path text primary key, value text) without rowid')
   let tree = grow(db.prepare('select path, value from live').all() as { path: string; value: string }[])
   const sessions = new Set<LiveSession>()
@@ -61,7 +61,7 @@ export function openLive({ file, verify, rules, get, find }: LiveOptions): LiveV
   function check(way: 'read' | 'write', [top = '', ...rest]: string[], caller: Caller | null) {
     const rule = Object.hasOwn(rules, top) ? rules[top]! : null
     const entry = [top, ...rest.slice(0, 1)]
-    const ask = { caller, rest, doc: at(tree, entry), get, find }
+    const ask = { caller, may: mayOf?.(caller, way === 'read'), rest, doc: at(tree, entry), get, find }
     if (!rule?.[way](ask)) throw denied()
     return { rule, entry, ask }
   }

@@ -40,7 +40,7 @@ const people: Record<string, Data> = {
   'categoryPersonnel/guard': { role: 'user', position: 'p2' },
   'categoryPersonnel/other': { role: 'user' },
   'categoryPersonnel/chief': { role: 'user', position: 'p1' },
-  'categoryPositions/p1': { name: 'Đội trưởng' },
+  'categoryPositions/p1': { name: 'Giám đốc' },
   'categoryPositions/p2': { name: 'Bảo vệ' },
 }
 const expired = new Set<string>()

@@ -19,7 +19,7 @@ import {
 } from '#utils/db'
 import { dayOf } from '#utils/dates'
 import { callFunction } from '#utils/functions'
-import { live, ref, set, update } from '#utils/live'
+import { get, live, ref, set, update } from '#utils/live'
 
 const refused = { code: 'permission-denied' }
 
@@ -118,6 +118,8 @@ test('faces are read by whose device keeps them: their unit, the person, and who
     [`${FACES}/nv_B`]: { ...face, doiId: 'B' },
     [`${FACES}/an`]: face,
     [`${FACES}/gone`]: { status: 'deleted', name: 'Lành' },
+    'categoryDepartments/veloa': { name: 'Đội sản xuất Veloa' },
+    'positionRoles/keeper_diemdanh': { positionId: 'keeper', appId: 'diemdanh', roles: ['diemdanh_admin'] },
   }
   const seen = async (person: Partial<Person>) => {
     await withBackend(company, { as: { uid: 'an', role: 'user', ...person } })
@@ -145,4 +147,47 @@ test('faces are read by whose device keeps them: their unit, the person, and who
   expect(await seen(position('Nhân viên', 'Phòng Kế hoạch'))).toBe('own')
   const keeper = { appRolesCache: { diemdanh: { roles: ['diemdanh_admin'] } } }
   expect(await seen(keeper)).toBe('A B all own other gone')
+  // A role for some departments reaches no others; one that comes with a position counts like any other.
+  const scopes = { departments: ['veloa'] }
+  expect(await seen({ appRolesCache: { diemdanh: { roles: ['manager'], scopes } } })).toBe('A own')
+  expect(await seen({ positionId: 'keeper' })).toBe('A B all own other gone')
+})
+
+test('heads follow the guards of their own unit, whoever sees all units everybody', async () => {
+  const at = (departmentId: string, positionName: string) => ({
+    department: departmentId,
+    assignments: [
+      { isPrimary: true, departmentId, departmentName: `Đội ${departmentId}`, positionId: '', positionName },
+    ],
+  })
+  const guard = { role: 'user', status: 'active' }
+  const company = {
+    'categoryPersonnel/near': { ...guard, ...at('Veloa', 'Bảo vệ') },
+    'categoryPersonnel/far': { ...guard, ...at('Sivoa', 'Bảo vệ') },
+    [`${GUARD_STATUS}/near`]: { isSecurity: true },
+    [`${GUARD_STATUS}/far`]: { isSecurity: true },
+  }
+  const seen = async (person: Partial<Person>) => {
+    const backend = await withBackend(company, { as: { uid: 'an', role: 'user', ...person } })
+    backend.live.set(`${LIVE_GUARDS}/near`, { isSecurity: true })
+    const way = (id: string) => getDocsFromServer(query(collection(db, GUARD_POINTS), where('employeeId', '==', id)))
+    const asked = {
+      near: way('near'),
+      far: way('far'),
+      all: getDocsFromServer(collection(db, GUARD_STATUS)),
+      'near now': getDocFromServer(doc(db, GUARD_STATUS, 'near')),
+      'far now': getDocFromServer(doc(db, GUARD_STATUS, 'far')),
+      'near live': get(ref(live, `${LIVE_GUARDS}/near`)),
+      'all live': get(ref(live, LIVE_GUARDS)),
+    }
+    const ended = await Promise.allSettled(Object.values(asked))
+    return Object.keys(asked)
+      .filter((_, at) => ended[at]!.status === 'fulfilled')
+      .join(', ')
+  }
+  expect(await seen(at('Veloa', 'Đội trưởng'))).toBe('near, near now, near live')
+  expect(await seen(at('Veloa', 'Công nhân'))).toBe('')
+  const manager = { diemdanh: { roles: ['manager'], scopes: { departments: ['Veloa'] } } }
+  expect(await seen({ ...at('Kho', 'Nhân viên'), appRolesCache: manager })).toBe('near, near now, near live')
+  expect(await seen(at('Kho', 'Giám đốc'))).toBe('near, far, all, near now, far now, near live, all live')
 })

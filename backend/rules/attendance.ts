@@ -15,18 +15,42 @@ import {
 } from '#records/guards'
 import { instantOf } from '#utils/dates'
 import type { Ask, Rules } from './index'
+import { isSeenBy, placeOf } from '#diemdanh/watch/core/entries'
+import type { Viewer } from '#diemdanh/watch/core/zones'
+import { DEPARTMENTS, POSITIONS } from '#records/departments'
+import { type Personnel, PERSONNEL } from '#records/personnel'
 import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from './people'
 import { agreed, SKEW } from './position-agreement'
 import { holds, type Right } from '#utils/rights'
 import { rightsOf } from './rights-of'
 
-type Asks = Asker & { may?: (right: Right) => boolean; find?: Ask['find'] }
+type Asks = Asker & { find?: Ask['find'] }
 /** The real-time tree asks without a judge. */
 export const may = (ask: Asks, right: Right) =>
   ask.may?.(right) ?? (!!ask.caller && holds(rightsOf({ get: ask.get, find: ask.find! }, ask.caller.uid), right, true))
 
-/** Managers, supervisors and the administrators of attendance follow the guards. */
-export const watches = (ask: Asks) => may(ask, 'attendance.lead')
+/** Heads of units, supervisors and the administrators of attendance follow guards; most of them only their own. */
+export const watches = (ask: Asks) => may(ask, 'attendance.lead:*')
+
+const catalogs = { department: DEPARTMENTS, position: POSITIONS }
+const placed = ({ get }: Asker, person: Personnel) =>
+  placeOf(person, (kind, id) => (id && !id.includes('/') && (get(`${catalogs[kind]}/${id}`)?.name as string)) || '')
+
+/** As whom the caller looks at the others. */
+export function viewerOf(ask: Asks): Viewer {
+  const me = staff(ask)
+  const { departmentName, department } = me ? placed(ask, me) : {}
+  const others = me?.appRolesCache?.diemdanh?.scopes?.departments?.filter((id) => may(ask, `attendance.lead:${id}`))
+  return { departmentName, department, others, seesAll: may(ask, 'attendance.all') }
+}
+
+/** Positions are open to who watches over the person. Undefined: everybody's. */
+export function watchesOver(ask: Asks, uid?: unknown) {
+  if (may(ask, 'attendance.all')) return true
+  if (!watches(ask) || typeof uid !== 'string' || !uid || uid.includes('/')) return false
+  const person = ask.get(`${PERSONNEL}/${uid}`) as Personnel | null
+  return !!person && isSeenBy(viewerOf(ask), placed(ask, person))
+}
 const isGuard = (ask: Asks) => may(ask, 'own.guard')
 
 /** A guard's own sign of life. A new place asks for his agreement, and after the end of the shift there is none. */
@@ -52,9 +76,10 @@ function mayRecord(ask: Ask) {
 const again = ({ doc, next }: Ask) =>
   changed({ doc, next }).every((field) => field === 'timestamp' || field === 'syncedFromOffline')
 
-/** Written once by the person that it is about, and taken out by administrators alone. */
-const own = (field: string, who: (ask: Ask) => boolean) => ({
-  read: (ask: Ask) => watches(ask) || (!!staff(ask) && ask.doc?.[field] === ask.caller?.uid),
+/** Written once by the person that it is about, and taken out by administrators alone. `see`: who reads those of all. */
+const own = (field: string, who: (ask: Ask) => boolean, see: Right = 'attendance.all') => ({
+  read: (ask: Ask) =>
+    may(ask, see) || (!!staff(ask) && (ask.doc?.[field] === ask.caller?.uid || watchesOver(ask, ask.doc?.[field]))),
   write: (ask: Ask) =>
     mayWrite(ask) &&
     (ask.next ? (!ask.doc || again(ask)) && ask.next[field] === ask.caller?.uid && who(ask) : isAdmin(ask)),
@@ -92,8 +117,7 @@ export const rules: Rules = {
       mayWrite(ask) &&
       (ask.next
         ? !ask.doc && ask.next.patrolBy === ask.caller?.uid
-        : watches(ask) ||
-          (ask.doc?.patrolBy === ask.caller?.uid && may(ask, `attendance.review:${staff(ask)?.department ?? ''}`))),
+        : watches(ask) || (ask.doc?.patrolBy === ask.caller?.uid && may(ask, 'attendance.review:*'))),
   },
   /** For the managers of the reporter's department; each adds himself to those who have read it. */
   [STRANGER_ALERTS]: {
@@ -101,12 +125,13 @@ export const rules: Rules = {
     write: (ask) => mayWrite(ask) && !!ask.next && (ask.doc ? seesAlert(ask) && isRead(ask) : isNewAlert(ask)),
   },
   [GUARD_STATUS]: {
-    read: (ask) => watches(ask) || (!!staff(ask) && isOwn(ask)),
+    read: (ask) => watchesOver(ask) || (!!staff(ask) && (isOwn(ask) || watchesOver(ask, ask.id))),
     write: (ask) => mayWrite(ask) && (ask.next ? isOwn(ask) && mayReport(ask, ask.doc, ask.next) : isAdmin(ask)),
   },
   [GUARD_TRACKS]: own('employeeId', (ask) => isGuard(ask) && mayRecord(ask)),
   [GUARD_POINTS]: own('employeeId', mayRecord),
-  [GUARD_EVENTS]: own('odoo_id', isGuard),
+  // They hold no positions.
+  [GUARD_EVENTS]: own('odoo_id', isGuard, 'attendance.lead:*'),
   [OWN_POINTS]: own('employeeId', mayRecord),
   [WORK_ZONES]: { read: (ask) => !!staff(ask), write: (ask) => mayWrite(ask) && watches(ask) },
   /** Who deleted positions says so, in his own name. */

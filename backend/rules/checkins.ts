@@ -21,7 +21,7 @@ const either = (...tests: (() => boolean)[]) =>
   })
 
 /** Sees the tabs for review and report. */
-const decides = (ask: Ask) => may(ask, `attendance.review:${staff(ask)?.department ?? ''}`)
+const decides = (ask: Ask) => may(ask, 'attendance.review:*')
 
 /** Days that a check-in may have waited for the network and still counts without a reviewer. */
 const LATEST = 14

@@ -1,7 +1,6 @@
 // Who may do what at the factories: the page's own rights, asked again on the server.
 import { FACTORY_AUDIT, FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument } from '#records/factory-rights'
 import { factoriesOf } from '#records/factories'
-import type { Personnel } from '#records/personnel'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS, type FactoryManagers } from '#records/shift-schedules'
 import {
   allows,
@@ -42,13 +41,10 @@ function rightsHere(ask: About, lots: boolean) {
   return rights && worksAt(ask, lots) ? rights : undefined
 }
 
-/** By account, user name or e-mail address. */
-export const isNamedAdmin = (ask: Asker, person: Personnel & { id?: string }) =>
-  isListed(identifiers(stored(ask)?.superAdmins), person)
-
-/** Administrators of the company, and those whom the factory names itself. */
+/** Administrators of the company, and those whom the factory names itself: by account, user name or address. */
 export const isFactoryAdmin = (ask: Asker) =>
-  isAdmin(ask) || (mayWrite(ask) && isNamedAdmin(ask, { ...staff(ask), id: ask.caller?.uid }))
+  isAdmin(ask) ||
+  (mayWrite(ask) && isListed(identifiers(stored(ask)?.superAdmins), { ...staff(ask), id: ask.caller?.uid }))
 
 /** As `SxPerm.can`; for rules of what the factory page writes. */
 export const mayInFactory = (ask: About, tab: string, action: 'create' | 'edit' | 'delete', stage?: string) =>

@@ -4,9 +4,11 @@ import { COL, type ManagerMap } from '#records/garden'
 import { LOTS } from '#records/lots'
 import { PANELS } from '#records/panels'
 import { UNIT_PRICES } from '#records/pay-prices'
+import { COL_HR } from '#records/personnel-files'
 import type { Personnel } from '#records/personnel'
 import { isGardenAdmin, isMasterAdmin, mayEditCatalogs, mayGrantTeams, ownTeams } from '#sanluong/core/rights'
-import { isHrMaster } from '#sanluong/workforce/core/hr-grants'
+import { fileId } from '#sanluong/workforce/core/worker-codes'
+import { isDocumentId } from '#utils/text'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 import { hrGrant, keepsWorkersOf } from './workforce'
@@ -50,9 +52,11 @@ function mayWriteWorker(ask: Ask) {
   }
   // The server's functions alone change a code: weighings, panels and files follow it.
   if (doc?.idnhanvien && doc.idnhanvien !== next.idnhanvien) return false
+  if (next.idnhanvien !== doc?.idnhanvien && isCodeTaken(ask)) return false
   if (isEditor) return true
   if (!person) return false
   const names = changed(ask)
+  if (!doc && !keepsFileOf(ask)) return false
   if (!doc)
     return (
       keepsWorkersOf(ask, next.idphongban) || (!next.idphongban && !!next.phongBanHS && mayWrite(ask) && !!hrGrant(ask))
@@ -66,6 +70,20 @@ function mayWriteWorker(ask: Ask) {
   return inCharge(ask, doc) && names.every((name) => ofTransfer.has(name))
 }
 const codeOf = ({ doc, id }: Ask) => (doc?.idnhanvien as string | undefined) || id
+
+/** A code belongs to one worker: who takes another's gets his kilograms, his file and his bank account. */
+function isCodeTaken({ id, next, after, find }: Ask) {
+  const code = String(next!.idnhanvien ?? '') || id
+  const places = [code, fileId(code)].filter((one) => isDocumentId(one) && one !== id)
+  return (
+    places.some((place) => after(`${COL.workers}/${place}`)) || !!find(COL.workers, 'idnhanvien', '==', code).length
+  )
+}
+/** The file goes where the worker is: who makes the worker must keep it. */
+function keepsFileOf(ask: Ask) {
+  const file = ask.get(`${COL_HR.nhansu}/${fileId(String(ask.next!.idnhanvien ?? '') || ask.id)}`)
+  return !file?.idphongban || keepsWorkersOf(ask, file.idphongban)
+}
 
 /** Whoever keeps the workers of a team takes the panels of those who leave it, and gives them to nobody. */
 const ofFreeing = new Set('idnhanvien ten_congnhan trongChoPhan freedAt freedReason updatedAt'.split(' '))
@@ -96,7 +114,7 @@ export const rules: Rules = {
   // Rights to personal data are given by administrators alone.
   [COL.rights]: {
     read,
-    write: (ask) => (ask.id === 'hr_access' ? isHrMaster(staff(ask)) : isAdmin(ask)),
+    write: isAdmin,
   },
   // Entries are added in one's own name and never change. Those of imports say what an undo takes back.
   [AUDIT_LOG]: {

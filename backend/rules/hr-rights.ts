@@ -7,11 +7,11 @@ import {
   type EmployeePosition,
   type Personnel,
   PERSONNEL,
+  roleOf,
 } from '#records/personnel'
 import type { PositionRole } from '#records/rights'
-import { APP, EDIT, isDirector, isInReach, type LevelOf, ORGANISE, reachOf, scopeOf } from '#nhansu/core/rights'
+import { APP, EDIT, isInReach, type LevelOf, ORGANISE, reachOf, scopeOf } from '#nhansu/core/rights'
 import { allowedIn } from './app-rights'
-import { isNamedAdmin } from './factory-rights'
 import type { Ask } from './index'
 import { type Asker, changed, isAdmin, isOwn, mayWrite, positionOf, staff } from './people'
 
@@ -25,7 +25,8 @@ const kept = new Set(
 )
 const ofNewPeople = new Set([...kept, 'role', 'username', 'email'])
 
-const isHigher = ({ isAdmin: marked, role }: Personnel) => marked === true || role === 'admin' || role === 'auditor'
+/** Administrators and auditors: nobody else touches their records. */
+const isHigher = (person: Personnel) => ['admin', 'auditor'].includes(roleOf(person))
 
 /** `id`: whose other positions count, too. */
 function reaches(ask: Ask, person: Personnel, id?: string) {
@@ -50,14 +51,6 @@ export const levelsOf =
   (position) =>
     position.includes('/') ? null : (get(`${POSITIONS}/${position}`)?.level as number | undefined)
 
-const place = new Set(['department', 'position', 'status', 'disabled'])
-/** Saving also writes the assignments, which follow from the place. */
-function keepsDirector(ask: Ask, before: Personnel, next: Personnel) {
-  const levelOf = levelsOf(ask)
-  if (!isDirector(before, levelOf)) return true
-  return !changed(ask).some((name) => place.has(name)) && isDirector(next, levelOf)
-}
-
 /** Before and after the change the person is within reach. Nobody deletes people, or changes those with more rights. */
 export function keepsPeople(ask: Ask) {
   const [before, next] = [ask.doc, ask.next] as (Personnel | null)[]
@@ -65,9 +58,6 @@ export function keepsPeople(ask: Ask) {
   const fields = before ? kept : ofNewPeople
   if (!changed(ask).every((name) => fields.has(name)) || isHigher(next) || (!before && next.role !== 'user'))
     return false
-  if (before && !keepsDirector(ask, before, next)) return false
-  // The factories name their administrators also by user name.
-  if (!before && isNamedAdmin(ask, { ...next, id: ask.id })) return false
   // A department opens applications: nobody moves people into one that is not his.
   const { department = '' } = next
   const moves = department !== (before?.department ?? '')

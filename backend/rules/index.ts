@@ -11,11 +11,11 @@ import { fieldAt, parsePath, textOf } from '#backend/documents/values'
 import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
 import type { Caller, Data } from '#backend/contract'
-import { rightsIn } from './kept-rights'
-import { ALL, holds, type Right } from '#utils/rights'
+import { readerOf, rightsIn } from './kept-rights'
+import { holds, type Right, type Rights } from '#utils/rights'
 import { PERSONNEL } from '#records/personnel'
 import { asked, noted, refuse } from './refusal'
-import { follows, gained, type Reader, sources, type Touched } from './rights-of'
+import { follows, gained, isSource } from './rights-given'
 import type { Declaration } from '#records/declaration'
 import { Holdings } from './held'
 
@@ -168,8 +168,9 @@ export class Judge {
     return data
   }
 
-  private readonly may = (reading: boolean) => (right: Right) =>
-    !!this.caller && holds(rightsIn(this.store, this.caller.uid), right, reading)
+  private rights?: Rights
+  private readonly mine = () => (this.rights ??= this.caller ? rightsIn(this.store, this.caller.uid) : new Set())
+  private readonly may = (reading: boolean) => (right: Right) => holds(this.mine(), right, reading)
 
   private readonly after = (path: string): Data | null => {
     const document = this.written.get(path)
@@ -345,26 +346,15 @@ export class Judge {
     this.checkHeld(changes)
   }
 
-  /** Nobody brings about a right that he does not hold. */
+  /** Nobody brings about a right that he may not give. */
   private checkRights(changes: Change[]) {
-    const touched: Touched[] = []
-    for (const { path, before, after } of changes) {
-      const at = path.lastIndexOf('/')
-      const collection = path.slice(0, at)
-      if (!sources.has(collection)) continue
-      const [old, next] = [before, after].map((one) => one && fromFields(one.fields))
-      touched.push({ collection, id: path.slice(at + 1), before: old!, after: next! })
-    }
-    if (!touched.length || !this.caller) return
-    const { uid } = this.caller
-    const mine = rightsIn(this.store, uid)
-    if (mine.has(ALL)) return // an import of thousands of people
-    const before: Reader = { get: this.get, find: this.search }
-    const right = gained(before, { get: this.after, find: this.searchAfter }, uid, () => mine, touched)
+    if (!this.caller || !changes.some(({ path }) => isSource(folderOf(path)))) return
+    const written = new Map(changes.map(({ path, after }) => [path, after && fromFields(after.fields)]))
+    const right = gained(readerOf(this.store), written, this.caller.uid, this.mine)
     if (!right) return
     noted(false, `it would bring about "${right}"`)
     this.why = 'Việc này đem lại một quyền mà bạn không được trao cho ai.'
-    throw this.refused('writing', `${touched[0]!.collection}/${touched[0]!.id}`)
+    throw this.refused('writing', changes.find(({ path }) => isSource(folderOf(path)))!.path)
   }
 
   private checkHeld(changes: Change[]) {

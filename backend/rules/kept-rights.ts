@@ -1,55 +1,120 @@
 // What each person may do, kept until something changes that rights follow from.
 import { Admin } from '#backend/documents/admin'
-import type { Store } from '#backend/documents/contract'
+import type { Data } from '#backend/contract'
+import { type Store, StoreError } from '#backend/documents/contract'
 import { fromFields } from '#backend/documents/plain'
-import { PERSONNEL } from '#records/personnel'
+import { COL } from '#records/garden'
+import { type Personnel, PERSONNEL } from '#records/personnel'
 import { today } from '#utils/dates'
-import { decisive, follows, type Reader, rightsOf, same, within } from './rights-of'
 import type { Rights } from '#utils/rights'
+import { decisive, follows, gained, same } from './rights-given'
+import { type Reader, rightsOf, within } from './rights-of'
 
-interface Kept {
+interface Book {
   rights: Map<string, Rights>
+  /** What was read for them of the collections that `follows` names. */
+  read: Map<string, unknown>
   /** Some rights end with a day; tests begin with other data. */
   of: string
 }
-const books = new WeakMap<Store, Kept>()
+const books = new WeakMap<Store, Book>()
 
-export const readerOf = (store: Store): Reader => {
+/** Who set an account's password, while it is not its owner's own choice: see `Account.passwordBy`. */
+type PasswordBy = (uid: string) => string | undefined
+const passwords = new WeakMap<Store, PasswordBy>()
+export const watchPasswords = (store: Store, passwordBy: PasswordBy) => void passwords.set(store, passwordBy)
+/** After a new password. */
+export const forgetRights = (store: Store) => books.get(store)?.rights.clear()
+
+/** The documents as they stand; what many people's rights follow from is read once. */
+export function readerOf(store: Store): Reader {
   const documents = new Admin(store)
+  const { read } = bookOf(store)
+  const once = <Found>(collection: string, key: string, look: () => Found): Found => {
+    if (collection === PERSONNEL || !follows.has(collection)) return look()
+    if (!read.has(key)) read.set(key, look())
+    return read.get(key) as Found
+  }
+  const documentAt = (path: string) => {
+    try {
+      return documents.get(path)
+    } catch (error) {
+      if (error instanceof StoreError) return null // records name what they belong to with texts of any kind
+      throw error
+    }
+  }
   return {
-    get: (path) => documents.get(path),
+    get: (path) => once(path.slice(0, path.indexOf('/')), path, () => documentAt(path)),
     find: (collection, ...where) =>
-      documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id })),
+      once(collection, JSON.stringify([collection, where]), () =>
+        documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id })),
+      ),
   }
 }
 
-export function rightsIn(store: Store, uid: string, asked: readonly string[] = []): Rights {
-  let book = books.get(store)
-  if (!book) {
-    const made: Kept = { rights: new Map(), of: '' }
-    books.set(store, (book = made))
-    store.onCommit(({ changes }) => {
-      for (const { path, before, after } of changes) {
-        const at = path.indexOf('/')
-        const collection = path.slice(0, at)
-        if (collection === PERSONNEL) {
-          const [old, next] = [before, after].map((one) => one && fromFields(one.fields))
-          if (decisive.some((field) => !same(old?.[field], next?.[field]))) made.rights.clear()
-        } else if (follows.has(collection)) made.rights.clear()
-      }
-    })
-  }
+/**
+ * For server functions, which write past the judge: the first right that these documents would bring about and that this
+ * person may not give; '' for none. Null: a deletion.
+ */
+export const gainedBy = (store: Store, uid: string, writes: Record<string, object | null>) =>
+  gained(readerOf(store), new Map(Object.entries(writes)) as Map<string, Data | null>, uid, () => rightsIn(store, uid))
+
+/** Of these the other fields change every day. */
+const fields: Record<string, readonly string[]> = { [PERSONNEL]: decisive, [COL.workers]: ['idphongban'] }
+
+const forget = ({ rights, read }: Book) => {
+  rights.clear()
+  read.clear()
+}
+
+function open(store: Store) {
+  const book: Book = { rights: new Map(), read: new Map(), of: '' }
+  books.set(store, book)
+  store.onCommit(({ changes }) => {
+    for (const { path, before, after } of changes) {
+      const collection = path.slice(0, path.indexOf('/'))
+      const names = fields[collection]
+      if (!(names || follows.has(collection)) || (!book.rights.size && !book.read.size)) continue
+      const [old, next] = names ? [before, after].map((one) => one && fromFields(one.fields)) : []
+      if (!names || names.some((name) => !same(old?.[name], next?.[name]))) forget(book)
+    }
+  })
+  return book
+}
+
+function bookOf(store: Store) {
+  const book = books.get(store) ?? open(store)
   const of = `${store.id} ${today()}`
-  if (book.of !== of) {
-    book.rights.clear()
-    book.of = of
-  }
+  if (book.of !== of) forget(book)
+  book.of = of
+  return book
+}
+
+/** `asked`: for whom the question is on its way, where two people set each other's password. */
+export function rightsIn(store: Store, uid: string, asked: readonly string[] = []): Rights {
+  const book = bookOf(store)
   const known = book.rights.get(uid)
   if (known) return known
-  const at = readerOf(store)
-  let rights = rightsOf(at, uid)
-  const maker = at.get(`passwordsBy/${uid}`)?.by as string | undefined // the server takes it out when the owner chooses one
-  if (maker && maker !== uid && !asked.includes(maker)) rights = within(rights, rightsIn(store, maker, [...asked, uid]))
-  book.rights.set(uid, rights)
+  const reader = readerOf(store)
+  const maker = passwords.get(store)?.(uid)
+  let rights = rightsOf(reader, uid)
+  if (maker && maker !== uid && !asked.includes(maker))
+    rights = within(rights, asHeld(store, reader, maker, [...asked, uid]))
+  if (!asked.length) book.rights.set(uid, rights)
   return rights
+}
+
+/** What opens when somebody takes a password of his own; `maker` knew the former one. */
+export function openedByChoice(store: Store, uid: string, maker: string) {
+  const reader = readerOf(store)
+  const all = rightsOf(reader, uid)
+  const before = within(all, asHeld(store, reader, maker, [uid]))
+  return [...all].filter((right) => !before.has(right))
+}
+
+/** Who has left still knows the password: what he held then counts. */
+function asHeld(store: Store, reader: Reader, uid: string, asked: readonly string[]) {
+  const person = reader.get(`${PERSONNEL}/${uid}`) as Personnel | null
+  if (!person?.disabled && (person?.status ?? 'active') === 'active') return rightsIn(store, uid, asked)
+  return rightsOf(reader, uid, person && { ...person, status: 'active', disabled: false })
 }

@@ -1,14 +1,17 @@
 // Who a caller is, for all rules. An account alone is nobody: anybody can make one.
 import { isDeepStrictEqual } from 'node:util'
 import type { Caller, Data } from '#backend/services'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import type { DepartmentAccess, PositionRole } from '#records/rights'
 import { applications, mayOpen } from '#utils/applications'
+import { ALL, type May } from '#utils/rights'
 
 export interface Asker {
   caller: Caller | null
   /** A document of the store, by its path. */
   get: (path: string) => Data | null
+  /** Absent where there is no caller to ask for, as in threads. */
+  may?: May
 }
 
 /** The record of somebody who works here now; null for partners, leavers and strangers. */
@@ -21,12 +24,13 @@ export function staff({ caller, get }: Asker): Personnel | null {
 /** Auditors see everything and change nothing. */
 export function mayWrite(ask: Asker) {
   const person = staff(ask)
-  return !!person && person.role !== 'auditor'
+  return !!person && roleOf(person) !== 'auditor'
 }
 
+/** Not as long as somebody else, who is none, knows his password. */
 export function isAdmin(ask: Asker) {
   const person = staff(ask)
-  return !!person && (person.role === 'admin' || (person.isAdmin === true && person.role !== 'auditor'))
+  return !!person && roleOf(person) === 'admin' && (ask.may?.(ALL) ?? true)
 }
 
 /** The processing partner that the caller belongs to; empty for everybody else. */

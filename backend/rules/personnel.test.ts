@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import type { Change } from '#backend/documents/contract'
+import { toFields } from '#backend/documents/plain'
 import type { Data } from '#backend/services'
+import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
-import { loadFolder, type Rule } from './index'
+import { loadFolder, openRules, type Rule } from './index'
 import { asked } from './refusal'
-import { rules } from './personnel'
 
 const at = (documents: Record<string, Data>) => (path: string) => documents[path] ?? null
 
@@ -38,31 +40,31 @@ test('a disabled account reaches nothing but what is kept about the person', asy
   expect([...open].sort()).toEqual([...about, 'pdpConsents', 'pdpConsents/{uid}/history', 'savedMarks'].sort())
 })
 
-test('an administrator of the factories keeps their people, but gives nobody more rights', () => {
-  const documents = {
+test('an administrator of the factories keeps their people, but gives nobody more rights', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const backend = await withBackend({
     'categoryPersonnel/boss': { role: 'user', status: 'active' },
     [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { superAdmins: ['boss'] },
     'categoryDepartments/shift': { factory: 'A1' },
     'categoryDepartments/office': { name: 'Phòng Kế hoạch' },
-  }
+    'positionRoles/boss_nhansu': { positionId: 'boss', appId: 'nhansu', roles: ['hr'] },
+  })
+  const judge = await openRules(backend.store)
   const may = (doc: Data | null, next: Data | null, { id = 'x', uid = 'boss' } = {}) => {
-    const get = at(documents)
-    return rules.categoryPersonnel!.write({
-      caller: { uid, claims: {} },
-      id,
-      above: {},
-      doc,
-      next,
-      get,
-      after: get,
-      stored: () => [],
-      find: (_collection, _field, _operator, value) => (value === 'boss' ? [{ roles: ['hr'] }] : []),
-      earlier: () => [],
-      readsAll: () => false,
-      file: () => null,
-      live: () => null,
-      may: () => false,
-    })
+    const path = `categoryPersonnel/${id}`
+    const kept = backend.documents.get(path)
+    if (doc) backend.documents.set(path, doc)
+    else backend.documents.delete(path)
+    const before = backend.store.read(path)
+    const after = next && { path, fields: toFields(next), created: 0, updated: 0 }
+    try {
+      judge({ uid, claims: {} }).checkWrites([{ path, before, after } as unknown as Change])
+      return true
+    } catch {
+      return false
+    } finally {
+      if (kept) backend.documents.set(path, kept)
+    }
   }
   const worker = { role: 'user', status: 'active', department: 'shift' }
   const added = { ...worker, username: 'lan', disabled: false }

@@ -1,15 +1,14 @@
 // The people of the company, their private data, sessions and rights.
-import { DEPARTMENTS, type Department, FACTORIES, type Position, POSITIONS, TEAMS } from '#records/departments'
-import { HEADS } from '#nhansu/core/rights'
+import { DEPARTMENTS, type Department, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
 import { factories } from '#records/factories'
-import { EMPLOYEE_POSITIONS, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { EMPLOYEE_POSITIONS, isEmployed, PEOPLE, type Personnel, roleOf } from '#records/personnel'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
 import { isFactoryAdmin } from './factory-rights'
 import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, isOwn, mayWrite, staff } from './people'
-import { gainsRoles, keepsUnitPeople } from './unit-people'
+import { keepsUnitPeople } from './unit-people'
 
 /** What everybody keeps up to date about themselves. */
 const ownFields = new Set(
@@ -42,24 +41,18 @@ function keepsFactoryPeople(ask: Ask): boolean {
   const moved = names.includes('department') && !!next.department
   if (moved && !ofFactory(get(`${DEPARTMENTS}/${next.department}`))) return false
   if (before && !isOfFactory(ask, before)) return false
-  if (gainsRoles(ask.find, before, next)) return false
   if (!before) return next.role === 'user' && names.every((name) => ofNewPeople.has(name))
-  const higher = before.isAdmin === true || before.role === 'admin' || before.role === 'auditor'
+  const higher = ['admin', 'auditor'].includes(roleOf(before))
   // Nobody comes back this way.
   const back = (names.includes('status') || names.includes('disabled')) && isEmployed(next)
   return !higher && !back && names.every((name) => keptByFactory.has(name))
-}
-
-/** Who keeps the organisation does not bring directors within reach by lowering the position that they hold. */
-const staysHigh = ({ id, doc, next, find }: Ask) => {
-  const [before, after] = [doc, next].map((one) => (one as Position | null)?.level ?? Infinity)
-  return before! >= HEADS || after! < HEADS || !find(PERSONNEL, 'position', '==', id).length
 }
 
 const catalog = { read: (ask: Ask) => !!staff(ask), write: isAdmin }
 
 export const rules: Rules = {
   categoryPersonnel: {
+    holds: PEOPLE,
     read: (ask) => !!staff(ask) || isOwn(ask),
     // Rights are given by the server's functions only.
     write: (ask) =>
@@ -106,7 +99,7 @@ export const rules: Rules = {
       organises(ask) ||
       (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department))),
   },
-  [POSITIONS]: { ...catalog, write: (ask) => isFactoryAdmin(ask) || (organises(ask) && staysHigh(ask)) },
+  [POSITIONS]: { ...catalog, write: (ask) => isFactoryAdmin(ask) || organises(ask) },
   [TEAMS]: { ...catalog, write: organises },
   [FACTORIES]: { ...catalog, write: organises },
   [EMPLOYEE_POSITIONS]: { ...catalog, write: keepsPositions },

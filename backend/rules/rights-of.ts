@@ -1,27 +1,40 @@
-// What somebody may do, gathered from every place that rights follow from. Everything that asks for rights asks here.
+// What somebody may do, gathered from every place that rights follow from. Everything that asks for rights asks here, by
+// `ask.may` or, for anybody, `rightsIn` of `./kept-rights`. What may be given to whom: `./rights-given`.
 import type { Data } from '#backend/contract'
 import { levelByName } from '#backend/assistant/levels'
+import { ASSISTANT_RIGHTS, type AssistantRights } from '#backend/assistant/records'
+import { administersAttendance, guards, leads, managesAttendance, reviews, seesEverybody } from '#diemdanh/core/roles'
 import { isSameUnit } from '#diemdanh/enrolment/core/roster'
-import { guards, leads, reviews, seesEverybody } from '#diemdanh/core/roles'
-import { ORGANISE, EDIT, HEADS, positionsOf, scopeOf } from '#nhansu/core/rights'
-import { DEPARTMENTS, type Position, POSITIONS, type Team, TEAMS } from '#records/departments'
+import { ISO_APP } from '#iso/core/roles'
+import { EDIT, HEADS, ORGANISE, positionsOf, scopeOf } from '#nhansu/core/rights'
+import { type Department, DEPARTMENTS, type Position, POSITIONS, type Team, TEAMS } from '#records/departments'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument } from '#records/factory-rights'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
 import { COL, type HrAccess, type ManagerMap, type ViewGrant } from '#records/garden'
 import { LAB_ASSIGNMENTS, type LabAssignment } from '#records/laboratory'
-import { type AppRights, EMPLOYEE_POSITIONS, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import {
+  type AppRights,
+  EMPLOYEE_POSITIONS,
+  type EmployeePosition,
+  isEmployed,
+  type Personnel,
+  PERSONNEL,
+  roleOf,
+} from '#records/personnel'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import type { DepartmentAccess, PositionRole, RoleDefinition, UserRoles } from '#records/rights'
 import { USER_ROLES } from '#records/rights'
-import { holdsOn } from '#src/chatluong/frame/core/assignments'
-import { identifiers, isListed } from '#sanxuat/core/rights'
-import { grantsOf } from '#sanluong/workforce/core/hr-grants'
-import { applications, mayOpen } from '#utils/applications'
+import { FACTORY_MANAGERS, FACTORY_SETTINGS, type FactoryManagers } from '#records/shift-schedules'
 import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
+import { identifiers, isListed } from '#sanxuat/core/rights'
+import { grantsOf } from '#sanluong/workforce/core/hr-grants'
+import { holdsOn } from '#src/chatluong/frame/core/assignments'
+import { applications, mayOpen } from '#utils/applications'
 import { today } from '#utils/dates'
 import { ALL, holds, type Rights } from '#utils/rights'
 import { documentId } from '#utils/text'
+import { positionOf } from './people'
 
 /** The documents as they stand, or as a commit leaves them. */
 export interface Reader {
@@ -30,147 +43,271 @@ export interface Reader {
 }
 
 const LOWEST = 9
+/** The place of who belongs to no department. */
+const NOWHERE = '-'
+const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const isId = (id: unknown): id is string => typeof id === 'string' && !!id && !id.includes('/')
+const at = (places: readonly string[], right: string) => places.map((place) => `${right}:${place}`)
+const ranks = (level: number) =>
+  Array.from({ length: LOWEST }, (_, rank) => rank + 1).flatMap((rank) => (rank >= level ? `rank.${rank}` : []))
 
-/** What a position brings to whoever holds it. The names in people's own records count as long as anything reads them. */
-export function ofPosition(at: Reader, id: string, place = ''): string[] {
-  const position = (isId(id) ? at.get(`${POSITIONS}/${id}`) : null) as Position | null
-  const rights = ofName(position?.name ?? position?.tenChucVu ?? '', place)
-  for (let rank = Math.max(1, position?.level || Infinity); rank <= LOWEST; rank++) rights.push(`rank.${rank}`)
-  for (const { appId, roles } of at.find('positionRoles', 'positionId', '==', id) as unknown as PositionRole[])
-    rights.push(...ofRoles(at, appId, { roles: roles ?? [], scopes: { departments: ['*'] } }))
-  return rights
-}
+// ---- what comes with a position
 
-function ofName(positionName: string, place = '') {
+/** By the words in a position's name. `department`: whose people he reviews. */
+function ofName(positionName: string, department = '') {
   const rights = []
-  if (leads({ positionName })) rights.push('attendance.lead')
-  if (reviews({ positionName })) rights.push(`attendance.review${place}`)
-  if (seesEverybody({ positionName })) rights.push('attendance.all')
+  const places = [department || NOWHERE]
+  if (leads({ positionName })) rights.push(...at(places, 'attendance.lead'))
+  if (reviews({ positionName })) rights.push(...at(places, 'attendance.review'))
+  if (seesEverybody({ positionName })) rights.push('attendance.all', 'attendance.lead', 'attendance.review')
   if (guards({ positionName })) rights.push('own.guard')
-  const level = levelByName(positionName)
-  if (level) rights.push(`assistant.${level}`)
   return rights
 }
 
-function ofRoles(at: Reader, app: string, given: AppRights): string[] {
-  const { roles = [], customPermissions: own } = given
-  const defined = roles.flatMap(
-    (role) => (at.get(`roleDefinitions/${app}_${role}`) as RoleDefinition | null)?.permissions ?? [],
-  )
-  const permissions = [...defined, ...(own?.granted ?? [])].filter((one) => !own?.denied?.includes(one))
-  const { type, ids } = scopeOf(given)
-  const places = type === 'all' || !ids.length ? [''] : ids.map((id) => `:${id}`)
-  // "order:*" and "*" cover what is below them.
-  const named = permissions.map((one) => `${app}.${one}`.replace(/[.:]\*$/, ''))
-  const denied = (own?.denied ?? []).map((one) => `!${app}.${one}`.replace(/[.:]\*$/, ''))
-  const rights = [...roles.map((role) => `role.${app}.${role}`), ...named, ...denied]
-  if (app !== 'nhansu') return rights
-  const may = (wanted: string) =>
-    permissions.some((one) => one === wanted || one === '*' || one === `${wanted.split(':')[0]}:*`)
-  if (may(EDIT)) rights.push(...(type === 'none' ? [] : places.map((place) => `people.keep${place}`)), 'people.place')
-  if (may(ORGANISE)) rights.push('people.organise')
-  return rights
+function standing(reader: Reader, id: string, department = '') {
+  const position = (isId(id) ? reader.get(`${POSITIONS}/${id}`) : null) as Position | null
+  const name = position?.name || position?.tenChucVu || ''
+  const chosen = reader.get(ASSISTANT_RIGHTS) as unknown as AssistantRights | null
+  const level = chosen ? chosen.chucVu?.[id] : levelByName(name)
+  return [...ofName(name, department), ...ranks(position?.level || Infinity), ...(level ? [`assistant.${level}`] : [])]
 }
 
-/** The departments of a team's people: what the team says of itself may be missing, or changed in the same write. */
-function placesOf(at: Reader, { id, department }: Team & { id: string }) {
-  const places = (at.find(PERSONNEL, 'team', '==', id) as Personnel[]).map((one) => one.department ?? '')
-  return new Set(places.length ? places : [department ?? ''])
-}
+const defaultRoles = (reader: Reader, position: string) =>
+  reader.find('positionRoles', 'positionId', '==', position) as unknown as PositionRole[]
 
-/** The production unit somebody belongs to: by his number among the workers, else by the names of department and unit. */
-function unitOf(at: Reader, { employeeCode, code, department, assignments = [] }: Personnel) {
-  const number = (employeeCode || code || '').toUpperCase()
-  const own = number && (at.get(`${COL.workers}/${documentId(number)}`) as Worker | null)?.idphongban
-  if (own) return own
-  const main = assignments.find(({ isPrimary }) => isPrimary)?.departmentName
-  const name = main || (department && (at.get(`${DEPARTMENTS}/${department}`)?.name as string))
-  const units = name ? (at.find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]) : []
-  const found = units.find(({ ten_doi }) => isSameUnit(ten_doi, name as string))
+/** Everything that a position brings to whoever holds it. */
+export const ofPosition = (reader: Reader, id: string, department = '') => [
+  ...standing(reader, id, department),
+  ...defaultRoles(reader, id).flatMap(({ appId, roles, departments = ['*'] }) =>
+    ofRoles(reader, appId, { roles, scopes: { departments } }),
+  ),
+]
+
+// ---- what comes with a department
+
+/** The production unit that has the name of a department. */
+function unitNamed(reader: Reader, name: string | undefined) {
+  const units = name ? (reader.find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]) : []
+  const found = units.find(({ ten_doi }) => isSameUnit(ten_doi, name!))
   return found && (found.idphongban || found.id)
 }
 
-const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+const nameOf = (department: Department | null) => department?.name || department?.tenPhongBan || department?.tenDonVi
 
-/** `person`: for an account that is about to be made. */
-export function rightsOf(at: Reader, uid: string, person = at.get(`${PERSONNEL}/${uid}`) as Personnel | null): Rights {
-  const rights = new Set<string>()
-  const add = (...more: string[]) => more.forEach((right) => rights.add(right))
-  if (!person || !isEmployed(person)) return rights
-  add('staff')
-
-  // The role in the suite: read as generously as the most generous page does.
-  const role = String(person.role ?? '').toLowerCase()
-  if (['admin', 'superadmin'].includes(role) || (person.isAdmin === true && role !== 'auditor')) return rights.add(ALL)
-  if (role === 'auditor') return rights.add('see')
-  const { department = '' } = person
-  if (role === 'vpp' || role === 'manager') add(`people.keep:${department}`, 'garden.grantTeams')
-
-  // Positions, with what is written into the person's own record.
-  const further = ['userId', 'personnelId'].flatMap((field) => at.find(EMPLOYEE_POSITIONS, field, '==', uid))
-  const positions = new Set([...positionsOf(person), ...further.map(({ positionId }) => String(positionId))])
-  for (const id of positions) add(...ofPosition(at, id, `:${department}`))
-  for (const { positionName } of person.assignments ?? []) add(...ofName(positionName ?? '', `:${department}`))
-
-  // Teams whose head he is.
-  for (const team of at.find(TEAMS, 'managerId', '==', uid) as unknown as (Team & { id: string })[])
-    for (const place of placesOf(at, team)) add(`people.keep:${place}/${team.id}`)
-
-  // Applications: roles with their scope until their last day, and what his department opens.
-  const until = (at.get(`${USER_ROLES}/${uid}`) as UserRoles | null)?.appRoles
-  for (const [app, given] of Object.entries(person.appRolesCache ?? {}))
-    if ((until?.[app]?.expiryDate ?? '9') >= today()) add(...ofRoles(at, app, given))
+/** `granted`: the applications in which the person has a role of his own. */
+export function ofDepartment(reader: Reader, id: string, granted: string[] = []) {
+  const department = (isId(id) ? reader.get(`${DEPARTMENTS}/${id}`) : null) as Department | null
+  const rights: string[] = []
   for (const application of applications) {
-    const access = at.get(`appPermissions/${application.id}_department_access`) as DepartmentAccess | null
-    if (mayOpen(application, { department }, access ? { [application.id]: access } : {})) add(`open.${application.id}`)
+    const access = reader.get(`appPermissions/${application.id}_department_access`) as DepartmentAccess | null
+    if (mayOpen(application, { department: id, granted }, access ? { [application.id]: access } : {}))
+      rights.push(`open.${application.id}`)
   }
+  if (department?.code) rights.push(`procurement.defaults:${department.code}`)
+  const unit = unitNamed(reader, nameOf(department))
+  return unit ? [...rights, `faces:${unit}`] : rights
+}
 
-  const attending = person.appRolesCache?.diemdanh?.roles ?? []
-  if (attending.some((one) => /admin/i.test(one))) add('attendance')
-  if (attending.some((one) => /manager|supervisor/i.test(one)))
-    add('attendance.lead', 'attendance.review', 'attendance.all')
+// ---- what roles mean in the applications
 
-  // Whose faces his device keeps: by his number among the workers, else by the names of his department and of a unit.
-  const unit = unitOf(at, person)
-  if (holds(rights, 'attendance.all') || (!unit && holds(rights, 'attendance.lead'))) add('faces')
-  else if (unit) add(`faces:${unit}`)
+/** Those of the attendance say by their ids, or by what they allow, what they are. */
+function inAttendance(roles: readonly string[], places: readonly string[] | null, may: (one: string) => boolean) {
+  const approves = managesAttendance({ roles }) || may('checkin:approve')
+  const sees = approves || may('report:view')
+  const follows = approves || may('gps:view')
+  if (!places) {
+    if (administersAttendance({ roles }) || may('*')) return ['attendance']
+    return [
+      ...(follows ? ['attendance.lead'] : []),
+      ...(sees ? ['attendance.review'] : []),
+      ...(approves ? ['attendance.all'] : []),
+    ]
+  }
+  return [...(follows ? at(places, 'attendance.lead') : []), ...(sees ? at(places, 'attendance.review') : [])]
+}
 
-  // Lists of names.
-  const factory = at.get(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`) as FactoryRightsDocument | null
-  if (isListed(identifiers(factory?.superAdmins), { ...person, id: uid })) add('factory')
+const inGarden: Record<string, string[]> = {
+  admin: ['garden', 'planning'],
+  manager: ['garden.manage', 'garden.edit', 'garden.see', 'garden.grantTeams', 'planning'],
+  editor: ['garden.edit', 'garden.see'],
+  viewer: ['garden.see'],
+}
+
+function ofRoles(reader: Reader, app: string, given: AppRights): string[] {
+  const { roles = [], customPermissions: own } = given
+  const definition = (role: string) => reader.get(`roleDefinitions/${app}_${role}`) as RoleDefinition | null
+  const permissions = [...roles.flatMap((role) => definition(role)?.permissions ?? []), ...(own?.granted ?? [])].filter(
+    (one) => !own?.denied?.includes(one),
+  )
+  const may = (wanted: string) =>
+    !own?.denied?.includes(wanted) &&
+    permissions.some((one) => one === wanted || one === '*' || one === `${wanted.split(':')[0]}:*`)
+  // "order:*" and "*" cover what is below them.
+  const word = (one: string) => `${app}.${one}`.replace(/[.:]\*$/, '')
+  const rights = [
+    ...roles.map((role) => `role.${app}.${role}`),
+    ...permissions.map(word),
+    ...(own?.denied ?? []).map((one) => `!${word(one)}`),
+  ]
+  const { type, ids } = scopeOf(given)
+  const places = type === 'all' || (type !== 'none' && !ids.length) ? null : ids
+  if (app === 'diemdanh') rights.push(...inAttendance(roles, type === 'none' ? null : places, may))
+  if (app === 'sanluong') {
+    rights.push(...roles.flatMap((role) => inGarden[role] ?? []))
+    for (const team of given.scopes?.teams ?? []) rights.push(team === '*' ? 'garden.see' : `garden.doi:${team}`)
+    if (own?.granted?.includes('giamsat:view')) rights.push('supervision.see')
+    if (own?.denied?.includes('giamsat:view')) rights.push('!supervision.see')
+  }
+  if (app === 'nhansu') {
+    if (may(EDIT)) rights.push('people.place', ...(places ? at(places, 'people.keep') : ['people.keep']))
+    if (may(ORGANISE)) rights.push('people.organise')
+  }
+  return rights
+}
+
+/** What was given to the person himself, with the default roles of his position: his own entry says where. */
+function rolesHeld(reader: Reader, uid: string, person: Personnel, positions: Iterable<string>) {
+  const until = (reader.get(`${USER_ROLES}/${uid}`) as UserRoles | null)?.appRoles
+  const given = new Map<string, AppRights>()
+  for (const [app, rights] of Object.entries(person.appRolesCache ?? {}))
+    if ((until?.[app]?.expiryDate || '9') >= today()) given.set(app, rights)
+  for (const position of positions)
+    for (const { appId, roles = [], departments = ['*'] } of defaultRoles(reader, position)) {
+      const own = given.get(appId) ?? { scopes: { departments } }
+      given.set(appId, { ...own, roles: [...new Set([...(own.roles ?? []), ...roles])] })
+    }
+  // Rights of accounts from before the roles.
+  const { roles, isoRoles } = person as { roles?: string[]; isoRoles?: string[] }
+  if (!person.appRolesCache?.[ISO_APP] && (roles ?? isoRoles))
+    given.set(ISO_APP, { ...given.get(ISO_APP), roles: list(roles ?? isoRoles) as string[] })
+  return given
+}
+
+// ---- lists of names
+
+/** Assignments of the laboratory and the factories' list name people by account, address or user name. */
+const namesOf = (uid: string, { email, username }: Personnel) =>
+  new Set([uid, email, email?.split('@')[0], username].filter((one) => !!one))
+
+function listed(reader: Reader, uid: string, person: Personnel) {
+  const rights: string[] = []
+  const { department = '' } = person
+  const factory = reader.get(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`) as FactoryRightsDocument | null
+  if (isListed(identifiers(factory?.superAdmins), { ...person, id: uid })) rights.push('factory')
   for (const [tab, flags] of Object.entries({ ...factory?.users?.[uid]?.tabs, ...factory?.users?.[uid]?.stages }))
-    for (const [flag, on] of Object.entries(flags ?? {})) if (on && flag !== 'v') add(`factory:${tab}/${flag}`)
-  const reports = at.get(APPROVAL_SETTINGS)
-  if (list(reports?.tpknUids).includes(uid)) add('quality.approve')
-  if (list(reports?.tkklUids).includes(uid)) add('quality.compile')
+    for (const [flag, on] of Object.entries(flags ?? {})) if (on && flag !== 'v') rights.push(`factory:${tab}/${flag}`)
+
+  const given = reader.get(`${FACTORY_SETTINGS}/${FACTORY_MANAGERS}`) as FactoryManagers | null
+  for (const code of given?.map?.[uid] ?? []) rights.push(`factory:at/${code}`)
+
+  const reports = reader.get(APPROVAL_SETTINGS)
+  if (list(reports?.tpknUids).includes(uid)) rights.push('quality.approve')
+  if (list(reports?.tkklUids).includes(uid)) rights.push('quality.compile')
   for (const [indicator, uids] of Object.entries(reports?.knvByIndicator ?? {}))
-    if (list(uids).includes(uid)) add(`quality.test:${indicator}`)
-  const fuel = at.get(`${FUEL_CATALOGS}/vi`) as WalletSettings | null
-  const station = at.get('appPermissions/nhienlieu_department_access') as DepartmentAccess | null
-  const opened = station
-    ? station.allowAll || station.departments?.includes(department)
-    : ['vpp', 'manager'].includes(role)
-  if (opened) add('fuel.station.see')
-  if (fuel?.quanLy?.includes(uid)) add('fuel.manage', 'fuel.see')
-  if (fuel?.xem?.includes(uid)) add('fuel.see')
-  const files = grantsOf(at.get(`${COL.rights}/hr_access`) as HrAccess | null)[uid]
+    if (list(uids).includes(uid)) rights.push(`quality.test:${indicator}`)
+
+  const fuel = reader.get(`${FUEL_CATALOGS}/vi`) as WalletSettings | null
+  if (fuel?.quanLy?.includes(uid)) rights.push('fuel.manage', 'fuel.see')
+  if (fuel?.xem?.includes(uid)) rights.push('fuel.see')
+  const station = reader.get('appPermissions/nhienlieu_department_access') as DepartmentAccess | null
+  if (station ? station.allowAll || station.departments?.includes(department) : roleOf(person) === 'vpp')
+    rights.push('fuel.station.see')
+
+  const files = grantsOf(reader.get(`${COL.rights}/hr_access`) as HrAccess | null)[uid]
   for (const unit of files ? (files.scope === '*' ? [''] : files.scope.map((id) => `:${id}`)) : [])
-    add(`files.keep${unit}`, ...(files!.pii ? [`files.private${unit}`] : []))
+    rights.push(`files.keep${unit}`, ...(files!.pii ? [`files.private${unit}`] : []))
   for (const [name, right] of Object.entries({ quyen_quyhoach: 'planning.see', quyen_giamsat: 'supervision.see' })) {
-    const grant = at.get(`${COL.rights}/${name}`) as ViewGrant | null
-    if (grant?.users?.includes(uid) || grant?.phongban?.includes(department || '\0')) add(right)
+    const grant = reader.get(`${COL.rights}/${name}`) as ViewGrant | null
+    if (grant?.users?.includes(uid) || grant?.phongban?.includes(department || '\0')) rights.push(right)
   }
   for (const name of ['doi', 'to'])
-    for (const id of (at.get(`${COL.config}/${name}_managers`) as ManagerMap | null)?.map?.[uid] ?? [])
-      add(`garden.${name}:${id}`)
-  if (list(at.get('itamConfig/main')?.viewerUids).includes(uid)) add('itam.view')
-  // Not from `qualityPermIndex`: the server makes it after the commit. Older assignments name people by address.
-  const names = new Set([uid, person.email, person.username].filter(Boolean))
-  for (const name of names)
-    for (const one of at.find(LAB_ASSIGNMENTS, 'userId', '==', name) as unknown as LabAssignment[])
+    for (const id of (reader.get(`${COL.config}/${name}_managers`) as ManagerMap | null)?.map?.[uid] ?? [])
+      rights.push(`garden.${name}:${id}`)
+  if (list(reader.get('itamConfig/main')?.viewerUids).includes(uid)) rights.push('itam.view')
+  // Not from `qualityPermIndex`: the server makes it after the commit.
+  for (const name of namesOf(uid, person))
+    for (const one of reader.find(LAB_ASSIGNMENTS, 'userId', '==', name) as unknown as LabAssignment[])
       if (holdsOn(today(), one))
-        for (const [right, on] of Object.entries(one.permissions ?? {})) if (on) add(`laboratory.${right}`)
+        for (const [right, on] of Object.entries(one.permissions ?? {})) if (on) rights.push(`laboratory.${right}`)
+  return rights
+}
+
+// ---- one person
+
+/** The departments of a team's people: what the team says of itself may be missing, or changed in the same write. */
+function placesOf(reader: Reader, { id, department }: Team & { id: string }) {
+  const people = reader.find(PERSONNEL, 'team', '==', id) as Personnel[]
+  const places = people.length ? people.map((one) => one.department) : [department]
+  return [...new Set(places.filter((one) => !!one))] as string[]
+}
+
+const numberOf = ({ employeeCode, code }: Personnel) => (employeeCode || code || '').trim().toUpperCase()
+
+/**
+ * `person`: for an account that is about to be made. `generously`: also by what stands in the person's own record and by
+ * roles of further positions, as some page may read it: for comparing.
+ */
+export function rightsOf(
+  reader: Reader,
+  uid: string,
+  person = reader.get(`${PERSONNEL}/${uid}`) as Personnel | null,
+  generously = false,
+): Rights {
+  const rights = new Set<string>()
+  const add = (more: readonly string[]) => more.forEach((right) => rights.add(right))
+  if (!person || !isEmployed(person)) return rights
+  rights.add('staff')
+  const role = roleOf(person)
+  if (role === 'admin') return rights.add(ALL)
+  if (role === 'auditor') return rights.add('see')
+  const { department = '', assignments = [] } = person
+  if (role === 'vpp' && department) add([`people.keep:${department}`, 'garden.grantTeams'])
+
+  const further = ['userId', 'personnelId'].flatMap((field) =>
+    reader.find(EMPLOYEE_POSITIONS, field, '==', uid),
+  ) as EmployeePosition[]
+  const positions = new Set([...positionsOf(person), ...further.flatMap(({ positionId }) => positionId ?? [])])
+  for (const id of positions) add(standing(reader, id, department))
+  // Older records have only the name of their position.
+  for (const { positionId, positionName = '' } of assignments)
+    if (generously || !isId(positionId) || !reader.get(`${POSITIONS}/${positionId}`))
+      add(ofName(positionName, department))
+
+  const main = positionOf(person)
+  const roles = rolesHeld(reader, uid, person, generously ? positions : main ? [main] : [])
+  for (const [app, given] of roles) add(ofRoles(reader, app, given))
+  const granted = [...roles].flatMap(([app, { roles: held, customPermissions: own }]) =>
+    held?.length || own?.granted?.length ? app : [],
+  )
+  const here = ofDepartment(reader, department, granted)
+  // Whose faces his device keeps: those of his unit, by his number among the workers, else by its name.
+  const number = numberOf(person)
+  const own = number && (reader.get(`${COL.workers}/${documentId(number)}`) as Worker | null)?.idphongban
+  const named = assignments.find(({ isPrimary }) => isPrimary)
+  const byName = named && !named.departmentId && unitNamed(reader, named.departmentName)
+  const unit = own || byName
+  add(unit ? [...here.filter((right) => !right.startsWith('faces:')), `faces:${unit}`] : here)
+  const isPlaced = !!unit || here.some((right) => right.startsWith('faces:'))
+  if (holds(rights, 'attendance.all') || (!isPlaced && holds(rights, `attendance.lead:${department || NOWHERE}`)))
+    rights.add('faces')
+  for (const right of rights) {
+    const [, place] = /^attendance\.lead:(.+)/.exec(right) ?? []
+    if (place && place !== department) add(ofDepartment(reader, place).filter((one) => one.startsWith('faces:')))
+  }
+  for (const { departmentId } of [...assignments, ...further])
+    if (departmentId && departmentId !== department)
+      add(ofDepartment(reader, departmentId).filter((right) => right.startsWith('procurement.')))
+
+  for (const team of reader.find(TEAMS, 'managerId', '==', uid) as unknown as (Team & { id: string })[])
+    add(placesOf(reader, team).map((place) => `people.keep:${place}/${team.id}`))
+  // Without a position of his own, who keeps people counts as the head of the department.
+  if (
+    ![...rights].some((right) => right.startsWith('rank.')) &&
+    [...rights].some((one) => one.startsWith('people.keep'))
+  )
+    add(ranks(HEADS))
+
+  add(listed(reader, uid, person))
   return rights
 }
 
@@ -181,95 +318,4 @@ export function rightsOf(at: Reader, uid: string, person = at.get(`${PERSONNEL}/
 export const within = (rights: Rights, maker: Rights): Rights =>
   maker.has(ALL)
     ? rights
-    : new Set([...rights].filter((right) => /^(staff$|own\.|open\.)/.test(right) || holds(maker, right)))
-
-// ---- nobody brings about a right that he does not hold
-
-/** Who keeps people or the organisation gives what comes with an ordinary place; never what comes with a director's. */
-const withPlace =
-  /^(staff$|own\.|faces|open\.|role\.|attendance\.(lead|review)|assistant\.donvi|supervision\.|planning\.)/
-export function mayGive(held: Rights, right: string) {
-  if (holds(held, right)) return true
-  // Heads make their people leaders of shifts and groups.
-  const [, place] = /^attendance\.review:(.+)/.exec(right) ?? []
-  if (place && held.has(`people.keep:${place}`)) return true
-  if (/^garden\.(doi|to):/.test(right) && held.has('garden.grantTeams')) return true
-  if (!['people.place', 'people.organise', 'factory'].some((one) => held.has(one))) return false
-  return withPlace.test(right) || (right.startsWith('rank.') && Number(right.slice(5)) >= HEADS)
-}
-
-/** Fields of a person from which rights follow: the others change every day. */
-export const decisive =
-  'role isAdmin status disabled department position positionId assignments team factory username email appRolesCache roles isoRoles employeeCode code createdBy'.split(
-    ' ',
-  )
-export const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
-
-export interface Touched {
-  collection: string
-  id: string
-  before: Data | null
-  after: Data | null
-}
-
-/** Whatever changes here may change anybody's rights. */
-export const follows = new Set<string>([
-  DEPARTMENTS,
-  COL.doi,
-  POSITIONS,
-  TEAMS,
-  EMPLOYEE_POSITIONS,
-  COL.config,
-  COL.rights,
-  LAB_ASSIGNMENTS,
-  FACTORY_RIGHTS,
-  FUEL_CATALOGS,
-  USER_ROLES,
-  'passwordsBy',
-  'appConfig',
-  'appPermissions',
-  'positionRoles',
-  'roleDefinitions',
-  'itamConfig',
-])
-
-/** Collections in which a write by somebody else than an administrator may bring about rights. */
-export const sources = new Set<string>([PERSONNEL, DEPARTMENTS, POSITIONS, TEAMS, EMPLOYEE_POSITIONS, COL.config])
-
-/** The first right that these writes bring about and that the writer may not give; none: ''. */
-export function gained(before: Reader, after: Reader, writer: string, mine: () => Rights, touched: Touched[]): string {
-  const people = new Set<string>()
-  /** To himself nobody gives what he may give to others. */
-  const compare = (old: Rights, next: Rights, ranksStay: boolean, own = false) => {
-    const may = own ? holds : mayGive
-    for (const right of next) if (!holds(old, right) && !may(mine(), right)) return right
-    // Who lowers somebody brings him within his own reach.
-    if (ranksStay)
-      for (const right of old)
-        if (right.startsWith('rank.') && !next.has(right) && !mayGive(mine(), right)) return `-${right}`
-    return ''
-  }
-  for (const { collection, id, before: old, after: next } of touched) {
-    if (collection === PERSONNEL) {
-      if (decisive.some((field) => !same(old?.[field], next?.[field]))) people.add(id)
-    } else if (collection === POSITIONS) {
-      // Whoever holds it: they need not be looked up.
-      const found = compare(new Set(ofPosition(before, id)), new Set(ofPosition(after, id)), !!old)
-      if (found) return found
-    } else if (collection === TEAMS) for (const one of [old, next]) people.add(String(one?.managerId ?? ''))
-    else if (collection === EMPLOYEE_POSITIONS)
-      for (const one of [old, next]) people.add(String(one?.userId ?? '')).add(String(one?.personnelId ?? ''))
-    else if (collection === COL.config) {
-      const [was, is] = [old, next].map((one) => (one as ManagerMap | null)?.map ?? {})
-      for (const uid of Object.keys({ ...was, ...is })) if (!same(was![uid], is![uid])) people.add(uid)
-    }
-  }
-  // Whoever keeps a catalogue may gain by it himself: his own position, department or team.
-  if (touched.some(({ collection }) => collection !== PERSONNEL)) people.add(writer)
-  people.delete('')
-  for (const uid of people) {
-    const found = compare(rightsOf(before, uid), rightsOf(after, uid), true, uid === writer)
-    if (found) return `${uid} ${found}`
-  }
-  return ''
-}
+    : new Set([...rights].filter((right) => /^(!|staff$|own\.|open\.)/.test(right) || holds(maker, right)))

@@ -2,11 +2,8 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Admin } from '#backend/documents/admin'
 import { keeperOf, mayKeep, type Person } from '#legacy/personnel/rights'
-import { type LevelOf, positionsOf } from '#nhansu/core/rights'
+import type { LevelOf } from '#nhansu/core/rights'
 import { TEAMS } from '#records/departments'
-import type { Personnel } from '#records/personnel'
-import type { PositionRole } from '#records/rights'
-import { isFactoryAdmin, isNamedAdmin } from './factory-rights'
 import { levelsOf } from './hr-rights'
 import type { Ask } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
@@ -26,32 +23,6 @@ export function keeper(ask: Asker & { find: Find }): { me: Person; teams: string
   return { me: { ...person, id, role: isAdmin(ask) ? 'admin' : person.role }, teams, levelOf: levelsOf(ask) }
 }
 
-const held = (person: Person | null) => (person ? positionsOf(person) : [])
-
-/** What was given to somebody himself: "itam admin", "vpp order:edit". */
-const given = ({ appRolesCache = {} }: Personnel) =>
-  Object.entries(appRolesCache).flatMap(([app, { roles = [], customPermissions }]) =>
-    [...roles, ...(customPermissions?.granted ?? [])].map((right) => `${app} ${right}`),
-  )
-
-/** Who sets a password can sign in with it: has the person rights that the caller would gain? */
-export function hasOtherRights(ask: Asker & { find: Find }, id: string, person: Personnel) {
-  const me = staff(ask)!
-  const ofPositions = positionsOf(me)
-    .flatMap((position) => ask.find('positionRoles', 'positionId', '==', position) as unknown as PositionRole[])
-    .flatMap(({ appId, roles = [] }) => roles.map((role) => `${appId} ${role}`))
-  const own = new Set([...given(me), ...ofPositions])
-  return (
-    given(person).some((right) => !own.has(right)) || (isNamedAdmin(ask, { ...person, id }) && !isFactoryAdmin(ask))
-  )
-}
-
-/** Some positions bring roles: those are given by who keeps the company's people. */
-export const gainsRoles = (find: Find, before: Person | null, next: Person) =>
-  held(next).some(
-    (position) => !held(before).includes(position) && find('positionRoles', 'positionId', '==', position).length,
-  )
-
 const kept = new Set(
   'hoTen phone role department position positionId assignments team factory disabled updatedAt'.split(' '),
 )
@@ -68,5 +39,5 @@ export function keepsUnitPeople(ask: Ask): boolean {
   // Places in other departments open what those may see.
   const elsewhere = (next.assignments ?? []).filter(({ departmentId }) => departmentId !== me.department)
   const isOld = (one: unknown) => (before.assignments ?? []).some((old) => isDeepStrictEqual(old, one))
-  return elsewhere.every(isOld) && !gainsRoles(ask.find, before, next)
+  return elsewhere.every(isOld)
 }

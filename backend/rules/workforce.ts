@@ -4,14 +4,14 @@ import { COL, type HrAccess } from '#records/garden'
 import { COL_HR, PII_DOC, PII_KEYS, PII_SUB } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
 import { NEVER_IN_FILE } from '#sanluong/workforce/core/file-fields'
-import { covers, grantOf, grantsOf } from '#sanluong/workforce/core/hr-grants'
+import { covers, grantOf, grantsOf, isHrMaster } from '#sanluong/workforce/core/hr-grants'
 import type { Ask, Rules } from './index'
-import { type Asker, mayWrite, staff } from './people'
+import { type Asker, isAdmin, mayWrite, staff } from './people'
 
 /** The caller's grant; auditors see the files, but no personal data without one. */
 export function hrGrant(ask: Asker) {
   const person = staff(ask)
-  return person
+  return person && (isAdmin(ask) || !isHrMaster(person))
     ? grantOf(person, ask.caller!.uid, grantsOf(ask.get(`${COL.rights}/hr_access`) as HrAccess | null))
     : undefined
 }

@@ -3,10 +3,12 @@
 import { html } from 'lit-html'
 import { redraw, show, type View } from '#components/screens'
 import { showToast as toast } from '#components/toast'
+import { scopeOf } from '#nhansu/core/rights'
 import type { CurrentUser } from '#utils/current-user'
 import { modules, publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
 import { Permissions } from '#utils/permissions'
+import type { Right } from '#utils/rights'
 import { GPS_SETTINGS } from './constants'
 import {
   administersAttendance,
@@ -35,19 +37,30 @@ export const me = () => (modules.currentUser as AttendanceUser | null | undefine
 export const names = { position: '', department: '', concurrent: [] as string[] }
 
 const isGlobalAdmin = () => Permissions.isGlobalAdmin() || me()?.role === 'admin'
-const known = (): Known => ({ ...me(), admin: isGlobalAdmin(), roles: Permissions.getAppRoles(APP) })
-/** Each answers for who is here at that moment. */
-const asks = (question: (who: Known) => boolean) => () => !!me() && question(known())
+/** The departments that the person's role reaches; none: all of them. */
+export const departmentsOfRole = () => {
+  const { type, ids } = scopeOf(Permissions.getAppRights(APP))
+  return type === 'department' ? ids : []
+}
+const known = (): Known => ({
+  ...me(),
+  admin: isGlobalAdmin(),
+  roles: Permissions.getAppRoles(APP),
+  limited: departmentsOfRole().length > 0,
+})
+/** Each answers for who is here at that moment: by the record, or by what the server knows besides. */
+const asks = (question: (who: Known) => boolean, right?: Right) => () =>
+  !!me() && (question(known()) || (!!right && Permissions.may(right)))
 
-export const isDiemdanhAdmin = asks(administersAttendance)
-export const isDiemdanhManager = asks(managesAttendance)
+export const isDiemdanhAdmin = asks(administersAttendance, 'attendance')
+export const isDiemdanhManager = asks(managesAttendance, 'attendance.all')
 export const isSecurityGuard = asks(guards)
 /** May approve at once and watch the guards. */
-export const isManager = asks(leads)
+export const isManager = asks(leads, 'attendance.lead:*')
 /** Sees the tabs for review and reports. */
-export const seesReviews = asks(reviews)
+export const seesReviews = asks(reviews, 'attendance.review:*')
 /** The people of all units. */
-export const seesAllUnits = asks(seesEverybody)
+export const seesAllUnits = asks(seesEverybody, 'attendance.all')
 export const _laAdminToanCuc = asks((who) => !!who.admin)
 /** Sees everything of the company; others see what is their own. */
 export const xemTatCaDD = isManager

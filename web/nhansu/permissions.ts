@@ -1,6 +1,6 @@
 // `NhansuPerms`: what the signed-in person may see and change on the personnel page. The access rules ask the same.
 import type { Auth } from 'firebase/auth'
-import type { Personnel } from '#records/personnel'
+import { type Personnel, roleOf } from '#records/personnel'
 import { db } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { secondSignIn } from '#utils/new-account'
@@ -13,7 +13,7 @@ import { APP, EDIT, isInReach, ORGANISE, reachOf, type Scope, scopeOf } from './
 
 let second: Auth | undefined
 
-const isAdmin = (user: Personnel | null | undefined) => user?.role === 'admin' || user?.isAdmin === true
+const isAdmin = (user: Personnel | null | undefined) => !!user && roleOf(user) === 'admin'
 const mayWrite = () => !modules.__RO_ACTIVE__
 
 export const NhansuPerms = {
@@ -49,7 +49,7 @@ export const NhansuPerms = {
   canEditEmployee(user: Personnel & { id?: string }, person: Employee, managed: readonly TeamRow[]) {
     if (!mayWrite()) return false
     if (isAdmin(user)) return true
-    const higher = person.role === 'admin' || person.role === 'auditor' || person.isAdmin
+    const higher = ['admin', 'auditor'].includes(roleOf(person))
     if (higher || person.id === user.id || !Permissions.hasPermissionWithOverrides(APP, EDIT)) return false
     const scope = NhansuPerms.getScope(user)
     const led = managed.map(({ id }) => id)

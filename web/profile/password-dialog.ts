@@ -36,8 +36,8 @@ async function change({ auth, db, getCurrentUser }: ProfileHost, current: string
   )
 }
 
-/** True when the password was changed, once the dialog is closed. */
-export function openPassword(host: ProfileHost) {
+/** True when the password was changed, once the dialog is closed. `why`: said above the fields. */
+export function openPassword(host: ProfileHost, why = '') {
   let message = ''
   let changed = false
   const field = (id: string, label: string, autocomplete: 'current-password' | 'new-password', hint = '') =>
@@ -56,7 +56,7 @@ export function openPassword(host: ProfileHost) {
     title: 'Đổi mật khẩu',
     guard: false,
     body: () =>
-      html`${field('uprofileCurPwd', 'Mật khẩu hiện tại', 'current-password')}
+      html`${why && html`<p>${why}</p>`} ${field('uprofileCurPwd', 'Mật khẩu hiện tại', 'current-password')}
         ${field('uprofileNewPwd', 'Mật khẩu mới', 'new-password', 'Ít nhất 8 ký tự')}
         ${field('uprofileConfirmPwd', 'Nhập lại mật khẩu mới', 'new-password')}
         <div class="text-danger fw-semibold" id="uprofilePwdMsg" role="alert">${message}</div>`,

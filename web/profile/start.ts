@@ -76,8 +76,10 @@ export const startPage = ({ open, meanwhile, kept, field, onlyStaff }: Start) =>
     }
     async function begin(): Promise<unknown> {
       let record: Personnel | undefined
+      const rights = loadRights()
       try {
         record = await readPerson(uid, kept)
+        await rights
       } catch (error) {
         return trouble('Chưa đọc được hồ sơ của bạn, nên chưa biết bạn được làm gì ở đây.', error)
       }
@@ -97,6 +99,17 @@ export const startPage = ({ open, meanwhile, kept, field, onlyStaff }: Start) =>
     }
     await begin()
   })
+
+/** The device has them from the portal. Without any the page shows what the record allows, and more with the line. */
+async function loadRights(): Promise<void> {
+  try {
+    await Permissions.loadRights()
+  } catch (error) {
+    console.warn('[rights]', error)
+    onLine(() => void loadRights())
+  }
+}
+onChanged('rights', redraw)
 
 function onLine(run: () => void) {
   addEventListener('online', run, { once: true })

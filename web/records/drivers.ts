@@ -14,6 +14,8 @@ export interface Driver {
   source?: 'doi-xe-import' | 'them-tay'
   /** The sign-in account exists. */
   authCreated?: boolean
+  /** That account. Missing in older profiles: then it is the one with this address. */
+  uid?: string
   /** Of the PIN that signs; the drivers' application writes it. Without one the next signature sets it. */
   pinHash?: string
   createdAt?: StoredDate

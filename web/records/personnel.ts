@@ -1,9 +1,11 @@
 // The people of the company: `categoryPersonnel`, one document per sign-in account, and its private part.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const PERSONNEL = 'categoryPersonnel'
 
-export type GlobalRole = 'admin' | 'auditor' | 'vpp' | 'user'
+export const GLOBAL_ROLES = ['admin', 'auditor', 'vpp', 'user'] as const
+export type GlobalRole = (typeof GLOBAL_ROLES)[number]
 
 export interface Assignment {
   isPrimary: boolean
@@ -71,6 +73,16 @@ export interface Personnel {
   updatedAt?: StoredDate
 }
 
+/** `vpp` keeps the people of his department. Written by the closed list; older records spell it otherwise. */
+export function roleOf({ role, isAdmin }: { role?: string; isAdmin?: boolean }): GlobalRole {
+  const kind = String(role ?? '')
+    .trim()
+    .toLowerCase()
+  if (kind === 'auditor') return 'auditor'
+  if (isAdmin === true || kind === 'admin' || kind === 'superadmin') return 'admin'
+  return kind === 'vpp' || kind === 'manager' ? 'vpp' : 'user'
+}
+
 /** Works here now: neither disabled nor gone. Everybody else has no rights anywhere. */
 export const isEmployed = ({ disabled, status = 'active' }: Personnel) => !disabled && status === 'active'
 
@@ -83,6 +95,11 @@ export interface PersonnelPrivate {
   bankAccount?: { accountNo?: string; bankName?: string; accountName?: string; branch?: string } | null
   updatedAt?: StoredDate
 }
+
+export const PEOPLE = {
+  name: PERSONNEL,
+  holds: { role: { is: 'choice', of: GLOBAL_ROLES, label: 'Vai trò' } },
+} satisfies Declaration<Personnel>
 
 export const EMPLOYEE_POSITIONS = 'employeePositions'
 

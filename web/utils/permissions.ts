@@ -1,5 +1,5 @@
 // What the signed-in person may do, answered from memory. Only the loading operations touch the back end.
-import { PERSONNEL, type AppRights, type Personnel } from '#records/personnel'
+import { PERSONNEL, type AppRights, type Personnel, roleOf } from '#records/personnel'
 import type { PositionRole, RoleDefinition } from '#records/rights'
 import { collection, doc, getDocs, onSnapshot, query, where, type Firestore } from './db'
 import { auth } from './backend'
@@ -73,7 +73,8 @@ let stopDefinitions: Stop | undefined
 let stopPerson: Stop | undefined
 
 /** An auditor sees what an administrator sees; writes are refused by the read-only guard and the access rules. */
-const seenRole = (role?: string) => (role?.toLowerCase() === 'auditor' ? 'admin' : role || 'user')
+const seenRole = (user: { role?: string; isAdmin?: boolean }) =>
+  ['admin', 'auditor'].includes(roleOf(user)) ? 'admin' : user.role || 'user'
 
 /** People whom no page has placed anew lately have only the last. */
 const positionOf = ({ positionId, assignments, position }: UserData) =>
@@ -202,7 +203,7 @@ export const Permissions = {
       userId: user.uid,
       personnelId: user.id ?? user.personnelId,
       positionId: positionOf(user),
-      globalRole: seenRole(user.role),
+      globalRole: seenRole(user),
       appRolesCache: { ...user.appRolesCache },
       userRoles: [],
       positionRoles: {},
@@ -211,19 +212,19 @@ export const Permissions = {
   },
 
   /**
-   * For the start of a page, beside the reading of the person's record: then `may` answers. Where the network is slow
-   * the rights of the last visit count, until the server's come as news. Throws when there are neither.
+   * Then `may` answers: `startPage` and the portal do it. Where the network is slow the rights of the last visit count,
+   * until the server's come as news. Throws when there are neither.
    */
   async loadRights(wait = 2500) {
-    const kept = deviceValue<KeptRights>(MY_RIGHTS)
+    const last = deviceValue<KeptRights>(MY_RIGHTS)
+    const kept = last?.uid === auth.currentUser?.uid ? last : undefined
     const answer = askServer()
-    if (!kept || kept.uid !== auth.currentUser?.uid) {
-      await answer
-      return
-    }
     const late = new Promise<false>((done) => setTimeout(done, wait, false))
-    const answered = await Promise.race([answer.catch(() => false), late])
-    if (!answered) rights = new Set(kept.rights)
+    const answered = await Promise.race([kept ? answer.catch(() => false) : answer, late])
+    if (answered) return
+    answer.catch(() => {})
+    if (!kept) throw new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
+    rights = new Set(kept.rights)
   },
 
   async loadCurrentUserPermissions() {
@@ -232,7 +233,7 @@ export const Permissions = {
       merged = false
       person = {
         userId,
-        globalRole: seenRole(globalRole),
+        globalRole: seenRole({ role: globalRole }),
         appRolesCache: appRolesCache ?? {},
         userRoles: userRoles ?? [],
         positionRoles: {},
@@ -326,7 +327,7 @@ export const Permissions = {
           userId,
           personnelId: before?.personnelId,
           positionId: positionOf(user) ?? before?.positionId,
-          globalRole: seenRole(user.role),
+          globalRole: seenRole(user),
           appRolesCache: { ...user.appRolesCache },
           userRoles: [],
           positionRoles: before?.positionRoles ?? {},

@@ -5,7 +5,7 @@
 export type Rights = ReadonlySet<string>
 export const ALL = '*'
 
-/** Behind a right that reaches some places only: the id of a department, a unit, a team. */
+/** Behind a right that reaches some places only: the id of a department, a unit, a team. ":*" asks for any of them. */
 type Place = '' | `:${string}`
 
 /** A new word gets its line here, and its source in `rightsOf`. */
@@ -22,7 +22,7 @@ export type Right =
   | `role.${string}.${string}`
   /** Keeps people's records; places them; keeps departments, positions and teams. */
   | `people.${'keep' | 'place' | 'organise'}${Place}`
-  /** Administers the attendance; approves check-ins and follows guards; sees review and reports; sees every unit. */
+  /** Administers the attendance; approves check-ins and follows the guards of a unit; sees review and reports; all units. */
   | `attendance${'' | '.admin' | `.lead${Place}` | `.review${Place}` | '.all'}`
   /** Whose faces the device keeps. */
   | `faces${Place}`
@@ -40,11 +40,21 @@ export type Right =
   | `planning${'' | '.see'}`
   | 'supervision.see'
 
-/** `reading`: auditors see everything but personal data, and change nothing. */
+export type May = (right: Right) => boolean
+/** What a caller may do, for the rules of stored files and live values. */
+export type MayOf = (caller: { uid: string } | null, reading: boolean) => May
+
+/** `reading`: auditors see everything but personal data, and change nothing. They are no administrators. */
 export const holds = (rights: Rights, right: string, reading = false): boolean =>
-  rights.has(ALL) || (reading && rights.has('see') && !right.includes('private')) || covers(rights, right)
+  rights.has(ALL) ||
+  (reading && rights.has('see') && right !== ALL && !right.includes('private')) ||
+  covers(rights, right)
 
 function covers(rights: Rights, right: string): boolean {
+  if (right.endsWith(':*')) {
+    const wide = right.slice(0, -1)
+    return covers(rights, wide.slice(0, -1)) || [...rights].some((one) => one.startsWith(wide))
+  }
   if (rights.has(`!${right}`)) return false // denied to the person himself, whatever his roles say
   if (rights.has(right)) return true
   const cut = right.search(/[.:/][^.:/]*$/)

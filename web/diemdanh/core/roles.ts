@@ -6,6 +6,8 @@ export interface Known {
   admin?: boolean
   /** Roles in the attendance application. */
   roles?: readonly string[]
+  /** Those roles reach some departments only. */
+  limited?: boolean
   positionName?: string
   /** Position as a name or id, where there is no name. */
   position?: string
@@ -31,4 +33,5 @@ export const leads = (who: Known) => managesAttendance(who) || holds(who.positio
 export const reviews = (who: Known) => managesAttendance(who) || holds(who.positionName || who.position, seeing)
 export const guards = (who: Known) => holds(who.positionName, guarding)
 /** Directors and those who keep the attendance; heads of units see their own people. */
-export const seesEverybody = (who: Known) => managesAttendance(who) || holds(who.positionName, ['giám đốc', 'giam doc'])
+export const seesEverybody = (who: Known) =>
+  !!who.admin || (managesAttendance(who) && !who.limited) || holds(who.positionName, ['giám đốc', 'giam doc'])

@@ -2,15 +2,15 @@
 import { redraw } from '#components/screens'
 import { renderGuardControl } from '#diemdanh/board/board'
 import { GPS_SETTINGS } from '#diemdanh/constants'
-import { isManager } from '#diemdanh/page'
+import { isManager, seesAllUnits } from '#diemdanh/page'
 import { GUARD_STATUS, LIVE_GUARDS, type LiveGuard } from '#records/guards'
-import { collection, db, onSnapshot, query, where } from '#utils/db'
-import { type DataSnapshot, followServerClock, live, onChildAdded, onChildChanged, ref } from '#utils/live'
+import { collection, db, documentId, onSnapshot, query, where } from '#utils/db'
+import { type DataSnapshot, followServerClock, live, onChildAdded, onChildChanged, onValue, ref } from '#utils/live'
 import { publish } from '#utils/modules'
 import { DRAW_MS, REFRESH_MS } from './constants'
 import { fixOf, msOf, newsOf } from './core/entries'
 import { moveMarker, updateMapMarkers } from './markers'
-import { asLive, refreshPositions } from './people'
+import { asLive, inParts, refreshPositions, watched } from './people'
 import { scheduleHistoryReload, updateSecurityPolyline } from './routes'
 import {
   applyGuardSignal,
@@ -23,6 +23,8 @@ import {
 } from './state'
 
 let stops: (() => void)[] = []
+/** Of the guards themselves. */
+let ends: (() => void)[] = []
 
 /** Sixty telephones report at their own moments: what they said is drawn together. */
 const waiting = new Set<string>()
@@ -87,33 +89,60 @@ export function startGpsTracking() {
   }, GPS_SETTINGS.updateInterval * 1000)
 }
 
+const failed = (error: Error) => console.error('[gps]', error)
+
+/** Heads of units follow each of their own guards; who sees all units follows the whole tree. */
+function followGuards() {
+  for (const end of ends) end()
+  const { ids } = watched
+  const all = collection(db, GUARD_STATUS)
+  const asked = ids
+    ? inParts(ids).map((part) => query(all, where(documentId(), 'in', part)))
+    : [query(all, where('isSecurity', '==', true))]
+  const tree = ref(live, LIVE_GUARDS)
+  const heard = new Set<string>()
+  const one = (child: DataSnapshot) => {
+    reported(child, heard.has(child.key!))
+    heard.add(child.key!)
+  }
+  ends = [
+    ...(ids
+      ? ids.map((id) => onValue(ref(live, `${LIVE_GUARDS}/${id}`), one, failed))
+      : [
+          onChildChanged(tree, (child) => reported(child, true), failed),
+          onChildAdded(tree, (child) => reported(child, false), failed),
+        ]),
+    ...asked.map((some) =>
+      onSnapshot(
+        some,
+        (found) => {
+          for (const { type, doc } of found.docChanges())
+            if (type !== 'removed') documentChanged(doc.id, asLive(doc.data()))
+        },
+        failed,
+      ),
+    ),
+  ]
+}
+
 /** Only who watches over others gets changes; everybody else sees what the last load gave. */
 export function subscribeRealtimeGps() {
   unsubscribeRealtimeGps()
   if (!isManager()) return
   followServerClock()
-  const guards = ref(live, LIVE_GUARDS)
-  const failed = (error: Error) => console.error('[gps]', error)
   const timer = setInterval(refreshGuardSignals, REFRESH_MS)
   startGpsTracking()
-  stops = [
-    () => clearInterval(timer),
-    onChildChanged(guards, (child) => reported(child, true), failed),
-    onChildAdded(guards, (child) => reported(child, false), failed),
-    onSnapshot(
-      query(collection(db, GUARD_STATUS), where('isSecurity', '==', true)),
-      (found) => {
-        for (const { type, doc } of found.docChanges())
-          if (type !== 'removed') documentChanged(doc.id, asLive(doc.data()))
-      },
-      failed,
-    ),
-  ]
+  stops = [() => clearInterval(timer)]
+  if (seesAllUnits()) watched.ids = undefined // need not wait for the list
+  watched.changed = followGuards
+  followGuards()
 }
 
 export function unsubscribeRealtimeGps() {
-  for (const stop of stops) stop()
+  for (const stop of [...stops, ...ends]) stop()
   stops = []
+  ends = []
+  watched.changed = () => {}
   clearInterval(pace)
 }
 

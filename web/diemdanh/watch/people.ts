@@ -2,15 +2,14 @@
 import { redraw } from '#components/screens'
 import { type AttendanceUser, isManager, isSecurityGuard, me } from '#diemdanh/page'
 import { isLocationOffline } from '#diemdanh/place/lots'
-import { guards } from '#diemdanh/core/roles'
 import { GUARD_STATUS, type GuardPoint, type LiveGuard, OWN_POINTS } from '#records/guards'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import { today } from '#utils/dates'
-import { answered, collection, db, doc, getDoc, getDocs, limit, orderBy, query, where } from '#utils/db'
+import { answered, collection, db, documentId, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
-import { type Fix, isSeenBy, msOf, type Person, trackedOf } from './core/entries'
+import { type Fix, isSeenBy, msOf, type Person, placeOf, trackedOf } from './core/entries'
 import { employeeLocations, judgePlace, judgeSignal, rtdbGuardCache, trackedBy, viewer } from './state'
 
 /** Positions of the day that are looked through for the last one of each person. */
@@ -33,19 +32,14 @@ async function everybody(): Promise<Person[]> {
     CatalogCache.list<{ id: string; name?: string }>(db, DEPARTMENTS).then(named),
     CatalogCache.list<{ id: string; name?: string }>(db, POSITIONS).then(named),
   ])
+  const names = { department: departments, position: positions }
   return people.filter(isEmployed).map((record) => {
-    const { id, hoTen, name, username, phone = '', department = '', position = '', assignments = [] } = record
-    const primary = assignments.find(({ isPrimary }) => isPrimary)
-    const positionName = primary?.positionName || positions.get(position) || ''
+    const { id, hoTen, name, username, phone = '' } = record
     return {
       id,
       name: hoTen || name || username || '',
-      department,
-      position,
-      departmentName: primary?.departmentName || departments.get(department) || '',
-      positionName,
       phone,
-      isSecurity: [{ positionName }, ...assignments].some(guards),
+      ...placeOf(record, (kind, of) => names[kind].get(of) ?? ''),
     }
   })
 }
@@ -67,28 +61,30 @@ function myself(): Person[] {
     : []
 }
 
-async function readStatus(all: boolean) {
-  if (all) {
-    const found = answered(await getDocs(collection(db, GUARD_STATUS)))
-    return new Map(found.docs.map((one) => [one.id, asLive(one.data())]))
-  }
-  const uid = me()?.uid ?? '-'
-  const own = await getDoc(doc(db, GUARD_STATUS, uid))
-  return new Map(own.exists() ? [[uid, asLive(own.data())]] : [])
+/** Whose records are asked for in one query. */
+const TOGETHER = 30
+export const inParts = (ids: readonly string[]) =>
+  Array.from({ length: Math.ceil(ids.length / TOGETHER) }, (_, at) => ids.slice(at * TOGETHER, (at + 1) * TOGETHER))
+
+/** `ids`: of whom; undefined: of everybody, for those who may see all units. */
+async function readStatus(ids?: readonly string[]) {
+  const all = collection(db, GUARD_STATUS)
+  const asked = ids ? inParts(ids).map((part) => query(all, where(documentId(), 'in', part))) : [all]
+  const found = await Promise.all(asked.map(async (one) => answered(await getDocs(one)).docs))
+  return new Map(found.flat().map((one) => [one.id, asLive(one.data())]))
 }
 
 /** The last position of today for each person. */
-async function readPositions(all: boolean) {
-  const whose = all ? [] : [where('employeeId', '==', me()?.uid ?? '-')]
-  const newest = query(
-    collection(db, OWN_POINTS),
-    ...whose,
-    where('date', '==', today()),
-    orderBy('timestamp', 'desc'),
-    limit(all ? MOST_POSITIONS : 1),
+async function readPositions(ids?: readonly string[]) {
+  const asked = ids ? inParts(ids).map((part) => [where('employeeId', 'in', part)]) : [[]]
+  const found = await Promise.all(
+    asked.map(async (whose) => {
+      const ofToday = [where('date', '==', today()), orderBy('timestamp', 'desc'), limit(MOST_POSITIONS)]
+      return answered(await getDocs(query(collection(db, OWN_POINTS), ...whose, ...ofToday))).docs
+    }),
   )
   const last = new Map<string, Fix>()
-  for (const one of answered(await getDocs(newest)).docs) {
+  for (const one of found.flat()) {
     const { employeeId, latitude, longitude, accuracy, timestamp } = one.data() as GuardPoint
     if (!last.has(employeeId)) last.set(employeeId, { latitude, longitude, accuracy, timestamp })
   }
@@ -98,6 +94,9 @@ async function readPositions(all: boolean) {
 /** The newest position that was read, and whose there were: also of people whom the viewer does not see. */
 const looked = { until: 0, at: new Set<string>() }
 
+/** Of whom the viewer reads positions, undefined: of everybody; and who hears that it changed. */
+export const watched = { ids: [] as readonly string[] | undefined, changed: () => {} }
+
 let newest = 0
 export async function loadEmployeeLocations() {
   const turn = ++newest
@@ -105,16 +104,17 @@ export async function loadEmployeeLocations() {
   redraw()
   try {
     const all = isManager()
-    const [people, status, positions] = await Promise.all([
-      all ? everybody() : myself(),
-      readStatus(all),
-      readPositions(all),
-    ])
+    const who = viewer()
+    const people = all ? (await everybody()).filter((one) => isSeenBy(who, one)) : myself()
+    const ids = all && who.seesAll ? undefined : people.map(({ id }) => id)
+    const [status, positions] = await Promise.all([readStatus(ids), readPositions(ids)])
     if (turn !== newest) return
     const times = [...positions.values()].map(({ timestamp }) => msOf(timestamp))
     Object.assign(looked, { until: Math.max(0, ...times), at: new Set(positions.keys()) })
-    const who = viewer()
-    const shown = all ? people.filter((one) => (one.isSecurity || positions.has(one.id)) && isSeenBy(who, one)) : people
+    const isSame = ids?.join() === watched.ids?.join()
+    watched.ids = ids
+    if (!isSame) watched.changed()
+    const shown = all ? people.filter((one) => one.isSecurity || positions.has(one.id)) : people
     const entries = shown.map((person) => {
       const [fix, state, live] = [positions.get(person.id), status.get(person.id), rtdbGuardCache[person.id]]
       return judgePlace(trackedOf(person, { fix, status: state, live, isOld: isLocationOffline }))
@@ -133,11 +133,13 @@ export async function refreshPositions() {
   if (!loading.done || !isManager()) return
   const from = new Date(looked.until || Date.parse(`${today()}T00:00:00+07:00`))
   try {
-    const { docs } = await getDocs(
-      query(collection(db, OWN_POINTS), where('timestamp', '>', from), orderBy('timestamp'), limit(MOST_POSITIONS)),
+    const since = [where('timestamp', '>', from), orderBy('timestamp'), limit(MOST_POSITIONS)]
+    const asked = watched.ids ? inParts(watched.ids).map((part) => [where('employeeId', 'in', part)]) : [[]]
+    const found = await Promise.all(
+      asked.map((whose) => getDocs(query(collection(db, OWN_POINTS), ...whose, ...since))),
     )
     let isNew = false
-    for (const one of docs) {
+    for (const one of found.flatMap(({ docs }) => docs)) {
       const { employeeId, latitude, longitude, accuracy, timestamp } = one.data() as GuardPoint
       const entry = trackedBy(employeeId)
       looked.until = Math.max(looked.until, msOf(timestamp))

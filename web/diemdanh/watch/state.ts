@@ -1,5 +1,5 @@
 // What the parts of the GPS tab share: the people on it, their last live records, and who is followed.
-import { here, me, seesAllUnits } from '#diemdanh/page'
+import { departmentsOfRole, here, me, seesAllUnits } from '#diemdanh/page'
 import { findNearestLot, getDistanceToDeptBoundary, isLocationOffline } from '#diemdanh/place/lots'
 import { describeGuardSignal } from '#diemdanh/signal/core/signal'
 import type { LiveGuard } from '#records/guards'
@@ -46,7 +46,7 @@ export const _khopDoi = ({ departmentName }: Tracked) =>
 /** As whom the person looks at the others. */
 export function viewer(): Viewer {
   const { departmentName, department } = me() ?? {}
-  return { departmentName, department, seesAll: seesAllUnits() }
+  return { departmentName, department, others: departmentsOfRole(), seesAll: seesAllUnits() }
 }
 
 /** Judges zone and lot for the position that the entry has now. */

@@ -1,6 +1,6 @@
 // Whose records somebody keeps in the older personnel list. Page, server functions and access rules ask the same.
 import { HEADS, highestLevel, type LevelOf } from '#nhansu/core/rights'
-import { type Personnel } from '#records/personnel'
+import { type Personnel, roleOf } from '#records/personnel'
 
 /** Older records know a role that is no choice any more: "manager". */
 export type Person = Omit<Personnel, 'role'> & { id?: string; role?: string }
@@ -8,23 +8,22 @@ export type Keeper = 'admin' | 'manager' | 'leader' | null
 
 /** `teams`: ids of those that the person leads. */
 export function keeperOf(me: Person | null | undefined, teams: readonly string[]): Keeper {
-  if (me?.role === 'admin') return 'admin'
-  if (!me?.department || me.role === 'auditor') return null
-  if (me.role === 'vpp' || me.role === 'manager') return 'manager'
+  const role = me && roleOf(me)
+  if (role === 'admin') return 'admin'
+  if (!me?.department || role === 'auditor') return null
+  if (role === 'vpp') return 'manager'
   return teams.length ? 'leader' : null
 }
 
 /** Only administrators touch these accounts, and make new ones. */
-export const isHigher = ({ isAdmin, role }: Person) => isAdmin === true || role === 'admin' || role === 'auditor'
-
-const managers: readonly unknown[] = ['vpp', 'manager']
+export const isHigher = (person: Person) => ['admin', 'auditor'].includes(roleOf(person))
 
 /** Has the person a higher position, or a role that gives more? */
 function standsAbove(me: Person, person: Person, levelOf: LevelOf) {
   const own = highestLevel(me, levelOf)
   return (
     isHigher(person) ||
-    (managers.includes(person.role) && !managers.includes(me.role)) ||
+    (roleOf(person) === 'vpp' && roleOf(me) !== 'vpp') ||
     // Without a position of his own, a keeper counts as the head of the department.
     highestLevel(person, levelOf) < (own === Infinity ? HEADS : own)
   )

@@ -1,6 +1,8 @@
+import { signInWithEmailAndPassword } from 'firebase/auth'
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { db, doc, getDoc, setDoc } from '#utils/db'
+import { auth } from '#utils/backend'
+import { db, doc, getDoc, setDoc, updateDoc } from '#utils/db'
 import { callFunction } from '#utils/functions'
 import { changePassword, drivers, grantAccount, loadDrivers, loadVehicles, saveVehiclesOf } from './accounts'
 
@@ -50,4 +52,22 @@ test('the first password is the administrators’ alone, and so are the accounts
   await expect(getDoc(doc(db, `driverProfiles/${email}`))).rejects.toThrow()
   await expect(setDoc(doc(db, 'categoryVehicles/1'), { vehicleNo: '1' })).rejects.toThrow()
   await expect(callFunction('gnxXoaTaiXe', { email })).rejects.toThrow()
+})
+
+test('who had a driver’s address before the administration made his account signs nothing', async () => {
+  const path = `driverProfiles/${email}`
+  const sign = () => updateDoc(doc(db, path), { pinHash: 'mine' })
+  const { documents, identity } = await withBackend({ [path]: { email, hoTen: 'Lái' } }, { as: null })
+  const { uid } = await identity.createUser({ email, password: 'a stranger’s' })
+  await signInWithEmailAndPassword(auth, email, 'a stranger’s')
+  await expect(getDoc(doc(db, path))).rejects.toThrow()
+  await expect(sign()).rejects.toThrow()
+  const admin = await identity.createUser({ email: 'admin@test.example', password: 'a password' })
+  documents.set(`categoryPersonnel/${admin.uid}`, { role: 'admin', status: 'active' })
+  await signInWithEmailAndPassword(auth, 'admin@test.example', 'a password')
+  expect(await callFunction('gnxCapTaiKhoan', { email, password: 'handed over' })).toEqual({ existed: false })
+  expect(await identity.checkPassword(email, 'a stranger’s')).toBeNull()
+  await signInWithEmailAndPassword(auth, email, 'handed over')
+  await sign()
+  expect(documents.get(path)).toMatchObject({ pinHash: 'mine', uid })
 })

@@ -16,13 +16,11 @@ import {
   type WriteBatch,
   writeBatch,
 } from '#utils/db'
-import { newAccount } from '#utils/new-account'
+import { callFunction } from '#utils/functions'
 import { byText } from '#utils/text'
 import { codeOf } from './core/fleet'
 
 export const LEAST = 6
-/** The server takes one new account every three seconds, after the first thirty. */
-const PAUSE = 3200
 
 export const drivers: Driver[] = []
 /** The company's own vehicles in use. */
@@ -76,22 +74,6 @@ const words: Record<string, string> = {
 }
 export const shortError = (error: unknown) => words[codeOfError(error)] ?? (error as Error).message
 
-/** An account that is there already stays as it is, with its password. */
-async function createDriverAccount(email: string, password: string): Promise<{ existed: boolean }> {
-  const second = NhansuPerms.getSecondaryAuth()
-  for (let tries = 0; ; tries++)
-    try {
-      await newAccount(second, email, password)
-      await signOut(second).catch(console.warn)
-      return { existed: false }
-    } catch (error) {
-      const code = codeOfError(error)
-      if (code === 'auth/email-already-in-use') return { existed: true }
-      if (code !== 'auth/too-many-requests' || tries >= 10) throw error
-      await new Promise((done) => setTimeout(done, PAUSE))
-    }
-}
-
 function handOver(batch: WriteBatch, { email, hoTen = '' }: Driver, codes: readonly string[]) {
   for (const code of codes) {
     const vehicle = vehicleOf(code)
@@ -115,9 +97,8 @@ export const saveDriver = (driver: Driver) => {
 
 /** Account, profile and vehicles. */
 export async function grantAccount(driver: Driver, password: string) {
-  const made = await createDriverAccount(driver.email, password)
+  const made = await callFunction<{ existed: boolean }>('gnxCapTaiKhoan', { email: driver.email, password })
   const batch = writeBatch(db)
-  batch.set(doc(db, DRIVERS, driver.email), { authCreated: true, updatedAt: serverTimestamp() }, { merge: true })
   handOver(batch, driver, driver.vehicles ?? [])
   await batch.commit()
   driver.authCreated = true

@@ -1,6 +1,6 @@
 // Who may do what with the garden catalogs, from the person's record alone: pages and access rules ask the same.
 import type { ViewGrant } from '#records/garden'
-import type { Personnel } from '#records/personnel'
+import { type Personnel, roleOf } from '#records/personnel'
 
 type Fields = Pick<Personnel, 'role' | 'isAdmin' | 'appRolesCache' | 'department'>
 type Person = (Partial<Fields> & { concurrentPositions?: { departmentId?: string }[] }) | null | undefined
@@ -9,7 +9,7 @@ const entry = (person: Person) => person?.appRolesCache?.sanluong
 const holds = (person: Person, ...roles: string[]) => !!entry(person)?.roles?.some((role) => roles.includes(role))
 
 /** Administrator of the whole suite. On a page an auditor reads as one. */
-export const isAdminRole = (person: Person) => ['admin', 'superadmin'].includes(person?.role ?? '') || !!person?.isAdmin
+export const isAdminRole = (person: Person) => !!person && roleOf(person) === 'admin'
 /** "ADMIN TỔNG": may delete for good. */
 export const isMasterAdmin = (person: Person) => isAdminRole(person) || holds(person, 'admin')
 /** Administrator or manager of the garden-and-yield application. */

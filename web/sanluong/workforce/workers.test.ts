@@ -94,7 +94,12 @@ test('a new worker never lands on somebody, nor on the weighings of somebody who
 test('whoever keeps the workers of a team adds and moves them there, and nowhere else', async () => {
   const grants = { hr: { scope: ['V'], pii: false } }
   const backend = await withBackend(
-    { ...company, 'sanluong_config/hr_access': { grants } },
+    {
+      ...company,
+      'sanluong_nhansu/CN00002': { idphongban: 'S' },
+      'sanluong_nhansu/CN00003': { idphongban: 'S' },
+      'sanluong_config/hr_access': { grants },
+    },
     { as: { uid: 'hr', role: 'user' } },
   )
   const worker = (id: string) => doc(db, 'cansanluong_workers', id)
@@ -119,6 +124,14 @@ test('whoever keeps the workers of a team adds and moves them there, and nowhere
       await outcome(callFunction('mergeWorkers', { keep: 'CN00001', drop: 'CN00002' })),
     ].map((one) => one.replace('functions/', '')),
   ).toEqual([no, no, 'ok', 'ok', no, no, no, no, no, no, no])
+  // A code is one worker's: nobody takes another team's kilograms and files by naming it.
+  const taken = (id: string, idnhanvien: string) => outcome(setDoc(worker(id), person('V', { idnhanvien })))
+  expect([await taken('X', 'CN00002'), await taken('Y', 'CN00003')]).toEqual([no, no])
+  backend.documents.set('cansanluong_workers/X', person('V', { idnhanvien: 'CN00002' })) // older catalogs hold such
+  expect(backend.documents.get('sanluong_nhansu/CN00002')).toMatchObject({ idphongban: 'S' })
+  expect(await outcome(callFunction('recodeWorker', { id: 'X', code: 'CN00077', kind: 'cn' }))).toBe(
+    'functions/failed-precondition',
+  )
   const move = {
     idnhanvien: 'CN00001',
     loai: 'to',

@@ -62,7 +62,23 @@ async function submit(event: Event) {
     busy = false
     redraw()
   }
+  if (auth.currentUser) await askForOwnPassword(auth.currentUser).catch(console.warn)
   goOn()
+}
+
+/** Whoever made an account, or set its password anew, still knows the password. */
+let isGiven = false
+async function knowsPassword(account: User) {
+  isGiven = !isShared(account) && (await account.getIdTokenResult()).claims.givenPassword === true
+  redraw()
+  return isGiven
+}
+async function askForOwnPassword(account: User) {
+  if (!(await knowsPassword(account))) return
+  const [{ openPassword }, { db }] = await Promise.all([import('#profile/password-dialog'), import('#utils/db')])
+  const why = 'Mật khẩu này do người khác đặt. Hãy chọn mật khẩu của riêng bạn: trước đó một số quyền chưa mở.'
+  await openPassword({ auth, db, getCurrentUser: () => null }, why)
+  await knowsPassword(account)
 }
 
 /** To the page that sent the person here, if one did. */
@@ -218,6 +234,16 @@ const menuPane = (account: User) =>
     </header>
     <main class="p-3 flex-fill">
       ${menu?.troubles?.map((text) => html`<p class="alert alert-danger" role="alert">${text}</p>`)}
+      ${
+        isGiven
+          ? html`<div class="alert alert-warning d-flex flex-wrap align-items-center gap-2">
+              <span class="flex-fill">Mật khẩu của bạn do người khác đặt.</span>
+              <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => askForOwnPassword(account)}>
+                Đổi mật khẩu
+              </button>
+            </div>`
+          : nothing
+      }
       ${workStrip()}${menuBody()}
     </main>
     <footer class="p-3 text-center text-secondary">
@@ -287,8 +313,8 @@ onAuthStateChanged(auth, (account) => {
       .then(({ startOutbox }) => startOutbox())
       .catch((error: unknown) => console.warn('[portal]', error))
   void loadMenu()
-  import('#profile/account-recovery')
-    .then(({ KhoiPhuc }) => KhoiPhuc.xetNhac(account))
+  knowsPassword(account)
+    .then(async (given) => given || (await import('#profile/account-recovery')).KhoiPhuc.xetNhac(account)) // one question at a time
     .catch((error: unknown) => console.warn('[portal]', error))
 })
 

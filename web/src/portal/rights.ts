@@ -57,6 +57,7 @@ export async function readMenu(user: User): Promise<Menu> {
     isItViewer(),
     isAdmin ? serverTroubles() : undefined,
     Permissions.loadPositionBasedRoles(db),
+    Permissions.loadRights().catch((error) => console.warn('[portal]', error)), // pages then know them without a line, too
   ])
   Permissions.mergePositionRolesIntoCache()
   const access: Record<string, DepartmentAccess> = {}
@@ -68,6 +69,6 @@ export async function readMenu(user: User): Promise<Menu> {
     roles?.length || customPermissions?.granted?.length ? id : [],
   )
   if (viewsComputers) granted.push('itam')
-  const seesAll = Permissions.isGlobalAdmin() || record.isAdmin === true
+  const seesAll = Permissions.isGlobalAdmin()
   return { pages: pages({ seesAll, department: record.department, granted }, access), name, troubles }
 }

@@ -59,17 +59,8 @@ export function shiftOf(day: string, signs: readonly Sign[]): Omit<ShiftRow, 'id
 }
 
 /** Heads of units see their own people, on the page and in the notice. */
-export const isShiftSeenBy = (viewer: Viewer, { id, name, dept }: ShiftRow) =>
-  isSeenBy(viewer, {
-    id,
-    name,
-    departmentName: dept,
-    department: '',
-    position: '',
-    positionName: '',
-    phone: '',
-    isSecurity: true,
-  })
+export const isShiftSeenBy = (viewer: Viewer, { dept }: ShiftRow) =>
+  isSeenBy(viewer, { departmentName: dept, department: '', positionName: '', isSecurity: true })
 
 /** "12 bảo vệ có ca, 3 lần tắt GPS, 1 lần mất tín hiệu": for those who read only the notice. */
 export function inShort({ rows, chuaApp }: ShiftReport) {

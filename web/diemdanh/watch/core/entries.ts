@@ -1,8 +1,10 @@
 // The people on the GPS tab: who sees whom, and what the last position, the live record and the lots say about each.
+import { guards } from '#diemdanh/core/roles'
 import type { Place } from '#diemdanh/page'
 import { extractKeyName, type FoundLot, matchNongTruong } from '#diemdanh/place/core/lots'
 import { describeGuardSignal, type GuardSignal } from '#diemdanh/signal/core/signal'
 import type { LiveGuard } from '#records/guards'
+import type { Personnel } from '#records/personnel'
 import { instantOf, type StoredDate } from '#utils/dates'
 import type { Viewer, ZoneStatus } from './zones'
 
@@ -41,9 +43,25 @@ export interface Tracked extends Person {
   guardSignal: GuardSignal | null
 }
 
+/** A person's unit and position: by the main assignment, else by the catalogs' names. Page and server ask the same. */
+export function placeOf(record: Personnel, nameIn: (catalog: 'department' | 'position', id: string) => string) {
+  const { department = '', position = '', assignments = [] } = record
+  const primary = assignments.find(({ isPrimary }) => isPrimary)
+  const positionName = primary?.positionName || nameIn('position', position)
+  return {
+    department,
+    position,
+    departmentName: primary?.departmentName || nameIn('department', department),
+    positionName,
+    isSecurity: [{ positionName }, ...assignments].some(guards),
+  }
+}
+
+type Placed = Omit<ReturnType<typeof placeOf>, 'position'>
+
 /** People of the viewer's unit, and guards whose position names it. */
-export function isSeenBy({ seesAll, departmentName, department }: Viewer, person: Person) {
-  if (seesAll) return true
+export function isSeenBy({ seesAll, departmentName, department, others }: Viewer, person: Placed) {
+  if (seesAll || others?.includes(person.department)) return true
   const own = (departmentName ?? '').toLowerCase()
   const unit = person.departmentName
   if (matchNongTruong(unit, departmentName) || (!!department && person.department === department)) return true

@@ -32,6 +32,8 @@ export interface Viewer {
   departmentName?: string
   /** Its id. */
   department?: string
+  /** Ids of the departments that a role reaches. */
+  others?: readonly string[]
   /** Sees the lots, or the people, of all farms. */
   seesAll: boolean
 }

@@ -1,5 +1,6 @@
 // Who may see and keep personnel files, from the stored grants and the person's record: pages and access rules ask the same.
 import type { HrAccess, HrGrant } from '#records/garden'
+import { roleOf } from '#records/personnel'
 
 export type Grants = Record<string, HrGrant>
 
@@ -20,18 +21,18 @@ export function grantsOf(access: HrAccess | null | undefined): Grants {
 }
 
 /** A page shows an auditor as an administrator; `_realRole` is what he is. */
-type Person = { role?: string; _realRole?: string } | null | undefined
+type Person = { role?: string; _realRole?: string; isAdmin?: boolean } | null | undefined
 
-const roleOf = (person: Person) => (person?._realRole ?? person?.role ?? '').toLowerCase()
+const realRole = (person: Person) => roleOf({ ...person, role: person?._realRole ?? person?.role })
 
 /** Administrators alone grant, and need no grant themselves. */
-export const isHrMaster = (person: Person) => roleOf(person) === 'admin'
+export const isHrMaster = (person: Person) => realRole(person) === 'admin'
 
 /** An auditor sees the files, but nobody's personal data without a grant. */
 export function grantOf(person: Person, uid: string, grants: Grants): HrGrant | undefined {
   if (isHrMaster(person)) return { scope: '*', pii: true }
   const own = Object.hasOwn(grants, uid) ? grants[uid] : undefined
-  return own ?? (roleOf(person) === 'auditor' ? { scope: '*', pii: false } : undefined)
+  return own ?? (realRole(person) === 'auditor' ? { scope: '*', pii: false } : undefined)
 }
 
 /** Whoever belongs to no unit is outside every list. */

@@ -1,0 +1,238 @@
+// The ways in which small accounts once came to rights that nobody meant to give them, and an honest day of those who keep
+// the company's people. Everybody works past the pages, with requests of his own making.
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { setting, updating } from '#backend/documents/plain'
+import { sample as access } from '#backend/seed/access'
+import { sample as factoryRights } from '#backend/seed/factory-rights'
+import { sample as gardenRights } from '#backend/seed/garden-rights'
+import { sample as hr } from '#backend/seed/hr'
+import { accounts } from '#backend/seed/index'
+import { sample as organisation } from '#backend/seed/organisation'
+import { sample as people } from '#backend/seed/people'
+import { sample as roles } from '#backend/seed/roles'
+import type { Backend, Data } from '#backend/services'
+import { withBackend } from '#backend/testing'
+import { CHECKINS } from '#records/checkins'
+import { TEAMS } from '#records/departments'
+import { FACES } from '#records/faces'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
+import { FUEL_CATALOGS } from '#records/fuel'
+import { COL } from '#records/garden'
+import { GUARD_POINTS } from '#records/guards'
+import { LAB_ASSIGNMENTS } from '#records/laboratory'
+import { PERSONNEL } from '#records/personnel'
+import { APPROVAL_SETTINGS } from '#records/quality-reports'
+import { PERMISSION_LOG } from '#records/rights'
+import { app } from '#utils/backend'
+import { settings } from '#utils/settings'
+
+let backend: Backend
+const PASSWORD = 'a known password'
+const DIRECTOR = 'nv0011'
+const address = (name: string) => `${name}@${settings.mailDomain}`
+
+/** The people of the sample company, and some things that are worth reading. */
+function company() {
+  const records: Record<string, Data> = {}
+  const all = [people(), organisation(), hr(), roles(), access(), gardenRights(), factoryRights()]
+  for (const [uid, { claims: _, ...person }] of Object.entries(accounts))
+    records[`${PERSONNEL}/${uid}`] = { ...person, username: uid, email: address(uid), status: 'active' }
+  for (const part of all)
+    for (const [path, data] of Object.entries(part)) records[path] = { ...records[path], ...(data as Data) }
+  const face = { status: 'active', faceDescriptor: [1] }
+  records[`${COL.doi}/VA`] = { idphongban: 'VA', ten_doi: 'Đội sản xuất Veloa' }
+  records[`${COL.doi}/SV`] = { idphongban: 'SV', ten_doi: 'Đội sản xuất Sarvel' }
+  records[`${FACES}/nv_1`] = { ...face, doiId: 'VA' }
+  records[`${FACES}/nv_2`] = { ...face, doiId: 'SV' }
+  records[`${CHECKINS}/1`] = { employeeId: 'nv_1', adminVerifiedStatus: 'PENDING' }
+  records[APPROVAL_SETTINGS] = { tpknUids: [], tkklUids: [] }
+  return records
+}
+
+const post = async (path: string, body: unknown, uid?: string) => {
+  const headers: Record<string, string> = { 'content-type': 'application/json' }
+  if (uid) headers.authorization = `Bearer ${backend.identity.tokenFor(uid)}`
+  const answer = await fetch(`${backend.url}/${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
+  return { ok: answer.ok, said: (await answer.json()) as Data }
+}
+const database = () => `v1/projects/${app.options.projectId}/databases/(default)/documents`
+
+/** What somebody does with his own account; each answers whether it went through. */
+const as = (uid: string) => ({
+  set: async (path: string, data: Data) =>
+    (await post(`${database()}:commit`, { writes: [setting(path, data)] }, uid)).ok,
+  change: async (path: string, data: Data) =>
+    (await post(`${database()}:commit`, { writes: [updating(path, data)] }, uid)).ok,
+  reads: async (collectionId: string) =>
+    (await post(`${database()}:runQuery`, { structuredQuery: { from: [{ collectionId }] } }, uid)).ok,
+  calls: async (name: string, data: Data) =>
+    (await post(`${app.options.projectId}/${settings.callableRegion}/${name}`, { data }, uid)).ok,
+  /** A new colleague's account, by the older personnel list. */
+  async hires(username: string, more: Data = {}) {
+    const data = { username, hoTen: username, password: PASSWORD, department: 'hanh-chinh', ...more }
+    const { ok, said } = await post(
+      `${app.options.projectId}/${settings.callableRegion}/createPersonnel`,
+      { data },
+      uid,
+    )
+    return ok ? (said.result as { id: string }).id : ''
+  },
+})
+
+beforeAll(() => void vi.spyOn(console, 'warn').mockReturnValue())
+beforeEach(async () => {
+  backend = await withBackend(company())
+  for (const uid of [...Object.keys(accounts), DIRECTOR, 'nv0017', 'nv0018'])
+    await backend.identity.createUser({ uid, email: address(uid), password: PASSWORD, claims: accounts[uid]?.claims })
+})
+
+const admin = as('admin')
+const clerk = as('vanphong')
+const records = (uid: string) => `${PERSONNEL}/${uid}`
+/** What of the company's people somebody reads. */
+async function readsOf(uid: string) {
+  const asked = await Promise.all(
+    [FACES, CHECKINS, GUARD_POINTS].map(async (name) => (await as(uid).reads(name)) && name),
+  )
+  return asked.filter((name) => name)
+}
+/** Which of them went through. */
+async function done(tries: Record<string, () => Promise<unknown>>) {
+  const found = []
+  for (const [name, attempt] of Object.entries(tries)) if (await attempt()) found.push(name)
+  return found
+}
+
+test('no word, place or name makes an administrator, a director or an approver', async () => {
+  await admin.change(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`, { superAdmins: ['quanly.nhamay'] })
+  await admin.change(`${TEAMS}/to-thi-nghiem`, { managerId: 'kiemnghiem' })
+  const puppet = await clerk.hires('bu-nhin')
+  const own = 'categoryPositions/chuyen-vien'
+  const of = (uid: string, data: Data) => () => clerk.change(records(uid), data)
+  const assigned = (positionName: string) => [
+    { isPrimary: true, departmentId: 'hanh-chinh', departmentName: '', positionId: 'nhan-vien', positionName },
+  ]
+  const resets = (personnelId: string) => () =>
+    clerk.calls('resetPersonnelPassword', { personnelId, newPassword: PASSWORD })
+  const tries: Record<string, () => Promise<unknown>> = {
+    ...Object.fromEntries(
+      ['admin', 'superadmin', 'Admin', 'auditor', 'manager'].map((role) => [role, of(puppet, { role })]),
+    ),
+    flag: of(puppet, { isAdmin: true }),
+    director: of(puppet, { position: 'tong-giam-doc' }),
+    'director by name': of(puppet, { assignments: assigned('Giám đốc') }),
+    'her own level': () => clerk.change(own, { level: 1 }),
+    'her own name': () => clerk.change(own, { name: 'Chuyên viên Giám đốc' }),
+    'the director lowered': () => clerk.change('categoryPositions/tong-giam-doc', { level: 9 }),
+    'the director moved': of(DIRECTOR, { position: 'nhan-vien', assignments: assigned('Nhân viên') }),
+    'the director dismissed': of(DIRECTOR, { status: 'resigned' }),
+    'the director’s password': resets(DIRECTOR),
+    'an administrator of the factories by his name': () => clerk.hires('quanly.nhamay'),
+    'a unit’s name for her department': () =>
+      clerk.change('categoryDepartments/hanh-chinh', { name: 'Đội sản xuất Veloa' }),
+  }
+  expect(await done(tries)).toEqual([])
+  // A head of a small team writes into the records of its people.
+  expect(
+    await done({
+      'a word': () => as('kiemnghiem').change(records('nv0018'), { assignments: assigned('Giám đốc') }),
+      'a position': () => as('kiemnghiem').change(records('nv0018'), { position: 'truong-phong' }),
+    }),
+  ).toEqual([])
+  expect([await readsOf(puppet), await readsOf('vanphong'), await readsOf('nv0018')]).toEqual([[], [], []])
+})
+
+test('who may reset a password does not come to rights by it, wherever they stand', async () => {
+  const approver = await clerk.hires('phe-duyet')
+  const reset = () => clerk.calls('resetPersonnelPassword', { personnelId: approver, newPassword: PASSWORD })
+  expect(await reset()).toBe(true)
+  const places: [path: string, held: Data, free: Data][] = [
+    [APPROVAL_SETTINGS, { tpknUids: [approver] }, { tpknUids: [] }],
+    [`${FUEL_CATALOGS}/vi`, { quanLy: [approver] }, { quanLy: [] }],
+    [`${COL.rights}/hr_access`, { grants: { [approver]: { scope: '*', pii: true } } }, { grants: {} }],
+    [`${LAB_ASSIGNMENTS}/1`, { userId: address('phe-duyet'), permissions: { canApprove: true } }, { deleted: true }],
+  ]
+  for (const [path, held, free] of places) {
+    backend.documents.set(path, held)
+    expect(await reset(), path).toBe(false)
+    backend.documents.set(path, free)
+  }
+  expect(await reset()).toBe(true)
+})
+
+test('an account whose password somebody else knows has no more rights over others than he', async () => {
+  // By the server's function, and by a sign-up of one's own with a record behind it.
+  const made = await clerk.hires('truong-moi')
+  const signUp = { email: address('truong-hai'), password: PASSWORD }
+  expect((await post('identitytoolkit.googleapis.com/v1/accounts:signUp', signUp)).ok).toBe(false)
+  expect(await clerk.calls('expectAccount', signUp)).toBe(true)
+  const second = (await post('identitytoolkit.googleapis.com/v1/accounts:signUp', signUp)).said.localId as string
+  const record = { hoTen: 'Hai', username: 'truong-hai', email: signUp.email, role: 'user', status: 'active' }
+  expect(await clerk.set(records(second), { ...record, department: 'hanh-chinh' })).toBe(true)
+  for (const uid of [made, second]) {
+    expect(await clerk.change(records(uid), { position: 'truong-phong', positionId: 'truong-phong' })).toBe(true)
+    expect(await readsOf(uid)).toEqual([])
+    expect(await admin.change(records(uid), { role: 'admin' })).toBe(true)
+    expect(await as(uid).change('categoryPositions/nhan-vien', { level: 1 })).toBe(false)
+    expect(await admin.change(records(uid), { role: 'user' })).toBe(true)
+    await post('identitytoolkit.googleapis.com/v1/accounts:update', {
+      idToken: backend.identity.tokenFor(uid),
+      password: 'his own choice',
+    })
+    expect(await readsOf(uid)).toEqual([FACES, CHECKINS]) // positions: of his own people
+    const log = backend.documents.list(PERMISSION_LOG, { where: [['target.userId', '==', uid]] })
+    expect(log).toMatchObject([{ data: { action: 'GRANT_ROLE', actor: { userId: 'vanphong' } } }])
+  }
+})
+
+test('who keeps the people of one department does not take another’s', async () => {
+  const nhansu = { roles: ['nhan_su'], scopes: { departments: ['chat-luong'] } }
+  backend.documents.update(records('kiemnghiem'), { appRolesCache: { nhansu } })
+  const one = as('kiemnghiem')
+  expect(await one.change(records('nv0016'), { phone: '1' })).toBe(false)
+  expect(await one.change(`${TEAMS}/to-ban-do`, { managerId: 'kiemnghiem' })).toBe(false)
+  expect(await one.change(records('nv0018'), { phone: '1' })).toBe(true)
+})
+
+test('an honest day: hired, moved, promoted, dismissed, back again; a forgotten password; a new administrator', async () => {
+  const lan = await clerk.hires('lan')
+  const of =
+    (data: Data, uid = lan) =>
+    () =>
+      clerk.change(records(uid), data)
+  const assignments = [
+    {
+      isPrimary: true,
+      departmentId: 'ke-hoach',
+      departmentName: 'Phòng Kế hoạch',
+      positionId: 'truong-phong',
+      positionName: 'Trưởng phòng',
+    },
+  ]
+  const tries = {
+    'a new password': () => clerk.calls('resetPersonnelPassword', { personnelId: lan, newPassword: PASSWORD }),
+    'moved and promoted': of({
+      department: 'ke-hoach',
+      position: 'truong-phong',
+      positionId: 'truong-phong',
+      assignments,
+    }),
+    'the old head steps back': of({ position: 'chuyen-vien', positionId: 'chuyen-vien' }, 'nv0021'),
+    dismissed: of({ status: 'resigned', disabled: true }),
+    'back again': of({ status: 'active', disabled: false }),
+    'the director’s telephone': of({ phone: '0901' }, DIRECTOR),
+    'another position': () =>
+      clerk.set('employeePositions/1', { userId: lan, departmentId: 'ke-toan', positionId: 'pho-phong' }),
+    'a new position': () => clerk.set('categoryPositions/to-pho', { name: 'Tổ phó', level: 5 }),
+    'a position’s name': () => clerk.change('categoryPositions/truong-phong', { name: 'Trưởng phòng, ban' }),
+    'a new team with its head': () =>
+      clerk.set(`${TEAMS}/moi`, { name: 'Tổ mới', department: 'ke-hoach', managerId: lan }),
+    'a department’s name': () => clerk.change('categoryDepartments/ke-hoach', { name: 'Phòng Kế hoạch Vật tư' }),
+    'a new administrator': () => admin.change(records(lan), { role: 'admin' }),
+  }
+  expect(await done(tries)).toEqual(Object.keys(tries))
+  // The head of a department makes one of his people the leader of a group.
+  backend.documents.update(records('nv0017'), { role: 'vpp' })
+  backend.documents.set('categoryPositions/to-truong', { name: 'Tổ trưởng', level: 5 })
+  expect(await as('nv0017').change(records('nv0018'), { position: 'to-truong', positionId: 'to-truong' })).toBe(true)
+})

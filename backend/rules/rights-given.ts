@@ -1,0 +1,217 @@
+// Nobody brings about a right that he may not give. The judge compares what people may do before and after a commit,
+// wherever it touches what rights follow from; server functions that write past the judge ask the same.
+import type { Data } from '#backend/contract'
+import { isSameUnit } from '#diemdanh/enrolment/core/roster'
+import { HEADS } from '#nhansu/core/rights'
+import { type Department, DEPARTMENTS, POSITIONS, TEAMS } from '#records/departments'
+import { FACTORY_RIGHTS, type FactoryRightsDocument } from '#records/factory-rights'
+import { FUEL_CATALOGS } from '#records/fuel'
+import { COL, type ManagerMap } from '#records/garden'
+import { LAB_ASSIGNMENTS } from '#records/laboratory'
+import { EMPLOYEE_POSITIONS, type EmployeePosition, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { USER_ROLES } from '#records/rights'
+import { FACTORY_SETTINGS } from '#records/shift-schedules'
+import type { Unit } from '#records/units'
+import type { Worker } from '#records/workers'
+import { ALL, holds, type Rights } from '#utils/rights'
+import { positionOf } from './people'
+import { ofDepartment, ofPosition, type Reader, rightsOf } from './rights-of'
+
+/** What a place in the company brings: who keeps people or the organisation gives it. */
+const withPlace =
+  /^(!|staff$|own\.|open\.|faces|procurement\.|attendance\.(lead|review):|assistant\.donvi$|supervision\.|planning\.see$|fuel\.station)/
+/** What the roles bring that come with a position. */
+const withRoles = /^(role|nhansu|vpp|itam|eudr|iso-hoso|sanluong|diemdanh|nortanegreen|garden|planning)\b/
+const rankOf = (right: string) => Number(/^rank\.(\d+)/.exec(right)?.[1])
+
+/** Never a director's rank, a list of names, or `*`: those are the administrators' to give. */
+export function mayGive(held: Rights, right: string) {
+  if (holds(held, right)) return true
+  // Heads make their people leaders of shifts and groups, and put teams in their charge.
+  const [, place] = /^attendance\.(?:lead|review):(.+)/.exec(right) ?? []
+  if (place && holds(held, `people.keep:${place}`)) return true
+  if (/^garden\.(doi|to):/.test(right) && holds(held, 'garden.grantTeams')) return true
+  if (right.startsWith('faces:') && (holds(held, 'garden.edit') || holds(held, `files.keep:${right.slice(6)}`)))
+    return true
+  if (right.startsWith('laboratory.') && held.has('laboratory.canManageHR')) return true
+  // Who keeps the organisation appoints the heads of its teams.
+  if (right.startsWith('people.keep:') && right.includes('/') && held.has('people.organise')) return true
+  const places = held.has('people.place') || held.has('people.organise')
+  if (!places && !held.has('factory')) return false
+  return withPlace.test(right) || rankOf(right) >= HEADS || (places && withRoles.test(right))
+}
+
+/** The first right that somebody gets and the writer may not give; none: ''. */
+function firstGained(old: Rights, next: Rights, may: (right: string) => boolean) {
+  for (const right of next) if (!right.startsWith('!') && !holds(old, right) && !may(right)) return right
+  for (const right of old)
+    if (right.startsWith('!') && !next.has(right) && holds(next, right.slice(1)) && !may(right.slice(1))) return right
+  return ''
+}
+/** Who lowers somebody brings him within his own reach. */
+const firstLowered = (old: Rights, next: Rights, may: (right: string) => boolean) =>
+  [...old].find((right) => right.startsWith('rank.') && !next.has(right) && !may(right))
+
+/** Only administrators end a director's employment or give him another place. */
+const placeOf = (person: Personnel | null) =>
+  person && isEmployed(person) ? [person.department ?? '', positionOf(person)] : null
+const movesDirector = (old: Rights, records: (Data | null)[], may: (right: string) => boolean) =>
+  !same(placeOf(records[0]!), placeOf(records[1]!)) && [...old].find((right) => rankOf(right) < HEADS && !may(right))
+
+/** Fields of a person from which rights follow: the others change every day. */
+export const decisive =
+  'role isAdmin status disabled department position positionId assignments team username email appRolesCache roles isoRoles employeeCode code'.split(
+    ' ',
+  )
+export const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
+
+interface Touched {
+  id: string
+  before: Data | null
+  after: Data | null
+}
+
+const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
+const idOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+
+/** The documents as these writes leave them; null: deleted. */
+export function readerAfter(before: Reader, written: ReadonlyMap<string, Data | null>): Reader {
+  return {
+    get: (path) => (written.has(path) ? written.get(path)! : before.get(path)),
+    find(collection, field, operator, value) {
+      const found = before.find(collection, field, operator, value)
+      const here = [...written].filter(([path]) => folderOf(path) === collection)
+      if (!here.length) return found
+      const fits = (one: unknown) =>
+        operator === '==' ? one === value : typeof one === 'string' && one > String(value)
+      return [
+        ...found.filter(({ id }) => !written.has(`${collection}/${String(id)}`)),
+        ...here.flatMap(([path, data]) => (data && fits(data[field]) ? [{ ...data, id: idOf(path) }] : [])),
+      ]
+    },
+  }
+}
+
+/** Whom a write touches, by their accounts; or what it gives to whoever has a place: they need not be looked up. */
+interface Reach {
+  people?: unknown[]
+  places?: [old: readonly string[], next: readonly string[]]
+}
+type Way = (write: Touched, before: Reader, after: Reader) => Reach
+
+const keysThatDiffer = (old: object = {}, next: object = {}) =>
+  Object.keys({ ...old, ...next }).filter((key) => !same(old[key as never], next[key as never]))
+/** Who is meant by an account, an address or a user name. */
+const named = ({ find }: Reader, name: unknown) =>
+  typeof name === 'string' && name
+    ? [
+        name,
+        ...find(PERSONNEL, 'email', '==', name).map(({ id }) => id),
+        ...find(PERSONNEL, 'username', '==', name).map(({ id }) => id),
+      ]
+    : []
+
+/**
+ * Collections in which others than administrators bring about rights. A field that keeps a list of names of its own adds
+ * its line.
+ */
+const ways: Record<string, Way> = {
+  [PERSONNEL]: ({ id, before: old, after: next }, before, after) => {
+    if (!decisive.some((field) => !same(old?.[field], next?.[field]))) return {}
+    if (same(old?.team, next?.team) && same(old?.department, next?.department)) return { people: [id] }
+    // The head of a team keeps whoever joins it.
+    const heads = [before.get(`${TEAMS}/${String(old?.team)}`), after.get(`${TEAMS}/${String(next?.team)}`)]
+    return { people: [id, ...heads.map((team) => team?.managerId)] }
+  },
+  [POSITIONS]: ({ id }, before, after) => ({ places: [ofPosition(before, id), ofPosition(after, id)] }),
+  [DEPARTMENTS]: ({ id }, before, after) => ({ places: [ofDepartment(before, id), ofDepartment(after, id)] }),
+  /** A unit that gets the name of a department opens its faces there. */
+  [COL.doi]: ({ id, before: old, after: next }, _, after) => {
+    const [was, is] = [old, next].map((unit) => (unit as Unit | null)?.ten_doi)
+    if (!is || was === is) return {}
+    const departments = after.find(DEPARTMENTS, 'name', '>', '') as Department[]
+    const isNew = departments.some(({ name = '' }) => isSameUnit(is, name) && !isSameUnit(was, name))
+    return isNew ? { places: [[], [`faces:${(next as Unit | null)?.idphongban || id}`]] } : {}
+  },
+  [TEAMS]: ({ before: old, after: next }) => ({ people: [old?.managerId, next?.managerId] }),
+  [EMPLOYEE_POSITIONS]: ({ before: old, after: next }) => ({
+    people: ([old, next] as (EmployeePosition | null)[]).flatMap((one) => [one?.userId, one?.personnelId]),
+  }),
+  [COL.config]: ({ before: old, after: next }) => ({
+    people: keysThatDiffer((old as ManagerMap | null)?.map, (next as ManagerMap | null)?.map),
+  }),
+  /** An account has the faces of the unit in which its number works. */
+  [COL.workers]: ({ id, before: old, after: next }, before) => {
+    const [was, is] = [old, next].map((worker) => (worker as Worker | null)?.idphongban)
+    if (!is || was === is) return {}
+    return {
+      people: ['employeeCode', 'code'].flatMap((field) => before.find(PERSONNEL, field, '==', id).map((one) => one.id)),
+    }
+  },
+  [LAB_ASSIGNMENTS]: ({ before: old, after: next }, before) => ({
+    people: [...named(before, old?.userId), ...named(before, next?.userId)],
+  }),
+  [FACTORY_RIGHTS]: ({ before: old, after: next }, before) => {
+    const [was, is] = [old, next] as (FactoryRightsDocument | null)[]
+    const admins = [was, is].map((one) => (Array.isArray(one?.superAdmins) ? one.superAdmins : []))
+    const added = admins[1]!.filter((name) => !admins[0]!.includes(name))
+    return { people: [...keysThatDiffer(was?.users, is?.users), ...added.flatMap((name) => named(before, name))] }
+  },
+}
+/** Does what somebody may do follow from this collection, so that others than administrators can change it? */
+export const isSource = (collection: string) => collection in ways
+
+/** Whatever changes here may change anybody's rights. Rules look up who holds them as it was before a commit. */
+export const follows = new Set<string>([
+  ...Object.keys(ways).filter((name) => name !== COL.workers),
+  COL.rights,
+  FACTORY_SETTINGS,
+  FUEL_CATALOGS,
+  USER_ROLES,
+  'appConfig',
+  'appPermissions',
+  'positionRoles',
+  'roleDefinitions',
+  'itamConfig',
+  'hoiAICauHinh',
+])
+
+/**
+ * The first right that these writes bring about and that the writer may not give; none: ''. `mine`: what he held before.
+ */
+export function gained(
+  before: Reader,
+  written: ReadonlyMap<string, Data | null>,
+  writer: string,
+  mine: () => Rights,
+): string {
+  const writes = [...written].filter(([path]) => folderOf(path) in ways)
+  if (!writes.length || mine().has(ALL)) return ''
+  const after = readerAfter(before, written)
+  const may = (right: string) => mayGive(mine(), right)
+  const people = new Set<unknown>()
+  for (const [path, data] of writes) {
+    const write = { id: idOf(path), before: before.get(path), after: data }
+    const { people: some = [], places } = ways[folderOf(path)]!(write, before, after)
+    some.forEach((uid) => people.add(uid))
+    if (places) {
+      const [old, next] = [new Set(places[0]), new Set(places[1])]
+      const found = firstGained(old, next, may) || (write.before && firstLowered(old, next, may))
+      if (found) return found
+      // Who keeps a catalogue may gain by it himself: by his own position, department or unit.
+      people.add(writer)
+    }
+  }
+  for (const uid of people) {
+    if (typeof uid !== 'string' || !uid || uid.includes('/')) continue
+    const [old, next] = [rightsOf(before, uid, undefined, true), rightsOf(after, uid, undefined, true)]
+    const records = [before, after].map((reader) => reader.get(`${PERSONNEL}/${uid}`))
+    // To himself nobody gives what he may give to others.
+    const found =
+      firstGained(old, next, uid === writer ? (right) => holds(mine(), right) : may) ||
+      firstLowered(old, next, may) ||
+      movesDirector(old, records, may)
+    if (found) return `${uid} ${found}`
+  }
+  return ''
+}
