@@ -353,7 +353,7 @@ export class Judge {
     const right = gained(readerOf(this.store), written, this.caller.uid, this.mine)
     if (!right) return
     noted(false, `it would bring about "${right}"`)
-    this.why = 'Việc này đem lại một quyền mà bạn không được trao cho ai.'
+    this.why = 'Việc này đem lại một quyền mà bạn không được trao: hãy nhờ quản trị viên.'
     throw this.refused('writing', changes.find(({ path }) => isSource(folderOf(path)))!.path)
   }
 

@@ -2,6 +2,7 @@
 import { redraw } from '#components/screens'
 import { GUARD_EVENTS, type GuardEvent } from '#records/guards'
 import { today } from '#utils/dates'
+import { watched } from '#diemdanh/watch/people'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { get, live, ref } from '#utils/live'
 import { settings } from '#utils/settings'
@@ -12,14 +13,22 @@ const MINUTE = 60_000
 export const apk = { devices: {} as Record<string, DeviceRecord | undefined>, latest: null as Latest | null, at: 0 }
 export const events = { counts: {} as Record<string, { lost: number; gpsOff: number } | undefined>, at: 0 }
 
+/** Heads of units see the devices of their own guards. */
+async function installed(): Promise<typeof apk.devices | null> {
+  const { ids } = watched
+  if (!ids) return (await get(ref(live, 'apk_devices'))).val() as typeof apk.devices | null
+  const found = await Promise.all(ids.map((id) => get(ref(live, `apk_devices/${id}`))))
+  return Object.fromEntries(found.flatMap((one) => (one.exists() ? [[one.key!, one.val() as DeviceRecord]] : [])))
+}
+
 async function napApkDevices() {
-  if (Date.now() - apk.at < 5 * MINUTE) return
+  if (Date.now() - apk.at < 5 * MINUTE || watched.ids?.length === 0) return
   apk.at = Date.now()
   const [devices, release] = await Promise.all([
-    get(ref(live, 'apk_devices')).then(
-      (found) => found.val() as typeof apk.devices | null,
-      (error) => console.warn('[apk_devices]', error),
-    ),
+    installed().catch((error) => {
+      console.warn('[apk_devices]', error)
+      return null
+    }),
     fetch(`${settings.releaseSite}/latest.json?t=${Date.now()}`, { cache: 'no-store' })
       .then((response) => response.json() as Promise<{ version?: string; versionCode?: number }>)
       .catch(() => ({ version: '', versionCode: 0 })),
