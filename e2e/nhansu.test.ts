@@ -34,7 +34,7 @@ test('a new employee signs in with the rights of the position, and is out when t
   await own.getByLabel('Mật khẩu hiện tại').fill(password)
   await own.getByLabel('Mật khẩu mới', { exact: false }).first().fill('cua rieng Thu')
   await own.getByLabel('Nhập lại mật khẩu mới').fill('cua rieng Thu')
-  await own.getByRole('button', { name: 'Đổi mật khẩu' }).click()
+  await own.locator('#uprofileChangePwdBtn').click()
   await own.getByText('➕ Thêm nhân sự').waitFor()
 
   await card.getByTitle('Sửa').click()
