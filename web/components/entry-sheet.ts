@@ -13,7 +13,7 @@ import { markField, type Objection } from './field-marks'
 import { objectionTo, readTyped, typedNumber, type NumberForm } from './number-field'
 import { redraw } from './screens'
 import type { Field } from './sheet-keys'
-import { shapeTime } from './time-cell'
+import { shapeTime, slipOf } from './time-cell'
 
 export { goTo, rowKeys, sheetKeys } from './sheet-keys'
 import { askBeforeLeaving } from '#utils/leaving'
@@ -112,7 +112,7 @@ export function entrySheet({ typed, timeMask }: SheetOptions = {}) {
               : now.text
           const input = target as HTMLInputElement
           input.value = text
-          markField(input, objection({ ...now, text })) // the button that saves asks about what is unlikely
+          markField(input, objection({ ...now, text }) ?? (clock && slipOf(input))) // the button that saves asks about what is unlikely
           keep(row, column, { ...now, text }, stored)
           typed?.(row, column)
         }

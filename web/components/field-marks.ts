@@ -1,4 +1,6 @@
 // What is wrong with what stands in a field: said there in words, and no save of its form goes past it.
+import { readAmount, readNumber } from '#utils/numbers'
+
 type Field = HTMLInputElement
 
 export interface Objection {
@@ -65,6 +67,13 @@ const notesIn = (box: Element) =>
     return note ? [{ input, note }] : []
   })
 
+/** The name that people read beside a field. Of a label around its field only the first words: the unit stands behind the field. */
+export function nameOf(input: HTMLInputElement) {
+  const texts = [...(input.labels?.[0]?.childNodes ?? [])].map((node) => node.textContent?.trim())
+  const label = input.getAttribute('aria-label') ?? texts.find(Boolean)
+  return label?.replace(/\s*[:*]+$/, '')
+}
+
 /** To type it anew. */
 export function goTo(input: Field) {
   input.focus()
@@ -85,3 +94,12 @@ export function formAround(button: Element) {
   while (!box.querySelector('input') && box.parentElement) box = box.parentElement
   return box
 }
+
+/** Fields for numbers that a form draws by itself: at least what is none does not pass. Sheets mark their own cells. */
+function readByHand({ target }: Event) {
+  if (!(target instanceof HTMLInputElement) || !target.matches('input[inputmode=decimal]')) return
+  const { value } = target
+  if (!value.trim() || readNumber(value) !== null || readAmount(value) !== null || target.closest('.k-sheet')) return
+  markField(target, { text: 'Không đọc được số này' })
+}
+globalThis.document?.addEventListener('change', readByHand)

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { faultOf } from '#utils/declared'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
-import { markField, type Objection, refusalOf } from './field-marks'
+import { markField, nameOf, type Objection, refusalOf } from './field-marks'
 import './retype'
 import { unlessTyped } from './unless-typed'
 
@@ -46,13 +46,6 @@ export function objectionTo(value: number, form: NumberForm, label = 'Số này'
   const { signed, min = signed ? undefined : 0, max = form.unit === '%' ? 100 : undefined, usual } = form
   const unit = typeof form.unit === 'string' ? form.unit : undefined
   return faultOf({ name: '', holds: { value: { is: 'number', label, unit, min, max, usual } } }, 'value', value)
-}
-
-/** Of a label around its field only the first words: the unit stands behind the field. */
-export function nameOf(input: HTMLInputElement) {
-  const texts = [...(input.labels?.[0]?.childNodes ?? [])].map((node) => node.textContent?.trim())
-  const label = input.getAttribute('aria-label') ?? texts.find(Boolean)
-  return label?.replace(/\s*[:*]+$/, '')
 }
 
 /** When the field is left: the number in our own form, or what was typed, marked, when it is none. */

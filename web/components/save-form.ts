@@ -6,7 +6,7 @@ import { changes } from '#utils/merged-members'
 import { type MergedSave, saveMerged } from '#utils/merged-save'
 import { showNumber } from '#utils/numbers'
 import type { Dialog } from './dialog'
-import { nameOf } from './number-field'
+import { nameOf } from './field-marks'
 import { stands } from './stands'
 import { notify } from '#utils/notify'
 

@@ -1,7 +1,7 @@
 // A time of day, typed as 605 and shown as 06:05: `timeField({ id: 'start', value: '06:05', change })`.
 import { html, nothing } from 'lit-html'
 import { completeTime, maskTime } from '#utils/dates'
-import { markField } from './field-marks'
+import { markField, nameOf, type Objection } from './field-marks'
 import './retype'
 import { unlessTyped } from './unless-typed'
 
@@ -22,6 +22,12 @@ function noteSlip(input: HTMLInputElement, typed: string, shaped: string) {
     input.addEventListener('blur', showSlip) // after the field's own handlers, which write the whole time
   } else if (!goesOn) delete input.dataset.slip
 }
+
+/** Asked about before it is saved. */
+export const slipOf = (input: HTMLInputElement): Objection | undefined =>
+  input.dataset.slip && input.value
+    ? { text: `${nameOf(input) ?? 'Giờ'}: không có giờ như vừa gõ, máy đọc là ${input.value}`, unlikely: true }
+    : undefined
 
 function showSlip({ target }: Event) {
   const input = target as HTMLInputElement
@@ -50,7 +56,7 @@ function settleTime(input: HTMLInputElement) {
   const time = completeTime(input.value)
   const wrong = !time && !!input.value.trim()
   if (!wrong) input.value = time
-  markField(input, wrong ? { text: 'Không đọc được giờ này' } : undefined)
+  markField(input, wrong ? { text: 'Không đọc được giờ này' } : slipOf(input))
   return wrong ? undefined : time
 }
 
