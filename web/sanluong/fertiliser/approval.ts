@@ -251,7 +251,7 @@ export const _htmlDuyet = (teams: readonly string[]) =>
     ? html`<details class="card" open>
         <summary class="card-header fw-bold">🔏 Duyệt kế hoạch năm ${year.nam}</summary>
         <div class="k-scroll">
-          <table class="table k-table mb-0">
+          <table class="table k-table k-stack k-led mb-0">
             <thead>
               <tr>
                 <th>Đội</th>
@@ -265,7 +265,7 @@ export const _htmlDuyet = (teams: readonly string[]) =>
                 const { label, look } = TRANG_THAI[stateOf(team)]
                 return html`<tr>
                   <td><b>${team}</b> ${teamName(team)}</td>
-                  <td><span class=${look}>${label}</span></td>
+                  <td class="k-lead"><span class=${look}>${label}</span></td>
                   <td class="k-wrap">${milestone(team)}</td>
                   <td class="text-end text-nowrap">${buttons(team)}</td>
                 </tr>`

@@ -32,10 +32,14 @@ export const whenKnown =
 /** The name of a column, its second line where the column is narrow, and `k-num` over numbers. */
 export type Head = readonly [name: string, more?: string, look?: string]
 
+/** A figure in a book; a phone names it, and leaves out what is empty. */
+export const figure = (label: string, text: string) =>
+  html`<td class="k-num" data-label=${text ? label : nothing}>${text}</td>`
+
 /** The rows of a book, each with its buttons at the end, and their sums below. */
 export const bookTable = (heads: readonly Head[], lines: unknown, sums: unknown) =>
   html`<div class="card k-scroll">
-    <table class="table table-hover k-table">
+    <table class="table table-hover k-table k-stack k-led k-named">
       <thead>
         <tr>
           ${heads.map(([name, more, look = '']) => html`<th class=${look}>${name}${more && html`<br />${more}`}</th>`)}
@@ -45,7 +49,7 @@ export const bookTable = (heads: readonly Head[], lines: unknown, sums: unknown)
       <tbody>
         ${lines}
       </tbody>
-      <tfoot>
+      <tfoot class="k-off">
         ${sums}
       </tfoot>
     </table>

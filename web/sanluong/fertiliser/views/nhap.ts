@@ -1,6 +1,9 @@
 // "Nhận phân & tồn kho": each team's balance, and the vouchers behind it.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
+import { type PlainColumn, table } from '#components/plain-table'
+import { unroll } from '#components/unroll'
+import type { FertiliserReceipt } from '#records/fertiliser'
 import { _arr4 } from '#sanluong/fertiliser/calculations'
 import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
 import { ownTeam, search, shown, teamCodes, teamName, year } from '#sanluong/fertiliser/programme'
@@ -23,7 +26,7 @@ function balances(teams: readonly string[]) {
   return html`<section class="card">
     <h2 class="card-header h6 mb-0">📦 Cân đối phân theo đội (kg)</h2>
     <div class="k-scroll">
-      <table class="table k-table mb-0">
+      <table class="table k-table k-stack mb-0">
         <thead>
           <tr>
             <th>Đội</th>
@@ -37,9 +40,14 @@ function balances(teams: readonly string[]) {
             return LINES.map(
               ([key, label], at) =>
                 html`<tr class=${key === 'ton' ? 'table-light fw-bold' : ''}>
-                  ${at ? nothing : html`<td rowspan=${LINES.length}><b>${team}</b><br />${teamName(team)}</td>`}
-                  <td>${label}</td>
-                  ${stock[key].map((kg) => html`<td class=${kg < 0 ? 'k-num text-danger' : 'k-num'}>${kilos(kg)}</td>`)}
+                  ${at ? nothing : html`<td class="k-whole" rowspan=${LINES.length}><b>${team}</b><br />${teamName(team)}</td>`}
+                  <td class="k-whole">${label}</td>
+                  ${stock[key].map(
+                    (kg, kind) =>
+                      html`<td class=${kg < 0 ? 'k-num text-danger' : 'k-num'} data-label=${TEN_NGAN[kind]!}>
+                        ${kilos(kg)}
+                      </td>`,
+                  )}
                 </tr>`,
             )
           })}
@@ -48,6 +56,40 @@ function balances(teams: readonly string[]) {
     </div>
   </section>`
 }
+
+const columns: PlainColumn<FertiliserReceipt>[] = [
+  { label: 'Ngày', show: ({ ngay }) => showDay(ngay) },
+  {
+    label: 'Loại',
+    phone: 'first',
+    show: ({ loai }) => (loai === 'dieuchuyen' ? '🔀 Điều chuyển' : '📥 Nhận'),
+  },
+  { label: 'Đội', phone: 'bare', show: ({ doi, tuDoi }) => (tuDoi ? `${tuDoi} → ${doi}` : doi) },
+  { label: 'Số phiếu', show: ({ soPhieu }) => soPhieu },
+  { label: 'Nguồn', long: true, phone: 'bare', show: ({ nguon }) => nguon },
+  ...TEN_NGAN.map((name, kind): PlainColumn<FertiliserReceipt> => ({
+    label: `${name} (kg)`,
+    number: true,
+    show: ({ kg }) => (_arr4(kg)[kind] ? kilos(_arr4(kg)[kind]!) : ''),
+  })),
+  { label: 'Ghi chú', long: true, phone: 'bare', show: ({ ghiChu }) => ghiChu },
+  {
+    label: '',
+    end: true,
+    show: ({ id, doi, soPhieu }) =>
+      ownTeam(doi)
+        ? html`<button
+            type="button"
+            class="btn btn-link text-danger"
+            aria-label="Xoá phiếu ${soPhieu}"
+            @click=${() => void xoaNhap(id)}
+          >
+            🗑
+          </button>`
+        : nothing,
+  },
+]
+const more = unroll()
 
 export function view() {
   const text = search()
@@ -71,50 +113,7 @@ export function view() {
       rows.length
         ? html`<section class="card">
             <h2 class="card-header h6 mb-0">Phiếu nhận và điều chuyển</h2>
-            <div class="k-scroll">
-              <table class="table k-table mb-0">
-                <thead>
-                  <tr>
-                    <th>Ngày</th>
-                    <th>Loại</th>
-                    <th>Đội</th>
-                    <th>Số phiếu</th>
-                    <th>Nguồn</th>
-                    ${TEN_NGAN.map((name, kind) => html`<th class="k-num" title=${TEN[kind]!}>${name} (kg)</th>`)}
-                    <th>Ghi chú</th>
-                    <th></th>
-                  </tr>
-                </thead>
-                <tbody>
-                  ${rows.map(
-                    ({ id, ngay, loai, doi, tuDoi, soPhieu, nguon, kg, ghiChu }) =>
-                      html`<tr>
-                        <td>${showDay(ngay)}</td>
-                        <td>${loai === 'dieuchuyen' ? '🔀 Điều chuyển' : '📥 Nhận'}</td>
-                        <td>${tuDoi ? `${tuDoi} → ${doi}` : doi}</td>
-                        <td>${soPhieu}</td>
-                        <td class="k-wrap">${nguon}</td>
-                        ${_arr4(kg).map((one) => html`<td class="k-num">${one ? kilos(one) : ''}</td>`)}
-                        <td class="k-wrap">${ghiChu}</td>
-                        <td>
-                          ${
-                            ownTeam(doi)
-                              ? html`<button
-                                  type="button"
-                                  class="btn btn-link text-danger"
-                                  aria-label="Xoá phiếu ${soPhieu}"
-                                  @click=${() => void xoaNhap(id)}
-                                >
-                                  🗑
-                                </button>`
-                              : nothing
-                          }
-                        </td>
-                      </tr>`,
-                  )}
-                </tbody>
-              </table>
-            </div>
+            ${table({ columns, rows, more, rest: 'phiếu' })}
           </section>`
         : empty('Chưa có phiếu nhận phân nào trong năm')
     }`

@@ -47,11 +47,11 @@ function figure({ ten, rows }: ProgressItem) {
 const _tdRow = (labels: unknown, row: ProgressRow, kinds: readonly number[], total = false) =>
   html`<tr class=${total ? 'table-light fw-bold' : ''}>
     ${labels}
-    <td class="k-num">${ha(row.khHa)}</td>
-    <td class="k-num">${ha(row.thHa)}</td>
-    <td class="k-num ${look(row)}">${share(row)}</td>
-    <td class="k-num">${row.nXong}/${row.nLo}</td>
-    ${kinds.map((kind) => html`<td class="k-num">${kilos(row.khKg[kind]!)} / ${kilos(row.thKg[kind]!)}</td>`)}
+    <td class="k-num" data-label="Kế hoạch (ha)">${ha(row.khHa)}</td>
+    <td class="k-num" data-label="Đã bón (ha)">${ha(row.thHa)}</td>
+    <td class="k-num k-lead ${look(row)}">${share(row)}</td>
+    <td class="k-num" data-label="Lô xong">${row.nXong}/${row.nLo}</td>
+    ${kinds.map((kind) => html`<td class="k-num" data-label="${TEN[kind]} KH/TH (kg)">${kilos(row.khKg[kind]!)} / ${kilos(row.thKg[kind]!)}</td>`)}
     <td>${isDone(row) ? 'Xong' : ''}</td>
   </tr>`
 
@@ -60,7 +60,7 @@ const table = ({ ten, loai, rows }: ProgressItem) =>
     ? html`<section class="card">
         <h2 class="card-header h6 mb-0">${ten}</h2>
         <div class="k-scroll">
-          <table class="table k-table mb-0">
+          <table class="table k-table k-stack k-led k-named mb-0">
             <thead>
               <tr>
                 <th>Vườn cây</th>
@@ -78,13 +78,13 @@ const table = ({ ten, loai, rows }: ProgressItem) =>
               ${rows.map((row) =>
                 _tdRow(
                   html`<td>${row.vc}</td>
-                    <td>${row.doi} · ${teamName(row.doi)}</td>
+                    <td class="k-called">${row.doi} · ${teamName(row.doi)}</td>
                     <td>${row.pp}</td>`,
                   row,
                   loai,
                 ),
               )}
-              ${_tdRow(html`<td colspan="3">Cộng</td>`, totalOf(rows), loai, true)}
+              ${_tdRow(html`<td class="k-called" colspan="3">Cộng</td>`, totalOf(rows), loai, true)}
             </tbody>
           </table>
         </div>

@@ -39,7 +39,7 @@ import {
   toast,
 } from '#sanxuat/lytam/cells'
 import { _taoLo, changeDay, lotIn, mirror, storeLot } from '#sanxuat/lytam/fills'
-import { bookTable, type Head, removing } from '#sanxuat/lytam/parts'
+import { bookTable, figure, type Head, removing } from '#sanxuat/lytam/parts'
 import {
   KINDS,
   N_BON,
@@ -86,21 +86,18 @@ function storage({ bonTT, loId }: TransferRow) {
 
 const line = (row: Row<'tc'>, at: number) =>
   html`<tr>
-    <td class="k-num">${row.stt ?? at + 1}</td>
-    <td>${row.bonTC}</td>
+    <td class="k-num k-off">${row.stt ?? at + 1}</td>
+    <td class="k-called">${row.bonTC ? html`<span class="d-lg-none no-print">Bồn </span>` : nothing}${row.bonTC}</td>
     <td>${tenLoai(row.loai)}</td>
     <td>${row.gioDay}</td>
-    <td class="k-num">${cot(row.lit)}</td>
-    <td class="k-num fw-bold">${cot(_tcKg(row))}</td>
-    <td class="k-num">${cot(row.tscNhanh, 2)}</td>
-    <td class="k-num">${cot(row.nh3L1, 3)}</td>
-    <td class="k-num">${cot(row.nh3BoSung, 1)}</td>
-    <td class="k-num">${cot(row.laurat, 1)}</td>
-    <td class="k-num">${cot(row.tmtd, 2)}</td>
-    ${judged(cot(row.nh3L2, 3), ammonia(row))}
+    ${figure('Lít', cot(row.lit))}
+    <td class="k-num fw-bold k-lead" data-label="kg">${cot(_tcKg(row))}</td>
+    ${figure('TSC', cot(row.tscNhanh, 2))} ${figure('NH₃', cot(row.nh3L1, 3))}
+    ${figure('NH₃ bổ sung', cot(row.nh3BoSung, 1))} ${figure('Laurat', cot(row.laurat, 1))}
+    ${figure('TMTD', cot(row.tmtd, 2))} ${judged(cot(row.nh3L2, 3), ammonia(row))}
     <td>${storage(row)}</td>
     <td>${row.caTruong}</td>
-    <td class="k-end k-acts">${_nutDong('TC', row.id)}</td>
+    <td class="k-end k-acts text-end">${_nutDong('TC', row.id)}</td>
   </tr>`
 
 const heads: readonly Head[] = [

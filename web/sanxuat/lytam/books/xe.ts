@@ -23,7 +23,7 @@ import {
   Refused,
   type CellOptions,
 } from '#sanxuat/lytam/cells'
-import { bookTable, computed, type Head, removing, told } from '#sanxuat/lytam/parts'
+import { bookTable, computed, figure, type Head, removing, told } from '#sanxuat/lytam/parts'
 import { N_HO } from '#sanxuat/lytam/specification'
 import {
   _ghiDong,
@@ -65,27 +65,18 @@ function gardens({ wex, plotCodes = [] }: TruckRow) {
 const line = (row: Row<'xe'>, at: number) => {
   const { nhan, qk } = _xeTinh(row)
   return html`<tr>
-    <td class="k-num">${at + 1}</td>
+    <td class="k-num k-off">${at + 1}</td>
     <td>${row.doi}</td>
     <td>${dtn(row.to)}</td>
-    <td class="fw-semibold k-name">${row.xe}</td>
-    <td class="k-num">${cot(row.lit)}</td>
-    <td class="k-num">${cot(row.kgGiao)}</td>
-    <td class="k-num">${cot(row.can1)}</td>
-    <td class="k-num">${cot(row.can2)}</td>
-    <td class="k-num fw-bold">${cot(nhan)}</td>
-    <td class="k-num">${cot(row.tsc, 2)}</td>
-    <td class="k-num">${cot(row.drc, 2)}</td>
-    <td class="k-num">${cot(row.nh3, 3)}</td>
-    <td class="k-num">${cot(row.vfa, 3)}</td>
-    <td class="k-num">${cot(row.ph, 2)}</td>
-    <td class="k-num">${cot(row.koh, 2)}</td>
-    <td class="k-num">${cot(row.mg)}</td>
+    <td class="fw-semibold k-name k-called">${row.xe}</td>
+    ${figure('Giao (lít)', cot(row.lit))}${figure('Giao (kg)', cot(row.kgGiao))}${figure('Cân 1', cot(row.can1))}${figure('Cân 2', cot(row.can2))}
+    <td class="k-num fw-bold k-lead" data-label="kg">${cot(nhan)}</td>
+    ${figure('TSC', cot(row.tsc, 2))}${figure('DRC', cot(row.drc, 2))}${figure('NH₃', cot(row.nh3, 3))}${figure('VFA', cot(row.vfa, 3))}${figure('pH', cot(row.ph, 2))}${figure('KOH', cot(row.koh, 2))}${figure('Mg', cot(row.mg))}
     <td>${row.ho ? `Hồ ${row.ho}` : '–'}</td>
-    <td class="k-num">${cot(qk)}</td>
+    ${figure('Quy khô', cot(qk))}
     <td>${gardens(row)}</td>
     <td class="k-wrap">${row.ghiChu}</td>
-    <td class="k-end k-acts">${_nutDong('Xe', row.id)}</td>
+    <td class="k-end k-acts text-end">${_nutDong('Xe', row.id)}</td>
   </tr>`
 }
 
