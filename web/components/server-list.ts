@@ -4,6 +4,7 @@
 //   const body = serverList<Plan>(PLANS, { read: readPlans })
 //   export const plans = Object.assign(body, { save })
 //   await plans.load()   // `plans.rows` is filled; a failure stands in `plans.problem`
+import { reasonOf } from '#utils/reason'
 import { redraw } from './screens'
 
 export interface ServerList<Row extends { id: string }> {
@@ -95,7 +96,7 @@ export function serverList<Row extends { id: string }>(
         list.problem = ''
       } catch (error) {
         if (turn < shown) return
-        list.problem = (error as Error).message
+        list.problem = reasonOf(error)
         console.warn(`Load ${name}:`, list.problem)
         redraw()
         throw error

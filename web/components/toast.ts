@@ -104,7 +104,7 @@ function countDown(message: Message, ms: number) {
 }
 
 function leave(message: Message) {
-  if (message.leaving) return
+  if (message.leaving || isGone()) return
   message.leaving = true
   draw()
   setTimeout(() => remove((one) => one === message), FADING)

@@ -9,6 +9,7 @@ import { type AuditEntry, labelOf, matchesAudit } from '#eudr/audit-entry'
 import { AUDIT_LOG } from '#records/traceability'
 import { dayOf, showDayTime } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
+import { reasonOf } from '#utils/reason'
 
 const NEWEST = 500
 
@@ -35,7 +36,7 @@ export async function open() {
     const found = new Map(entries.map((entry) => [entry.collection, entry.entity || entry.collection]))
     if (!kinds.length) kinds = [...found].map(([value, label]) => ({ value, label }))
   } catch (error) {
-    message = `Lỗi tải: ${(error as Error).message}`
+    message = `Lỗi tải: ${reasonOf(error)}`
   }
   redraw()
 }

@@ -11,6 +11,7 @@ import { FirestoreService } from '#utils/firestore-service'
 import { safeUrl } from '#utils/html'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
+import { reasonOf } from '#utils/reason'
 
 interface Box {
   kind: string
@@ -31,7 +32,7 @@ async function read(box: Box) {
     box.documents = await listFor(box.kind, box.id)
     box.problem = ''
   } catch (error) {
-    box.problem = (error as Error).message
+    box.problem = reasonOf(error)
   }
   redraw()
 }

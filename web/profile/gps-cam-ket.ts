@@ -234,9 +234,7 @@ async function settle(options?: NoticeOptions) {
   } catch (error) {
     const kept = inForce(boNho())
     if (!kept)
-      await showAlert(
-        `Cần có mạng để đọc thông báo và xác nhận lựa chọn ghi vị trí lần đầu.\n\n${(error as Error).message}`,
-      )
+      await showAlert(`Cần có mạng để đọc thông báo và xác nhận lựa chọn ghi vị trí lần đầu.\n\n${reasonOf(error)}`)
     return kept
   }
   return inForce(state.hienTai) ?? askChoice(state.noiDung, options)

@@ -4,6 +4,7 @@
 //   export const diaryEntry = entryOf<Row>('bonphan', ({ id, ...row }) => create(FERTILISER_DIARY, id, row))
 //   const arrived = await diaryEntry.save(row, { title: 'Bón phân lô VA1', photos })   // false: it waits
 //   const more = await diaryEntry.waiting()   // for the list, beside what the server has
+import { reasonOf } from './reason'
 import { auth } from './backend'
 import { db, doc, runTransaction } from './db'
 import { keepOnDevice } from './device-store'
@@ -85,7 +86,7 @@ export async function sendEntries(only: (entry: WaitingEntry) => boolean = ({ pr
         if (!isAway(error)) {
           refusal = error
           refused++
-          await fieldStore()?.put('entries', { ...entry, problem: (error as Error).message })
+          await fieldStore()?.put('entries', { ...entry, problem: reasonOf(error) })
         }
         throw error
       }

@@ -9,6 +9,7 @@ import { collection, db } from '#utils/db'
 import { type DocsQuery, FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { readMany } from '#utils/whole-collection'
+import { reasonOf } from '#utils/reason'
 
 /** A truck's latex may lie in tanks of so many days around it. */
 export const AROUND = 3
@@ -225,7 +226,7 @@ export async function ensureAllDays(wanted: () => boolean): Promise<void> {
     const kept = (await FirestoreService.getDocs(BLENDING, { source: 'cache' }).catch(() => [])) as unknown as Tank[]
     if (kept.length && !allDaysHeld) take(kept, () => true)
     allDaysHeld ||= kept.length > 0
-    problem = (error as Error).message
+    problem = reasonOf(error)
     throw error
   } finally {
     if (mine === round) readDownTo = ''

@@ -23,6 +23,7 @@ import { round } from '#utils/numbers'
 import { type Settled, unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import { compareText, fold } from '#utils/text'
+import { reasonOf } from '#utils/reason'
 import { lotCompliance, readSources } from './container-compliance'
 import { book, containers, containerStore, shippedStock } from './container-store'
 import { type Job, NotPacked, writeContainers } from './container-write'
@@ -333,7 +334,7 @@ export const packing = {
         return `Chỉ thị này đã khai trong ${declared.by}: không đóng thêm, không đổi hàng được. Đóng rồi mở lại để xem.`
       await readSources(drafts.flatMap(({ entries }) => [...entries.keys()].flatMap((id) => lotById(id) ?? [])))
     } catch (error) {
-      return (error as Error).message
+      return reasonOf(error)
     }
     const jobs = drafts.map((draft) => jobOf(draft, instruction))
     if (EudrChannels.profile(_containerChannel()).blockNonCompliant) {

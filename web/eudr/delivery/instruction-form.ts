@@ -31,6 +31,7 @@ import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
+import { reasonOf } from '#utils/reason'
 import { availableByProduct, book, factoryOf } from './instruction-store'
 
 interface DeliveryForm extends Instruction {
@@ -315,7 +316,7 @@ Vẫn lưu?`
         : FirestoreService.createDoc(INSTRUCTIONS, fields, mine.id),
     )
   } catch (error) {
-    return stop(`Lỗi lưu: ${(error as Error).message}`)
+    return stop(`Lỗi lưu: ${reasonOf(error)}`)
   }
   showToast(
     sent ? 'Đã lưu chỉ thị giao hàng!' : 'Đã lưu chỉ thị trên máy này; sẽ gửi khi có mạng',

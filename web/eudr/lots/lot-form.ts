@@ -18,6 +18,7 @@ import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import type { Settled } from '#utils/settled'
 import { normCode } from '#utils/text'
+import { reasonOf } from '#utils/reason'
 import { lotById, lots, lotStore, sources, suffixOf } from './lot-store'
 
 export interface LotForm {
@@ -257,7 +258,7 @@ export const lotForm = {
       const { total } = await EudrWex.summary(mine.day, mine.day)
       say(`WEX ngày ${mine.day}: quy khô ${showNumber(total.quyKho)} kg (${total.records} bản ghi) — tham chiếu KL`)
     } catch (error) {
-      say(`Không tra được WEX: ${(error as Error).message}`)
+      say(`Không tra được WEX: ${reasonOf(error)}`)
     }
   },
 }

@@ -10,6 +10,7 @@ import { callFunction } from '#utils/functions'
 import { safeUrl } from '#utils/html'
 import { notify } from '#utils/notify'
 import { settings } from '#utils/settings'
+import { reasonOf } from '#utils/reason'
 import { cameraOf, type Placed } from './camera-store'
 
 /** The maker's storage gives a picture out some seconds after it was taken. */
@@ -67,7 +68,7 @@ export async function chupAnh(id: string) {
     mine.picture = { ...picture, chupLuc: picture.chupLuc || new Date().toISOString() }
   } catch (error) {
     if (turn !== counter) return
-    mine.trouble = (error as Error).message
+    mine.trouble = reasonOf(error)
   }
   redraw()
 }

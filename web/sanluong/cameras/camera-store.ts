@@ -9,6 +9,7 @@ import type { Point } from '#utils/geo'
 import { notify } from '#utils/notify'
 import { settings } from '#utils/settings'
 import { byText } from '#utils/text'
+import { reasonOf } from '#utils/reason'
 
 export interface CameraContext {
   /** May the person place cameras? */
@@ -88,7 +89,7 @@ export function tellFailure(error: unknown, what = 'Lưu') {
   notify(
     isRefusal(error)
       ? `Máy chủ từ chối ghi — chưa deploy firestore.rules cho ${CAMERAS}`
-      : `${what} hỏng: ${(error as Error).message}`,
+      : `${what} hỏng: ${reasonOf(error)}`,
     'error',
   )
 }

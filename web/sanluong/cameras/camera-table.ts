@@ -12,6 +12,7 @@ import { collection, db, doc, writeBatch } from '#utils/db'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
+import { reasonOf } from '#utils/reason'
 import { reload } from './camera-form'
 import { cameras, load, loadDevices, lotAt, mayEdit, positionNow, rough, stamps, tellFailure } from './camera-store'
 
@@ -268,7 +269,7 @@ export async function moBangTD() {
     mine.rows = sorted([...mine.rows, ...added])
     mine.news = ''
   } catch (error) {
-    mine.news = `⚠ Không tải được danh sách Imou (${(error as Error).message}) — chỉ sửa được camera đã có. Thêm camera mới bằng nút ➕.`
+    mine.news = `⚠ Không tải được danh sách Imou (${reasonOf(error)}) — chỉ sửa được camera đã có. Thêm camera mới bằng nút ➕.`
   }
   redraw()
 }

@@ -8,6 +8,7 @@ import { whenEmbedded } from '#utils/backend'
 import { showDay } from '#utils/dates'
 import { fetchFunction, functionsAddress } from '#utils/functions'
 import { settings } from '#utils/settings'
+import { reasonOf } from '#utils/reason'
 
 const SPAN = 200 * 86_400_000
 
@@ -89,7 +90,7 @@ export async function openScenes(whenChanged: () => void) {
     await lay(clearestDay(found))
   } catch (error) {
     days = undefined
-    panel.trouble = `Không tải được danh sách ảnh: ${(error as Error).message}`
+    panel.trouble = `Không tải được danh sách ảnh: ${reasonOf(error)}`
   }
   redraw()
 }

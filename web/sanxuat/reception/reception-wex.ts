@@ -10,6 +10,7 @@ import { type HarvestImported, importHarvest } from '#sanluong/yield/yield-serve
 import { auth } from '#utils/backend'
 import { lastDay, thisMonth, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { reasonOf } from '#utils/reason'
 import { showReceiptsOf } from './reception-day'
 import { getFactoryName } from '#sanxuat/page'
 
@@ -106,7 +107,7 @@ export async function syncFactoryWexData() {
     showFactoryWexStatus(answerText(answer), 'success')
   } catch (error) {
     console.error('[wex]', error)
-    return showFactoryWexStatus(`❌ Lỗi: ${(error as Error).message}`, 'error')
+    return showFactoryWexStatus(`❌ Lỗi: ${reasonOf(error)}`, 'error')
   }
   setTimeout(() => {
     asked?.close()

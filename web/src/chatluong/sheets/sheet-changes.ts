@@ -33,6 +33,7 @@ import {
   type RowChange,
   rowKey,
 } from './core/sheet-merge'
+import { reasonOf } from '#utils/reason'
 import { sheetId, sheetLists } from './sheets'
 import { _qcLockPublishedRows } from '#src/chatluong/reports/report-locks'
 
@@ -209,7 +210,7 @@ const nameForPeople = ({ kind, indicator, testDate }: SheetChange) =>
 const whyRefused = (error: unknown) =>
   (error as FirestoreError).code === 'permission-denied'
     ? 'Kết quả của lô đã công bố, phiếu đã khóa, hoặc bạn không được nhập chỉ tiêu này.'
-    : (error as Error).message
+    : reasonOf(error)
 
 /** Cells in which somebody else's values stayed. */
 function clashOf(change: Waiting, conflicts: readonly Conflict[]): Waiting[] {

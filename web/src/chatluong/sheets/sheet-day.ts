@@ -18,6 +18,7 @@ import {
   rowKey,
 } from '#src/chatluong/sheets/core/sheet-merge'
 import { isPractice, readingsOf } from '#src/chatluong/sheets/core/typing'
+import { reasonOf } from '#utils/reason'
 import { saveSheets, type SheetChange, waitingChanges } from './sheet-changes'
 import { gatherDay, readSheets, samplesFor, sheetLists } from './sheets'
 import type { SavedDay } from './sheet-saved'
@@ -329,7 +330,7 @@ export function sheetDay(
         if (key !== keyNow() || own < answered) return
         const first = !known.has(key)
         console.error(`Load ${kind} sheets error:`, error)
-        problem = (error as Error).message
+        problem = reasonOf(error)
         loading = whole = false
         // What the device knows of the day, and the rows that the samples ask for.
         if (first) await sheetLists[kind].showCopy()

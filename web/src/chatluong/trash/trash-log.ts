@@ -7,6 +7,7 @@ import { addDays, following, today } from '#utils/dates'
 import { collection, db, getDocs, limit, orderBy, query } from '#utils/db'
 import { publish } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
+import { reasonOf } from '#utils/reason'
 
 export const NEWEST = 2000
 
@@ -39,7 +40,7 @@ export async function loadAuditLog() {
       .filter((entry) => (!from || dayOfEntry(entry) >= from) && (!to || dayOfEntry(entry) <= to))
   } catch (error) {
     if (turn !== latest) return
-    log.problem = (error as Error).message
+    log.problem = reasonOf(error)
   }
   log.loading = false
   redraw()
