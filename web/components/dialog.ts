@@ -79,8 +79,8 @@ interface Open extends Dialog {
   twin?: string
   /** Back closes it no more. */
   release?: () => void
-  /** Its save complained in words of its own: says them as a message of the page. */
-  told?: () => void
+  /** Complaints of its save in words of its own: each says itself as a message of the page. */
+  told: (() => void)[]
 }
 const stack: Open[] = []
 let count = 0
@@ -96,6 +96,7 @@ function begin(closed?: () => void): Open {
     saving: false,
     holds: () => false,
     problem: '',
+    told: [],
     close: () => close(dialog, closed),
     leave: async () => dialog.close(),
     save: async () => {},
@@ -139,7 +140,7 @@ export function openDialog(options: DialogOptions): Dialog {
     }
     dialog.saving = true
     dialog.problem = ''
-    dialog.told = undefined
+    dialog.told = []
     redraw()
     const done = pressed()
     // Only while nothing is asked above it: a person may think as long as he likes.
@@ -156,7 +157,7 @@ export function openDialog(options: DialogOptions): Dialog {
         dialog.close()
         done()
         // It went all the same, and the place beside its button with it.
-        ;(dialog as Open).told?.()
+        for (const asToast of dialog.told) asToast()
       }
     } catch (error) {
       logged(error)
@@ -482,8 +483,10 @@ export const busyButton = directive(BusyButton)
 besides.push((text, asToast) => {
   const dialog = stack.at(-1)
   const button = [...working].at(-1)
-  if (dialog?.saving) Object.assign(dialog, { problem: text, told: asToast })
-  else if (button && !dialog) button.tell(text)
+  if (dialog?.saving) {
+    dialog.problem = dialog.told.length ? `${dialog.problem}\n${text}` : text
+    dialog.told.push(asToast)
+  } else if (button && !dialog) button.tell(text)
   else return false
   redraw()
   return true
