@@ -73,11 +73,11 @@ const table = (heads: readonly string[], rows: readonly (readonly Cell[])[], tot
   const cells = (row: readonly Cell[]) =>
     row.map((cell, at) => {
       const [value, look] = typeof cell === 'object' ? cell : [cell, '']
-      return html`<td class="${at ? 'k-num' : 'fw-bold'} ${look}">${value}</td>`
+      return html`<td class="${at ? 'k-num' : 'fw-bold'} ${look}" data-label=${at ? heads[at]! : nothing}>${value}</td>`
     })
   return html`<div class="card">
     <div class="k-scroll">
-      <table class="table table-hover k-table">
+      <table class="table table-hover k-table k-stack">
         <thead>
           <tr>
             ${heads.map((head, at) => html`<th class=${at ? 'k-num' : ''}>${head}</th>`)}
