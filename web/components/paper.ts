@@ -12,7 +12,10 @@ const columnsOf = (table: HTMLTableElement) =>
     : 0
 
 function lay() {
-  const most = Math.max(0, ...[...document.querySelectorAll<HTMLTableElement>('.k-table, .k-sheet')].map(columnsOf))
+  const most = Math.max(
+    0,
+    ...[...document.querySelectorAll<HTMLTableElement>('#page :is(.k-table, .k-sheet)')].map(columnsOf),
+  )
   if (paper.matches && most > UPRIGHT) document.body.dataset.lying = most > LYING ? 'dense' : ''
   else delete document.body.dataset.lying
 }
