@@ -1,5 +1,5 @@
-// Short messages of the page: `showToast`, and `Toast` for those with a title or a click of their own. What went well goes
-// by itself; the others stay until they are closed, their button is pressed again, or another tab opens.
+// Short messages of the page: `showToast`, and `Toast` for those with a title or a click of their own. An error stays until
+// it is closed, its button is pressed again, or another tab opens; the others go by themselves.
 import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { publish } from '#utils/modules'
@@ -36,7 +36,7 @@ interface Message extends Options {
 const looks = {
   success: { icon: '✅', look: 'toast show border-success', ms: 4000 },
   info: { icon: 'ℹ️', look: 'toast show border-info', ms: 4000 },
-  warning: { icon: '⚠️', look: 'toast show border-warning', ms: 0 },
+  warning: { icon: '⚠️', look: 'toast show border-warning', ms: 8000 },
   error: { icon: '❌', look: 'toast show border-danger', ms: 0 },
 }
 /** So many of `Toast` stand there at once; the rest waits. */
@@ -81,7 +81,7 @@ function add(text: unknown, kind: string, options: Options, inTurn = false) {
     by: latest,
     inTurn,
   }
-  const plain = !message.duration && !options.button && !options.title
+  const plain = /error|warning/.test(type) && options.duration === undefined && !options.button && !options.title
   if (plain && besides.some((take) => take(said(message), () => put(message)))) return
   put(message)
 }
