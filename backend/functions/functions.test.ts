@@ -162,6 +162,7 @@ test('a forgotten password: an address is confirmed, then a code sets a new one,
   const set = (ma: string, matKhauMoi = 'a new password', tenDangNhap = 'hoa') =>
     ask('quen-mk-dat', { ma, matKhauMoi, tenDangNhap })
   expect(await set(reset, 'short')).toMatchObject({ ok: false })
+  expect(await set(reset, 'matkhau123')).toMatchObject({ ok: false })
   expect(await set(reset, undefined, 'nobody')).toMatchObject({ ok: false })
   const token = identity.tokenFor('hoa')
   const twice = await Promise.all([set(reset), set(reset)])

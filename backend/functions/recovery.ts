@@ -3,7 +3,7 @@ import { randomBytes, randomInt, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
 import { deleteField } from '#backend/documents/plain'
 import { senderOf } from '#backend/http'
-import { inTurn } from '#backend/identity/passwords'
+import { inTurn, isWeak } from '#backend/identity/passwords'
 import { type Mail, sendMail } from '#backend/outside/mail'
 import { sendPush } from '#backend/outside/push'
 import { Pace } from '#backend/pace'
@@ -149,7 +149,11 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     const code = sixDigits(data.ma)
     const password = typeof data.matKhauMoi === 'string' ? data.matKhauMoi : ''
     if (password.length < 8) throw new FunctionError('INVALID_ARGUMENT', 'Mật khẩu mới phải từ 8 ký tự.')
-    const account = backend.identity.getUserByEmail(emailOf(text(data.tenDangNhap, 200)))
+    const name = emailOf(text(data.tenDangNhap, 200))
+    // Before the code is used up.
+    if (isWeak(password, name))
+      throw new FunctionError('INVALID_ARGUMENT', 'Mật khẩu này quá dễ đoán. Hãy chọn mật khẩu khác.')
+    const account = backend.identity.getUserByEmail(name)
     const right = await redeem(backend, account?.uid ?? NOBODY, 'reset', code)
     if (!account || account.disabled || !right) throw wrongCode()
     await backend.identity.updateUser(account.uid, { password, lockedUntil: 0 })
