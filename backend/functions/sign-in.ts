@@ -1,5 +1,6 @@
 // What pages ask around the sign-in: how many tries are left, and room for a new account.
 import { senderOf } from '#backend/http'
+import { isEmail } from '#backend/identity/contract'
 import { settings } from '#utils/settings'
 import { callable, everybody, plain, text, writersOnly } from './registry'
 
@@ -16,6 +17,8 @@ plain('trackFailedLoginHttp', everybody, ({ data, backend, request }) => {
 
 /** The identity service does not learn who makes an account for somebody else: a colleague says so here before. */
 callable('expectAccount', writersOnly, ({ data, caller, backend }) => {
-  backend.identity.expectAccount(text(data.email, 254), caller.uid)
+  const email = text(data.email, 254)
+  // What is wrong with another one the identity service says.
+  if (isEmail(email)) backend.identity.expectAccount(email, caller.uid)
   return {}
 })

@@ -3,7 +3,14 @@ import { createHash, randomBytes } from 'node:crypto'
 import { chmodSync, closeSync, openSync } from 'node:fs'
 import { openDatabase } from '#backend/database'
 import { Pace } from '#backend/pace'
-import { type Account, type AccountChange, type Attempt, IdentityError, type IdentityOptions } from './contract'
+import {
+  type Account,
+  type AccountChange,
+  type Attempt,
+  IdentityError,
+  type IdentityOptions,
+  isEmail,
+} from './contract'
 import { openGuesses } from './guesses'
 import { hashPassword, isWeak, matchesHash, type Turn } from './passwords'
 import { makeToken, readToken } from './tokens'
@@ -61,8 +68,7 @@ const toAccount = (row: Row): Account => ({
 
 function cleanEmail(email: string) {
   const clean = email.trim().toLowerCase()
-  if (clean.length > 254 || !/^[\w.!#$%&'*+/=?^`{|}~-]+@[a-z0-9-]+(\.[a-z0-9-]+)*$/.test(clean))
-    throw new IdentityError('INVALID_EMAIL')
+  if (!isEmail(clean)) throw new IdentityError('INVALID_EMAIL')
   return clean
 }
 

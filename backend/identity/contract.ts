@@ -48,6 +48,9 @@ export interface IdentityOptions {
   onPassword?: (uid: string, knownBy?: string) => void
 }
 
+export const isEmail = (typed: string) =>
+  typed.length <= 254 && /^[\w.!#$%&'*+/=?^`{|}~-]+@[a-z0-9-]+(\.[a-z0-9-]+)*$/i.test(typed)
+
 /** `code` is the protocol's: `EMAIL_EXISTS`, `WEAK_PASSWORD`, `INVALID_EMAIL`, `USER_NOT_FOUND` … */
 export class IdentityError extends Error {
   constructor(
