@@ -80,7 +80,7 @@ export function oneByOne<From extends object, Args extends unknown[], Result>(
 /** Two works at a time: a page's question does not wait for the night's tables. */
 const most = 2
 /** Works that may wait for a sent file, MB and milliseconds for one. */
-const bounds = { waiting: 40, memory: 512, time: 30_000 }
+const bounds = { waiting: 100, memory: 512, time: 30_000 }
 /** A thread takes some 50 MB, and a third of a second to begin. */
 const idle = 5 * 60_000
 
