@@ -62,6 +62,19 @@ export function keepReserve(folder: string) {
   }
 }
 
+/** Nothing can be written there. */
+export function isClosed(folder: string): boolean {
+  const probe = join(folder, 'probe')
+  try {
+    writeFileSync(probe, Buffer.alloc(1 << 16, 1))
+    return false
+  } catch (error) {
+    return isDiskFault(error)
+  } finally {
+    rmSync(probe, { force: true })
+  }
+}
+
 /** Another process holds the file. */
 export const isBusy = (error: unknown) => ((error as { errcode?: number } | undefined)?.errcode ?? 0) % 256 === 5
 

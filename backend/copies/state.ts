@@ -1,8 +1,7 @@
 // What the server knows of itself: room on the disk, copies, timed work, clock. The terminal says it at the start, the
 // administrators' notices every night, and what is wrong stands on their portal until it is mended.
-import { rmSync, statfsSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { isDiskFault } from '#backend/disk'
+import { statfsSync } from 'node:fs'
+import { isClosed } from '#backend/disk'
 import { type JobRun, RUNS } from '#backend/jobs/index'
 import type { Backend } from '#backend/services'
 import { showDayTime } from '#utils/dates'
@@ -25,18 +24,6 @@ export interface State {
   now: Date
   /** Milliseconds by which the clock is behind the newest record. It goes wrong while the machine is off. */
   behind: number
-}
-
-function isClosed(folder: string) {
-  const probe = join(folder, 'probe')
-  try {
-    writeFileSync(probe, Buffer.alloc(4096, 1))
-    return false
-  } catch (error) {
-    return isDiskFault(error)
-  } finally {
-    rmSync(probe, { force: true })
-  }
 }
 
 /** Null in memory. */

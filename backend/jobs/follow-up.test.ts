@@ -7,7 +7,7 @@ import { openStore } from '#backend/documents/store'
 import { startBackend } from '#backend/server'
 import { CONSENTS } from '#records/consents'
 import { FACES } from '#records/faces'
-import { daily, RUNS } from './index'
+import { daily, onWrite, RUNS } from './index'
 
 test('after a kill, what follows a write is done at the start; jobs of a wrong clock run', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'followed-'))
@@ -15,6 +15,10 @@ test('after a kill, what follows a write is done at the start; jobs of a wrong c
   const face = `${FACES}/p`
   const ran = vi.fn()
   daily('test of a wrong clock', '00:00', ran)
+  const followed = vi.fn().mockImplementationOnce(() => {
+    throw Object.assign(new Error('the disk is full'), { errcode: 13 })
+  })
+  onWrite('testOfFullDisk', ({ id, before, after }) => followed(id, before, after))
 
   const start = () => startBackend({ dataDir, timers: true, identity: { cheapHash: true } })
   const first = await start()
@@ -23,6 +27,8 @@ test('after a kill, what follows a write is done at the start; jobs of a wrong c
     { set: face, data: { status: 'active', faceDescriptor: [1] } },
     { set: `${RUNS}/test of a wrong clock`, data: { startedAt: new Date(Date.now() + 400 * 86_400_000) } },
   ])
+  first.documents.set('testOfFullDisk/a', { n: 1 })
+  first.documents.set('testOfFullDisk/a', { n: 2 })
   await first.close()
   expect(ran).not.toHaveBeenCalled()
 
@@ -36,6 +42,7 @@ test('after a kill, what follows a write is done at the start; jobs of a wrong c
   await second.settled()
   expect(second.documents.get(face)).toMatchObject({ status: 'deleted', hasOfflineDescriptor: false })
   expect(second.documents.get(face)).not.toHaveProperty('faceDescriptor')
+  expect(followed.mock.lastCall).toEqual(['a', null, { n: 2 }])
   expect(ran).toHaveBeenCalledOnce()
   await second.close()
 

@@ -2,7 +2,7 @@
 // says so when it is loaded:
 //   onWrite('cansanluong_lo', ({ backend, id, before, after }) => …)
 //   daily('yield', '02:30', (backend) => …)
-import { briefly, isDiskFault } from '#backend/disk'
+import { briefly, isClosed, isDiskFault } from '#backend/disk'
 import type { Change } from '#backend/documents/contract'
 import { fromFields } from '#backend/documents/plain'
 import { NotConnected } from '#backend/outside/stand-ins'
@@ -204,9 +204,11 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
   }
 
   function look() {
-    const waiting = [...late.values()]
-    late.clear()
-    again(waiting)
+    if (late.size && !isClosed(backend.dataDir ?? '')) {
+      const waiting = [...late.values()]
+      late.clear()
+      again(waiting)
+    }
     const now = Date.now()
     for (const [name, { due }] of jobs) {
       const noted = backend.documents.get<Partial<JobRun>>(`${RUNS}/${name}`)?.startedAt?.getTime()
