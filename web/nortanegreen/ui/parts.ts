@@ -66,7 +66,7 @@ const cell = ({ so, nho, ma, cuoi, chinh }: Cot<never>) =>
   [
     chinh && 'k-lead',
     so && 'k-num',
-    cuoi && 'k-end k-acts text-end',
+    cuoi && 'k-end k-acts text-end no-print',
     nho && 'text-secondary',
     !so && !ma && !cuoi && 'text-wrap',
     ma && 'font-monospace',
@@ -105,7 +105,7 @@ export const TP = {
       >
         <thead>
           <tr>
-            ${columns.map(({ nhan, so, cuoi }) => html`<th class=${cuoi ? 'k-end k-acts' : so ? 'k-num' : nothing}>${nhan}</th>`)}
+            ${columns.map(({ nhan, so, cuoi }) => html`<th class=${cuoi ? 'k-end k-acts no-print' : so ? 'k-num' : nothing}>${nhan}</th>`)}
           </tr>
         </thead>
         <tbody>

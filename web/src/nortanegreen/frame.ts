@@ -117,7 +117,10 @@ export const frame = () =>
     <div class="k-main">
       ${thanhKy()}
       <div class="row g-3">
-        <div class=${khung.menuMo ? 'col-12 col-lg-auto' : 'col-lg-auto d-none d-lg-block'} style="min-width:15.5rem">
+        <div
+          class="no-print ${khung.menuMo ? 'col-12 col-lg-auto' : 'col-lg-auto d-none d-lg-block'}"
+          style="min-width:15.5rem"
+        >
           ${dungMenu()}
         </div>
         <main class="col-12 col-lg" style="min-width:0" id="noi-dung" aria-busy=${khung.dangNap > 0}></main>
