@@ -59,11 +59,11 @@ test('a partner reaches its own records of every shared collection, and nobody e
     const allowed = [
       getDocs(query(all, mine, where('kg', '>', 1))),
       getDoc(doc(all, 'p1~own')),
-      setDoc(doc(all, 'p1~new'), { kg: 1, tollPartnerId: 'p1', latexStorage: true }), // other lots have a bin
+      setDoc(doc(all, 'p1~new'), { kg: 1, tollPartnerId: 'p1' }),
       updateDoc(doc(all, 'p1~own'), { kg: 8 }),
       deleteDoc(doc(all, 'p1~new')),
     ]
-    const written = name === 'eudrBlending' ? 'permission-denied' : 'ok' // tanks are the factory's
+    const written = /Blending|FinishedLots/.test(name) ? 'permission-denied' : 'ok' // the factory's
     const expected = ['ok', 'ok', written, written, written, 'ok']
     expect(await Promise.all([...allowed.map(outcome), heard(query(all, mine))])).toEqual(expected)
 
@@ -102,8 +102,10 @@ test('a partner’s records speak of that partner alone, and what the factory ac
   const backend = await withBackend(
     {
       'eudrFinishedLots/company': { code: '1', tollPartnerId: '' },
-      'eudrFinishedLots/mine': { code: '2', ...own },
+      'eudrFinishedLots/mine': { code: '2', totalBales: 9, ...own },
       'eudrOrders/company': { orderCode: 'HD-1', tollPartnerId: '' },
+      'eudrDDS/mine': { status: 'submitted', ...own },
+      'eudrDDS/approved': { status: 'approved', ...own },
       'eudrTollDeliveries/r': { plotCodes: ['x'], ...own },
       'eudrTollDeliveries/r2': { plotCodes: ['x'], ...own },
       'eudrTollShipments/s': { plotCodes: ['x'], receiptRefs: ['r'], ...own },
@@ -118,10 +120,21 @@ test('a partner’s records speak of that partner alone, and what the factory ac
   const attempts: [allowed: boolean, what: () => Promise<unknown>][] = [
     [false, () => add('eudrContainers', { lotEntries: [{ lotId: 'company', bales: 1 }], publicTraceGeo: false })],
     [false, () => add('eudrContainers', { lotIds: ['mine', 'company'] })],
-    [true, () => add('eudrContainers', { lotEntries: [{ lotId: 'mine', bales: 1 }] })],
+    [false, () => add('eudrContainers', { lotIds: ['mine'], lotEntries: [{ lotId: 'mine', bales: 10 }] })],
+    [true, () => add('eudrContainers', { lotIds: ['mine'], lotEntries: [{ lotId: 'mine', bales: 8 }] })],
+    [true, () => updateDoc(doc(db, 'eudrFinishedLots/mine'), { packVersion: 1 })],
     [false, () => deleteDoc(doc(db, 'eudrFinishedLots/mine'))],
-    [false, () => updateDoc(doc(db, 'eudrFinishedLots/mine'), { latexStorage: true })], // then it could be deleted
-    [false, () => add('eudrDDS', { orderId: 'company', status: 'approved' })],
+    // The company's number, its bales, its gardens
+    [false, () => add('eudrFinishedLots', { code: '1', materialSource: 'congty' })],
+    [false, () => updateDoc(doc(db, 'eudrFinishedLots/mine'), { hoBanh: { batch: 1000 } })],
+    [false, () => updateDoc(doc(db, 'eudrFinishedLots/mine'), { declaredSource: { plotCodes: ['VA-1'] } })],
+    [false, () => add('eudrDDS', { orderId: 'company', status: 'draft' })],
+    [false, () => add('eudrDDS', { status: 'approved' })],
+    [false, () => updateDoc(doc(db, 'eudrDDS/mine'), { status: 'approved' })],
+    [false, () => deleteDoc(doc(db, 'eudrDDS/approved'))],
+    [true, () => add('eudrDDS', { status: 'draft' })],
+    [false, () => updateDoc(doc(db, 'eudrDDS/made'), { plotCodes: ['VA-1'], status: 'submitted' })],
+    [false, () => updateDoc(doc(db, 'eudrDDS/made'), { operatorName: 'Công ty' })],
     [false, () => setDoc(doc(db, 'eudrBales/company-A'), { lotId: 'mine', ...own })],
     [true, () => setDoc(doc(db, 'eudrBales/mine-A'), { lotId: 'mine', ...own })],
     [false, () => add('eudrDocuments', { refType: 'lot', refId: 'company' })],
@@ -157,6 +170,22 @@ test('a lot stays as large as what left of it in containers, and a contract whil
   documents.update('eudrContainers/c', { lotIds: [] })
   expect(await outcome(deleteDoc(doc(db, 'eudrOrders/o')))).toBe('ok')
   expect(await change({ deletedAt: new Date() })).toBe('ok')
+})
+
+test('nothing leaves twice, whoever stores the container', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const { documents } = await withBackend({ 'eudrFinishedLots/l': { code: '7', totalBales: 144 } })
+  const packed = (bales: number) => ({ containerCode: 'C', lotIds: ['l'], lotEntries: [{ lotId: 'l', bales }] })
+  const pack = (id: string, bales: number) => setDoc(doc(db, 'eudrContainers', id), packed(bales))
+  const both = writeBatch(db).set(doc(db, 'eudrContainers/a'), packed(144)).set(doc(db, 'eudrContainers/b'), packed(1))
+  expect(await outcome(both.commit())).toBe('permission-denied')
+  expect(await outcome(pack('a', 100))).toBe('ok')
+  await expect(pack('b', 45)).rejects.toThrow('Lô 7 chỉ còn 44 trong kho.')
+  expect(await outcome(pack('b', 44))).toBe('ok')
+  documents.update('eudrFinishedLots/l', { totalBales: 140 }) // as if it had been wrong before
+  expect(await outcome(updateDoc(doc(db, 'eudrContainers/b'), { billNo: 'BL' }))).toBe('ok')
+  const hidden = setDoc(doc(db, 'eudrContainers/c'), { lotEntries: [{ lotId: 'l', bales: 1 }] })
+  expect(await outcome(hidden)).toBe('permission-denied')
 })
 
 test('what a statement declares stays as it was filed', async () => {

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { BLENDING, BLENDING_DAYS } from '#records/blending'
 import { ACCESS_SWITCH } from '#records/channels'
-import { shippedOf, unitsOf } from '#eudr/containers/core/shipped'
+import { shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
 import { type Container, CONTAINERS } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
 import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'
@@ -25,7 +25,7 @@ import {
 } from '#records/toll'
 import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
 import { documentId } from '#utils/text'
-import { netMass } from '#eudr/dds/core/statement'
+import { declaredPlots, netMass } from '#eudr/dds/core/statement'
 import {
   containerSettled,
   filedFor,
@@ -35,12 +35,14 @@ import {
   orderSettled,
   tankSettled,
 } from '#eudr/settled'
-import { isFactoryAdmin, worksInFactory } from './factory-rights'
+import { mayWriteLot, mayWriteTank, onlyPacks } from './factory-goods'
+import { isFactoryAdmin, mayOnTabs, worksInFactory } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { mayInLaboratory } from './laboratory'
 import { changed, isAdmin, mayWrite, partnerOf, staff } from './people'
+import { insist, noted } from './refusal'
 import { keepsSettled } from './settled'
-import { mayApprove, mayTrace, worksInTraceability } from './traceability-rights'
+import { mayApprove, mayTrace, mayWithdraw, worksInTraceability } from './traceability-rights'
 
 const isOwn = (ask: Ask, record: Data | null) => !!record && record.tollPartnerId === partnerOf(ask)
 
@@ -87,8 +89,12 @@ const shared = (company: (ask: Ask) => boolean, partner = (_ask: Ask) => true): 
   read: (ask) => !!staff(ask) || (!!partnerOf(ask) && (!ask.doc || isOwn(ask, ask.doc))),
   write: (ask) => (partnerOf(ask) ? byPartner(ask) && partner(ask) : company(ask)),
 })
-const flow = (partner?: (ask: Ask) => boolean) =>
-  shared((ask) => worksInTraceability(ask) || worksInFactory(ask), partner)
+/** What a truck has taken along, or a vehicle taken over, is not deleted under it. */
+const isTaken = (ask: Ask, by: string, field: string) =>
+  !ask.next && !!ask.find(by, field, 'array-contains', ask.id).length
+/** The factory's scales, wherever they stand. */
+const weighsIn = (ask: Ask) =>
+  worksInTraceability(ask) || (['create', 'edit'] as const).some((one) => mayOnTabs(ask, one, 'giaonhan', 'tiepnhan'))
 
 const company = (write: (ask: Ask) => boolean): Rule => ({ read: (ask) => !!staff(ask), write })
 
@@ -101,6 +107,7 @@ const accepted = (record: Data | null) =>
 /** Where accepted rubber comes from stays told, up to the gardens. */
 const free = new Set(['outputs', 'note', 'updatedAt', 'updatedBy'])
 const keepsSource = (ask: Ask) => !!ask.next && changed(ask).every((field) => free.has(field))
+const onlyWeighs = (ask: Ask) => changed(ask).every((field) => /^(outputs|updatedAt|updatedBy)$/.test(field))
 const isReloaded = (ask: Ask, shipment: unknown) =>
   ask.find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', shipment).some((one) => accepted(one).length)
 const isShipped = (ask: Ask, receipt: unknown) =>
@@ -125,11 +132,31 @@ function keepsShipped(ask: Ask) {
 }
 
 const keepsLot = (ask: Ask) => keepsShipped(ask) && keepsSettled(ask, lotSettled)
+
+/** Nothing leaves twice: all containers together hold no more of a lot than there is. Lines that stood there may stay. */
+function fitsStock({ id: own, doc, next, find, after }: Ask) {
+  if (!next) return true
+  const lotById = (id: string) => ({ ...after(`${FINISHED_LOTS}/${id}`), id }) as FinishedLot
+  const [before, now] = [doc, next].map((one) => unitsInContainers([{ ...one, id: own } as Container], lotById))
+  const entries = (next.lotEntries ?? []) as Container['lotEntries']
+  // By `lotIds` everybody finds the containers of a lot.
+  const isFound = ({ lotId }: { lotId: string }) => ((next.lotIds ?? []) as string[]).includes(lotId)
+  const same = isDeepStrictEqual([doc?.lotEntries, doc?.lotIds], [next.lotEntries, next.lotIds])
+  if (!same && !noted(entries!.every(isFound), 'a lot stands in lotEntries, but not in lotIds')) return false
+  for (const [id, units] of now!) {
+    if (units <= (before!.get(id) ?? 0)) continue
+    const lot = lotById(id)
+    const others = find(CONTAINERS, 'lotIds', 'array-contains', id) as unknown as Container[]
+    const free = unitsOf(lot) - unitsByHand(lot) - (unitsInContainers(others, lotById).get(id) ?? 0)
+    insist(!lot.deletedAt && units <= free, `Lô ${lot.code ?? ''} chỉ còn ${Math.max(0, free)} trong kho.`)
+  }
+  return true
+}
 /** A delivery that was declared takes no more containers. */
 const joinsFiled = ({ doc, next, earlier }: Ask) =>
   !!next?.diId && next.diId !== doc?.diId && !!filedFor(next, earlier).length
 const keepsTank = (ask: Ask) => keepsSettled(ask, tankSettled)
-const keepsContainer = (ask: Ask) => keepsSettled(ask, containerSettled) && !joinsFiled(ask)
+const keepsContainer = (ask: Ask) => keepsSettled(ask, containerSettled) && !joinsFiled(ask) && fitsStock(ask)
 const keepsInstruction = (ask: Ask) => keepsSettled(ask, instructionSettled)
 const keepsOrder = (ask: Ask) => keepsSettled(ask, orderSettled)
 
@@ -139,10 +166,12 @@ const afterFiling = new Set(
     ' ',
   ),
 )
+const signature = new Set('approvedAt signedAt signedBy signedPdfUrl signedPdfTam'.split(' '))
 /** What was declared stays as it was filed: buyers and authorities read it. */
 function keepsFiled(ask: Ask) {
   const [before, next] = [ask.doc, ask.next].map((record) => String(record?.status || 'draft'))
-  if (!ask.doc || !ask.next || before === 'draft') return true
+  if (!ask.doc) return next === 'draft'
+  if (!ask.next || before === 'draft') return true
   return (
     next !== 'draft' &&
     (before !== 'approved' || next === before) &&
@@ -150,30 +179,53 @@ function keepsFiled(ask: Ask) {
   )
 }
 
-/** Nothing is filed about a delivery that has grown since it was reckoned. */
+/** What is filed about a delivery is what was packed for it, to the kilogram and to the garden. */
 function declaresAll({ doc, next, find, after }: Ask) {
   if (!next?.diId || !isFiled(next) || isFiled(doc ?? {})) return true
   const packed = (find(CONTAINERS, 'diId', '==', next.diId) as unknown as Container[]).filter(
     (one) => one.containerCode,
   )
   const lotById = (id: string) => ({ ...after(`${FINISHED_LOTS}/${id}`), id })
-  return netMass(packed, lotById) === next.netMassKg
+  const { plotCodes } = declaredPlots(packed, lotById)
+  const named = new Set(next.plotCodes as string[])
+  return insist(
+    netMass(packed, lotById) === next.netMassKg &&
+      named.size === plotCodes.length &&
+      plotCodes.every((code) => named.has(code)),
+    'Hàng của chỉ thị này vừa thay đổi: tính lại tờ khai rồi nộp.',
+  )
 }
 
-/** Also for their running numbers. */
-export const worksWithLots = (ask: Ask) => mayTrace(ask, 'lots', 'donggoi', 'mes', 'candoi', 'kho', 'lytam')
+/**
+ * A partner files for itself, in its own name and about a delivery of its own: the gardens that a statement names are
+ * shown to its owner. What the company approves, it approves itself.
+ */
+function filesForItself(ask: Ask) {
+  const { doc, next } = ask
+  if (!next) return doc?.status !== 'approved'
+  const { name = '' } = ask.get(`${TOLL_PARTNERS}/${partnerOf(ask)}`) ?? {}
+  return (
+    (next.status !== 'approved' || doc?.status === 'approved') &&
+    !changed(ask).some((field) => signature.has(field)) &&
+    (!changed(ask).includes('operatorName') || next.operatorName === name) &&
+    (!isFiled(next) || !!next.diId)
+  )
+}
+
+const WITHDRAWN = 'Tờ khai đã nộp: chỉ quản trị viên hoặc người được giao quyền duyệt DDS mới xóa được.'
 
 const ofServer = (id: string) => id === GARDEN_SCREENING || id.startsWith(PARTNER_SCREENING)
 
 export const rules: Rules = {
   // Partners read what the factory took in from them. A truck that their tank names would be used up for the company.
   [BLENDING]: shared(
-    (ask) => mayTrace(ask, 'blending', 'mes', 'donggoi', 'candoi', 'lytam') && keepsLotsSource(ask) && keepsTank(ask),
+    (ask) => mayWriteTank(ask) && keepsLotsSource(ask) && keepsTank(ask),
     () => false,
   ),
+  // Partners pack what the factory has made for them: number, grade, origin and bales of a lot are not theirs to say.
   [FINISHED_LOTS]: shared(
-    (ask) => worksWithLots(ask) && (keepsBin(ask) || isFactoryAdmin(ask)) && keepsLot(ask),
-    (ask) => keepsBin(ask) && keepsLot(ask),
+    (ask) => mayWriteLot(ask) && (keepsBin(ask) || isFactoryAdmin(ask)) && keepsLot(ask),
+    (ask) => onlyPacks(ask) && keepsLot(ask),
   ),
   // They are made anew when their lot changes.
   [PACKAGES]: shared(
@@ -190,9 +242,10 @@ export const rules: Rules = {
     (ask) =>
       mayTrace(ask, 'dds') &&
       keepsFiled(ask) &&
-      declaresAll(ask) &&
-      (ask.doc?.status === ask.next?.status || ask.next?.status !== 'approved' || mayApprove(ask)),
-    (ask) => keepsFiled(ask) && declaresAll(ask),
+      (ask.doc?.status === ask.next?.status || ask.next?.status !== 'approved' || mayApprove(ask)) &&
+      (!!ask.next || !isFiled(ask.doc ?? {}) || insist(mayWithdraw(ask), WITHDRAWN)) &&
+      declaresAll(ask),
+    (ask) => keepsFiled(ask) && filesForItself(ask) && declaresAll(ask),
   ),
   // The back end takes them from the garden when the statement is filed.
   [filedPlots('{statement}')]: {
@@ -202,15 +255,22 @@ export const rules: Rules = {
   [EUDR_DOCUMENTS]: shared(worksInTraceability),
   // Of the company's plots only administrators correct what the map says, and partners only their own.
   [PLOT_OVERRIDES]: shared(isAdmin, (ask) => ask.id.startsWith(documentId(`${partnerOf(ask)}~`))),
-  [TOLL_RECEIPTS]: flow((ask) => keepsSource(ask) || !isShipped(ask, ask.id)),
-  [TOLL_SHIPMENTS]: flow((ask) => keepsSource(ask) || !isReloaded(ask, ask.id)),
+  [TOLL_RECEIPTS]: shared(
+    (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs'),
+    (ask) => keepsSource(ask) || !isShipped(ask, ask.id),
+  ),
+  [TOLL_SHIPMENTS]: shared(
+    (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds'),
+    (ask) => keepsSource(ask) || !isReloaded(ask, ask.id),
+  ),
   // Only the factory accepts vehicles; what it has accepted stays as it is.
-  [TOLL_TRANSSHIPMENTS]: flow(
+  [TOLL_TRANSSHIPMENTS]: shared(
+    (ask) => worksInTraceability(ask) || (!!ask.doc && !!ask.next && onlyWeighs(ask) && weighsIn(ask)),
     (ask) =>
       isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)) && (keepsSource(ask) || !accepted(ask.doc).length),
   ),
-  [TOLL_POINTS]: flow(),
-  [TOLL_STOCK]: flow(),
+  [TOLL_POINTS]: shared(worksInTraceability),
+  [TOLL_STOCK]: shared((ask) => !!ask.next && weighsIn(ask)),
   // The laboratory keeps them: they decide how many samples a lot needs.
   [MATERIAL_SOURCES]: company((ask) => mayInLaboratory(ask, 'canEditSampleQty')),
   [TOLL_PARTNERS]: {

@@ -5,7 +5,7 @@ import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { WAREHOUSE_VOUCHERS } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
-import { worksWithLots } from './eudr'
+import { mayMakeLots } from './factory-goods'
 import { isFactoryAdmin, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from './index'
 import { changed, staff } from './people'
@@ -33,7 +33,7 @@ export const rules: Rules = {
       (!!ask.next && changed(ask).every((name) => closing.has(name)) && mayInFactory(ask, 'mes', 'edit', 'epbanh')),
   },
   // Lots are numbered on the traceability page, too, by whoever may write them.
-  [LOT_COUNTERS]: { read, write: (ask) => (ask.next ? worksWithLots(ask) : isFactoryAdmin(ask)) },
+  [LOT_COUNTERS]: { read, write: (ask) => (ask.next ? mayMakeLots(ask) : isFactoryAdmin(ask)) },
   // Reckoned by the server alone.
   [BALANCE_DAYS]: { read, write: () => false },
   [OLD_LOTS]: { read: isFactoryAdmin, write: () => false },

@@ -14,7 +14,13 @@ const APP = 'eudr'
 function mayInTraceability(ask: Ask, wanted: readonly string[], record: Data | null) {
   if (isAdmin(ask)) return true
   if (!mayWrite(ask) || !opens(ask, APP)) return false
-  if ((ask.get(ACCESS_SWITCH) as AccessSwitch | null)?.enabled !== true) return true
+  return (ask.get(ACCESS_SWITCH) as AccessSwitch | null)?.enabled !== true || isGranted(ask, wanted, record)
+}
+
+/** The same by what somebody was given, also while the page lets everybody do all. */
+export function isGranted(ask: Ask, wanted: readonly string[], record: Data | null) {
+  if (isAdmin(ask)) return true
+  if (!mayWrite(ask) || !opens(ask, APP)) return false
   const { scopes, customPermissions } = staff(ask)?.appRolesCache?.[APP] ?? {}
   const factories = scopes?.factories ?? []
   const factory = record?.factory
@@ -43,17 +49,19 @@ const exact: Record<string, Partial<Record<'create' | 'edit' | 'delete', string[
   dds: { create: ['dds:create', 'dds:approve'], edit: ['dds:create', 'dds:approve'], delete: ['dds:approve'] },
 }
 
+/** The bin's mark is a deletion, too. */
+export function actionOf({ doc, next }: Pick<Ask, 'doc' | 'next'>) {
+  const removes = !next || (!!next.deletedAt && !doc?.deletedAt)
+  return removes ? 'delete' : doc ? 'edit' : 'create'
+}
+
 /** May somebody of the company write this record of an area? The factory's people by the rights of their tabs. */
 export function mayTrace(ask: Ask, area: string, ...tabs: TabKey[]) {
   const { doc, next } = ask
-  const removes = !next || (!!next.deletedAt && !doc?.deletedAt)
-  const action = removes ? 'delete' : doc ? 'edit' : 'create'
+  const action = actionOf(ask)
   const usual = { create: [`${area}:`], edit: anywhere, delete: [`${area}:delete`] }
   if (mayInTraceability(ask, exact[area]?.[action] ?? usual[action], doc ?? next)) return true
-  if (!tabs.length) return false
-  // The form of a tank offers every factory: it may be made for another one, or given to it.
-  const about = area === 'blending' ? { ...ask, next: doc } : ask
-  return mayOnTabs(about, action, ...tabs) || (action === 'edit' && mayOnTabs(about, 'create', ...tabs))
+  return !!tabs.length && (mayOnTabs(ask, action, ...tabs) || (action === 'edit' && mayOnTabs(ask, 'create', ...tabs)))
 }
 
 /** For what no permission names: the partners, their deliveries, buyers and papers. */
@@ -61,6 +69,8 @@ export const worksInTraceability = (ask: Ask) => mayInTraceability(ask, anywhere
 
 /** Approves due-diligence statements. */
 export const mayApprove = (ask: Ask) => mayInTraceability(ask, ['dds:approve'], null)
+/** What was filed with the EU is withdrawn by who was made responsible for it, never by everybody. */
+export const mayWithdraw = (ask: Ask) => isGranted(ask, ['dds:approve'], null)
 
 /** Their papers carry the company's stamp. */
 export const issuesStatements = (ask: Ask) => mayInTraceability(ask, ['dds:create', 'dds:approve'], null)

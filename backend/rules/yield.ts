@@ -9,10 +9,11 @@ import { TAPPING_PLANS } from '#records/tapping-plans'
 import { WEIGHINGS } from '#records/weighings'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { isGardenAdmin, mayEditCatalogs } from '#sanluong/core/rights'
+import { isInTank, mayFillTanks } from './factory-goods'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
 import { isAdmin, mayWrite, staff } from './people'
-import { mayTrace } from './traceability-rights'
+import { insist } from './refusal'
 import { keepsWorkersOf } from './workforce'
 
 const read = (ask: Ask) => !!staff(ask)
@@ -48,9 +49,13 @@ export const rules: Rules = {
       const { caller, doc, next } = ask
       const typed = (record: typeof doc) => record?.manual === true && record.source === 'WEX_PURCHASE'
       // Purchase trucks are typed in by whoever fills tanks; they are deleted by the same person or an administrator.
-      if (typed(doc)) return !next && (isAdmin(ask) || (mayWrite(ask) && doc!.createdBy === caller?.uid))
-      if (!doc && typed(next))
-        return mayTrace({ ...ask, doc: next }, 'blending', 'mes') && (next!.createdBy ?? caller?.uid) === caller?.uid
+      if (typed(doc))
+        return (
+          !next &&
+          (isAdmin(ask) || (mayWrite(ask) && doc!.createdBy === caller?.uid)) &&
+          insist(!isInTank(ask), 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.')
+        )
+      if (!doc && typed(next)) return mayFillTanks(ask) && (next!.createdBy ?? caller?.uid) === caller?.uid
       return isGardenAdmin(staff(ask))
     },
   },

@@ -22,7 +22,7 @@ import {
   TOLERANCE,
   totalsOf,
 } from '#eudr/blending/core/allocations'
-import { union } from '#eudr/blending/core/tanks'
+import { AROUND, union } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
 import type { Truck } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
@@ -34,7 +34,6 @@ import { showNumber } from '#utils/numbers'
 import { unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import { cocOfLots } from './tank-store'
-import { AROUND } from './tank-list'
 
 const ATTEMPTS = 5
 

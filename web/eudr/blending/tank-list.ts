@@ -2,6 +2,7 @@
 // little; the whole list is read for whoever asks for it, first from the device's copy.
 import { redraw } from '#components/screens'
 import { BLENDING, type Tank, type TankStatus } from '#records/blending'
+import { AROUND } from '#eudr/blending/core/tanks'
 import { containersOf } from '#eudr/factories'
 import { keptList } from '#eudr/kept-list'
 import { addDays, today } from '#utils/dates'
@@ -11,8 +12,6 @@ import { modules } from '#utils/modules'
 import { readMany } from '#utils/whole-collection'
 import { reasonOf } from '#utils/reason'
 
-/** A truck's latex may lie in tanks of so many days around it. */
-export const AROUND = 3
 /** Callers within this time share a read, ms. */
 const REUSE = 60_000
 /** After so long the device's copy serves, ms. */

@@ -33,7 +33,7 @@ Khai theo số liệu hiện nay?`
 
 const steps: Partial<Record<StatementStatus, string>> = { submitted: 'nộp', approved: 'ký & duyệt' }
 
-export async function setStatus(id: string, status: StatementStatus) {
+export async function setStatus(id: string, status: StatementStatus): Promise<void> {
   if (!EudrAccess.guard(status === 'approved' ? 'dds:approve' : 'dds:create')) return
   const draft = book.byId(id)
   let declared: Partial<Statement> | undefined = {}
@@ -70,9 +70,17 @@ Nộp DDS thiếu/không tuân thủ có RỦI RO PHÁP LÝ nghiêm trọng. V�
     if (!stored) throw new Error('DDS này vừa bị xóa trên máy khác.')
     showToast('Đã cập nhật trạng thái!', 'success')
   } catch (error) {
+    // Packing went on while the questions stood there: the server refuses, and the person sees what has changed since.
+    if (draft && (await hasMoved({ ...draft, ...declared }))) return setStatus(id, status)
     showToast(`Lỗi: ${(error as Error).message}`, 'error')
   }
   await book.refresh()
+}
+
+async function hasMoved(declared: Statement): Promise<boolean> {
+  if (statusOf(declared) !== 'draft') return false
+  const now = await declareAnew(declared).catch(() => undefined)
+  return !!now && !!differences(declared, now).length
 }
 
 const filedWarning = ({ code, euReferenceNumber }: Statement) =>

@@ -61,7 +61,11 @@ export async function declare(instruction: Instruction): Promise<Declaration> {
   const { geoLocation, ...risk } = assess(plotCodes, find, silent.length)
   if (tollPartnerId) await EudrToll.ensureLoaded()
   const partner: Partial<TollPartner> = EudrToll.getById(tollPartnerId) ?? {}
-  const { operatorName, eori, country, hsCode } = EudrSettings.get()
+  const { country, hsCode, ...company } = EudrSettings.get()
+  // A partner files for itself: the company's name is not its own to give.
+  const { operatorName, eori } = modules.eudrIsPartner
+    ? { operatorName: partner.name ?? '', eori: partner.eori ?? '' }
+    : company
   const netMassKg = netMass(containers, lotById)
   const prodCountry = partner.country || country
   const commodity = `Natural Rubber ${productName(instruction.product || order?.product)}`.trim()

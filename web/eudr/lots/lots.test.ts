@@ -105,7 +105,9 @@ async function make(bales: number, tanks: string[]) {
 }
 
 test('a lot carries the gardens of its tanks; another person’s top-up is planned anew', async () => {
-  const backend = await withBackend(stored, { as: { role: 'vpp' } }) // an office, without rights at the factory
+  // An office without rights at the factory, which was given its lots
+  const appRolesCache = { eudr: { customPermissions: { granted: ['lots:*'] } } }
+  const backend = await withBackend(stored, { as: { role: 'vpp', appRolesCache } as never })
   await Promise.all([
     EudrLots.load(),
     EudrBlending.load(), // earlier files may have left theirs

@@ -4,6 +4,9 @@ import { factories, type FactoryCode } from '#records/factories'
 import { normCode } from '#utils/text'
 import { round } from '#utils/numbers'
 
+/** A truck's latex may lie in tanks of so many days around it. */
+export const AROUND = 3
+
 /** A truck by vehicle text, day and trip: new imports give its record another id. */
 export const vehicleKey = (vehicle: unknown, day: unknown, trip?: unknown) =>
   `${normCode(vehicle)}|${String(day ?? '').slice(0, 10)}|${Number(trip) || 1}`

@@ -1,0 +1,96 @@
+// Finished lots, tanks and compartments are the factory's records, also on the traceability page: its rights count there,
+// and what somebody was given in traceability. That everybody may do all on that page while access is not controlled says
+// nothing of them.
+import type { Data } from '#backend/services'
+import { shipmentFields } from '#eudr/containers/core/shipped'
+import { BLENDING, type Tank } from '#records/blending'
+import { type Container, CONTAINERS } from '#records/containers'
+import type { FinishedLot } from '#records/finished-lots'
+import { AROUND } from '#eudr/blending/core/tanks'
+import { addDays } from '#utils/dates'
+import { mayInFactory, mayOnTabs } from './factory-rights'
+import type { Ask } from './index'
+import { changed } from './people'
+import { actionOf, isGranted, mayTrace } from './traceability-rights'
+
+const only = (ask: Ask, fields: string) => {
+  const free = new Set([...fields.split(' '), 'updatedAt', 'updatedBy'])
+  return !!ask.doc && !!ask.next && changed(ask).every((field) => free.has(field))
+}
+
+/** Whoever makes something new also goes on with what is there: bales fill up an older lot. */
+const actionsOf = (ask: Ask): ReturnType<typeof actionOf>[] => {
+  const action = actionOf(ask)
+  return action === 'edit' ? ['edit', 'create'] : [action]
+}
+
+/** A tank may be made for another factory, or given to it: the form offers all. */
+const atHome = (ask: Ask): Ask => ({ ...ask, next: ask.doc }) as Ask
+
+const stageOf = (tank: Data | null) => (tank?.materialType === 'coagulum' ? 'ngantap' : 'xulymu')
+
+/** Given in traceability itself. */
+const isGiven = (ask: Ask, area: string) =>
+  isGranted(
+    ask,
+    actionsOf(ask).map((action) => `${area}:${action}`),
+    ask.doc ?? ask.next,
+  )
+
+const keepsTank = (ask: Ask) =>
+  isGiven(ask, 'blending') ||
+  actionsOf(ask).some((action) => mayInFactory(atHome(ask), 'mes', action, stageOf(ask.doc ?? ask.next)))
+
+/** A tank's state follows what is made of it, at whatever stage; its gardens are looked up anew for the lots. */
+export const mayWriteTank = (ask: Ask) =>
+  keepsTank(ask) ||
+  (only(ask, 'status') &&
+    (mayOnTabs(atHome(ask), 'edit', 'mes', 'donggoi', 'lytam') ||
+      mayOnTabs(atHome(ask), 'create', 'mes', 'donggoi', 'lytam') ||
+      isGranted(ask, ['lots:create', 'lots:edit', 'lots:delete'], ask.doc))) ||
+  (only(ask, 'allocations fills plotCodes') && isGranted(ask, ['lots:edit'], ask.doc))
+
+/** For trucks that are typed in beside the weighbridge's. */
+export const mayFillTanks = (ask: Ask) => keepsTank({ ...ask, doc: null, next: {} } as Ask)
+
+/** Did a tank take latex from this truck? Its day is no further away than the trucks that a tank's form offers. */
+export const isInTank = ({ id, doc, find }: Ask) =>
+  Array.from({ length: 2 * AROUND + 1 }, (_, at) => addDays(String(doc?.importDate), at - AROUND)).some((day) =>
+    (find(BLENDING, 'date', '==', day) as unknown as Tank[]).some(
+      ({ deletedAt, allocations }) => !deletedAt && allocations?.some(({ deliveryId }) => deliveryId === id),
+    ),
+  )
+
+/** For lots and for their running numbers. */
+export const mayMakeLots = (ask: Ask) =>
+  isGiven(ask, 'lots') ||
+  actionsOf(ask).some((action) =>
+    (ask.doc ?? ask.next)?.latexStorage
+      ? mayOnTabs(ask, action, 'lytam') // the workbook keeps a copy of its tanks here
+      : mayInFactory(ask, 'donggoi', action),
+  )
+
+/** A lot has the grade that its tank was given. */
+const takesGrade = (ask: Ask) =>
+  only(ask, 'product') &&
+  ((ask.doc!.blendingRefs ?? []) as string[]).some((id) => {
+    const tank = ask.after(`${BLENDING}/${id}`)
+    return !!tank?.grade && tank.grade === ask.next!.product && keepsTank({ ...ask, doc: tank, next: tank } as Ask)
+  })
+
+/** Whoever packs a container writes into its lots how much of them has left: as much as the containers hold. */
+export function onlyPacks(ask: Ask) {
+  if (!only(ask, 'packVersion shipments shippedBales shippedWeight eudrShippedBales eudrShippedWeight')) return false
+  if (only(ask, 'packVersion')) return true
+  const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
+  const told = shipmentFields({ ...ask.doc, id: ask.id } as FinishedLot, holding)
+  const { shippedBales, eudrShippedBales, shipments } = ask.next as unknown as FinishedLot
+  return (
+    told.shippedBales === shippedBales &&
+    told.eudrShippedBales === eudrShippedBales &&
+    told.shipments.length === shipments?.length
+  )
+}
+
+export const mayWriteLot = (ask: Ask) =>
+  mayMakeLots(ask) || (onlyPacks(ask) && mayTrace(ask, 'containers')) || takesGrade(ask)
