@@ -175,15 +175,22 @@ test('a lot stays as large as what left of it in containers, and a contract whil
 test('nothing leaves twice, whoever stores the container', async () => {
   vi.spyOn(console, 'info').mockReturnValue()
   const { documents } = await withBackend({ 'eudrFinishedLots/l': { code: '7', totalBales: 144 } })
-  const packed = (bales: number) => ({ containerCode: 'C', lotIds: ['l'], lotEntries: [{ lotId: 'l', bales }] })
-  const pack = (id: string, bales: number) => setDoc(doc(db, 'eudrContainers', id), packed(bales))
-  const both = writeBatch(db).set(doc(db, 'eudrContainers/a'), packed(144)).set(doc(db, 'eudrContainers/b'), packed(1))
+  const packed = (code: string, bales: number) => ({
+    containerCode: code,
+    lotIds: ['l'],
+    lotEntries: [{ lotId: 'l', bales }],
+  })
+  const pack = (id: string, bales: number) => setDoc(doc(db, 'eudrContainers', id), packed(id, bales))
+  const both = writeBatch(db)
+    .set(doc(db, 'eudrContainers/a'), packed('a', 144))
+    .set(doc(db, 'eudrContainers/b'), packed('b', 1))
   expect(await outcome(both.commit())).toBe('permission-denied')
   expect(await outcome(pack('a', 100))).toBe('ok')
   await expect(pack('b', 45)).rejects.toThrow('Lô 7 chỉ còn 44 trong kho.')
   expect(await outcome(pack('b', 44))).toBe('ok')
   documents.update('eudrFinishedLots/l', { totalBales: 140 }) // as if it had been wrong before
   expect(await outcome(updateDoc(doc(db, 'eudrContainers/b'), { billNo: 'BL' }))).toBe('ok')
+  await expect(setDoc(doc(db, 'eudrContainers/c'), packed('a', 0))).rejects.toThrow('Đã có container a.')
   const hidden = setDoc(doc(db, 'eudrContainers/c'), { lotEntries: [{ lotId: 'l', bales: 1 }] })
   expect(await outcome(hidden)).toBe('permission-denied')
 })

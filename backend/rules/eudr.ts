@@ -1,20 +1,22 @@
 // Traceability: what processing partners share with the company, and the settings documents that all pages read.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { BLENDING, BLENDING_DAYS } from '#records/blending'
+import { BLENDING, BLENDING_DAYS, TANK_HELD } from '#records/blending'
 import { ACCESS_SWITCH } from '#records/channels'
 import { shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
-import { type Container, CONTAINERS } from '#records/containers'
+import { type Container, CONTAINER_HELD, CONTAINERS } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
-import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'
+import { type FinishedLot, FINISHED_LOT_HELD, FINISHED_LOTS } from '#records/finished-lots'
 import { APP_SETTINGS } from '#records/garden-map'
 import { MATERIAL_SOURCES } from '#records/material-sources'
-import { BUYERS, INSTRUCTIONS, ORDERS } from '#records/orders'
+import { BUYERS, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { PACKAGES } from '#records/packages'
-import { PLOT_OVERRIDES } from '#records/plots'
+import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
-import { filedPlots, STATEMENTS } from '#records/statements'
+import { filedPlots, STATEMENT_HELD, STATEMENTS } from '#records/statements'
 import {
+  RECEIPT_HELD,
+  SHIPMENT_HELD,
   TOLL_PARTNERS,
   TOLL_POINTS,
   TOLL_RECEIPTS,
@@ -22,6 +24,7 @@ import {
   TOLL_STOCK,
   TOLL_TRANSSHIPMENTS,
   type TollOutput,
+  TRANSSHIPMENT_HELD,
 } from '#records/toll'
 import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
 import { documentId } from '#utils/text'
@@ -131,6 +134,15 @@ function keepsShipped(ask: Ask) {
   return gone ? !holding.length : shippedOf({ ...next, id: ask.id }, holding).ct <= unitsOf(next)
 }
 
+/** Buyers find contract and container by their codes. A partner's may be called like one of the company's. */
+function hasOwnCode({ doc, next, find }: Ask, collection: string, field: string, what: string) {
+  const code = next?.[field]
+  if (!code || code === doc?.[field]) return true
+  const owner = next.tollPartnerId || ''
+  const twins = find(collection, field, '==', code).filter(({ tollPartnerId }) => (tollPartnerId || '') === owner)
+  return insist(!twins.length, `Đã có ${what} ${code as string}.`)
+}
+
 const keepsLot = (ask: Ask) => keepsShipped(ask) && keepsSettled(ask, lotSettled)
 
 /** Nothing leaves twice: all containers together hold no more of a lot than there is. Lines that stood there may stay. */
@@ -156,9 +168,13 @@ function fitsStock({ id: own, doc, next, find, after }: Ask) {
 const joinsFiled = ({ doc, next, earlier }: Ask) =>
   !!next?.diId && next.diId !== doc?.diId && !!filedFor(next, earlier).length
 const keepsTank = (ask: Ask) => keepsSettled(ask, tankSettled)
-const keepsContainer = (ask: Ask) => keepsSettled(ask, containerSettled) && !joinsFiled(ask) && fitsStock(ask)
+const keepsContainer = (ask: Ask) =>
+  keepsSettled(ask, containerSettled) &&
+  !joinsFiled(ask) &&
+  hasOwnCode(ask, CONTAINERS, 'containerCode', 'container') &&
+  fitsStock(ask)
 const keepsInstruction = (ask: Ask) => keepsSettled(ask, instructionSettled)
-const keepsOrder = (ask: Ask) => keepsSettled(ask, orderSettled)
+const keepsOrder = (ask: Ask) => keepsSettled(ask, orderSettled) && hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')
 
 /** The EU's numbers and the signature come after the filing. */
 const afterFiling = new Set(
@@ -218,15 +234,21 @@ const ofServer = (id: string) => id === GARDEN_SCREENING || id.startsWith(PARTNE
 
 export const rules: Rules = {
   // Partners read what the factory took in from them. A truck that their tank names would be used up for the company.
-  [BLENDING]: shared(
-    (ask) => mayWriteTank(ask) && keepsLotsSource(ask) && keepsTank(ask),
-    () => false,
-  ),
+  [BLENDING]: {
+    holds: TANK_HELD,
+    ...shared(
+      (ask) => mayWriteTank(ask) && keepsLotsSource(ask) && keepsTank(ask),
+      () => false,
+    ),
+  },
   // Partners pack what the factory has made for them: number, grade, origin and bales of a lot are not theirs to say.
-  [FINISHED_LOTS]: shared(
-    (ask) => mayWriteLot(ask) && (keepsBin(ask) || isFactoryAdmin(ask)) && keepsLot(ask),
-    (ask) => onlyPacks(ask) && keepsLot(ask),
-  ),
+  [FINISHED_LOTS]: {
+    holds: FINISHED_LOT_HELD,
+    ...shared(
+      (ask) => mayWriteLot(ask) && (keepsBin(ask) || isFactoryAdmin(ask)) && keepsLot(ask),
+      (ask) => onlyPacks(ask) && keepsLot(ask),
+    ),
+  },
   // They are made anew when their lot changes.
   [PACKAGES]: shared(
     (ask) => mayTrace({ ...ask, doc: ask.doc ?? {}, next: ask.next ?? {} }, 'lots', 'donggoi', 'mes', 'kho'),
@@ -235,18 +257,27 @@ export const rules: Rules = {
       return !lot || isOwn(ask, lot)
     },
   ),
-  [CONTAINERS]: shared((ask) => mayTrace(ask, 'containers') && keepsContainer(ask), keepsContainer),
-  [ORDERS]: shared((ask) => mayTrace(ask, 'orders') && keepsOrder(ask), keepsOrder),
-  [INSTRUCTIONS]: shared((ask) => mayTrace(ask, 'delivery') && keepsInstruction(ask), keepsInstruction),
-  [STATEMENTS]: shared(
-    (ask) =>
-      mayTrace(ask, 'dds') &&
-      keepsFiled(ask) &&
-      (ask.doc?.status === ask.next?.status || ask.next?.status !== 'approved' || mayApprove(ask)) &&
-      (!!ask.next || !isFiled(ask.doc ?? {}) || insist(mayWithdraw(ask), WITHDRAWN)) &&
-      declaresAll(ask),
-    (ask) => keepsFiled(ask) && filesForItself(ask) && declaresAll(ask),
-  ),
+  [CONTAINERS]: {
+    holds: CONTAINER_HELD,
+    ...shared((ask) => mayTrace(ask, 'containers') && keepsContainer(ask), keepsContainer),
+  },
+  [ORDERS]: { holds: ORDER_HELD, ...shared((ask) => mayTrace(ask, 'orders') && keepsOrder(ask), keepsOrder) },
+  [INSTRUCTIONS]: {
+    holds: INSTRUCTION_HELD,
+    ...shared((ask) => mayTrace(ask, 'delivery') && keepsInstruction(ask), keepsInstruction),
+  },
+  [STATEMENTS]: {
+    holds: STATEMENT_HELD,
+    ...shared(
+      (ask) =>
+        mayTrace(ask, 'dds') &&
+        keepsFiled(ask) &&
+        (ask.doc?.status === ask.next?.status || ask.next?.status !== 'approved' || mayApprove(ask)) &&
+        (!!ask.next || !isFiled(ask.doc ?? {}) || insist(mayWithdraw(ask), WITHDRAWN)) &&
+        declaresAll(ask),
+      (ask) => keepsFiled(ask) && filesForItself(ask) && declaresAll(ask),
+    ),
+  },
   // The back end takes them from the garden when the statement is filed.
   [filedPlots('{statement}')]: {
     read: (ask) => !!staff(ask) || isOwn(ask, ask.get(`${STATEMENTS}/${ask.above.statement}`)),
@@ -254,21 +285,33 @@ export const rules: Rules = {
   },
   [EUDR_DOCUMENTS]: shared(worksInTraceability),
   // Of the company's plots only administrators correct what the map says, and partners only their own.
-  [PLOT_OVERRIDES]: shared(isAdmin, (ask) => ask.id.startsWith(documentId(`${partnerOf(ask)}~`))),
-  [TOLL_RECEIPTS]: shared(
-    (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs'),
-    (ask) => keepsSource(ask) || !isShipped(ask, ask.id),
-  ),
-  [TOLL_SHIPMENTS]: shared(
-    (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds'),
-    (ask) => keepsSource(ask) || !isReloaded(ask, ask.id),
-  ),
+  [PLOT_OVERRIDES]: {
+    holds: PLOT_OVERRIDE_HELD,
+    ...shared(isAdmin, (ask) => ask.id.startsWith(documentId(`${partnerOf(ask)}~`))),
+  },
+  [TOLL_RECEIPTS]: {
+    holds: RECEIPT_HELD,
+    ...shared(
+      (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs'),
+      (ask) => keepsSource(ask) || !isShipped(ask, ask.id),
+    ),
+  },
+  [TOLL_SHIPMENTS]: {
+    holds: SHIPMENT_HELD,
+    ...shared(
+      (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds'),
+      (ask) => keepsSource(ask) || !isReloaded(ask, ask.id),
+    ),
+  },
   // Only the factory accepts vehicles; what it has accepted stays as it is.
-  [TOLL_TRANSSHIPMENTS]: shared(
-    (ask) => worksInTraceability(ask) || (!!ask.doc && !!ask.next && onlyWeighs(ask) && weighsIn(ask)),
-    (ask) =>
-      isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)) && (keepsSource(ask) || !accepted(ask.doc).length),
-  ),
+  [TOLL_TRANSSHIPMENTS]: {
+    holds: TRANSSHIPMENT_HELD,
+    ...shared(
+      (ask) => worksInTraceability(ask) || (!!ask.doc && !!ask.next && onlyWeighs(ask) && weighsIn(ask)),
+      (ask) =>
+        isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)) && (keepsSource(ask) || !accepted(ask.doc).length),
+    ),
+  },
   [TOLL_POINTS]: shared(worksInTraceability),
   [TOLL_STOCK]: shared((ask) => !!ask.next && weighsIn(ask)),
   // The laboratory keeps them: they decide how many samples a lot needs.

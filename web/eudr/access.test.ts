@@ -59,6 +59,6 @@ test('a stored channel lies over the built-in one, and nobody can add another', 
     standard: { ...EudrChannels.profile('standard'), prefix: 'TH-' },
   }
   await EudrChannels.saveConfig(changed, { containerShipsWarehouse: true })
-  expect(EudrChannels.genCode('standard')).toMatch(/^TH-\d{6}-\w{3}$/)
+  expect(EudrChannels.genCode('standard')).toMatch(/^TH-\d{6}-\w{6}$/)
   expect(EudrChannels.shipsWarehouse()).toBe(true)
 })

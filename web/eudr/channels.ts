@@ -45,6 +45,9 @@ const builtIn: Record<ChannelKey, ChannelProfile> = {
 }
 /** Without those that look alike. */
 const SIGNS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
+/** Easily read, and said on the telephone. */
+export const randomSigns = (count: number) =>
+  Array.from(crypto.getRandomValues(new Uint8Array(count)), (byte) => SIGNS[byte % SIGNS.length]).join('')
 
 const builtInGlobals: ChannelGlobals = { containerShipsWarehouse: true }
 const keys = Object.keys(builtIn) as ChannelKey[]
@@ -104,11 +107,9 @@ export const EudrChannels = {
   channelOf: ({ channel }: OfChannel): ChannelKey => (isKey(channel) ? channel : 'eudr'),
   isEudr: (key: string) => key === 'eudr',
   defaultForNew: (): ChannelKey => (filter === 'all' ? 'eudr' : filter),
-  /** "HD-EU-261223-K7Q": short enough to say on the telephone. */
-  genCode(key: string) {
-    const letters = Array.from(crypto.getRandomValues(new Uint8Array(3)), (byte) => SIGNS[byte % SIGNS.length]).join('')
-    return `${EudrChannels.profile(key).prefix}${today().slice(2).replaceAll('-', '')}-${letters}`
-  },
+  /** "HD-EU-261223-K7QX4M": the public page shows buyer and gardens to whoever has the code, so nobody may guess it. */
+  genCode: (key: string) =>
+    `${EudrChannels.profile(key).prefix}${today().slice(2).replaceAll('-', '')}-${randomSigns(6)}`,
   chip(key: string, { full }: { full?: boolean } = {}) {
     const { icon, short, label, bg, color } = EudrChannels.profile(key)
     return html`<span class="badge" style="background:${bg};color:${color}" title=${label}

@@ -1,5 +1,6 @@
 // Blending tanks of field latex and storage compartments of coagulum: which trucks went in, and with them the garden lots
 // that everything made of it comes from.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const BLENDING = 'eudrBlending'
@@ -149,4 +150,23 @@ export interface OldTank {
   batchCode?: string
   /** Ids or numbers of the receipts whose latex it took. */
   sourceReceipts?: string[]
+}
+
+const drc = { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100 } as const
+const kg = (label: string, max: number) => ({ is: 'number', label, unit: 'kg', min: 0, max }) as const
+const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 1 } as const
+export const TANK_HELD: Declaration<BlendingTank> = {
+  name: BLENDING,
+  holds: {
+    date: { ...day, label: 'Ngày tiếp nhận' },
+    totalWeight: kg('Khối lượng tươi', 5_000_000),
+    inputDryKg: kg('Khối lượng khô', 5_000_000),
+    drc,
+    allocations: { is: 'rows', label: 'Xe', of: { allocatedKg: kg('khối lượng', 80_000), drc, ngay: day } },
+    fills: {
+      is: 'rows',
+      label: 'Đợt nhập',
+      of: { freshKg: kg('khối lượng tươi', 300_000), dryKg: kg('khối lượng khô', 300_000), drc, date: day },
+    },
+  },
 }

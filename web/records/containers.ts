@@ -1,5 +1,6 @@
 // Shipping containers and the finished lots in them. A line of a container counts as shipped from the moment it is saved,
 // whatever the container's status.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const CONTAINERS = 'eudrContainers'
@@ -52,4 +53,18 @@ export interface Container {
   createdBy?: string
   updatedAt?: StoredDate
   updatedBy?: string
+}
+
+/** Units are bales, or kilograms of latex. */
+const units = { is: 'number', min: 0, max: 40_000, whole: true } as const
+const weight = { is: 'number', label: 'Khối lượng', unit: 'kg', min: 0, max: 40_000 } as const
+export const CONTAINER_HELD: Declaration<Container> = {
+  name: CONTAINERS,
+  holds: {
+    status: { is: 'choice', label: 'Trạng thái', of: Object.keys(containerStatus) as ContainerStatus[] },
+    lotEntries: { is: 'rows', label: 'Lô', of: { bales: { ...units, label: 'số bành' }, weight } },
+    totalBales: { ...units, label: 'Số bành' },
+    totalWeight: weight,
+    date: { is: 'day', label: 'Ngày đóng', from: '2015-01-01', ahead: 0 },
+  },
 }

@@ -1,6 +1,7 @@
 // `eudrFinishedLots`: a numbered quantity of baled rubber, or a storage tank of centrifuged latex, that leaves the
 // factory as one unit. Factory, traceability and laboratory write it; some fields exist under two names: read them
 // through `sanxuat/lots/core/finished-lots`. Days are texts `YYYY-MM-DD`.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const FINISHED_LOTS = 'eudrFinishedLots'
@@ -155,4 +156,22 @@ export interface LotCounter {
   /** Numbers handed out for lots that are not written yet; `until` in ms. */
   held?: { from: number; to: number; until: number }[]
   updatedAt?: StoredDate
+}
+
+const units = { is: 'number', min: 0, max: 1_000_000, whole: true } as const
+const weight = { is: 'number', label: 'Khối lượng', unit: 'kg', min: 0, max: 40_000_000 } as const
+const day = { is: 'day', from: '2010-01-01', ahead: 1 } as const
+/** One document may stand for a range of lots, or for a tank of latex, whose units are kilograms. */
+export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
+  name: FINISHED_LOTS,
+  holds: {
+    totalBales: { ...units, label: 'Số bành' },
+    soBanh: { ...units, label: 'Số bành' },
+    totalWeight: weight,
+    weightKg: weight,
+    baleWeight: { is: 'number', label: 'Khối lượng một bành', unit: 'kg', min: 0, max: 2000 },
+    productionDate: { ...day, label: 'Ngày sản xuất' },
+    packDate: { ...day, label: 'Ngày đóng gói' },
+    year: { is: 'year', label: 'Năm', from: 2010, ahead: 1 },
+  },
 }

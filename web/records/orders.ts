@@ -1,4 +1,5 @@
 // From contract to container: buyers, contracts, and the delivery instructions that a contract is carried out by.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 interface Stamped {
@@ -121,3 +122,34 @@ export interface Instruction extends Stamped {
 
 /** Tonnes that a container takes when nobody says otherwise. */
 export const CONT_TONS_MAC_DINH = 20
+
+const tons = { is: 'number', label: 'Khối lượng', unit: 'tấn', min: 0, max: 100_000, usual: [0.5, 3000] } as const
+const contractDate = { is: 'day', label: 'Ngày hợp đồng', from: '2010-01-01', ahead: 366, usual: 31 } as const
+/** Rubber is sold up to a year ahead, now and then for longer. */
+const deliveryDate = { is: 'day', label: 'Ngày giao', from: '2010-01-01', ahead: 1100, usual: 400 } as const
+
+export const ORDER_HELD: Declaration<Order> = {
+  name: ORDERS,
+  holds: {
+    tons,
+    contractDate,
+    deliveryDate,
+    status: { is: 'choice', label: 'Trạng thái', of: Object.keys(orderStatus) as OrderStatus[] },
+  },
+}
+
+const count = (label: string, max: number) => ({ is: 'number', label, min: 0, max, whole: true }) as const
+export const INSTRUCTION_HELD: Declaration<Instruction> = {
+  name: INSTRUCTIONS,
+  holds: {
+    tons,
+    contractDate,
+    deliveryDate,
+    quantity: { is: 'number', label: 'Số lượng', unit: 'kg', min: 0, max: 100_000_000 },
+    bales: count('Số bành', 100_000_000), // kilograms of latex
+    contTons: { is: 'number', label: 'Khối lượng một container', unit: 'tấn', min: 0, max: 40, usual: [5, 28] },
+    balesPerCont: count('Số bành một container', 40_000),
+    soCont: count('Số container', 5000),
+    status: { is: 'choice', label: 'Trạng thái', of: Object.keys(instructionStatus) as InstructionStatus[] },
+  },
+}

@@ -1,5 +1,6 @@
 // Plots: the outlines of the garden map, matched to the lot catalog, or those of a processing partner. Made by the plot
 // store; one lot may have several pieces. Hand corrections are stored beside the map, which stays as it is.
+import type { Declaration } from './declaration'
 import type { MultiPolygon, Polygon } from 'geojson'
 
 export interface Plot {
@@ -73,4 +74,13 @@ export interface PartnerPlot {
   geometry?: Plot['geometry'] | null
   tollPartnerId: string
   whispRisk?: Plot['whispRisk']
+}
+
+/** Numbers as they were typed. */
+export const PLOT_OVERRIDE_HELD: Declaration = {
+  name: PLOT_OVERRIDES,
+  holds: {
+    area: { is: 'number', label: 'Diện tích', unit: 'ha', min: 0, max: 300, usual: [0.1, 60], texts: true },
+    year: { is: 'year', label: 'Năm trồng', from: 1900, ahead: 1, texts: true },
+  },
 }

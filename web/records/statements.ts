@@ -1,5 +1,6 @@
 // Due-diligence statements under the deforestation regulation: what the operator declares about a delivery, above all the
 // garden plots that its rubber came from.
+import type { Declaration } from './declaration'
 import type { Plot } from './plots'
 import type { StoredDate } from './values'
 
@@ -84,4 +85,12 @@ export interface FiledPlot extends Pick<
   named: string
   /** JSON of its pieces: the database keeps no lists in lists. */
   outlines: string
+}
+
+export const STATEMENT_HELD: Declaration<Statement> = {
+  name: STATEMENTS,
+  holds: {
+    status: { is: 'choice', label: 'Trạng thái', of: Object.keys(statementStatus) as StatementStatus[] },
+    netMassKg: { is: 'number', label: 'Khối lượng tịnh', unit: 'kg', min: 0, max: 100_000_000 },
+  },
 }

@@ -1,6 +1,7 @@
 // Toll processing: firms that have rubber from their own suppliers' gardens processed by the company. A partner weighs in
 // at its reception points (receipts), sends trucks from there (shipments), reloads them at the border gate onto vehicles
 // to the company (transshipments), and the factory weighs those (acceptance).
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const TOLL_PARTNERS = 'eudrTollPartners'
@@ -173,4 +174,24 @@ export const TOLL_STOCK = 'eudrTollStock'
 export interface TollStock {
   tollPartnerId: string
   saves: number
+}
+
+const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 0 } as const
+const onTruck = { is: 'number', label: 'Khối lượng', unit: 'kg', min: 0, max: 60_000, usual: [10, 45_000] } as const
+const drc = { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100, usual: [15, 90] } as const
+
+export const RECEIPT_HELD: Declaration<TollReceipt> = {
+  name: TOLL_RECEIPTS,
+  holds: { ngay: day, freshKg: { ...onTruck, label: 'Khối lượng tươi' } },
+}
+export const SHIPMENT_HELD: Declaration<TollShipment> = {
+  name: TOLL_SHIPMENTS,
+  holds: { ngay: day, freshKg: { ...onTruck, label: 'Khối lượng xuất' } },
+}
+export const TRANSSHIPMENT_HELD: Declaration<TollTransshipment> = {
+  name: TOLL_TRANSSHIPMENTS,
+  holds: {
+    ngay: day,
+    outputs: { is: 'rows', label: 'Xe', of: { weighedKg: { ...onTruck, label: 'khối lượng cân' }, drc } },
+  },
 }

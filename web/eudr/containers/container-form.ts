@@ -5,7 +5,7 @@ import { showToast } from '#components/toast'
 import type { Container, ContainerStatus } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
 import type { Instruction } from '#records/orders'
-import { EudrChannels } from '#eudr/channels'
+import { EudrChannels, randomSigns } from '#eudr/channels'
 import { type ContainerPlan, containerPlan } from '#eudr/containers/core/container-plan'
 import { linesOf, unitsByHand, unitsOf } from '#eudr/containers/core/shipped'
 import { packable } from '#eudr/delivery/core/grade-stock'
@@ -91,8 +91,7 @@ export function offeredInstructions(): Instruction[] {
 }
 
 /** Codes are read over the telephone: date and three signs. */
-const newContainerCode = () =>
-  `CONT-${today().slice(2).replaceAll('-', '')}-${EudrChannels.genCode('eudr').split('-').at(-1)}`
+const newContainerCode = () => `CONT-${today().slice(2).replaceAll('-', '')}-${randomSigns(6)}`
 
 const unitsSaved = (container: Container | undefined) =>
   new Map(container ? linesOf(container, lotById).map(({ lotId, bales }) => [lotId, Math.round(bales)]) : [])

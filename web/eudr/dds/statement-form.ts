@@ -7,14 +7,14 @@ import { failure, redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { type Article9, type Statement, STATEMENTS, statementStatus } from '#records/statements'
-import { EudrChannels } from '#eudr/channels'
+import { EudrChannels, randomSigns } from '#eudr/channels'
 import { EudrDocuments } from '#eudr/documents'
 import { inScope } from '#eudr/scope'
 import { EudrAccess } from '#eudr/access'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { lotById } from '#eudr/lots/lot-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
-import { showDay } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -228,7 +228,7 @@ function body() {
 }
 
 /** "DDS-261223-K7Q" */
-const newCode = () => EudrChannels.genCode('eudr').replace(/^.*(?=-\d{6}-)/, 'DDS')
+const newCode = () => `DDS-${today().slice(2).replaceAll('-', '')}-${randomSigns(3)}`
 
 async function save(dialog: Dialog) {
   const mine = form!

@@ -11,16 +11,22 @@ import { showToast } from '#components/toast'
 import {
   CONT_TONS_MAC_DINH,
   type Instruction,
+  INSTRUCTION_HELD,
   INSTRUCTIONS,
   type InstructionStatus,
   instructionStatus,
 } from '#records/orders'
-import { EudrChannels } from '#eudr/channels'
+import { EudrChannels, randomSigns } from '#eudr/channels'
 import { balesPerContainer, containerCount } from '#eudr/containers/core/container-plan'
 import { type GradeStock, noStock } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
 import { EudrAccess } from '#eudr/access'
+import { instructionSettled } from '#eudr/settled'
+import { settledNotice } from '#eudr/settled-notice'
+import { type Settled, unsettled } from '#utils/settled'
+import { settledNow } from '#utils/settled-now'
+import { bounds } from '#components/stands'
 import { field } from '#eudr/field'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
@@ -35,6 +41,8 @@ import { reasonOf } from '#utils/reason'
 import { availableByProduct, book, factoryOf } from './instruction-store'
 
 interface DeliveryForm extends Instruction {
+  /** It was declared, or its goods have left. */
+  settled?: Settled
   /** As the form first showed it. */
   stored?: Instruction
   shown?: Partial<Instruction>
@@ -47,8 +55,7 @@ const TOLERANCE = 0.0005 // t
 
 /** "CT2612-K7Q", "CTT2612-K7Q" for the ordinary channel. */
 function newNumber(channel: string) {
-  const letters = EudrChannels.genCode(channel).split('-').at(-1)!
-  return `${channel === 'standard' ? 'CTT' : 'CT'}${today().slice(2, 7).replace('-', '')}-${letters}`
+  return `${channel === 'standard' ? 'CTT' : 'CT'}${today().slice(2, 7).replace('-', '')}-${randomSigns(3)}`
 }
 const isAutomatic = (code = '') => /^CTT?\d{4}-/.test(code)
 
@@ -115,6 +122,8 @@ function channelInfo() {
   >`
 }
 
+const stays = (name: string) => !!form?.settled?.fields.includes(name)
+
 const text = (key: 'diCode' | 'vessel' | 'port' | 'approvedBy' | 'notes', label: unknown, width?: string) =>
   field(
     `di-${key}`,
@@ -123,6 +132,7 @@ const text = (key: 'diCode' | 'vessel' | 'port' | 'approvedBy' | 'notes', label:
       class="form-control"
       id="di-${key}"
       autocomplete="off"
+      ?disabled=${stays(key)}
       .value=${live(form![key] ?? '')}
       @input=${(event: Event) => (form![key] = valueOf(event))}
     />`,
@@ -134,7 +144,8 @@ const select = (
   options: unknown,
   change: (value: string) => void,
   width = 'col-6 col-md-4',
-) => selectField(id, label, options, change, { look: width })
+  name = '',
+) => selectField(id, label, options, change, { look: width, disabled: stays(name) })
 const readonly = (id: string, label: unknown, value: string, width?: string) =>
   field(id, label, html`<input class="form-control" id=${id} readonly tabindex="-1" .value=${live(value)} />`, width)
 
@@ -145,101 +156,119 @@ function body() {
     (order) => order.id === mine.stored?.orderId || (inScope(order) && EudrChannels.match(order)),
   )
   const { baleWeight } = stockNow()
-  return html`<div class="row g-2">
-    ${text('diCode', html`Số chỉ thị <span class="text-danger">*</span>`)}
-    ${select(
-      'di-order',
-      html`Hợp đồng <span class="text-danger">*</span>`,
-      choices(
-        orders.map((order) => ({
-          value: order.id,
-          label: `${EudrChannels.profile(EudrChannels.channelOf(order)).icon} ${order.orderCode || order.id} · ${order.buyerName ?? ''}`,
-        })),
-        mine.orderId ?? '',
-        '— Chọn hợp đồng —',
-      ),
-      (id) => {
-        mine.orderId = id
-        deliveryForm.onOrderPick()
-      },
-      'col-12 col-md-8',
-    )}
-    <div class="col-12" id="diChannelInfo">${channelInfo()}</div>
-    ${select(
-      'di-factory',
-      html`Nhà máy giao hàng <span class="text-danger">*</span>`,
-      choices(
-        EudrFactories.all().map((value) => ({
-          value,
-          label: `${EudrFactories.shortName(value)}${EudrFactories.isLatexLine(value) ? ' · Latex' : ''}`,
-        })),
-        mine.factory ?? '',
-      ),
-      (factory) => {
-        mine.factory = factory
-        renderProducts()
-      },
-    )}
-    ${select('di-product', 'Cấp hạng', choices(gradeChoices(), mine.product ?? ''), (product) => {
-      mine.product = product
-      deliveryForm.onProductPick()
-    })}
-    ${readonly(
-      'di-bale',
-      latex() ? 'Bao bì' : 'Loại bành',
-      latex()
-        ? 'Latex (đóng phuy/flexitank)'
-        : baleWeight
-          ? `${String(baleWeight).replace('.', ',')} kg/bành`
-          : '(chưa rõ)',
-    )}
-    ${field(
-      'di-tons',
-      'Khối lượng giao',
-      numberField({
-        id: 'di-tons',
-        unit: 'tấn',
-        value: mine.tons,
-        change: (value) => {
-          mine.tons = value ?? undefined
-          redraw()
+  return html`${settledNotice(mine.settled, 'khối lượng, ngày giao, tàu, cảng, trạng thái')}
+    <div class="row g-2">
+      ${text('diCode', html`Số chỉ thị <span class="text-danger">*</span>`)}
+      ${select(
+        'di-order',
+        html`Hợp đồng <span class="text-danger">*</span>`,
+        choices(
+          orders.map((order) => ({
+            value: order.id,
+            label: `${EudrChannels.profile(EudrChannels.channelOf(order)).icon} ${order.orderCode || order.id} · ${order.buyerName ?? ''}`,
+          })),
+          mine.orderId ?? '',
+          '— Chọn hợp đồng —',
+        ),
+        (id) => {
+          mine.orderId = id
+          deliveryForm.onOrderPick()
         },
-      }),
-      'col-6 col-md-3',
-    )}
-    ${field(
-      'di-cont',
-      'Sức chứa 1 container',
-      numberField({
-        id: 'di-cont',
-        unit: 'tấn',
-        value: mine.contTons,
-        change: (value) => {
-          mine.contTons = value ?? CONT_TONS_MAC_DINH
-          redraw()
+        'col-12 col-md-8',
+        'orderId',
+      )}
+      <div class="col-12" id="diChannelInfo">${channelInfo()}</div>
+      ${select(
+        'di-factory',
+        html`Nhà máy giao hàng <span class="text-danger">*</span>`,
+        choices(
+          EudrFactories.all().map((value) => ({
+            value,
+            label: `${EudrFactories.shortName(value)}${EudrFactories.isLatexLine(value) ? ' · Latex' : ''}`,
+          })),
+          mine.factory ?? '',
+        ),
+        (factory) => {
+          mine.factory = factory
+          renderProducts()
         },
-      }),
-      'col-6 col-md-3',
-    )}
-    ${readonly('di-plan', 'Chia thành', planText(), 'col-12 col-md-6')}
-    <div class="col-12" id="diStock">${stockLine()}</div>
-    ${field(
-      'di-date',
-      'Ngày giao',
-      dateField({ id: 'di-date', value: mine.deliveryDate ?? '', change: (day) => (mine.deliveryDate = day) }),
-    )}
-    ${text('vessel', 'Tàu')} ${text('port', 'Cảng')} ${text('approvedBy', 'Người duyệt')}
-    ${select(
-      'di-status',
-      'Trạng thái',
-      choices(
-        Object.entries(instructionStatus).map(([value, { label }]) => ({ value, label })),
-        mine.status ?? 'new',
-      ),
-      (status) => (mine.status = status as InstructionStatus),
-    )}
-    ${text('notes', 'Ghi chú')}
-  </div>`
+        undefined,
+        'factory',
+      )}
+      ${select(
+        'di-product',
+        'Cấp hạng',
+        choices(gradeChoices(), mine.product ?? ''),
+        (product) => {
+          mine.product = product
+          deliveryForm.onProductPick()
+        },
+        undefined,
+        'product',
+      )}
+      ${readonly(
+        'di-bale',
+        latex() ? 'Bao bì' : 'Loại bành',
+        latex()
+          ? 'Latex (đóng phuy/flexitank)'
+          : baleWeight
+            ? `${String(baleWeight).replace('.', ',')} kg/bành`
+            : '(chưa rõ)',
+      )}
+      ${field(
+        'di-tons',
+        'Khối lượng giao',
+        numberField({
+          id: 'di-tons',
+          unit: 'tấn',
+          value: mine.tons,
+          ...bounds(INSTRUCTION_HELD, 'tons'),
+          change: (value) => {
+            mine.tons = value ?? undefined
+            redraw()
+          },
+        }),
+        'col-6 col-md-3',
+      )}
+      ${field(
+        'di-cont',
+        'Sức chứa 1 container',
+        numberField({
+          id: 'di-cont',
+          unit: 'tấn',
+          value: mine.contTons,
+          ...bounds(INSTRUCTION_HELD, 'contTons'),
+          change: (value) => {
+            mine.contTons = value ?? CONT_TONS_MAC_DINH
+            redraw()
+          },
+        }),
+        'col-6 col-md-3',
+      )}
+      ${readonly('di-plan', 'Chia thành', planText(), 'col-12 col-md-6')}
+      <div class="col-12" id="diStock">${stockLine()}</div>
+      ${field(
+        'di-date',
+        'Ngày giao',
+        dateField({
+          id: 'di-date',
+          value: mine.deliveryDate ?? '',
+          ...bounds(INSTRUCTION_HELD, 'deliveryDate'),
+          change: (day) => (mine.deliveryDate = day),
+        }),
+      )}
+      ${text('vessel', 'Tàu')} ${text('port', 'Cảng')} ${text('approvedBy', 'Người duyệt')}
+      ${select(
+        'di-status',
+        'Trạng thái',
+        choices(
+          Object.entries(instructionStatus).map(([value, { label }]) => ({ value, label })),
+          mine.status ?? 'new',
+        ),
+        (status) => (mine.status = status as InstructionStatus),
+      )}
+      ${text('notes', 'Ghi chú')}
+    </div>`
 }
 
 const typedOf = ({ tons, contTons, factory, product, orderId }: Partial<Instruction>) => ({
@@ -307,7 +336,7 @@ Vẫn lưu?`
     tollPartnerId: order ? (order.tollPartnerId ?? '') : toll ? (modules.getTollPartner?.() ?? '') : '',
     channel: EudrChannels.channelOf(order ?? mine),
   }
-  const fields = changes(data, { ...mine.stored })
+  const fields = unsettled(changes(data, { ...mine.stored }), { ...mine.stored }, mine.settled)
   let sent: boolean
   try {
     sent = await whenSaved(
@@ -327,10 +356,16 @@ Vẫn lưu?`
 }
 
 export const deliveryForm = {
-  openModal(id?: string) {
+  async openModal(id?: string) {
     const stored = book.byId(id)
     if (id && !stored) return
     if (!EudrAccess.guard(stored ? 'delivery:edit' : 'delivery:create')) return
+    let settled: Settled | undefined
+    try {
+      settled = stored && (await settledNow(instructionSettled, stored))
+    } catch {
+      return showToast('Chưa biết chỉ thị đã khai hay đã giao chưa. Kiểm tra mạng rồi thử lại.', 'error')
+    }
     const order = orderBook.byId(stored?.orderId)
     form = {
       id: newCode(),
@@ -338,6 +373,7 @@ export const deliveryForm = {
       status: 'new',
       ...stored,
       stored: stored && { ...stored },
+      settled,
       diCode: stored?.diCode ?? newNumber(EudrChannels.defaultForNew()),
       contTons: stored?.contTons || CONT_TONS_MAC_DINH,
       factory: (stored && factoryOf(stored)) || modules.getEudrFactory?.() || EudrFactories.all()[0],

@@ -10,7 +10,15 @@ import { filterSelect, selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { ChannelKey } from '#records/channels'
 import { factories, productsOf } from '#records/factories'
-import { latexPackaging, type Order, ORDER_DOCUMENTS, ORDERS, type OrderStatus, orderStatus } from '#records/orders'
+import {
+  latexPackaging,
+  type Order,
+  ORDER_DOCUMENTS,
+  ORDER_HELD,
+  ORDERS,
+  type OrderStatus,
+  orderStatus,
+} from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { EudrCompliance } from '#eudr/compliance'
 import { EudrFactories } from '#eudr/factories'
@@ -25,7 +33,8 @@ import { FirestoreService } from '#utils/firestore-service'
 import { safeUrl } from '#utils/html'
 import { changes, mergedRows } from '#utils/merged-members'
 import { modules } from '#utils/modules'
-import { compareText } from '#utils/text'
+import { compareText, normCode } from '#utils/text'
+import { bounds } from '#components/stands'
 import { whenSaved } from '#utils/when-saved'
 import { ddsOf, statementLabel } from './contract-lock'
 import { book, buyers, upsertBuyer } from './contract-store'
@@ -239,6 +248,7 @@ function body() {
           unit: 'tấn',
           value: mine.tons,
           disabled: locked,
+          ...bounds(ORDER_HELD, 'tons'),
           change: (tons) => (mine.tons = tons ?? undefined),
         }),
       )}
@@ -255,6 +265,7 @@ function body() {
             id: `order-${key}`,
             value: mine[key] ?? '',
             disabled: locked,
+            ...bounds(ORDER_HELD, key),
             change: (day) => (mine[key] = day),
           }),
         ),
@@ -285,8 +296,9 @@ async function save(dialog: Dialog) {
   const { stored } = mine
   if (!EudrAccess.guard(stored ? 'orders:edit' : 'orders:create')) return false
   const locked = !!ddsOf(stored)
+  await book.refresh()
   if (stored) {
-    await Promise.all([statementBook.latest(), book.refresh()])
+    await statementBook.latest()
     if (!locked && ddsOf(stored)) {
       dialog.problem = '✕ Hợp đồng này vừa được lập DDS trên máy khác: không sửa được thông tin khai báo nữa.'
       return false
@@ -305,6 +317,13 @@ async function save(dialog: Dialog) {
   if (!locked) {
     if (!mine.orderCode?.trim()) {
       dialog.problem = '✕ Chưa nhập số hợp đồng.'
+      return false
+    }
+    const code = normCode(mine.orderCode)
+    const twin = book.rows.find((one) => one.id !== mine.id && normCode(one.orderCode ?? '') === code)
+    // Buyers find their goods by this number.
+    if (twin && code !== normCode(stored?.orderCode ?? '')) {
+      dialog.problem = `✕ Đã có hợp đồng số ${twin.orderCode}${twin.buyerName ? ` (${twin.buyerName})` : ''}.`
       return false
     }
     for (const key of declared) data[key] = trimmed(mine[key]) ?? (key === 'tons' ? 0 : '')
