@@ -3,8 +3,26 @@
 import { withPlotsOfNow } from '#backend/functions/trace'
 import type { Backend } from '#backend/services'
 import { type FiledPlot, filedPlots, type Statement, STATEMENTS } from '#records/statements'
+import { containersOf } from '#eudr/dds/core/statement'
 import { isFiled } from '#eudr/settled'
+import { type Container, CONTAINERS } from '#records/containers'
+import { type Order, ORDERS } from '#records/orders'
+import { dayOf, today } from '#utils/dates'
 import { daily, onWrite } from './index'
+
+/** By name: what comes into the contract later is another statement's. */
+function keepContainers({ documents }: Backend, id: string, statement: Omit<Statement, 'id'>) {
+  if (statement.containerIds) return
+  const all = documents.list<Container>(CONTAINERS).map(({ id: own, data }) => ({ ...data, id: own }))
+  const order = statement.orderId && documents.get<Order>(`${ORDERS}/${statement.orderId}`)
+  const ofOthers = new Set(documents.list<Statement>(STATEMENTS).flatMap(({ data }) => (data.diId ? [data.diId] : [])))
+  const filedOn = dayOf(statement.submittedAt ?? statement.createdAt) || today()
+  const found = containersOf(statement, all, (order && order.containerIds) || []).filter(
+    ({ containerCode, diId, date = '' }) =>
+      containerCode && (statement.diId || (date <= filedOn && !(diId && ofOthers.has(diId)))),
+  )
+  documents.update(`${STATEMENTS}/${id}`, { containerIds: found.map((one) => one.id) })
+}
 
 type Declared = Pick<Statement, 'plotCodes' | 'tollPartnerId'>
 
@@ -26,15 +44,27 @@ function keepPlots({ documents }: Backend, id: string, { plotCodes = [], tollPar
 }
 
 onWrite(STATEMENTS, ({ backend, id, before, after }) => {
-  if (after && isFiled(after) && !(before && isFiled(before))) return keepPlots(backend, id, after)
+  if (after && isFiled(after) && !(before && isFiled(before))) {
+    keepContainers(backend, id, after as Omit<Statement, 'id'>)
+    return keepPlots(backend, id, after)
+  }
   if (after) return
   const { documents } = backend
   documents.commit(documents.list(filedPlots(id)).map((plot) => ({ delete: `${filedPlots(id)}/${plot.id}` })))
 })
 
-/** Statements that were filed before they kept any plots: from now on theirs stay, too. */
+/** What was filed before statements kept containers and plots of their own: from now on theirs stay, too. */
 daily('filedPlots', '03:40', (backend) => {
-  for (const { id, data } of backend.documents.list<Statement>(STATEMENTS))
-    if (isFiled(data) && data.plotCodes?.length && !backend.documents.count(filedPlots(id), { limit: 1 }))
-      keepPlots(backend, id, data)
+  const { documents } = backend
+  for (const { id, data } of documents.list<Container>(CONTAINERS)) {
+    // Containers of a lot are looked up by `lotIds`, which older ones lack.
+    const named = data.lotEntries?.map(({ lotId }) => lotId) ?? []
+    if (named.some((lot) => !data.lotIds?.includes(lot)))
+      documents.update(`${CONTAINERS}/${id}`, { lotIds: [...new Set([...(data.lotIds ?? []), ...named])] })
+  }
+  for (const { id, data } of documents.list<Statement>(STATEMENTS)) {
+    if (!isFiled(data)) continue
+    keepContainers(backend, id, data)
+    if (data.plotCodes?.length && !documents.count(filedPlots(id), { limit: 1 })) keepPlots(backend, id, data)
+  }
 })

@@ -1,7 +1,7 @@
 // Traceability: what processing partners share with the company, and the settings documents that all pages read.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { BLENDING, BLENDING_DAYS, TANK_HELD } from '#records/blending'
+import { BLENDING, BLENDING_DAYS, type Fill, TANK_HELD } from '#records/blending'
 import { ACCESS_SWITCH } from '#records/channels'
 import { shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
 import { type Container, CONTAINER_HELD, CONTAINERS } from '#records/containers'
@@ -33,6 +33,7 @@ import {
   containerSettled,
   filedFor,
   instructionSettled,
+  intakesStay,
   isFiled,
   lotSettled,
   orderSettled,
@@ -167,7 +168,12 @@ function fitsStock({ id: own, doc, next, find, after }: Ask) {
 /** A delivery that was declared takes no more containers. */
 const joinsFiled = ({ doc, next, earlier }: Ask) =>
   !!next?.diId && next.diId !== doc?.diId && !!filedFor(next, earlier).length
-const keepsTank = (ask: Ask) => keepsSettled(ask, tankSettled)
+function keepsTank(ask: Ask) {
+  const { id, doc, next, earlier } = ask
+  const [was, is] = [doc, next].map((tank) => tank?.fills as Fill[] | undefined)
+  const held = doc?.materialType === 'coagulum' && intakesStay(id, was, is, earlier)
+  return keepsSettled(ask, tankSettled) && insist(!held, `Mủ đã vào ${held || ''} đã xuất: đợt nhập này phải giữ lại.`)
+}
 const keepsContainer = (ask: Ask) =>
   keepsSettled(ask, containerSettled) &&
   !joinsFiled(ask) &&

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { busyButton, reasonOf } from '#components/dialog'
+import { markField } from '#components/field-marks'
 import { redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
@@ -9,6 +10,8 @@ import { EudrAccess } from '#eudr/access'
 import { EudrChannels } from '#eudr/channels'
 import { EudrSettings } from '#eudr/settings'
 import type { ChannelKey, ChannelProfile, EudrOperator } from '#records/channels'
+import type { Declaration } from '#records/declaration'
+import { faultOf } from '#utils/declared'
 import { modules } from '#utils/modules'
 
 type TextField = Exclude<keyof EudrOperator, 'ddsStampOnExport'>
@@ -22,6 +25,12 @@ const fields: [name: TextField, id: string, label: string][] = [
   ['certificate', 'setCertificate', 'Chứng chỉ'],
   ['cutoffYear', 'setCutoffYear', 'Năm mốc không phá rừng'],
 ]
+
+/** Beyond these years the rules go on with the former one. */
+const CUTOFF: Declaration = {
+  name: '',
+  holds: { cutoffYear: { is: 'number', label: 'Năm mốc', min: 2000, max: 2100, whole: true, texts: true } },
+}
 
 type Flag = 'requireEori' | 'blockNonCompliant' | 'requireDDS' | 'publicTraceGeo'
 const flags: [Flag, label: string, about: string][] = [
@@ -46,6 +55,9 @@ const operatorReadOnly = () => readOnly() || !EudrAccess.isAdmin()
 async function save() {
   if (operatorReadOnly()) return // Enter sends the form, too
   const text = Object.fromEntries(fields.map(([name, id]) => [name, typed(id)])) as Record<TextField, string>
+  const fault = faultOf(CUTOFF, 'cutoffYear', text.cutoffYear.trim())
+  markField(document.getElementById('setCutoffYear')!, fault)
+  if (fault) return
   const stamp = document.getElementById('setDdsStamp') as HTMLInputElement
   await EudrSettings.save({ ...text, ddsStampOnExport: stamp.checked })
 }

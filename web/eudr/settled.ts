@@ -1,5 +1,6 @@
 // What has left the company stays as it was declared: which fields of lots, containers, instructions, contracts and tanks,
 // and by what they are held. Nothing is read here.
+import type { Fill } from '#records/blending'
 import { type Container, CONTAINERS, containerStatus } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type { Instruction, Order } from '#records/orders'
@@ -10,9 +11,10 @@ import type { Find, Settled } from '#utils/settled'
 const words = (text: string) => text.split(' ')
 const ofLot = words(
   'batchNM fromBatchNM toBatchNM isRange code lotCode year factory product grade productionDate packDate receptionDate ' +
-    'materialSource materialSuffix materialType origin tollPartnerId hsCode baleTypeId baleWeight blendingRefs declaredSource coc',
+    'materialSource materialSuffix materialType origin tollPartnerId hsCode baleTypeId baleWeight blendingRefs declaredSource ' +
+    'coc plotCodes vehicleRefs dailyFills tankNo cycle',
 )
-const sizeOfLot = words('totalBales soBanh totalWeight weightKg')
+const sizeOfLot = words('totalBales soBanh totalWeight weightKg totalKg')
 const ofContainer = words(
   'containerCode lotEntries lotIds totalBales totalWeight diId orderId orderCode origin tollPartnerId channel',
 )
@@ -30,15 +32,24 @@ const live = <Item>(found: readonly object[]) => (found as readonly Stored<Item>
 const list = (holders: readonly string[], fields: readonly string[]): Settled | undefined =>
   holders.length ? { by: [...new Set(holders)].join(', '), fields } : undefined
 
-/** The filed statements about a delivery; goods without one may be declared with their whole contract, as it used to be. */
-export const filedFor = ({ diId, orderId }: Pick<Container, 'diId' | 'orderId'>, find: Find): string[] =>
-  live<Statement>(
-    diId
+/**
+ * The filed statements about a container, or about a delivery. They keep which containers they were filed with; some older
+ * ones are about a whole contract, and say nothing of its later deliveries.
+ */
+export const filedFor = (
+  { id, diId, orderId }: Pick<Container, 'diId' | 'orderId'> & { id?: string },
+  find: Find,
+): string[] =>
+  live<Statement>([
+    ...(id ? find(STATEMENTS, 'containerIds', 'array-contains', id) : []),
+    ...(diId
       ? find(STATEMENTS, 'diId', '==', diId)
       : orderId
-        ? (find(STATEMENTS, 'orderId', '==', orderId) as readonly Statement[]).filter((one) => !one.diId)
-        : [],
-  )
+        ? (find(STATEMENTS, 'orderId', '==', orderId) as readonly Statement[]).filter(
+            (one) => !one.diId && !one.containerIds,
+          )
+        : []),
+  ])
     .filter(isFiled)
     .map(({ code }) => code || 'DDS')
 
@@ -54,11 +65,11 @@ const leftAs = ({ containerCode, status = 'packing' }: Container) =>
 export const containerSettled = (container: Container, find: Find) =>
   list([...filedFor(container, find), ...(hasLeft(container) ? [leftAs(container)] : [])], ofContainer)
 
-/** Of a lot that left in part, the rest may still be counted anew. Latex tanks follow their workbook. */
+/** Of a lot that left in part, the rest may still be counted anew. A tank of latex is filled on while it ships. */
 export function lotSettled(lot: FinishedLot, find: Find) {
-  if (lot.latexStorage) return undefined
   const holding = find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as Container[]
   const gone = shippedOf(lot, holding).ct + unitsByHand(lot) >= unitsOf(lot)
+  if (lot.latexStorage && !gone) return undefined
   return list(
     holding.flatMap((one) => (containerSettled(one, find) ? [...filedFor(one, find), leftAs(one)] : [])),
     gone ? [...ofLot, ...sizeOfLot] : ofLot,
@@ -81,7 +92,7 @@ export const orderSettled = ({ id }: Pick<Order, 'id'>, find: Find) =>
     ofOrder,
   )
 
-/** By the lots that were made from it. A compartment goes on taking in rubber: its day book is not settled here. */
+/** By the lots that were made from it. A compartment goes on taking in rubber: see `intakesStay`. */
 export const tankSettled = ({ id, materialType }: { id: string; materialType?: string }, find: Find) =>
   materialType === 'coagulum'
     ? undefined
@@ -92,3 +103,18 @@ export const tankSettled = ({ id, materialType }: { id: string; materialType?: s
         }),
         ofTank,
       )
+
+const before = (fills: readonly Fill[] = [], day: string) => fills.filter(({ date }) => date <= day)
+const trucksIn = (fills: readonly Fill[]) =>
+  fills.reduce((sum, { vehicleRefs = [], shipmentRefs = [] }) => sum + 1 + vehicleRefs.length + shipmentRefs.length, 0)
+/** What went into a compartment before a lot that has left was made stays there; kilograms may still be reckoned anew. */
+export function intakesStay(id: string, was: readonly Fill[] = [], is: readonly Fill[] = [], find: Find): string {
+  const lost = was.some(({ date }) => trucksIn(before(is, date)) < trucksIn(before(was, date)))
+  if (!lost) return ''
+  const held = live<FinishedLot>(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id)).find(
+    (lot) =>
+      lotSettled(lot, find) &&
+      trucksIn(before(is, lot.productionDate ?? '')) < trucksIn(before(was, lot.productionDate ?? '')),
+  )
+  return held ? `lô ${held.code ?? held.id}` : ''
+}

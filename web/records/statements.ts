@@ -40,6 +40,8 @@ export interface Statement {
   diCode?: string
   deliveryDate?: string
   containerCount?: number
+  /** Which they were at the filing; the server writes it. */
+  containerIds?: string[]
   origin?: 'company' | 'toll'
   tollPartnerId?: string
   tollPartnerName?: string
@@ -93,4 +95,5 @@ export const STATEMENT_HELD: Declaration<Statement> = {
     status: { is: 'choice', label: 'Trạng thái', of: Object.keys(statementStatus) as StatementStatus[] },
     netMassKg: { is: 'number', label: 'Khối lượng tịnh', unit: 'kg', min: 0, max: 100_000_000 },
   },
+  server: ['containerIds'],
 }

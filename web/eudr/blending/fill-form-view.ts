@@ -6,6 +6,8 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { empty, failure, skeleton, valueOf } from '#components/screens'
+import { TANK_HELD } from '#records/blending'
+import { bounds } from '#components/stands'
 import { selectField } from '#components/select-field'
 import { isUnusual, isWhole, readTyped, SUBTYPE, sumsOf, type TypedTruck } from '#eudr/blending/core/fills'
 import { drcOf } from '#eudr/blending/core/tanks'
@@ -307,7 +309,7 @@ export function fillForm() {
         <label class="form-label k-req" for="fillDate" id="fillDateLabel"
           >${shown.toll ? 'Ngày nhận vào ngăn' : 'Ngày tiếp nhận'}</label
         >
-        ${dateField({ id: 'fillDate', value: state.date, change: (date) => act.onFillDateChange(date) })}
+        ${dateField({ id: 'fillDate', value: state.date, ...bounds(TANK_HELD, 'date'), change: (date) => act.onFillDateChange(date) })}
       </div>
       ${
         shown.kinds

@@ -19,6 +19,9 @@ const blank = () => ({ mvBienSo: '', mvKH: '', mvKL: '', mvDRC: '' })
 
 const same = (one: string, other: string) => one.trim().toUpperCase() === other.trim().toUpperCase()
 
+/** No truck brings more, kg. */
+const MOST = 60_000
+
 export const manualTrucks = {
   toggleManualForm(show = !typedTruck) {
     typedTruck = show ? (typedTruck ?? blank()) : undefined
@@ -34,6 +37,7 @@ export const manualTrucks = {
     if (!plate) return notify('Nhập biển số xe', 'error')
     if (!name) return notify('Nhập tên KH / đội', 'error')
     if (!(kg > 0)) return notify('Nhập KL tươi > 0', 'error')
+    if (kg > MOST) return notify(`KL tươi: không quá ${showNumber(MOST)} kg`, 'error')
     if (drc < 10 || drc > 80) {
       const hint = drc > 100 ? ' Có thể thiếu dấu phẩy — vd 22385 phải là 22,385.' : ''
       return notify(`DRC ${typedTruck.mvDRC.trim()} % không hợp lệ (mủ nước thường 20–40 %).${hint}`, 'error')

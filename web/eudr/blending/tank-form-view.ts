@@ -4,6 +4,8 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
+import { bounds } from '#components/stands'
+import { TANK_HELD } from '#records/blending'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton, valueOf } from '#components/screens'
 import { filterSelect, selectField } from '#components/select-field'
@@ -54,7 +56,7 @@ function heading(form: TankForm) {
       <input type="hidden" id="blendingId" .value=${form.loaded?.id ?? ''} />
       <div class="col-6 col-md-2">
         <label class="form-label k-req" for="blendingDate">Ngày tiếp nhận</label>
-        ${dateField({ id: 'blendingDate', value: form.date, change: (day) => act.onLatexDateChange(day) })}
+        ${dateField({ id: 'blendingDate', value: form.date, ...bounds(TANK_HELD, 'date'), change: (day) => act.onLatexDateChange(day) })}
       </div>
       ${choice('blendingTank', feed ? 'Bồn nạp số *' : 'Hồ số *', choices(numbers, form.tankNo, '— Chọn —'), (tankNo) =>
         act.onLatexHoChange(tankNo),

@@ -346,7 +346,9 @@ async function save(): Promise<boolean> {
         ? 'Chọn nhà máy.'
         : !ready()
           ? 'Chưa tải được danh sách xe của ngày này. Bấm "Nạp lại danh sách xe" rồi lưu.'
-          : ![...open.lines.values()].some(({ kg }) => kg > 0) && 'Chọn ít nhất một xe.'
+          : [...open.typing.values()].some((text) => text.trim() && readAmount(text) === null)
+            ? 'Có ô khối lượng chưa phải là số.'
+            : ![...open.lines.values()].some(({ kg }) => kg > 0) && 'Chọn ít nhất một xe.'
   if (problem) throw new NotSaved(problem)
   const { id, loaded, date, factory, tankNo, grade, source, status, lines } = open
   const { stored, theirs } = await saveTank({

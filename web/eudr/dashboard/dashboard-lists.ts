@@ -8,6 +8,8 @@ import { linesOf } from '#eudr/containers/core/shipped'
 import { lotCompliance } from '#eudr/containers/container-compliance'
 import { lotById } from '#eudr/lots/lot-store'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
+import type { Statement } from '#records/statements'
+import { misfits } from '#eudr/dds/statement-store'
 import { showDay, type StoredDate } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
@@ -137,7 +139,9 @@ export const _bangDDS = (rows: readonly StatementRow[], all: readonly StatementR
             label: 'Ghi chú',
             show(one) {
               const others = newer(one, all)
-              return others ? html`<span class="text-info-emphasis">Đã có bản mới: ${others}</span>` : blank
+              if (others) return html`<span class="text-info-emphasis">Đã có bản mới: ${others}</span>`
+              const wrong = misfits(one as Statement)
+              return wrong.length ? html`<span class="text-danger">Hàng nay khác: ${wrong.join('; ')}</span>` : blank
             },
             long: true,
           },

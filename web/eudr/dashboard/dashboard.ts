@@ -14,6 +14,8 @@ import { containersByLot, replacing, type StatementRow } from './core/pipeline'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { _bangCont, _bangDDS, _bangLo } from './dashboard-lists'
 import { EudrDDS } from '#eudr/dds/dds'
+import { misfits } from '#eudr/dds/statement-store'
+import type { Statement } from '#records/statements'
 import { EudrDelivery } from '#eudr/delivery/delivery'
 import { EudrLots } from '#eudr/lots/lots'
 import { lotById } from '#eudr/lots/lot-store'
@@ -110,6 +112,11 @@ function pipeline(): Record<string, Group> {
       containers: containers.filter(isBad),
     },
     dds: { title: 'Tờ khai DDS', label: 'Tờ khai DDS', statements: [...statements] },
+    ddsLech: {
+      title: 'Tờ khai đã nộp không còn khớp với hàng',
+      label: 'tờ khai đã nộp không còn khớp với hàng',
+      statements: open.filter((one) => misfits(one as Statement).length),
+    },
     ddsChua: {
       title: 'Tờ khai chưa có mã tham chiếu EU',
       label: 'Tờ khai chưa có mã EU',
@@ -207,6 +214,19 @@ function gardenFigures() {
   </section>`
 }
 
+/** Not a figure to look at every day: it stands there while something is wrong. */
+function misfit(key: string, group: Group) {
+  const codes = (group.statements ?? []).map(({ code, ddsCode }) => code || ddsCode)
+  return codes.length
+    ? html`<div class="alert alert-danger d-flex flex-wrap align-items-center gap-2 py-2">
+        <span>⚠ ${codes.length} ${group.label}: ${codes.slice(0, 5).join(', ')}${codes.length > 5 ? '…' : ''}</span>
+        <button type="button" class="btn btn-sm btn-outline-danger k-push" @click=${() => EudrDashboard.chiTiet(key)}>
+          Xem khác ở đâu
+        </button>
+      </div>`
+    : nothing
+}
+
 const card = (key: string, group: Group) =>
   html`<button
     type="button"
@@ -243,10 +263,12 @@ export function dashboardView() {
       void init()
     })
   if (state === 'loading') return html`<div class="card">${skeleton()}</div>`
+  const { ddsLech, ...cards } = pipeline()
   return html`${gardenFigures()}
     <section class="card card-body">
       <h2 class="h6">🚢 Từ kho tới tờ khai</h2>
-      <div class="k-kpis k-four">${Object.entries(pipeline()).map(([key, group]) => card(key, group))}</div>
+      ${misfit('ddsLech', ddsLech!)}
+      <div class="k-kpis k-four">${Object.entries(cards).map(([key, group]) => card(key, group))}</div>
       ${channels()}
     </section>`
 }

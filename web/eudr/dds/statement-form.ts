@@ -23,6 +23,7 @@ import {
   containersNow,
   type Declaration,
   declare,
+  misfits,
   readGoods,
   riskBadge,
   statusOf,
@@ -168,6 +169,18 @@ const text = (key: 'reference' | 'verification', label: string) =>
     />
   </div>`
 
+/** The containers that the statement covers, and what has become of them since. */
+function covered(statement: Statement) {
+  const codes = containersNow(statement).map(({ containerCode }) => containerCode)
+  const wrong = misfits(statement)
+  return html`<p class="mb-2">Container của tờ khai: ${codes.join(', ') || '—'}</p>
+    ${
+      wrong.length
+        ? html`<div class="alert alert-danger">⚠ Hàng nay khác với tờ khai đã nộp: ${wrong.join('; ')}.</div>`
+        : nothing
+    }`
+}
+
 function body() {
   if (!form) return nothing
   const mine = form
@@ -185,6 +198,7 @@ function body() {
           </p>`
         : nothing
     }
+    ${stored && locked() ? covered(stored) : nothing}
     ${
       locked()
         ? html`<div class="alert alert-warning" id="ddsLock">

@@ -5,13 +5,14 @@ import { productName } from '#records/factories'
 import { type FiledPlot, filedPlots, riskLooks, type Statement, STATEMENTS } from '#records/statements'
 import type { TollPartner } from '#records/toll'
 import { book as containerBook } from '#eudr/containers/container-store'
-import { assess, containersOf, declaredPlots, netMass } from '#eudr/dds/core/statement'
+import { assess, containersOf, declaredPlots, differences, netMass } from '#eudr/dds/core/statement'
 import { EudrCompliance } from '#eudr/compliance'
 import { keptList } from '#eudr/kept-list'
 import { book as lotBook, lotById } from '#eudr/lots/lot-store'
 import { EudrSettings } from '#eudr/settings'
 import { type SourcePlot, sourcePlots } from '#eudr/plots/source-plots'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
+import { isFiled } from '#eudr/settled'
 import { EudrToll } from '#eudr/toll/toll'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { instantOf } from '#utils/dates'
@@ -32,10 +33,19 @@ export const riskBadge = (level: Statement['riskLevel'] = 'medium') =>
   html`<span class=${riskLooks[level] ?? riskLooks.medium}>${EudrCompliance.riskLabel(level)}</span>`
 
 /** The statement's containers, as far as they are there and have a code. */
-export const containersNow = ({ diId, orderId }: Pick<Statement, 'diId' | 'orderId'>) =>
-  containersOf({ diId, orderId }, containerBook.rows, orderBook.byId(orderId)?.containerIds).filter(
+export const containersNow = (statement: Pick<Statement, 'diId' | 'orderId' | 'containerIds'>) =>
+  containersOf(statement, containerBook.rows, orderBook.byId(statement.orderId)?.containerIds).filter(
     ({ containerCode }) => containerCode,
   )
+
+/** What has become of the goods of a filed statement: before they were locked, packing and correcting went on. */
+export function misfits(statement: Statement): string[] {
+  if (!isFiled(statement)) return []
+  const packed = containersNow(statement)
+  const { plotCodes } = declaredPlots(packed, lotById)
+  const containerCount = statement.containerCount === undefined ? undefined : packed.length
+  return differences(statement, { ...statement, containerCount, netMassKg: netMass(packed, lotById), plotCodes })
+}
 
 export const unreachable = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
 

@@ -16,7 +16,9 @@ import { readSources } from '#eudr/lots/lot-sources'
 import { book } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
 import { showDay, today } from '#utils/dates'
+import { lotSettled } from '#eudr/settled'
 import { FirestoreService } from '#utils/firestore-service'
+import { settledNow } from '#utils/settled-now'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { factoryNow, feederById, feeders, isMirrored, storageTanks } from './storage-store'
@@ -248,6 +250,8 @@ async function save(dialog: Dialog) {
 async function write({ stored, tankNo }: TankForm, data: object): Promise<string> {
   if (stored) {
     const known = JSON.stringify(stored.dailyFills ?? [])
+    const settled = await settledNow(lotSettled, stored)
+    if (settled) throw new Error(`Bồn này đã xuất hết: ${settled.by}. Số liệu nạp phải giữ nguyên.`)
     await FirestoreService.changeDoc(FINISHED_LOTS, stored.id, (now) => {
       if (JSON.stringify(now.dailyFills ?? []) !== known || now.status === 'done')
         throw new Error('Bồn này vừa được sửa trên máy khác. Đóng rồi mở lại.')

@@ -6,7 +6,9 @@ import { dateField } from '#components/date-field'
 import { busyButton, openDialog } from '#components/dialog'
 import { type NumberField, numberField, readTyped } from '#components/number-field'
 import { selectField } from '#components/select-field'
+import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
+import { FINISHED_LOT_HELD } from '#records/finished-lots'
 import { SUBTYPE } from '#eudr/blending/core/fills'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
 import { EudrFactories } from '#eudr/factories'
@@ -100,6 +102,7 @@ function heading(form: LotForm) {
       ${dateField({
         id: 'lotDay',
         value: form.day,
+        ...bounds(FINISHED_LOT_HELD, 'productionDate'),
         change: act.onDay,
       })}
     </div>
@@ -110,13 +113,19 @@ function heading(form: LotForm) {
       form.baleTypeId,
       act.onBaleChange,
     )}
-    ${number('lotBaleWeight', 'KL bành', { unit: 'kg', value: form.baleWeight, change: act.onBaleWeight })}
-    ${number('lotBales', 'Tổng số bành *', { decimals: 0, value: form.bales, change: act.onBales }, act.onBales)}
+    ${number('lotBaleWeight', 'KL bành', {
+      unit: 'kg',
+      value: form.baleWeight,
+      ...bounds(FINISHED_LOT_HELD, 'baleWeight'),
+      change: act.onBaleWeight,
+    })}
+    ${number('lotBales', 'Tổng số bành *', { decimals: 0, value: form.bales, ...bounds(FINISHED_LOT_HELD, 'totalBales'), change: act.onBales }, act.onBales)}
     ${number('lotWeight', 'Tổng KL', {
       unit: 'kg',
       decimals: 2,
       amount: true,
       value: form.weight,
+      ...bounds(FINISHED_LOT_HELD, 'totalWeight'),
       change: (weight) => (form.weight = weight),
     })}
     ${text('lotHs', 'Mã HS', form.hsCode, (value) => (form.hsCode = value))}

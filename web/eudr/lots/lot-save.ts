@@ -1,6 +1,6 @@
 // Saving the form of a finished lot. Numbers are taken and incomplete lots filled up in one transaction, so that two
 // people never give one number twice or fill a lot above its capacity.
-import type { Dialog } from '#components/dialog'
+import { askOnce, type Dialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -15,7 +15,7 @@ import { filledUp } from '#sanxuat/lots/core/top-up'
 import { takeNumbers } from '#sanxuat/lots/lot-book'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
-import { round } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
 import { unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import { _curSrc, _lotFactory, _planLots, _sourceToPartner, form as state, type LotForm, ofTanks } from './lot-form'
@@ -31,6 +31,27 @@ function problemOf(form: LotForm) {
   if (!_lotFactory()) return 'Chọn hồ / ngăn nguồn, hoặc chọn nhà máy trên thanh công cụ.'
   if (!form.bales || form.bales < 0) return 'Chưa nhập tổng số bành.'
   return ''
+}
+
+/** A tank gives no more rubber than went in; scales and DRC differ a little. */
+const MORE = 1.15
+
+/** What can be, but hardly is. */
+function doubtsOf({ lot, ticked, first, bales, baleWeight, weight, settled }: LotForm): string[] {
+  if (settled) return []
+  const { dryKg, count } = ofTanks()
+  const kg = (baleWeight ?? 0) * (bales ?? 0) || weight || 0
+  const sameTanks = ticked.size === first.length && first.every((id) => ticked.has(id))
+  if (lot && sameTanks && lot.totalBales === bales && lot.totalWeight === weight) return []
+  const { perPackage, packages } = capacityOf(lotStore.getBaleTypes().find(({ id }) => id === state?.baleTypeId))
+  const most = perPackage * packages
+  return [
+    !count && !lot && 'Chưa chọn hồ / ngăn nguồn: không truy được lô này về vườn cây nào.',
+    dryKg && kg > dryKg * MORE
+      ? `${showNumber(kg)} kg thành phẩm từ hồ / ngăn chỉ có ${showNumber(Math.round(dryKg))} kg khô.`
+      : '',
+    lot && most && (bales ?? 0) > most ? `${showNumber(bales)} bành, mà một lô loại này có ${most}.` : '',
+  ].flatMap((text) => text || [])
 }
 
 /** What lot and form have in common, whatever the number of bales. */
@@ -225,6 +246,7 @@ export async function saveLot(dialog: Dialog) {
     return false
   }
   if (!EudrAccess.guard(form.lot ? 'lots:edit' : 'lots:create', _lotFactory())) return false
+  if (!(await askOnce(doubtsOf(form), dialog))) return false
   const written = await (form.lot ? edit(form) : create(form))
   for (const { action, id, before, data } of written)
     EudrAudit.log(action, FINISHED_LOTS, id, before, data).catch(console.warn)

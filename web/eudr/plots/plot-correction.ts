@@ -4,6 +4,7 @@ import { choices, suggestions } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
+import { stands } from '#components/stands'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import { EudrAccess } from '#eudr/access'
@@ -11,7 +12,7 @@ import { EudrAudit } from '#eudr/audit'
 import { applyOverride, classify, overrideKey } from './plot-records'
 import { EudrPlots, overrides } from './plots'
 import { mayEdit, saving } from '#eudr/toll/toll-parts'
-import { PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
+import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { db, doc, setDoc } from '#utils/db'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
@@ -82,9 +83,11 @@ export function openPlotEdit(id: string) {
 export const savePlotEdit = async () => dialog?.save()
 export const closePlotEdit = () => dialog?.close()
 
+const inputs: Record<string, string> = { area: 'plotEditArea', year: 'plotEditYear' }
+
 async function save() {
   const plot = mayCorrect() && heldPlot(typed('plotEditId'))
-  if (!plot) return
+  if (!plot) return false
   const key = overrideKey(plot)
   const { tollPartnerId, id, code } = plot
   const values = {
@@ -94,10 +97,12 @@ async function save() {
     year: typed('plotEditYear'),
     certificate: typed('plotEditCert'),
   }
+  const typedAnew = changes(values, shown)
+  if (!(await stands(dialog!, PLOT_OVERRIDE_HELD, typedAnew, (name) => inputs[name]))) return false
   const fields = {
     ...(tollPartnerId && { tollPartnerId }),
     code: code || id,
-    ...changes(values, shown),
+    ...typedAnew,
     updatedAt: new Date().toISOString(),
     updatedBy: modules.currentUser?.name || modules.currentUser?.username || '',
   } satisfies PlotOverride
@@ -111,4 +116,5 @@ async function save() {
   changed('plots')
   redraw()
   showToast(`Đã lưu sửa lô ${code || plot.name}${arrived ? '' : ' — sẽ gửi lên khi có mạng'}`)
+  return true
 }

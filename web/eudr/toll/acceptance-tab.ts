@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { live } from 'lit-html/directives/live.js'
-import { busyButton } from '#components/dialog'
+import { askOnce, busyButton } from '#components/dialog'
 import { readTyped, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -10,8 +10,9 @@ import { dryKgOf } from '#eudr/toll/core/toll-flow'
 import { EudrTollDelivery } from './toll-delivery'
 import { heads, mayEdit, noRows, onlyRow, openPartner, partnerNow, saving } from './toll-parts'
 import { _acceptVehicle, categoryLabel } from './toll-saves'
-import type { CompanyVehicle } from '#records/toll'
+import { type CompanyVehicle, TRANSSHIPMENT_HELD } from '#records/toll'
 import { showDay } from '#utils/dates'
+import { faultsOf } from '#utils/declared'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
@@ -28,12 +29,28 @@ const textOf = (vehicle: CompanyVehicle, name: Field) =>
   typing.get(`${vehicle.id} ${name}`) ?? typedNumber(vehicle[name], forms[name])
 const numberOf = (vehicle: CompanyVehicle, name: Field) => readTyped(textOf(vehicle, name), forms[name])
 
+/** Rubber loses water on the way, and gains nothing. */
+function moreThanLoaded({ transshipId, outIndex }: CompanyVehicle, kg: number) {
+  const { inputShipmentIds = [], outputs = [] } = EudrTollDelivery.getTransshipById(transshipId) ?? {}
+  const sum = (list: readonly (number | null | undefined)[]) => list.reduce<number>((all, one) => all + (one ?? 0), 0)
+  const loaded = sum(inputShipmentIds.map((id) => EudrTollDelivery.getShipmentById(id)?.freshKg))
+  const others = sum(outputs.map(({ weighedKg }, at) => (at === outIndex ? 0 : weighedKg)))
+  return loaded && others + kg > loaded * 1.1
+    ? `${showNumber(kg)} kg cân được, mà chuyến này chỉ bốc ${showNumber(loaded)} kg${others ? `, các xe kia đã ${showNumber(others)} kg` : ''}.`
+    : ''
+}
+
 async function saveAcceptance(vehicle: CompanyVehicle) {
   const sent = new Map(typing)
   const [kg, drc] = [numberOf(vehicle, 'weighedKg'), numberOf(vehicle, 'drc')]
   if (!kg || kg < 0) return showToast('Nhập sản lượng (kg)', 'error')
-  if (textOf(vehicle, 'drc').trim() && (drc === null || drc < 0 || drc > 100))
-    return showToast('DRC phải là số từ 0 đến 100%', 'error')
+  if (textOf(vehicle, 'drc').trim() && drc === null) return showToast('DRC phải là số từ 0 đến 100%', 'error')
+  const faults = faultsOf(TRANSSHIPMENT_HELD, { outputs: [{ weighedKg: kg, drc }] })
+  const impossible = faults.find(({ unlikely }) => !unlikely)
+  if (impossible)
+    return showToast(`Xe ${vehicle.vehicleNo}: ${impossible.text.split(', ').slice(1).join(', ')}`, 'error')
+  const doubts = [...faults.map(({ text }) => text), moreThanLoaded(vehicle, kg)].filter(Boolean)
+  if (!(await askOnce(doubts, vehicle))) return undefined
   await saving(async () => {
     await _acceptVehicle(vehicle.id, kg, drc, vehicle.vehicleNo)
     for (const name of Object.keys(forms)) {

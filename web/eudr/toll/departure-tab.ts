@@ -5,6 +5,7 @@ import { dateField } from '#components/date-field'
 import { openDialog, showConfirm } from '#components/dialog'
 import { numberField, readTyped } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
+import { bounds } from '#components/stands'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
@@ -22,7 +23,7 @@ import {
   saving,
 } from './toll-parts'
 import { categoryLabel, planShipment, removeShipment, saveShipment } from './toll-saves'
-import { CATEGORY, SUBTYPE, type TollCategory, type TollShipment } from '#records/toll'
+import { SHIPMENT_HELD, CATEGORY, SUBTYPE, type TollCategory, type TollShipment } from '#records/toll'
 import { showDay, today } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
@@ -233,7 +234,7 @@ export function openShipModal(id?: string) {
       html`<div class="row g-3">
         <div class="col-6 col-md-4">
           <label class="form-label k-req" for="tollShipDay">Ngày xuất</label>
-          ${dateField({ id: 'tollShipDay', value: shipment?.ngay ?? today() })}
+          ${dateField({ id: 'tollShipDay', value: shipment?.ngay ?? today(), ...bounds(SHIPMENT_HELD, 'ngay') })}
         </div>
         <div class="col-6 col-md-4">
           <label class="form-label k-req" for="tollShipVehicle">Số xe</label>
@@ -280,7 +281,7 @@ export function openShipModal(id?: string) {
           }}
         >
           <label class="form-label k-req" for="tollShipKg">KL xuất</label>
-          ${numberField({ id: 'tollShipKg', value: shipment?.freshKg, unit: 'kg', ...kilograms })}
+          ${numberField({ id: 'tollShipKg', value: shipment?.freshKg, unit: 'kg', ...kilograms, ...bounds(SHIPMENT_HELD, 'freshKg') })}
         </div>
         <div class="col-12">${preview()}</div>
       </div>`,

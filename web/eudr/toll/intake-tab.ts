@@ -5,6 +5,7 @@ import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { numberField, readTyped } from '#components/number-field'
 import { failure, redraw, typed } from '#components/screens'
+import { bounds } from '#components/stands'
 import { filterSearch } from '#components/search-field'
 import { showToast } from '#components/toast'
 import { EudrToll } from './toll'
@@ -23,7 +24,7 @@ import {
 import { openPoints } from './partner-points'
 import { newReceiptNo, removeReceipt, saveReceipt } from './toll-saves'
 import type { PartnerPlot } from '#records/plots'
-import { type Phase, PHASES, SUBTYPE, type TollKind, type TollReceipt } from '#records/toll'
+import { RECEIPT_HELD, type Phase, PHASES, SUBTYPE, type TollKind, type TollReceipt } from '#records/toll'
 import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
@@ -248,7 +249,7 @@ export function openModal(id?: string) {
       html`<div class="row g-3">
         <div class="col-6 col-md-4">
           <label class="form-label k-req" for="tollReceiptDay">Ngày nhập</label>
-          ${dateField({ id: 'tollReceiptDay', value: receipt?.ngay ?? today() })}
+          ${dateField({ id: 'tollReceiptDay', value: receipt?.ngay ?? today(), ...bounds(RECEIPT_HELD, 'ngay') })}
         </div>
         <div class="col-6 col-md-4">
           <label class="form-label k-req" for="tollSubtype">Loại mủ</label>
@@ -263,7 +264,7 @@ export function openModal(id?: string) {
         </div>
         <div class="col-md-4">
           <label class="form-label k-req" for="tollFreshKg">Khối lượng tươi</label>
-          ${numberField({ id: 'tollFreshKg', value: receipt?.freshKg, unit: 'kg', ...kilograms })}
+          ${numberField({ id: 'tollFreshKg', value: receipt?.freshKg, unit: 'kg', ...kilograms, ...bounds(RECEIPT_HELD, 'freshKg') })}
         </div>
         <div class="col-md-6">
           <label class="form-label k-req" for="tollPoint">Điểm tiếp nhận</label>

@@ -16,9 +16,31 @@ import {
   yearOf,
 } from '#eudr/toll/core/partner-plots'
 import { EudrToll } from './toll'
+import { PLOT_OVERRIDE_HELD } from '#records/plots'
+import { faultOf } from '#utils/declared'
+import { meets, type Outline } from '#utils/geo'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
 import { heads, saving } from './toll-parts'
+
+const named = (codes: readonly string[]) => codes.slice(0, 8).join(', ') + (codes.length > 8 ? '…' : '')
+
+/** Codes whose land shares nothing with where it was. */
+export function movedAway(before: readonly PartnerFeature[], after: readonly PartnerFeature[], prefix: string) {
+  const outlines = (features: readonly PartnerFeature[]) => {
+    const found = new Map<string, Outline[]>()
+    for (const [at, feature] of features.entries()) {
+      const code = codeOf(feature, at, prefix)
+      if (feature.geometry) found.set(code, [...(found.get(code) ?? []), feature.geometry as Outline])
+    }
+    return found
+  }
+  const now = outlines(after)
+  return [...outlines(before)].flatMap(([code, old]) => {
+    const pieces = now.get(code)
+    return pieces && !old.some((one) => pieces.some((other) => meets(one, other))) ? code : []
+  })
+}
 
 /** Asks first when receipts or reception points name plots that would be gone. True once it is saved. */
 export async function replacePlots(
@@ -28,11 +50,15 @@ export async function replacePlots(
 ): Promise<boolean> {
   const [{ features: stored }, used] = await Promise.all([EudrToll.getGeojson(id), EudrToll.usedCodes(id)])
   const prefix = plotPrefix(EudrToll.getById(id))
-  const next = new Set(withCodes(features, { prefix, stored, used }).map((feature, at) => codeOf(feature, at, prefix)))
-  const lost = [...used].filter((code) => !next.has(code))
+  const next = withCodes(features, { prefix, stored, used })
+  const lost = [...used].filter((code) => !next.some((feature, at) => codeOf(feature, at, prefix) === code))
   if (lost.length) {
-    const names = lost.slice(0, 8).join(', ') + (lost.length > 8 ? '…' : '')
-    const question = `⚠ ${lost.length} mã lô đang dùng trong phiếu nhập hoặc phiên cạo sẽ không còn: ${names}. Truy xuất sẽ không tìm thấy vườn của các phiếu đó. Vẫn lưu?`
+    const question = `⚠ ${lost.length} mã lô đang dùng trong phiếu nhập hoặc phiên cạo sẽ không còn: ${named(lost)}. Truy xuất sẽ không tìm thấy vườn của các phiếu đó. Vẫn lưu?`
+    if (!(await showConfirm(question))) return false
+  }
+  const moved = movedAway(stored, next, prefix).filter((code) => used.has(code))
+  if (moved.length) {
+    const question = `⚠ ${moved.length} mã lô đang dùng trong phiếu nhập hoặc phiên cạo nằm ở chỗ khác trên bản đồ mới: ${named(moved)}. Mủ đã nhập từ các lô đó sẽ được truy về khu đất mới. Vẫn lưu?`
     if (!(await showConfirm(question))) return false
   }
   await EudrToll.saveGeojson(id, features, changedFrom)
@@ -50,6 +76,7 @@ export async function openPlotEditor(id: string) {
     return { at, feature, code, name: nameOf(feature) || code, year: String(yearOf(feature)), area: areaOf(feature) }
   })
   type Row = (typeof rows)[0]
+  const given = rows.map(({ year }) => year)
 
   const input = (row: Row, name: 'code' | 'name' | 'year', label: string) =>
     html`<input
@@ -63,6 +90,14 @@ export async function openPlotEditor(id: string) {
     />`
 
   async function savePlots() {
+    const wrong = rows.flatMap(({ at, code, year }) => {
+      const fault = year.trim() !== given[at] && faultOf(PLOT_OVERRIDE_HELD, 'year', year.trim())
+      return fault ? `Lô ${code.trim() || at + 1}: ${fault.text}` : []
+    })
+    if (wrong.length) {
+      showToast(wrong.slice(0, 5).join(' · '), 'error')
+      return false
+    }
     showToast('Đang lưu lô...', 'info')
     const changed = rows.map(({ feature, code, name, year }) => ({
       ...feature,

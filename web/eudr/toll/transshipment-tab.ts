@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { openDialog, showConfirm } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
+import { bounds } from '#components/stands'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { isAccepted } from '#eudr/toll/core/toll-flow'
@@ -13,7 +14,13 @@ import { EudrTollDelivery } from './toll-delivery'
 import { printAcceptReport } from '#eudr/toll/accept-report'
 import { chosenPartner, heads, mayEdit, openPartner, partnerNow, partnerTable, rowButton, saving } from './toll-parts'
 import { categoryLabel, reloadable, removeTransshipment, saveTransshipment } from './toll-saves'
-import { CATEGORY, type TollCategory, type TollShipment, type TollTransshipment } from '#records/toll'
+import {
+  TRANSSHIPMENT_HELD,
+  CATEGORY,
+  type TollCategory,
+  type TollShipment,
+  type TollTransshipment,
+} from '#records/toll'
 import { showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 
@@ -178,7 +185,7 @@ export function openTransshipModal(id?: string) {
       html`<div class="row g-3">
         <div class="col-6">
           <label class="form-label k-req" for="tollTransDay">Ngày sang xe</label>
-          ${dateField({ id: 'tollTransDay', value: transship?.ngay ?? today() })}
+          ${dateField({ id: 'tollTransDay', value: transship?.ngay ?? today(), ...bounds(TRANSSHIPMENT_HELD, 'ngay') })}
         </div>
         ${selectField(
           'tollTransCategory',

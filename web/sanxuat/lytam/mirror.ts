@@ -4,6 +4,9 @@ import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'
 import type { StorageLot, WorkbookDay } from '#records/latex-workbook'
 import { addDays } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
+import { lotSettled } from '#eudr/settled'
+import { unsettled } from '#utils/settled'
+import { settledNow } from '#utils/settled-now'
 import type { DaysByDate } from './calculations'
 import { toast } from './cells'
 import type { LotIds } from './fills'
@@ -31,7 +34,11 @@ const copy = (id: string) =>
     const origin = originOf(lot, days)
     const luc = new Date().toISOString()
     const mirror: Partial<FinishedLot> = mirrorOf(lot, origin, luc)
-    transaction.set(doc(db, FINISHED_LOTS, mirrorId(id)), mirror, { merge: true })
+    const at = doc(db, FINISHED_LOTS, mirrorId(id))
+    const known = (await transaction.get(at)).data() as FinishedLot | undefined
+    // What has left whole was declared as it was: a later correction of the workbook stays in the workbook.
+    const settled = known && (await settledNow(lotSettled, { ...known, id: at.id }))
+    transaction.set(at, unsettled(mirror, known ?? {}, settled), { merge: true })
     const { plotCodes, xeThieuLo } = origin
     transaction.update(lotRef(id), { eudr: { id: mirrorId(id), luc, soLoVuon: plotCodes.length, xeThieuLo } })
     return true

@@ -87,12 +87,13 @@ export function filingProblems({ missingPlots = [], checklist, riskStats }: Part
   ].filter(Boolean)
 }
 
-/** The containers of the statement's instruction; of an older one those of its whole contract. */
+/** Those that were filed; else the containers of the statement's instruction, of an older one those of its whole contract. */
 export function containersOf(
-  { diId, orderId }: Pick<Statement, 'diId' | 'orderId'>,
+  { diId, orderId, containerIds }: Pick<Statement, 'diId' | 'orderId' | 'containerIds'>,
   all: readonly Container[],
   ofOrder: readonly string[] = [],
 ): Container[] {
+  if (containerIds) return all.filter(({ id }) => containerIds.includes(id))
   if (diId) return all.filter((container) => container.diId === diId)
   const named = ofOrder.flatMap((id) => all.find((container) => container.id === id) ?? [])
   return [...new Set([...named, ...all.filter((container) => !!orderId && container.orderId === orderId)])]

@@ -50,7 +50,8 @@ export function fillOf(lot: FinishedLot, capacity: number, gone: boolean): Fill 
 
 /** May more bales go into it? Not once some have left: new ones would change where those came from. */
 export const mayGrow = (lot: FinishedLot, capacity: number) => {
-  const gone = lot.status === 'shipped' || (lot.shippedBales ?? 0) > 0
+  // Where packing does not count as shipping, only the changes of its containers tell that it is in one.
+  const gone = lot.status === 'shipped' || (lot.shippedBales ?? lot.packVersion ?? 0) > 0
   return !lot.deletedAt && !lot.latexStorage && !lot.isRange && !gone && (lotBales(lot) ?? 0) < capacity
 }
 
