@@ -7,7 +7,7 @@ import { containersOf } from '#eudr/dds/core/statement'
 import { isFiled } from '#eudr/settled'
 import { type Container, CONTAINERS } from '#records/containers'
 import { type Order, ORDERS } from '#records/orders'
-import { dayOf, today } from '#utils/dates'
+import { addDays, dayOf, today } from '#utils/dates'
 import { daily, onWrite } from './index'
 
 /** By name: what comes into the contract later is another statement's. */
@@ -16,10 +16,11 @@ function keepContainers({ documents }: Backend, id: string, statement: Omit<Stat
   const all = documents.list<Container>(CONTAINERS).map(({ id: own, data }) => ({ ...data, id: own }))
   const order = statement.orderId && documents.get<Order>(`${ORDERS}/${statement.orderId}`)
   const ofOthers = new Set(documents.list<Statement>(STATEMENTS).flatMap(({ data }) => (data.diId ? [data.diId] : [])))
-  const filedOn = dayOf(statement.submittedAt ?? statement.createdAt) || today()
+  // Some were packed after the filing.
+  const last = addDays(dayOf(statement.submittedAt ?? statement.createdAt) || today(), 31)
   const found = containersOf(statement, all, (order && order.containerIds) || []).filter(
     ({ containerCode, diId, date = '' }) =>
-      containerCode && (statement.diId || (date <= filedOn && !(diId && ofOthers.has(diId)))),
+      containerCode && (statement.diId || (date <= last && !(diId && ofOthers.has(diId)))),
   )
   documents.update(`${STATEMENTS}/${id}`, { containerIds: found.map((one) => one.id) })
 }
