@@ -7,7 +7,7 @@ import { shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/contai
 import { type Container, CONTAINER_HELD, CONTAINERS } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
 import { type FinishedLot, FINISHED_LOT_HELD, FINISHED_LOTS } from '#records/finished-lots'
-import { APP_SETTINGS } from '#records/garden-map'
+import { APP_SETTINGS, GARDEN_MAP_BEFORE } from '#records/garden-map'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { BUYERS, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { PACKAGES } from '#records/packages'
@@ -236,7 +236,7 @@ function filesForItself(ask: Ask) {
 
 const WITHDRAWN = 'Tờ khai đã nộp: chỉ quản trị viên hoặc người được giao quyền duyệt DDS mới xóa được.'
 
-const ofServer = (id: string) => id === GARDEN_SCREENING || id.startsWith(PARTNER_SCREENING)
+const ofServer = (id: string) => id === GARDEN_SCREENING || id === GARDEN_MAP_BEFORE || id.startsWith(PARTNER_SCREENING)
 
 export const rules: Rules = {
   // Partners read what the factory took in from them. A truck that their tank names would be used up for the company.

@@ -58,6 +58,20 @@ export const EudrAccess = {
     return false
   },
 
+  /**
+   * For what writes lots and tanks: they are the factory's. While everybody may do all on this page, the server still asks
+   * who was given them, here or on these tabs of the factory.
+   */
+  keeps(permission: `${'lots' | 'blending'}:${'create' | 'edit' | 'delete'}`, ...tabs: string[]) {
+    if (modules.eudrIsPartner || !EudrAccess.canAt(permission)) return false
+    const action = permission.split(':')[1]!
+    const flags = action === 'edit' ? ['e', 'c'] : [action[0]]
+    return (
+      Permissions.may(`eudr.${permission}`) ||
+      tabs.some((tab) => flags.some((flag) => Permissions.may(`factory:${tab}/${flag}`)))
+    )
+  },
+
   /** Undefined: all. */
   allowedFactories(): string[] | undefined {
     if (free()) return undefined

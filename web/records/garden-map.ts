@@ -6,6 +6,8 @@ export const APP_SETTINGS = 'app_settings'
 /** Documents of `app_settings`. */
 export const GARDEN_MAP = 'gardenGeoJson'
 export const GARDEN_MAP_VERSION = 'gardenGeoJsonMeta'
+/** The map that was replaced last; the server writes it. */
+export const GARDEN_MAP_BEFORE = 'gardenGeoJsonBefore'
 
 export interface GardenMapDocument {
   /** The whole FeatureCollection as compact JSON. */

@@ -2,6 +2,7 @@
 import {
   APP_SETTINGS,
   GARDEN_MAP,
+  GARDEN_MAP_BEFORE,
   GARDEN_MAP_VERSION,
   type GardenMap,
   type GardenMapDocument,
@@ -39,6 +40,15 @@ export async function readGardenMap({ fresh = false } = {}): Promise<GardenMap> 
   if (!map) throw new Error('Bản đồ vườn trên máy chủ bị hỏng')
   keepMapCopy(stored.data, stored.updatedAt ?? '')
   return map
+}
+
+/** The map that was replaced last, and since when it had held; undefined: there was none. */
+export async function mapBefore() {
+  const stored = (await getDocFromServer(doc(db, APP_SETTINGS, GARDEN_MAP_BEFORE))).data() as
+    | Partial<GardenMapDocument>
+    | undefined
+  const map = stored?.data && parsedMap(stored.data)
+  return map ? { map, since: stored.updatedAt ?? '' } : undefined
 }
 
 /** Reads a chosen file; throws when it is no map. */

@@ -21,6 +21,10 @@ export function may(action: Action, tank: Where) {
 export function mayWrite(tank: Where, action: Action = 'edit') {
   const { SxPerm, __isEudrApp, __RO_ACTIVE__, eudrIsPartner } = modules
   if (__RO_ACTIVE__ || eudrIsPartner) return false
-  if (__isEudrApp) return EudrAccess.canAt(`blending:${action}`, tank.factory || factoryNow())
+  if (__isEudrApp)
+    return (
+      EudrAccess.keeps(`blending:${action}`, 'mes', stageOf(tank)) &&
+      EudrAccess.canAt(`blending:${action}`, tank.factory || factoryNow())
+    )
   return !SxPerm || SxPerm.can('mes', action, stageOf(tank))
 }

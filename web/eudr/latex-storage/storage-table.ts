@@ -7,6 +7,7 @@ import { filterSearch } from '#components/search-field'
 import { showToast } from '#components/toast'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EudrFactories } from '#eudr/factories'
+import { bookLabels } from '#sanxuat/core/rights'
 import { book } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
 import { book as containerBook, shippedStock } from '#eudr/containers/container-store'
@@ -19,7 +20,8 @@ import { whenSaved } from '#utils/when-saved'
 import { latexForm } from './storage-form'
 import { factoryNow, isMirrored, storageTanks, tankStore } from './storage-store'
 
-const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`lots:${action}`)
+const may = (action: 'create' | 'edit' | 'delete') =>
+  !modules.__RO_ACTIVE__ && EudrAccess.keeps(`lots:${action}`, 'lytam', ...Object.keys(bookLabels))
 const guarded = (action: string) => EudrAccess.guard(`lots:${action}`, factoryNow())
 
 async function changeTank(question: string, run: () => Promise<unknown>, said: string) {

@@ -246,8 +246,8 @@ function bar() {
 /** For a lot, or for a new one. */
 export const openForm = async (id?: string) => (await import('./lot-form-view')).openModal(id)
 
-const mayWrite = (action: string) =>
-  !modules.__RO_ACTIVE__ && !modules.eudrIsPartner && EudrAccess.canAt(`lots:${action}`)
+const mayWrite = (action: 'create' | 'edit' | 'delete') =>
+  !modules.__RO_ACTIVE__ && EudrAccess.keeps(`lots:${action}`, 'donggoi')
 
 // ---- table
 

@@ -1,7 +1,7 @@
 // The plots of the garden, or of the chosen partner: map and table with their compliance, corrections, the screening.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, showConfirm } from '#components/dialog'
+import { busyButton, reasonOf, showConfirm } from '#components/dialog'
 import { baseButtons } from '#components/map'
 import { failure, redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
@@ -10,6 +10,7 @@ import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
 import { capped } from '#components/unroll'
 import { EudrCompliance } from '#eudr/compliance'
+import { mapChange } from './core/map-change'
 import { showCodeCheck } from './plot-code-check'
 import { closePlotEdit, mayCorrect, openPlotEdit, savePlotEdit } from './plot-correction'
 import * as map from './plot-map'
@@ -17,6 +18,8 @@ import { isScreening, runWhispCheck } from './plot-screening'
 import { EudrPlots, plotsNow } from './plots'
 import { mayEdit, onlyRow, partnerNow } from '#eudr/toll/toll-parts'
 import type { Plot } from '#records/plots'
+import { showDay } from '#utils/dates'
+import { mapBefore, readGardenMap, readMapFile } from '#utils/garden-map'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { round, showNumber } from '#utils/numbers'
@@ -273,7 +276,8 @@ function garden(plots: readonly Plot[]) {
                         accept=".geojson,.json,application/geo+json"
                         aria-label="Tệp bản đồ vườn"
                       />
-                      ${busyButton('📤 Tải lên bản đồ', uploadGardenFromInput, { busy: 'Đang tải lên…', look: 'btn btn-outline-secondary' })}`
+                      ${busyButton('📤 Tải lên bản đồ', uploadGardenFromInput, { busy: 'Đang tải lên…', look: 'btn btn-outline-secondary' })}
+                      ${busyButton('↩ Bản đồ trước', putMapBack, { busy: 'Đang đọc…', look: 'btn btn-outline-secondary' })}`
                   : nothing
               }
               ${busyButton('↻ Tải lại bản đồ', () => EudrPlots.taiLaiBanDo(), { busy: 'Đang tải lại…', look: 'btn btn-outline-secondary' })}
@@ -324,7 +328,27 @@ export async function uploadGardenFromInput() {
   const question = `Tải lên bản đồ vườn DORVAN từ "${file.name}"?
 
 Sẽ THAY bản đồ hiện tại (dùng chung với App Vườn Cây).`
-  if (await showConfirm(question)) await EudrPlots.uploadGardenGeoJson(file)
+  let change = ''
+  try {
+    change = mapChange(await readGardenMap({ fresh: true }), readMapFile(await file.text()))
+  } catch (error) {
+    return showToast(`Lỗi tải bản đồ: ${reasonOf(error)}`, 'error')
+  }
+  if (await showConfirm(`${question}\n\n${change}`)) await EudrPlots.uploadGardenGeoJson(file)
+}
+
+/** After a wrong upload. */
+async function putMapBack() {
+  try {
+    const [now, before] = await Promise.all([readGardenMap({ fresh: true }), mapBefore()])
+    if (!before) return showToast('Chưa có bản đồ nào trước bản hiện tại.', 'info')
+    const question = `Đưa bản đồ trước (tải lên ngày ${showDay(before.since)}) trở lại cho mọi người?
+
+${mapChange(now, before.map)}`
+    if (await showConfirm(question)) await EudrPlots.uploadGardenGeoJson(before.map)
+  } catch (error) {
+    showToast(`Lỗi tải bản đồ: ${reasonOf(error)}`, 'error')
+  }
 }
 
 /** All plots that are held, whatever the filters show. */

@@ -1,7 +1,7 @@
 // The plot store: the plots of the page's current source, the company's garden or the chosen processing partner.
 // Other modules read what it holds and change nothing.
 import { redraw } from '#components/screens'
-import { APP_SETTINGS } from '#records/garden-map'
+import { APP_SETTINGS, type GardenMap } from '#records/garden-map'
 import { type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { GARDEN_SCREENING, type ScreeningDocument } from '#records/screening'
 import type { ReceptionPoint } from '#records/units'
@@ -234,9 +234,9 @@ export const EudrPlots = {
   refreshCompliance: () => plots.forEach(classify),
 
   /** Replaces the garden map for everybody. */
-  async uploadGardenGeoJson(file: Blob) {
+  async uploadGardenGeoJson(file: Blob | GardenMap) {
     try {
-      const map = readMapFile(await file.text())
+      const map = file instanceof Blob ? readMapFile(await file.text()) : file
       notify(`Đang tải lên ${map.features.length} lô…`, 'info')
       const arrived = await saveGardenMap(map)
       await ensureLoaded(true)

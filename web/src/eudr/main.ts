@@ -209,6 +209,7 @@ async function open({ uid }: CurrentUser, account: User) {
       EudrChannels.load(),
       _populatePartnerSelect(),
       Permissions.loadRoleDefinitions('eudr').catch(console.warn),
+      Permissions.loadRights().catch(console.warn),
     ])
   import('#eudr/audit').catch(console.warn) // what is written from now on leaves its entry in the change log
   startFrame({

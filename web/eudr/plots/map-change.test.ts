@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { type GardenMap, mapFeature } from '#records/garden-map'
+import { mapBefore, saveGardenMap } from '#utils/garden-map'
+import { mapChange } from './core/map-change'
+
+const outline = { type: 'Polygon' as const, coordinates: [[[106, 11], [106.1, 11], [106.1, 11.1], [106, 11]]] } // prettier-ignore
+const map = (...codes: string[]): GardenMap => ({
+  type: 'FeatureCollection',
+  features: codes.map((code) =>
+    mapFeature({ code, name: '1', team: 'VA', farm: 'Veloa', area: 1, year: 2010, outline }),
+  ),
+})
+
+test('a new garden map says what it would lose, and the one before can be put back', async () => {
+  const [old, wrong] = [map('VA-1', 'VA-1', 'VA-2', 'VA-3'), map('VA-3', 'SV-1')]
+  expect(mapChange(old, wrong)).toBe('3 lô → 2 lô, 2 lô mất tọa độ')
+  expect(mapChange(wrong, map('VA-3', 'SV-1', 'SV-2'))).toBe('2 lô → 3 lô')
+  await withBackend({})
+  expect(await mapBefore()).toBeUndefined()
+  for (const one of [old, wrong]) await saveGardenMap(one)
+  expect((await mapBefore())!.map).toEqual(old)
+})
