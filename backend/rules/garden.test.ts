@@ -31,3 +31,13 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
   await imported('an', 'pii_view')
   expect(documents.get('cansanluong_phancao/ours')).toMatchObject({ idnhanvien: 'CN1', idphongban: 'J' })
 })
+
+test('no team takes the letters by which another one’s lots are found', async () => {
+  await withBackend({
+    'cansanluong_doi/sv': { idphongban: 'DV.PB.S', ten_doi: 'Đội Sarvel', prefix: 'SV' },
+    'cansanluong_doi/jv': { idphongban: 'DV.PB.J', prefix: 'JV' },
+  })
+  const letters = (prefix: string) => setDoc(at('cansanluong_doi/jv'), { prefix }, { merge: true })
+  await expect(letters('SV')).rejects.toThrow('Tiền tố SV là của Đội Sarvel.')
+  await letters('JW')
+})

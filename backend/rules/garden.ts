@@ -11,6 +11,7 @@ import { fileId } from '#sanluong/workforce/core/worker-codes'
 import { isDocumentId } from '#utils/text'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
+import { insist } from './refusal'
 import { hrGrant, keepsWorkersOf } from './workforce'
 
 const read = (ask: Ask) => !!staff(ask)
@@ -94,8 +95,16 @@ const frees = (ask: Ask) =>
   keepsWorkersOf(ask, ask.doc.idphongban) &&
   changed(ask).every((name) => ofFreeing.has(name))
 
+/** Lots are found by the letters of their team: with those of another one its gardens would be theirs. */
+function hasOwnPrefix({ doc, next, find }: Ask) {
+  const prefix = next?.prefix
+  if (!prefix || prefix === doc?.prefix) return true
+  const [other] = find(COL.doi, 'prefix', '==', prefix)
+  return insist(!other, `Tiền tố ${prefix as string} là của ${(other?.ten_doi ?? other?.id) as string}.`)
+}
+
 export const rules: Rules = {
-  [COL.doi]: by(mayEditCatalogs),
+  [COL.doi]: { read, write: (ask) => mayEditCatalogs(staff(ask)) && hasOwnPrefix(ask) },
   [COL.to]: by(mayEditCatalogs),
   [COL.lo]: { ...by(mayEditCatalogs), holds: LOTS },
   [COL.workers]: { read, write: mayWriteWorker },

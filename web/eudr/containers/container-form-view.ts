@@ -12,7 +12,7 @@ import { type ContainerStatus, containerStatus } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
 import { slotQuota } from '#eudr/containers/core/container-plan'
 import { linesOf, unitsOf } from '#eudr/containers/core/shipped'
-import { book as lotBook, lotById, sources } from '#eudr/lots/lot-store'
+import { book as lotBook, lotById, lotStore, sources } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
 import { settledNotice } from '#eudr/settled-notice'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
@@ -405,6 +405,7 @@ export async function openModal(id?: string) {
     orderBook.ensureLoaded().catch(console.warn),
     lotBook.ensureLoaded(),
     EudrPlots.ensureLoaded().catch(console.warn),
+    sources().length || lotStore.loadMatSources().catch(console.warn), // the filter calls them by name
   ])
   if (!fresh) return showToast('Chưa đọc được sổ container mới nhất. Kiểm tra mạng rồi thử lại.', 'error')
   const saved = id ? containerStore.getById(id) : undefined

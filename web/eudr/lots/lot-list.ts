@@ -331,15 +331,24 @@ function list() {
   if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
   _shipReset()
   const found = _filtered().sort(lotOrder(filter.sort))
-  if (!found.length)
+  if (!found.length) {
+    const button = (label: string, change: Partial<LotFilter>) =>
+      html`<button type="button" class="btn btn-outline-secondary" @click=${() => set(change)}>${label}</button>`
+    // What hides a lot that has left is the stock.
+    const gone = filter.stock ? _filtered({ anyStock: true }).length : 0
+    const limited = !!(filter.from || filter.to)
     return html`<div class="card">
       ${empty(
-        filter.from || filter.to ? 'Không có lô nào trong khoảng ngày và bộ lọc này.' : 'Không có lô nào.',
-        html`<button type="button" class="btn btn-outline-secondary" @click=${() => set({ from: '', to: '' })}>
-          Xem mọi ngày
-        </button>`,
+        gone
+          ? `Có ${gone} lô khớp, nhưng không ở trạng thái tồn kho đang chọn.`
+          : limited
+            ? 'Không có lô nào trong khoảng ngày và bộ lọc này.'
+            : 'Không có lô nào.',
+        html`${gone ? button('Xem cả lô đã xuất', { stock: '' }) : nothing}
+        ${limited ? button('Xem mọi ngày', { from: '', to: '' }) : nothing}`,
       )}
     </div>`
+  }
   askTanks(further.drawn(found))
   const twins = new Map<string, FinishedLot[]>()
   for (const lot of lots) {

@@ -141,7 +141,7 @@ function lotCard(lot: NonNullable<TraceAnswer['lot']>, quality: unknown) {
     [_t('Nhà máy', 'Factory'), lot.factory && _enName(EudrFactories.shortName(lot.factory))],
     [_t('Cấp hạng', 'Grade'), lot.product],
     [_t('Ngày sản xuất', 'Production date'), showDay(lot.productionDate)],
-    [_t('Ngày tiếp nhận', 'Reception date'), lot.receptionDate],
+    [_t('Ngày tiếp nhận', 'Reception date'), lot.receptionDate.split(' → ').map(showDay).join(' → ')],
     !lot.latex && [_t('Số bành', 'Bales'), showNumber(lot.totalBales)],
     [_t('Khối lượng', 'Weight'), `${showNumber(lot.totalWeight)} kg`],
   ])}
@@ -457,7 +457,7 @@ function chooser(code: string, lots: readonly TracedLot[], choose: (id: string) 
                 ><b>${lot.factory ? EudrFactories.shortName(lot.factory) : '—'} · ${lot.product || '—'}</b><br /><span
                   class="fw-normal"
                   >${_t('Lô', 'Lot')}
-                  ${lot.code}${lot.productionDate ? ` · ${_t('SX', 'Prod.')} ${lot.productionDate}` : ''}</span
+                  ${lot.code}${lot.productionDate ? ` · ${_t('SX', 'Prod.')} ${showDay(lot.productionDate)}` : ''}</span
                 ></span
               >
               <span class="fw-normal text-end"
