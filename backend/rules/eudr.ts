@@ -234,7 +234,7 @@ function filesForItself(ask: Ask) {
   )
 }
 
-const WITHDRAWN = 'Tờ khai đã nộp: chỉ quản trị viên hoặc người được giao quyền duyệt DDS mới xóa được.'
+const WITHDRAWN = 'Tờ khai đã nộp: chỉ người lập, quản trị viên hoặc người được giao quyền duyệt DDS mới xóa được.'
 
 const ofServer = (id: string) => id === GARDEN_SCREENING || id === GARDEN_MAP_BEFORE || id.startsWith(PARTNER_SCREENING)
 

@@ -1,7 +1,9 @@
 // What is settled stays, whoever writes: `keepsSettled(ask, lotSettled)` with the rule that forms and operations ask too.
+// The refusal names what holds the record, and ends the rule: ask it last.
 import { isEmpty, type SettledRule } from '#utils/settled'
 import type { Ask } from './index'
 import { changed } from './people'
+import { insist } from './refusal'
 
 export function keepsSettled(ask: Ask, rule: SettledRule<any>): boolean {
   const { doc, next, id, earlier } = ask
@@ -10,5 +12,6 @@ export function keepsSettled(ask: Ask, rule: SettledRule<any>): boolean {
   const touched = changed(ask).filter((name) => !isEmpty(doc[name]))
   if (stays && !touched.length) return true
   const settled = rule({ ...doc, id }, earlier)
-  return !settled || (stays && !touched.some((name) => settled.fields.includes(name)))
+  const free = !settled || (stays && !touched.some((name) => settled.fields.includes(name)))
+  return insist(free, `Phải giữ nguyên: ${settled?.by}.`)
 }

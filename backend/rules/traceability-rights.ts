@@ -69,8 +69,9 @@ export const worksInTraceability = (ask: Ask) => mayInTraceability(ask, anywhere
 
 /** Approves due-diligence statements. */
 export const mayApprove = (ask: Ask) => mayInTraceability(ask, ['dds:approve'], null)
-/** What was filed with the EU is withdrawn by who was made responsible for it, never by everybody. */
-export const mayWithdraw = (ask: Ask) => isGranted(ask, ['dds:approve'], null)
+/** What was filed with the EU is withdrawn by who made it, or was made responsible for it, never by everybody. */
+export const mayWithdraw = (ask: Ask) =>
+  isGranted(ask, ['dds:approve'], null) || (!!ask.caller?.email && ask.doc?.createdBy === ask.caller.email)
 
 /** Their papers carry the company's stamp. */
 export const issuesStatements = (ask: Ask) => mayInTraceability(ask, ['dds:create', 'dds:approve'], null)

@@ -321,7 +321,7 @@ test('what stands in a container stays; trolleys that were packed again do not c
   })
   const { documents } = await withBackend({
     ...base,
-    [`${FINISHED_LOTS}/in`]: { ...lot, batchNM: '1', code: '1K', productionDate: '2027-01-01' },
+    [`${FINISHED_LOTS}/in`]: { ...lot, year: 2025, batchNM: '1', code: '1K', productionDate: '2026-01-01' },
     [`${FINISHED_LOTS}/old`]: { ...lot, batchNM: '2', code: '2K', deletedAt: new Date('2026-03-05') },
     [`${FINISHED_LOTS}/again`]: { ...lot, batchNM: '3', code: '3K', createdAt: new Date('2026-03-06') },
     [`${FINISHED_LOTS}/same run`]: { ...lot, batchNM: '4', code: '4K', createdAt: new Date('2026-03-02') },
@@ -346,7 +346,7 @@ test('what stands in a container stays; trolleys that were packed again do not c
   // Filled up over New Year, it stays a lot of the old one.
   fill({ flSoBanh: '12', flNotes: 'Kho 2' })
   await book.saveLot()
-  expect(documents.get(`${FINISHED_LOTS}/in`)).toMatchObject({ notes: 'Kho 2', year: 2026, totalBales: 12 })
+  expect(documents.get(`${FINISHED_LOTS}/in`)).toMatchObject({ notes: 'Kho 2', year: 2025, totalBales: 12 })
   await agreed(book.restoreLot('old'))
   expect(toasts.at(-1)).toMatch(/xếp vào lô 3K\./)
   await agreed(book.deleteLot('again'))

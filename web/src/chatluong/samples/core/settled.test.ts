@@ -25,8 +25,8 @@ test('a lot that a certificate, an order, a published or a waiting report names 
   ])
   const place = (number: string) => doc(db, `qualitySamples/${number}`)
   for (const number of numbers.slice(0, 4)) {
-    await expect(updateDoc(place(number), { batchPKN: '9' })).rejects.toThrow('permission')
-    await expect(deleteDoc(place(number))).rejects.toThrow('permission')
+    await expect(updateDoc(place(number), { batchPKN: '9' })).rejects.toThrow('Phải giữ nguyên')
+    await expect(deleteDoc(place(number))).rejects.toThrow('Phải giữ nguyên')
   }
   await updateDoc(place('5'), { batchPKN: '9' })
 })
