@@ -93,6 +93,34 @@ test('keys move between the cells that can be filled; typed cells stay until the
   forget('sheet')
 })
 
+test('Enter leads from the last row to the next table and the save button; copied cells fill the sheet', () => {
+  const sheet = entrySheet()
+  const table = (...rows: string[]) =>
+    html`<table @keydown=${sheetKeys} class="k-sheet">
+      ${rows.map(
+        (id) =>
+          html`<tr>
+            ${['a', 'b'].map((column) => sheet.cell(id, column, null, { kind: 'number', label: column + id }))}
+          </tr>`,
+      )}
+    </table>`
+  document.body.innerHTML = '<main id="sheet"></main>'
+  show(
+    'sheet',
+    () => html`${table('1', '2')} ${table('3', '4')}<button class="btn btn-primary" id="save">💾 Lưu</button>`,
+  )
+  at('a1').focus()
+  expect(['Enter', 'Enter', 'Enter', 'Enter'].map((key) => (press(key), here()))).toEqual(['a2', 'a3', 'a4', 'save'])
+
+  const clipboardData = { getData: (type: string) => (type === 'text' ? '10\t1.200\r\n11\tx\r\n12\t3\r\n' : '') }
+  const paste = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData })
+  at('a1').dispatchEvent(paste)
+  expect(paste.defaultPrevented).toBe(true)
+  expect(['a1', 'b1', 'a2', 'b2', 'a3'].map((label) => at(label).value)).toEqual(['10', '1,2', '11', 'x', ''])
+  expect([sheet.count, sheet.wrong]).toEqual([4, 1])
+  forget('sheet')
+})
+
 test('fields with ids: rows that are hidden or have none are passed over', () => {
   document.body.innerHTML = `<table><tr><td><input id="n_1"></td></tr><tr hidden><td><input id="n_2"></td></tr>
     <tr><td><input id="other"></td></tr><tr><td><input id="n_4"></td></tr></table>`

@@ -1,6 +1,4 @@
 // What is wrong with what stands in a field: said there in words, and no save of its form goes past it.
-import { readAmount, readNumber } from '#utils/numbers'
-
 type Field = HTMLInputElement
 
 export interface Objection {
@@ -76,6 +74,7 @@ export function nameOf(input: HTMLInputElement) {
 
 /** To type it anew. */
 export function goTo(input: Field) {
+  input.closest('details')?.setAttribute('open', '')
   input.focus()
   input.select()
 }
@@ -94,12 +93,3 @@ export function formAround(button: Element) {
   while (!box.querySelector('input') && box.parentElement) box = box.parentElement
   return box
 }
-
-/** Fields for numbers that a form draws by itself: at least what is none does not pass. Sheets mark their own cells. */
-function readByHand({ target }: Event) {
-  if (!(target instanceof HTMLInputElement) || !target.matches('input[inputmode=decimal]')) return
-  const { value } = target
-  if (!value.trim() || readNumber(value) !== null || readAmount(value) !== null || target.closest('.k-sheet')) return
-  markField(target, { text: 'Không đọc được số này' })
-}
-globalThis.document?.addEventListener('change', readByHand)

@@ -1,5 +1,7 @@
 // Numbers and times are typed anew, not mended: who taps, clicks or tabs into a filled field and types replaces its value.
 // A second press sets the mark, for a correction. It holds for all fields of the page with the keyboard for numbers.
+import { readAmount, readNumber } from '#utils/numbers'
+import { markField } from './field-marks'
 import { pasteCells, sheetKeys } from './sheet-keys'
 
 const numeric = 'input[inputmode=decimal], input[inputmode=numeric]'
@@ -76,6 +78,14 @@ function typeInList(event: KeyboardEvent) {
   inList = { list, digits, at: event.timeStamp }
 }
 
+/** Fields for numbers that a form draws by itself: at least what is none does not pass. Sheets mark their own cells. */
+function readByHand({ target }: Event) {
+  if (!(target instanceof HTMLInputElement) || !target.matches('input[inputmode=decimal]')) return
+  const { value } = target
+  if (!value.trim() || readNumber(value) !== null || readAmount(value) !== null || target.closest('.k-sheet')) return
+  markField(target, { text: 'Không đọc được số này' })
+}
+
 if (globalThis.document) {
   document.addEventListener('pointerdown', begin, true)
   document.addEventListener('click', end, true)
@@ -85,4 +95,5 @@ if (globalThis.document) {
   document.addEventListener('keydown', enter)
   document.addEventListener('keydown', typeInList)
   document.addEventListener('paste', paste)
+  document.addEventListener('change', readByHand)
 }

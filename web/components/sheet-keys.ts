@@ -160,8 +160,12 @@ const write = (field: Field, text: string) => {
 export function pasteCells(event: ClipboardEvent) {
   const field = event.target as Field
   const cell = field.closest?.<HTMLTableCellElement>('td, th')
-  const cells = pastedCells(event.clipboardData?.getData('text') ?? '')
+  const text = event.clipboardData?.getData('text') ?? ''
+  const cells = pastedCells(text)
   if (event.defaultPrevented || !cells || !cell || field instanceof HTMLTextAreaElement) return
+  // Lines of an address, pasted into a field for texts, are no cells.
+  const isTable = text.includes('\t') || /<td\b/i.test(event.clipboardData!.getData('text/html'))
+  if (!isTable && !/decimal|numeric/.test(field.getAttribute('inputmode') ?? '')) return
   event.preventDefault()
   let row: HTMLTableRowElement | undefined = cell.parentElement as HTMLTableRowElement
   let filled = 0

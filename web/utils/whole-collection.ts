@@ -21,7 +21,7 @@ import {
   waitForPendingWrites,
   where,
 } from './db'
-import { complete } from './declared'
+import { complete } from './complete'
 import { lineIsSilent } from './line'
 import { mapInSlices } from './slices'
 
