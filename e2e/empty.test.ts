@@ -1,0 +1,81 @@
+// A company that begins without sample records: every page opens, and the first team is entered.
+import { readdirSync } from 'node:fs'
+import { chromium, type Browser } from 'playwright-core'
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { seed } from '#backend/seed/index'
+import { startBackend } from '#backend/server'
+import type { Backend } from '#backend/services'
+import { PASSWORD } from './browser'
+import { personsBrowser } from './person'
+
+let backend: Backend
+let browser: Browser
+beforeAll(async () => {
+  process.env.SAMPLE_PASSWORD = PASSWORD
+  backend = await startBackend({ pages: 'dist', identity: { cheapHash: true } })
+  await seed(backend, { empty: true })
+  browser = await chromium.connect(inject('browser'))
+})
+afterAll(async () => {
+  await browser?.close()
+  await backend?.close()
+})
+
+async function open(path: string, faults: string[] = []) {
+  const context = await personsBrowser(browser, backend.url, { as: 'admin' })
+  await context.route(
+    (url) => url.protocol.startsWith('http') && url.origin !== backend.url,
+    (route) => route.abort(),
+  )
+  const page = await context.newPage()
+  page.on('pageerror', (error) => faults.push(`${path}: ${error.stack}`))
+  page.on('response', (response) => {
+    if (response.status() >= 400) faults.push(`${path}: ${response.status()} ${response.url()}`)
+  })
+  await page.goto(path)
+  return page
+}
+
+test('every page opens for the first administrator', async () => {
+  const faults: string[] = []
+  const left = readdirSync('dist').flatMap((name) => /^(app-[\w-]+)\.html$/.exec(name)?.[1] ?? [])
+  const inTurn = async () => {
+    for (let name = left.pop(); name; name = left.pop()) {
+      const page = await open(`/${name}`, faults)
+      await page.locator('#page').getByText('Quản trị viên').or(page.locator('canvas, .k-app')).first().waitFor()
+      await page.waitForTimeout(1500) // what a tab reads comes behind the frame
+      const alarms = await page.locator('.alert-danger').filter({ visible: true }).allInnerTexts()
+      faults.push(...alarms.map((text) => `${name}: ${text}`))
+      await page.context().close()
+    }
+  }
+  await Promise.all([inTurn(), inTurn(), inTurn()])
+  expect(faults).toEqual([])
+})
+
+test('the first team, reception point and lot are entered', async () => {
+  const page = await open('/app-sanluong')
+  await page.locator('[data-mode=sanluong]').click()
+  await page.getByRole('button', { name: 'Danh mục vườn cây' }).click()
+  await page.getByRole('button', { name: 'Thiết lập chung' }).click()
+  await page.getByText('Đơn vị & điểm tiếp nhận').click()
+  await page.getByRole('button', { name: 'Thêm đội sản xuất' }).click()
+  await page.locator('#doi_ten').fill('Đội Một')
+  await page.locator('#doi_ma').fill('D1')
+  await page.locator('#doi_prefix').fill('DM')
+  await page.getByRole('button', { name: '💾 Lưu đơn vị' }).click()
+  await page.getByRole('button', { name: 'Thêm điểm tiếp nhận' }).click()
+  await page.locator('#to_doi').selectOption({ label: 'Đội Một' })
+  await page.locator('#to_ten').fill('Điểm Một')
+  await page.locator('#to_ma').fill('D1-1')
+  await page.getByRole('button', { name: '💾 Lưu điểm tiếp nhận' }).click()
+  await page.locator('#dialogs .modal').waitFor({ state: 'detached' })
+  await page.locator('[data-tab=lo]').click()
+  await page.getByRole('button', { name: '+ Thêm lô' }).click()
+  await page.locator('#f_doi').selectOption({ label: 'Đội Một' })
+  await page.locator('#f_tenlo').fill('1')
+  await page.locator('#f_namtrong').fill('2015')
+  await page.getByRole('button', { name: '💾 Lưu' }).click()
+  await page.locator('tr', { hasText: 'DM12015' }).waitFor()
+  expect(backend.documents.count('cansanluong_lo')).toBe(1)
+})
