@@ -33,7 +33,7 @@ interface Titles {
   title: string
   subtitle: string
 }
-interface Step extends Titles, Pick<DialogOptions, 'body' | 'cancel' | 'buttons'> {
+interface Step extends Titles, Pick<DialogOptions, 'body' | 'cancel' | 'buttons' | 'firm'> {
   save: {
     label: string
     busy?: string
@@ -51,8 +51,8 @@ let open: Dialog | undefined
 function show({ title, subtitle, save, ...options }: Step) {
   open?.close()
   const dialog = openDialog({
+    firm: true, // a code on its way is not lost by a key
     ...options,
-    firm: true,
     title: html`${title}<small class="d-block fw-normal text-secondary">${subtitle}</small>`,
     save: {
       label: save.label,
@@ -205,6 +205,7 @@ function recoveryAddress(reminder: boolean, given: { email: string; sdt: string 
   show({
     ...titles,
     cancel: reminder ? 'Để sau' : 'Đóng',
+    firm: false,
     body: () =>
       html`<div class="d-grid gap-3">
         ${
