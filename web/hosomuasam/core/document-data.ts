@@ -308,7 +308,7 @@ export function canCuNghiemThu(goi: Goi, { pb_ma, pb_ten, ncc_ten_thuong }: Omit
     ['qdkq', decision('qdkq', result)],
     [
       'hd',
-      `Hợp đồng mua bán, số ${number('hd')}/HĐ-CSDV, ngày ${day('hd')} được ký giữa Công ty CP Cao su Dorvan (chủ đầu tư) và ${ncc_ten_thuong || '…'} (nhà thầu).`,
+      `Hợp đồng mua bán, số ${number('hd')}/HĐ-CSDV, ngày ${day('hd')} được ký giữa ${settings.companyName.replace('Cổ phần', 'CP')} (chủ đầu tư) và ${ncc_ten_thuong || '…'} (nhà thầu).`,
     ],
     [
       'pl',

@@ -9,6 +9,7 @@ import { getBytes, ref, storage } from '#utils/files'
 import { savePdf } from '#utils/pdf'
 import { saveFile } from '#utils/save-file'
 import { fileName, freeName } from '#utils/text'
+import { settings } from '#utils/settings'
 import { tenBk, thuTuTepBk, tienTe, tinhBangKe } from './core/statement'
 import { bkMoiNhat } from './statements'
 
@@ -27,7 +28,7 @@ function trangBangKe(bk: Statement) {
     sheet: 'BangKe',
     huong: 'doc',
     coQuanTren: 'TẬP ĐOÀN NORTANE',
-    congTy: 'CÔNG TY CP CAO SU DORVAN',
+    congTy: settings.companyName.replace('Cổ phần', 'CP').toUpperCase(),
     tieuDe: 'BẢNG KÊ THANH TOÁN',
     ngay: false,
     cot: [

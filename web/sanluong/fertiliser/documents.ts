@@ -7,6 +7,7 @@ import { escapeHtml } from '#utils/html'
 import { round, showNumber } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
 import { compareText } from '#utils/text'
+import { settings } from '#utils/settings'
 import { _arr4, _donGia, chinhThuc, chiPhi, dtBon, isFertilised, plus, some, times } from './calculations'
 import { BAO, TEN } from './constants'
 import { isAdmin, load, SanluongBonPhan, shown, teamName, year } from './programme'
@@ -118,11 +119,11 @@ function _vbKH(): string {
   const titles = ky.slice(0, 2).filter((line) => line.trim())
   return pageOf(
     `Kế hoạch phân bón ${nam}`,
-    `${_vbDau('TẬP ĐOÀN NORTANE', 'CÔNG TY CỔ PHẦN CAO SU DORVAN', `Dorvan, ngày${gap(4)}tháng${gap(4)}năm ${nam}`)}
+    `${_vbDau(settings.groupName.toUpperCase(), settings.companyName.toUpperCase(), `Dorvan, ngày${gap(4)}tháng${gap(4)}năm ${nam}`)}
     <p>Số:${gap(8)}/KH-CSDV</p>
     <h1>KẾ HOẠCH</h1><h2>Về việc phân bón cho vườn cây Kinh doanh, năm ${nam}</h2>
     ${canCu.map((line) => `<p style="text-indent:1.2cm">${text(line)}</p>`).join('')}
-    <p style="text-indent:1.2cm">Công ty Cổ phần Cao su Dorvan xây dựng Kế hoạch phân bón cho vườn cây Kinh doanh năm ${nam} như sau:</p>
+    <p style="text-indent:1.2cm">${text(settings.companyName)} xây dựng Kế hoạch phân bón cho vườn cây Kinh doanh năm ${nam} như sau:</p>
     <table class="bang"><thead><tr>${heads.map((head) => `<th>${text(head)}</th>`).join('')}</tr></thead><tbody>${body}${totalRow('TỔNG CỘNG', rows)}</tbody></table>
     <p><b>Ghi chú:</b></p>${notes.map((line) => `<p style="margin-left:0.6cm">${line}</p>`).join('')}
     <table class="ky"><tr><td style="text-align:left;font-size:11.5pt"><b><i>Nơi nhận:</i></b><br>${noiNhan.map((line) => `- ${text(line)}`).join('<br>')}</td>
@@ -161,7 +162,7 @@ function _vbBC(team: string): string {
   const total = rows.reduce((sum, { area }) => sum + area, 0)
   return pageOf(
     `Báo cáo PP bón ${team}`,
-    `${_vbDau('CÔNG TY CP CAO SU DORVAN', `ĐỘI SẢN XUẤT ${name.toUpperCase()}`, `${'.'.repeat(11)},${gap(1)}ngày${gap(4)}tháng${gap(4)}năm ${nam}`)}
+    `${_vbDau(settings.companyName.replace('Cổ phần', 'CP').toUpperCase(), `ĐỘI SẢN XUẤT ${name.toUpperCase()}`, `${'.'.repeat(11)},${gap(1)}ngày${gap(4)}tháng${gap(4)}năm ${nam}`)}
     <h1>BÁO CÁO</h1><h2>Diện tích và phương pháp bón phân vườn cây năm ${nam}</h2>
     <p style="text-indent:1.2cm">Căn cứ Kế hoạch phân bón vườn cây năm ${nam} của Công ty;</p>
     <p style="text-indent:1.2cm">Đội sản xuất ${text(name)} báo cáo diện tích và phương pháp bón phân vườn cây năm ${nam} như sau:</p>

@@ -1,4 +1,5 @@
 // What the workbook knows of the process: numbers of tanks and machines, names, limits and doses. All figures are the
+import { settings } from '#utils/settings'
 // company's to confirm; those of the process documents can be changed in the dialog "Thông số QTCN".
 import type {
   Indicator,
@@ -16,7 +17,7 @@ export const N_HO = 12
 export const N_TC = 4
 
 /** Head of the printed forms: company, factory, procedure. */
-export const DONG_CTY = 'CÔNG TY CỔ PHẦN CAO SU DORVAN'
+export const DONG_CTY = settings.companyName.toUpperCase()
 export const DONG_NM = 'NHÀ MÁY LY TÂM VELOA'
 export const MA_TT = 'TT-NMVA-01'
 

@@ -1,4 +1,5 @@
 // What the minutes ask for, item by item, and the groups that supervise: values that the company may change.
+import { settings } from '#utils/settings'
 // Keys of blocks, fields and values are stored; change labels only.
 
 /** Label, and whether the leader is asked before minutes without it are confirmed. */
@@ -145,6 +146,6 @@ export const BB_TO_GS = [
 
 /** In the head of the printed minutes. */
 export const HEAD = {
-  company: 'CÔNG TY CỔ PHẦN CAO SU DORVAN',
+  company: settings.companyName.toUpperCase(),
   title: 'BIÊN BẢN GIÁM SÁT KHAI THÁC MỦ',
 }

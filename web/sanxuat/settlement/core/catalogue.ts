@@ -1,8 +1,9 @@
 // Materials, norms and outputs of the settlement. Norms are kilograms (litres for oil) per tonne of output; all of them are
 // the company's to confirm, and can be changed on the page.
 import { foldKeepingD } from './numbers'
+import { settings } from '#utils/settings'
 
-export const DONG_CTY = 'CÔNG TY CỔ PHẦN CAO SU DORVAN'
+export const DONG_CTY = settings.companyName.toUpperCase()
 export const DONG_NM = 'NHÀ MÁY VELOA – LY TÂM'
 
 /** Outputs that are entered, in tonnes: of the company's own latex (NT) and of bought latex (TM). */
