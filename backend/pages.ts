@@ -5,7 +5,6 @@ import { extname, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import { escapeHtml } from '#utils/html'
-import { companySettings } from '#utils/settings'
 import type { Service } from './services'
 
 const types: Record<string, string> = {
@@ -70,7 +69,7 @@ interface Page {
 }
 
 /** What the company has set for this server stands in the head of each page. */
-export const companyHead = () => `<meta name="company" content="${escapeHtml(JSON.stringify(companySettings()))}">`
+export const companyHead = () => `<meta name="company" content="${escapeHtml(process.env.COMPANY_SETTINGS ?? '{}')}">`
 
 export function servePages(folder: string): Service {
   const root = resolve(folder)

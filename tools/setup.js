@@ -5,13 +5,13 @@ import { existsSync, readFileSync } from 'node:fs'
 
 const [major, minor] = process.versions.node.split('.').map(Number)
 const runs = major >= 24 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)
-if (!runs || major === 20) {
+const all = process.argv.includes('--all')
+if (!runs || (major === 20 && !all)) {
   const why = runs ? 'gets no more security updates' : 'is none that the suite runs on'
   console.error(`Node.js ${process.version} ${why}: install 22 or 24 from https://nodejs.org`)
   if (!runs) process.exit(1)
 }
 
-const all = process.argv.includes('--all')
 const versions = (file) => {
   if (!existsSync(file)) return {}
   const { packages } = JSON.parse(readFileSync(file, 'utf8'))

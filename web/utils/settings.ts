@@ -1,27 +1,12 @@
 // Values that the company may want to change, for all pages. What concerns one field of work stands in its constants.ts.
 
-/** Who runs the embedded back end sets these in its environment, without a new build. */
-const fromOutside = {
-  companyName: 'COMPANY_NAME',
-  groupName: 'GROUP_NAME',
-  mailDomain: 'MAIL_DOMAIN',
-  supportPhone: 'SUPPORT_PHONE',
-  supportEmail: 'SUPPORT_EMAIL',
-}
-
+/** What the company has set for its embedded back end stands in the head of each page, and in the server's environment. */
 interface Surroundings {
-  process?: { env: Record<string, string | undefined> }
   document?: { querySelector: (selector: string) => { getAttribute: (name: string) => string | null } | null }
+  process?: { env: { COMPANY_SETTINGS?: string } }
 }
-
-/** The head of each page hands them on, as `<meta name="company">`. */
-export function companySettings(): Partial<Record<keyof typeof fromOutside, string>> {
-  const { process, document } = globalThis as Surroundings // service workers have neither
-  const told = document?.querySelector('meta[name="company"]')?.getAttribute('content')
-  if (!process) return JSON.parse(told ?? '{}') as object
-  const set = Object.entries(fromOutside).map(([key, name]) => [key, process.env[name]] as const)
-  return Object.fromEntries(set.filter(([, value]) => value))
-}
+const { document, process } = globalThis as Surroundings // service workers have neither
+const told = document?.querySelector('meta[name="company"]')?.getAttribute('content') ?? process?.env.COMPANY_SETTINGS
 
 const shipped = {
   companyName: 'Công ty Cổ phần Cao su Dorvan',
@@ -63,15 +48,10 @@ const shipped = {
     street: 'https://{s}.tile.openstreetmap.org/{z}/{x}/{y}.png',
     satellite: 'https://server.arcgisonline.com/ArcGIS/rest/services/World_Imagery/MapServer/tile/{z}/{y}/{x}',
   },
-  /** The public catalogue of recent satellite pictures: its item search, and the tiles of one picture. */
-  scenes: {
-    search: 'https://planetarycomputer.microsoft.com/api/stac/v1/search',
-    tiles:
-      'https://planetarycomputer.microsoft.com/api/data/v1/item/tiles/WebMercatorQuad/{z}/{x}/{y}@1x?collection=sentinel-2-l2a&item={item}&assets=visual&asset_bidx=visual%7C1%2C2%2C3&nodata=0&format=png',
-  },
 } as const
 
-export const settings: Omit<typeof shipped, keyof typeof fromOutside> & Record<keyof typeof fromOutside, string> = {
+type Own = 'companyName' | 'groupName' | 'mailDomain' | 'supportPhone' | 'supportEmail'
+export const settings: Omit<typeof shipped, Own> & Record<Own, string> = {
   ...shipped,
-  ...companySettings(),
+  ...(JSON.parse(told ?? '{}') as object),
 }

@@ -7,20 +7,26 @@ import { mapParts, mapReady } from '#sanluong/map/map-layers'
 import { whenEmbedded } from '#utils/backend'
 import { showDay } from '#utils/dates'
 import { fetchFunction, functionsAddress } from '#utils/functions'
-import { settings } from '#utils/settings'
 import { reasonOf } from '#utils/reason'
+
+/** The public catalogue of recent satellite pictures: its item search, and the tiles of one picture. */
+const CATALOGUE = {
+  search: 'https://planetarycomputer.microsoft.com/api/stac/v1/search',
+  tiles:
+    'https://planetarycomputer.microsoft.com/api/data/v1/item/tiles/WebMercatorQuad/{z}/{x}/{y}@1x?collection=sentinel-2-l2a&item={item}&assets=visual&asset_bidx=visual%7C1%2C2%2C3&nodata=0&format=png',
+}
 
 const SPAN = 200 * 86_400_000
 
 /** The public catalogue; an embedded back end answers in its place. */
 const catalogue = {
   search: (question: string): Promise<Response> =>
-    fetch(settings.scenes.search, {
+    fetch(CATALOGUE.search, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: question,
     }),
-  tiles: settings.scenes.tiles as string,
+  tiles: CATALOGUE.tiles,
 }
 whenEmbedded(() => {
   catalogue.search = (question) => fetchFunction('veTinhKhoAnh', { method: 'POST', body: question })
