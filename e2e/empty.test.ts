@@ -1,7 +1,7 @@
 // A company that begins without sample records: every page opens, and the first team is entered.
 import { readdirSync } from 'node:fs'
 import { chromium, type Browser } from 'playwright-core'
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { afterAll, beforeAll, expect, inject, test, vi } from 'vitest'
 import { seed } from '#backend/seed/index'
 import { startBackend } from '#backend/server'
 import type { Backend } from '#backend/services'
@@ -11,7 +11,7 @@ import { personsBrowser } from './person'
 let backend: Backend
 let browser: Browser
 beforeAll(async () => {
-  process.env.SAMPLE_PASSWORD = PASSWORD
+  vi.stubEnv('SAMPLE_PASSWORD', 'from the terminal')
   backend = await startBackend({ pages: 'dist', identity: { cheapHash: true } })
   await seed(backend, { empty: true })
   browser = await chromium.connect(inject('browser'))
@@ -21,8 +21,8 @@ afterAll(async () => {
   await backend?.close()
 })
 
-async function open(path: string, faults: string[] = []) {
-  const context = await personsBrowser(browser, backend.url, { as: 'admin' })
+async function open(path: string, faults: string[] = [], as: string | null = 'admin') {
+  const context = await personsBrowser(browser, backend.url, { as })
   await context.route(
     (url) => url.protocol.startsWith('http') && url.origin !== backend.url,
     (route) => route.abort(),
@@ -35,6 +35,22 @@ async function open(path: string, faults: string[] = []) {
   await page.goto(path)
   return page
 }
+
+test('the password from the terminal opens nothing but the way to one of his own', async () => {
+  const page = await open('/', [], null)
+  await page.locator('#u').fill('admin')
+  await page.locator('#p').fill('from the terminal')
+  await page.locator('#dongy').check()
+  await page.locator('#btn').click()
+  const dialog = page.locator('#dialogs .modal')
+  await dialog.getByText('Mật khẩu này do người khác đặt.').waitFor()
+  const fields = dialog.locator('input')
+  await fields.nth(0).fill('from the terminal')
+  await fields.nth(1).fill(PASSWORD)
+  await fields.nth(2).fill(PASSWORD)
+  await dialog.getByRole('button', { name: 'Đổi mật khẩu' }).click()
+  await expect.poll(() => backend.identity.getUser('admin')!.passwordBy).toBeUndefined()
+})
 
 test('every page opens for the first administrator', async () => {
   const faults: string[] = []

@@ -302,7 +302,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     get,
     getByEmail,
     list: () => (db.prepare('select * from accounts order by email').all() as Row[]).map(accountOf),
-    remove(uid: string) {
+    remove: (uid: string) => {
       makers.forget.run(uid)
       return db.prepare('delete from accounts where uid = ?').run(uid).changes > 0
     },

@@ -38,6 +38,8 @@ export const accounts: Record<string, Sample> = {
 const TOGETHER = 1000
 const address = (username: string) => `${username}@${settings.mailDomain}`
 
+/** Nobody of this name has rights, and with a password that somebody else set one has only what he has. */
+const TERMINAL = 'terminal'
 const administrator: Sample = { hoTen: 'Quản trị viên', role: 'admin' }
 
 /** The password of the first accounts, kept with the data until nobody has it any more. */
@@ -63,10 +65,13 @@ async function store({ documents }: Backend, records: SampleRecords, stored?: (c
   }
 }
 
-async function makeAccounts({ documents, identity }: Backend, people: Record<string, Sample>, password: string) {
+async function makeAccounts(backend: Backend, people: Record<string, Sample>, passwordBy?: string) {
+  const { documents, identity } = backend
+  const password = firstPassword(backend)
   for (const [uid, { claims, ...person }] of Object.entries(people)) {
     const email = address(uid)
-    if (!identity.getUser(uid)) await identity.createUser({ uid, email, password, claims, displayName: person.hoTen })
+    const account = { uid, email, password, passwordBy, claims, displayName: person.hoTen }
+    if (!identity.getUser(uid)) await identity.createUser(account)
     const record = { ...person, username: uid, email, status: 'active', createdAt: new Date(), updatedAt: new Date() }
     documents.set(`${PERSONNEL}/${uid}`, record)
   }
@@ -86,7 +91,8 @@ export async function seed(backend: Backend, { small = false, empty = false } = 
     return
   }
   const files = (await loadFolder(import.meta.dirname)) as SampleFile[]
-  await makeAccounts(backend, empty ? { admin: administrator } : accounts, firstPassword(backend))
+  if (empty) await makeAccounts(backend, { admin: administrator }, TERMINAL)
+  else await makeAccounts(backend, accounts)
   for (const { needed } of files) await store(backend, needed?.() ?? {})
   if (!empty) {
     say(backend, 'Filling the sample company…')
