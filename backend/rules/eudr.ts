@@ -4,7 +4,7 @@ import type { Data } from '#backend/services'
 import { BLENDING, BLENDING_DAYS, type Fill, TANK_HELD } from '#records/blending'
 import { ACCESS_SWITCH } from '#records/channels'
 import { shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
-import { type Container, CONTAINER_HELD, CONTAINERS } from '#records/containers'
+import { type Container, CONTAINER_HELD, CONTAINERS, type LotEntry } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
 import { type FinishedLot, FINISHED_LOT_HELD, FINISHED_LOTS } from '#records/finished-lots'
 import { APP_SETTINGS, GARDEN_MAP_BEFORE } from '#records/garden-map'
@@ -27,6 +27,8 @@ import {
   TRANSSHIPMENT_HELD,
 } from '#records/toll'
 import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
+import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
+import { sum } from '#utils/numbers'
 import { documentId } from '#utils/text'
 import { declaredPlots, netMass } from '#eudr/dds/core/statement'
 import {
@@ -151,11 +153,21 @@ function fitsStock({ id: own, doc, next, find, after }: Ask) {
   if (!next) return true
   const lotById = (id: string) => ({ ...after(`${FINISHED_LOTS}/${id}`), id }) as FinishedLot
   const [before, now] = [doc, next].map((one) => unitsInContainers([{ ...one, id: own } as Container], lotById))
-  const entries = (next.lotEntries ?? []) as Container['lotEntries']
+  const [old, entries] = [doc, next].map((one) => (one?.lotEntries ?? []) as LotEntry[]) as [LotEntry[], LotEntry[]]
   // By `lotIds` everybody finds the containers of a lot.
   const isFound = ({ lotId }: { lotId: string }) => ((next.lotIds ?? []) as string[]).includes(lotId)
   const same = isDeepStrictEqual([doc?.lotEntries, doc?.lotIds], [next.lotEntries, next.lotIds])
-  if (!same && !noted(entries!.every(isFound), 'a lot stands in lotEntries, but not in lotIds')) return false
+  if (!same && !noted(entries.every(isFound), 'a lot stands in lotEntries, but not in lotIds')) return false
+  // The kilograms are declared to the authorities and shown to buyers.
+  const weighs = (entry: LotEntry) => {
+    const lot = lotById(entry.lotId)
+    const kg = entry.bales * (lot.latexStorage ? 1 : baleWeightOfLot(lot))
+    return !kg || Math.abs(entry.weight - kg) <= 1 + kg / 100
+  }
+  const fresh = entries.filter((entry) => !old.some((one) => isDeepStrictEqual(one, entry)))
+  const total = sum(entries.map(({ weight }) => weight))
+  const isTotal = !fresh.length || Math.abs(Number(next.totalWeight ?? total) - total) <= 1
+  if (!noted(fresh.every(weighs) && isTotal, 'the lots weigh something else')) return false
   for (const [id, units] of now!) {
     if (units <= (before!.get(id) ?? 0)) continue
     const lot = lotById(id)

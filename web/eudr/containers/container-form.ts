@@ -12,6 +12,7 @@ import { packable } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { lotById, lots } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
+import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
 import { containerSettled, deliverySettled } from '#eudr/settled'
 import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
 import { storageTanks } from '#eudr/latex-storage/storage-store'
@@ -147,7 +148,7 @@ export const freeUnits = (lot: FinishedLot, held: ReadonlyMap<string, number>) =
 
 export const _allLots = () => packable(lots, storageTanks(), { factory: factoryNow(), latex: isLatex() })
 
-const weightOf = (lot: FinishedLot) => (lot.latexStorage ? 1 : Number(lot.baleWeight) || 0)
+const weightOf = (lot: FinishedLot) => (lot.latexStorage ? 1 : baleWeightOfLot(lot))
 
 export function totals() {
   const sum = { units: 0, kg: 0, lots: 0, bad: 0 }
