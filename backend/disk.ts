@@ -40,10 +40,18 @@ export function watchLog(db: InstanceType<typeof DatabaseSync>, file: string): (
   }
 }
 
-/** No room, read-only, failing or damaged: what SQLite (by its numbers) and the system say of a disk. */
+const DAMAGE = /disk image is malformed/
+
+/** No room, read-only, failing or damaged: what SQLite says of a disk, by its numbers or (in a reading) only in words. */
 export function isDiskFault(error: unknown): boolean {
-  const { errcode = 0, code = '' } = (error ?? {}) as { errcode?: number; code?: string }
-  return [8, 10, 11, 13, 14].includes(errcode & 0xff) || /^(ENOSPC|EDQUOT|EROFS|EIO)$/.test(code)
+  const {
+    errcode = 0,
+    code = '',
+    message = '',
+  } = (error ?? {}) as { errcode?: number; code?: string; message?: string }
+  return (
+    [8, 10, 11, 13, 14].includes(errcode & 0xff) || /^(ENOSPC|EDQUOT|EROFS|EIO)$/.test(code) || DAMAGE.test(message)
+  )
 }
 
 /** Databases open only where they can write some files beside them: on a full disk this one makes way for those. */
@@ -78,8 +86,14 @@ export function isClosed(folder: string): boolean {
 /** Another process holds the file. */
 export const isBusy = (error: unknown) => ((error as { errcode?: number } | undefined)?.errcode ?? 0) % 256 === 5
 
+/** A reading met a damaged page since the process began. */
+export let metDamage = false
+
 /** For the log: a full disk refuses every write, and a trace of each would fill what is left. */
-export const briefly = (error: unknown) => (isDiskFault(error) ? String(error) : error)
+export function briefly(error: unknown) {
+  metDamage ||= DAMAGE.test(String(error))
+  return isDiskFault(error) ? String(error) : error
+}
 
 /** Resolves when everything that was committed until now is on the disk. */
 export async function onDisk(): Promise<void> {

@@ -1,11 +1,11 @@
 // What the server knows of itself: room on the disk, copies, timed work, clock. The terminal says it at the start, the
 // administrators' notices every night, and what is wrong stands on their portal until it is mended.
 import { statfsSync } from 'node:fs'
-import { isClosed } from '#backend/disk'
+import { isClosed, metDamage } from '#backend/disk'
 import { type JobRun, RUNS } from '#backend/jobs/index'
 import type { Backend } from '#backend/services'
 import { showDayTime } from '#utils/dates'
-import { copiesOf, type CopyNote } from './copy'
+import { copiesOf, type CopyNote, databases } from './copy'
 
 const DAY = 86_400_000
 /** Less room than this is a matter of days, bytes. */
@@ -19,6 +19,8 @@ export interface State {
   free: number
   /** Nothing can be written, whatever room there is. */
   closed: boolean
+  /** People have met a damaged page of the documents: they do not wait for the check at night. */
+  damaged: boolean
   copy?: CopyNote
   jobs: ({ name: string } & JobRun)[]
   now: Date
@@ -34,6 +36,7 @@ export async function stateOf({ dataDir, documents, store }: Backend): Promise<S
   return {
     free: bavail * bsize,
     closed: isClosed(dataDir),
+    damaged: metDamage,
     copy: (await copiesOf(dataDir))[0]?.note,
     jobs: documents.list<JobRun>(RUNS).flatMap(({ id, data }) => (data.startedAt ? { ...data, name: id } : [])),
     now,
@@ -46,10 +49,10 @@ const size = (bytes: number) =>
 const hours = (ms: number) => `${Math.round(ms / 360_000) / 10}`.replace('.', ',')
 
 /** Sentences for administrators; none when all is well. */
-export function troublesOf({ free, closed, copy, jobs, now, behind }: State): string[] {
+export function troublesOf({ free, closed, copy, jobs, now, behind, ...state }: State): string[] {
   const copying = jobs.find(({ name }) => name === COPYING)
   const last = copy ? `Bản sao lành gần nhất: ${showDayTime(copy.at)}.` : 'Chưa có bản sao nào.'
-  const damaged = /(\w+\.db) is damaged/.exec(copying?.error ?? '')?.[1]
+  const damaged = /(\w+\.db) is damaged/.exec(copying?.error ?? '')?.[1] ?? (state.damaged && databases[0])
   const old = copy ? now.getTime() - Date.parse(copy.at) > 2 * DAY : !!copying?.error
   return [
     (closed || free < NOTHING) &&
