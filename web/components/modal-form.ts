@@ -237,11 +237,11 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     const notice = (event: Event) => {
       const late = type === 'select' || type === 'checkbox'
       if ((event.type === 'change') === late) changed(field)
-      if (late || event.type !== 'change') return
-      // The field was left: what is wrong in it is said at once, and what was wrong before no more.
-      const refusal = refusalOf(inputOf(key)) && problemOf(field, data())
-      if (refusal === (errors.get(key) ?? '')) return
+      // What is wrong is said when the field is left, and gone with the first key: a press on the button that saves
+      // must not find it moved.
+      const refusal = !late && event.type === 'change' && refusalOf(inputOf(key)) ? problemOf(field, data()) : ''
       if (refusal) errors.set(key, refusal)
+      else if (!errors.has(key) || (event.type === 'change') !== late) return
       else errors.delete(key)
       redraw()
     }

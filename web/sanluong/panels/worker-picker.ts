@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { markField } from '#components/field-marks'
 import { redraw } from '#components/screens'
 import { workerName } from '#sanluong/core/names'
 import { WORKERS, type Row } from '#sanluong/page'
@@ -32,6 +33,8 @@ function pcCnFilter(workers: readonly Row<Worker>[], typed: string) {
 
 /** What is typed while the list is open. */
 let typing: string | undefined
+/** Typed and left, and no single worker: it stays in the field, marked, and nobody is chosen. */
+let unclear = ''
 
 const shown = (code: string) => (code ? `${workerName(code) || '?'} (${code})` : '')
 
@@ -41,9 +44,13 @@ export function workerPicker(
   choose: (worker: string) => void,
   first: boolean,
 ) {
+  const box = () => document.getElementById('f_pc_cn_disp') as HTMLInputElement | null
+  if (!box()) unclear = '' // another form
   const pick = (event: Event, worker: string) => {
     event.preventDefault() // the field keeps the focus
+    markField(box()!)
     typing = undefined
+    unclear = ''
     choose(worker)
     redraw()
   }
@@ -65,8 +72,18 @@ export function workerPicker(
     class="position-relative"
     @focusout=${({ relatedTarget, currentTarget }: FocusEvent) => {
       if ((currentTarget as Element).contains(relatedTarget as Node | null) || typing === undefined) return
-      if (!typing.trim() && chosen) choose('')
+      const typed = typing.trim()
+      unclear = ''
+      if (typed !== shown(chosen)) {
+        const found = typed ? pcCnFilter(offered(), typed) : []
+        choose(found.length === 1 ? found[0]!.idnhanvien : '')
+        if (typed && found.length !== 1) unclear = typed
+      }
       type(undefined)
+      const input = box()
+      if (!unclear || !input) return
+      input.value = unclear
+      markField(input, { text: `Chưa rõ “${unclear}”: chọn một người trong danh sách` })
     }}
   >
     <input
@@ -78,7 +95,7 @@ export function workerPicker(
       autocomplete="off"
       ?autofocus=${first}
       placeholder="Gõ tên hoặc mã — để trống nếu chưa có người"
-      .value=${live(typing ?? shown(chosen))}
+      .value=${live(typing ?? ((!chosen && unclear) || shown(chosen)))}
       @click=${({ target }: Event) => {
         if (typing !== undefined) return
         ;(target as HTMLInputElement).select()
