@@ -76,17 +76,23 @@ const idOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 /** The documents as these writes leave them; null: deleted. */
 export function readerAfter(before: Reader, written: ReadonlyMap<string, Data | null>): Reader {
+  const places = new Map<string, Data[]>()
+  for (const [path, data] of written) {
+    const here = places.get(folderOf(path)) ?? []
+    if (data) here.push({ ...data, id: idOf(path) })
+    places.set(folderOf(path), here)
+  }
   return {
     get: (path) => (written.has(path) ? written.get(path)! : before.get(path)),
     find(collection, field, operator, value) {
       const found = before.find(collection, field, operator, value)
-      const here = [...written].filter(([path]) => folderOf(path) === collection)
-      if (!here.length) return found
+      const here = places.get(collection)
+      if (!here) return found
       const fits = (one: unknown) =>
         operator === '==' ? one === value : typeof one === 'string' && one > String(value)
       return [
         ...found.filter(({ id }) => !written.has(`${collection}/${String(id)}`)),
-        ...here.flatMap(([path, data]) => (data && fits(data[field]) ? [{ ...data, id: idOf(path) }] : [])),
+        ...here.filter((data) => fits(data[field])),
       ]
     },
   }
