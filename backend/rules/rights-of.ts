@@ -7,6 +7,7 @@ import { administersAttendance, guards, leads, managesAttendance, reviews, seesE
 import { isSameUnit } from '#diemdanh/enrolment/core/roster'
 import { ISO_APP } from '#iso/core/roles'
 import { EDIT, HEADS, ORGANISE, positionsOf, scopeOf } from '#nhansu/core/rights'
+import { type CarbonRole, RIGHTS_OF } from '#nortanegreen/rights'
 import { type Department, DEPARTMENTS, type Position, POSITIONS, type Team, TEAMS } from '#records/departments'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument } from '#records/factory-rights'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
@@ -158,6 +159,8 @@ function ofRoles(reader: Reader, app: string, given: AppRights): string[] {
     if (own?.granted?.includes('giamsat:view')) rights.push('supervision.see')
     if (own?.denied?.includes('giamsat:view')) rights.push('!supervision.see')
   }
+  if (app === 'nortanegreen')
+    rights.push(...roles.flatMap((role) => (RIGHTS_OF[role as CarbonRole] ?? []).map((one) => `${app}.${one}`)))
   if (app === 'nhansu') {
     if (may(EDIT)) rights.push('people.place', ...(places ? at(places, 'people.keep') : ['people.keep']))
     if (may(ORGANISE)) rights.push('people.organise')
