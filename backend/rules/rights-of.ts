@@ -15,6 +15,7 @@ import { COL, type HrAccess, type ManagerMap, type ViewGrant } from '#records/ga
 import { LAB_ASSIGNMENTS, type LabAssignment } from '#records/laboratory'
 import {
   type AppRights,
+  type Assignment,
   EMPLOYEE_POSITIONS,
   type EmployeePosition,
   isEmployed,
@@ -244,21 +245,38 @@ function placesOf(reader: Reader, { id, department }: Team & { id: string }) {
   return [...new Set(places.filter((one) => !!one))] as string[]
 }
 
-const numberOf = ({ employeeCode, code }: Personnel) => (employeeCode || code || '').trim().toUpperCase()
+const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
+
+/** Older records hold fields of other kinds: one of them must not take all rights away. */
+const sound = (person: Personnel): Personnel => ({
+  ...person,
+  department: text(person.department),
+  email: text(person.email),
+  username: text(person.username),
+  assignments: (list(person.assignments) as Assignment[]).flatMap((one) =>
+    one && typeof one === 'object' ? { ...one, positionName: text(one.positionName) } : [],
+  ),
+})
+
+const numberOf = ({ employeeCode, code }: Personnel) =>
+  text(employeeCode || code)
+    .trim()
+    .toUpperCase()
 
 /**
- * `person`: for an account that is about to be made. `generously`: also by what stands in the person's own record and by
+ * `record`: of an account that is about to be made. `generously`: also by what stands in the person's own record and by
  * roles of further positions, as some page may read it: for comparing.
  */
 export function rightsOf(
   reader: Reader,
   uid: string,
-  person = reader.get(`${PERSONNEL}/${uid}`) as Personnel | null,
+  record = reader.get(`${PERSONNEL}/${uid}`) as Personnel | null,
   generously = false,
 ): Rights {
   const rights = new Set<string>()
   const add = (more: readonly string[]) => more.forEach((right) => rights.add(right))
-  if (!person || !isEmployed(person)) return rights
+  if (!record || !isEmployed(record)) return rights
+  const person = sound(record)
   rights.add('staff')
   const role = roleOf(person)
   if (role === 'admin') return rights.add(ALL)
