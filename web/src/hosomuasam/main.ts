@@ -10,7 +10,6 @@ import { failure, redraw, show, skeleton } from '#components/screens'
 import { toast } from '#hosomuasam/messages'
 import { coChiMuc, taiCauHinh, taiDsGoi, taiGoiMoiSua } from '#hosomuasam/packages/lists'
 import { dongGoi, moGoi, roiGoi } from '#hosomuasam/packages/open-package'
-import { veTheoDoi } from '#hosomuasam/packages/overview'
 import { veBen } from '#hosomuasam/packages/sidebar'
 import { veChaoMung } from '#hosomuasam/packages/welcome'
 import { coNguoiLo, on } from '#hosomuasam/events'
@@ -53,24 +52,27 @@ const missing = new Set<string>()
 function loadBehind(paths = Object.keys(background)) {
   missing.clear()
   for (const path of paths)
-    background[path]!().catch((error: unknown) => {
-      console.error(`[${path}]`, error)
-      missing.add(path)
-      redraw()
-    })
+    background[path]!()
+      .catch((error: unknown) => {
+        console.error(`[${path}]`, error)
+        missing.add(path)
+      })
+      .finally(redraw)
 }
 
+/** Until the pane's file has come. */
+const coming = () =>
+  missing.size
+    ? failure('Không mở được phần này.', 'Kiểm tra mạng rồi thử lại; nếu vẫn lỗi, hãy tải lại trang.', () =>
+        loadBehind([...missing]),
+      )
+    : skeleton()
+
 function veChinh() {
-  if (S.xem === 'theodoi') return veTheoDoi()
   const pane = panes[S.xem]
   if (pane && (S.xem || S.goi)) return pane()
-  if (S.goi)
-    return missing.size
-      ? failure('Không mở được phần soạn gói thầu.', 'Kiểm tra mạng rồi thử lại; nếu vẫn lỗi, hãy tải lại trang.', () =>
-          loadBehind([...missing]),
-        )
-      : skeleton()
-  return S.dsGoi.length ? veTheoDoi() : veChaoMung()
+  if (S.xem || S.goi) return coming()
+  return S.dsGoi.length ? (panes.theodoi ?? coming)() : veChaoMung()
 }
 
 /** Stands in the top bar once somebody serves it. */

@@ -39,7 +39,6 @@ import { keptCollection } from '#utils/kept-collection'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { _hoiSinhTs, _lsSet, keptRows } from './device'
-import { softDelete } from '#src/chatluong/trash/trash'
 import { follow } from './followed-lists'
 import { _soGiaTri, _taiBangLon, ordered } from './whole-lists'
 
@@ -226,7 +225,7 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
           name,
           keptList<Row>(name, waiting).filter((row) => row.id !== id),
         )
-      else await softDelete(name, id, { label })
+      else await (await import('#src/chatluong/trash/trash')).softDelete(name, id, { label })
       list.drop(id)
       showToast(said, 'info')
     },
