@@ -97,6 +97,7 @@ function calendar({ id, value, hint, change, optional }: DayPicker) {
     </button>`
   return html`<div
     class="k-calendar"
+    id="${id}-days"
     role="dialog"
     aria-label="Chọn ngày"
     style="left:${shift}px"
@@ -140,8 +141,10 @@ export const dayPicker = (options: DayPicker) => {
         readonly
         id=${id}
         aria-label=${label ?? nothing}
+        role="combobox"
         aria-haspopup="dialog"
         aria-expanded=${isOpen}
+        aria-controls="${id}-days"
         .value=${value}
         @click=${() => show(options)}
         @keydown=${(event: KeyboardEvent) => {

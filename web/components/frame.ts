@@ -210,7 +210,6 @@ export function userChip(user: { name: string; role?: string; photo?: string; on
     id="userInfo"
     title="Tài khoản"
     aria-haspopup="menu"
-    aria-label="Tài khoản: ${name}${role ? ` ${role}` : ''}"
     @click=${onClick}
   >
     <span id="userAvatar"

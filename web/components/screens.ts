@@ -43,7 +43,19 @@ export function drawNow() {
   for (const run of behind) run()
 }
 
-const behind: (() => void)[] = []
+const behind: (() => void)[] = [reach]
+
+let looking = false
+/** A list that is cut off moves with the arrow keys, too: where nothing in it takes the focus, it does so itself. */
+function reach() {
+  if (looking || typeof document === 'undefined') return
+  looking = true
+  void whenIdle(2000).then(() => {
+    looking = false
+    for (const list of document.querySelectorAll<HTMLElement>('.k-scroll:not([tabindex])'))
+      if (list.scrollHeight > list.clientHeight + 1 || list.scrollWidth > list.clientWidth + 1) list.tabIndex = 0
+  })
+}
 /** Runs behind every redraw: for what follows the state elsewhere than in an element. */
 export const onDrawn = (run: () => void) => void behind.push(run)
 

@@ -66,19 +66,6 @@ export function boBong() {
   bubble = undefined
 }
 
-let active = 0 // when the person last moved a pointer or typed
-for (const type of ['pointermove', 'pointerdown', 'keydown'])
-  addEventListener(type, () => (active = performance.now()), { passive: true, capture: true })
-
-/** Where it stands above the page's rows, they move up when it leaves: not while somebody is about to press one. */
-function leaveAfter(ms: number) {
-  const here = bubble!
-  here.timer = setTimeout(() => {
-    if (here.element.matches('.hoiai-dai') && performance.now() - active < 1500) leaveAfter(500)
-    else boBong()
-  }, ms)
-}
-
 const WIDTH = 330
 
 interface Bubble {
@@ -123,12 +110,22 @@ function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubbl
       bottom: `${Math.max(8, innerHeight - top + 10)}px`,
     })
   }
-  if (bar) {
+  const place = bar && placeIn(bar)
+  if (place) {
     element.classList.add('hoiai-dai')
-    bar.after(element)
+    Object.assign(element.style, place)
+    bar.append(element)
   } else document.body.append(element)
-  bubble = { element }
-  leaveAfter(seconds * 1000)
+  bubble = { element, timer: setTimeout(boBong, seconds * 1000) }
+}
+
+/** Over the page's title: nothing moves away under a finger, and no button is covered. */
+function placeIn(bar: Element) {
+  const title = bar.querySelector('.k-title')?.getBoundingClientRect()
+  if (!title || title.width < 100) return undefined
+  const { left, right } = bar.getBoundingClientRect()
+  const width = innerWidth < 768 ? title.width : Math.min(title.width / 2, 480)
+  return { left: `${title.right - left - width}px`, right: `${right - title.right}px` }
 }
 
 const shortened = (text: string) => (text.length > 110 ? `${text.slice(0, 108)}…` : text)
@@ -181,14 +178,16 @@ function moiThu(moi: NewItems['moi']) {
 }
 
 /** The introduction, until somebody dismisses it. */
-export function nhac() {
+export function nhac(): void {
   if (deviceText(KHOA_NHAC) || bubble || st.mo) return
+  // Some pages show their top bar only when something has been chosen: elsewhere it would lie over their buttons.
+  if (!topBar() && document.querySelector('.k-top')) return void setTimeout(nhac, 3000)
   hienBong({
     seconds: 15,
     leaveLabel: 'Đóng nhắc',
     leave: () => keepOnDevice(KHOA_NHAC, '1'),
-    // A small screen has room for the heading: a press on it shows the rest.
-    content: html`<details ?open=${matchMedia('(min-width: 768px)').matches}>
+    // The bar has room for the heading: a press on it shows the rest.
+    content: html`<details ?open=${!topBar() && innerWidth >= 768}>
       <summary><b>Mới: Trợ lý AI Dorvan (đang hoàn thiện)</b></summary>
       <p>
         Hỏi số liệu công ty bằng lời hoặc giọng nói — vd "Tình hình sản xuất hôm qua có gì đáng chú ý?".

@@ -197,7 +197,14 @@ const row = (
     <span class="fs-4" aria-hidden="true">${icon}</span>
     <span class="flex-fill text-start">${label}<br /><small class="fw-normal">${mode.on ? busy : rest}</small></span>
     <span class="form-check form-switch m-0">
-      <input class="form-check-input" type="checkbox" tabindex="-1" .checked=${mode.on} style="pointer-events:none" />
+      <input
+        class="form-check-input"
+        type="checkbox"
+        disabled
+        aria-hidden="true"
+        .checked=${mode.on}
+        style="pointer-events:none;opacity:1"
+      />
     </span>
   </button>`
 

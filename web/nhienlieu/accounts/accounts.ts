@@ -71,20 +71,11 @@ function veBangTK() {
   const row = (wallet: Wallet) => {
     const { id, hoTen, maNV, phongTen, the = [], hanMucUng } = wallet
     const { text, look } = trangThaiVi(wallet)
-    const press = (event: Event) => {
-      if (!(event.target as Element).closest('button')) moXemVi(id)
-    }
-    return html`<tr
-      role="button"
-      tabindex="0"
-      @click=${press}
-      @keydown=${(event: KeyboardEvent) => {
-        if (event.key !== 'Enter' && event.key !== ' ') return
-        if (event.target === event.currentTarget) event.preventDefault()
-        press(event)
-      }}
-    >
-      <td><b>${hoTen}</b><small class="d-block text-secondary">${maNV}</small></td>
+    return html`<tr style="cursor:pointer" @click=${() => moXemVi(id)}>
+      <td>
+        <button type="button" class="btn btn-link p-0 text-start text-wrap fw-bold">${hoTen}</button>
+        <small class="d-block text-secondary">${maNV}</small>
+      </td>
       <td>${phongTen}</td>
       <td>
         ${
@@ -111,7 +102,15 @@ function veBangTK() {
       ${
         quyen.quanLy
           ? html`<td>
-              <button type="button" class="btn btn-link" aria-label="Sửa ví của ${hoTen}" @click=${() => edit(id)}>
+              <button
+                type="button"
+                class="btn btn-link"
+                aria-label="Sửa ví của ${hoTen}"
+                @click=${(event: Event) => {
+                  event.stopPropagation()
+                  edit(id)
+                }}
+              >
                 Sửa
               </button>
             </td>`

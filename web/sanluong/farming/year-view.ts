@@ -119,7 +119,7 @@ export function yearView() {
                     </tr>
                     ${own.map(
                       (template) =>
-                        html`<tr role="button" @click=${() => SanluongNongVu.moViec(codeOf(template))}>
+                        html`<tr style="cursor:pointer" @click=${() => SanluongNongVu.moViec(codeOf(template))}>
                           <td class="k-wrap">
                             <button type="button" class="btn btn-link fw-bold text-start text-wrap p-0">
                               ${template.ten}
