@@ -48,11 +48,11 @@ const behind: (() => void)[] = [reach]
 let looking = false
 /** A list that is cut off moves with the arrow keys, too: where nothing in it takes the focus, it does so itself. */
 function reach() {
-  if (looking || typeof document === 'undefined') return
+  if (looking) return
   looking = true
   void whenIdle(2000).then(() => {
     looking = false
-    for (const list of document.querySelectorAll<HTMLElement>('.k-scroll:not([tabindex])'))
+    for (const list of globalThis.document?.querySelectorAll<HTMLElement>('.k-scroll:not([tabindex])') ?? [])
       if (list.scrollHeight > list.clientHeight + 1 || list.scrollWidth > list.clientWidth + 1) list.tabIndex = 0
   })
 }

@@ -68,7 +68,7 @@ export const startPage = ({ open, meanwhile, kept, field, onlyStaff }: Start) =>
         isOver = true
         void anew()
       }
-      onLine(again)
+      addEventListener('online', again, { once: true })
       show('page', () => [
         topBar({ title: document.title, user: accountChip() }),
         html`<main class="k-main">${failure(what, 'Kiểm tra mạng rồi thử lại.', again)}</main>`,
@@ -106,19 +106,10 @@ async function loadRights(): Promise<void> {
     await Permissions.loadRights()
   } catch (error) {
     console.warn('[rights]', error)
-    onLine(() => void loadRights())
+    addEventListener('online', () => void loadRights(), { once: true })
   }
 }
 onChanged('rights', redraw)
-
-function onLine(run: () => void) {
-  addEventListener('online', run, { once: true })
-  const stop = onChanged('line', ({ there }) => {
-    if (!there) return
-    stop()
-    run()
-  })
-}
 
 /** Under the top bar: a lost line at once, and what waits on the device as soon as there is something. */
 function showWaiting(field = false) {

@@ -30,7 +30,7 @@ import {
   type Catalog,
   type Row,
 } from './page'
-import { _doiManagers, _toManagers } from './rights'
+import { _doiManagers, _toManagers, unreadManagers } from './rights'
 
 /** After each reading, also a failed one: whatever rests on the lots and panels is drawn anew. */
 function show() {
@@ -150,6 +150,7 @@ async function loadManagers(name: string, into: typeof _doiManagers) {
   const { map = {} } = ((await getDocSoon(doc(db, COL.config, name))).data() ?? {}) as ManagerMap
   for (const key of Object.keys(into)) delete into[key]
   Object.assign(into, map)
+  unreadManagers.delete(name)
 }
 /** Who is in charge of which teams and reception points; a failure rejects and leaves what was known. */
 export const loadDoiManagers = () => loadManagers('doi_managers', _doiManagers)

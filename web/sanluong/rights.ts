@@ -20,6 +20,8 @@ import { TOS } from './page'
 /** Account id → teams, and reception points, in the person's charge. Refilled by `loadDoiManagers` and `loadToManagers`. */
 export const _doiManagers: NonNullable<ManagerMap['map']> = {}
 export const _toManagers: NonNullable<ManagerMap['map']> = {}
+/** Those of the two that have not been read. */
+export const unreadManagers = new Set(['doi_managers', 'to_managers'])
 
 const me = () => modules.currentUser
 const inCharge = (map: typeof _doiManagers) => map[me()?.id ?? ''] ?? []
@@ -55,10 +57,14 @@ const everything = () => !!modules.CAN_EDIT || !!modules.CAN_VIEW_ALL || _isSlAd
 export const _hasTeamScope = () => !everything()
 /** Has the person at least one team or reception point in charge? */
 export const _coPhanDoi = () => _myDois().length > 0 || inCharge(_toManagers).length > 0
-/** False: scoped lists show `NO_SCOPE` instead of rows. */
+/** False: scoped lists show `noScope()` instead of rows. */
 export const _canViewScope = () => everything() || _coPhanDoi()
-export const NO_SCOPE =
+const NO_SCOPE =
   'Bạn chưa được phân quyền đội/điểm tiếp nhận nào. Liên hệ admin để gán đội/điểm tiếp nhận (⚙ Phân quyền đội / điểm tiếp nhận).'
+
+/** What could not be read says nothing of somebody's teams. */
+export const noScope = () =>
+  unreadManagers.size ? 'Chưa đọc được bạn phụ trách đội nào. Kiểm tra mạng rồi tải lại trang.' : NO_SCOPE
 
 /** Teams that selects offer, also those of single reception points in charge; null: not limited. */
 export function _scopeDoiIds(): string[] | null {

@@ -7,7 +7,6 @@ import { claimCopies, dropCopy, readCopy, writeCopy } from './catalog-store'
 import { db } from './db'
 import { whenIdle } from './idle'
 import { lineIsAway } from './line'
-import { onChanged } from './news'
 import { parseStored } from './stored-json'
 
 /** A weak line must not hold up somebody whose device knows the lot, ms. */
@@ -44,11 +43,9 @@ async function keep(name: string, found: object) {
 
 /** Shown from the device: read again when the line is back. */
 const old = new Map<string, () => Promise<void>>()
-const readAgain = () => {
+globalThis.addEventListener?.('online', () => {
   for (const again of old.values()) again().catch((error: unknown) => console.warn('[last read]', error))
-}
-globalThis.addEventListener?.('online', readAgain)
-onChanged('line', ({ there }) => there && readAgain())
+})
 
 /** What a screen reads, as one piece. */
 export interface Reading {

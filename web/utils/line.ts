@@ -22,6 +22,8 @@ function tell(now: boolean) {
   if (silent === now) return
   silent = now
   changed('line', { there: !now })
+  // Whoever waits for the network waits for the server.
+  if (!now) dispatchEvent(new Event('online'))
 }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))

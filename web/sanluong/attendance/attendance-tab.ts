@@ -4,7 +4,7 @@ import { busyButton } from '#components/dialog'
 import { partInAddress } from '#components/place'
 import { empty } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
-import { _canViewScope } from '#sanluong/rights'
+import { _canViewScope, noScope, unreadManagers } from '#sanluong/rights'
 import { ccRecompute, ccSetMode, initChamCong, mayRecompute, type Mode, NO_SCOPE, tab } from './attendance'
 import { dayView } from './day-view'
 import { monthView } from './month-view'
@@ -36,7 +36,7 @@ export const view = () =>
     ${
       _canViewScope()
         ? MODES.find(([mode]) => mode === tab.mode)![2]()
-        : html`<section class="card">${empty(NO_SCOPE, nothing, '')}</section>`
+        : html`<section class="card">${empty(unreadManagers.size ? noScope() : NO_SCOPE, nothing, '')}</section>`
     }`
 
 export const open = initChamCong

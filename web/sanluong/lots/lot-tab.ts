@@ -12,7 +12,7 @@ import { _buildLoEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
 import { generation, LOS, unread } from '#sanluong/page'
-import { _canViewScope, _isMasterAdmin, NO_SCOPE, scopeTest } from '#sanluong/rights'
+import { _canViewScope, _isMasterAdmin, noScope, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { frame } from '#sanluong/frame'
 import { assignToFromMap, auditLoTo, auditLoYear } from './lot-audits'
@@ -116,7 +116,7 @@ export const view = () => {
             ? skeleton()
             : _canViewScope()
               ? 'Không có lô nào khớp bộ lọc.'
-              : NO_SCOPE,
+              : noScope(),
       })}
     </section>`
 }

@@ -8,7 +8,7 @@ import { selectField } from '#components/select-field'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { _pcLoai, isVacant, kindNames, sessionOf, type PanelKind } from '#sanluong/panels/core/panel-code'
 import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, PHIEN_SET, type Row } from '#sanluong/page'
-import { _canEditPc, _canViewScope, _isMasterAdmin, NO_SCOPE, scopeTest } from '#sanluong/rights'
+import { _canEditPc, _canViewScope, _isMasterAdmin, noScope, scopeTest } from '#sanluong/rights'
 import type { Panel } from '#records/panels'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -170,7 +170,7 @@ const importButtons = html`<button
   })}`
 
 export function view() {
-  if (!_canViewScope()) return empty(NO_SCOPE, nothing, '🔒')
+  if (!_canViewScope()) return empty(noScope(), nothing, '🔒')
   refresh()
   const kinds = (['chinh', 'phu'] as const).map((value) => ({ value, label: kindNames[value] }))
   return html`<div class="k-bar align-items-end mb-2">

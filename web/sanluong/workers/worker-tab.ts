@@ -7,7 +7,7 @@ import { type PlainColumn, table } from '#components/plain-table'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { _isDaidien, doiName, toName } from '#sanluong/core/names'
 import { WORKERS } from '#sanluong/page'
-import { _canGrantTeams, _canManageDoi, _canViewScope, NO_SCOPE, scopeTest } from '#sanluong/rights'
+import { _canGrantTeams, _canManageDoi, _canViewScope, noScope, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { callTab } from '#sanluong/frame'
 import { openDoiPerm, openToPerm } from './managers'
@@ -115,7 +115,7 @@ export function view() {
         rows: workers,
         more,
         rest: 'công nhân',
-        none: may ? 'Không có công nhân khớp lọc.' : NO_SCOPE,
+        none: may ? 'Không có công nhân khớp lọc.' : noScope(),
         bodyId: 'cnRows',
       })}
     </div>`

@@ -15,6 +15,7 @@ export const assignments = labList<LabAssignment>(LAB_ASSIGNMENTS, {
 })
 
 export const loadStaff = () => assignments.load()
+globalThis.addEventListener?.('online', () => assignments.problem && void loadStaff())
 
 /** Nobody but an administrator changes his own rights. */
 export function isOwnAssignment({ userId }: Pick<LabAssignment, 'userId'>) {

@@ -7,6 +7,7 @@ import { showToast } from '#components/toast'
 import { TESTS_SVR } from '#records/laboratory'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { logAuditAction } from '#src/chatluong/trash/action-log'
+import { assignments } from '#src/chatluong/people/staff'
 import type { SheetState } from '#src/chatluong/sheets/core/gathering'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { changeSheet } from './sheet-changes'
@@ -89,6 +90,7 @@ const reopened = () => {
 const states = {
   closed: ['alert alert-danger', '⛔', 'Không có quyền xem CT này.', 'Liên hệ admin nếu cần phân công.'],
   read: ['alert alert-warning', '👁', 'Chế độ chỉ xem.', 'Bạn không phải KNV phụ trách CT này.'],
+  unread: ['alert alert-warning', '📴', 'Chưa đọc được phân công.', 'Có mạng sẽ tự đọc lại; khi đó mới nhập được.'],
   fill: [
     'alert alert-info',
     '✏️',
@@ -106,7 +108,9 @@ const states = {
 export function permissionBanner() {
   const key = openIndicator()
   if (!key) return nothing
-  const [look, sign, what, more] = states[!maySee(key) ? 'closed' : mayEdit(key) ? 'fill' : 'read']
+  const isKnown = assignments.fresh || assignments.rows.length > 0
+  const state = mayEdit(key) ? 'fill' : !isKnown ? 'unread' : maySee(key) ? 'read' : 'closed'
+  const [look, sign, what, more] = states[state]
   return html`<div class="${look} py-1 px-2 m-0">
     <span aria-hidden="true">${sign}</span> <b>${what}</b> ${more}
     <button type="button" id="btnSubmitSVRIndicator" hidden @click=${submitSVRIndicator}>Hoàn tất CT</button>
