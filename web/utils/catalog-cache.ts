@@ -33,7 +33,7 @@ import { fieldAt } from './field-at'
 import { publish } from './modules'
 import { lineIsAway } from './line'
 import { parseStored } from './stored-json'
-import { readWhole } from './whole-collection'
+import { readDocuments, readWhole } from './whole-collection'
 
 const minute = 60_000
 const defaultLifetime = 720 // minutes
@@ -154,7 +154,7 @@ function keep(name: string, entry: Entry, account: string) {
 
 // Versions
 
-let versions: { at: number; read: Promise<Versions> } | undefined
+let versions: { at: number; whole: Promise<Versions>; soon: Promise<Versions> } | undefined
 
 function stampOf(value: unknown): string {
   if (value instanceof Timestamp) return String(value.toMillis())
@@ -164,18 +164,23 @@ function stampOf(value: unknown): string {
 
 async function readVersions(store: Firestore): Promise<Versions> {
   if (lineIsAway()) return {}
-  const snapshot = await getDoc(doc(store, versionsPath))
-  if (snapshot.metadata.fromCache) return {}
-  return Object.fromEntries(Object.entries(snapshot.data() ?? {}).map(([name, value]) => [name, stampOf(value)]))
+  const place = doc(store, versionsPath)
+  // On a slow line the SDK's answer comes behind all scripts.
+  const direct = onPage && (await readDocuments<Fields>([place]).catch(() => undefined))
+  const snapshot = direct ? undefined : await getDoc(place)
+  if (snapshot?.metadata.fromCache) return {}
+  const read = direct ? direct[0] : snapshot?.data()
+  return Object.fromEntries(Object.entries(read ?? {}).map(([name, value]) => [name, stampOf(value)]))
 }
 
 /** One read for all catalogs. Without an answer no catalog has a stamp, and only its lifetime decides. */
 function currentVersions(store: Firestore) {
   if (!versions || Date.now() - versions.at >= recheck) {
     const late = new Promise<Versions>((resolve) => setTimeout(() => resolve({}), patience))
-    versions = { at: Date.now(), read: Promise.race([readVersions(store), late]).catch(() => ({})) }
+    const whole = readVersions(store).catch(() => ({}))
+    versions = { at: Date.now(), whole, soon: Promise.race([whole, late]) }
   }
-  return versions.read
+  return versions
 }
 
 // Loading
@@ -271,9 +276,11 @@ async function patch(store: Firestore, name: string, entry: Entry, stamp?: strin
 
 async function rowsOf(store: Firestore, name: string, { ttlMinutes = defaultLifetime }: CatalogOptions) {
   await claim()
-  const [stamps, held] = await Promise.all([currentVersions(store), stored(store, name)])
-  const stamp = stamps[name]
+  const { whole, soon } = currentVersions(store)
+  const held = await stored(store, name)
   const entry = held?.d.length ? held : undefined // an empty copy may be left from a failed load
+  // A copy without a stamp would be read anew at the next visit: where there is none yet, the stamp is worth the wait.
+  const stamp = (await (entry ? soon : whole))[name]
   if (entry && Date.now() - entry.t < ttlMinutes * minute) {
     const matches = stamp === undefined || stamp === entry.v
     if (matches && !changedHere(name).size) {
