@@ -108,7 +108,7 @@ function veBangTK() {
                 aria-label="Sửa ví của ${hoTen}"
                 @click=${(event: Event) => {
                   event.stopPropagation()
-                  edit(id)
+                  void edit(id)
                 }}
               >
                 Sửa
