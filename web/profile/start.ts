@@ -14,7 +14,7 @@ import { db, doc } from '#utils/db'
 import { deviceText } from '#utils/device-store'
 import { deviceUser } from '#utils/identity'
 import { whenIdle } from '#utils/idle'
-import { fieldFile } from '#utils/modules'
+import { bringFieldFiles, fieldFile } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
@@ -90,6 +90,7 @@ export const startPage = ({ open, meanwhile, kept, field, onlyStaff }: Start) =>
       mountProfile()
       watchOtherDevices(uid)
       redraw()
+      void whenIdle(10_000).then(bringFieldFiles) // frames with tabs do it behind each opening
       try {
         await open(user, account)
       } catch (error) {

@@ -1,5 +1,5 @@
 // Reloading, closing the tab and Back drop what is typed and not saved: the browser asks first, where a screen says so.
-const unsaved = new Set<() => boolean>()
+export const unsaved = new Set<() => boolean>()
 
 const ask = (event: Event) => {
   if ([...unsaved].some((holds) => holds())) event.preventDefault()

@@ -217,6 +217,7 @@ export function openDocDetail(id: string) {
   open = dialog
   openId = id
   publish({ currentDocId: id })
+  redraw() // the address names it
 }
 
 // The address in a document's QR code, too.

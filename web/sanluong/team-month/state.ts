@@ -43,7 +43,7 @@ export const sheet = {
 export const isLocked = () => !!sheet.stored?.chot
 export const mayEdit = () => mayWrite() && (!isLocked() || host.isAdmin())
 export const isChanged = () => !!sheet.team && JSON.stringify(sheet.entries) !== sheet.untouched
-askBeforeLeaving(isChanged)
+askBeforeLeaving(() => !!sheet.figures && isChanged())
 /** The figures in force: a locked sheet keeps those of its locking. */
 export const inForce = (): TeamFigures | undefined => (isLocked() && sheet.stored?.soLieu) || sheet.figures
 const placeOf = (month: string, team: string) => doc(host.db, TEAM_MONTHS, `${month}__${team}`)
