@@ -52,7 +52,8 @@ function reach() {
   looking = true
   void whenIdle(2000).then(() => {
     looking = false
-    for (const list of globalThis.document?.querySelectorAll<HTMLElement>('.k-scroll:not([tabindex])') ?? [])
+    for (const list of globalThis.document?.querySelectorAll<HTMLElement>(':is(.k-scroll, .k-line):not([tabindex])') ??
+      [])
       if (list.scrollHeight > list.clientHeight + 1 || list.scrollWidth > list.clientWidth + 1) list.tabIndex = 0
   })
 }

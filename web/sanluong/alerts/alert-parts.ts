@@ -6,7 +6,7 @@ import { type Alert, SanluongAlerts } from './alerts'
 import { modules, publish } from '#utils/modules'
 
 const tag = (colour: string, text: unknown) =>
-  html`<span class="badge" style="color:${colour};background:${colour}1f">${text}</span>`
+  html`<span class="badge" style="color:${colour};border:1px solid ${colour};background:#fff">${text}</span>`
 
 export function _alStatusBadge(alert: Alert) {
   const { n, i, c } = SanluongAlerts.statusOf(alert.status)
