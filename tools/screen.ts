@@ -1,7 +1,6 @@
 // Every screen test file starts on an empty page with empty storage, in a window of its own.
 import { drawNow, forget } from '#components/screens'
 import { showToast } from '#components/toast'
-import { unsaved } from '#utils/leaving'
 import { publish } from '#utils/modules'
 
 document.body.replaceWith(document.createElement('body'))
@@ -9,5 +8,4 @@ localStorage.clear()
 sessionStorage.clear()
 forget('page') // an earlier file's frame would be drawn over all that a test puts there
 drawNow() // a frame that was planned in a closed window never comes, and nothing else would be drawn
-for (const holds of unsaved) if (holds()) unsaved.delete(holds) // another file's tests have typed something
 publish({ showToast }) // an earlier file may have left a listener of its own in its place
