@@ -202,6 +202,7 @@ test('what a statement declares stays as it was filed', async () => {
   expect(await change({ plotCodes: ['x', 'y'], status: 'submitted' })).toBe('ok')
   expect(await change({ plotCodes: ['x'] })).toBe('permission-denied')
   expect(await change({ status: 'draft' })).toBe('permission-denied')
+  expect(await change({ status: 'approved', signedBy: 'Giám đốc' })).toBe('permission-denied')
   expect(await change({ status: 'approved', euReferenceNumber: '25FR' })).toBe('ok')
   expect(await change({ status: 'submitted' })).toBe('permission-denied')
 })

@@ -230,6 +230,14 @@ function declaresAll({ doc, next, find, after }: Ask) {
   )
 }
 
+/** Nobody signs with another's name. */
+function signsOneself(ask: Ask) {
+  const { signedBy } = ask.next ?? {}
+  if (!signedBy || signedBy === ask.doc?.signedBy) return true
+  const { name, hoTen, username } = staff(ask) ?? {}
+  return [name, hoTen, username, 'unknown'].includes(signedBy as string)
+}
+
 /**
  * A partner files for itself, in its own name and about a delivery of its own: the gardens that a statement names are
  * shown to its owner. What the company approves, it approves itself.
@@ -291,6 +299,7 @@ export const rules: Rules = {
         mayTrace(ask, 'dds') &&
         keepsFiled(ask) &&
         (ask.doc?.status === ask.next?.status || ask.next?.status !== 'approved' || mayApprove(ask)) &&
+        signsOneself(ask) &&
         (!!ask.next || !isFiled(ask.doc ?? {}) || insist(mayWithdraw(ask), WITHDRAWN)) &&
         declaresAll(ask),
       (ask) => keepsFiled(ask) && filesForItself(ask) && declaresAll(ask),
