@@ -29,7 +29,9 @@ const fields: [name: TextField, id: string, label: string][] = [
 /** Beyond these years the rules go on with the former one. */
 const CUTOFF: Declaration = {
   name: '',
-  holds: { cutoffYear: { is: 'number', label: 'Năm mốc', min: 2000, max: 2100, whole: true, texts: true } },
+  holds: {
+    cutoffYear: { is: 'year', label: 'Năm mốc', from: 2000, ahead: 2100 - new Date().getFullYear(), texts: true },
+  },
 }
 
 type Flag = 'requireEori' | 'blockNonCompliant' | 'requireDDS' | 'publicTraceGeo'

@@ -1,22 +1,20 @@
 // The factory weighs each vehicle that brings a partner's rubber, and measures its DRC.
-import { html } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
+import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { askOnce, busyButton } from '#components/dialog'
 import { readTyped, typedNumber } from '#components/number-field'
+import { type PlainColumn } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { dryKgOf } from '#eudr/toll/core/toll-flow'
 import { EudrTollDelivery } from './toll-delivery'
-import { heads, mayEdit, noRows, onlyRow, openPartner, partnerNow, saving } from './toll-parts'
+import { mayEdit, openPartner, partnerNow, partnerTable, saving } from './toll-parts'
 import { _acceptVehicle, categoryLabel } from './toll-saves'
 import { type CompanyVehicle, TRANSSHIPMENT_HELD } from '#records/toll'
 import { showDay } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-
-const MOST_ROWS = 200
 
 export const open = openPartner
 
@@ -77,50 +75,52 @@ const field = (vehicle: CompanyVehicle, name: Field, placeholder: string) =>
     }}
   />`
 
-const row = (vehicle: CompanyVehicle) => {
-  // The partner sees what the factory found, and changes nothing of it.
-  const accepts = mayEdit() && !modules.eudrIsPartner
-  return html`<tr>
-    <td>${showDay(vehicle.ngay)}</td>
-    <td><b>${vehicle.vehicleNo}</b></td>
-    <td>${categoryLabel(vehicle.category)}</td>
-    <td class="k-num">${accepts ? field(vehicle, 'weighedKg', 'kg') : showNumber(vehicle.weighedKg)}</td>
-    <td class="k-num">${accepts ? field(vehicle, 'drc', 'DRC%') : showNumber(vehicle.drc)}</td>
-    <td class="k-num">${showNumber(dryKgOf(numberOf(vehicle, 'weighedKg'), numberOf(vehicle, 'drc')), 2) || '—'}</td>
-    <td>
-      ${vehicle.accepted ? html`<span class="k-st ok">Đã NT</span>` : html`<span class="k-st warn">Chờ NT</span>`}
-    </td>
-    <td>
-      ${
-        accepts
-          ? html`<span title="Lưu nghiệm thu → trả về đối tác"
-              >${busyButton('💾', () => saveAcceptance(vehicle), { look: 'btn btn-outline-secondary btn-sm', busy: '' })}</span
-            >`
-          : ''
-      }
-    </td>
-  </tr>`
-}
+/** The partner sees what the factory found, and changes nothing of it. */
+const accepts = () => mayEdit() && !modules.eudrIsPartner
 
-export function view() {
-  const partner = partnerNow()
-  const found = partner ? EudrTollDelivery.getCompanyVehicles(partner) : []
-  const rest = found.length - MOST_ROWS
-  return html`<div class="card">
-    <div class="k-scroll">
-      <table class="table table-hover k-table">
-        ${heads('Ngày', 'Số xe', 'Loại', 'Sản lượng (kg)', 'DRC (%)', 'Quy khô (kg)', 'Trạng thái', '')}
-        <tbody>
-          ${
-            !partner
-              ? onlyRow('Chọn đối tác.', 8)
-              : found.length
-                ? repeat(found.slice(0, MOST_ROWS), ({ id }) => id, row)
-                : noRows('Chưa có xe về công ty. Tạo "Sang xe tại khẩu" trước.', 8)
-          }
-          ${rest > 0 ? onlyRow(`… và ${rest} xe cũ hơn`, 8) : ''}
-        </tbody>
-      </table>
-    </div>
-  </div>`
-}
+const columns: PlainColumn<CompanyVehicle>[] = [
+  { label: 'Ngày', phone: 'bare', show: ({ ngay }) => showDay(ngay) },
+  { label: 'Số xe', phone: 'name', show: ({ vehicleNo }) => html`<b>${vehicleNo}</b>` },
+  { label: 'Loại', phone: 'bare', show: ({ category }) => categoryLabel(category) },
+  {
+    label: 'Sản lượng (kg)',
+    number: true,
+    phone: 'first',
+    show: (vehicle) => (accepts() ? field(vehicle, 'weighedKg', 'kg') : showNumber(vehicle.weighedKg)),
+  },
+  {
+    label: 'DRC (%)',
+    number: true,
+    show: (vehicle) => (accepts() ? field(vehicle, 'drc', 'DRC%') : showNumber(vehicle.drc)),
+  },
+  {
+    label: 'Quy khô (kg)',
+    number: true,
+    show: (vehicle) => showNumber(dryKgOf(numberOf(vehicle, 'weighedKg'), numberOf(vehicle, 'drc')), 2) || '—',
+  },
+  {
+    label: 'Trạng thái',
+    phone: 'bare',
+    show: ({ accepted }) =>
+      accepted ? html`<span class="k-st ok">Đã NT</span>` : html`<span class="k-st warn">Chờ NT</span>`,
+  },
+  {
+    label: '',
+    end: true,
+    show: (vehicle) =>
+      accepts()
+        ? html`<span title="Lưu nghiệm thu → trả về đối tác"
+            >${busyButton('💾', () => saveAcceptance(vehicle), { look: 'btn btn-outline-secondary btn-sm', busy: '' })}</span
+          >`
+        : nothing,
+  },
+]
+
+export const view = () =>
+  partnerTable({
+    columns,
+    found: EudrTollDelivery.getCompanyVehicles(partnerNow()),
+    key: ({ id }) => id, // made anew at each drawing: what is typed stays in its row
+    unit: 'xe',
+    none: 'Chưa có xe về công ty. Tạo "Sang xe tại khẩu" trước.',
+  })

@@ -1,9 +1,10 @@
 // Trucks that leave a partner's reception points, for the company or for other buyers.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { openDialog, showConfirm } from '#components/dialog'
 import { numberField, readTyped } from '#components/number-field'
+import { type PlainColumn } from '#components/plain-table'
 import { redraw, typed } from '#components/screens'
 import { bounds } from '#components/stands'
 import { selectField } from '#components/select-field'
@@ -33,30 +34,36 @@ const kilograms = { amount: true }
 
 export const open = openPartner
 
-const row = (shipment: TollShipment) => {
-  const { id, ngay, vehicleNo, exportType, receptionPointName, category, freshKg, allocations, receiptRefs } = shipment
-  return html`<tr>
-    <td>${showDay(ngay)}</td>
-    <td>
-      <b>${vehicleNo || '—'}</b>
-      <span class="badge text-bg-light border ms-1">${exportType === 'khac' ? '📤 Ngoài' : '🏭 Cty'}</span>
-      ${receptionPointName ? html`<div class="text-secondary">${receptionPointName}</div>` : ''}
-    </td>
-    <td>${categoryLabel(category)}</td>
-    <td class="k-num">${showNumber(freshKg)}</td>
-    <td>${(allocations ?? receiptRefs ?? []).length} phiếu · ${shipment.plotCodes?.length ?? 0} lô</td>
-    <td class="text-end">
-      ${
-        mayEdit()
-          ? [
-              rowButton('✏️', 'Sửa chuyến xe', () => openShipModal(id)),
-              rowButton('🗑️', 'Xóa chuyến xe', () => removeShip(shipment)),
-            ]
-          : ''
-      }
-    </td>
-  </tr>`
-}
+const columns: PlainColumn<TollShipment>[] = [
+  { label: 'Ngày', phone: 'bare', show: ({ ngay }) => showDay(ngay) },
+  {
+    label: 'Số xe',
+    phone: 'name',
+    show: ({ vehicleNo, exportType, receptionPointName }) =>
+      html`<b>${vehicleNo || '—'}</b>
+        <span class="badge text-bg-light border ms-1">${exportType === 'khac' ? '📤 Ngoài' : '🏭 Cty'}</span>
+        ${receptionPointName ? html`<div class="text-secondary">${receptionPointName}</div>` : ''}`,
+  },
+  { label: 'Loại', phone: 'bare', show: ({ category }) => categoryLabel(category) },
+  { label: 'KL tươi (kg)', number: true, phone: 'first', show: ({ freshKg }) => showNumber(freshKg) },
+  {
+    label: 'Nguồn',
+    phone: 'bare',
+    show: ({ allocations, receiptRefs, plotCodes }) =>
+      `${(allocations ?? receiptRefs ?? []).length} phiếu · ${plotCodes?.length ?? 0} lô`,
+  },
+  {
+    label: '',
+    end: true,
+    show: (shipment) =>
+      mayEdit()
+        ? [
+            rowButton('✏️', 'Sửa chuyến xe', () => openShipModal(shipment.id)),
+            rowButton('🗑️', 'Xóa chuyến xe', () => removeShip(shipment)),
+          ]
+        : nothing,
+  },
+]
 
 export function view() {
   const partner = partnerNow()
@@ -72,9 +79,8 @@ export function view() {
       }
     </div>
     ${partnerTable({
-      heads: ['Ngày', 'Số xe', 'Loại', 'KL tươi (kg)', 'Nguồn', ''],
+      columns,
       found,
-      row,
       unit: 'chuyến xe',
       none: 'Chưa có chuyến xe. Bấm "+ Tạo chuyến xe".',
     })}`

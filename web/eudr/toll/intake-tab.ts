@@ -1,9 +1,10 @@
 // What a partner weighed in at its reception points.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { numberField, readTyped } from '#components/number-field'
+import { type PlainColumn } from '#components/plain-table'
 import { failure, redraw, typed } from '#components/screens'
 import { bounds } from '#components/stands'
 import { filterSearch } from '#components/search-field'
@@ -33,25 +34,34 @@ const kilograms = { amount: true }
 
 export const open = openPartner
 
-const row = (receipt: TollReceipt) =>
-  html`<tr>
-    <td>${showDay(receipt.ngay)}</td>
-    <td>${receipt.phase ? html`<span class="badge text-bg-light border">${receipt.phase}</span>` : '—'}</td>
-    <td class="k-wrap">${receipt.receptionPointName || EudrTollDelivery.pointName(receipt.receptionPointId) || '—'}</td>
-    <td>${EudrTollDelivery.SUBTYPE[receipt.subtype] ?? receipt.subtype}</td>
-    <td class="k-num">${showNumber(receipt.freshKg)}</td>
-    <td>${receipt.plotCodes?.length ?? 0} lô</td>
-    <td class="text-end">
-      ${
-        mayEdit()
-          ? [
-              rowButton('✏️', 'Sửa phiếu', () => openModal(receipt.id)),
-              rowButton('🗑️', 'Xóa phiếu', () => remove(receipt)),
-            ]
-          : ''
-      }
-    </td>
-  </tr>`
+const columns: PlainColumn<TollReceipt>[] = [
+  { label: 'Ngày', show: ({ ngay }) => showDay(ngay) },
+  {
+    label: 'Phiên',
+    show: ({ phase }) => (phase ? html`<span class="badge text-bg-light border">${phase}</span>` : '—'),
+  },
+  {
+    label: 'Điểm tiếp nhận',
+    long: true,
+    phone: 'bare',
+    show: ({ receptionPointName, receptionPointId }) =>
+      receptionPointName || EudrTollDelivery.pointName(receptionPointId) || '—',
+  },
+  { label: 'Loại', phone: 'bare', show: ({ subtype }) => EudrTollDelivery.SUBTYPE[subtype] ?? subtype },
+  { label: 'KL tươi (kg)', number: true, phone: 'first', show: ({ freshKg }) => showNumber(freshKg) },
+  { label: 'Lô nguồn', phone: 'bare', show: ({ plotCodes }) => `${plotCodes?.length ?? 0} lô` },
+  {
+    label: '',
+    end: true,
+    show: (receipt) =>
+      mayEdit()
+        ? [
+            rowButton('✏️', 'Sửa phiếu', () => openModal(receipt.id)),
+            rowButton('🗑️', 'Xóa phiếu', () => remove(receipt)),
+          ]
+        : nothing,
+  },
+]
 
 export function view() {
   const partner = partnerNow()
@@ -76,9 +86,8 @@ export function view() {
       </span>
     </div>
     ${partnerTable({
-      heads: ['Ngày', 'Phiên', 'Điểm tiếp nhận', 'Loại', 'KL tươi (kg)', 'Lô nguồn', ''],
+      columns,
       found,
-      row,
       unit: 'phiếu',
       none: 'Chưa có phiếu nhập. Bấm "+ Thêm phiếu".',
       noPartner: 'Chọn đối tác ở header (hoặc bấm ➕ tạo đối tác).',

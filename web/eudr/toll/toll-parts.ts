@@ -2,8 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf } from '#components/dialog'
+import { type PlainColumn, table } from '#components/plain-table'
+import { empty } from '#components/screens'
 import { showToast } from '#components/toast'
-import { capped } from '#components/unroll'
 import { type TollPoint } from '#records/toll'
 import { EudrToll } from './toll'
 import { isRead, loadPartner } from './toll-delivery'
@@ -44,44 +45,26 @@ export const onlyRow = (text: unknown, columns: number) =>
     <td colspan=${columns} class="text-center text-secondary py-3">${text}</td>
   </tr>`
 
-/** Says that there are none only when they have been read: until then the tab tells how the reading goes. */
-export const noRows = (text: unknown, columns: number) => (isRead(partnerNow()) ? onlyRow(text, columns) : nothing)
-
 interface PartnerTable<Row> {
-  heads: string[]
+  columns: readonly PlainColumn<Row>[]
   found: readonly Row[]
-  row: (row: Row) => unknown
+  key?: (row: Row) => unknown
+  /** Cards also without a first figure. */
+  stack?: boolean
   /** What a row is called: "… và 12 phiếu nữa". */
   unit: string
   none: string
   noPartner?: string
 }
 
-/** What the chosen partner has of one kind, newest first. */
-export const partnerTable = <Row>({
-  heads: names,
-  found,
-  row,
-  unit,
-  none,
-  noPartner = 'Chọn đối tác.',
-}: PartnerTable<Row>) =>
-  html`<div class="card">
-    <div class="k-scroll">
-      <table class="table table-hover k-table">
-        ${heads(...names)}
-        <tbody>
-          ${
-            !partnerNow()
-              ? onlyRow(noPartner, names.length)
-              : found.length
-                ? capped(found, MOST_ROWS, names.length, row, unit)
-                : noRows(none, names.length)
-          }
-        </tbody>
-      </table>
-    </div>
+/** What the chosen partner has of one kind, newest first. On a phone each row is a card. */
+export function partnerTable<Row>({ found, none, unit, noPartner = 'Chọn đối tác.', ...more }: PartnerTable<Row>) {
+  // Says that there are none only when they have been read: until then the tab tells how the reading goes.
+  const words = !partnerNow() ? noPartner : isRead(partnerNow()) ? none : ''
+  return html`<div class="card">
+    ${table({ ...more, rows: partnerNow() ? found : [], most: MOST_ROWS, rest: unit, none: words ? empty(words) : nothing })}
   </div>`
+}
 
 export const heads = (...names: string[]) =>
   html`<thead>

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { openDialog, showConfirm } from '#components/dialog'
+import { type PlainColumn } from '#components/plain-table'
 import { redraw, typed } from '#components/screens'
 import { bounds } from '#components/stands'
 import { selectField } from '#components/select-field'
@@ -30,38 +31,45 @@ const inputsOf = (partner: string, ids: readonly string[]) =>
   EudrTollDelivery.forShipments(partner).filter(({ id }) => ids.includes(id))
 const freshKg = (shipments: readonly TollShipment[]) => sum(shipments.map((one) => one.freshKg))
 
-const row = (transship: TollTransshipment) => {
-  const { id, tollPartnerId, ngay, category, inputShipmentIds, outputs, plotCodes } = transship
-  const accepted = outputs.filter(isAccepted).length
-  return html`<tr>
-    <td>${showDay(ngay)}</td>
-    <td>${categoryLabel(category)}</td>
-    <td>${inputShipmentIds.length} xe · ${showNumber(freshKg(inputsOf(tollPartnerId, inputShipmentIds)))} kg</td>
-    <td class="k-wrap">
-      <b>${outputs.map(({ vehicleNo }) => vehicleNo).join(', ')}</b> ·
-      ${showNumber(sum(outputs.map(({ weighedKg }) => Number(weighedKg) || 0)))} kg
-      ${
-        outputs.length
-          ? html`<span class=${accepted === outputs.length ? 'text-success' : 'text-warning-emphasis'}
-              >(NT ${accepted}/${outputs.length})</span
-            >`
-          : ''
-      }
-    </td>
-    <td>${plotCodes?.length ?? 0} lô</td>
-    <td class="text-end">
-      ${rowButton('📄', 'Báo cáo nghiệm thu gửi đối tác', () => printAcceptReport(id))}
-      ${
-        mayEdit()
-          ? [
-              rowButton('✏️', 'Sửa sang xe', () => openTransshipModal(id)),
-              rowButton('🗑️', 'Xóa sang xe', () => remove(transship)),
-            ]
-          : ''
-      }
-    </td>
-  </tr>`
-}
+const columns: PlainColumn<TollTransshipment>[] = [
+  { label: 'Ngày', show: ({ ngay }) => showDay(ngay) },
+  { label: 'Loại', phone: 'bare', show: ({ category }) => categoryLabel(category) },
+  {
+    label: 'Xe đầu vào',
+    show: ({ tollPartnerId, inputShipmentIds }) =>
+      `${inputShipmentIds.length} xe · ${showNumber(freshKg(inputsOf(tollPartnerId, inputShipmentIds)))} kg`,
+  },
+  {
+    label: 'Xe về công ty',
+    long: true,
+    show({ outputs }) {
+      const accepted = outputs.filter(isAccepted).length
+      return html`<b>${outputs.map(({ vehicleNo }) => vehicleNo).join(', ')}</b> ·
+        ${showNumber(sum(outputs.map(({ weighedKg }) => Number(weighedKg) || 0)))} kg
+        ${
+          outputs.length
+            ? html`<span class=${accepted === outputs.length ? 'text-success' : 'text-warning-emphasis'}
+                >(NT ${accepted}/${outputs.length})</span
+              >`
+            : ''
+        }`
+    },
+  },
+  { label: 'Lô nguồn', phone: 'bare', show: ({ plotCodes }) => `${plotCodes?.length ?? 0} lô` },
+  {
+    label: '',
+    end: true,
+    show: (transship) => [
+      rowButton('📄', 'Báo cáo nghiệm thu gửi đối tác', () => printAcceptReport(transship.id)),
+      ...(mayEdit()
+        ? [
+            rowButton('✏️', 'Sửa sang xe', () => openTransshipModal(transship.id)),
+            rowButton('🗑️', 'Xóa sang xe', () => remove(transship)),
+          ]
+        : []),
+    ],
+  },
+]
 
 export function view() {
   const partner = partnerNow()
@@ -77,9 +85,9 @@ export function view() {
       }
     </div>
     ${partnerTable({
-      heads: ['Ngày', 'Loại', 'Xe đầu vào', 'Xe về công ty', 'Lô nguồn', ''],
+      columns,
       found,
-      row,
+      stack: true,
       unit: 'lần sang xe',
       none: 'Chưa có sang xe. Bấm "+ Sang xe tại khẩu".',
     })}`
