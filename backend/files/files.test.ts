@@ -232,3 +232,13 @@ test('a list names nothing of a neighbour whose name only begins alike', async (
   })
   expect(await answer.json()).toEqual({ prefixes: [], items: [{ name: 'eudrTollDocs/p1/a.pdf', bucket: 'suite' }] })
 })
+
+test('a file whose bytes are gone from the disk is gone: others open, and it can be stored anew', async () => {
+  await files.put('cfp/1/aa', 'Hóa đơn', 'text/plain')
+  const [lost] = readdirSync(folder).filter((name) => name !== 'parts')
+  rmSync(join(folder, lost!))
+  expect([files.find('cfp/1/aa'), await files.get('cfp/1/aa')]).toEqual([null, null])
+  await expect(getMetadata(ref(as('lan'), 'cfp/1/aa'))).rejects.toThrow('storage/object-not-found')
+  await files.put('cfp/1/aa', 'Hóa đơn', 'text/plain')
+  expect(Buffer.from((await files.get('cfp/1/aa'))!.bytes).toString()).toBe('Hóa đơn')
+})

@@ -1,6 +1,6 @@
 // Names and metadata stand in SQLite, the bytes in files with random names; they are never whole in memory.
 import { createHash, randomUUID } from 'node:crypto'
-import { createReadStream, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { createReadStream, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { openDatabase } from '#backend/database'
@@ -153,7 +153,11 @@ export function openFileStore(folder: string, file: string) {
   }
 
   return {
-    find,
+    /** Who cleaned the disk, or put back a copy without its files, left names without bytes: such a file is gone. */
+    find(name: string) {
+      const row = find(name)
+      return row && existsSync(pathOf(row)) ? row : null
+    },
     pathOf,
     receive,
     keep,

@@ -116,7 +116,7 @@ export function reportOf(data: PeriodData, result: RunResult, code: string, nguo
                 cell(NHAN_MUC[one.muc].nhan),
                 cell(one.tieu_de),
                 figure(pct(one.ty_trong)),
-                cell(record ? record.ket_luan || record.nhan_dinh || 'Đã ghi nhận' : one.ly_do_muc),
+                cell(record ? record.ket_luan || record.nhan_dinh || 'Đã ghi nhận' : 'Chưa ghi nhận'),
               ]
             }),
           ],

@@ -191,7 +191,7 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
     ]
     const so_luong = line.so_luong ?? null
     const lop = listed(LOP, text(line.lop))
-    if (!ten_vat_tu || !lop || (so_luong !== null && !Number.isFinite(so_luong)))
+    if (!ten_vat_tu || !lop || (so_luong !== null && !(Number.isFinite(so_luong) && Number(so_luong) >= 0)))
       throw new FunctionError('INVALID_ARGUMENT', `Dòng ${text(String(line.dong_nguon), 20)} không hợp lệ.`)
     if (site && !sites.has(nameKey(site))) {
       sites.set(nameKey(site), add('dia_diem', { ten: site, loai: lop.startsWith('NT') ? 'NONG_TRUONG' : 'NHA_MAY' }))

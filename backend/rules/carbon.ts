@@ -5,6 +5,7 @@ import {
   BANG_NAP_KHI_MO,
   CARBON_ENTERPRISES,
   CARBON_FACTORS,
+  CARBON_HOLDS,
   CARBON_PERIODS,
   type CarbonPeriod,
   type EvidenceFile,
@@ -60,7 +61,12 @@ export const rules: Rules = {
       (!!ask.next || !ask.find(CARBON_PERIODS, 'doanh_nghiep_id', '==', Number(ask.id)).length),
   },
   [CARBON_FACTORS]: { read, write: (ask) => holds(ask, 'sua_du_lieu') },
-  ...Object.fromEntries(BANG_NAP_KHI_MO.map((name) => [below(name), { read, write: table }])),
+  ...Object.fromEntries(
+    BANG_NAP_KHI_MO.map((name) => [
+      below(name),
+      { read, write: table, holds: name in CARBON_HOLDS ? CARBON_HOLDS[name as keyof typeof CARBON_HOLDS] : undefined },
+    ]),
+  ),
   [below('tep_dinh_kem')]: { read, write: attachment },
   [below('lan_tinh')]: {
     read,

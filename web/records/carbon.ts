@@ -1,6 +1,8 @@
 // The carbon footprint's data set: enterprises, reporting periods, the library of emission factors, and the tables that
 // lie under each period. Field names are those of the desktop edition, with which records are exchanged unchanged.
 
+import type { Declaration } from './declaration'
+
 /** Root collections; every other table lies under its period: `cfpDuAn/PERIOD/TABLE`. */
 export const CARBON_PERIODS = 'cfpDuAn'
 export const CARBON_ENTERPRISES = 'cfpDoanhNghiep'
@@ -335,4 +337,19 @@ export interface TemplatePresence {
   ten?: string
   /** Milliseconds of the last sign of life. */
   luc: number
+}
+
+/** Quantities and factors below zero would make the footprint smaller than anything really was. */
+export const CARBON_HOLDS = {
+  dong_lci: {
+    name: 'dong_lci',
+    holds: { so_luong: { is: 'number', label: 'Số lượng', min: 0, max: 1e12 } },
+  } satisfies Declaration<InventoryLine>,
+  san_pham: {
+    name: 'san_pham',
+    holds: {
+      san_luong: { is: 'number', label: 'Sản lượng', min: 0, max: 1e12 },
+      he_so_quy_doi_kg: { is: 'number', label: 'Hệ số quy đổi ra kg', min: 0, max: 1_000_000 },
+    },
+  } satisfies Declaration<CarbonProduct>,
 }

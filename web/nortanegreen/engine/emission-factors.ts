@@ -45,6 +45,10 @@ export function phamViTuMaEF(code: unknown): string {
 const recordsOnly = (factor: EmissionFactor) => DANH_MUC_KHONG_PHAT_THAI.has((factor.danh_muc ?? '').trim())
 const hasValue = (factor: EmissionFactor) => Number.isFinite(factor.gia_tri)
 
+/** Lines that name the one would also take the other. */
+export const meansSame = (one: { ma?: unknown; don_vi?: unknown }, other: { ma?: unknown; don_vi?: unknown }) =>
+  chuanHoaMa(one.ma) === chuanHoaMa(other.ma) && unitKey(one.don_vi) === unitKey(other.don_vi)
+
 export class ThuVienEF {
   private byCode = new Map<string, EmissionFactor[]>()
 

@@ -275,6 +275,11 @@ function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, luoi: LuoiNhap) 
     const names = wrong.slice(0, 3).map(({ line }) => line.ten_vat_tu)
     return BM.thongBao(`${wrong.length} ô không phải số: ${names.join(', ')}`, 'loi')
   }
+  const below = changes.filter(({ moi }) => moi !== null && moi < 0)
+  if (below.length) {
+    const names = below.slice(0, 3).map(({ line }) => line.ten_vat_tu)
+    return BM.thongBao(`${below.length} số lượng âm: ${names.join(', ')}`, 'loi')
+  }
   const note = typed('bm-ghi-chu') || null
   BM.dong()
 
@@ -287,6 +292,7 @@ function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, luoi: LuoiNhap) 
         template.id,
         changes.map(({ line, moi }) => ({ id: line.id, so_luong: moi, cu: line.so_luong ?? null })),
         note,
+        (done, all) => BM.dangMo === mine && BM.thongBao(`Đang ghi… ${done}/${all}`),
       )
       const left = new Set(report.xung_dot)
       for (const { line } of changes) if (!left.has(line.id)) luoi.daGo.delete(line.id)

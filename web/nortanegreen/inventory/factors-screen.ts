@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { api } from '#nortanegreen/api/api'
+import { meansSame } from '#nortanegreen/engine/emission-factors'
 import type { NhomTruong } from '#nortanegreen/ui/form-kit'
 import { BM } from '#nortanegreen/ui/form-kit'
 import { type Cot, TP } from '#nortanegreen/ui/parts'
@@ -113,11 +114,20 @@ export async function moFormEF(ctx: NguCanh, id: number | null) {
   const factor = ctx.heSoDS?.find((one) => one.id === id)
   if (id !== null && !factor) return
   const enterprise = ctx.duAn?.doanh_nghiep_id
+  // Two values for one code and unit leave open which is meant, and take all its lines out of the footprint.
+  const twin = ({ ma, don_vi, gia_tri }: Record<string, unknown>) =>
+    gia_tri != null &&
+    ctx.heSoDS?.some(
+      (one) => one.id !== id && one.gia_tri != null && one.gia_tri !== gia_tri && meansSame(one, { ma, don_vi }),
+    )
   const saved = await BM.moForm({
     tieuDe: factor ? 'Sửa hệ số phát thải' : 'Thêm hệ số phát thải',
     phu: factor?.ma,
     rong: true,
     nhomTruong: groups(ctx.heSoDS ?? [], factor),
+    kiemTra: (values) =>
+      twin(values) &&
+      `Mã ${String(values.ma)} với đơn vị ${String(values.don_vi)} đã có giá trị khác trong thư viện: sửa hệ số đó, hoặc đặt mã mới.`,
     async luu(values) {
       if (factor) await api.ghi.sua('he_so_phat_thai', factor.id, values, { goc: factor })
       else await api.ghi.them('he_so_phat_thai', values, { doanh_nghiep_id: enterprise })
@@ -130,10 +140,13 @@ export async function xoaEF(ctx: NguCanh, id: number) {
   const factor = ctx.heSoDS?.find((one) => one.id === id)
   if (!factor) return
   await xoaBanGhi(ctx, 'he_so_phat_thai', id, async () => {
+    const left = ctx.heSoDS?.some((one) => one.id !== id && one.gia_tri != null && meansSame(one, factor))
     const count = (await api.danhMuc.lci(ctx.duAnId!)).filter(({ ef_code }) => ef_code === factor.ma).length
-    const used = count
-      ? ` ${count} dòng LCI trong kỳ này đang dùng mã đó và sẽ bị loại khỏi CFP.`
-      : ' Không có dòng LCI nào trong kỳ này đang dùng.'
+    const used = left
+      ? ` ${count} dòng LCI trong kỳ này dùng mã đó và sẽ tính theo hệ số cùng mã, cùng đơn vị còn lại.`
+      : count
+        ? ` ${count} dòng LCI trong kỳ này đang dùng mã đó và sẽ bị loại khỏi CFP.`
+        : ' Không có dòng LCI nào trong kỳ này đang dùng.'
     return {
       tieuDe: 'Xóa hệ số phát thải',
       noiDung: `Xóa ${factor.ma} khỏi thư viện của doanh nghiệp?${used}`,

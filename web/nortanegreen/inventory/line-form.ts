@@ -66,6 +66,7 @@ function truongLCI(ctx: NguCanh, line: Partial<ListedLine>, suggest: GoiY): Nhom
           ma: 'so_luong',
           nhan: 'Số lượng',
           kieu: 'luong',
+          min: 0,
           giaTri: line.so_luong,
           goiY: 'Để trống nếu chưa có số liệu',
         },
@@ -151,6 +152,8 @@ function truongLCI(ctx: NguCanh, line: Partial<ListedLine>, suggest: GoiY): Nhom
           nhan: 'Ngày cập nhật số liệu',
           giaTri: showDay(line.ngay_cap_nhat) || line.ngay_cap_nhat,
           goiYNhap: 'ngày/tháng/năm',
+          kiemTra: (typed) =>
+            /^\d{1,2}\/\d{1,2}\/\d{2,4}$/.test(String(typed)) && !dayOf(typed) && `Không có ngày ${typed}`,
         },
         { ma: 'ghi_chu', nhan: 'Ghi chú', kieu: 'textarea', rongHet: true, giaTri: line.ghi_chu },
       ],

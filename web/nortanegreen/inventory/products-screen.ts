@@ -90,6 +90,13 @@ export async function moFormSanPham(ctx: NguCanh, id: number | null) {
         giaTri: product?.ghi_chu,
       },
     ],
+    // A wrong factor makes every kilogram's footprint a thousand times too large or too small.
+    kiemTra({ don_vi_san_luong: unit, he_so_quy_doi_kg: factor }) {
+      if (/^t(ấn|an|on)?$/i.test(String(unit).trim()) && Number(factor) < 100)
+        return `Sản lượng ghi bằng ${unit}: 1 ${unit} không thể là ${factor} kg. Nhập 1000, hoặc đổi đơn vị.`
+      if (/^kg$/i.test(String(unit).trim()) && Number(factor) > 1) return `1 kg không thể là ${factor} kg.`
+      return ''
+    },
     luu: (values) => luu(ctx, 'san_pham', product, { ...values, dia_diem_id: idDaChon(values.dia_diem_id) }, owner),
   })
   if (saved) await ctx.tinhLai(false)

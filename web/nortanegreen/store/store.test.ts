@@ -26,7 +26,7 @@ test('a change is in the snapshot when its call ends, and the log holds what rea
   const { store, stored, log } = await openStore()
   const changes = vi.fn()
   store.khiDoiDuLieu(changes)
-  const id = await store.them('san_pham', { id: 7, ma: 'X', ten: 'Mới', san_luong: 'ba', he_so_quy_doi_kg: 1 })
+  const id = await store.them('san_pham', { id: 7, ma: 'X', ten: 'Mới', san_luong: null, he_so_quy_doi_kg: 1 })
   expect(store.danhSachSanPham().find((one) => one.id === id)).toMatchObject({ ma: 'X', san_luong_kg: 0 })
 
   stored.update(`${PERIOD}/dong_lci/1`, { so_luong: 5, ghi_chu: 'của người khác' })

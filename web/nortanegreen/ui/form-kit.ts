@@ -110,7 +110,9 @@ function bocLopPhu() {
   document.addEventListener('keydown', (event) => {
     // A dialog of the suite may stand above.
     if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing || !dangMo) return
-    if (!document.querySelector('#dialogs .modal')) void leave()
+    if (document.querySelector('#dialogs .modal')) return
+    event.preventDefault() // else the question that this key brings takes it for its own answer
+    void leave()
   })
   placeBeside('dialogs').before(overlay)
   return overlay
