@@ -9,6 +9,7 @@ import { asTyped, Validation } from '#legacy/utilities/validation'
 import { CHECKINS, type RollEntry, type RollStatus } from '#records/checkins'
 import { FACES } from '#records/faces'
 import { Toast } from '#components/toast'
+import { dayOf } from '#utils/dates'
 
 const STATUS: Record<RollStatus, { label: string; color: string; background: string }> = {
   present: { label: 'Có mặt', color: 'var(--k-ok)', background: 'var(--k-ok-soft)' },
@@ -200,7 +201,8 @@ async function checkIn({ id, name }: Employee, date: Date) {
     method: 'manual',
     checkedBy: username(),
   } satisfies RollEntry
-  const result = await API.createDoc(CHECKINS, entry)
+  // Two people who tap at the same moment write one record.
+  const result = await API.createDoc(CHECKINS, entry, `${id}_${dayOf(date)}`)
   if (!result.success) return void Toast.error(result.error)
   saySaved(result, 'Điểm danh thành công')
   if (date !== currentDate) return

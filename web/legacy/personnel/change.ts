@@ -6,13 +6,26 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 
 type Names = Parameters<typeof assignmentsOf>[1]
 
-export async function changePerson(id: string, changes: Partial<Personnel>, names: Names) {
+/** `shown`: what the form first showed; where somebody else has changed the same field since, he is not written over. */
+export async function changePerson(
+  id: string,
+  changes: Partial<Personnel>,
+  names: Names,
+  shown: Record<string, unknown> = {},
+) {
   const { db, doc, runTransaction, serverTimestamp } = opened()
   const ref = doc(db, PERSONNEL, id)
   const clean = Validation.sanitizeObject({ ...changes })
   await runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(ref)).data() as Personnel | undefined
     if (!stored) throw new Error('Không còn hồ sơ của người này.')
+    for (const [name, mine] of Object.entries(changes)) {
+      const now = (stored as Record<string, unknown>)[name] ?? ''
+      if (name in shown && now !== shown[name] && now !== mine) {
+        shown[name] = now
+        throw new Error(`Người khác vừa đổi mục này thành "${String(now)}". Bấm Lưu lần nữa để ghi giá trị của bạn.`)
+      }
+    }
     const moved = clean.department !== undefined || clean.position !== undefined
     transaction.update(ref, {
       ...clean,

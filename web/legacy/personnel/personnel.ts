@@ -6,6 +6,7 @@ import { UI } from '#legacy/kit/ui'
 import { Auth } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
 import { asTyped, type FormRule, Validation } from '#legacy/utilities/validation'
+import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import { DEPARTMENTS, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
 import { PERSONNEL } from '#records/personnel'
 import { Toast } from '#components/toast'
@@ -306,10 +307,10 @@ const shownName = (catalog: () => readonly Named[]) => (id: string) =>
   (id && catalog().find((one) => one.id === id)?.name) || ''
 const names = { department: shownName(() => departments), position: shownName(() => positions) }
 
-async function update(id: string, changes: object): Promise<WriteResult> {
+async function update({ id, shown }: NonNullable<typeof editing>, changes: object): Promise<WriteResult> {
   try {
     const { changePerson } = await import('./change')
-    await changePerson(id, changes, names)
+    await changePerson(id, changes, names, shown)
     return { success: true }
   } catch (error) {
     ErrorHandler.logError(error, `Personnel.save:${id}`)
@@ -330,7 +331,7 @@ async function save() {
     hoTen: ['required', { length: { min: 2, max: 100 } }],
     phone: ['phone'],
     role: ['required'],
-    ...(!open && { password: ['required', { password: true }] }),
+    ...(!open && { password: ['required', { length: { min: SHORTEST_PASSWORD } }] }),
   }
   const { valid, errors } = Validation.validateForm({ ...person, username, password }, rules)
   if (!valid) return void Toast.error(Object.values(errors)[0])
@@ -340,7 +341,7 @@ async function save() {
     // What others changed meanwhile stays.
     const changes = Object.fromEntries(Object.entries(person).filter(([name, value]) => value !== open?.shown[name]))
     const { success, error } = open
-      ? await update(open.id, changes)
+      ? await update(open, changes)
       : await API.createPersonnel({ ...person, username, password })
     if (!success) return void Toast.error(error || (open ? 'Cập nhật thất bại' : 'Thêm nhân sự thất bại'))
     Toast.success(open ? 'Cập nhật nhân sự thành công' : 'Thêm nhân sự thành công')
@@ -387,7 +388,7 @@ async function resetPassword(id: string) {
     const question = `Nhập mật khẩu mới cho "${person.hoTen}":`
     const password = await UI.prompt(question, { title: 'Reset mật khẩu', type: 'password' })
     if (!password) return
-    const verdict = Validation.password(password)
+    const verdict = Validation.length(password, SHORTEST_PASSWORD)
     if (!verdict.valid) return void Toast.error(verdict.message)
     const { success, error } = await API.resetPersonnelPassword(id, password)
     if (success) Toast.success('Reset mật khẩu thành công')
