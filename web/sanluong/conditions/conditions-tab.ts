@@ -8,8 +8,9 @@ import { conditionValue as valueOf } from './condition-values'
 import { type Period, PeriodExists, SanluongCondition } from './conditions'
 import { type FieldChange, TREES } from '#sanluong/conditions/core/condition-rules'
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
-import { type Draft, draftField } from '#sanluong/dossier/draft'
+import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
 import { showDay, today } from '#utils/dates'
+import { askBeforeLeaving } from '#utils/leaving'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
@@ -26,6 +27,7 @@ interface State {
 const fresh = (): State => ({ mode: 'view', asOf: '', from: '', draft: {} })
 /** By lot key: a form that somebody left is still there when they come back to the lot. */
 const states = new Map<string, State>()
+askBeforeLeaving(() => [...states.values()].some(({ mode, draft }) => mode !== 'view' && isTyped(draft)))
 const stateOf = (key: string) => {
   if (!states.has(key)) states.set(key, fresh())
   return states.get(key)!

@@ -6,6 +6,9 @@ import { dateField } from '#components/date-field'
 
 /** By element id. */
 export type Draft = Record<string, string>
+const typed = new WeakSet<Draft>()
+/** Somebody has written in it, and a reload would drop that. */
+export const isTyped = (draft: Draft) => typed.has(draft)
 
 interface DraftField {
   id: string
@@ -23,6 +26,7 @@ export function draftField(draft: Draft, field: DraftField) {
   const { id, label, type = 'text', rows, hint, required, wide = !!rows, changed } = field
   const take = ({ target }: Event) => {
     draft[id] = (target as HTMLInputElement).value
+    typed.add(draft)
     changed?.()
   }
   const value = draft[id] ?? ''

@@ -7,10 +7,11 @@ import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { LotVisit } from '#records/lot-visits'
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
-import { type Draft, draftField } from '#sanluong/dossier/draft'
+import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
 import { SanluongMonitoring, storeVisit, type Visit } from './visits'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
+import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
 
 interface State {
@@ -37,6 +38,7 @@ const fresh = (): State => ({
 })
 /** By lot key: a visit that somebody is writing is still there when they come back to the lot. */
 const states = new Map<string, State>()
+askBeforeLeaving(() => [...states.values()].some(({ mode, draft }) => mode !== 'view' && isTyped(draft)))
 const stateOf = (key: string) => {
   if (!states.has(key)) states.set(key, fresh())
   return states.get(key)!

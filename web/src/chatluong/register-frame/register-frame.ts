@@ -13,6 +13,7 @@ import { asStoredNow } from '#src/chatluong/frame/lists'
 import { mayInRegister } from '#src/chatluong/frame/rights'
 import { chooseFiles, removeFile } from '#utils/attachments'
 import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
+import { askBeforeLeaving } from '#utils/leaving'
 import { readNumber } from '#utils/numbers'
 import { copyOf, DELETED, NumberTaken, type RecordBook, type Stored } from './register-book'
 
@@ -141,6 +142,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
 
   const isTyped = (field: string) => content(row?.[field as keyof Row]) !== content(unchanged?.[field as keyof Row])
   const hasTyped = () => Object.keys({ ...unchanged, ...row }).some(isTyped)
+  askBeforeLeaving(() => !!row && register.may() && hasTyped())
 
   /** What others have stored since the page read the list goes into the open form, but not over what was typed there. */
   async function freshen() {

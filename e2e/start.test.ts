@@ -1,0 +1,19 @@
+// A page begins with the person's record: where nobody can read it, the page says so, and opens when the line is back.
+import { expect, test } from 'vitest'
+import { useSuite } from './journey'
+
+const suite = useSuite()
+
+test('an unread record is no missing right; with the line the page opens by itself', async () => {
+  const page = await suite.open('/chinh-sach-bao-mat', { as: 'sanxuat' }) // it reads no documents
+  const documents = /Firestore|documents:|getUserRoles/
+  await page.route(documents, (route) => route.abort())
+  await page.goto('/app-sanxuat')
+  const unread = page.getByText('Chưa đọc được hồ sơ của bạn')
+  await unread.waitFor()
+  expect(await page.getByText('Chưa có phần nào mở').count()).toBe(0)
+  await page.unroute(documents)
+  await page.evaluate(() => dispatchEvent(new Event('online')))
+  await page.getByRole('button', { name: 'Giao nhận' }).waitFor()
+  expect(await unread.count()).toBe(0)
+})
