@@ -92,7 +92,7 @@ function write() {
   if (following || (tabs && front === undefined)) return
   const isMoved = front !== undefined && nameOf(front) !== linkedTab()
   // What only a link has asked for goes with the tab that it opened.
-  const next = isMoved && started ? new URLSearchParams() : asked()
+  const next = isMoved && (started || linkedTab()) ? new URLSearchParams() : asked()
   if (isMoved && !tabs?.hash) {
     if (front) next.set('tab', nameOf(front))
     else next.delete('tab')

@@ -14,6 +14,7 @@ import { db, doc } from '#utils/db'
 import { deviceText } from '#utils/device-store'
 import { deviceUser } from '#utils/identity'
 import { whenIdle } from '#utils/idle'
+import { doubtLine } from '#utils/line'
 import { bringFieldFiles, fieldFile } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { watchOtherDevices } from '#utils/one-device'
@@ -112,8 +113,12 @@ async function loadRights(): Promise<void> {
 }
 onChanged('rights', redraw)
 
+/** How long a line may be gone unnoticed while nobody saves, ms. */
+const LOOK = 60_000
+
 /** Under the top bar: a lost line at once, and what waits on the device as soon as there is something. */
 function showWaiting(field = false) {
+  setInterval(() => document.hidden || void doubtLine(), LOOK)
   show('lineBar', () => offlineBar(0, field ? { rest: 'Vẫn làm việc được' } : {}))
   const files = () => Promise.all([import('./outgoing'), import('#components/waiting-bar')])
   if (field) fieldFile(files)

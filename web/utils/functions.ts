@@ -2,7 +2,7 @@
 import type { Functions } from 'firebase/functions'
 import { app, auth, whenEmbedded } from './backend'
 import { newCode } from './codes'
-import { lineIsSilent } from './line'
+import { doubtLine, lineIsSilent } from './line'
 import { settings } from './settings'
 
 const { plainRegion, callableRegion } = settings
@@ -89,7 +89,12 @@ export async function fetchFunction(name: string, init: RequestInit = {}, region
   const token = await auth.currentUser?.getIdToken()
   if (token) headers.set('Authorization', `Bearer ${token}`)
   if (typeof init.body === 'string' && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
-  return fetch(`${base(region)}/${name}`, { ...init, headers })
+  try {
+    return await fetch(`${base(region)}/${name}`, { ...init, headers })
+  } catch (error) {
+    if (!init.signal?.aborted) void doubtLine()
+    throw error
+  }
 }
 
 /** Posts JSON to a plain function in the name of the signed-in user and gives the answer's JSON. */

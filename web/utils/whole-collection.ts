@@ -22,7 +22,7 @@ import {
   where,
 } from './db'
 import { complete } from './complete'
-import { lineIsSilent } from './line'
+import { doubtLine, lineIsSilent } from './line'
 import { mapInSlices } from './slices'
 
 let host = 'https://firestore.googleapis.com'
@@ -117,6 +117,9 @@ async function call<Answer>(method: string, body: object, below = ''): Promise<A
     })
     if (!response.ok) throw new ServerRefusal(response.status)
     return (await response.json()) as Answer[]
+  } catch (error) {
+    if (!(error instanceof ServerRefusal)) void doubtLine()
+    throw error
   } finally {
     clearTimeout(late)
   }
