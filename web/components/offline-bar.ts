@@ -3,9 +3,13 @@ import { html, nothing } from 'lit-html'
 import { showDayTime } from '#utils/dates'
 import { lineIsAway } from '#utils/line'
 import { onChanged } from '#utils/news'
+import { sum } from '#utils/numbers'
 import { redraw } from './screens'
 
 onChanged('line', redraw)
+
+/** What a page keeps on the device in a way of its own: how much of it waits. */
+export const alsoWaits: (() => number)[] = []
 
 interface Bar {
   thing?: string
@@ -17,18 +21,19 @@ interface Bar {
 
 /** Directly under the top bar; nothing while there is a network and nothing waits. */
 export function offlineBar(
-  waiting = 0,
+  own = 0,
   { thing = 'phiếu', see, rest: meanwhile = 'Số liệu đang hiện có thể đã cũ' }: Bar = {},
 ) {
   addEventListener('online', redraw) // once: the same listener is not added twice
   addEventListener('offline', redraw)
+  const waiting = own + sum(alsoWaits.map((count) => count()))
   const isThere = !lineIsAway()
   if (isThere && !waiting) return nothing
   const rest = waiting ? `${waiting} ${thing} chờ gửi` : ''
   const text = isThere ? `Đang gửi. Còn ${rest}` : `Mất mạng. ${rest || meanwhile}`
   return html`<div class="k-offline" role="status">
     <span aria-hidden="true">${isThere ? '📤' : '📴'}</span><span class="flex-fill">${text}</span>
-    ${see && waiting ? html`<button type="button" class="btn btn-link link-light" @click=${see}>Xem</button>` : nothing}
+    ${see && own ? html`<button type="button" class="btn btn-link link-light" @click=${see}>Xem</button>` : nothing}
   </div>`
 }
 

@@ -4,6 +4,7 @@
 //   export const products = labList<Product>(PRODUCTS, { order: 'group', ascending: true })
 //   await products.load()                                  // `products.rows` is filled; a failure stands in `problem`
 //   await products.save(record, id, 'Đã thêm biểu mẫu!')   // throws when refused: the form keeps its input
+import { alsoWaits } from '#components/offline-bar'
 import { redraw } from '#components/screens'
 import { followedNames } from '#records/catalogs'
 import { type ServerList, serverList, type ServerListOptions } from '#components/server-list'
@@ -37,6 +38,7 @@ import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { whenIdle } from '#utils/idle'
 import { keptCollection } from '#utils/kept-collection'
 import { publish } from '#utils/modules'
+import { sum } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
 import { _hoiSinhTs, _lsSet, keptRows } from './device'
 import { follow } from './followed-lists'
@@ -70,10 +72,17 @@ export interface LabList<Row extends LabRow> extends ServerList<Row> {
 
 // Unsent records have a place of their own: another tab that writes its list cannot lose them.
 const place = (name: string) => `${name}__local`
+const counts = new Map<string, number>()
+alsoWaits.push(() => sum([...counts.values()]))
 const waiting: ListStore = {
-  read: (name) => _hoiSinhTs(deviceValue<unknown[]>(place(name))),
+  read(name) {
+    const kept = deviceValue<unknown[]>(place(name))
+    counts.set(name, kept?.length ?? 0)
+    return _hoiSinhTs(kept)
+  },
   write(name, rows) {
     const unsent = (rows as LabRow[]).filter(({ id }) => isLocal(id))
+    counts.set(name, unsent.length)
     return keepOnDevice(place(name), unsent.length ? unsent : undefined)
   },
 }

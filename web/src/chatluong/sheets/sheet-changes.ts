@@ -4,6 +4,7 @@
 //   await saveSheets([{ kind: 'SVR', indicator: 'PRI', testDate, rows: [changeOf(definition, stored, row)!] }])
 //   await changeSheet('SVR', id, ({ rows = [] }) => ({ rows: rows.filter(…) }), 'bulk-delete-lots') // fewer rows: say why
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
+import { alsoWaits } from '#components/offline-bar'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import {
@@ -132,6 +133,7 @@ export interface Waiting extends SheetChange {
   clash?: boolean
 }
 const waiting = () => deviceValue<Waiting[]>(WAITING) ?? []
+alsoWaits.push(() => waiting().filter(({ refused }) => !refused).length)
 const isOf = (a: Waiting, b: Waiting) => a.kind === b.kind && a.id === b.id && !a.refused && !b.refused
 
 /** What this device has typed and the server does not have. The page shows it on top of the sheet. */
