@@ -204,8 +204,9 @@ const signature = new Set('approvedAt signedAt signedBy signedPdfUrl signedPdfTa
 /** What was declared stays as it was filed: buyers and authorities read it. */
 function keepsFiled(ask: Ask) {
   const [before, next] = [ask.doc, ask.next].map((record) => String(record?.status || 'draft'))
-  if (!ask.doc) return next === 'draft'
-  if (!ask.next || before === 'draft') return true
+  // By its delivery a statement is compared with the goods; older ones were about a whole contract.
+  if (!ask.doc) return next === 'draft' && !!ask.next?.diId
+  if (!ask.next || before === 'draft') return !ask.next || !ask.doc.diId || !!ask.next.diId
   return (
     next !== 'draft' &&
     (before !== 'approved' || next === before) &&

@@ -34,7 +34,7 @@ test('every write is stamped and, once it succeeded, leaves an entry that tells 
   ])
 
   const batch = [
-    { type: 'create', collection: 'eudrDDS', docId: 'd', data: { code: 'DDS-1' } },
+    { type: 'create', collection: 'eudrDDS', docId: 'd', data: { code: 'DDS-1', diId: 'di' } },
     { type: 'create', collection: 'eudrConfig', docId: 'c', data: {} },
     { type: 'delete', collection: name, docId: id },
   ] as const
