@@ -3,11 +3,13 @@ import { AUDIT_LOG } from '#records/audit-log'
 import { COL, type ManagerMap } from '#records/garden'
 import { LOTS } from '#records/lots'
 import { PANELS } from '#records/panels'
-import { UNIT_PRICES } from '#records/pay-prices'
+import { DRC_FACTORS } from '#records/coefficients'
+import { FUND_PRICES, type KindPrices, PAY_PRICES, UNIT_PRICES } from '#records/pay-prices'
 import { COL_HR } from '#records/personnel-files'
 import type { Personnel } from '#records/personnel'
 import { isGardenAdmin, isMasterAdmin, mayEditCatalogs, mayGrantTeams, ownTeams } from '#sanluong/core/rights'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
+import { faultsOf } from '#utils/declared'
 import { isDocumentId } from '#utils/text'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
@@ -103,6 +105,23 @@ function hasOwnPrefix({ doc, next, find }: Ask) {
   return insist(!other, `Tiền tố ${prefix as string} là của ${(other?.ten_doi ?? other?.id) as string}.`)
 }
 
+/** Prices lie at several depths: by month, source and team. */
+const pricesIn = (value: unknown): [kind: string, price: unknown][] =>
+  value && typeof value === 'object'
+    ? Object.entries(value).flatMap(([name, one]) => (name in PAY_PRICES.holds ? [[name, one]] : pricesIn(one)))
+    : []
+
+/** Of the prices that were not there before, none is impossible. */
+function hasRealPrices({ id, doc, next }: Ask) {
+  if (id !== UNIT_PRICES && id !== FUND_PRICES) return true
+  const known = new Set(pricesIn(doc).map((one) => one.join()))
+  const faults = pricesIn(next)
+    .filter((one) => !known.has(one.join()))
+    .flatMap(([kind, price]) => faultsOf(PAY_PRICES, { [kind]: price } as KindPrices))
+  const fault = faults.find(({ unlikely }) => !unlikely)
+  return insist(!fault, fault?.text ?? '')
+}
+
 export const rules: Rules = {
   [COL.doi]: { read, write: (ask) => mayEditCatalogs(staff(ask)) && hasOwnPrefix(ask) },
   [COL.to]: by(mayEditCatalogs),
@@ -110,15 +129,15 @@ export const rules: Rules = {
   [COL.workers]: { read, write: mayWriteWorker },
   [COL.phancao]: { holds: PANELS, read, write: (ask) => mayWritePanel(ask) || frees(ask) },
   [COL.phiencao]: by(isGardenAdmin),
-  [COL.heso]: by(isGardenAdmin),
+  [COL.heso]: { ...by(isGardenAdmin), holds: DRC_FACTORS },
   [COL.config]: {
     read,
     write: (ask) =>
-      ask.id === UNIT_PRICES
+      (ask.id === UNIT_PRICES
         ? mayEditCatalogs(staff(ask))
         : /^(doi|to)_managers$/.test(ask.id)
           ? mayGrantTeams(staff(ask)) && changed(ask).every((name) => name === 'map' || name === 'updatedAt')
-          : isGardenAdmin(staff(ask)),
+          : isGardenAdmin(staff(ask))) && hasRealPrices(ask),
   },
   // Rights to personal data are given by administrators alone.
   [COL.rights]: {

@@ -28,15 +28,17 @@ export interface DateRangeOptions extends DateRange {
   toId?: string
   presets?: readonly Preset[]
   max?: string
+  /** Each end stays as it is typed: for money, where the page refuses a period that ends before it begins. */
+  apart?: true
 }
 
 export function dateRange(options: DateRangeOptions) {
-  const { from, to, change, label = 'Từ ngày – đến ngày', fromId = 'from', toId = 'to', max } = options
+  const { from, to, change, label = 'Từ ngày – đến ngày', fromId = 'from', toId = 'to', max, apart } = options
   const buttons = options.presets ?? [presets.today, presets.week, presets.month]
   const now = today()
   // The other end follows a date that passes it; an emptied one stays open.
-  const start = (value: string) => change({ from: value, to: to && value > to ? value : to })
-  const end = (value: string) => change({ from: value && value < from ? value : from, to: value })
+  const start = (value: string) => change({ from: value, to: !apart && to && value > to ? value : to })
+  const end = (value: string) => change({ from: !apart && value && value < from ? value : from, to: value })
   return html`<div>
       <label class="form-label" for=${fromId}>${label}</label>
       <div class="d-flex align-items-center gap-1">

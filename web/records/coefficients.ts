@@ -1,4 +1,5 @@
 // From fresh to dry latex: `cansanluong_heso_drc`, and two documents of `cansanluong_config`. Stations download them.
+import type { Declaration } from './declaration'
 import type { Loai } from './weighings'
 
 /** How much of a latex kind is dry rubber, for a range of days. The periods of a team and kind never overlap. */
@@ -17,6 +18,15 @@ export interface DrcFactor {
   updatedBy?: string
   /** "app-sanluong", or "machine_…" from a weighing station. */
   source?: string
+}
+
+export const DRC_FACTORS: Declaration<DrcFactor> = {
+  name: 'cansanluong_heso_drc',
+  holds: {
+    loai_mu: { is: 'choice', label: 'Loại mủ', of: ['chen', 'dong', 'day'] },
+    heso_drc: { is: 'number', label: 'Hệ số DRC', unit: '%', min: 0, max: 100, usual: [20, 90] },
+    ngay_hieuluc: { is: 'day', label: 'Ngày hiệu lực', from: '2000-01-01', ahead: 366, usual: 31 },
+  },
 }
 
 /** `heso_tsc_drc`: DRC of field latex = its TSC × `value`. */

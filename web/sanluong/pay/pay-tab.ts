@@ -4,6 +4,7 @@ import { table } from '#components/plain-table'
 import { selectField } from '#components/select-field'
 import { searchField } from '#components/search-field'
 import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton } from '#components/dialog'
@@ -11,13 +12,14 @@ import { numberField } from '#components/number-field'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { viewSwitch } from '#components/view-switch'
-import { ALL_TEAMS, type KindPrices } from '#records/pay-prices'
+import { bounds } from '#components/stands'
+import { ALL_TEAMS, type KindPrices, PAY_PRICES } from '#records/pay-prices'
 import { latexNames, LOAI } from '#records/weighings'
 import { doiName, toName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
-import { showDay } from '#utils/dates'
+import { addMonths, showDay, showMonth, thisMonth } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
@@ -35,9 +37,10 @@ import {
   saveDongia,
   shownFundPrices,
   shownFunds,
+  shownPrices,
   tab,
-  type TypedPrices,
 } from './pay'
+import type { TypedPrices } from './core/dated-prices'
 
 const MOST = 500
 const MODES: [Mode, string][] = [
@@ -60,22 +63,34 @@ const teamChoices = () =>
 const typing = new Map<string, TypedPrices>()
 askBeforeLeaving(() => typing.size > 0)
 
-function priceFields(
-  entry: string,
-  stored: KindPrices,
-  mayEdit: boolean,
-  save: (typed: TypedPrices) => Promise<boolean>,
-) {
+const MONTHS_BACK = 12
+const monthField = (of: string) =>
+  selectField(
+    `dg_${of}_thang`,
+    'Đơn giá từ',
+    choices(
+      Array.from({ length: MONTHS_BACK + 1 }, (_, back) => {
+        const month = addMonths(thisMonth(), -back)
+        return { value: month, label: showMonth(month) }
+      }),
+      tab.month,
+    ),
+    (month) => (tab.month = month),
+  )
+
+function priceFields(of: string, stored: KindPrices, mayEdit: boolean, save: (typed: TypedPrices) => Promise<boolean>) {
+  const entry = `${of}~${tab.month}`
   const shown = { ...stored, ...typing.get(entry) }
-  return html`${LOAI.map(
+  const fields = html`${LOAI.map(
     (kind) =>
       html`<div style="width:9.5rem">
-        <label class="form-label" for="dg_${entry}_${kind}">${latexNames[kind]}</label>
+        <label class="form-label" for="dg_${of}_${kind}">${latexNames[kind]}</label>
         ${numberField({
-          id: `dg_${entry}_${kind}`,
-          value: shown[kind] || (entry === 'pay' ? null : shown[kind]),
+          id: `dg_${of}_${kind}`,
+          value: shown[kind] || (of === 'pay' ? null : shown[kind]),
           decimals: 0,
           unit: 'đ/kg',
+          ...bounds(PAY_PRICES, kind),
           readonly: !mayEdit,
           change: (value) => {
             typing.set(entry, { ...typing.get(entry), [kind]: value })
@@ -93,6 +108,7 @@ function priceFields(
         })
       : nothing
   }`
+  return html`${monthField(of)} ${keyed(entry, fields)}`
 }
 
 const priceCard = (title: string, body: unknown) =>
@@ -122,12 +138,12 @@ function payView() {
   const sum = (of: (row: (typeof rows)[number]) => number) => rows.reduce((all, row) => all + of(row), 0)
   return html`${priceCard(
       'Đơn giá lương theo loại mủ (đồng/kg quy khô)',
-      html`<div class="k-bar">
-        ${priceFields('pay', tab.prices ?? {}, !!modules.CAN_EDIT && mayWrite(), saveDongia)}
-      </div>`,
+      html`<div class="k-bar">${priceFields('pay', shownPrices(), !!modules.CAN_EDIT && mayWrite(), saveDongia)}</div>
+        <div class="form-text">Đơn giá mới tính từ tháng đã chọn; các tháng trước giữ đơn giá của mình.</div>`,
     )}
     <div class="k-bar">
       ${dateRange({
+        apart: true,
         from: tab.from,
         to: tab.to,
         fromId: 'lgFrom',
@@ -139,7 +155,7 @@ function payView() {
           redraw()
         },
       })}
-      ${busyButton('🧮 Tính lương', calcLuong, { busy: 'Đang tính…', id: 'lgCalc' })}
+      ${busyButton('🧮 Tính lương', () => calcLuong(), { busy: 'Đang tính…', id: 'lgCalc' })}
       ${selectField('lgDoi', 'Đội', choices(teamChoices(), tab.team, 'Mọi đội'), (team) => (tab.team = team))}
       ${searchField('lgSearch', '🔍 Tên hoặc mã NV', tab.search, (text) => (tab.search = text))}
       ${
@@ -224,6 +240,7 @@ function fundsView() {
     )}
     <div class="k-bar">
       ${dateRange({
+        apart: true,
         from: tab.fundFrom,
         to: tab.fundTo,
         fromId: 'quyFrom',

@@ -8,7 +8,8 @@ import { setCurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { db, doc, setDoc } from '#utils/db'
-import { fundAmount, fundRows, luongOf, withBucketShares } from './core/pay'
+import { pricesIn, stretches, withPrices } from './core/dated-prices'
+import { fundAmount, fundRows, joined, luongOf, withBucketShares } from './core/pay'
 import { calcLuong, calcQuy, loadPrices, payRows, saveDgNguon, saveDongia, shownFunds, tab } from './pay'
 
 const noKg = { nuoc: 0, chen: 0, dong: 0, day: 0 }
@@ -48,7 +49,37 @@ test('what is rinsed from the buckets of a point belongs to its tappers, by what
   ]
   const paid = withBucketShares(earned, weighings, rules)
   expect(paid.map(({ _qkTT }) => _qkTT)).toEqual([30, 10, 0, 4])
-  expect(luongOf(paid[0]!, { nuoc: 10_000.4 })).toBe(3_300_132)
+  const [first] = joined([{ month: '2026-11', rows: paid }])
+  expect(luongOf(first!, { nuoc: 10_000.4 })).toBe(3_300_132)
+})
+
+test('a new price holds from its month on; earlier months keep theirs, and can be put right', () => {
+  const old = { nuoc: 10_000, chen: 8_000 }
+  const december = withPrices(old, '2026-12', { nuoc: 15_000 })
+  expect(['2026-10', '2026-11', '2026-12', '2027-03'].map((month) => pricesIn(december, month).nuoc)).toEqual([
+    10_000, 10_000, 15_000, 15_000,
+  ])
+  // A slip of the same month is no price of its own, and November's is put right without touching December's.
+  const right = withPrices(withPrices(december, '2026-12', { nuoc: 14_000 }), '2026-11', { nuoc: 11_000 })
+  expect(['2026-10', '2026-11', '2026-12'].map((month) => pricesIn(right, month))).toMatchObject([
+    { nuoc: 10_000, chen: 8_000 },
+    { nuoc: 11_000, chen: 8_000 },
+    { nuoc: 14_000, chen: 8_000 },
+  ])
+  expect(stretches(right, '2026-09-16', '2026-12-15')).toEqual([
+    { from: '2026-09-16', to: '2026-10-31', month: '2026-09' },
+    { from: '2026-11-01', to: '2026-11-30', month: '2026-11' },
+    { from: '2026-12-01', to: '2026-12-15', month: '2026-12' },
+  ])
+  const halves = ['2026-11', '2026-12'].map((month) => ({ month, rows: [{ ...one('a', 'V1', 100), _qkTT: 0 }] }))
+  expect(joined(halves)).toMatchObject([{ qk: 200, byLoai: { nuoc: 200 } }])
+  expect(luongOf(joined(halves)[0]!, right)).toBe(2_500_000)
+
+  // The very first price also pays what was tapped before it; a team's first own one leaves it the price of all.
+  const first = withPrices(undefined, '2026-12', { nuoc: 9_000 })
+  expect(pricesIn(first, '2026-01').nuoc).toBe(9_000)
+  expect(pricesIn(withPrices(first, '2026-12', { nuoc: 9_500 }), '2026-01').nuoc).toBe(9_500)
+  expect(pricesIn(withPrices(undefined, '2026-12', { nuoc: 9_000 }, true), '2026-11')).toEqual({})
 })
 
 test('a fund takes the price of its team, and for what the team has none that of all', () => {
@@ -103,7 +134,8 @@ test('the page pays what the server reckons; representative accounts are no tapp
     .map(({ data }) => data)
   const earned = await engine.allocateForWorker(from, to, teams, new Set(['DD1']))
   const { period, rules: factors } = await engine.fetchPeriod(from, to)
-  const expected = withBucketShares(earned, period.weighings, factors).map((worker) => [
+  const rows = withBucketShares(earned, period.weighings, factors)
+  const expected = joined([{ month: from.slice(0, 7), rows }]).map((worker) => [
     worker.idnhanvien,
     luongOf(worker, tab.prices!),
   ])

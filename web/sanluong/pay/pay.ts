@@ -1,44 +1,49 @@
 // "Tiền lương" of the workforce mode: prices, the pay of a period by tapper, and the funds of other latex sources.
-import { reasonOf, showAlert } from '#components/dialog'
+import { ask, reasonOf, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { COL } from '#records/garden'
 import {
   ALL_TEAMS,
   FUND_PRICES,
+  type DatedPrices,
   type FundPrices,
-  type KindPrices,
+  PAY_PRICES,
   UNIT_PRICES,
   type UnitPrices,
 } from '#records/pay-prices'
-import { LOAI, type Loai } from '#records/weighings'
+import { latexNames, type Loai } from '#records/weighings'
 import { _isDaidien, doiName, toName, workerName } from '#sanluong/core/names'
 import { DOIS, unread, WORKERS } from '#sanluong/page'
 import { _canBaoCaoExcel, _isSlAdmin, guardEdit, mayWrite } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY, QUY_LABEL } from '#sanluong/workers/core/latex-sources'
 import { waitingTotal } from '#sanluong/yield/core/yield-allocate'
 import { SanluongYield } from '#sanluong/yield/yield'
-import { monthRange, thisMonth } from '#utils/dates'
-import { db, deleteField, doc, getDocFromServer, setDoc } from '#utils/db'
+import { monthRange, showDay, showMonth, thisMonth } from '#utils/dates'
+import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
+import { faultsOf } from '#utils/declared'
 import { saveSheet } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { compareText, fold } from '#utils/text'
-import { fundAmount, type FundRow, fundRows, luongOf, type Paid, withBucketShares } from './core/pay'
+import { pricesIn, stretches, type TypedPrices, withPrices } from './core/dated-prices'
+import { fundAmount, type FundRow, fundRows, joined, luongOf, type PaidPieces, withBucketShares } from './core/pay'
 
 export type Mode = 'pay' | 'funds'
 
 export const tab = {
   mode: 'pay' as Mode,
   /** Undefined until they have been read: saving would write zeros over them. */
-  prices: undefined as KindPrices | undefined,
+  prices: undefined as DatedPrices | undefined,
   funds: undefined as NonNullable<FundPrices['dongia']> | undefined,
   priceProblem: '',
+  /** From which the typed prices hold: this month, or an earlier one that is put right. */
+  month: thisMonth(),
 
   from: '',
   to: '',
   team: '',
   search: '',
-  list: undefined as Paid[] | undefined,
+  list: undefined as PaidPieces[] | undefined,
   /** The period of the list, which outlives a change of the dates. */
   listOf: { from: '', to: '' },
   /** Trucks of the period that nobody is paid for yet: a reception point has no TSC. `kg`: dry. */
@@ -60,17 +65,9 @@ const priceRef = (name: string) => doc(db, COL.config, name)
 
 // ---- prices
 
-/** The prices that were typed, and no others: somebody else may be changing those. Null: the field was emptied. */
-export type TypedPrices = Partial<Record<Loai, number | null>>
-
-const numbers = (stored: TypedPrices = {}): KindPrices =>
-  Object.fromEntries(
-    LOAI.flatMap((kind) => (Number.isFinite(Number(stored[kind] ?? NaN)) ? [[kind, Number(stored[kind])]] : [])),
-  )
-
 async function loadDongia() {
   const stored = (await getDocFromServer(priceRef(UNIT_PRICES))).data() as UnitPrices | undefined
-  tab.prices = numbers(stored)
+  tab.prices = stored ?? {}
 }
 async function loadDgNguon() {
   const stored = (await getDocFromServer(priceRef(FUND_PRICES))).data() as FundPrices | undefined
@@ -88,22 +85,45 @@ export async function loadPrices() {
   redraw()
 }
 
+export const shownPrices = () => pricesIn(tab.prices, tab.month)
+
+/** `typed`: the prices that were typed, and no others: somebody else may be changing those. */
+async function mayStand(typed: TypedPrices) {
+  const fault = faultsOf(PAY_PRICES, typed).find(({ unlikely }) => !unlikely)
+  if (fault) await showAlert(fault.text)
+  if (fault) return false
+  const { month } = tab
+  const text = `Tiền từ ${showMonth(month).toLowerCase()} đến lần đổi giá sau đó sẽ tính lại theo đơn giá này.`
+  return month >= thisMonth() || ask({ title: 'Sửa đơn giá của tháng đã qua?', text, yes: 'Sửa đơn giá' })
+}
+
 export async function saveDongia(typed: TypedPrices) {
   if (!guardEdit() || !tab.prices) return false
+  const { month } = tab
+  const known = pricesIn(tab.prices, month)
+  const taken = Object.entries(typed).filter(([kind, price]) => price === null && known[kind as Loai])
+  const text = `${taken.map(([kind]) => latexNames[kind as Loai]).join(', ')}: không có đơn giá thì không được trả lương.`
+  if (taken.length && !(await ask({ title: 'Bỏ đơn giá?', text, yes: 'Bỏ đơn giá', no: 'Giữ lại' }))) return false
+  if (!(await mayStand(typed))) return false
   const change = Object.fromEntries(Object.entries(typed).map(([kind, price]) => [kind, price ?? 0]))
   try {
     const stamps = { updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
-    await setDoc(priceRef(UNIT_PRICES), { ...change, ...stamps }, { merge: true })
-    tab.prices = { ...tab.prices, ...change }
+    await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(priceRef(UNIT_PRICES))).data() as UnitPrices | undefined
+      tab.prices = { ...withPrices(stored, month, change), ...stamps }
+      transaction.set(priceRef(UNIT_PRICES), tab.prices)
+    })
     showToast('✅ Đã lưu đơn giá')
   } catch (error) {
     await showAlert(`Lỗi lưu đơn giá: ${reasonOf(error)}`)
     return false
   }
+  // Its pieces end where prices changed before this.
+  if (tab.list && tab.listOf.from.slice(0, 7) !== tab.listOf.to.slice(0, 7)) void calcLuong(tab.listOf)
   return true
 }
 
-export const shownFundPrices = (): KindPrices => tab.funds?.[tab.source]?.[tab.fundTeam] ?? {}
+export const shownFundPrices = () => pricesIn(tab.funds?.[tab.source]?.[tab.fundTeam], tab.month)
 
 /** An empty field of a team leaves its kind to the price for all teams. */
 export async function saveDgNguon(typed: TypedPrices) {
@@ -111,17 +131,17 @@ export async function saveDgNguon(typed: TypedPrices) {
     await showAlert('Chỉ admin được sửa đơn giá.')
     return false
   }
-  const { source, fundTeam: team } = tab
-  if (!tab.funds) return false
-  const all = Object.entries(typed)
+  const { source, fundTeam: team, month } = tab
+  if (!tab.funds || !(await mayStand(typed))) return false
   try {
-    if (all.length) {
-      const entry = Object.fromEntries(all.map(([kind, price]) => [kind, price ?? deleteField()]))
-      const change = { dongia: { [source]: { [team]: entry } }, updatedAt: new Date().toISOString() }
-      await setDoc(priceRef(FUND_PRICES), change, { merge: true })
-      const prices = numbers({ ...tab.funds[source]?.[team], ...typed })
-      tab.funds = { ...tab.funds, [source]: { ...tab.funds[source], [team]: prices } }
-    }
+    if (Object.keys(typed).length)
+      await runTransaction(db, async (transaction) => {
+        const stored = (await transaction.get(priceRef(FUND_PRICES))).data() as FundPrices | undefined
+        const { dongia = {} } = stored ?? {}
+        const prices = withPrices(dongia[source]?.[team], month, typed, team !== ALL_TEAMS)
+        tab.funds = { ...dongia, [source]: { ...dongia[source], [team]: prices } }
+        transaction.set(priceRef(FUND_PRICES), { ...stored, dongia: tab.funds, updatedAt: new Date().toISOString() })
+      })
     const whose = team === ALL_TEAMS ? 'Chung' : doiName(team) || team
     showToast(`✅ Đã lưu đơn giá ${NGUON_LABEL[source] ?? source} · ${whose}.`)
   } catch (error) {
@@ -139,20 +159,31 @@ function lgDefaultDates() {
 
 const teams = () => DOIS.map(({ idphongban, ten_doi }) => ({ idphongban, ten_doi }))
 
-export async function calcLuong() {
+const isBackwards = (from: string, to: string) =>
+  from > to ? `Kỳ kết thúc (${showDay(to)}) trước khi bắt đầu (${showDay(from)}).` : ''
+
+export async function calcLuong(period?: { from: string; to: string }) {
   if (tab.working) return
   lgDefaultDates()
-  const { from, to } = tab
+  const { from, to } = period?.from ? period : tab
+  if (isBackwards(from, to)) return showAlert(isBackwards(from, to))
   Object.assign(tab, { working: true, problem: '' })
   redraw()
   try {
     // By an empty catalog nobody would be a representative account, and no truck would belong to a team.
     if (unread.has('workers') || unread.has('doi')) throw new Error('Chưa tải được danh mục công nhân và đội.')
     const groups = new Set(WORKERS.filter(_isDaidien).map(({ idnhanvien }) => String(idnhanvien)))
-    const earned = await SanluongYield.allocateForWorker(from, to, teams(), groups)
-    const [{ period, rules }] = await Promise.all([SanluongYield.fetchPeriod(from, to), loadDongia()])
-    const waiting = { trucks: period.trucks.filter((truck) => truck.waiting).length, kg: waitingTotal(period) }
-    Object.assign(tab, { list: withBucketShares(earned, period.weighings, rules), listOf: { from, to }, waiting })
+    await loadDongia()
+    const waiting = { trucks: 0, kg: 0 }
+    const lists: Parameters<typeof joined>[0][number][] = []
+    for (const piece of stretches(tab.prices, from, to)) {
+      const earned = await SanluongYield.allocateForWorker(piece.from, piece.to, teams(), groups)
+      const { period, rules } = await SanluongYield.fetchPeriod(piece.from, piece.to)
+      waiting.trucks += period.trucks.filter((truck) => truck.waiting).length
+      waiting.kg += waitingTotal(period)
+      lists.push({ month: piece.month, rows: withBucketShares(earned, period.weighings, rules) })
+    }
+    Object.assign(tab, { list: joined(lists), listOf: { from, to }, waiting })
   } catch (error) {
     tab.problem = `Lỗi tính lương: ${reasonOf(error)}`
   }
@@ -198,6 +229,7 @@ export async function exportLuong() {
 export async function calcQuy() {
   const { fundFrom: from, fundTo: to } = tab
   if (!from || !to) return showAlert('Chọn kỳ từ/đến')
+  if (isBackwards(from, to)) return showAlert(isBackwards(from, to))
   if (tab.fundWorking) return
   Object.assign(tab, { fundWorking: true, fundProblem: '' })
   redraw()

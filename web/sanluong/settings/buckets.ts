@@ -98,6 +98,9 @@ function bucketRow(row: Row, may: boolean) {
       ${numberField({
         value: row.khoiluong,
         label: 'Khối lượng bì (kg)',
+        unit: 'kg',
+        max: 100,
+        usual: [0.3, 30],
         disabled: !may,
         change: (value) => change(() => (row.khoiluong = value)),
       })}

@@ -3,15 +3,19 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
-import { busyButton, openDialog, reasonOf, showConfirm } from '#components/dialog'
+import { ask, busyButton, openDialog, reasonOf, showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
-import { DEFAULT_TSC_FACTOR, type DrcFactor, type TscFactor } from '#records/coefficients'
+import { bounds } from '#components/stands'
+import { AUDIT_LOG } from '#records/audit-log'
+import { DEFAULT_TSC_FACTOR, DRC_FACTORS, type DrcFactor, type TscFactor } from '#records/coefficients'
 import { COL } from '#records/garden'
 import { latexNames } from '#records/weighings'
+import { auditEntry } from '#sanluong/audit'
 import {
   closingDayOf,
   FACTOR_KINDS,
+  factorBefore,
   type FactorChange,
   type FactorKind,
   factorState,
@@ -24,7 +28,8 @@ import { DOIS } from '#sanluong/page'
 import { _permName, _permUsers, loadPermUsers } from '#sanluong/people'
 import { _isHsAdmin, _isSlAdmin } from '#sanluong/rights'
 import { showDay, showDayTime, today } from '#utils/dates'
-import { collection, db, doc, getDocFromServer, getDocsFromServer, setDoc, writeBatch } from '#utils/db'
+import { collection, db, doc, getDocFromServer, getDocsFromServer, runTransaction, setDoc, writeBatch } from '#utils/db'
+import { faultsOf } from '#utils/declared'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -106,17 +111,28 @@ function typedChanges() {
   return changes
 }
 
+function changeLine({ team, kind, value }: FactorChange) {
+  const old = page.shown(kind, team)?.heso_drc
+  const before = old === undefined ? '' : `${showNumber(old)}% → `
+  return `${doiName(team) || team}, ${latexNames[kind].toLowerCase()}: ${before}${showNumber(value)}%`
+}
+
 export async function saveHsDrc() {
   if (!_isHsAdmin()) return notify(`${ADMINS_ONLY} (nguồn chuẩn).`, 'warning')
   const { from } = page
   if (!from) return notify('Chọn ngày hiệu lực', 'warning')
   const changes = typedChanges()
   if (!changes.length) return notify('Không có thay đổi nào.', 'info')
-  if (changes.some(({ value }) => value < 0 || value > 100)) return notify('Hệ số DRC phải từ 0 đến 100%.', 'warning')
+  const fault = changes
+    .flatMap(({ value }) => faultsOf(DRC_FACTORS, { heso_drc: value, ngay_hieuluc: from }))
+    .find(({ unlikely }) => !unlikely)
+  if (fault) return notify(fault.text, 'warning')
   const [day, closing] = [showDay(from), showDay(closingDayOf(from))]
   const question = `Lưu ${changes.length} thay đổi DRC, hiệu lực từ ${day}.
 Hệ số cũ (đội-riêng) sẽ đóng đến ${closing} để giữ lịch sử.
-Tiếp tục?`
+Tiếp tục?
+
+${changes.map(changeLine).join('\n')}`
   // Somebody else, or a station, may have written factors since they were read, also while the question stood.
   const plan = async () => {
     const planned = planFactors(await readFactors(), changes, from)
@@ -125,7 +141,10 @@ Tiếp tục?`
       ({ team, kind, since }) =>
         `${doiName(team) || team}, ${latexNames[kind].toLowerCase()}: đã có từ ${showDay(since)}`,
     )
-    notify(`Chưa lưu: có hệ số bắt đầu sau ngày ${day}. Chọn ngày muộn hơn.\n${lines.join('\n')}`, 'warning')
+    notify(
+      `Chưa lưu: có hệ số bắt đầu sau ngày ${day}. Chọn ngày muộn hơn; mốc nhập nhầm thì tắt trong 📜 Lịch sử.\n${lines.join('\n')}`,
+      'warning',
+    )
     return undefined
   }
   try {
@@ -173,6 +192,7 @@ function teamRow({ idphongban: team, ten_doi }: (typeof DOIS)[number], may: bool
           ${numberField({
             value: fields?.[kind],
             label: `DRC ${latexNames[kind].toLowerCase()} của ${name}`,
+            ...bounds(DRC_FACTORS, 'heso_drc'),
             disabled: !may,
             change(value) {
               page.typed.set(team, { chen: null, dong: null, day: null, ...page.typed.get(team), [kind]: value })
@@ -240,7 +260,7 @@ const drcCard = (may: boolean) =>
     <div class="card-footer bg-white k-bar" ?hidden=${!may}>
       <div>
         <label class="form-label" for="hsNgay">Ngày hiệu lực của hệ số mới</label>
-        ${dateField({ id: 'hsNgay', value: page.from, disabled: !may, change: (day) => (page.from = day) })}
+        ${dateField({ id: 'hsNgay', value: page.from, disabled: !may, ...bounds(DRC_FACTORS, 'ngay_hieuluc'), change: (day) => (page.from = day) })}
       </div>
       ${busyButton('💾 Lưu hệ số DRC', saveHsDrc)}
     </div>
@@ -279,7 +299,7 @@ const tscCard = (may: boolean) =>
       <div class="k-bar">
         <div>
           <label class="form-label" for="hsTscFactor">DRC = TSC ×</label>
-          ${numberField({ id: 'hsTscFactor', value: page.tsc, disabled: !may, change: typeTsc })}
+          ${numberField({ id: 'hsTscFactor', value: page.tsc, disabled: !may, max: 1.5, usual: [0.7, 1], change: typeTsc })}
         </div>
         ${may ? busyButton('💾 Lưu hệ số TSC', saveHsTscFactor) : nothing}
       </div>
@@ -304,6 +324,47 @@ function editorOf({ updatedBy, source = '' }: DrcFactor) {
   return user ? _permName(user) : updatedBy
 }
 
+/** For a slip, such as a day in another century: nothing is deleted, and the log says who did it. */
+async function switchOff(gone: StoredFactor) {
+  if (!_isHsAdmin()) return notify(`${ADMINS_ONLY}.`, 'warning')
+  const before = factorBefore(page.factors, gone)
+  const until = gone.ngay_hethieuluc ? `đến ${showDay(gone.ngay_hethieuluc)}` : 'đến khi có mốc mới'
+  const text = before
+    ? `Hệ số trước (${showNumber(before.heso_drc)}%) lại áp dụng ${until}. Quy khô của những ngày đó tính lại theo nó.`
+    : `Trước mốc này không có hệ số riêng: đội dùng hệ số chung, nếu có, ${until}.`
+  const title = `Tắt hệ số ${showNumber(gone.heso_drc)}% từ ${showDay(gone.ngay_hieuluc)}?`
+  if (!(await ask({ title, text, yes: 'Tắt mốc này', no: 'Giữ lại', danger: true }))) return
+  const factors = collection(db, COL.heso)
+  const { updatedAt, updatedBy } = stamps()
+  try {
+    await runTransaction(db, async (transaction) => {
+      for (const shown of [gone, before]) {
+        if (!shown) continue
+        const stored = (await transaction.get(doc(factors, shown.id))).data() as DrcFactor | undefined
+        if (stored?.updatedAt !== shown.updatedAt || stored?.ngay_hethieuluc !== shown.ngay_hethieuluc)
+          throw new Error('Hệ số vừa được người khác sửa. Mở lại rồi thử lại.')
+      }
+      transaction.update(doc(factors, gone.id), { active: false, updatedAt, updatedBy })
+      if (before)
+        transaction.update(doc(factors, before.id), { ngay_hethieuluc: gone.ngay_hethieuluc ?? null, updatedAt })
+      const { loai_mu, idphongban = '', heso_drc, ngay_hieuluc, ngay_hethieuluc = null } = gone
+      const detail = {
+        id: gone.id,
+        loai_mu,
+        idphongban,
+        heso_drc,
+        ngay_hieuluc,
+        ngay_hethieuluc,
+        again: before?.id ?? '',
+      }
+      transaction.set(doc(collection(db, AUDIT_LOG)), auditEntry('drc_off', detail))
+    })
+  } catch (error) {
+    notify(`Chưa tắt được: ${reasonOf(error)}`, 'error')
+  }
+  await loadHeso()
+}
+
 function historyRow(factor: StoredFactor) {
   const { updatedAt = '' } = factor
   const state = factorState(factor, today())
@@ -314,17 +375,27 @@ function historyRow(factor: StoredFactor) {
     <td>${showDay(factor.ngay_hethieuluc) || '—'}</td>
     <td><span class=${states[state].look}>${states[state].label}</span></td>
     <td>${editorOf(factor)}${at && ` · ${at}`}</td>
+    <td>
+      ${
+        state !== 'off' && _isHsAdmin()
+          ? busyButton('Tắt', () => switchOff(factor), {
+              look: 'btn btn-link text-danger',
+              title: 'Tắt mốc nhập nhầm; hệ số trước áp dụng lại',
+              busy: 'Đang tắt…',
+            })
+          : nothing
+      }
+    </td>
   </tr>`
 }
 
 export function showHsHistory(team: string) {
   const newest = (one: StoredFactor) => `${one.ngay_hieuluc || '0000-00-00'} ${one.updatedAt ?? ''}`
-  const own = page.factors
-    .filter(({ idphongban }) => idphongban === team)
-    .sort((a, b) => (newest(a) < newest(b) ? 1 : -1))
+  const own = () =>
+    page.factors.filter(({ idphongban }) => idphongban === team).sort((a, b) => (newest(a) < newest(b) ? 1 : -1))
   let ready = false
   const section = (kind: FactorKind) => {
-    const rows = own.filter(({ loai_mu }) => loai_mu === kind)
+    const rows = own().filter(({ loai_mu }) => loai_mu === kind)
     return html`<h3 class="h6 mt-3">${latexNames[kind]}</h3>
       ${
         rows.length
@@ -337,6 +408,7 @@ export function showHsHistory(team: string) {
                     <th>Đến ngày</th>
                     <th>Trạng thái</th>
                     <th>Người sửa · lúc</th>
+                    <th></th>
                   </tr>
                 </thead>
                 <tbody>

@@ -1,10 +1,11 @@
 // Piece-rate pay: what the dry rubber of a period is worth to each tapper, and to the funds of other latex sources. Pages
 // and the server reckon with the same rules.
-import { ALL_TEAMS, type FundPrices, type KindPrices } from '#records/pay-prices'
+import { ALL_TEAMS, type DatedPrices, type FundPrices } from '#records/pay-prices'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
 import { _wgNguon, laTrangThung, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
 import type { FieldRules } from '#sanluong/yield/core/yield-factors'
 import { round } from '#utils/numbers'
+import { pricesIn } from './dated-prices'
 
 export type ByKind = Record<Loai, number>
 
@@ -19,6 +20,9 @@ export interface Earned {
 }
 /** With the share of what was rinsed out of the buckets of the reception point. */
 export type Paid<One extends Earned = Earned> = One & { _qkTT: number }
+/** What somebody earned at the prices of one month. */
+type Piece = Pick<Paid, 'byLoai' | '_qkTT'> & { month: string }
+export type PaidPieces = Paid & { pieces: Piece[] }
 
 const total = (kinds: ByKind) => LOAI.reduce((sum, kind) => sum + kinds[kind], 0)
 
@@ -45,42 +49,80 @@ export function withBucketShares<One extends Earned>(
   })
 }
 
+/** One list of a period that was reckoned in pieces; team and point are those of the latest. */
+export function joined(lists: readonly { month: string; rows: readonly Paid[] }[]): PaidPieces[] {
+  const all = new Map<string, PaidPieces>()
+  for (const { month, rows } of lists)
+    for (const row of rows) {
+      const piece: Piece = { month, byLoai: row.byLoai, _qkTT: row._qkTT }
+      const known = all.get(row.idnhanvien)
+      const byLoai = { ...row.byLoai }
+      if (known) for (const kind of LOAI) byLoai[kind] += known.byLoai[kind]
+      all.set(row.idnhanvien, {
+        ...row,
+        ten: row.ten || (known?.ten ?? ''),
+        byLoai,
+        qk: row.qk + (known?.qk ?? 0),
+        _qkTT: row._qkTT + (known?._qkTT ?? 0),
+        pieces: [...(known?.pieces ?? []), piece],
+      })
+    }
+  return [...all.values()]
+}
+
 /** In whole đồng. The share of the buckets is field latex. */
-export const luongOf = ({ byLoai, _qkTT }: Pick<Paid, 'byLoai' | '_qkTT'>, prices: KindPrices) =>
-  round(LOAI.reduce((sum, kind) => sum + byLoai[kind] * (prices[kind] ?? 0), _qkTT * (prices.nuoc ?? 0)))
+export const luongOf = ({ pieces }: Pick<PaidPieces, 'pieces'>, dated: DatedPrices) =>
+  round(
+    pieces.reduce((sum, { month, byLoai, _qkTT }) => {
+      const prices = pricesIn(dated, month)
+      return LOAI.reduce((all, kind) => all + byLoai[kind] * (prices[kind] ?? 0), sum + _qkTT * (prices.nuoc ?? 0))
+    }, 0),
+  )
 
 // ---- funds
 
 /** The team's own price goes before the one for all teams. */
-const _dgN = (prices: FundPrices['dongia'], source: string, team: string, kind: Loai) =>
-  prices?.[source]?.[team]?.[kind] ?? prices?.[source]?.[ALL_TEAMS]?.[kind] ?? 0
+const _dgN = (prices: FundPrices['dongia'], source: string, team: string, kind: Loai, month: string) =>
+  pricesIn(prices?.[source]?.[team], month)[kind] ?? pricesIn(prices?.[source]?.[ALL_TEAMS], month)[kind] ?? 0
 
 export interface FundRow {
   source: string
   /** '' for weighings without a team. */
   team: string
   byLoai: ByKind
+  byMonth: Map<string, ByKind>
   qk: number
 }
 
+const noKg = (): ByKind => ({ nuoc: 0, chen: 0, dong: 0, day: 0 })
+
 /** Dry rubber of every source that makes a fund, by source and team: sources in their order, teams as they come. */
 export function fundRows(weighings: readonly Weighing[], { fieldQkByLoai }: Pick<FieldRules, 'fieldQkByLoai'>) {
-  const funds = new Map<string, Map<string, ByKind>>(NGUON_QUY.map((source) => [source, new Map<string, ByKind>()]))
+  type Fund = Pick<FundRow, 'byLoai' | 'byMonth'>
+  const funds = new Map<string, Map<string, Fund>>(NGUON_QUY.map((source) => [source, new Map<string, Fund>()]))
   for (const weighing of weighings) {
     const teams = funds.get(_wgNguon(weighing))
     if (!teams) continue
     const { idphongban: team = '' } = weighing
-    const sum = teams.get(team) ?? { nuoc: 0, chen: 0, dong: 0, day: 0 }
+    const { byLoai, byMonth } = teams.get(team) ?? { byLoai: noKg(), byMonth: new Map<string, ByKind>() }
+    const month = weighing.ngay.slice(0, 7)
+    const ofMonth = byMonth.get(month) ?? noKg()
     const dry = fieldQkByLoai(weighing)
-    for (const kind of LOAI) sum[kind] += dry[kind]
-    teams.set(team, sum)
+    for (const kind of LOAI) {
+      byLoai[kind] += dry[kind]
+      ofMonth[kind] += dry[kind]
+    }
+    teams.set(team, { byLoai, byMonth: byMonth.set(month, ofMonth) })
   }
   return [...funds].flatMap(([source, teams]) =>
     [...teams]
-      .map(([team, byLoai]): FundRow => ({ source, team, byLoai, qk: total(byLoai) }))
+      .map(([team, fund]): FundRow => ({ source, team, ...fund, qk: total(fund.byLoai) }))
       .filter(({ qk }) => qk > 0),
   )
 }
 
-export const fundAmount = ({ source, team, byLoai }: FundRow, prices: FundPrices['dongia']) =>
-  LOAI.reduce((sum, kind) => sum + byLoai[kind] * _dgN(prices, source, team, kind), 0)
+export const fundAmount = ({ source, team, byMonth }: FundRow, prices: FundPrices['dongia']) =>
+  [...byMonth].reduce(
+    (all, [month, kg]) => LOAI.reduce((sum, kind) => sum + kg[kind] * _dgN(prices, source, team, kind, month), all),
+    0,
+  )

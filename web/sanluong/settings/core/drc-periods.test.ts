@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { factorState, planFactors, shownFactors, type StoredFactor } from './drc-periods'
+import { factorBefore, factorState, planFactors, shownFactors, type StoredFactor } from './drc-periods'
 
 const factor = (id: string, from: string, to: string | null = null, more = {}): StoredFactor => ({
   id,
@@ -45,4 +45,15 @@ test('shown is the newest that has not ended, the own one first', () => {
   const shown = shownFactors(all, '2026-11-20')
   expect([shown('chen', 'J')?.id, shown('chen', 'K')?.id, shown('day', 'J')]).toEqual(['next', 'general', undefined])
   expect(all.map((one) => factorState(one, '2026-11-20'))).toEqual(['planned', 'closed', 'valid', 'planned'])
+})
+
+test('a factor that is switched off gives its days back to the one before', () => {
+  const all = [
+    factor('older', '2026-01-01', '2026-09-30'),
+    factor('before', '2026-10-01', '2062-12-23'),
+    factor('other kind', '2026-10-01', '2062-12-23', { loai_mu: 'day' }),
+    factor('slip', '2062-12-24'),
+  ]
+  expect(factorBefore(all, all[3]!)?.id).toBe('before')
+  expect(factorBefore(all, all[0]!)).toBeUndefined()
 })

@@ -58,6 +58,17 @@ export function planFactors(all: readonly StoredFactor[], changes: readonly Fact
   return plan
 }
 
+/** The factor that ended when this one began: it holds again where this one is switched off. */
+export const factorBefore = (all: readonly StoredFactor[], gone: StoredFactor) =>
+  all.find(
+    (one) =>
+      isOn(one) &&
+      one.loai_mu === gone.loai_mu &&
+      (one.idphongban || '') === (gone.idphongban || '') &&
+      !!gone.ngay_hieuluc &&
+      one.ngay_hethieuluc === closingDayOf(gone.ngay_hieuluc),
+  )
+
 /** A new period closes the one before it on the day before. */
 export const closingDayOf = (from: string) => addDays(from, -1)
 
