@@ -122,7 +122,7 @@ function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubbl
 /** Over the page's title: nothing moves away under a finger, and no button is covered. */
 function placeIn(bar: Element) {
   const title = bar.querySelector('.k-title')?.getBoundingClientRect()
-  if (!title || title.width < 100) return undefined
+  if (!title || title.width < 70) return undefined
   const { left, right } = bar.getBoundingClientRect()
   const width = innerWidth < 768 ? title.width : Math.min(title.width / 2, 480)
   return { left: `${title.right - left - width}px`, right: `${right - title.right}px` }
