@@ -4,6 +4,7 @@ import { newId } from '#backend/documents/admin'
 import {
   type AllocationCall,
   CARD_CODE,
+  cardAsKnown,
   FUEL_LEDGER,
   FUEL_STATUS,
   FUEL_WALLETS,
@@ -191,12 +192,17 @@ callable('nhienLieuViLuu', managers, (call) => {
     ghiChu: wallet.ghiChu ?? '',
   }
   const before = call.data.truoc && !isNew ? formOf(call.data.truoc as Form) : undefined
-  const next = merged(now, formOf(call.data), before)
+  const wallets = documents.list<FuelWallet>(FUEL_WALLETS)
+  const cards = [
+    ...(documents.get<StationSummary>(`${FUEL_STATUS}/tomTat`)?.dsThe ?? []).map(({ rfid }) => rfid),
+    ...wallets.flatMap(({ data }) => data.the ?? []),
+  ]
+  const sent = formOf(call.data)
+  const the = [...new Set(sent.the.map((code) => (now.the.includes(code) ? code : cardAsKnown(code, cards))))]
+  const next = merged(now, { ...sent, the }, before)
   const added = next.the.filter((code) => !now.the.includes(code))
   for (const code of added) {
-    const holder = documents
-      .list<FuelWallet>(FUEL_WALLETS, { where: [['the', 'array-contains', code]] })
-      .find(({ id }) => id !== uid)
+    const holder = wallets.find(({ id, data }) => id !== uid && data.the?.includes(code))
     if (holder)
       throw new FunctionError('ALREADY_EXISTS', `Thẻ ${code} đang gắn cho ${holder.data.hoTen} — gỡ ở ví đó trước.`)
   }

@@ -115,12 +115,36 @@ test('over a month all entries are all balances, and what the pumps gave is char
   expect(backend.documents.get('nhienLieuMeta/tomTat')).toMatchObject({ ketNoi: { ok: false, nguon: 'ips' } })
 })
 
+test('fills since the first day are charged, whenever it is set, and also those that a stop left behind', async () => {
+  at('2026-03-10')
+  const backend = await withBackend({ ...documents, 'nhienLieuDanhMuc/vi': { ngayBatDau: null } })
+  await syncStation(backend)
+  at('2026-03-10', '23:00')
+  backend.documents.set('nhienLieuDanhMuc/vi', { ngayBatDau: '2026-03-08' })
+  at('2026-03-11', '05:05')
+  await syncStation(backend)
+  const since = () => books(backend).charged + books(backend).waiting
+  const pumped = () =>
+    sum(
+      backend.documents
+        .list<{ tongLit: number }>('nhienLieuNgay', { where: [['date', '>=', '2026-03-08']] })
+        .map(({ data }) => data.tongLit),
+    )
+  expect(since()).toBe(pumped())
+
+  at('2026-03-18') // the station was away for a week, and the server stopped before it had charged the days
+  backend.documents.update('nhienLieuMeta/tomTat', { capNhat: new Date() })
+  await syncStation(backend)
+  expect(since()).toBe(pumped())
+})
+
 test('a card has one holder, two editors keep each other’s work, and the limit follows the settings', async () => {
   at('2026-03-05')
   const backend = await withBackend(documents)
   await syncStation(backend)
   await save({ uid: 'an', the: ['X1'] })
   await expect(save({ uid: 'binh', the: ['X1'] })).rejects.toThrow('đang gắn cho An')
+  await expect(save({ uid: 'binh', the: ['x1'] })).rejects.toThrow('Thẻ X1 đang gắn cho An') // one card, one spelling
   for (const the of [['0'], ['có dấu'], ['a'.repeat(41)]])
     await expect(save({ uid: 'binh', the })).rejects.toThrow('Mã thẻ')
   const truoc = { the: ['X1'], hanMucUng: null, khoa: false, ghiChu: '' }

@@ -144,8 +144,12 @@ export async function syncStation(backend: Backend, from?: string, to = today())
   const before = documents.get<StationSummary>(place)
   const again = addDays(to, 1 - AGAIN)
   const last = dayOf(before?.capNhat)
-  // After days without a run all of them are read.
-  const first = from ?? (last ? (last < again ? last : again) : addDays(to, 1 - FIRST))
+  const ngayBatDau = walletSettings(documents).ngayBatDau ?? ''
+  const charged = before?.daTru
+  // After days without a run all of them are read; so are those since a new first day, and those that a stop kept from
+  // being charged.
+  const behind = charged && ngayBatDau && (charged.tu === ngayBatDau ? charged.den : ngayBatDau)
+  const first = from ?? (last ? [last, again, behind || again].sort()[0]! : addDays(to, 1 - FIRST))
   const source = () => documents.get<SourceSettings>(`${FUEL_CATALOGS}/ips`) ?? {}
   const nguon = source().nguon === 'ips' ? 'ips' : 'smartgas'
   let figures: StationFigures
@@ -198,6 +202,7 @@ export async function syncStation(backend: Backend, from?: string, to = today())
     cotBom,
     tonKho: figures.tonKho,
     kho: stock(figures.phieu),
+    ...(charged && { daTru: charged }),
   }
   documents.commit([
     ...days.map((day) => ({ set: `${FUEL_DAYS}/${day.date}`, data: day })),
@@ -205,6 +210,7 @@ export async function syncStation(backend: Backend, from?: string, to = today())
     { set: place, data: summary },
   ])
   charge(backend, fills, first, to)
+  documents.update(place, { daTru: { tu: ngayBatDau, den: to } })
 }
 
 hourly('fuelStation', 5, 22, (backend) => syncStation(backend))

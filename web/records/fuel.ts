@@ -19,6 +19,10 @@ export const FUEL_DAYS = 'nhienLieuNgay'
 export const CARD_CODE = /^[A-Za-z0-9_-]{1,40}$/
 export const NO_CARD = '0'
 
+/** A typed card code as the station or a wallet spells it: "a02154" is A02154. */
+export const cardAsKnown = (code: string, known: readonly string[]) =>
+  known.includes(code) ? code : (known.find((one) => one.toUpperCase() === code.toUpperCase()) ?? code)
+
 /** Litres below which a balance does not count as beyond the limit. */
 export const TINY = 1e-9
 
@@ -197,6 +201,8 @@ export interface StationSummary {
   dsThe?: StationCard[]
   /** As the station's system reports it: thousandths of a litre by fuel type. */
   tonKho?: { NhienLieu?: number; TonKho?: number }[]
+  /** Fills of the days `tu` (as the settings had it) to `den` are charged, or wait for a holder. */
+  daTru?: { tu: string; den: string }
   kho?: { tonTheoLoai?: { ten?: string; ton?: number; nhap?: number; xuat?: number }[]; ledger?: StockVoucher[] }
 }
 

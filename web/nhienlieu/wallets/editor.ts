@@ -4,7 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { numberField, readTyped } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
-import { CARD_CODE, hanMucVi, NO_CARD, type WalletCall } from '#records/fuel'
+import { CARD_CODE, cardAsKnown, hanMucVi, NO_CARD, type WalletCall } from '#records/fuel'
 import { showDayTime } from '#utils/dates'
 import { sum } from '#utils/numbers'
 import { fmtL } from '#nhienlieu/core/format'
@@ -16,6 +16,8 @@ import { lamMoiVi, MOST_PENDING, walletTrouble } from './load'
 const AMOUNT = { amount: true }
 const dots = (...texts: (string | undefined)[]) => texts.filter(Boolean).join(' · ')
 const stationCard = (code: string) => page.tomTat.dsThe?.find(({ rfid }) => rfid === code)
+/** To the station, or by fills that wait for a holder. */
+const knownCards = () => [...(page.tomTat.dsThe ?? []).map(({ rfid }) => rfid), ...page.choGan.map(({ the }) => the)]
 /** Whose wallet holds the card, apart from this one. */
 const otherHolder = (code: string, uid: string | undefined) =>
   page.dsVi.find(({ id, the = [] }) => id !== uid && the.includes(code))
@@ -23,7 +25,10 @@ const otherHolder = (code: string, uid: string | undefined) =>
 function nhanThe(code: string, uid: string | undefined) {
   const card = stationCard(code)
   const holder = otherHolder(code, uid)
-  return [dots(card?.bienSo, card?.taiXe), holder && `⚠ đang gắn cho ${holder.hoTen}`].filter(Boolean).join(' — ')
+  const unknown = !!page.tomTat.dsThe?.length && !knownCards().includes(code) && '⚠ trạm chưa có thẻ này: xem lại mã'
+  return [dots(card?.bienSo, card?.taiXe), unknown, holder && `⚠ đang gắn cho ${holder.hoTen}`]
+    .filter(Boolean)
+    .join(' — ')
 }
 
 /** Cards that nobody holds: those with waiting fills, and the station's. */
@@ -65,9 +70,10 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
   }
 
   function addCard(dialog: Dialog) {
-    const code = typed('suaThe')
-    if (!code) return
-    if (!CARD_CODE.test(code) || code === NO_CARD) return toast('Mã thẻ chỉ gồm chữ, số, gạch.', true)
+    const entered = typed('suaThe')
+    if (!entered) return
+    if (!CARD_CODE.test(entered) || entered === NO_CARD) return toast('Mã thẻ chỉ gồm chữ, số, gạch.', true)
+    const code = cardAsKnown(entered, [...knownCards(), ...page.dsVi.flatMap((one) => one.the ?? [])])
     const other = otherHolder(code, holder?.id)
     if (other) return toast(`Thẻ ${code} đang gắn cho ${other.hoTen} — gỡ ở ví đó trước.`, true)
     the = [...new Set([...the, code])]
