@@ -2,6 +2,7 @@
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/excel-report'
+import { fold } from '#utils/text'
 import { lineKey } from '#vpp/core/lines'
 import { pieces } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
@@ -30,12 +31,12 @@ export function demandOf(orders: readonly SupplyOrder[]): Demand[] {
 
 /** What a list shows, and how its export calls that. */
 export function filterOrders(orders: readonly SupplyOrder[], by: { department: string; search: string }) {
-  const text = by.search.toLowerCase()
+  const text = fold(by.search)
   return {
     orders: orders.filter(
-      ({ id, requesterName, department }) =>
+      ({ id, maDK, requesterName, department }) =>
         (!by.department || department === by.department) &&
-        [id, requesterName].some((one) => (one ?? '').toLowerCase().includes(text)),
+        [id, maDK, requesterName].some((one) => fold(one).includes(text)),
     ),
     scope: by.department || (text ? 'Theo ô tìm kiếm' : 'Tất cả đơn vị'),
   }

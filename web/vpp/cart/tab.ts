@@ -9,6 +9,7 @@ import { selectField } from '#components/select-field'
 import { unroll } from '#components/unroll'
 import type { SupplyProduct } from '#records/supplies'
 import { safeUrl } from '#utils/html'
+import { fold } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'
 import { loadMyOrders, myOrdersView } from '#vpp/orders/my-orders'
 import { allProducts, cart, mayWrite } from '#vpp/page'
@@ -77,8 +78,8 @@ function renderProductGrid() {
   if (productsRead.state === 'loading') return skeleton()
   if (productsRead.state === 'failed')
     return failure('Lỗi tải sản phẩm', 'Kiểm tra mạng rồi thử lại.', () => void loadProducts())
-  const term = typed('productSearch').toLowerCase()
-  const found = allProducts.filter(({ name }) => name.toLowerCase().includes(term))
+  const term = fold(typed('productSearch'))
+  const found = allProducts.filter(({ name }) => fold(name).includes(term))
   if (!found.length) return empty('Không tìm thấy sản phẩm', nothing, '🔍')
   return html`<div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(9rem,1fr))">
     ${more(found, 0, card, 'sản phẩm')}

@@ -48,7 +48,7 @@ export interface Letter {
   trungMa: string
   /** Orders of the same year with the letter's number: departments number their letters themselves. */
   cungSo: SupplyOrder[]
-  /** Id of the waiting order, or "moi". */
+  /** Id of the waiting order, or "moi"; '' while the clerk has to choose. */
   donKhop: string
   khopTheo: '' | 'ma' | 'phong'
   soSanh: Comparison | null
@@ -187,13 +187,15 @@ export async function findDuplicates(letter: Letter) {
   letter.cungSo = numbers.filter((order) => yearOf(order) === year)
 }
 
-/** By its code; else the one order that waits for the letter's department. */
+/** By its code; without one, the one order that waits for the letter's department. A code means no other order. */
 function matchOrder(letter: Letter, byCode = true) {
   const { kq } = letter
   const coded = byCode && kq?.ma_dk ? waiting.find(({ maDK }) => maDK === kq.ma_dk) : undefined
   const ofDepartment = waiting.filter(({ department }) => department === letter.donVi)
   if (coded) {
     Object.assign(letter, { donKhop: coded.id, khopTheo: 'ma', donVi: letter.donVi || coded.department })
+  } else if (kq?.ma_dk) {
+    Object.assign(letter, { donKhop: '', khopTheo: '' })
   } else if (ofDepartment.length === 1) {
     Object.assign(letter, { donKhop: ofDepartment[0]!.id, khopTheo: 'phong' })
   } else Object.assign(letter, { donKhop: 'moi', khopTheo: '' })
@@ -212,6 +214,8 @@ export function tinhLai(letter: Letter) {
         )
       : null
     letter.canhBao = canhBaoVanBan({ ...letter, kq }, chosenSession())
+    if (!donKhop && !letter.trungMa)
+      letter.canhBao.push({ muc: 'chan', text: 'Chọn đơn đăng ký của văn bản này, hoặc tạo đơn mới từ văn bản' })
     const tell = (text: string) => letter.canhBao.push({ muc: 'luu-y', text })
     if (kq.ma_dk && !waiting.some(({ maDK }) => maDK === kq.ma_dk))
       tell(`Văn bản có mã ${kq.ma_dk} nhưng không thấy đơn đang chờ mang mã này (đơn đã nhận rồi, hoặc bị xoá)`)
@@ -221,11 +225,12 @@ export function tinhLai(letter: Letter) {
   redraw()
 }
 
-/** The list of waiting orders has changed: letters on orders that no longer wait look for another. */
+/** The list of waiting orders has changed: the clerk chooses for letters whose order no longer waits. */
 export function matchAgain() {
   for (const letter of letters)
     if (letter.trangThai === 'xong') {
-      if (letter.donKhop !== 'moi' && !waiting.some(({ id }) => id === letter.donKhop)) matchOrder(letter)
+      if (letter.donKhop !== 'moi' && !waiting.some(({ id }) => id === letter.donKhop))
+        Object.assign(letter, { donKhop: '', khopTheo: '' })
       tinhLai(letter)
     }
 }

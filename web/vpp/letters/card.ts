@@ -170,7 +170,7 @@ function veNoiDung(letter: Letter, at: number) {
         choices([...new Set([...departmentNames(), ...(donVi ? [donVi] : [])])], donVi, '-- Chọn đơn vị --'),
         (value) => vbDonVi(at, value),
       )}
-      ${filterSelect('', 'Đơn đăng ký', choices(orderChoices(), donKhop), (value) => vbDon(at, value))}
+      ${filterSelect('', 'Đơn đăng ký', choices(orderChoices(), donKhop, donKhop ? undefined : '-- Chọn đơn --'), (value) => vbDon(at, value))}
     </div>
     <div class="k-scroll">
       <table class="table k-table">

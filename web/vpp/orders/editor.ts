@@ -126,11 +126,15 @@ async function saveEdit(opened: SupplyOrder, asApprover: boolean, then?: () => u
     return false
   }
   const place = doc(db, SUPPLY_ORDERS, opened.id)
+  let [changed, signed] = [false, false]
   const saved = await runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(place)).data() as SupplyOrder | undefined
     if (!stored || !mayEdit(stored, asApprover)) return false
     const items = mergeLines(opened.items ?? [], editingOrderItems, stored.items ?? [])
     const changes = calculateItemChanges(stored.items ?? [], items)
+    signed = !!stored.vanBanKy
+    changed = Object.values(changes).some(({ length }) => length)
+    if (!changed) return true
     transaction.update(place, {
       items,
       itemCount: countOf(items),
@@ -140,7 +144,8 @@ async function saveEdit(opened: SupplyOrder, asApprover: boolean, then?: () => u
     return true
   })
   reloadLists(asApprover, then)
-  if (saved) showToast('success', 'Đã lưu đơn hàng. Giấy đề nghị đã in cần in lại.')
+  const again = changed && !signed ? ' Giấy đề nghị đã in cần in lại.' : ''
+  if (saved) showToast('success', changed ? `Đã lưu đơn hàng.${again}` : 'Đơn hàng không có gì thay đổi.')
   else showToast('error', LATE)
   return saved
 }

@@ -4,7 +4,7 @@ import { redraw } from '#components/screens'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import { answered, collection, db, deleteDoc, doc, getDocs, orderBy, type Query, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
-import { byText } from '#utils/text'
+import { byText, fold } from '#utils/text'
 import { allProducts, refill, showToast } from '#vpp/page'
 
 type State = 'loading' | 'failed' | 'ready'
@@ -48,7 +48,7 @@ export async function loadAdminProducts(term = '') {
   try {
     const found = await read(query(products, orderBy('name')))
     if (mine !== reading) return
-    const holds = (text = '') => text.toLowerCase().includes(term)
+    const holds = (text = '') => fold(text).includes(fold(term))
     refill(
       adminProducts,
       found.filter(({ name, code, category }) => !term || holds(name) || holds(code) || holds(category)).sort(byName),

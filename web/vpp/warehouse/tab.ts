@@ -7,7 +7,7 @@ import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
-import { compareText } from '#utils/text'
+import { compareText, fold } from '#utils/text'
 import { notifyGoodsArrived } from '#vpp/notices/queue'
 import { _nutTaiDon } from '#vpp/orders/download'
 import { editOrderAsApprover } from '#vpp/orders/editor'
@@ -162,11 +162,11 @@ const issuedRow = (order: SupplyOrder) => {
 }
 
 function renderIssuedOrdersTable() {
-  const term = typed('issuedSearch').toLowerCase()
+  const term = fold(typed('issuedSearch'))
   const rows = issued.orders.filter(
-    ({ id, department, receiverName, requesterName }) =>
+    ({ id, maDK, department, receiverName, requesterName }) =>
       (!chosen.issuedDepartment || department === chosen.issuedDepartment) &&
-      [department, receiverName, requesterName, id].some((text) => (text ?? '').toLowerCase().includes(term)),
+      [department, receiverName, requesterName, id, maDK].some((text) => fold(text).includes(term)),
   )
   const table = html`<div class="k-scroll">
     <table class="table table-hover k-table k-stack">
