@@ -20,6 +20,7 @@ const items = [{ productId: 'a', name: 'Giấy', unit: 'Ram', quantity: 2 }]
 const order = (more: Partial<SupplyOrder>): Partial<SupplyOrder> => ({
   requesterId: 'an',
   sessionId: 's',
+  department: 'Phòng Kỹ thuật',
   status: 'Chờ ký eOffice',
   items,
   itemCount: 2,
@@ -28,10 +29,12 @@ const order = (more: Partial<SupplyOrder>): Partial<SupplyOrder> => ({
 const waiting = { status: 'Chờ Xuất Kho', vanBanKy: { so: '1' } } as const
 const issued = { status: 'Đã Xuất Kho', deliveryStatus: 'Chờ xác nhận', deliveryType: 'individual' } as const
 const documents = {
+  'categoryDepartments/kt': { name: 'Phòng Kỹ thuật' },
   'vpp_sessions/s': { name: 'Quý 1', status: 'open' },
   'vpp_products/a': { name: 'Giấy', status: 'active' },
   'vpp_orders/mine': order({}),
-  'vpp_orders/theirs': order({ requesterId: 'binh' }),
+  'vpp_orders/theirs': order({ requesterId: 'binh', maDK: 'VPP-1' }),
+  'vpp_sessions/ended': { name: 'Quý trước', endDate: new Date('2026-01-31') },
   'vpp_orders/ready': order(waiting),
   'vpp_orders/issued': order(issued),
   'vpp_orders/earlier': order({ ...issued, sessionId: 'before' }),
@@ -40,7 +43,8 @@ const documents = {
   'roleDefinitions/vpp_vanthu': { appId: 'vpp', roleId: 'vanthu', permissions: ['session:manage'] },
   'roleDefinitions/vpp_kho': { appId: 'vpp', roleId: 'kho', permissions: ['warehouse:issue'] },
 }
-const person = (...roles: string[]) => ({ uid: 'an', role: 'user', appRolesCache: { vpp: { roles } } }) as const
+const person = (...roles: string[]) =>
+  ({ uid: 'an', role: 'user', department: 'kt', appRolesCache: { vpp: { roles } } }) as const
 const at = (id: string) => doc(db, 'vpp_orders', id)
 const accepted = { ...waiting, vbSo: '1', vbHash: 'x' }
 const issue = { ...issued, receiverId: 'an', 'approvals.warehouse': { issuedBy: 'an' } }
@@ -60,6 +64,9 @@ test('an employee changes his own waiting order and confirms what he got, nothin
     ['past the letter', () => updateDoc(at('mine'), accepted)],
     ['a colleague’s', () => updateDoc(at('theirs'), { items: more, itemCount: 5 })],
     ['in another’s name', () => setDoc(at('other'), order({ requesterId: 'binh' }))],
+    ['under a colleague’s code', () => setDoc(at('other'), order({ maDK: 'VPP-1' }))],
+    ['for another department', () => setDoc(at('other'), order({ department: 'Phòng khác' }))],
+    ['into a session that has ended', () => setDoc(at('other'), order({ sessionId: 'ended' }))],
     ['born accepted', () => setDoc(at('other'), order(accepted))],
     ['after the acceptance', () => updateDoc(at('ready'), { items: more, itemCount: 5 })],
     ['deleted after it', () => deleteDoc(at('ready'))],

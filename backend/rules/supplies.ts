@@ -17,14 +17,17 @@ import {
   SUPPLY_TEMPLATES,
   type SupplyNotice,
   type SupplyOrder,
+  type SupplySession,
 } from '#records/supplies'
 import { CHANGEABLE, ISSUED, PICTURE_LIMIT, READY, TT_CHO_KY, TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
 import { levels } from '#vpp/core/approval-levels'
 import { executiveScope, isInScope, unitScope } from '#vpp/core/department-scope'
 import { countOf } from '#vpp/core/lines'
+import { closedNow } from '#vpp/core/ordering-window'
 import { approvesAt, HEAD_LEVEL, headsUnit, supplyRights } from '#vpp/core/rights'
 import { allowedIn, askForFile } from './app-rights'
 import type { Ask, Rules } from './index'
+import { insist, noted } from './refusal'
 import { type Asker, changed, isAdmin, isOwn, mayWrite, opens, positionOf, staff } from './people'
 
 const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
@@ -209,6 +212,19 @@ const isTakenOnce = (ask: Ask, { vbHash }: SupplyOrder) =>
   vbHash === ask.doc?.vbHash ||
   ask.find(SUPPLY_ORDERS, 'vbHash', '==', vbHash).every(({ status }) => status === 'Đã hủy')
 
+/** The clerk finds the order of a signed letter by its code and its department. */
+function isOfOwnDepartment(ask: Ask, { department }: SupplyOrder) {
+  const person = staff(ask)!
+  const own = person.department ? (ask.get(`${DEPARTMENTS}/${person.department}`) as Department | null) : null
+  return !own || [own.name, own.tenDonVi].includes(department)
+}
+
+function takesOrders(ask: Ask, { sessionId }: SupplyOrder) {
+  const session = ask.get(`${SUPPLY_SESSIONS}/${sessionId}`) as SupplySession | null
+  const closed = session ? closedNow(session) : 'Đợt đăng ký này không còn nữa.'
+  return insist(!closed, closed)
+}
+
 function writesOrder(ask: Ask) {
   if (!writes(ask)) return false
   const order = ask.doc as SupplyOrder | null
@@ -220,7 +236,15 @@ function writesOrder(ask: Ask) {
     if (!isCounted(next) || next.approvals || next.deliveryStatus) return false
     // A signed letter without an order in the page becomes one.
     if (next.status === TT_SAU_KY) return isClerk(ask) && !!next.vanBanKy
-    return next.status === TT_CHO_KY && next.requesterId === uidOf(ask) && !next.vanBanKy && !next.vbHash
+    return (
+      next.status === TT_CHO_KY &&
+      next.requesterId === uidOf(ask) &&
+      !next.vanBanKy &&
+      !next.vbHash &&
+      noted(isOfOwnDepartment(ask, next), 'another department') &&
+      insist(!ask.find(SUPPLY_ORDERS, 'maDK', '==', next.maDK ?? '').length, 'Mã đăng ký này đã có đơn khác.') &&
+      takesOrders(ask, next)
+    )
   }
   return (
     isAddedTo(order.history, next.history) &&

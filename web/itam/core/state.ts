@@ -56,6 +56,7 @@ export function issues(device: ItDevice, volume: boolean): string[] {
     [hasThreats(device), 'Có mối đe dọa chưa xử lý'],
     [avRisk(device), 'Chống virus cảnh báo'],
     [isUnpatched(device), 'Lâu chưa vá lỗi'],
+    [isEol(device), 'Windows hết hỗ trợ'],
     [diskNearlyFull(device), 'Đĩa gần đầy'],
     [isWatched(device), 'Có phần mềm cần kiểm soát'],
     [lostAsset(device), `Mất liên lạc trên ${LOST_DAYS} ngày`],

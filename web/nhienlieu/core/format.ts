@@ -3,7 +3,8 @@ import { showNumber } from '#utils/numbers'
 import { showDay, showShortDay, type StoredDate, timeOf } from '#utils/dates'
 
 /** Litres without their unit, with as many decimals as they have, two at most. */
-export const fmtL = (litres: number | null | undefined) => showNumber(Math.round((litres ?? 0) * 100) / 100)
+export const fmtL = (litres: number | null | undefined) =>
+  showNumber(Math.round((litres ?? 0) * 100) / 100).replace('-', '−')
 
 /** The sign always stands there: "+50", "−12,5"; nothing for zero. */
 export function coDau(value: number, decimals?: number) {
