@@ -1,15 +1,19 @@
 // The farming calendar: the page's administrators keep templates and plans; teams only say of their lots' tasks that they
 // are done or put off.
+import { isDeepStrictEqual } from 'node:util'
 import { FARMING_PLANS, FARMING_TEMPLATES, type FarmingTask } from '#records/farming-calendar'
-import { isGardenAdmin, mayEditCatalogs } from '#sanluong/core/rights'
+import { faultOfReport } from '#sanluong/farming/core/tasks'
+import { addDays, today } from '#utils/dates'
+import { signs } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
-import { mayWrite, staff } from './people'
+import { staff } from './people'
+import { insist } from './refusal'
 
 const read = (ask: Ask) => !!staff(ask)
-const admin = (ask: Ask) => mayWrite(ask) && isGardenAdmin(staff(ask))
+const admin = (ask: Ask) => ask.may('garden.manage')
 
-const SAID = ['baoXong', 'hoan']
+const SAID = ['baoXong', 'hoan'] as const
 const STAMPS = ['viec', 'updatedAt', 'updatedBy', 'updatedByName']
 const text = (record: object, without: readonly string[]) =>
   JSON.stringify(
@@ -18,19 +22,31 @@ const text = (record: object, without: readonly string[]) =>
       .sort(([a], [b]) => (a < b ? -1 : 1)),
   )
 
-/** The plan stays as it was, but for what is said of its tasks. */
-function onlyReports({ doc, next }: Ask) {
+const tasksOf = (record: object) => (record as { viec?: FarmingTask[] }).viec ?? []
+
+/** The plan stays as it was, but for what the caller himself says of its tasks. */
+function onlyReports(ask: Ask) {
+  const { doc, next } = ask
   if (!doc || !next || text(doc, STAMPS) !== text(next, STAMPS)) return false
-  const tasks = (record: object) =>
-    ((record as { viec?: FarmingTask[] }).viec ?? []).map((task) => text(task, SAID)).join()
-  return tasks(doc) === tasks(next)
+  const [before, now] = [tasksOf(doc), tasksOf(next)]
+  const all = (tasks: FarmingTask[]) => tasks.map((task) => text(task, SAID)).join()
+  if (all(before) !== all(now)) return false
+  // A device whose clock runs ahead at midnight writes tomorrow.
+  const latest = addDays(today(), 1)
+  return now.every((task, at) =>
+    SAID.every((name) => {
+      const said = task[name]
+      if (!said || isDeepStrictEqual(said, before[at]![name])) return true
+      const fault = name === 'baoXong' ? faultOfReport(task.baoXong!, latest) : ''
+      return signs(ask, said.by, said.byName) && insist(!fault, fault)
+    }),
+  )
 }
 
 export const rules: Rules = {
   [FARMING_TEMPLATES]: { read, write: admin },
   [FARMING_PLANS]: {
     read,
-    write: (ask) =>
-      admin(ask) || (mayWrite(ask) && onlyReports(ask) && (mayEditCatalogs(staff(ask)) || inCharge(ask, ask.doc))),
+    write: (ask) => admin(ask) || ((ask.may('garden.edit') || inCharge(ask, ask.doc)) && onlyReports(ask)),
   },
 }

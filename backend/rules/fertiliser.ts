@@ -1,21 +1,30 @@
 // The fertiliser programme: teams plan and record what lies in their charge, the page's administrators decide and approve.
 import {
+  DIARY_HELD,
+  DOSES_HELD,
   FERTILISER_APPROVALS,
   FERTILISER_CONFIG,
   FERTILISER_DIARY,
   FERTILISER_HISTORY,
   FERTILISER_PLANS,
   FERTILISER_RECEIPTS,
+  type LotPlan,
+  PLANS_HELD,
+  RECEIPTS_HELD,
 } from '#records/fertiliser'
 import { COL } from '#records/garden'
-import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
-import { isGardenAdmin, mayEditCatalogs } from '#sanluong/core/rights'
+import type { Lot } from '#records/lots'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { khacDanhMuc, planId } from '#sanluong/fertiliser/calculations'
+import { signs } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
-import { staff } from './people'
+import { keepsAuthor, lotOf } from './lot-records'
+import { changed, staff } from './people'
+import { insist } from './refusal'
 
 const read = (ask: Ask) => !!staff(ask)
-const admin = (ask: Ask) => isGardenAdmin(staff(ask))
+const admin = (ask: Ask) => ask.may('garden.manage')
 
 const teamCode = (ask: Ask, idphongban: unknown) => {
   const unit = idphongban ? ask.get(`${COL.doi}/${idphongban as string}`) : null
@@ -32,7 +41,7 @@ const isOfPoint = (ask: Ask, { idphongban, idbophan }: NonNullable<Ask['next']>)
 function isHonest(ask: Ask) {
   const { next } = ask
   if (!next) return true
-  const lot = next.loCode ? ask.get(`${COL.lo}/${lotId(next.loCode)}`) : null
+  const lot = lotOf(ask, next.loCode)
   return (
     teamCode(ask, next.idphongban) === next.doi &&
     isOfPoint(ask, next) &&
@@ -44,7 +53,7 @@ function isHonest(ask: Ask) {
 /** All teams, or what both the stored and the new record name as one's own. */
 const ownLot = (ask: Ask) =>
   admin(ask) ||
-  mayEditCatalogs(staff(ask)) ||
+  ask.may('garden.edit') ||
   (!!staff(ask) && [ask.doc, ask.next].every((record) => !record || inCharge(ask, record)) && isHonest(ask))
 
 /** Who has one point of a team in charge also enters what the team received. */
@@ -63,37 +72,67 @@ const ownTeam = (ask: Ask) => {
   const { idphongban = '', doi = '', nam } = (ask.next ?? {}) as { idphongban?: string; doi?: string; nam?: number }
   const code = teamCode(ask, idphongban)
   return (
-    !!code &&
-    code === doi &&
-    ask.id === `${nam}__${doi}` &&
-    (mayEditCatalogs(staff(ask)) || inCharge(ask, { idphongban }))
+    !!code && code === doi && ask.id === `${nam}__${doi}` && (ask.may('garden.edit') || inCharge(ask, { idphongban }))
   )
 }
 /** What a team does itself: hand in, withdraw, and open an approved plan again for adjustment. */
 const OWN_STEPS: Record<string, string> = { lap: 'cho', cho: 'lap', duyet: 'lap' }
 
+/** Of the year and lot that its id names, and no larger than the catalogue has it: the company's limits are shares of that. */
+function keepsCatalog(ask: Ask) {
+  const { id, doc, next } = ask
+  const plan = next as LotPlan | null
+  const names = changed(ask)
+  if (!plan || admin(ask)) return true
+  const lot = lotOf(ask, plan.loCode) as Lot | null
+  if (!doc && (!lot || id !== planId(plan.nam, _loKeyOf(plan.loCode)))) return false
+  if (doc && names.some((name) => name === 'nam' || name === 'loCode')) return false
+  const against = names.includes('dt') || names.includes('vc') ? khacDanhMuc(plan, lot) : ''
+  return insist(!against, `${against}. Sai thì nhờ phòng Kỹ thuật sửa danh mục lô.`)
+}
+
+/** Who handed a plan in, and who approved it, is whoever does so. */
+function signsStep(ask: Ask) {
+  const { doc, next } = ask
+  if (!next || next.trangThai === doc?.trangThai) return true
+  if (next.trangThai === 'cho') return signs(ask, next.guiBy, next.guiByName)
+  return next.trangThai !== 'duyet' || signs(ask, next.duyetBy, next.duyetByName)
+}
+
 export const rules: Rules = {
   // Plans that were handed in or approved are the administrators', and so is taking a lot out of the plan.
   [FERTILISER_PLANS]: {
-    read,
-    write: (ask) =>
-      admin(ask) ||
-      (!!ask.next && ownLot(ask) && [ask.doc, ask.next].every((record) => !record || stateOf(ask, record) === 'lap')),
-  },
-  [FERTILISER_DIARY]: { read, write: ownLot },
-  // A wrong voucher is deleted with a reason and entered again, never changed.
-  [FERTILISER_RECEIPTS]: { read, write: (ask) => !(ask.doc && ask.next) && (ownLot(ask) || receives(ask)) },
-  [FERTILISER_CONFIG]: { read, write: admin },
-  // Approving is the administrators', and a plan that was approved once stays one of which changes need a reason.
-  [FERTILISER_APPROVALS]: {
+    holds: PLANS_HELD,
     read,
     write: (ask) =>
       admin(ask) ||
       (!!ask.next &&
-        ask.next.trangThai === OWN_STEPS[(ask.doc?.trangThai as string | undefined) ?? 'lap'] &&
-        !!ask.next.daDuyet === !!ask.doc?.daDuyet &&
-        ownTeam(ask)),
+        ownLot(ask) &&
+        [ask.doc, ask.next].every((record) => !record || stateOf(ask, record) === 'lap') &&
+        keepsCatalog(ask)),
+  },
+  [FERTILISER_DIARY]: { holds: DIARY_HELD, read, write: (ask) => ownLot(ask) && keepsAuthor(ask) },
+  // A wrong voucher is deleted with a reason and entered again, never changed.
+  [FERTILISER_RECEIPTS]: {
+    holds: RECEIPTS_HELD,
+    read,
+    write: (ask) => !(ask.doc && ask.next) && (ownLot(ask) || receives(ask)) && keepsAuthor(ask),
+  },
+  [FERTILISER_CONFIG]: { holds: DOSES_HELD, read, write: admin },
+  // Approving is the administrators', and a plan that was approved once stays one of which changes need a reason.
+  [FERTILISER_APPROVALS]: {
+    read,
+    write: (ask) =>
+      signsStep(ask) &&
+      (admin(ask) ||
+        (!!ask.next &&
+          ask.next.trangThai === OWN_STEPS[(ask.doc?.trangThai as string | undefined) ?? 'lap'] &&
+          !!ask.next.daDuyet === !!ask.doc?.daDuyet &&
+          ownTeam(ask))),
   },
   // Lines are added in one's own name and never change.
-  [FERTILISER_HISTORY]: { read, write: (ask) => !!staff(ask) && !ask.doc && ask.next?.by === ask.caller?.uid },
+  [FERTILISER_HISTORY]: {
+    read,
+    write: (ask) => !!staff(ask) && !ask.doc && !!ask.next && signs(ask, ask.next.by, ask.next.byName),
+  },
 }

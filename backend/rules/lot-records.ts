@@ -1,53 +1,83 @@
 // What people write down about a garden lot: its condition, visits, documents. Who has the lot in charge may.
 import { COL } from '#records/garden'
-import { LAND_TITLES } from '#records/land-titles'
-import { CONDITIONS } from '#records/lot-conditions'
+import { LAND_TITLES, TITLES } from '#records/land-titles'
+import { CONDITIONS, INVENTORY } from '#records/lot-conditions'
 import { LOT_DOCUMENTS } from '#records/lot-documents'
-import { VISITS } from '#records/lot-visits'
+import { LOT_VISITS, VISITS } from '#records/lot-visits'
 import { _hid, _loKeyOf, lotId } from '#sanluong/core/lot-key'
-import { mayEditCatalogs } from '#sanluong/core/rights'
+import { sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
+import { isOwnWork, NOT_OWN_WORK, signs } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
-import { isAdmin, mayWrite, opens, staff } from './people'
+import { changed, isAdmin, mayWrite, staff } from './people'
+import { insist } from './refusal'
 
 const read = (ask: Ask) => !!staff(ask)
+
+/** Older lots lie under ids of their own. */
+export const lotOf = (ask: Ask, code: unknown) =>
+  code ? (ask.get(`${COL.lo}/${lotId(code)}`) ?? ask.earlier(COL.lo, 'idvc_danhmuc_lo', '==', code)[0] ?? null) : null
 
 /** The lot decides, not what the record says of its team; and the record is found under no other lot. */
 const ofOwnLot = (ask: Ask, record: Ask['doc']) =>
   !record ||
-  mayEditCatalogs(staff(ask)) ||
-  (record.loKey === _loKeyOf(record.loCode) && inCharge(ask, ask.get(`${COL.lo}/${lotId(record.loCode)}`)))
+  ask.may('garden.edit') ||
+  (record.loKey === _loKeyOf(record.loCode) && inCharge(ask, lotOf(ask, record.loCode)))
+
+/** In one's own name; a correction leaves it to whoever wrote the record. */
+export const keepsAuthor = (ask: Ask) =>
+  !ask.next ||
+  (ask.doc
+    ? !changed(ask).some((name) => name === 'createdBy' || name === 'createdByName')
+    : signs(ask, ask.next.createdBy, ask.next.createdByName))
+
+/** Groups 1 and 2 have prices of their own. What the inventory's workbook says is the technical department's. */
+function addsUp(ask: Ask) {
+  const { next } = ask
+  if (!next || (next.nguon === 'kkvc' && ask.may('garden.edit'))) return true
+  const fault = changed(ask).some((name) => (TREES as readonly string[]).includes(name)) && sumFault(next)
+  return insist(!fault, fault || '')
+}
+
+/** Minutes accept a team's work: others write them than its own people, and of a lot as the catalogue has it. */
+function accepts(ask: Ask) {
+  const { next } = ask
+  if (!ask.may('open.giamsatmu') || !next || next.loKey !== _loKeyOf(next.loCode)) return false
+  const lot = lotOf(ask, next.loCode)
+  if (lot && next.idphongban !== lot.idphongban && !ask.doc) return false
+  return insist(!isOwnWork(ask, lot ?? next) && !isOwnWork(ask, next), NOT_OWN_WORK)
+}
 
 export const rules: Rules = {
   // They tell whose land it is: who keeps the catalogs keeps them.
-  [LAND_TITLES]: { read, write: (ask) => mayEditCatalogs(staff(ask)) },
+  [LAND_TITLES]: { holds: TITLES, read, write: (ask) => ask.may('garden.edit') },
   [CONDITIONS]: {
+    holds: INVENTORY,
     read,
     write: (ask) => {
       const { id, doc, next } = ask
-      const isInPlace = !next || id === _hid(next.loCode, String(next.asOf)) || mayEditCatalogs(staff(ask))
-      return mayWrite(ask) && isInPlace && ofOwnLot(ask, doc) && ofOwnLot(ask, next)
+      const isInPlace = !next || id === _hid(next.loCode, String(next.asOf)) || ask.may('garden.edit')
+      return mayWrite(ask) && isInPlace && ofOwnLot(ask, doc) && ofOwnLot(ask, next) && addsUp(ask)
     },
   },
-  // Written in one's own name; afterwards only its writer and administrators change it. Minutes (`loai`) accept a team's
-  // work: they are the supervisors', and a visit never turns into them.
+  // Afterwards only its writer and administrators change it, and a visit never turns into minutes (`loai`).
   [VISITS]: {
+    holds: LOT_VISITS,
     read,
     write: (ask) => {
       const { doc, next, caller } = ask
       if (!mayWrite(ask)) return false
       if (doc && !isAdmin(ask) && doc.createdBy !== caller!.uid) return false
       if (!next) return true
-      if (next.createdBy !== (doc ? doc.createdBy : caller!.uid)) return false
-      if (doc && doc.loai !== next.loai) return false
-      return isAdmin(ask) || (next.loai ? opens(ask, 'giamsatmu') : ofOwnLot(ask, next))
+      if (!keepsAuthor(ask) || (doc && doc.loai !== next.loai)) return false
+      return isAdmin(ask) || (next.loai ? accepts(ask) : ofOwnLot(ask, next))
     },
   },
   [LOT_DOCUMENTS]: {
     read,
     write: (ask) => {
-      const { doc, next, caller } = ask
-      const isNew = !doc && next?.createdBy === caller?.uid
+      const { doc, next } = ask
+      const isNew = !doc && keepsAuthor(ask)
       return mayWrite(ask) && (isNew || !next) && ofOwnLot(ask, doc) && ofOwnLot(ask, next)
     },
   },

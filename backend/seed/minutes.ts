@@ -13,6 +13,7 @@ import { _loai, moTa } from '#sanluong/minutes/core/work-kinds'
 import { addDays, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from './dice'
+import { unitId } from './garden'
 import { accounts, type SampleRecords } from './index'
 
 const party = 'Phạm Văn Đội, Lê Thị Kiểm'
@@ -56,7 +57,7 @@ function farmWork({ documents }: Backend, chance: () => number) {
           if (ngay > today()) continue
           const dtLo = Number(lot.dienTich) || 0
           const so = found(dtLo, lot.slcc || Math.round(dtLo * 450))
-          const uid = row ? 'doitruong' : 'admin'
+          const uid = row && team !== unitId('VA') ? 'doitruong' : 'admin'
           const createdAt = `${ngay}T02:40:00.000Z`
           const minutes: Omit<WorkMinutes, 'id'> = {
             loai: 'nongvu',
@@ -105,7 +106,7 @@ export function sample(backend: Backend): SampleRecords {
     const bao = luck < 0.15 ? row.bao.map((count, kind) => (kind ? count : Math.max(0, count - 1))) : row.bao
     const ngay = luck > 0.9 ? addDays(row.ngay, 1) : row.ngay
     if (ngay > today()) continue
-    const uid = at % 2 ? 'doitruong' : 'admin'
+    const uid = at % 2 && row.doi !== 'VA' ? 'doitruong' : 'admin'
     const createdAt = `${ngay}T03:20:00.000Z`
     const { nam, loCode, loKey, idphongban = '', idbophan = '', doi, lan, dtBon, pp = '' } = row
     const ghiChu = bao === row.bao ? '' : 'Còn 1 bao chưa rải hết, đội bón bù cuối ngày.'

@@ -45,7 +45,7 @@ export function sample(): SampleRecords {
     chotBy: 'admin',
     chotByName: 'Lê Minh Quản',
     createdAt: at,
-    createdBy: 'doitruong',
+    createdBy: 'admin',
     updatedAt: at,
     updatedBy: 'admin',
     updatedByName: 'Lê Minh Quản',

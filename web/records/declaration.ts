@@ -18,6 +18,8 @@ export interface NumberHeld extends Numeric {
   /** Beyond these it is asked about once. */
   usual?: readonly [least: number, most: number]
   whole?: true
+  /** A list of such numbers: kilograms of each kind. */
+  many?: true
 }
 export interface YearHeld extends Numeric {
   is: 'year'
@@ -52,7 +54,7 @@ export interface RowsHeld extends Named {
 export type Held<Value = unknown> = unknown extends Value
   ? NumberHeld | YearHeld | DayHeld | ChoiceHeld<unknown> | ReferenceHeld | RowsHeld
   : | (Extract<Value, number> extends never ? never : NumberHeld | YearHeld)
-    | (Extract<Value, readonly unknown[]> extends never ? never : RowsHeld)
+    | (Extract<Value, readonly unknown[]> extends never ? never : RowsHeld | (NumberHeld & { many: true }))
     | (Extract<Value, string> extends never ? never : DayHeld | ChoiceHeld<Extract<Value, string>> | ReferenceHeld)
 
 export interface Declaration<Record extends object = any> {

@@ -1,5 +1,6 @@
 // The yearly fertiliser programme of the gardens: plans by lot, the teams' approval, the diary of applications, what the
 // teams received, doses and allocations of the year, and the history of all changes.
+import type { Declaration } from './declaration'
 
 /** One document per lot and year, "2026__VA10.12022". */
 export const FERTILISER_PLANS = 'sanluong_bonphan_kh'
@@ -207,4 +208,48 @@ export interface HistoryEntry {
   /** Of a deleted plan or diary row: an import never brings it back. */
   xoaKhId?: string
   xoaNkId?: string
+}
+
+const hectares = (label: string) => ({ is: 'number', label, unit: 'ha', min: 0, max: 300 }) as const
+const bagsOf = (label: string, min: number) =>
+  ({ is: 'number', label, unit: 'bao', min, max: 5000, whole: true, many: true }) as const
+const year = { is: 'year', label: 'Năm', from: 2000, ahead: 2 } as const
+const past = (label: string) => ({ is: 'day', label, from: '2000-01-01', ahead: 0 }) as const
+const dose = { is: 'number', label: 'Định lượng', unit: 'kg/ha', min: 0, max: 3000, many: true } as const
+
+export const PLANS_HELD: Declaration<LotPlan> = {
+  name: FERTILISER_PLANS,
+  holds: {
+    nam: year,
+    vc: { is: 'choice', label: 'Vườn cây', of: ['KD', 'KTCB', 'TM-TC'] },
+    dt: hectares('DT lô'),
+    dtGiam: hectares('DT không bón'),
+    cd1: bagsOf('Thêm / bớt lần 1', -5000),
+    cd2: bagsOf('Thêm / bớt lần 2', -5000),
+  },
+  rising: [['dtGiam', 'dt']],
+}
+
+export const DIARY_HELD: Declaration<DiaryRow> = {
+  name: FERTILISER_DIARY,
+  holds: { nam: year, ngay: past('Ngày bón'), bao: bagsOf('Số bao', 0), dtBon: hectares('DT đã bón') },
+}
+
+export const RECEIPTS_HELD: Declaration<FertiliserReceipt> = {
+  name: FERTILISER_RECEIPTS,
+  holds: {
+    nam: year,
+    loai: { is: 'choice', label: 'Loại', of: ['nhap', 'dieuchuyen'] },
+    ngay: past('Ngày'),
+    // What a large team gets in a year is some 120 tonnes of one kind.
+    kg: { is: 'number', label: 'Số kg phân', unit: 'kg', min: 0, max: 1_000_000, usual: [0, 200_000], many: true },
+  },
+}
+
+export const DOSES_HELD: Declaration<YearConfig> = {
+  name: FERTILISER_CONFIG,
+  holds: {
+    dinhLuong: { is: 'rows', label: 'Dòng định lượng', of: { l1: dose, l2: dose } },
+    donGia: { is: 'number', label: 'Đơn giá', unit: 'đ/kg', min: 0, max: 200_000, many: true },
+  },
 }

@@ -1,4 +1,6 @@
 // Land titles ("sổ đất"): certificates, allocation decisions, leases, survey drawings, and the garden lots they cover.
+import type { Declaration } from './declaration'
+
 export const LAND_TITLES = 'sanluong_so_dat'
 /** Folder of the scanned copies. */
 export const TITLE_SCANS = 'sanluong/sodat'
@@ -60,4 +62,17 @@ export interface LandTitle {
   updatedBy: string
   updatedByName: string
   source: 'app-sanluong'
+}
+
+/** Leases of land run for 50 to 99 years. */
+const LONGEST = 100 * 366
+
+export const TITLES: Declaration<LandTitle> = {
+  name: LAND_TITLES,
+  holds: {
+    ngayCap: { is: 'day', label: 'Ngày cấp', from: '1900-01-01', ahead: 0 },
+    thoiHan: { is: 'day', label: 'Thời hạn', from: '1900-01-01', ahead: LONGEST },
+    dienTich: { is: 'number', label: 'Diện tích trên sổ', unit: 'ha', min: 0, max: 20_000, usual: [0.01, 2000] },
+  },
+  rising: [['ngayCap', 'thoiHan']],
 }

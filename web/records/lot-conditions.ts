@@ -1,5 +1,6 @@
 // What an inventory counted in a lot at its closing day: `sanluong_lo_hientrang`, one document for each lot and day. The
 // inventory workbook and the lot dossier write into the same documents, each its own fields. Times are ISO texts.
+import type { Declaration } from './declaration'
 
 export const CONDITIONS = 'sanluong_lo_hientrang'
 
@@ -36,4 +37,21 @@ export interface LotCondition {
   updatedAt?: string
   updatedBy?: string
   updatedByName?: string
+}
+
+const trees = (label: string) =>
+  ({ is: 'number', label, unit: 'cây', min: 0, max: 200_000, whole: true, texts: true }) as const
+
+export const INVENTORY: Declaration<LotCondition> = {
+  name: CONDITIONS,
+  holds: {
+    asOf: { is: 'day', label: 'Ngày chốt kiểm kê', from: '1990-01-01', ahead: 0 },
+    slcc: trees('Số lượng cây cạo'),
+    slchuac: trees('Số lượng cây chưa cạo'),
+    slk1: trees('Vườn cây nhóm 1'),
+    slk2: trees('Vườn cây nhóm 2'),
+    caykk: trees('Cây kiểm kê (tổng)'),
+    dienTich: { is: 'number', label: 'Diện tích', unit: 'ha', min: 0, max: 300, usual: [0.1, 60], texts: true },
+    namCao: { is: 'year', label: 'Năm cạo', from: 1900, ahead: 15, texts: true },
+  },
 }

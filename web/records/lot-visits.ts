@@ -2,6 +2,7 @@
 // with a `loai` and fields of their own. Times are ISO texts.
 
 import type { Declaration } from './declaration'
+import type { Four } from './fertiliser'
 
 export const VISITS = 'sanluong_giamsat'
 
@@ -29,8 +30,24 @@ export interface LotVisit {
   loai?: 'bonphan' | 'nongvu'
 }
 
-export const LOT_VISITS: Declaration<LotVisit> = {
+/** Minutes (`records/field-minutes`) stand here, too, with these members of theirs. */
+export const LOT_VISITS: Declaration<LotVisit & { bao?: Four; dtBon?: number; so?: object }> = {
   name: VISITS,
-  holds: { ngay: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 0 } },
-  lacking: { photos: [], topics: [], noiDung: '', deXuat: '' },
+  holds: {
+    ngay: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 0 },
+    bao: { is: 'number', label: 'Số bao', unit: 'bao', min: 0, max: 5000, whole: true, many: true },
+    dtBon: { is: 'number', label: 'Diện tích thấy đã bón', unit: 'ha', min: 0, max: 300 },
+  },
+  lacking: {
+    ngay: '',
+    loCode: '',
+    photos: [],
+    topics: [],
+    noiDung: '',
+    deXuat: '',
+    ketLuan: '',
+    createdAt: '',
+    createdByName: '',
+    so: {},
+  },
 }

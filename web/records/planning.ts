@@ -1,5 +1,6 @@
 // Land-use planning: which part of which lot goes to which project. Both collections are filled from the roadmap
 // workbook: `sanluong_quyhoach` holds the projects, `sanluong_quyhoach_lo` a link for each lot and project.
+import type { Declaration } from './declaration'
 
 export const PLANNING_PROJECTS = 'sanluong_quyhoach'
 export const PLANNING_LINKS = 'sanluong_quyhoach_lo'
@@ -45,4 +46,12 @@ export interface PlanningLink {
   /** ISO text. */
   updatedAt?: string
   updatedBy?: string
+}
+
+export const LINKS: Declaration<PlanningLink> = {
+  name: PLANNING_LINKS,
+  holds: {
+    dienTich: { is: 'number', label: 'Diện tích', unit: 'ha', min: 0, max: 300 },
+    namBanGiao: { is: 'year', label: 'Năm bàn giao', from: 1990, ahead: 60 },
+  },
 }

@@ -59,13 +59,17 @@ function dayIn(value: unknown) {
 }
 
 /** Undefined: nothing is wrong. An empty value never is: what is required, the form says. */
-export function faultOf({ holds }: Declaration, field: string, value: unknown, now = today()): Fault | undefined {
-  const held = (holds as Helds)[field]
+export function faultOf(declaration: Declaration, field: string, value: unknown, now = today()): Fault | undefined {
+  const held = (declaration.holds as Helds)[field]
   if (!held || value === null || value === undefined || value === '') return undefined
   const wrong = (text: string): Fault => ({ field, text: `${held.label}: ${text}` })
   if (held.is === 'choice') return held.of.includes(value) ? undefined : wrong(`chỉ nhận ${held.of.join(', ')}`)
   if (held.is === 'reference') return typeof value === 'string' ? undefined : wrong('không phải là mã')
 
+  if (held.is === 'number' && held.many && Array.isArray(value)) {
+    const faults = value.flatMap((one) => faultOf(declaration, field, one, now) ?? [])
+    return faults.find(({ unlikely }) => !unlikely) ?? faults[0]
+  }
   if (held.is === 'rows') {
     if (!Array.isArray(value)) return wrong('không phải là danh sách')
     if (!value.every((row) => row && typeof row === 'object')) return wrong('có dòng trống')
@@ -103,7 +107,7 @@ export function faultsOf(declaration: Declaration, changes: object, now = today(
     if (begin !== null && end !== null && begin > end)
       faults.push({
         field: second,
-        text: `${(holds as Helds)[second]?.label}: trước ${(holds as Helds)[first]?.label}`,
+        text: `${(holds as Helds)[second]?.label}: ${(holds as Helds)[second]?.is === 'day' ? 'trước' : 'nhỏ hơn'} ${(holds as Helds)[first]?.label}`,
       })
   }
   return faults

@@ -28,10 +28,10 @@ const said = () => {
 
 /** Says it as the page shows the task: what a colleague has said of it meanwhile is seen first. */
 async function change({ plan, task, template }: NonNullable<ReturnType<typeof assigned>>, next: Said) {
-  const { ma, lan } = task
+  const { ma, lan, tu } = task
   const title = `${template?.ten ?? ma} · lô ${plan.loCode}`
   try {
-    const arrived = await report({ planId: plan.id, ma, lan, seen: saidAt(task), now: stamp(), ...next }, title)
+    const arrived = await report({ planId: plan.id, ma, lan, tu, seen: saidAt(task), now: stamp(), ...next }, title)
     if (!arrived) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
   } catch (error) {
     throw new Error(`Lỗi: ${reasonOf(error)}`, { cause: error })

@@ -226,15 +226,17 @@ export function stamp() {
 /** `storeTask`, and the page's own list. */
 export async function changeTask(planId: string, ma: string, lan: number, change: (task: FarmingTask) => void) {
   const now = stamp()
-  const viec = await storeTask(planId, ma, lan, change, now)
+  const viec = await storeTask(planId, { ma, lan }, change, now)
   held.plans = held.plans.map((plan) => (plan.id === planId ? { ...plan, viec, ...now } : plan))
   changed()
 }
 
 /** Shows what was said here, also while it waits. */
 function showSaid(reports: readonly TaskReport[]) {
-  for (const { planId, ma, lan, ...said } of reports) {
-    const task = held.plans.find(({ id }) => id === planId)?.viec.find((one) => one.ma === ma && one.lan === lan)
+  for (const { planId, ma, lan, tu, ...said } of reports) {
+    const task = held.plans
+      .find(({ id }) => id === planId)
+      ?.viec.find((one) => one.ma === ma && one.lan === lan && (!tu || one.tu === tu))
     if (task) say(task, said)
   }
 }

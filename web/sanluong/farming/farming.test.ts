@@ -58,6 +58,28 @@ test('a plan that is made again keeps what teams said, and moves its days', () =
   ])
 })
 
+test('a report stays with the months of its work when a template gets an earlier one', () => {
+  const window = (lan: number, tu: string, den: string) => task({ lan, tu: `2026-${tu}-01`, den: `2026-${den}-30` })
+  const report = (ngay: string) => ({ baoXong: { ...baoXong, ngay } })
+  const old = [
+    { ...window(1, '05', '06'), ...report('2026-06-17') },
+    { ...window(2, '10', '11'), ...report('2026-11-30') },
+  ]
+  const days = (fresh: FarmingTask[]) =>
+    merged(old, fresh, '2026-12-24').viec.map(({ lan, tu, baoXong: done }) => [lan, tu.slice(5, 7), done?.ngay])
+  const [may, november] = ['2026-06-17', '2026-11-30']
+  expect(days([window(1, '02', '02'), window(2, '05', '06'), window(3, '10', '11')])).toEqual([
+    [1, '02', undefined],
+    [2, '05', may],
+    [3, '10', november],
+  ])
+  expect(days([window(1, '02', '02'), window(2, '06', '07')])).toEqual([
+    [1, '02', undefined],
+    [2, '06', may],
+    [3, '10', november],
+  ])
+})
+
 test('each minutes record accepts one task: its kind, its disease, up to 15 days late', () => {
   const templates = new Map([
     ['cs_co', template({ loaiBB: 'benh', bbBenh: 'Phấn trắng' })],

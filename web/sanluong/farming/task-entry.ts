@@ -6,13 +6,20 @@ import { entryOf } from '#utils/outbox'
 export type Stamp = Pick<FarmingPlan, 'updatedAt' | 'updatedBy' | 'updatedByName'>
 
 /** Changes one task of a lot's plan by what is stored now, so that two people on one lot do not undo each other. */
-export function storeTask(planId: string, ma: string, lan: number, change: (task: FarmingTask) => void, now: Stamp) {
+export function storeTask(
+  planId: string,
+  { ma, lan, tu }: Pick<FarmingTask, 'ma' | 'lan'> & { tu?: string },
+  change: (task: FarmingTask) => void,
+  now: Stamp,
+) {
   const place = doc(db, FARMING_PLANS, planId)
   return runTransaction(db, async (transaction) => {
     const found = await transaction.get(place)
     if (!found.exists()) throw new Error('Kế hoạch lô này không còn trên máy chủ — bấm ↻.')
     const tasks = ((found.data() as FarmingPlan).viec ?? []).map((task) => ({ ...task }))
-    const task = tasks.find((one) => one.ma === ma && one.lan === lan)
+    // Made anew meanwhile, the tasks may have other numbers: the months tell them apart.
+    const same = tasks.filter((one) => one.ma === ma && (!tu || one.tu === tu))
+    const task = same.find((one) => one.lan === lan) ?? (tu ? same[0] : undefined)
     if (!task) throw new Error('Không thấy việc này trong kế hoạch — có thể vừa sinh lại, bấm ↻.')
     change(task)
     transaction.update(place, { viec: tasks, ...now })
@@ -26,6 +33,8 @@ export interface TaskReport extends Said {
   planId: string
   ma: string
   lan: number
+  /** Begin of its months; what waits since before this build has none. */
+  tu?: string
   /** What was said of the task when the person saw it. */
   seen: string
   now: Stamp
@@ -40,11 +49,10 @@ export function say(task: FarmingTask, { baoXong, hoan }: Said) {
   Object.assign(task, baoXong && { baoXong }, hoan && { hoan })
 }
 
-export const taskEntry = entryOf<TaskReport>('nongvu', ({ planId, ma, lan, seen, now, ...said }) =>
+export const taskEntry = entryOf<TaskReport>('nongvu', ({ planId, ma, lan, tu, seen, now, ...said }) =>
   storeTask(
     planId,
-    ma,
-    lan,
+    { ma, lan, tu },
     (stored) => {
       if (saidAt(stored) === saidAt(said)) return // an earlier try has arrived
       const { byName = 'Người khác' } = stored.baoXong ?? stored.hoan ?? {}

@@ -26,11 +26,12 @@ import {
   where,
 } from '#utils/db'
 import { showDay } from '#utils/dates'
-import { canDoi, dlRow, dtBon, duyetDT, isFertilised, some } from './calculations'
+import { canDoi, dlRow, dtBon, duyetDT, isFertilised, khacDanhMuc, some } from './calculations'
 import { GROUP_NAMES, TEN, TRANG_THAI } from './constants'
 import {
   _chanGhi,
   _ls,
+  catalog,
   idOf,
   isAdmin,
   ownTeam,
@@ -73,6 +74,13 @@ function _kiemGui(team: string, plans: readonly LotPlan[] = year.plans, config: 
   if (undosed.length) found.push(`${undosed.length} lô có cơ cấu nhưng thiếu dòng định lượng (${few(undosed)})`)
   const unsaid = own.filter((plan) => dtBon(plan) > 0 && !plan.pp)
   if (unsaid.length) found.push(`${unsaid.length} lô bón mà chưa chọn PP bón (${few(unsaid)})`)
+  const lots = catalog()
+  const beyond = own.flatMap((plan) => {
+    const why = lots.size ? khacDanhMuc(plan, lots.get(plan.loKey)) : ''
+    return why ? `${plan.loCode}: ${why}` : []
+  })
+  if (beyond.length)
+    found.push(...beyond.slice(0, 5), ...(beyond.length > 5 ? [`… và ${beyond.length - 5} lô nữa khác danh mục`] : []))
   return found
 }
 

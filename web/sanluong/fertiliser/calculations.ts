@@ -10,8 +10,10 @@ import type {
   WorkItem,
   YearConfig,
 } from '#records/fertiliser'
+import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { round } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
+import { documentId } from '#utils/text'
 import { BAO, DON_GIA_MD, HANG_MUC, KHONG_BON, TY_LE_MD } from './constants'
 
 const KINDS = [0, 1, 2, 3] as const
@@ -96,6 +98,30 @@ export const _donGia = (config: YearConfig | null | undefined): Four =>
 /** Đồng. */
 export const chiPhi = (kg: Four, prices: Four = DON_GIA_MD) =>
   KINDS.reduce<number>((sum, kind) => sum + kg[kind]! * prices[kind]!, 0)
+
+// ---- what the lot catalogue says of it
+
+/** Of the year and the lot. */
+export const planId = (nam: number, loKey: string) => `${nam}__${documentId(loKey, '_')}`
+
+/** Gardens to be cut down are still tapped ones. */
+const groupInCatalog = ({ loaiVuon }: Pick<Lot, 'loaiVuon'>): GardenGroup | undefined =>
+  /^(KD|TL)/i.test(loaiVuon ?? '') ? 'KD' : /^(KTCB|TM|TC)/i.test(loaiVuon ?? '') ? 'KTCB' : undefined
+
+/** Hectares by which two writings of one area differ. */
+const ROUNDED = 0.01
+
+/**
+ * Where a plan goes beyond the catalogue: what a team may fertilise is a share of its lots' areas, by garden group. '' :
+ * nowhere. A smaller area is the team's own loss.
+ */
+export function khacDanhMuc({ dt, vc }: Pick<LotPlan, 'dt' | 'vc'>, lot: Lot | null | undefined): string {
+  const area = Number(lot?.dienTich) || 0
+  if (area > 0 && dt > area + ROUNDED)
+    return `DT lô ${showNumber(dt, 2)} ha lớn hơn ${showNumber(area, 2)} ha trong danh mục lô`
+  const group = lot && groupInCatalog(lot)
+  return group && group !== groupOf({ vc }) ? `Vườn cây ${vc} khác danh mục lô (${lot.loaiVuon})` : ''
+}
 
 // ---- what was applied
 

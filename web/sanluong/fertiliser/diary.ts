@@ -94,6 +94,8 @@ interface Form {
   lan: 1 | 2
   bao: string[]
   dtBon: string
+  /** The area that the form itself filled in: it follows the lot. */
+  filled: string
   pp: string
   ghiChu: string
 }
@@ -149,8 +151,8 @@ function _nkLo(otherApplication = false, first = false) {
       form.lan = !onlyOrganic && (firstOpen || !items.includes('vc2')) ? 1 : 2
       if (plan.pp) form.pp = plan.pp
     }
-    if (!first && !form.dtBon.trim() && dtBon(plan) > 0)
-      form.dtBon = typedNumber(round(dtBon(plan), 2), { decimals: 2 })
+    if (!first && (!form.dtBon.trim() || form.dtBon === form.filled))
+      form.dtBon = form.filled = dtBon(plan) > 0 ? typedNumber(round(dtBon(plan), 2), { decimals: 2 }) : ''
   }
   redraw()
 }
@@ -311,6 +313,7 @@ export function moNK(id?: string) {
     lan: row ? lanOf(row.lan) : filter.lan === '2' ? 2 : 1,
     bao: row ? _arr4(row.bao).map((count) => (count ? String(count) : '')) : ['', '', '', ''],
     dtBon: row ? typedNumber(row.dtBon) : '',
+    filled: '',
     pp: row?.pp ?? '',
     ghiChu: row?.ghiChu ?? '',
   }

@@ -187,7 +187,7 @@ test('teams change their own plans until they are handed in', async () => {
   await write('a')
   await expect(write('b')).rejects.toThrow()
   await expect(deleteDoc(doc(db, FERTILISER_PLANS, 'a'))).rejects.toThrow() // lots leave the plan by an administrator
-  const applied = { nam: 2026, doi: 'VA', idphongban: 'DV.VA', loCode: 'VA1.2010', loKey: 'VA1.2010' }
+  const applied = { nam: 2026, doi: 'VA', idphongban: 'DV.VA', loCode: 'VA1.2010', loKey: 'VA1.2010', createdBy: 'u' }
   const record = (more: object) => setDoc(doc(db, FERTILISER_DIARY, 'd'), { ...applied, ...more })
   await record({})
   await expect(record({ doi: 'SV' })).rejects.toThrow() // would weigh on another team's stock
@@ -212,7 +212,7 @@ test('a team hands in, withdraws, and opens its approved plan for adjustment; ap
   const step = (trangThai: string, more: object = {}, doi = 'VA') =>
     setDoc(
       doc(db, FERTILISER_APPROVALS, `2026__${doi}`),
-      { nam: 2026, doi, idphongban: `DV.${doi}`, trangThai, ...more },
+      { nam: 2026, doi, idphongban: `DV.${doi}`, trangThai, guiBy: 'u', ...more },
       { merge: true },
     )
   await step('cho')
@@ -224,7 +224,7 @@ test('a team hands in, withdraws, and opens its approved plan for adjustment; ap
   await expect(step('lap', { daDuyet: false })).rejects.toThrow()
   await step('lap', { ghiChuTT: 'Đang điều chỉnh: đổi lô' })
   await expect(step('cho', { idbophan: 'SV.1' }, 'SV')).rejects.toThrow() // has one point of that team
-  const receipt = { nam: 2026, loai: 'nhap', doi: 'SV', idphongban: 'DV.SV', kg: [50, 0, 0, 0] }
+  const receipt = { nam: 2026, loai: 'nhap', doi: 'SV', idphongban: 'DV.SV', kg: [50, 0, 0, 0], createdBy: 'u' }
   await setDoc(doc(db, FERTILISER_RECEIPTS, 'r'), receipt) // but enters what came for it
   await expect(setDoc(doc(db, FERTILISER_RECEIPTS, 'r'), { ...receipt, kg: [5, 0, 0, 0] })).rejects.toThrow()
   const received = (more: object) => setDoc(doc(db, FERTILISER_RECEIPTS, 'q'), { ...receipt, ...more })

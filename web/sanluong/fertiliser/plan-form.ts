@@ -3,21 +3,37 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { refusalOf as isRefused } from '#components/field-marks'
 import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { bounds } from '#components/stands'
 import {
   FERTILISER_APPROVALS,
   FERTILISER_DIARY,
   FERTILISER_PLANS,
   type GardenClass,
   type LotPlan,
+  PLANS_HELD,
   type TeamApproval,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
 import { collection, doc, getDocsFromServer, query, runTransaction, where, writeBatch } from '#utils/db'
+import { faultOf } from '#utils/declared'
 import { round, showNumber } from '#utils/numbers'
-import { documentId } from '#utils/text'
-import { _arr4, _diff, chinhThuc, dlRow, dtBon, duyetDT, groupOf, isFertilised, merged4, some } from './calculations'
+import {
+  _arr4,
+  _diff,
+  chinhThuc,
+  dlRow,
+  dtBon,
+  duyetDT,
+  groupOf,
+  isFertilised,
+  khacDanhMuc,
+  merged4,
+  planId,
+  some,
+} from './calculations'
 import { CLASSES, KHONG_BON, PP_MD, TEN, TEN_NGAN } from './constants'
 import {
   _canLyDo,
@@ -25,6 +41,7 @@ import {
   _ghiLo,
   _khoa,
   _ls,
+  catalog,
   codeOf,
   isAdmin,
   mayWriteLot,
@@ -86,8 +103,7 @@ function doseLine(plan: LotPlan) {
   return `DT bón ${ha(dtBon(plan))} ha × định lượng (kg/ha) lần 1: ${doses(_arr4(row.l1))}${some(second) ? ` — lần 2: ${doses(second)}` : ''}`
 }
 
-function limitLine(plan: LotPlan) {
-  const refusal = _khVuot(plan)
+function limitLine(plan: LotPlan, refusal: string) {
   if (refusal) return html`<p class="text-danger mb-0">⛔ ${refusal}</p>`
   const group = groupOf(plan)
   const area = duyetDT(year.cfg, year.plans, { id: plan.id, p: plan })[plan.doi]?.[group]
@@ -112,6 +128,22 @@ const structures = ({ vc }: LotPlan) => [
 const withOwn = (values: readonly string[], own: string | undefined) =>
   own && !values.includes(own) ? [own, ...values] : [...values]
 
+/** What speaks against a typed area: the company's limits are shares of the catalogue's. */
+function objectionTo(name: 'dt' | 'dtGiam', value: number, lot: Lot | undefined) {
+  const known = Number(lot?.dienTich) || 0
+  const fault = faultOf(PLANS_HELD, name, value)
+  if (fault || name === 'dtGiam' || !known) return fault
+  const text = khacDanhMuc({ dt: value, vc: 'KD' }, { ...lot!, loaiVuon: '' })
+  if (text) return { text }
+  return value < known * 0.9
+    ? { text: `DT lô ${ha(value)} ha, danh mục lô ghi ${ha(known)} ha`, unlikely: true as const }
+    : undefined
+}
+
+/** What is typed here must fit the catalogue; what an import brought stays until somebody corrects it. */
+const beyondCatalog = (first: LotPlan, plan: LotPlan, lot = catalog().get(plan.loKey)) =>
+  plan.dt === first.dt && plan.vc === first.vc ? '' : khacDanhMuc(plan, lot)
+
 export function moKH(id: string) {
   const stored = year.plans.find((one) => one.id === id)
   if (!stored) return
@@ -119,6 +151,8 @@ export function moKH(id: string) {
   const plan: LotPlan = { ...shownFirst }
   let reason = ''
   const may = mayEditPlan(stored)
+  const lot = catalog().get(stored.loKey)
+  const refusalOf = () => beyondCatalog(shownFirst, plan, lot) || _khVuot(plan)
   const needsReason = () => _khoa(stored.doi) || _canLyDo(stored.doi)
 
   const set = (change: Partial<LotPlan>) => {
@@ -160,8 +194,8 @@ export function moKH(id: string) {
         ?disabled=${!may}
         .defaultValue=${typedNumber(plan[name] || null)}
         @change=${({ target }: Event) => {
-          const typed = settleNumber(target as HTMLInputElement)
-          set({ [name]: round(typed ?? 0, 4) })
+          const typed = settleNumber(target as HTMLInputElement, { judge: (value) => objectionTo(name, value, lot) })
+          if (!isRefused(target as HTMLInputElement)) set({ [name]: round(typed ?? 0, 4) })
         }}
       />
     </label>`
@@ -173,7 +207,8 @@ export function moKH(id: string) {
       ?disabled=${!may}
       .defaultValue=${plan[name]![kind] ? String(plan[name]![kind]) : ''}
       @change=${({ target }: Event) => {
-        const typed = settleNumber(target as HTMLInputElement, { decimals: 0 }) ?? 0
+        const typed = settleNumber(target as HTMLInputElement, { decimals: 0, ...bounds(PLANS_HELD, name) }) ?? 0
+        if (isRefused(target as HTMLInputElement)) return
         set({ [name]: plan[name]!.map((old, at) => (at === kind ? typed : old)) })
       }}
     />`
@@ -224,7 +259,7 @@ export function moKH(id: string) {
           </table>
         </div>
         <p class="mb-1">${doseLine(plan)}</p>
-        ${limitLine(plan)}
+        ${limitLine(plan, refusalOf())}
         <div class="row g-2 mt-1">
           ${text('ghiChu', 'Ghi chú', true)}
           ${
@@ -255,7 +290,7 @@ export function moKH(id: string) {
     ...(may && {
       save: {
         label: '💾 Lưu',
-        disabled: () => !!_khVuot(plan),
+        disabled: () => !!refusalOf(),
         run: () => luuKH(shownFirst, plan, reason),
       },
     }),
@@ -268,7 +303,7 @@ async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<boolean>
   if (!plan.vc) throw new Error('Chọn vườn cây (KD/KTCB).')
   if (isFertilised(plan) && !(plan.dt > 0)) throw new Error('Nhập diện tích lô.')
   if ((plan.dtGiam ?? 0) > plan.dt) throw new Error('DT không bón lớn hơn diện tích lô.')
-  const refusal = _khVuot(plan)
+  const refusal = beyondCatalog(first, plan) || _khVuot(plan)
   if (refusal) throw new Error(`⛔ Không lưu được: ${refusal}`)
   const typed = _diff(KEYS, first, plan)
   if (!typed.length) return true
@@ -354,7 +389,7 @@ function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
   const own = String(lot.loaiVuon ?? '').toUpperCase() as GardenClass
   const { updatedAt, updatedBy } = stamp()
   return {
-    id: `${year.nam}__${documentId(loKey, '_')}`,
+    id: planId(year.nam, loKey),
     nam: year.nam,
     loCode,
     loKey,
@@ -370,6 +405,7 @@ function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
     cocau: last?.cocau ?? '',
     cocauKH: last?.cocauKH || last?.cocau || '',
     pp: last?.pp ?? '',
+    tkHang: last?.tkHang ?? '', // rows do not move
     ghiChu: '',
     cd1: [0, 0, 0, 0],
     cd2: [0, 0, 0, 0],

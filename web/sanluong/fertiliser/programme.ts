@@ -18,6 +18,7 @@ import {
   type TeamApproval,
   type YearConfig,
 } from '#records/fertiliser'
+import type { Lot } from '#records/lots'
 import type { GardenContext } from '#sanluong/context'
 import { collection, doc, type DocumentReference, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { userName } from '#utils/current-user'
@@ -240,6 +241,12 @@ export function _plansLoc(): LotPlan[] {
         compareText(a.doi, b.doi) || CLASSES.indexOf(a.vc) - CLASSES.indexOf(b.vc) || compareText(a.loCode, b.loCode),
     )
 }
+
+/** The catalogue's lots by their keys. */
+export const catalog = () =>
+  new Map(
+    (page.getLos() as (Lot & { id: string })[]).map((lot) => [page.loKey(lot.idvc_danhmuc_lo || lot.id), lot as Lot]),
+  )
 
 // ---- rights
 

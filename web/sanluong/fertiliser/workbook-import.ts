@@ -13,7 +13,6 @@ import {
   type LotPlan,
   type YearConfig,
 } from '#records/fertiliser'
-import type { Lot } from '#records/lots'
 import { collection, doc, runTransaction } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { readSheets } from '#utils/excel'
@@ -21,7 +20,20 @@ import { showNumber } from '#utils/numbers'
 import { readRows } from '#utils/whole-collection'
 import { _arr4 } from './calculations'
 import { _diffCfg, emptyConfig } from './config'
-import { _chanGhi, _ghiLo, _ls, codeOf, idOf, isAdmin, load, page, SanluongBonPhan, stamp, year } from './programme'
+import {
+  _chanGhi,
+  _ghiLo,
+  _ls,
+  catalog,
+  codeOf,
+  idOf,
+  isAdmin,
+  load,
+  page,
+  SanluongBonPhan,
+  stamp,
+  year,
+} from './programme'
 import { fold, ha, kindsText } from './texts'
 import { type Comparison, type Deleted, docWorkbook, giuCfg, type ParsedWorkbook, soSanhBoSung } from './workbook'
 import { taiMau } from './workbook-template'
@@ -53,11 +65,6 @@ async function compare(res: ParsedWorkbook): Promise<Comparison> {
   const deleted = await _daXoa(res.nam)
   if (!deleted) throw new Error('Không đọc được lịch sử xoá, nên chưa biết dòng nào đã bị xoá trong app. Thử lại sau.')
   return soSanhBoSung(res, year.plans, year.diary, deleted)
-}
-
-const catalog = () => {
-  const lots = page.getLos() as (Lot & { id: string })[]
-  return new Map(lots.map((lot) => [page.loKey(lot.idvc_danhmuc_lo || lot.id), lot as Lot]))
 }
 
 async function choose(files: File[], full: boolean, dialog: Dialog) {

@@ -7,7 +7,7 @@ import { dayOf, instantOf, today } from '#utils/dates'
 import { type ReadSheet, readTable } from '#utils/excel'
 import { readNumber, round } from '#utils/numbers'
 import { documentId, fold } from '#utils/text'
-import { _arr4, _diff, lanOf } from './calculations'
+import { _arr4, _diff, lanOf, planId } from './calculations'
 import { CLASSES, TEN_NGAN } from './constants'
 
 /** By these a sheet and its columns are found, and the template is written. */
@@ -145,7 +145,7 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     if (wrong) boQua.push(`${SHEETS.plans}, dòng ${row.line}: ${wrong}`)
     else
       planned.set(where.loKey, {
-        id: `${nam}__${documentId(where.loKey, '_')}`,
+        id: planId(nam, where.loKey),
         nam,
         ...where,
         tenLo: text(row.tenLo),

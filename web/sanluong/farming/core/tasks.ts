@@ -4,7 +4,7 @@ import type { DoneReport, FarmingPlan, FarmingTask, FarmingTemplate, MonthWindow
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import type { Lot } from '#records/lots'
 import { lanOf } from '#sanluong/fertiliser/calculations'
-import { addDays, lastDay } from '#utils/dates'
+import { addDays, isDay, lastDay } from '#utils/dates'
 import { round } from '#utils/numbers'
 
 export type AcceptedBy = FertiliserMinutes | WorkMinutes
@@ -54,7 +54,6 @@ export function tasksOf(template: FarmingTemplate, lot: Garden, year: number): F
     }))
 }
 
-const nameOf = ({ ma, lan }: Pick<FarmingTask, 'ma' | 'lan'>) => `${ma}|${lan}`
 const inOrder = (a: FarmingTask, b: FarmingTask) =>
   a.tu < b.tu ? -1 : a.tu > b.tu ? 1 : a.ma < b.ma ? -1 : a.ma > b.ma ? 1 : a.lan - b.lan
 
@@ -65,21 +64,44 @@ export interface Merged {
   giu: number
 }
 
-/** New tasks into the plan that is there: what teams said of a task is never lost. */
+const isSaid = ({ baoXong, hoan }: FarmingTask) => !!(baoXong ?? hoan)
+const meets = (one: FarmingTask, other: FarmingTask) => one.tu <= other.den && one.den >= other.tu
+
+/**
+ * New tasks into the plan that is there: what teams said of a task is never lost, and stays with the time in which the work
+ * was done. Running numbers move as soon as a template gets an earlier month.
+ */
 export function merged(old: readonly FarmingTask[], fresh: readonly FarmingTask[], today: string): Merged {
-  const known = new Map(old.map((task) => [nameOf(task), task]))
-  let them = 0
+  const left = new Set(old)
+  const known = new Map<FarmingTask, FarmingTask>()
+  const count = (tasks: readonly FarmingTask[], { ma }: FarmingTask) => tasks.filter((one) => one.ma === ma).length
+  const ways: ((stored: FarmingTask, task: FarmingTask) => boolean)[] = [
+    (stored, task) => stored.tu === task.tu && stored.den === task.den && stored.lan === task.lan,
+    (stored, task) => stored.tu === task.tu && stored.den === task.den,
+    ({ baoXong }, { tu, den }) => !!baoXong && baoXong.ngay >= tu && baoXong.ngay <= den,
+    meets,
+    // A whole schedule was moved.
+    (stored, task) => stored.lan === task.lan && (!isSaid(stored) || count(old, task) === count(fresh, task)),
+  ]
+  for (const isSame of ways)
+    for (const task of fresh) {
+      const stored = known.has(task) ? undefined : [...left].find((one) => one.ma === task.ma && isSame(one, task))
+      if (!stored) continue
+      known.set(task, stored)
+      left.delete(stored)
+    }
   const viec = fresh.map((task): FarmingTask => {
-    const { tu, den, kl } = task
-    const stored = known.get(nameOf(task))
-    known.delete(nameOf(task))
-    if (stored) return { ...stored, tu, den, kl }
-    them++
-    return den < today ? { ...task, truocLap: true } : task
+    const stored = known.get(task)
+    if (stored) return { ...stored, ...task }
+    return task.den < today ? { ...task, truocLap: true } : task
   })
-  const rest = [...known.values()]
-  const kept = rest.filter(({ baoXong, hoan }) => baoXong || hoan)
-  return { viec: [...viec, ...kept].sort(inOrder), them, bo: rest.length - kept.length, giu: kept.length }
+  const kept = [...left].filter(isSaid)
+  for (const task of kept) {
+    const taken = viec.filter(({ ma }) => ma === task.ma).map(({ lan }) => lan)
+    viec.push(taken.includes(task.lan) ? { ...task, lan: Math.max(...taken) + 1 } : task)
+  }
+  const [them, bo, giu] = [fresh.length - known.size, left.size - kept.length, kept.length]
+  return { viec: viec.sort(inOrder), them, bo, giu }
 }
 
 // ---- accepted by minutes, done by the diary
@@ -132,6 +154,15 @@ export function doneByDiary(
   const last = rows.reduce((latest, row) => (row.ngay > latest.ngay ? row : latest))
   return { ngay: last.ngay, kl: null, byName: last.createdByName || 'nhật ký Bón phân', nhatKy: true }
 }
+
+/** What is wrong with a team's report; '' : nothing. */
+export function faultOfReport({ ngay, kl }: Pick<DoneReport, 'ngay' | 'kl'>, latest: string): string {
+  if (!isDay(ngay) || ngay < '2000') return 'Nhập ngày làm xong.'
+  if (ngay > latest) return 'Ngày không được sau hôm nay.'
+  return kl === null || (Number.isFinite(kl) && kl >= 0 && kl <= MOST) ? '' : 'Khối lượng phải là số ≥ 0.'
+}
+/** Trees of the largest lots, metres of its fire breaks. */
+const MOST = 1_000_000
 
 // ---- how far it is
 

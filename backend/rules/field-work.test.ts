@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { addDays, today } from '#utils/dates'
+
+const day = today()
+const year = Number(day.slice(0, 4))
+const at = (path: string) => doc(db, path)
+const mine = { createdBy: 'an', createdByName: 'Trần An' }
+const place = { loCode: 'VA1.12014', loKey: 'VA1.12014', idphongban: 'V', idbophan: 'V.1' }
+const plan = { nam: year, doi: 'VA', vc: 'KD', dt: 9.8, dtGiam: 0, ...place }
+const task = { ma: 'co', lan: 1, tu: `${year}-01-01`, den: `${year}-12-31`, kl: 9.8 }
+const planPath = `sanluong_bonphan_kh/${year}__VA1.12014`
+const calendarPath = `sanluong_nongvu_kh/${year}__VA1.12014`
+
+const company = {
+  'categoryPersonnel/binh': { hoTen: 'Lê Bình' },
+  'categoryDepartments/doi-veloa': { name: 'Đội sản xuất Veloa' },
+  'appPermissions/giamsatmu_department_access': { allowAll: true, departments: [] },
+  'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội sản xuất Veloa', prefix: 'VA' },
+  'cansanluong_doi/S': { idphongban: 'S', ten_doi: 'Đội sản xuất Sarvel', prefix: 'SV' },
+  'cansanluong_lo/VA1.12014': { idvc_danhmuc_lo: 'VA1.12014', idphongban: 'V', dienTich: 9.8, loaiVuon: 'KD' },
+  'cansanluong_lo/SV1.12014': { idvc_danhmuc_lo: 'SV1.12014', idphongban: 'S', dienTich: 5, loaiVuon: 'KD' },
+  'cansanluong_config/doi_managers': { map: { an: ['V'] } },
+  [planPath]: plan,
+  [calendarPath]: { nam: year, ...place, viec: [task] },
+}
+const leader = { uid: 'an', role: 'user', hoTen: 'Trần An' } as const
+
+test('what a team leader writes of his lots is signed by himself, within the catalogue, and possible', async () => {
+  const { documents } = await withBackend(company, { as: leader })
+  const diary = { ...place, ...mine, nam: year, doi: 'VA', ngay: day, lan: 1, bao: [5, 0, 0, 0], dtBon: 9.8 }
+  const receipt = { ...mine, nam: year, loai: 'nhap', doi: 'VA', idphongban: 'V', ngay: day, kg: [60_000, 0, 0, 0] }
+  const say = (baoXong: object) => updateDoc(at(calendarPath), { viec: [{ ...task, baoXong }] })
+  const done = { ngay: day, kl: 9.8, by: 'an', byName: 'Trần An', at: 'x' }
+  const refusals: [string, RegExp, () => Promise<unknown>][] = [
+    ['a larger lot', /lớn hơn 9,80 ha trong danh mục/, () => updateDoc(at(planPath), { dt: 509.8, dtGiam: 500 })],
+    ['another garden group', /khác danh mục lô/, () => updateDoc(at(planPath), { vc: 'KTCB', namTrong: '2020' })],
+    [
+      'a lot that is none',
+      /permission/,
+      () => setDoc(at(`sanluong_bonphan_kh/${year}__VA9`), { ...plan, loCode: 'VA9' }),
+    ],
+    ['a second plan', /permission/, () => setDoc(at('sanluong_bonphan_kh/more'), plan)],
+    ['a colleague’s account', /permission/, () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, createdBy: 'binh' })],
+    [
+      'a colleague’s name',
+      /permission/,
+      () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, createdByName: 'Lê Bình' }),
+    ],
+    ['2062', /Ngày bón/, () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, ngay: '2062-12-24' })],
+    [
+      'a receipt of 1.500 t',
+      /Số kg phân/,
+      () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, kg: [1_500_000, 0, 0, 0] }),
+    ],
+    [
+      'a receipt in another name',
+      /permission/,
+      () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, createdBy: 'binh' }),
+    ],
+    ['a task done by a colleague', /permission/, () => say({ ...done, by: 'binh' })],
+    ['a task done next week', /sau hôm nay/, () => say({ ...done, ngay: addDays(day, 7) })],
+  ]
+  for (const [what, words, write] of refusals) await expect(write(), what).rejects.toThrow(words)
+  await updateDoc(at(planPath), { dt: 9.5, dtGiam: 1, cocau: 'VC' })
+  await setDoc(at('sanluong_bonphan_nk/a'), diary)
+  await setDoc(at('sanluong_bonphan_nhap/a'), receipt)
+  await say(done)
+  expect(documents.get(calendarPath)).toMatchObject({ viec: [{ baoXong: { by: 'an' } }] })
+})
+
+test('nobody accepts the work of his own team: neither who leads it nor who belongs to it', async () => {
+  const minutes = (lot: string, idphongban: string, createdBy: string) =>
+    setDoc(at(`sanluong_giamsat/${createdBy}-${lot}`), {
+      loai: 'bonphan',
+      loCode: lot,
+      loKey: lot,
+      idphongban,
+      ngay: day,
+      createdBy,
+    })
+  const month = (team: string) =>
+    setDoc(at(`sanluong_klnt/${day.slice(0, 7)}__${team}`), { thang: day.slice(0, 7), doiId: team, chot: false })
+  for (const person of [leader, { uid: 'cuc', role: 'user', hoTen: 'Vũ Cúc', department: 'doi-veloa' } as const]) {
+    await withBackend(company, { as: person })
+    await expect(minutes('VA1.12014', 'V', person.uid)).rejects.toThrow('không tự nghiệm thu')
+    await expect(minutes('VA1.12014', 'S', person.uid)).rejects.toThrow(/permission/)
+    await expect(month('V')).rejects.toThrow('không tự nghiệm thu')
+    await minutes('SV1.12014', 'S', person.uid)
+    await month('S')
+  }
+})
