@@ -6,7 +6,7 @@ import type { Panel } from '#records/panels'
 import type { Worker } from '#records/workers'
 import { inTransactions } from '#utils/batches'
 import { CatalogCache } from '#utils/catalog-cache'
-import { addDays, dayOf, today } from '#utils/dates'
+import { addDays, dayOf, showDay, today } from '#utils/dates'
 import {
   collection,
   db,
@@ -220,6 +220,24 @@ export const SanluongAssign = {
     for (const line of await linesOfPanels(entries.map(({ phanCaoId }) => phanCaoId)))
       if (line.trangThai === 'active') open.set(line.phanCaoId, [...(open.get(line.phanCaoId) ?? []), line])
     return entries.map((entry) => prepared(entry, open.get(entry.phanCaoId) ?? []))
+  },
+
+  /** Another day for when the panel came to whoever has it: that line begins there, and the one before ends the day before. */
+  async prepareOtherDay(phanCaoId: string, phien: string, worker: string, was: string, day: string) {
+    const lines = (await linesOf('phanCaoId', phanCaoId)).filter((line) => !phien || line.phien === phien)
+    const current = lines.find((line) => !!worker && line.trangThai === 'active' && line.idnhanvien === worker)
+    const end = addDays(current?.tuNgay ?? was, -1)
+    const former = lines
+      .filter((line) => line.trangThai === 'closed' && line.denNgay === end && line.tuNgay <= end)
+      .sort((one, other) => (one.tuNgay < other.tuNgay ? 1 : -1))[0]
+    if (former && day <= former.tuNgay)
+      throw new Error(
+        `${former.tenNhanVien || former.idnhanvien} nhận phần cạo này từ ${showDay(former.tuNgay)}: chọn ngày sau đó.`,
+      )
+    return (to: WriteBatch) => {
+      if (current) to.update(lineRef(current.id), { tuNgay: day, updatedAt: now() })
+      if (former) to.update(lineRef(former.id), { denNgay: addDays(day, -1), updatedAt: now() })
+    }
   },
 
   async closeForWorker(worker: string, denNgay = today(), lyDo = 'luanchuyen') {

@@ -12,10 +12,10 @@ import { loadPc } from '#sanluong/catalogs'
 import { _pcLoai, genMaPhanCao, isVacant, sessionOf } from '#sanluong/panels/core/panel-code'
 import { DOIS, LOS, PCS, PHIEN_SET, TOS } from '#sanluong/page'
 import { type Panel, PANELS } from '#records/panels'
-import { changePanel, createPanels, type PanelEntry } from './panels'
+import { changePanel, correctDay, createPanels, handOverFault, heldSince, type PanelEntry, shownOf } from './panels'
 import { _canEditPc, _scopeToIdsSua, guardEdit } from '#sanluong/rights'
-import { _pcDateStr } from '#sanluong/panels/core/panel-code'
 import { today } from '#utils/dates'
+import { faultOf } from '#utils/declared'
 import { modules, publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText, fold } from '#utils/text'
@@ -31,6 +31,10 @@ interface Form extends PanelEntry {
   lotSearch: string
   /** As typed. */
   number: string
+  /** Since when whoever has the panel has it; '' for a new one. */
+  since: string
+  /** The day was chosen by hand. */
+  dated?: true
 }
 
 export function openPcForm(id = '') {
@@ -51,12 +55,11 @@ export function openPcForm(id = '') {
     ordinal: 1,
     number: '1',
     sessions: panel ? [sessionOf(panel)] : [],
-    from: today(),
+    from: panel ? heldSince(panel) : today(),
+    since: panel ? heldSince(panel) : '',
     hectares: panel?.dien_tich ?? null,
     trees: panel?.so_cay_cao ?? null,
   }
-  const since = _pcDateStr(panel?.ngay_hieuluc)
-  if (since > form.from) form.from = since
   openDialog({
     id: 'pcOv',
     title: panel ? `Sửa phần cạo ${form.code}` : 'Thêm phần cạo',
@@ -64,6 +67,18 @@ export function openPcForm(id = '') {
     body: () => view(form),
     save: { label: '💾 Lưu', id: 'pcSaveBtn', run: (dialog) => save(form, dialog) },
   })
+}
+
+/** Somebody else gets the panel, or it goes to another point. */
+const changesHands = ({ first, worker, team, point }: Form) => {
+  const known = first && shownOf(first)
+  return !!known && (worker !== known.worker || team !== known.team || point !== known.point)
+}
+
+/** A change holds from today, unless somebody says otherwise. */
+function proposeDay(form: Form) {
+  if (!form.first || form.dated) return
+  form.from = changesHands(form) && today() > form.since ? today() : form.since
 }
 
 // ---- what the selects offer
@@ -113,6 +128,7 @@ function view(form: Form) {
       ),
       (team) => {
         Object.assign(form, { team, point: '', lotSearch: '' }, isNew && { lot: '' })
+        proposeDay(form)
       },
       { look: 'col-md-6', required: true, disabled: !mayMove },
     )}
@@ -122,6 +138,7 @@ function view(form: Form) {
       choices(points(form), form.point, '— Chọn điểm tiếp nhận —'),
       (point) => {
         form.point = point
+        proposeDay(form)
         if (isNew && !fillPcLos({ ...form, lotSearch: '' }).some(({ value }) => value === form.lot)) form.lot = ''
       },
       { look: 'col-md-6', required: true, disabled: !mayMove },
@@ -147,17 +164,22 @@ function view(form: Form) {
       ${workerPicker(
         form.worker,
         () => _pcCnScoped(form.team, form.point),
-        (worker) => (form.worker = worker),
+        (worker) => {
+          form.worker = worker
+          proposeDay(form)
+        },
         !isNew,
       )}
     </div>
     <div class="col-md-4">
-      <label class="form-label k-req" for="f_pc_ngay">${isNew ? 'Hiệu lực từ ngày' : 'Đổi từ ngày'}</label>
+      <label class="form-label k-req" for="f_pc_ngay"
+        >${isNew ? 'Hiệu lực từ ngày' : changesHands(form) ? 'Đổi từ ngày' : form.worker ? 'Người này cạo từ ngày' : 'Trống từ ngày'}</label
+      >
       ${dateField({
         id: 'f_pc_ngay',
         value: form.from,
-        ...bounds(PANELS, 'ngay_hieuluc'),
-        change: (day) => (form.from = day),
+        judge: (day) => (changesHands(form) ? handOverFault(day) : faultOf(PANELS, 'ngay_hieuluc', day)),
+        change: (day) => Object.assign(form, { from: day, dated: true }),
       })}
     </div>
     <div class="col-md-4">
@@ -179,7 +201,8 @@ function view(form: Form) {
       isNew
         ? nothing
         : html`<p class="col-12 form-text mb-0">
-            Mã phần cạo và lô không đổi. Người cạo trước đó vẫn còn trong sổ phân công.
+            Mã phần cạo và lô không đổi. Người cạo trước đó vẫn còn trong sổ phân công. Nhập nhầm ngày nhận thì sửa ngày
+            ở đây, sổ phân công sửa theo.
           </p>`
     }
   </div>`
@@ -287,13 +310,14 @@ async function save(form: Form, dialog: Dialog) {
   const typed = {
     ...(dien_tich !== (first?.dien_tich ?? null) && { dien_tich }),
     ...(so_cay_cao !== (first?.so_cay_cao ?? null) && { so_cay_cao }),
-    ngay_hieuluc,
+    ...(ngay_hieuluc !== form.since && { ngay_hieuluc }),
   }
   const places = { dien_tich: 'f_pc_dt', so_cay_cao: 'f_pc_socay', ngay_hieuluc: 'f_pc_ngay' }
   if (!(await stands(dialog, PANELS, typed, (name) => places[name as keyof typeof places]))) return false
   if (form.id) {
     const { team, point, kind, worker, from, hectares, trees, sessions } = form
     const change = { team, point, kind, worker, from, hectares, trees, session: sessions[0] ?? '' }
+    if (from !== form.since && !changesHands(form)) await correctDay(form.id, from)
     await changePanel(form.id, change, form.first)
     showToast(`Đã lưu phần cạo "${form.code}".`)
   } else {

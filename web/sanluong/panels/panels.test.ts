@@ -7,6 +7,7 @@ import { PCS, PCS_ARCHIVED, PCS_ENDED } from '#sanluong/page'
 import {
   archivePanel,
   changePanel,
+  correctDay,
   createPanels,
   mainPanelBeside,
   purgePanel,
@@ -67,6 +68,24 @@ test('another tapper takes the period over, another point begins a new one', asy
   expect(panel(id)).toMatchObject({ idbophan: 'J.1', ngay_hethieuluc: '2026-05-31', ketThucLyDo: 'chuyen_to' })
   expect(panel('VA1_A01__2026-06-01')).toMatchObject({ idbophan: 'J.2', idnhanvien: 'CN2', ngay_hethieuluc: null })
   expect(ledger('VA1_A01').slice(1)).toEqual(['CN2 J.1 2026-05-01–2026-05-31', 'CN2 J.2 2026-06-01–'])
+})
+
+test('the day of a hand-over is put right, and the ledger follows; so is the first day of a period', async () => {
+  const { panel, ledger } = await garden()
+  await createPanels(entry)
+  const id = 'VA1_A01__2026-03-01'
+  await changePanel(id, { ...change, worker: 'CN2' })
+  await correctDay(id, '2026-04-20')
+  expect(panel(id)).toMatchObject({ idnhanvien: 'CN2', assignedAt: '2026-04-20', ngay_hieuluc: '2026-03-01' })
+  expect(ledger('VA1_A01')).toEqual(['CN1 J.1 2026-03-01–2026-04-19', 'CN2 J.1 2026-04-20–'])
+  await expect(correctDay(id, '2026-03-01')).rejects.toThrow('nhận phần cạo này từ 01/03/2026')
+  await expect(changePanel(id, { ...change, worker: 'CN1', from: '2062-12-24' })).rejects.toThrow('không quá 31 ngày')
+
+  await changePanel(id, { ...change, worker: 'CN2', point: 'J.2', from: '2026-06-01' })
+  await loadPc()
+  await correctDay('VA1_A01__2026-06-01', '2026-05-25')
+  expect([panel(id)?.ngay_hethieuluc, panel('VA1_A01__2026-06-01')?.ngay_hieuluc]).toEqual(['2026-05-24', '2026-05-25'])
+  expect(ledger('VA1_A01').slice(1)).toEqual(['CN2 J.1 2026-04-20–2026-05-24', 'CN2 J.2 2026-05-25–'])
 })
 
 test('who saves an older view of a panel keeps what others have changed since', async () => {

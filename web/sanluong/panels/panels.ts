@@ -3,7 +3,7 @@
 import { COL } from '#records/garden'
 import type { Panel } from '#records/panels'
 import { WEIGHINGS } from '#records/weighings'
-import { addDays, showDay } from '#utils/dates'
+import { addDays, showDay, today } from '#utils/dates'
 import {
   collection,
   db,
@@ -159,6 +159,13 @@ export async function createPanels(entry: PanelEntry) {
   return panels.map(({ idvc_phancao }) => idvc_phancao)
 }
 
+/** The panel is the new tapper's at once, whatever the day: the ledger must not lag behind it for long. */
+export function handOverFault(day: string, now = today()): { text: string; unlikely?: true } | undefined {
+  if (day > addDays(now, 31)) return { text: 'Ngày đổi: không quá 31 ngày sau hôm nay' }
+  if (day <= addDays(now, 1)) return undefined
+  return { text: `Đổi từ ${showDay(day)}, nhưng phần cạo đứng tên người mới ngay khi lưu`, unlikely: true }
+}
+
 export type PanelChange = Omit<PanelEntry, 'lot' | 'ordinal' | 'sessions' | 'from'> & { session: string }
 
 /** What a form shows of a panel, and what may be changed there. */
@@ -222,6 +229,8 @@ export async function changePanel(id: string, { from: day, ...change }: PanelCha
 
   const start = firstDay(panel)
   if (moved || handedOver) {
+    const fault = handOverFault(day)
+    if (fault && !fault.unlikely) refuse(fault.text)
     if (day < start) refuse(`Ngày hiệu lực ${showDay(day)} TRƯỚC kỳ đang có (${showDay(start)}) — không nhập lùi được`)
     if (day > lastDay(panel)) refuse(`Kỳ này của phần cạo hết hiệu lực ngày ${showDay(lastDay(panel))}.`)
   }
@@ -258,6 +267,42 @@ export async function changePanel(id: string, { from: day, ...change }: PanelCha
       transaction.update(refOf(id), { ...fields, ...since, ...stamps() })
     }
     for (const write of lines) if (write) write(transaction as unknown as WriteBatch)
+  })
+}
+
+/** Since when whoever has the panel has it, or nobody does. */
+export function heldSince(panel: Panel) {
+  const start = firstDay(panel)
+  const day = _pcDateStr(isVacant(panel) ? panel.freedAt : panel.assignedAt)
+  return day > start ? day : start
+}
+
+/** Puts the day of the last hand-over right, or the first day of a period that has seen none; the ledger follows. */
+export async function correctDay(id: string, day: string) {
+  await readAnew()
+  const panel =
+    PCS.find((one) => one.id === id) ?? refuse('Phần cạo này không còn hiệu lực. Tải lại trang rồi thử lại.')
+  const [since, start] = [heldSince(panel), firstDay(panel)]
+  if (day > lastDay(panel)) refuse(`Kỳ này của phần cạo hết hiệu lực ngày ${showDay(lastDay(panel))}.`)
+  const isStart = since === start
+  if (!isStart && day < start) refuse(`Kỳ này của phần cạo bắt đầu ngày ${showDay(start)}: chọn ngày sau đó.`)
+  const others = isStart ? _pcAllPeriods().filter((one) => one.id !== id && sameCode(one, panel)) : []
+  // The period before ended because this one began, at another reception point.
+  const before = others.find((one) => one.ketThucLyDo === 'chuyen_to' && lastDay(one) === addDays(start, -1))
+  const inTheWay = others.find((one) =>
+    one === before ? day <= firstDay(one) : meet(one, { ...panel, ngay_hieuluc: day }),
+  )
+  if (inTheWay) refuse(`Phần cạo có kỳ khác từ ${showDay(firstDay(inTheWay))}: chọn ngày sau kỳ đó.`)
+  const worker = isVacant(panel) ? '' : panel.idnhanvien!
+  const line = await SanluongAssign.prepareOtherDay(panel.idvc_phancao, sessionOf(panel), worker, since, day)
+  await runTransaction(db, async (transaction) => {
+    const now = await stored(transaction, id)
+    if (now.la_archived || (now.idnhanvien ?? '') !== (panel.idnhanvien ?? '') || heldSince(now) !== since)
+      refuse('Phần cạo này vừa được người khác thay đổi. Đóng lại rồi mở lại để xem.')
+    const own = isStart ? { ngay_hieuluc: day } : worker ? { assignedAt: day } : { freedAt: day }
+    transaction.update(refOf(id), { ...own, ...stamps() })
+    if (before) transaction.update(refOf(before.id), { ngay_hethieuluc: addDays(day, -1), ...stamps() })
+    line(transaction as unknown as WriteBatch)
   })
 }
 
