@@ -32,6 +32,43 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
   expect(documents.get('cansanluong_phancao/ours')).toMatchObject({ idnhanvien: 'CN1', idphongban: 'J' })
 })
 
+test('a leader neither takes nor deletes the lines of other teams, but ends those of whom he hands over', async () => {
+  const line = { phanCaoId: 'M_A01', idnhanvien: 'CN9', doiId: 'K', toId: 'K.1', trangThai: 'active' }
+  await withBackend(
+    {
+      'cansanluong_phancong/theirs': line,
+      'cansanluong_phancong/lent': { ...line, idnhanvien: 'CN1' },
+      'cansanluong_luanchuyen/theirs': { tuDoi: 'K', denDoi: 'L' },
+      'cansanluong_workers/CN1': { idnhanvien: 'CN1', idphongban: 'J', idbophan: 'J.1' },
+      'cansanluong_config/doi_managers': { map: { an: ['J'] } },
+    },
+    { as: { uid: 'an', role: 'user' } },
+  )
+  const ended = { trangThai: 'closed', denNgay: '2026-12-01' }
+  for (const write of [
+    () => updateDoc(at('cansanluong_phancong/theirs'), { doiId: 'J' }),
+    () => updateDoc(at('cansanluong_phancong/theirs'), ended),
+    () => updateDoc(at('cansanluong_phancong/lent'), { ...ended, idnhanvien: 'CN2' }),
+    () => updateDoc(at('cansanluong_luanchuyen/theirs'), { denDoi: 'J' }),
+  ])
+    await expect(write()).rejects.toMatchObject(refused)
+  await updateDoc(at('cansanluong_phancong/lent'), ended)
+  await setDoc(at('cansanluong_luanchuyen/new'), { tuDoi: 'J', denDoi: 'K' })
+  const own = at('cansanluong_phancong/own')
+  await setDoc(own, { ...line, phanCaoId: 'L_A01', doiId: 'J', toId: 'J.1' })
+  await expect(deleteDoc(own)).rejects.toMatchObject(refused)
+})
+
+test('an impossible price or DRC factor is stored by nobody; an old one stays when its month ends', async () => {
+  await withBackend({ 'cansanluong_config/luong_dongia': { nuoc: -12_000, chen: 9_000 } })
+  const prices = (change: object) => setDoc(at('cansanluong_config/luong_dongia'), change)
+  await expect(prices({ nuoc: 1_150_000 })).rejects.toThrow('Đơn giá mủ nước: từ 0 đến')
+  await expect(prices({ nuoc: 9_000, truoc: { '2026-11': { nuoc: -9 } } })).rejects.toThrow('Đơn giá mủ nước')
+  await prices({ nuoc: 12_000, tuThang: '2026-12', truoc: { '2000-01': { nuoc: -12_000 } } })
+  const factor = { loai_mu: 'chen', heso_drc: 55, ngay_hieuluc: '2062-12-24' }
+  await expect(setDoc(at('cansanluong_heso_drc/a'), factor)).rejects.toThrow('Ngày hiệu lực')
+})
+
 test('no team takes the letters by which another one’s lots are found', async () => {
   await withBackend({
     'cansanluong_doi/sv': { idphongban: 'DV.PB.S', ten_doi: 'Đội Sarvel', prefix: 'SV' },

@@ -1,7 +1,9 @@
 // Weighings, hand-overs and accepted harvest, the assignment ledger, and the plans that yield is measured by.
+import type { Data } from '#backend/contract'
 import { ASSIGNMENTS, TRANSFERS } from '#records/assignments'
 import { ATTENDANCE_MONTHS } from '#records/attendance-months'
 import { DRIVER_CONFIRMATIONS, HANDOVERS } from '#records/handovers'
+import { COL } from '#records/garden'
 import { HARVEST } from '#records/harvest'
 import { OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { PLANS, RETURNED } from '#records/plans'
@@ -12,7 +14,7 @@ import { isGardenAdmin, mayEditCatalogs } from '#sanluong/core/rights'
 import { isInTank, mayFillTanks } from './factory-goods'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
-import { isAdmin, mayWrite, staff } from './people'
+import { changed, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
 import { keepsWorkersOf } from './workforce'
 
@@ -21,18 +23,31 @@ const read = (ask: Ask) => !!staff(ask)
 const outside = { read, write: () => false }
 const gardenAdmin = { read, write: (ask: Ask) => isGardenAdmin(staff(ask)) }
 
-/** A team leader writes what concerns the team, before or after the change. */
-const ledger = (places: (record: Record<string, unknown>) => [team: unknown, point: unknown][]) => ({
+type Place = [team: unknown, point: unknown]
+/** A leader writes what was and stays the team's; of a transfer one of both sides is enough. Nothing in these books goes. */
+const ledger = (places: (record: Data) => Place[], mayEnd: (ask: Ask) => boolean = () => false) => ({
   read,
-  write: (ask: Ask) =>
-    mayEditCatalogs(staff(ask)) ||
-    (!!staff(ask) &&
-      [ask.doc, ask.next].some((record) =>
-        places(record ?? {}).some(
-          ([idphongban, idbophan]) => inCharge(ask, { idphongban, idbophan }) || keepsWorkersOf(ask, idphongban),
-        ),
-      )),
+  write: (ask: Ask) => {
+    const isOwn = (record: Data) =>
+      places(record).some(
+        ([idphongban, idbophan]) => inCharge(ask, { idphongban, idbophan }) || keepsWorkersOf(ask, idphongban),
+      )
+    if (mayEditCatalogs(staff(ask))) return true
+    return !!staff(ask) && !!ask.next && ([ask.doc ?? ask.next, ask.next].every(isOwn) || mayEnd(ask))
+  },
 })
+
+const ofEnding = new Set('trangThai denNgay lyDo closedSrc updatedAt'.split(' '))
+/** Whoever hands over a panel, or moves its tapper, ends the line, whichever team it was written for. */
+function mayEndLine(ask: Ask) {
+  const { doc, next, find } = ask
+  if (!doc || next?.trangThai !== 'closed' || !changed(ask).every((name) => ofEnding.has(name))) return false
+  const held = [
+    ...find(COL.workers, 'idnhanvien', '==', doc.idnhanvien),
+    ...find(COL.phancao, 'idvc_phancao', '==', doc.phanCaoId),
+  ]
+  return held.some((record) => inCharge(ask, record) || keepsWorkersOf(ask, record.idphongban))
+}
 
 export const rules: Rules = {
   [WEIGHINGS]: outside,
@@ -66,7 +81,7 @@ export const rules: Rules = {
       mayEditCatalogs(staff(ask)) ||
       (!!staff(ask) && !!ask.next && [ask.doc ?? ask.next, ask.next].every((record) => inCharge(ask, record))),
   },
-  [ASSIGNMENTS]: ledger(({ doiId, toId }) => [[doiId, toId]]),
+  [ASSIGNMENTS]: ledger(({ doiId, toId }) => [[doiId, toId]], mayEndLine),
   [TRANSFERS]: ledger(({ tuDoi, tuTo, denDoi, denTo }) => [
     [tuDoi, tuTo],
     [denDoi, denTo],

@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { newWorkbook, workbookBytes, addSheet, type Cell } from '#utils/excel'
 import { _asOfFrom, _mapHeader } from './core/lot-inventory'
 import { _hid } from '#sanluong/core/lot-key'
+import { removePeriod } from './inventory-periods'
 import { SanluongLoImport } from './lot-import'
 import { ALLDOIS, LOS, refill, TOS } from '#sanluong/page'
 
@@ -70,6 +71,11 @@ test('an inventory changes what it names and leaves the rest; a replaced period 
   expect(stored('cansanluong_lo/VA3')).toMatchObject({ idvc_danhmuc_lo: 'VA3', idphongban: 'V' })
   expect(stored('cansanluong_lo/old-2')).not.toHaveProperty('updatedAt')
   expect(stored(`sanluong_lo_hientrang/${_hid('VA1', day)}`)).toMatchObject({ slk1: 9, caykk: 1200, nguon: 'kkvc' })
+
+  // A heading of another century makes no period; one that an older version wrote goes whole.
+  expect(SanluongLoImport.setAsOf('2062-12-01')).toMatchObject({ asOf: '' })
+  backend.documents.set('sanluong_lo_hientrang/slip', { asOf: '2062-12-01' })
+  expect([await removePeriod('2062-12-01'), stored('sanluong_lo_hientrang/slip')]).toEqual([1, null])
 
   // The count of another day says nothing about this one.
   SanluongLoImport.setAsOf('2025-01-01')

@@ -4,7 +4,7 @@ import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { inBatches } from '#utils/batches'
 import { userName } from '#utils/current-user'
 import { collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
-import { isDay } from '#utils/dates'
+import { isDay, today } from '#utils/dates'
 import { readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { type InventoryFile, readInventory } from './core/lot-inventory'
@@ -43,7 +43,7 @@ async function parse(chosen: Blob): Promise<Inventory> {
 /** Another closing day: many files are copied from the last inventory, with its heading. */
 function setAsOf(day: string) {
   if (!file) return null
-  file.asOf = isDay(day) ? day : ''
+  file.asOf = isDay(day) && day <= today() ? day : '' // nobody has counted yet
   file.nam = file.asOf ? Number(file.asOf.slice(0, 4)) : null
   file.asOfSua = !!file.asOf && file.asOf !== file.asOfFile
   file.stat.hienTrangSe = file.asOf ? file.rows.length : 0

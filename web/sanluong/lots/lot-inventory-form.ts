@@ -9,7 +9,7 @@ import { SanluongCondition } from '#sanluong/conditions/conditions'
 import { changed } from '#utils/news'
 import { type Inventory, SanluongLoImport } from './lot-import'
 import { guardEdit } from '#sanluong/rights'
-import { showDay } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { knowsCatalogs } from './lot-audits'
 import { reloadLots } from './lot-store'
 
@@ -68,6 +68,7 @@ function body() {
         ${dateField({
           id: 'loImpAsOf',
           value: asOf,
+          past: true,
           change(day) {
             SanluongLoImport.setAsOf(day)
             redraw()
@@ -119,6 +120,11 @@ function warnings({ la, loi, ngo, boQua, lechCay }: Inventory) {
 }
 
 function asOfNote({ asOf, asOfSua, asOfFile }: Inventory) {
+  if (!asOf && asOfFile > today())
+    return html`<b class="text-danger"
+      >Tiêu đề file ghi ${showDay(asOfFile)}, sau hôm nay: chọn đúng ngày chốt, nếu không sẽ không ghi bản kiểm kê
+      nào.</b
+    >`
   if (!asOf) return html`<b class="text-danger">Chưa có ngày chốt → sẽ KHÔNG ghi bản kiểm kê nào.</b>`
   const [day, inFile] = [showDay(asOf), showDay(asOfFile) || '—']
   if (asOfSua)

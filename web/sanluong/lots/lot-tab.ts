@@ -18,6 +18,7 @@ import { frame } from '#sanluong/frame'
 import { assignToFromMap, auditLoTo, auditLoYear } from './lot-audits'
 import { lotButton } from './lot-button'
 import { openLoForm } from './lot-form'
+import { openPeriods } from './inventory-periods'
 import { openLoImport } from './lot-inventory-form'
 import { delLo } from './lot-store'
 import { openSyncLo } from './lot-sync-dialog'
@@ -92,6 +93,7 @@ export const view = () => {
               tool('🧩 Gán điểm tiếp nhận từ bản đồ', assignToFromMap),
               tool('⬇ Đồng bộ từ bản đồ', openSyncLo),
               importer(),
+              tool('🗓 Kỳ kiểm kê', openPeriods),
             ]
           : nothing
       }
