@@ -1,4 +1,5 @@
 // The catalogs and configuration of the garden-and-yield page. Everybody who works here reads them.
+import type { Data } from '#backend/contract'
 import { AUDIT_LOG } from '#records/audit-log'
 import { COL, type ManagerMap } from '#records/garden'
 import { LOTS } from '#records/lots'
@@ -7,6 +8,8 @@ import { DRC_FACTORS } from '#records/coefficients'
 import { FUND_PRICES, type KindPrices, PAY_PRICES, UNIT_PRICES } from '#records/pay-prices'
 import { COL_HR } from '#records/personnel-files'
 import type { Personnel } from '#records/personnel'
+import { FORMER_UNITS, type Unit } from '#records/units'
+import { unitFault } from '#sanluong/settings/core/unit-rules'
 import { isGardenAdmin, isMasterAdmin, mayEditCatalogs, mayGrantTeams, ownTeams } from '#sanluong/core/rights'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/declared'
@@ -97,12 +100,12 @@ const frees = (ask: Ask) =>
   keepsWorkersOf(ask, ask.doc.idphongban) &&
   changed(ask).every((name) => ofFreeing.has(name))
 
-/** Lots are found by the letters of their team: with those of another one its gardens would be theirs. */
-function hasOwnPrefix({ doc, next, find }: Ask) {
-  const prefix = next?.prefix
-  if (!prefix || prefix === doc?.prefix) return true
-  const [other] = find(COL.doi, 'prefix', '==', prefix)
-  return insist(!other, `Tiền tố ${prefix as string} là của ${(other?.ten_doi ?? other?.id) as string}.`)
+/** Lots are found by the letters of their team, harvest by its name: with those of another one its gardens would be theirs. */
+function isOneOfAKind({ id, doc, next, find }: Ask) {
+  if (!next) return true
+  const of = (unit: Data): Partial<Unit> => ({ ...unit, idphongban: (unit.idphongban || unit.id) as string })
+  const fault = unitFault(of({ ...next, id }), find(COL.doi, 'ten_doi', '>=', '').map(of), doc && of({ ...doc, id }))
+  return insist(!fault, fault)
 }
 
 /** Prices lie at several depths: by month, source and team. */
@@ -123,7 +126,7 @@ function hasRealPrices({ id, doc, next }: Ask) {
 }
 
 export const rules: Rules = {
-  [COL.doi]: { read, write: (ask) => mayEditCatalogs(staff(ask)) && hasOwnPrefix(ask) },
+  [COL.doi]: { read, write: (ask) => mayEditCatalogs(staff(ask)) && isOneOfAKind(ask) },
   [COL.to]: by(mayEditCatalogs),
   [COL.lo]: { ...by(mayEditCatalogs), holds: LOTS },
   [COL.workers]: { read, write: mayWriteWorker },
@@ -133,7 +136,7 @@ export const rules: Rules = {
   [COL.config]: {
     read,
     write: (ask) =>
-      (ask.id === UNIT_PRICES
+      (ask.id === UNIT_PRICES || ask.id === FORMER_UNITS
         ? mayEditCatalogs(staff(ask))
         : /^(doi|to)_managers$/.test(ask.id)
           ? mayGrantTeams(staff(ask)) && changed(ask).every((name) => name === 'map' || name === 'updatedAt')

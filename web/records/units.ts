@@ -6,6 +6,8 @@ export interface Unit {
   idphongban: string
   /** "Đội sản xuất Veloa" */
   ten_doi?: string
+  /** Earlier names: the weighbridge system goes on writing them, and older harvest has them for ever. */
+  tenCu?: string[]
   /** Without it the unit is a production team. */
   loai_donvi?: 'sanxuat' | 'phongban'
   /** Beginning of the codes of the team's lots, in capitals: "VA". Departments have none. */
@@ -13,6 +15,12 @@ export interface Unit {
   /** The same in older records. */
   maLoPrefix?: string
   updatedAt?: string
+}
+
+/** In `cansanluong_config`: teams that were deleted, by code. Their harvest and plans stay in the reports. */
+export const FORMER_UNITS = 'doi_da_xoa'
+export interface FormerUnits {
+  map?: Record<string, Pick<Unit, 'ten_doi' | 'prefix' | 'tenCu'> & { deletedAt: string; deletedBy: string }>
 }
 
 /** Everything else is a department. */

@@ -4,11 +4,18 @@ import { normCode } from '#utils/text'
 
 const bare = (name: unknown) => normCode(name).replace(/^(NONGTRUONG|DOISANXUAT|DOISX|DOI|NT)/, '')
 
-/** The team with this name, or else the first whose name holds the unit's or stands in it. */
-export function teamOfUnit<Team extends { ten_doi?: string }>(unit: string, teams: readonly Team[]): Team | undefined {
+interface Named {
+  ten_doi?: string
+  tenCu?: readonly string[]
+}
+
+/** The team that has, or once had, this name; or else the first whose name holds the unit's or stands in it. */
+export function teamOfUnit<Team extends Named>(unit: string, teams: readonly Team[]): Team | undefined {
   const name = bare(unit)
   if (!name) return undefined
-  const named = teams.map((team) => ({ team, own: bare(team.ten_doi) })).filter(({ own }) => own)
-  return (named.find(({ own }) => own === name) ?? named.find(({ own }) => own.includes(name) || name.includes(own)))
-    ?.team
+  const names = (of: (team: Team) => readonly (string | undefined)[]) =>
+    teams.flatMap((team) => of(team).flatMap((one) => (bare(one) ? { team, own: bare(one) } : [])))
+  const [own, former] = [names(({ ten_doi }) => [ten_doi]), names(({ tenCu }) => tenCu ?? [])]
+  const exact = [...own, ...former].find((one) => one.own === name)
+  return (exact ?? [...own, ...former].find((one) => one.own.includes(name) || name.includes(one.own)))?.team
 }

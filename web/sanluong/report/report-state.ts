@@ -2,6 +2,8 @@
 import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
+import { COL } from '#records/garden'
+import { FORMER_UNITS, type FormerUnits } from '#records/units'
 import { companyReport, type CompanyReport, type ReportSource, teamYields } from '#sanluong/report/core/company-report'
 import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
 import { baseTable } from '#sanluong/yield/core/lot-table'
@@ -60,12 +62,14 @@ export const periodLabel = ({ mode, from, to }: Period) =>
 async function read({ from, to }: Period, force: boolean): Promise<ReportSource> {
   const year = yearOf(to)
   const years = Array.from({ length: year - yearOf(from) + 1 }, (_, back) => year - back)
-  const [harvest, plan, returned, lots] = await Promise.all([
+  const [harvest, plan, returned, lots, gone] = await Promise.all([
     Promise.all(years.map((one) => harvestYear(one, one === year ? Number(to.slice(5, 7)) : 12, force))),
     getDocFromServer(doc(db, PLANS, String(year))),
     Promise.all(years.map((one) => getDocsFromServer(query(collection(db, RETURNED), where('year', '==', one))))),
     readYieldTable(),
+    getDocFromServer(doc(db, COL.config, FORMER_UNITS)),
   ])
+  const { map: former = {} } = (gone.data() ?? {}) as FormerUnits
   return {
     from,
     to,
@@ -73,6 +77,7 @@ async function read({ from, to }: Period, force: boolean): Promise<ReportSource>
     plan: (plan.data() ?? {}) as Partial<YearPlan>,
     returned: returned.flatMap(({ docs }) => docs.map((found) => found.data() as ReturnedRubber)),
     yields: teamYields(baseTable(lots.rows, {}, lotIndexOf(LOS), yearOf(today())).lots),
+    former: Object.entries(former).map(([idphongban, unit]) => ({ ...unit, idphongban })),
   }
 }
 

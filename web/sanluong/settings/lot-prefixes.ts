@@ -1,28 +1,47 @@
 // The letters with which the codes of a team's lots begin.
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { reasonOf } from '#components/dialog'
+import { ask, reasonOf } from '#components/dialog'
+import { markField } from '#components/field-marks'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { COL } from '#records/garden'
 import { doiPrefix } from '#sanluong/core/names'
-import { DOIS, LOS } from '#sanluong/page'
+import { ALLDOIS, DOIS, LOS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { db, doc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
+import { prefixOf, unitFault } from './core/unit-rules'
 
-export async function savePrefix(id: string, typed: string) {
+/** `field`: where it was typed; it shows the stored letters again when they stay. */
+export async function savePrefix(id: string, typed: string, field?: HTMLInputElement) {
   if (!guardEdit()) return
+  const team = DOIS.find((one) => one.id === id)
   const change = { prefix: typed.trim().toUpperCase(), updatedAt: new Date().toISOString() }
+  const [before, name] = [prefixOf(team ?? {}), team?.ten_doi || team?.idphongban || id]
+  if (change.prefix === before) return
+  const fault = unitFault(
+    { prefix: change.prefix },
+    ALLDOIS.filter((one) => one.id !== id),
+    { prefix: before },
+  )
+  if (fault) return field ? markField(field, { text: fault }) : notify(fault, 'warning')
+  const lots = LOS.filter(({ idphongban }) => idphongban === team?.idphongban).length
+  const text = `${lots} lô của đội đang mang mã ${before || '(chưa có)'}…: bản đồ và truy xuất tìm lô của đội theo tiền tố này.`
+  const title = `Đổi tiền tố của ${name}: ${before || '—'} → ${change.prefix || '—'}?`
+  if (lots && !(await ask({ title, text, yes: 'Đổi tiền tố', no: 'Giữ như cũ' }))) {
+    if (field) field.value = before
+    return
+  }
   try {
     await whenSaved(setDoc(doc(db, COL.doi, id), change, { merge: true }))
   } catch (error) {
     return notify(`Lỗi lưu tiền tố: ${reasonOf(error)}`, 'error')
   }
-  const team = DOIS.find((one) => one.id === id)
   if (team) Object.assign(team, change)
+  notify(`Đã lưu tiền tố của ${name}: ${change.prefix || '(trống)'}`, 'success')
   redraw()
 }
 
@@ -37,7 +56,7 @@ export function view() {
       autocomplete="off"
       aria-label="Tiền tố mã lô của ${name}"
       .value=${unlessTyped(prefix)}
-      @change=${({ target }: Event) => savePrefix(id, (target as HTMLInputElement).value)}
+      @change=${({ target }: Event) => savePrefix(id, (target as HTMLInputElement).value, target as HTMLInputElement)}
     />`
   return html`<div class="card">
     <div class="k-scroll">

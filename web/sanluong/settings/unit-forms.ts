@@ -5,15 +5,29 @@ import { ask, openDialog, reasonOf, showAlert, type Dialog } from '#components/d
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { COL } from '#records/garden'
-import type { ReceptionPoint, Unit } from '#records/units'
-import { loadMaster, loadPc, readNow, takeUnits } from '#sanluong/catalogs'
+import { FORMER_UNITS, type ReceptionPoint, type Unit } from '#records/units'
+import { WEIGHINGS } from '#records/weighings'
+import { loadLo, loadMaster, loadPc, readNow, takeUnits } from '#sanluong/catalogs'
 import { _isSXDoi, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/names'
-import { ALLDOIS, PCS, refill, TOS, unread, WORKERS } from '#sanluong/page'
+import { ALLDOIS, LOS, PCS, refill, TOS, unread, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
+import { unitFault } from './core/unit-rules'
 import { ownPart } from './own-part'
-import { db, doc, type DocumentReference, runTransaction, setDoc } from '#utils/db'
-import { publish } from '#utils/modules'
+import {
+  arrayUnion,
+  collection,
+  db,
+  doc,
+  type DocumentReference,
+  getCountFromServer,
+  query,
+  runTransaction,
+  setDoc,
+  where,
+} from '#utils/db'
+import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText, isDocumentId } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
@@ -103,6 +117,9 @@ async function saveDoi(dialog: Dialog) {
   if (!unit && unitOf(idphongban)) return refuse(`Mã ${idphongban} đã tồn tại.`)
   if (!unit && problemOfCode(idphongban)) return refuse(problemOfCode(idphongban))
   const prefix = loai_donvi === 'phongban' ? '' : typed('doi_prefix').toUpperCase()
+  const others = ALLDOIS.filter((one) => one !== unit)
+  const fault = unitFault({ idphongban, ten_doi, prefix }, others, unit && { ...unit, ...shown })
+  if (fault) return refuse(fault)
   const record = {
     idphongban,
     ...ownPart({ ten_doi }, shown),
@@ -110,7 +127,9 @@ async function saveDoi(dialog: Dialog) {
     updatedAt: new Date().toISOString(),
   }
   try {
-    await store(COL.doi, unit?.id ?? idphongban, record)
+    const former = 'ten_doi' in record && shown?.ten_doi
+    await store(COL.doi, unit?.id ?? idphongban, { ...record, ...(former && { tenCu: arrayUnion(former) }) })
+    if (former) unit!.tenCu = [...(unit!.tenCu ?? []), former]
   } catch (error) {
     return refuse(`Lỗi lưu đơn vị: ${reasonOf(error)}`)
   }
@@ -182,6 +201,14 @@ async function saveTo(dialog: Dialog) {
   if (!idbophan) return refuse('Nhập mã điểm tiếp nhận')
   if (!point && receptionPointOf(idbophan)) return refuse(`Mã điểm tiếp nhận ${idbophan} đã tồn tại.`)
   if (!point && problemOfCode(idbophan)) return refuse(problemOfCode(idbophan))
+  const fold = (text = '') => text.toLowerCase().replace(/\s+/g, '')
+  const twin = TOS.find(
+    (one) =>
+      one !== point &&
+      ((!point && fold(one.idbophan) === fold(idbophan)) ||
+        (one.idphongban === idphongban && fold(one.ten_to) === fold(ten_to) && fold(ten_to) !== fold(point?.ten_to))),
+  )
+  if (twin) return refuse(`Đã có điểm tiếp nhận ${twin.ten_to || ''} (mã ${twin.idbophan}) của đơn vị này.`)
   const record = {
     idbophan,
     ...ownPart({ idphongban }, shown),
@@ -203,20 +230,42 @@ async function saveTo(dialog: Dialog) {
 
 /** Reads who still belongs there; what could not be read must not pass for empty. */
 async function knowsWhoIsThere() {
-  await readNow(loadMaster, loadPc)
-  if (!(['doi', 'to', 'workers', 'phancao'] as const).some((catalog) => unread.has(catalog))) return true
+  await readNow(loadMaster, loadPc, loadLo)
+  if (!(['doi', 'to', 'workers', 'phancao', 'lo'] as const).some((catalog) => unread.has(catalog))) return true
   await showAlert('Chưa đọc được đủ danh mục công nhân và phần cạo nên chưa xóa. Kiểm tra mạng rồi thử lại.')
   return false
 }
 
 /** Never without a network: nobody knows then who has come meanwhile. */
-const deleteAll = (gone: DocumentReference[]) =>
+const deleteAll = (gone: DocumentReference[], team?: Unit) =>
   runTransaction(db, async (transaction) => {
     for (const one of gone) transaction.delete(one)
+    if (!team) return
+    const { idphongban, ten_doi = '', prefix = '', tenCu = [] } = team
+    const stamps = { deletedAt: new Date().toISOString(), deletedBy: modules.currentUser?.id ?? '' }
+    const map = { [idphongban]: { ten_doi, prefix, tenCu, ...stamps } }
+    transaction.set(doc(db, COL.config, FORMER_UNITS), { map }, { merge: true })
   })
 
-const sure = (name: string, what: string) =>
-  ask({ title: `XÓA ${name}?`, text: 'Không khôi phục được.', yes: `Xóa ${what}`, no: 'Giữ lại', danger: true })
+const sure = (name: string, what: string, left = '') =>
+  ask({
+    title: `XÓA ${name}?`,
+    text: ['Không khôi phục được.', left].filter(Boolean).join('\n'),
+    yes: `Xóa ${what}`,
+    no: 'Giữ lại',
+    danger: true,
+  })
+
+/** Lots and weighings that name the unit or point: they stay, and name nobody afterwards. */
+async function leftBehind(field: 'idphongban' | 'idbophan', code: string) {
+  const lots = LOS.filter((lot) => lot[field] === code).length
+  const slips = await getCountFromServer(query(collection(db, WEIGHINGS), where(field, '==', code)))
+  const { count } = slips.data()
+  const found = [lots && `${showNumber(lots)} lô`, count && `${showNumber(count)} phiếu cân`]
+    .filter(Boolean)
+    .join(' và ')
+  return found && `Còn ${found} ghi ở đây: chúng được giữ, nhưng không còn thuộc đơn vị nào trong danh mục.`
+}
 
 export async function deleteDoi(code: string) {
   if (!guardEdit() || !unitOf(code) || !(await knowsWhoIsThere())) return
@@ -232,11 +281,13 @@ export async function deleteDoi(code: string) {
     )
   const panels = _isSXDoi(gone) ? PCS.filter(({ idphongban }) => idphongban === code).length : 0
   if (panels) return showAlert(`Không xóa được đội: còn ${panels} phần cạo. Xử lý phần cạo trước.`)
-  const withPoints = `Đơn vị "${name}" có ${points.length} điểm tiếp nhận (rỗng). Xóa đơn vị sẽ xóa luôn các điểm tiếp nhận này. Tiếp tục?`
+  const left = await leftBehind('idphongban', code)
+  const withPoints = `Đơn vị "${name}" có ${points.length} điểm tiếp nhận${left ? '' : ' (rỗng)'}. Xóa đơn vị sẽ xóa luôn các điểm tiếp nhận này. Tiếp tục?`
   if (points.length && !(await ask({ title: 'Xác nhận', text: withPoints, yes: 'Tiếp tục' }))) return
-  if (!(await sure(`đơn vị "${name}"`, 'đơn vị'))) return
+  if (!(await sure(`đơn vị "${name}"`, 'đơn vị', left))) return
   try {
-    await deleteAll([...points.map(({ id }) => doc(db, COL.to, id)), doc(db, COL.doi, gone.id)])
+    const all = [...points.map(({ id }) => doc(db, COL.to, id)), doc(db, COL.doi, gone.id)]
+    await deleteAll(all, _isSXDoi(gone) ? gone : undefined)
   } catch (error) {
     return notify(`Lỗi xóa đơn vị: ${reasonOf(error)}`, 'error')
   }
@@ -261,7 +312,7 @@ export async function deleteTo(code: string) {
   if (workers) return showAlert(`Không xóa được "${name}": còn ${workers} công nhân. Chuyển họ trước.`)
   const panels = PCS.filter(({ idbophan }) => idbophan === code).length
   if (panels) return showAlert(`Không xóa được điểm tiếp nhận: còn ${panels} phần cạo.`)
-  if (!(await sure(`"${name}"`, 'điểm tiếp nhận'))) return
+  if (!(await sure(`"${name}"`, 'điểm tiếp nhận', await leftBehind('idbophan', code)))) return
   try {
     await deleteAll([doc(db, COL.to, gone.id)])
   } catch (error) {

@@ -66,6 +66,20 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   await expect.poll(() => ALLDOIS.map(({ id }) => id)).toEqual(['J', 'K', 'V'])
   expect(documents.get('cansanluong_doi/V')).toMatchObject({ ten_doi: 'Veloa', prefix: 'VA', loai_donvi: 'sanxuat' })
 
+  openDoiForm(undefined, 'sanxuat')
+  for (const [fields, reason] of [
+    [{ doi_ten: 'Đội mới', doi_ma: 'v' }, 'Mã v trùng với V'],
+    [{ doi_ten: ' VELOA', doi_ma: 'W' }, 'Đã có đơn vị tên Veloa'],
+    [{ doi_ten: 'Đội mới', doi_prefix: 'VA' }, 'Tiền tố VA là của Veloa'],
+  ] as const) {
+    fill(fields)
+    await press('💾 Lưu đơn vị')
+    expect(document.getElementById('doiOv')!.textContent).toContain(reason)
+  }
+  await press('Hủy')
+
+  await savePrefix('J', 'va')
+  expect(documents.get('cansanluong_doi/J')).not.toHaveProperty('prefix')
   await savePrefix('J', ' jx')
   expect(documents.get('cansanluong_doi/J')).toMatchObject({ ten_doi: 'Jalvo', prefix: 'JX' })
 
@@ -73,7 +87,7 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   documents.update('cansanluong_doi/J', { prefix: 'JY' }) // by somebody else
   fill({ doi_ten: 'Jalvo 1' })
   await press('💾 Lưu đơn vị')
-  expect(documents.get('cansanluong_doi/J')).toMatchObject({ ten_doi: 'Jalvo 1', prefix: 'JY' })
+  expect(documents.get('cansanluong_doi/J')).toMatchObject({ ten_doi: 'Jalvo 1', prefix: 'JY', tenCu: ['Jalvo'] })
 
   for (const [remove, code, reason] of [
     [deleteDoi, 'J', 'còn 1 công nhân gán đơn vị này (kể cả lưu trữ)'],
@@ -94,6 +108,7 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   await done
   expect(documents.list('cansanluong_to')).toEqual([])
   expect(documents.get('cansanluong_doi/J')).toBeNull()
+  expect(documents.get('cansanluong_config/doi_da_xoa')).toMatchObject({ map: { J: { tenCu: ['Jalvo'] } } })
 })
 
 test('a grant changes one code of one person, and a refused one does not stay ticked', async () => {

@@ -69,6 +69,18 @@ test('a range: one row for each team, with its whole months of returned rubber',
   expect(compareYields(report.rows)).toMatchObject({ mean: 200, cv: 50, weak: [{ ten: 'Đội sản xuất Quenby' }] })
 })
 
+test('a renamed team keeps its harvest and plan, and so does a deleted one', () => {
+  const renamed = teams.map((team) =>
+    team.idphongban === 'V' ? { ...team, ten_doi: 'Đội Hòa Bình', tenCu: ['Đội sản xuất Veloa'] } : team,
+  )
+  const of = (rows: ReturnType<typeof companyReport>['rows']) =>
+    rows.filter(({ idphongban }) => idphongban === 'V').map(({ ten, tongM, khNam }) => [ten, tongM, khNam])
+  expect(of(companyReport(source, renamed).rows)).toEqual([['Đội Hòa Bình', 98.5, 200]])
+  const left = teams.filter(({ idphongban }) => idphongban !== 'V')
+  const former = teams.filter(({ idphongban }) => idphongban === 'V')
+  expect(of(companyReport({ ...source, former }, left).rows)).toEqual([['Đội sản xuất Veloa', 98.5, 200]])
+})
+
 test('a range over New Year keeps the old year out of the sums of the new one', () => {
   const [veloa] = companyReport({ ...source, from: '2025-12-30', to: '2026-01-31' }, teams).rows
   expect(veloa).toMatchObject({ tongM: 65, lkNam: 35 })

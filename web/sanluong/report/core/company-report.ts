@@ -40,6 +40,8 @@ export interface ReportSource {
   plan: Partial<YearPlan>
   /** Kg per hectare by team. */
   yields: Record<string, number>
+  /** Teams that were deleted. */
+  former?: readonly Unit[]
 }
 
 export interface CompanyReport {
@@ -82,8 +84,9 @@ export function teamOrder(team: Unit | undefined) {
 }
 
 /** Units under several names of one team share its row, so that its plan and returned rubber count once. */
-export function companyReport(source: ReportSource, teams: readonly Unit[]): CompanyReport {
-  const { from, to, days, returned, plan, yields } = source
+export function companyReport(source: ReportSource, live: readonly Unit[]): CompanyReport {
+  const { from, to, days, returned, plan, yields, former = [] } = source
+  const teams = [...live, ...former.filter(({ idphongban }) => !live.some((one) => one.idphongban === idphongban))]
   const year = to.slice(0, 4)
   const purchases = blank('Thu mua', PURCHASES)
   const rows = new Map<string, ReportRow>()

@@ -1,0 +1,35 @@
+// What two units may never share: their code, their name, and the letters by which the lots of a team are found.
+import type { Unit } from '#records/units'
+import { fold } from '#utils/text'
+
+const plain = (text: string | undefined) => fold(text ?? '').replace(/\s+/g, '')
+export const prefixOf = ({ prefix, maLoPrefix }: Partial<Unit>) => (prefix ?? maLoPrefix ?? '').trim().toUpperCase()
+
+/** In words; '' when nothing speaks against it. Only what differs from `before` is asked. */
+export function unitFault(
+  unit: Partial<Unit>,
+  others: readonly Partial<Unit>[],
+  before?: Partial<Unit> | null,
+): string {
+  const named = (other: Partial<Unit>) => other.ten_doi || other.idphongban || ''
+  const code = plain(unit.idphongban)
+  const sameCode = !before && code ? others.find((other) => plain(other.idphongban) === code) : undefined
+  if (sameCode) return `Mã ${unit.idphongban!} trùng với ${sameCode.idphongban!} (${named(sameCode)}).`
+
+  const name = plain(unit.ten_doi)
+  const isRenamed = !!name && name !== plain(before?.ten_doi)
+  const sameName = isRenamed ? others.find((other) => plain(other.ten_doi) === name) : undefined
+  if (sameName) return `Đã có đơn vị tên ${named(sameName)} (mã ${sameName.idphongban!}).`
+
+  const prefix = prefixOf(unit)
+  if (!prefix || prefix === prefixOf(before ?? {})) return ''
+  if (!/^\p{L}[\p{L}\d]{0,5}$/u.test(prefix)) return 'Tiền tố mã lô: 1–6 chữ cái hoặc số, bắt đầu bằng chữ (vd VA).'
+  const same = others.find((other) => prefixOf(other) === prefix)
+  if (same) return `Tiền tố ${prefix} là của ${named(same)}.`
+  // "V" would also find the lots of "VA".
+  const near = others.find((other) => {
+    const taken = prefixOf(other)
+    return !!taken && (taken.startsWith(prefix) || prefix.startsWith(taken))
+  })
+  return near ? `Tiền tố ${prefix} dễ lẫn với ${prefixOf(near)} của ${named(near)}.` : ''
+}
