@@ -48,11 +48,15 @@ import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-workbook'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 import { sampleSettled } from '#src/chatluong/samples/core/settled'
 import { keepsSettled } from './settled'
 
-export const worksInLab = (ask: Ask) => mayWrite(ask) && opens(ask, 'chatluong')
+/** Many see the laboratory's page; who has a task there writes in its books. */
+export const worksInLab = (ask: Ask) =>
+  mayWrite(ask) &&
+  opens(ask, 'chatluong') &&
+  noted(isAdmin(ask) || ask.may('laboratory.work'), 'no task in the laboratory')
 
 /** The assignments of who asks that hold today. */
 function assignmentsOf(ask: Asker) {
@@ -108,7 +112,7 @@ export const intoTrash = (name: string, { write, ...rest }: Rule): Rule => ({
   ...rest,
   write: (ask) => write(ask) && (!!ask.next || isAdmin(ask) || isInTrash(name, ask)),
 })
-const isInTrash = (name: string, { id, stored }: Ask) =>
+export const isInTrash = (name: string, { id, stored }: Ask) =>
   stored(TRASH_COLLECTION).some(
     ({ originalCollection, originalId }) => originalCollection === name && originalId === id,
   )
@@ -143,12 +147,18 @@ const tracking: Rule = {
 export const inLab = (ask: Ask) => opens(ask, 'chatluong')
 
 /** An entry of the trash holds a record as it is now: nobody can lay a made-up one there for others to restore. */
-function isCopy({ next, get }: Ask) {
+function isCopy({ caller, next, get }: Ask) {
   const { originalCollection, originalId, originalData } = next ?? {}
   const record = get(`${String(originalCollection)}/${String(originalId)}`)
-  return !!record && isDeepStrictEqual(record, originalData)
+  return !!record && isDeepStrictEqual(record, originalData) && next?.deletedBy === caller?.uid
 }
-const isBack = ({ doc, after }: Ask) => !!after(`${String(doc?.originalCollection)}/${String(doc?.originalId)}`)
+/** Writing it anew gave it other stamps. */
+const content = ({ _syncAt: _time, trimReason: _why, ...rest }: Data) => rest
+/** An entry goes when its record stands again as it was: another one under that name is no reason. */
+function isBack({ doc, after }: Ask) {
+  const record = after(`${String(doc?.originalCollection)}/${String(doc?.originalId)}`)
+  return !!record && isDeepStrictEqual(content(record), content((doc?.originalData ?? {}) as Data))
+}
 
 const trash: Rule = {
   read: inLab,

@@ -209,6 +209,7 @@ function listed(reader: Reader, uid: string, person: Personnel) {
   if (list(reports?.tkklUids).includes(uid)) rights.push('quality.compile')
   for (const [indicator, uids] of Object.entries(reports?.knvByIndicator ?? {}))
     if (list(uids).includes(uid)) rights.push(`quality.test:${indicator}`)
+  if (rights.some((one) => one.startsWith('quality.'))) rights.push('laboratory.work')
 
   const fuel = reader.get(`${FUEL_CATALOGS}/vi`) as WalletSettings | null
   if (fuel?.quanLy?.includes(uid)) rights.push('fuel.manage', 'fuel.see')
@@ -231,8 +232,10 @@ function listed(reader: Reader, uid: string, person: Personnel) {
   // Not from `qualityPermIndex`: the server makes it after the commit.
   for (const name of namesOf(uid, person))
     for (const one of reader.find(LAB_ASSIGNMENTS, 'userId', '==', name) as unknown as LabAssignment[])
-      if (holdsOn(today(), one))
+      if (holdsOn(today(), one)) {
+        rights.push('laboratory.work')
         for (const [right, on] of Object.entries(one.permissions ?? {})) if (on) rights.push(`laboratory.${right}`)
+      }
   return rights
 }
 

@@ -7,17 +7,25 @@ import {
   LAB_RIGHTS,
   type LabAssignment,
   type LabRights,
+  LATEX_SAMPLES,
+  SAMPLES,
   TESTS_LATEX,
   TESTS_SVR,
 } from '#records/laboratory'
+import { type CellEdit, TEST_CHANGES } from '#records/laboratory-audit'
 import type { TestRow } from '#records/laboratory-sheets'
+import { TRASH_COLLECTION } from '#records/lab-trash'
 import { PUBLISHED_LOTS, type PublishedLots } from '#records/quality-reports'
 import { assignmentOn, mayEnter } from '#src/chatluong/frame/core/assignments'
-import { hasValue } from '#src/chatluong/terms/core/indicators'
+import { editKey, editsOf } from '#src/chatluong/sheets/core/edits'
+import { followsReadings, rowFaults } from '#src/chatluong/sheets/core/possible'
+import { rowKey } from '#src/chatluong/sheets/core/sheet-merge'
+import { definitionOf, hasValue } from '#src/chatluong/terms/core/indicators'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
-import { intoTrash, mayInLaboratory, worksInLab } from './laboratory'
+import { intoTrash, isInTrash, mayInLaboratory, worksInLab } from './laboratory'
 import { changed, isAdmin, staff } from './people'
+import { insist, noted } from './refusal'
 
 type Kind = 'svr' | 'latex'
 
@@ -92,6 +100,81 @@ function keepsPublished(ask: Ask) {
   return touched.every((lot) => !isPublished(ask, lot, day))
 }
 
+const nameOf = { svr: TESTS_SVR, latex: TESTS_LATEX } as const
+const samplesOf = { svr: SAMPLES, latex: LATEX_SAMPLES } as const
+const live = (sheet: Data | null) => (sheet?.deletedAt ? [] : rowsOf(sheet))
+const row = (one: unknown): one is TestRow => !!one && typeof one === 'object'
+
+/** What the sheet held before; one that comes back from the bin is not judged anew. */
+function before({ id, doc, earlier }: Ask, kind: Kind) {
+  if (doc) return live(doc)
+  const entries = earlier(TRASH_COLLECTION, 'originalId', '==', id)
+  return entries
+    .filter(({ originalCollection }) => originalCollection === nameOf[kind])
+    .flatMap(({ originalData }) => rowsOf(originalData as Data))
+}
+
+/** Only what somebody changes is judged. Throws what the person reads. */
+function isMeasurable(ask: Ask, kind: Kind) {
+  const { next, doc } = ask
+  const definition = definitionOf(kind === 'svr' ? 'SVR' : 'LATEX', String(next?.indicator))
+  // Administrators bring whole backups back as they were.
+  const isBackup =
+    isAdmin(ask) && String(next?.trimReason).startsWith('restore-') && next?.trimReason !== doc?.trimReason
+  if (!next || !definition || isBackup) return true
+  const old = before(ask, kind)
+  const same = new Set(old.map((one) => readings(one, true)))
+  const there = new Map(old.filter(row).map((one) => [rowKey(one), one]))
+  const numbers = definition.columns.flatMap(({ field, type }) => (type === 'number' || type === 'result' ? field : []))
+  for (const one of rowsOf(next)) {
+    if (!insist(row(one), 'Phiếu có dòng không đọc được.') || one.generated || same.has(readings(one, true))) continue
+    const was = there.get(rowKey(one))
+    const fields = numbers.filter((field) => !isDeepStrictEqual(was?.[field] ?? null, one[field] ?? null))
+    const fault = rowFaults(definition, one, fields).find(({ unlikely }) => !unlikely)
+    const place = `Lô ${String(one.lot)}, mẫu ${String(one.sampleNo)}`
+    insist(!fault, `${place}: ${fault?.text}`)
+    insist(!fields.length || followsReadings(definition, one), `${place}: kết quả không khớp số đọc.`)
+  }
+  return true
+}
+
+/** Who typed readings stands beside them, and nobody names another. Samples that move take their rows along as they are. */
+function isSigned(ask: Ask, kind: Kind) {
+  const { caller, next, stored, earlier } = ask
+  const signs = (rows: readonly unknown[]) =>
+    rows.filter(row).flatMap(({ testers }) => Object.entries(testers ?? {}).map(String))
+  const own = signs(before(ask, kind))
+  const others = signs(rowsOf(next)).filter((one) => !one.startsWith(`${caller?.uid},`) && !own.includes(one))
+  if (!others.length) return true
+  if (!stored(samplesOf[kind]).length) return false
+  const known = new Set(earlier(nameOf[kind], 'indicator', '==', next?.indicator).flatMap((one) => signs(rowsOf(one))))
+  return others.every((one) => known.has(one))
+}
+
+/** A stored value changes, or goes, only with its entry in the log: who, why, and what stood there. */
+function isExplained(ask: Ask, kind: Kind) {
+  const { id, doc, next, stored } = ask
+  const old = live(doc)
+  const now = live(next)
+  const indicator = String(doc?.indicator)
+  // Samples that get another number or day take their results along, also to another sheet.
+  const moves = mayInLaboratory(ask, 'canDelete') || stored(samplesOf[kind]).length > 0
+  const there = new Set(moves ? [...now, ...stored(nameOf[kind]).flatMap(live)].map((one) => readings(one, true)) : [])
+  const left = old.filter((one) => !there.has(readings(one, true)))
+  // Who may delete clears the lots of a day; the bin keeps their sheets as they were.
+  const isKept = mayInLaboratory(ask, 'canDelete') && isInTrash(nameOf[kind], ask)
+  if (isKept && now.every((one) => there.has(readings(one, true)) && old.some((was) => same(was, one)))) return true
+  const said = new Set(
+    stored(TEST_CHANGES).flatMap((entry) =>
+      entry.docId === id && String(entry.reason ?? '').trim()
+        ? `${editKey(entry as unknown as CellEdit)}|${String(entry.oldValue)}`
+        : [],
+    ),
+  )
+  return editsOf(left, now, indicator).every((edit) => said.has(`${editKey(edit)}|${String(edit.oldValue)}`))
+}
+const same = (one: TestRow, other: TestRow) => readings(one, true) === readings(other, true)
+
 const sheets = (kind: Kind): Rule => ({
   read: (ask) => !!staff(ask),
   write(ask) {
@@ -104,10 +187,12 @@ const sheets = (kind: Kind): Rule => ({
     const closes = !!next?.submittedBy && next.submittedBy !== doc?.submittedBy
     if (closes && rowsOf(next).some(({ generated }) => generated)) return false
     if (kind === 'svr' && !keepsPublished(ask)) return false
+    if (!isMeasurable(ask, kind) || !noted(isSigned(ask, kind), 'readings in another name')) return false
     if (isAdmin(ask)) return true
     if (doc?.submittedBy) return false
     if (next?.submittedBy && next.submittedBy !== ask.caller?.uid) return false
-    return tests(ask, kind) || keepsResults(ask)
+    if (!tests(ask, kind) && !keepsResults(ask)) return false
+    return insist(isExplained(ask, kind), 'Số liệu đã lưu chỉ đổi hoặc xóa được khi có lý do.')
   },
 })
 

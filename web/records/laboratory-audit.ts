@@ -3,6 +3,9 @@ import type { StoredDate } from './values'
 
 export const TEST_CHANGES = 'qualityAuditLog'
 
+/** In the place of a field: the whole row went, `oldValue` says all its readings. */
+export const WHOLE_ROW = 'row'
+
 export interface CellEdit {
   lot: string
   sampleNo: number | string | null

@@ -12,6 +12,8 @@ export interface TestRow {
   note?: string
   /** A result of 0 is a result. */
   result?: number | null
+  /** Who typed these readings, by account; rows from before have the sheet's tester alone. */
+  testers?: Record<string, string>
   /** Filled in for practice, measured by nobody: it never counts. */
   generated?: boolean
   /** Taken out of the count, because the lot needs fewer samples now. */

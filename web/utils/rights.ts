@@ -31,6 +31,7 @@ export type Right =
   /** Administrator of the factories; one flag of one tab: "factory:mes/e". */
   | `factory${Place}`
   | `quality.${'approve' | 'compile' | `test${Place}`}`
+  /** `work`: has any task there; else what the assignment allows. */
   | `laboratory.${string}`
   | `fuel${'' | '.manage' | '.see' | '.station.see'}`
   /** Personnel files of workers, and their personal part. */

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import { METHOD_VALIDATIONS, type MethodValidation } from '#records/laboratory-assurance'
 import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/assurance/core/validation-data'
 import { modules } from '#utils/modules'
@@ -29,7 +30,7 @@ const answer = async (text: string) => {
 
 test('an empty register gets its first version, also from who may not approve; its limits go by grade', async () => {
   const { documents } = await withBackend(
-    {},
+    { [`${LAB_ASSIGNMENTS}/a`]: { userId: 'an' } },
     { as: { uid: 'an', role: 'user', appRolesCache: { chatluong: { roles: ['staff'] } } } },
   )
   await validations.load()

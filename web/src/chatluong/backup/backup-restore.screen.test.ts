@@ -38,6 +38,7 @@ test('a backup brings records back as they were: times are times, longer sheets 
     [`${TESTS_SVR}/a`]: { indicator: 'CB', testDate: '2026-03-07', rows: [row, row], updatedAt: at },
     [`${TESTS_SVR}/new`]: { indicator: 'CB', testDate: '2026-03-08', rows: [row] },
   })
+  setCurrentUser('tester', { role: 'admin' })
   const time = { seconds: at.getTime() / 1000, nanoseconds: 0 }
   const sheet = { indicator: 'CB', testDate: '2026-03-07', rows: [row], updatedAt: time }
   const many = Array.from({ length: 810 }, (_, nth) => ({ id: `s${nth}`, batchPKN: String(nth) }))
@@ -66,7 +67,7 @@ test('only records of lots that the book does not have are orphans; the file sho
     [`${SAMPLING_TRACKING}/year-before`]: record('2025-03-07', { deletedAt: 'x', note: 'a "b"' }),
     [`${SAMPLING_TRACKING}/without-lot`]: record('2026-01-01', { lotPKN: '' }),
   })
-  setCurrentUser('boss', { role: 'admin' })
+  setCurrentUser('tester', { role: 'admin' })
   await Promise.all([loadSamples(), loadSampTracking()])
   expect(
     trackingCsv(sampTrackingData.filter(({ lotPKN }) => lotPKN))

@@ -1,20 +1,27 @@
 // Backups of samples, results and their history: written to a file, and read back by administrators.
 import { html, nothing } from 'lit-html'
-import { busyButton, openDialog } from '#components/dialog'
-import { redraw } from '#components/screens'
+import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
+import { failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { loadSamples, sampleList } from '#src/chatluong/samples/samples'
 import { loadSampTracking, trackingList } from '#src/chatluong/sampling/sampling-plan'
 import { loadTestsSVR, sheetLists } from '#src/chatluong/sheets/sheets'
+import { softDeleteBatch } from '#src/chatluong/trash/trash'
 import { showDayTime, today } from '#utils/dates'
-import { db, doc, runTransaction, type Transaction } from '#utils/db'
+import { db, doc, type FirestoreError, runTransaction } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
 import { type Backup, type BackupList, backupLists, hasPlace, readBackup } from './backup-file'
+
+const listLabels: Record<BackupList, string> = {
+  samples: 'mẫu soạn',
+  testsSVR: 'phiếu kết quả',
+  sampTracking: 'dòng theo dõi lấy mẫu',
+}
 
 const mayRestore = () => !modules.__RO_ACTIVE__ && _isAdminUser()
 
@@ -61,11 +68,17 @@ async function _onRestoreFileSelected({ target }: Event) {
   _openRestoreModal()
 }
 
-const AT_ONCE = 400
+const AT_ONCE = 250
+
+/** Records of the present list that a backup does not have. */
+const missingIn = (backup: readonly { id: string }[], current: readonly { id: string }[]) => {
+  const kept = new Set(backup.map(({ id }) => id))
+  return current.filter(({ id }) => !kept.has(id) && !isLocal(id))
+}
 
 /**
- * Writes the records of a backup whole, and with `hardDelete` ends those of the present list that it does not have. What
- * fails is counted, and the rest goes on.
+ * Writes the records of a backup whole; with `hardDelete` those of the present list that it does not have go into the
+ * trash. What fails is counted, and the rest goes on.
  */
 export async function _restoreCollection(
   name: string,
@@ -75,33 +88,45 @@ export async function _restoreCollection(
   progress?: (done: number) => void,
 ) {
   const count = { written: 0, deleted: 0, failed: 0 }
+  /** One that the server refuses, of a published lot for instance, holds up no other. */
+  async function attempt<One>(
+    some: readonly One[],
+    kind: 'written' | 'deleted',
+    work: (some: readonly One[]) => Promise<unknown>,
+  ) {
+    try {
+      await work(some)
+      count[kind] += some.length
+    } catch (error) {
+      if (some.length > 1 && (error as FirestoreError).code === 'permission-denied') {
+        const half = Math.ceil(some.length / 2)
+        await attempt(some.slice(0, half), kind, work)
+        return attempt(some.slice(half), kind, work)
+      }
+      console.error(`[khôi phục] ${name}:`, error)
+      count.failed += some.length
+    }
+  }
   async function inTurn<One>(
     items: readonly One[],
-    kind: 'written' | 'deleted',
-    write: (transaction: Transaction, item: One) => void,
+    ...how: [kind: 'written' | 'deleted', work: (some: readonly One[]) => Promise<unknown>]
   ) {
     for (let at = 0; at < items.length; at += AT_ONCE) {
-      const some = items.slice(at, at + AT_ONCE)
-      try {
-        // Fails without a network, where a batch would wait.
-        await runTransaction(db, async (transaction) => some.forEach((item) => write(transaction, item)))
-        count[kind] += some.length
-      } catch (error) {
-        console.error(`[khôi phục] ${name}:`, error)
-        count.failed += some.length
-      }
-      progress?.(at + some.length)
+      await attempt(items.slice(at, at + AT_ONCE), ...how)
+      progress?.(Math.min(at + AT_ONCE, items.length))
     }
   }
   const records = backup.filter(hasPlace)
   // A sheet may have more rows now than it had then.
   const trimReason = name === TESTS_SVR ? { trimReason: `restore-${Date.now()}` } : undefined
-  await inTurn(records, 'written', (transaction, { id, ...fields }) =>
-    transaction.set(doc(db, name, id), { ...fields, ...trimReason }),
+  await inTurn(records, 'written', (some) =>
+    // Fails without a network, where a batch would wait.
+    runTransaction(db, async (transaction) => {
+      for (const { id, ...fields } of some) transaction.set(doc(db, name, id), { ...fields, ...trimReason })
+    }),
   )
-  const kept = new Set(records.map(({ id }) => id))
-  const gone = hardDelete ? current.filter(({ id }) => !kept.has(id) && !isLocal(id)) : []
-  await inTurn(gone, 'deleted', (transaction, { id }) => transaction.delete(doc(db, name, id)))
+  const gone = hardDelete ? missingIn(records, current).map(({ id }) => id) : []
+  await inTurn(gone, 'deleted', (some) => softDeleteBatch(name, some, { label: 'Không có trong bản sao lưu' }))
   return count
 }
 
@@ -118,7 +143,25 @@ function _openRestoreModal() {
   const { _meta: meta, _fileName, _fileSize } = backup
   let hardDelete = false
   let progress = ''
+  // What the page has read so far is not what the store holds.
+  let whole = false
+  let problem = ''
+  const read = () => {
+    problem = ''
+    readAll()
+      .then(() => (whole = true))
+      .catch((error: unknown) => (problem = reasonOf(error)))
+      .finally(redraw)
+  }
+  read()
   const compared = (name: BackupList) => {
+    if (!whole)
+      return html`<tr>
+        <td>${name}</td>
+        <td class="k-num">…</td>
+        <td class="k-num">${backup[name].length}</td>
+        <td></td>
+      </tr>`
     const [now, then] = [stores[name].list.rows.length, backup[name].length]
     return html`<tr>
       <td>${name}</td>
@@ -129,6 +172,11 @@ function _openRestoreModal() {
   }
   // A list that the file does not have stays as it is.
   const given = () => backupLists.filter((name) => backup[name].some(hasPlace))
+  const missing = () =>
+    given().flatMap((name) => {
+      const { length } = missingIn(backup[name].filter(hasPlace), stores[name].list.rows)
+      return length ? `${length} ${listLabels[name]}` : []
+    })
   openDialog({
     id: 'restoreQualityModal',
     title: 'Khôi phục từ bản sao lưu',
@@ -154,6 +202,7 @@ function _openRestoreModal() {
             </tbody>
           </table>
         </div>
+        ${problem && failure('Chưa đọc được số liệu hiện tại.', problem, read)}
         <div class="alert alert-warning py-2 mt-3">
           <div>Bản ghi trong file thay bản ghi hiện tại, kể cả những gì đã sửa sau khi sao lưu.</div>
           ${busyButton('💾 Sao lưu dữ liệu hiện tại trước', () => downloadBackup('Trước khi khôi phục'), {
@@ -172,20 +221,28 @@ function _openRestoreModal() {
               redraw()
             }}
           />
-          Xóa hẳn các bản ghi không có trong file
+          Bỏ vào thùng rác các bản ghi không có trong
+          file${whole && missing().length ? `: ${missing().join(', ')}` : ''}
         </label>
         <div id="restoreProgress" class="mt-2" role="status" ?hidden=${!progress}>${progress}</div>`,
     save: {
       id: 'restoreConfirmBtn',
       get label() {
-        return hardDelete ? 'Khôi phục và xóa phần còn lại' : 'Khôi phục'
+        return hardDelete ? 'Khôi phục và bỏ phần còn lại' : 'Khôi phục'
       },
       danger: true,
       busy: 'Đang khôi phục…',
-      disabled: () => !given().length,
+      disabled: () => !whole || !given().length,
       async run() {
         if (!mayRestore()) throw new Error('Chỉ quản trị viên được khôi phục dữ liệu.')
         await readAll()
+        const gone = hardDelete ? missing() : []
+        const text = `${gone.join(', ')} đang có ở đây mà file không có.`
+        if (
+          gone.length &&
+          !(await ask({ title: 'Bỏ phần còn lại vào thùng rác?', text, yes: 'Bỏ vào thùng rác', danger: true }))
+        )
+          return false
         const sum = { written: 0, deleted: 0, failed: 0 }
         for (const name of given()) {
           const { name: collection, list } = stores[name]
@@ -196,11 +253,11 @@ function _openRestoreModal() {
           for (const kind of ['written', 'deleted', 'failed'] as const) sum[kind] += count[kind]
         }
         await Promise.all(backupLists.map((name) => stores[name].load()))
-        const text = `${sum.written} bản ghi${sum.deleted ? `, xóa ${sum.deleted}` : ''}`
+        const result = `${sum.written} bản ghi${sum.deleted ? `, bỏ ${sum.deleted} vào thùng rác` : ''}`
         progress = ''
         if (sum.failed)
-          throw new Error(`Đã khôi phục ${text}, nhưng ${sum.failed} bản ghi không ghi được. Bấm lần nữa để làm lại.`)
-        showToast(`Đã khôi phục ${text}.`)
+          throw new Error(`Đã khôi phục ${result}, nhưng ${sum.failed} bản ghi không ghi được. Bấm lần nữa để làm lại.`)
+        showToast(`Đã khôi phục ${result}.`)
       },
     },
   })

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
+import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import { EQUIPMENT_PLANS, type EquipmentPlan } from '#records/equipment-sheets'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { loadQualityApprovalConfig } from '#src/chatluong/reports/approval'
@@ -26,6 +27,7 @@ async function start(uid: string) {
     {
       'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
       [APPROVAL_SETTINGS]: { tpknUids: ['hien'] },
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: uid },
       [path(0)]: version(0, 'active'),
       [path(1)]: version(1, 'draft'),
     },

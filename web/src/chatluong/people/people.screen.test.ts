@@ -164,6 +164,7 @@ test('only who approves signs, and a signed assessment is nobody’s to change',
   const signature = { userId: 'lan', ten: 'Lan', ngayKy: '2026-12-23' }
   await withBackend(
     {
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan' },
       [`${LAB_ASSESSMENTS}/a`]: draft,
       [`${LAB_ASSESSMENTS}/b`]: { ...draft, status: 'signed', kyTPQLCL: signature },
       [`${LAB_TRAININGS}/a`]: { userId: 'an' },

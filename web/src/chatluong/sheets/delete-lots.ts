@@ -6,12 +6,14 @@ import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
+import { editKey, removedRows } from '#src/chatluong/sheets/core/edits'
 import { definitionOf } from '#src/chatluong/terms/core/indicators'
 import { changeIn, sendSheets } from './sheet-changes'
 import { fillsIndicator, mayInLab } from '#src/chatluong/frame/rights'
 import { lots } from '#src/chatluong/samples/samples'
 import { sheetLists } from './sheets'
 import { keepInTrash } from '#src/chatluong/trash/trash'
+import { _writeAuditLog } from '#src/chatluong/trash/trash-reasons'
 import { showDay } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { _qcLoadPublishedPkns } from '#src/chatluong/reports/report-locks'
@@ -45,7 +47,8 @@ const without = (runs: readonly EquipmentRun[], isGone: (lot: unknown) => boolea
     .map((run) => (run.lots ? { ...run, lots: run.lots.filter((lot) => !isGone(lot)) } : run))
     .filter(({ lots }) => !lots || lots.length)
 
-export async function deleteLots(open: Open, numbers: ReadonlySet<string>) {
+/** What was measured, who removed it and why stay in the log. */
+export async function deleteLots(open: Open, numbers: ReadonlySet<string>, reason: string) {
   const { day, grid, indicator } = open
   const { kind, sheets } = day
   const state = sheets[indicator]!
@@ -72,6 +75,9 @@ export async function deleteLots(open: Open, numbers: ReadonlySet<string>) {
         throw new Error(`Phiếu đã được ${sheet.submittedByName ?? 'KNV'} hoàn tất, chỉ quản trị viên mở khoá được.`)
       const rows = (sheet.rows ?? []).filter(({ lot }) => !isGone(lot))
       const equipAssignments = without(sheet.equipAssignments ?? [], isGone)
+      const removed = removedRows(sheet.rows ?? [], rows, indicator)
+      const about = { collection: list.name, docId: sheet.id, indicator, testDate: sheet.testDate }
+      _writeAuditLog(transaction, about, removed, Object.fromEntries(removed.map((edit) => [editKey(edit), reason])))
       if (rows.length || equipAssignments.length)
         return [changeIn(transaction, kind, sheet, () => ({ rows, equipAssignments }), 'bulk-delete-lots')!]
       keepInTrash(transaction, record, `Bảng KN ${kind}`)
@@ -110,6 +116,7 @@ export function openDeleteIndicatorModal(open: Open) {
   if (!offered.length) return showToast('Không có dữ liệu lô nào', 'warning')
 
   const chosen = new Set<string>()
+  let reason = ''
   const choose = (ids: readonly string[], { target }: Event) => {
     for (const id of ids)
       if ((target as HTMLInputElement).checked) chosen.add(id)
@@ -151,14 +158,27 @@ export function openDeleteIndicatorModal(open: Open) {
               <span class="text-secondary">${grade && `${grade} – `}${count} dòng dữ liệu</span>
             </label>`,
         )}
+        <label class="form-label mt-2 mb-0" for="deleteIndReason">Lý do xóa</label>
+        <input
+          class="form-control"
+          id="deleteIndReason"
+          autocomplete="off"
+          @input=${({ target }: Event) => (reason = (target as HTMLInputElement).value.trim())}
+        />
+        <p class="text-secondary m-0">Số liệu bị xóa, người xóa và lý do được ghi vào nhật ký.</p>
       </div>`,
     save: {
       label: '🗑️ Xóa dữ liệu',
       danger: true,
       busy: 'Đang xóa…',
-      async run() {
-        if (chosen.size) return deleteLots(open, new Set(chosen))
-        showToast('Vui lòng chọn ít nhất 1 lô', 'warning')
+      async run(dialog) {
+        if (!chosen.size) {
+          showToast('Vui lòng chọn ít nhất 1 lô', 'warning')
+          return false
+        }
+        if (reason) return deleteLots(open, new Set(chosen), reason)
+        dialog.problem = '✕ Nhập lý do xóa.'
+        document.getElementById('deleteIndReason')?.focus()
         return false
       },
     },

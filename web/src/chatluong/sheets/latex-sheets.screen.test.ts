@@ -60,7 +60,7 @@ test('a lot of latex is tested, corrected and deleted from its sheet', async () 
   expect(sampleNow('a')).toMatchObject({ lyTamLoId: 'bon-1', prepDate: '2026-05-13', batchNM: 'AD1' })
 
   // A sheet is shortened, or goes into the trash as a whole.
-  const remove = (...lots: string[]) => deleteLots({ day, grid, indicator: 'TSC' }, new Set(lots))
+  const remove = (...lots: string[]) => deleteLots({ day, grid, indicator: 'TSC' }, new Set(lots), 'Nhầm lô')
   await day.open('prepDate', '2026-05-13')
   await remove('LTX260512-003')
   expect(lotsOf('20260513')).toEqual(['LTX260513-009'])

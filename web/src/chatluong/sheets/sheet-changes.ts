@@ -19,7 +19,7 @@ import {
 } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { exclusive } from '#utils/upload-queue'
 import { whenSaved } from '#utils/when-saved'
@@ -33,8 +33,12 @@ import {
   replacingStored,
   type RowChange,
   rowKey,
+  type Tester,
 } from './core/sheet-merge'
 import { reasonOf } from '#utils/reason'
+import { _isAdminUser } from '#src/chatluong/frame/rights'
+import { _writeAuditLog, type CellReasons } from '#src/chatluong/trash/trash-reasons'
+import { editsOf } from './core/edits'
 import { sheetId, sheetLists } from './sheets'
 import { _qcLockPublishedRows } from '#src/chatluong/reports/report-locks'
 
@@ -47,7 +51,10 @@ export interface SheetChange {
   id?: string
   rows: RowChange[]
   runs?: { was: EquipmentRun[]; now: EquipmentRun[] }
-  tester?: string
+  /** Who has typed it; nobody else sends it. */
+  tester?: Tester
+  /** Why stored values change. */
+  reasons?: CellReasons
 }
 export interface Saved {
   /** The sheets as they are stored now; none while they wait for the network. */
@@ -78,20 +85,24 @@ async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offl
     const sheets: TestSheet[] = []
     const conflicts: Saved['conflicts'] = []
     for (const [at, change] of changes.entries()) {
-      const { kind, indicator, testDate, runs, tester } = change
+      const { kind, indicator, testDate, runs, tester, reasons } = change
       const ref = refs[at]!
       const stored = there[at]!.data() as TestSheet | undefined
       const old = stored?.deletedAt ? undefined : stored
       if (old?.submittedBy)
         throw new SheetClosed(`Phiếu đã được ${old.submittedByName ?? 'KNV'} hoàn tất, chỉ quản trị viên mở khoá được.`)
-      const merged = mergeRows(definitionOf(kind, indicator)!, old?.rows ?? [], change.rows)
+      const merged = mergeRows(definitionOf(kind, indicator)!, old?.rows ?? [], change.rows, tester)
+      if (!_isAdminUser()) {
+        const sheet = { collection: sheetLists[kind].name, docId: ref.id, indicator, testDate }
+        _writeAuditLog(transaction, sheet, editsOf(old?.rows ?? [], merged.rows, indicator), reasons)
+      }
       for (const conflict of merged.conflicts) conflicts.push({ ...conflict, sheet: ref.id })
       const fields = {
         rows: merged.rows,
         equipAssignments: runs
           ? mergeRuns(old?.equipAssignments ?? [], runs.was, runs.now)
           : (old?.equipAssignments ?? []),
-        tester: old?.tester || tester || '',
+        tester: old?.tester || tester?.name || '',
       }
       const stamps = { updatedAt: serverTimestamp() }
       if (stored)
@@ -134,7 +145,10 @@ export interface Waiting extends SheetChange {
 }
 const waiting = () => deviceValue<Waiting[]>(WAITING) ?? []
 alsoWaits.push(() => waiting().filter(({ refused }) => !refused).length)
-const isOf = (a: Waiting, b: Waiting) => a.kind === b.kind && a.id === b.id && !a.refused && !b.refused
+const isOf = (a: Waiting, b: Waiting) =>
+  a.kind === b.kind && a.id === b.id && a.tester?.id === b.tester?.id && !a.refused && !b.refused
+/** Whoever signs in on the device next does not store it in his name. */
+const isOwn = ({ tester }: Waiting) => typeof tester !== 'object' || tester.id === modules.currentUser?.id
 
 /** What this device has typed and the server does not have. The page shows it on top of the sheet. */
 export const waitingChanges = (kind: SheetKind, id?: string) =>
@@ -148,7 +162,8 @@ function hold(changes: readonly Waiting[]) {
   for (const change of changes) {
     const at = all.findIndex((one) => isOf(one, change))
     const old = all[at]
-    if (old) all[at] = { ...old, ...change, rows: joinChanges(old.rows, change.rows) }
+    const reasons = { ...old?.reasons, ...change.reasons }
+    if (old) all[at] = { ...old, ...change, reasons, rows: joinChanges(old.rows, change.rows) }
     else all.push(change)
     if (old?.runs && change.runs) all[at]!.runs = { was: old.runs.was, now: change.runs.now }
     else if (old?.runs) all[at]!.runs = old.runs
@@ -262,7 +277,7 @@ async function sendByLot(change: Waiting, refusal: unknown): Promise<Waiting[]> 
 /** Sends what waits. What does not get into its sheet waits on, for the tester to decide. */
 export const sendSheets = () =>
   exclusive('send sheets', async () => {
-    for (const change of waiting().filter(({ refused }) => !refused))
+    for (const change of waiting().filter((one) => !one.refused && isOwn(one)))
       try {
         const left = await send(change).catch((error: unknown) => {
           if (isOffline(error)) throw error
@@ -302,11 +317,13 @@ export function dropRefused(change: Waiting) {
 }
 
 /** The person wants these readings in the sheet, in the place of what it holds. Throws what people read. */
-export async function sendRefused(change: Waiting) {
+export async function sendRefused(change: Waiting, reasons?: CellReasons) {
   const { refused: _reason, clash: _clash, ...own } = change
-  const { conflicts } = await saveSheets([{ ...own, rows: replacingStored(change.rows) }]).catch((error: unknown) => {
-    throw new Error(whyRefused(error))
-  })
+  const { conflicts } = await saveSheets([{ ...own, reasons, rows: replacingStored(change.rows) }]).catch(
+    (error: unknown) => {
+      throw new Error(whyRefused(error))
+    },
+  )
   drop([change], clashOf(change, conflicts))
   redraw()
 }

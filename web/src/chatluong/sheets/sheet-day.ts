@@ -4,8 +4,9 @@ import { redraw } from '#components/screens'
 import type { LabSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestRow, TestSheet } from '#records/laboratory-sheets'
 import { userName } from '#utils/current-user'
+import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { _runAuditFlow, _writePendingAudit } from '#src/chatluong/trash/trash-reasons'
+import { _runAuditFlow, takeReasons } from '#src/chatluong/trash/trash-reasons'
 import { type DateKind, emptyGathering, type Gathering, samplesOf } from '#src/chatluong/sheets/core/gathering'
 import { computeRow, definitionOf, hasValue, type SheetKind } from '#src/chatluong/terms/core/indicators'
 import {
@@ -378,14 +379,16 @@ export function sheetDay(
       const typed = typedNow()[indicator]
       const changes = changesOf(indicator, unknown, moved)
       if (!typed || !changes.length) return { idle: !typed, disputed: 0, unknown: [...unknown], moved: [] }
-      for (const change of changes) change.tester = userName()
+      for (const change of changes) change.tester = { id: modules.currentUser?.id ?? '', name: userName() }
       const sent = sheets[indicator]!.rows.map((row) => [row, { ...row }] as const)
       const definition = definitionOf(kind, indicator)!
       const write = async () => {
         for (const { id, testDate, rows } of changes) {
           const next = (old: readonly TestRow[]) => mergeRows(definition, old, rows).rows
-          if (!(await _runAuditFlow(sheetLists[kind].name, id, indicator, testDate, next))) return undefined
+          const there = sheetLists[kind].byId(id ?? '')?.rows
+          if (!(await _runAuditFlow(sheetLists[kind].name, id, indicator, testDate, next, there))) return undefined
         }
+        for (const change of changes) change.reasons = takeReasons(change.id)
         return saveSheets(changes)
       }
       saving = true
@@ -395,7 +398,6 @@ export function sheetDay(
       })
       if (!saved) return { abandoned: true, disputed: 0, unknown: [], moved: [] }
       const { sheets: now, conflicts, offline } = saved
-      void _writePendingAudit(changes.flatMap(({ id }) => id ?? []))
       if (key === keyNow())
         for (const row of typed.rows)
           for (const f of Object.keys(row.row)) disputes.delete(placeOf(indicator, row.row, f))

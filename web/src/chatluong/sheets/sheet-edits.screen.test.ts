@@ -22,7 +22,7 @@ const row = (sampleNo: number, m2: number): TestRow => ({
   m0: 10,
   m1: 20,
   m2,
-  result: (m2 - 20) * 10,
+  result: Math.round((m2 - 20) * 100_000) / 10_000,
 })
 const sheet = (indicator: string, rows: TestRow[]): Omit<TestSheet, 'id'> => ({ indicator, testDate, rows })
 const access = { 'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] } }
@@ -36,8 +36,8 @@ afterEach(() => {
 })
 
 test('only a value that stood there and is another one now is a change', () => {
-  const old = [row(1, 20.1), { lot: '91', sampleNo: 2, m0: null }, { lot: '58', sampleNo: 1, result: 5 }]
-  const edited = { ...row(1, 20.1), m0: '10', m1: null, result: '1.0' } as unknown as TestRow
+  const old = [row(1, 20.01), { lot: '91', sampleNo: 2, m0: null }, { lot: '58', sampleNo: 1, result: 5 }]
+  const edited = { ...row(1, 20.01), m0: '10', m1: null, result: '1.0' } as unknown as TestRow
   const changes = _auditDiffRows(old, [edited, row(2, 1), row(3, 1)], 'CB')
   expect(changes.map(({ field, newValue }) => [field, newValue])).toEqual([
     ['m1', null],
@@ -67,8 +67,8 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
         prepDate: testDate,
         createdAt: new Date(),
       },
-      [path('CB')]: sheet('CB', [row(1, 20.1), row(2, 20.2)]),
-      [path('TRO')]: sheet('TRO', [row(1, 20.1)]),
+      [path('CB')]: sheet('CB', [row(1, 20.01), row(2, 20.02)]),
+      [path('TRO')]: sheet('TRO', [row(1, 20.01)]),
     },
     { as },
   )
@@ -88,14 +88,14 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
   Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
   await loadSVRIndicatorSheet()
 
-  svrSheetState.CB!.rows[0]!.m2 = 20.3
+  svrSheetState.CB!.rows[0]!.m2 = 20.03
   // Somebody else's change meanwhile is not this person's to explain.
-  backend.documents.update(path('CB'), { rows: [row(1, 20.1), { ...row(2, 20.4) }] })
+  backend.documents.update(path('CB'), { rows: [row(1, 20.01), { ...row(2, 20.04) }] })
   const abandoned = saveSVRSheet()
   await vi.waitFor(() => expect(document.querySelectorAll('#auditReasonModal tbody tr')).toHaveLength(2))
   press('auditCancelBtn')
   await abandoned
-  expect(stored().rows![0]!.m2).toBe(20.1)
+  expect(stored().rows![0]!.m2).toBe(20.01)
 
   const saving = saveSVRSheet()
   await vi.waitFor(() => expect(document.getElementById('auditReasonModal')).toBeTruthy())
@@ -107,10 +107,10 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
   reason('Đọc nhầm')
   press('auditConfirmBtn')
   await saving
-  expect(stored().rows!.map(({ m2 }) => m2)).toEqual([20.3, 20.4])
+  expect(stored().rows!.map(({ m2 }) => m2)).toEqual([20.03, 20.04])
   await vi.waitFor(() => expect(entries()).toHaveLength(2))
   const [m2, result] = ['m2', 'result'].map((name) => entries().find(({ field }) => field === name)!)
-  expect(m2).toMatchObject({ oldValue: 20.1, newValue: 20.3, reason: 'Cân lại', userId: 'lan', lot: '91', testDate })
+  expect(m2).toMatchObject({ oldValue: 20.01, newValue: 20.03, reason: 'Cân lại', userId: 'lan', lot: '91', testDate })
   expect(result!.reason).toBe('Đọc nhầm')
 
   const refused = expect.objectContaining({ code: 'permission-denied' })

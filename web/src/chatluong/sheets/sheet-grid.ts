@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, suggestions } from '#components/choices'
+import { askOnce } from '#components/dialog'
 import { sheetKeys } from '#components/entry-sheet'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -29,6 +30,7 @@ import {
   sharedColumns,
   type Specs,
 } from '#src/chatluong/sheets/core/typing'
+import { cellFault, resultShown, rowFaults } from '#src/chatluong/sheets/core/possible'
 import { fmtHalfUp } from './round'
 import { decimals } from '#src/chatluong/verdicts/core/evaluate'
 import { getLatexSpecs } from '#src/chatluong/verdicts/standards'
@@ -54,6 +56,9 @@ export interface GridOptions {
   fixed?: (row: TestRow) => string | undefined
 }
 
+/** Lines of a message that people still read. */
+const MOST = 6
+const UNREAD = 'Không đọc được số này'
 const comma = (text: string) => text.replace('.', ',')
 const decimalsOf = ({ step }: SheetColumn) => (step === undefined ? 2 : Math.max(1, stepDecimals(step)))
 
@@ -68,8 +73,8 @@ export function sheetGrid(options: GridOptions) {
   let all = 0
   /** By these the table knows its rows again, also after their number was changed. */
   const names = new WeakMap<TestRow, string>()
-  /** Typed texts that are no number, by row. They stay in their cells until they are mended. */
-  const misread = new WeakMap<TestRow, Map<string, string>>()
+  /** Typed texts that are no number, or none that can be, by row. They stay in their cells until they are mended. */
+  const misread = new WeakMap<TestRow, Map<string, { text: string; why: string }>>()
 
   const changed = (row: TestRow) => versions.set(row, (versions.get(row) ?? 0) + 1)
   const isFixed = (row: TestRow) => options.fixed?.(row) !== undefined
@@ -89,9 +94,9 @@ export function sheetGrid(options: GridOptions) {
 
   function textOf(indicator: string, column: SheetColumn, row: TestRow) {
     const { field } = column
-    const value = row[field]
+    const value = isResult(column) && field === 'result' ? resultShown(definitionOf(kind, indicator)!, row) : row[field]
     const wrong = misread.get(row)?.get(field)
-    if (wrong !== undefined) return wrong
+    if (wrong) return wrong.text
     if (!hasValue(value)) return ''
     if (column.type !== 'number' && column.type !== 'result') return String(value as Reading)
     const decimals = isResult(column)
@@ -112,11 +117,13 @@ export function sheetGrid(options: GridOptions) {
     if (!state?.rows.includes(row)) return
     const isNumber = column.type === 'number' || !!column.isDirectResult
     const number = isNumber ? readNumber(text) : null
-    const wrong = isNumber && number === null && !!text.trim()
-    if (wrong) misread.set(row, (misread.get(row) ?? new Map<string, string>()).set(field, text))
-    else misread.get(row)?.delete(field)
+    const fault = number === null ? undefined : cellFault(column, number)
+    const why = isNumber && number === null && text.trim() ? UNREAD : fault?.unlikely ? '' : (fault?.text ?? '')
+    const known = misread.get(row) ?? new Map<string, { text: string; why: string }>()
+    if (why) misread.set(row, known.set(field, { text, why }))
+    else known.delete(field)
     changed(row)
-    if (!wrong && text !== textOf(indicator, column, row)) {
+    if (!why && text !== textOf(indicator, column, row)) {
       const value = isNumber ? number : text.trim()
       const step = options.stepOf?.(String(row.lot))
       const result = fillCell(kind, indicator, state.rows, row, field, value, step)
@@ -185,10 +192,10 @@ export function sheetGrid(options: GridOptions) {
         </select>
       </td>`
     const theirs = day.disputed(indicator, row, name)
-    const wrong = misread.get(row)?.has(name)
+    const wrong = misread.get(row)?.get(name)?.why ?? (isResult(column) ? impossible(definition, column, row) : '')
     const verdict = type === 'result' ? judge(definition, row, row[name], name) : undefined
     const hint = wrong
-      ? 'Không đọc được số này'
+      ? wrong
       : theirs === undefined
         ? verdict === false && isRoundedIn(indicator, definition, row, name)
           ? `Số chưa làm tròn ${comma(String(row[name]))} vượt giới hạn; xét lô theo số đã làm tròn thì vẫn đạt.`
@@ -232,6 +239,28 @@ export function sheetGrid(options: GridOptions) {
         ${row.generated ? html`<span class="k-st warn" title="Không tính vào kết quả">Số liệu tập luyện</span>` : nothing}
       </th>
       ${columns.map((column) => cell(indicator, definition, row, column, typed))}`
+  }
+
+  /** Why the result that these readings give cannot be; '' where it can. */
+  function impossible(definition: IndicatorDefinition, column: SheetColumn, row: TestRow) {
+    if (column.field !== 'result') return ''
+    const fault = cellFault(column, resultShown(definition, row))
+    return fault && !fault.unlikely ? `${fault.text}. Xem lại số đọc của mẫu này.` : ''
+  }
+
+  /** What speaks against the rows in which somebody has typed, by what the person reads. */
+  function objections(indicator: string) {
+    const definition = definitionOf(kind, indicator)!
+    return sheets[indicator]!.rows.flatMap((row) => {
+      const of = (text: string) => `Lô ${row.lot || '(trống)'}, mẫu ${row.sampleNo ?? ''}: ${text}`
+      const unread = [...(misread.get(row) ?? [])].map(([name, { why }]) => {
+        const label = definition.columns.find(({ field: one }) => one === name)?.label
+        return { text: of(why === UNREAD ? `${label}: ${UNREAD.toLowerCase()}` : why), unlikely: false }
+      })
+      const typed = row.generated ? [] : day.typedCells(indicator, row)
+      const faults = typed.length ? rowFaults(definition, row, typed) : []
+      return [...unread, ...faults.map(({ text, unlikely = false }) => ({ text: of(text), unlikely }))]
+    })
   }
 
   function removeRow(indicator: string, row: TestRow) {
@@ -283,6 +312,16 @@ export function sheetGrid(options: GridOptions) {
       (indicator ? [sheets[indicator]] : Object.values(sheets))
         .flatMap((state) => state?.rows ?? [])
         .reduce((sum, row) => sum + (misread.get(row)?.size ?? 0), 0),
+    /** Before a sheet is saved: throws what cannot be, and asks once about what hardly is. False: the person looks again. */
+    async stands(indicator: string) {
+      const found = objections(indicator)
+      const some = (texts: string[]) =>
+        texts.length > MOST ? [...texts.slice(0, MOST), `… và ${texts.length - MOST} chỗ khác`] : texts
+      const impossible = found.flatMap(({ text, unlikely }) => (unlikely ? [] : [text]))
+      if (impossible.length) throw new Error(`Chưa lưu, có số không đúng. ${some(impossible).join(' · ')}`)
+      const doubts = found.map(({ text }) => text)
+      return askOnce(some(doubts), day)
+    },
     fill(indicator: string, at: number, name: string, text: string) {
       const row = sheets[indicator]?.rows[at]
       const column = definitionOf(kind, indicator)?.columns.find((one) => one.field === name)

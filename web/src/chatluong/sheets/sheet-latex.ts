@@ -7,6 +7,7 @@ import type { TestRow } from '#records/laboratory-sheets'
 import { type DateKind, samplesOf } from '#src/chatluong/sheets/core/gathering'
 import {
   computeRow,
+  hasResult,
   hasValue,
   LATEX_INDICATORS_CONFIG,
   type LatexIndicator,
@@ -74,7 +75,8 @@ function takeSolids() {
     for (const row of day.sheets[key]!.rows) {
       if (!hasValue(row.m) && !hasValue(row.V)) continue
       for (const part of ['TSC', 'DRC'] as const) {
-        const measured = (one: TestRow) => one.lot === row.lot && hasValue(one.result) && !one.generated
+        const measured = (one: TestRow) =>
+          one.lot === row.lot && hasResult(LATEX_INDICATORS_CONFIG[part], one) && !one.generated
         const found = day.sheets[part]!.rows.filter(measured).at(-1)
         if (!found || hasValue(row[part]) || !definition.columns.some(({ field }) => field === part)) continue
         row[part] = found.result
@@ -188,7 +190,7 @@ export async function saveLatexSheet() {
   const key = openIndicator()
   if (!key) return
   if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
-  if (grid.wrong(key)) throw new Error('Có ô chưa phải là số — sửa lại rồi lưu.')
+  if (!(await grid.stands(key))) return
   tellSaved(await day.save(key), LATEX_INDICATORS_CONFIG[key].label)
 }
 

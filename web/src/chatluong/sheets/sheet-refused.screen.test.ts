@@ -44,7 +44,7 @@ async function open() {
     [`${SAMPLES}/b`]: lot('58'),
     [path]: { indicator: 'CB', testDate, rows: [empty, { ...empty, lot: '58' }], createdAt: new Date() },
   })
-  modules.currentUser = { id: 'a', role: 'admin' } as typeof before
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof before
   await _qcLockPublishedRows(true)
   await loadSamples()
   Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })

@@ -1,7 +1,7 @@
 // Readings that did not get into their sheet: above the sheets with what is stored there, until the tester has settled them.
 import { html, nothing } from 'lit-html'
 import { ask, busyButton } from '#components/dialog'
-import { _runAuditFlow, _writePendingAudit } from '#src/chatluong/trash/trash-reasons'
+import { _runAuditFlow, takeReasons } from '#src/chatluong/trash/trash-reasons'
 import { fieldLabel, valueText } from '#src/chatluong/sheets/core/edits'
 import { definitionOf, hasValue, type SheetKind } from '#src/chatluong/terms/core/indicators'
 import { mergeRows, replacingStored, type RowChange } from '#src/chatluong/sheets/core/sheet-merge'
@@ -33,8 +33,7 @@ async function send(change: Waiting) {
   const rows = replacingStored(change.rows)
   const next = (old: Parameters<typeof mergeRows>[1]) => mergeRows(definitionOf(kind, indicator)!, old, rows).rows
   if (!(await _runAuditFlow(sheetLists[kind].name, id, indicator, testDate, next))) return
-  await sendRefused(change)
-  await _writePendingAudit([id])
+  await sendRefused(change, takeReasons(id))
 }
 
 async function forget(change: Waiting) {

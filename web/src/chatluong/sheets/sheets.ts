@@ -2,7 +2,7 @@
 // lot has. Writing is in `sheet-changes`.
 import { stampedLists, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import type { LabSample } from '#records/laboratory-samples'
-import type { TestSheet } from '#records/laboratory-sheets'
+import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { showToast } from '#components/toast'
 import { showDay } from '#utils/dates'
 import { collection, db, getDocs, query, type QuerySnapshot, where } from '#utils/db'
@@ -10,7 +10,7 @@ import { publish } from '#utils/modules'
 import { readWhole } from '#utils/whole-collection'
 import { changed } from '#utils/news'
 import { type DateKind, daysToRead, gather, parseSheets } from './core/gathering'
-import { hasValue, type SheetKind } from '#src/chatluong/terms/core/indicators'
+import { definitionOf, hasResult, type SheetKind } from '#src/chatluong/terms/core/indicators'
 import { type LotKey, lotKey } from '#src/chatluong/terms/core/lot-identity'
 import { labList, type LabList } from '#src/chatluong/frame/lists'
 import { bookGrade, latexSamples, lots, samples } from '#src/chatluong/samples/samples'
@@ -217,7 +217,8 @@ export function countFilledSamples(lot: Parameters<typeof lotKey>[0] | string, i
   for (const entry of _scGetCsIndex().get(indicator)?.get(key) ?? []) {
     if (entry.archived || (prepDate && entry.testDate && entry.testDate !== prepDate)) continue
     all.add(String(entry.sampleNo))
-    if (hasValue(entry.result) && !entry.generated) filled.add(String(entry.sampleNo))
+    if (hasResult(definitionOf('SVR', indicator), { result: entry.result as TestRow['result'] }) && !entry.generated)
+      filled.add(String(entry.sampleNo))
   }
   return { filled: filled.size, total: all.size, hasData: true }
 }

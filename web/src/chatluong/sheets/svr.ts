@@ -10,6 +10,7 @@ import { changed } from '#utils/news'
 import { type DateKind, samplesOf, type SheetState } from '#src/chatluong/sheets/core/gathering'
 import {
   flagOf,
+  hasResult,
   hasValue,
   namingFields,
   quantityOf,
@@ -155,7 +156,7 @@ export function lotTags(key: SvrIndicator): LotTag[] {
   for (const row of day.sheets[key]!.rows) {
     const lot = String(row.lot)
     const count = counts.get(lot) ?? { results: 0, data: false }
-    if (!row.archived && hasValue(row.result) && !row.generated) count.results++
+    if (!row.archived && hasResult(SVR_INDICATORS[key], row) && !row.generated) count.results++
     count.data ||= Object.entries(row).some(([field, value]) => !namingFields.includes(field) && hasValue(value))
     counts.set(lot, count)
   }
@@ -225,7 +226,7 @@ export async function saveSVRSheet() {
   const key = openIndicator()
   if (!key) return
   if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
-  if (grid.wrong(key)) throw new Error('Có ô chưa phải là số — sửa lại rồi lưu.')
+  if (!(await grid.stands(key))) return
   const locked = lockedRows(key)
   /** Another device may have published a lot meanwhile. */
   const moreLocked = async () => {

@@ -1,6 +1,7 @@
 import { afterAll, expect, test } from 'vitest'
 import { laboratoryOf } from '#backend/seed/wet-lab'
 import { withBackend } from '#backend/testing'
+import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { CERTIFICATES_SVR, SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import '#src/chatluong/frame/rights'
@@ -58,6 +59,7 @@ test('past the page an order goes its way step by step, and a line of the book c
   const { documents } = await withBackend(
     {
       ...lab,
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan' },
       [`${SHIPPING_ORDERS}/new`]: order('CT-1'),
       [`${SHIPPING_ORDERS}/done`]: order('CT-2', issued as Partial<ShippingOrder>),
       [`${TRASH_COLLECTION}/t`]: { originalCollection: CERTIFICATES_SVR, originalId: 'line', originalData: line },

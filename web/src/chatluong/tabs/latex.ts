@@ -130,7 +130,7 @@ function saveBar(key: LatexIndicator) {
   if (isLocked()) return nothing
   return html`<div class="k-save">
     ${unsaved ? html`<span class="k-st info">${unsaved} ô chưa lưu</span>` : nothing}
-    ${wrong ? html`<span class="k-st bad">${wrong} ô chưa phải là số</span>` : nothing}
+    ${wrong ? html`<span class="k-st bad">${wrong} ô phải sửa</span>` : nothing}
     <span class="text-secondary d-none d-md-inline"><b>Enter</b> xuống dòng, <b>Tab</b> sang ô bên.</span>
     <span class="k-push d-flex gap-2 flex-wrap">
       ${addButtons(key)} ${busyButton('💾 Lưu phiếu', saveLatexSheet)}

@@ -6,12 +6,24 @@ import { showToast } from '#components/toast'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
 import { inBatches } from '#utils/batches'
 import { instantOf } from '#utils/dates'
-import { collection, db, getDocsFromServer, limit, orderBy, query, Timestamp, where } from '#utils/db'
+import {
+  collection,
+  db,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  limit,
+  orderBy,
+  query,
+  Timestamp,
+  where,
+} from '#utils/db'
 import { compareText } from '#utils/text'
 import { reloadList } from '#src/chatluong/frame/lists'
-import { permanentDeleteFromTrash, restoreFromTrash } from './trash'
+import { permanentDeleteFromTrash, Replaces, restoreFromTrash } from './trash'
 import { updateTrashBadge } from './trash-badge'
 import { trashLabel } from './trash-labels'
+import { _showAuditReasonModal, byCell } from './trash-reasons'
 
 export const MOST = 200
 
@@ -78,10 +90,35 @@ async function restored(collections: Iterable<string>) {
   await loadTrash()
 }
 
-export async function restoreOne(id: string) {
-  if (!(await ask({ title: 'Khôi phục dữ liệu này về vị trí ban đầu?', yes: 'Khôi phục' }))) return
+/** How many of these records have a newer one in their place; it goes into the trash in its turn. */
+async function replaced(ids: readonly string[]) {
+  const entries = trash.items.filter(({ id }) => ids.includes(id))
+  const there = await Promise.all(
+    entries.map(({ originalCollection, originalId }) =>
+      getDocFromServer(doc(db, originalCollection, originalId)).then((record) => record.exists()),
+    ),
+  )
+  return there.filter(Boolean).length
+}
+
+/** Values of a test sheet that would change are shown one by one, and need their reasons. */
+async function restore(id: string) {
   try {
-    const { collection: name } = await restoreFromTrash(id)
+    return await restoreFromTrash(id)
+  } catch (error) {
+    if (!(error instanceof Replaces)) throw error
+    const answer = await _showAuditReasonModal(error.edits, error.indicator)
+    return answer && restoreFromTrash(id, byCell(error.edits, answer.reasons))
+  }
+}
+
+export async function restoreOne(id: string) {
+  try {
+    const text = (await replaced([id])) ? 'Ở đó đang có một bản mới hơn. Bản đó sẽ vào thùng rác.' : undefined
+    if (!(await ask({ title: 'Khôi phục dữ liệu này về vị trí ban đầu?', text, yes: 'Khôi phục' }))) return
+    const done = await restore(id)
+    if (!done) return
+    const { collection: name } = done
     showToast(`Khôi phục thành công! (${trashLabel(name)})`)
     await restored([name])
   } catch (error) {
@@ -108,7 +145,10 @@ async function each<Result>(ids: readonly string[], work: (id: string) => Promis
   for (const id of ids)
     await work(id).then(
       (result) => done.push(result),
-      (error: unknown) => console.error(`[thùng rác] ${id}:`, error),
+      (error: unknown) => {
+        console.error(`[thùng rác] ${id}:`, error)
+        if (error instanceof Replaces) showToast(error.message, 'warning')
+      },
     )
   return { done, failed: ids.length - done.length }
 }
@@ -123,8 +163,11 @@ const told = (what: string, count: number, failed: number) =>
 
 export async function restoreChosen() {
   const ids = chosenIds()
-  if (!ids.length || !(await ask({ title: `Khôi phục ${ids.length} mục đã chọn?`, yes: 'Khôi phục' }))) return
-  const { done, failed } = await each(ids, restoreFromTrash)
+  if (!ids.length) return
+  const newer = await replaced(ids)
+  const text = newer ? `${newer} mục đang có bản mới hơn ở vị trí cũ. Các bản đó sẽ vào thùng rác.` : undefined
+  if (!(await ask({ title: `Khôi phục ${ids.length} mục đã chọn?`, text, yes: 'Khôi phục' }))) return
+  const { done, failed } = await each(ids, (id) => restoreFromTrash(id))
   told('Khôi phục', done.length, failed)
   await restored(done.map((one) => one.collection))
 }

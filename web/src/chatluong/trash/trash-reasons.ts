@@ -3,20 +3,24 @@ import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { type CellEdit, TEST_CHANGES } from '#records/laboratory-audit'
+import { type CellEdit, TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
-import { _auditDiffRows, fieldLabel, valueText } from '#src/chatluong/sheets/core/edits'
+import { editKey, editsOf, fieldLabel, valueText } from '#src/chatluong/sheets/core/edits'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
 import { userName } from '#utils/current-user'
-import { collection, db, doc, serverTimestamp, writeBatch } from '#utils/db'
+import { collection, db, doc, serverTimestamp, type Transaction } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
 
 /** By the place of the change in the list. */
 export type Reasons = Record<number, string>
 
+/** By their cells. */
+export const byCell = (edits: readonly CellEdit[], reasons: Reasons): CellReasons =>
+  Object.fromEntries(edits.map((edit, at) => [editKey(edit), reasons[at] ?? '']))
+
 /** Nothing when the person leaves. */
-function _showAuditReasonModal(changes: readonly CellEdit[], indicator = '') {
+export function _showAuditReasonModal(changes: readonly CellEdit[], indicator = '') {
   return new Promise<{ reasons: Reasons } | undefined>((answer) => {
     let common = ''
     let result: { reasons: Reasons } | undefined
@@ -101,47 +105,45 @@ function _showAuditReasonModal(changes: readonly CellEdit[], indicator = '') {
   })
 }
 
-/** Never fails: the sheet is stored already. */
-async function _writeAuditLog(
-  name: string,
-  docId: string | null,
-  indicator: string,
-  testDate: string,
-  changes: readonly CellEdit[],
-  reasons: Reasons,
+/** By cell, as `editKey` names it. */
+export type CellReasons = Record<string, string>
+
+/** A value that somebody else has stored since the person gave the reasons. */
+const UNSAID = 'Sửa cùng lúc với người khác, chưa nêu lý do'
+
+/**
+ * Into the commit that changes the sheet: nothing changes without its entry, and the server takes it from nobody but
+ * administrators.
+ */
+export function _writeAuditLog(
+  target: Pick<Transaction, 'set'>,
+  sheet: Pick<TestChange, 'collection' | 'docId' | 'indicator' | 'testDate'>,
+  edits: readonly CellEdit[],
+  reasons: CellReasons = {},
 ) {
-  if (!changes.length || _isAdminUser()) return
   const { id = null, email = '' } = modules.currentUser ?? {}
   const timestampLocal = new Date().toISOString()
-  try {
-    const batch = writeBatch(db)
-    for (const [at, change] of changes.entries())
-      batch.set(doc(collection(db, TEST_CHANGES)), {
-        timestamp: serverTimestamp(),
-        timestampLocal,
-        userId: id,
-        userName: userName(),
-        userEmail: email,
-        collection: name,
-        docId,
-        indicator,
-        testDate,
-        ...change,
-        action: 'update',
-        reason: reasons[at] ?? '',
-      })
-    await batch.commit()
-  } catch (error) {
-    console.warn('Audit log write error:', (error as Error).message)
-  }
+  for (const edit of edits)
+    target.set(doc(collection(db, TEST_CHANGES)), {
+      timestamp: serverTimestamp(),
+      timestampLocal,
+      userId: id,
+      userName: userName(),
+      userEmail: email,
+      ...sheet,
+      ...edit,
+      action: 'update',
+      reason: reasons[editKey(edit)] || Object.values(reasons)[0] || UNSAID,
+    })
 }
 
-/** What the saves at work have to write, by sheet. */
-const pending = new Map<string, Parameters<typeof _writeAuditLog>>()
+/** What people have said for the saves at work, by sheet. */
+const said = new Map<string, CellReasons>()
 
 /**
  * Before a sheet is saved: asks for the reasons. False: the save is abandoned. `newRows` may say what becomes of the rows
- * that are stored by now, so that nobody answers for what others have typed meanwhile.
+ * that are stored by now, so that nobody answers for what others have typed meanwhile. `known`: the rows as the device has
+ * them, for when the server does not answer.
  */
 export async function _runAuditFlow(
   name: string,
@@ -149,9 +151,10 @@ export async function _runAuditFlow(
   indicator: string,
   testDate: string,
   newRows: readonly TestRow[] | ((stored: readonly TestRow[]) => readonly TestRow[]),
+  known: readonly TestRow[] = [],
 ): Promise<boolean> {
   if (!docId || _isAdminUser()) return true
-  pending.delete(docId)
+  said.delete(docId)
   let stored: readonly TestRow[]
   try {
     const late = new Promise<never>((_, fail) => {
@@ -161,27 +164,25 @@ export async function _runAuditFlow(
     stored = (sheet.data() as TestSheet | undefined)?.rows ?? []
   } catch (error) {
     console.warn('Audit: không đọc được phiếu đã lưu:', (error as Error).message)
-    return true
+    stored = known
   }
   const rows = typeof newRows === 'function' ? newRows(stored) : newRows
-  const changes = _auditDiffRows(stored, rows, indicator)
+  const changes = editsOf(stored, rows, indicator)
   if (!changes.length) return true
   const answer = await _showAuditReasonModal(changes, indicator)
   if (!answer) return false
-  pending.set(docId, [name, docId, indicator, testDate, changes, answer.reasons])
+  said.set(docId, byCell(changes, answer.reasons))
   return true
 }
 
-/** Once these sheets are saved. */
-export async function _writePendingAudit(ids: Iterable<string>) {
-  for (const id of ids) {
-    const entries = pending.get(id)
-    pending.delete(id)
-    if (entries) await _writeAuditLog(...entries)
-  }
+/** The reasons that were given for this sheet; they go with its save. */
+export function takeReasons(docId: string | undefined) {
+  const reasons = said.get(docId ?? '')
+  said.delete(docId ?? '')
+  return reasons
 }
 
-const names = { _runAuditFlow, _showAuditReasonModal, _writeAuditLog, _writePendingAudit }
+const names = { _runAuditFlow, _showAuditReasonModal, _writeAuditLog }
 publish(names)
 type Names = typeof names
 declare module '#utils/modules' {

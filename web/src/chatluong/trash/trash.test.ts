@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
-import { LAB_EQUIPMENT, PRODUCTS, SAMPLES, SYNC_EPOCH } from '#records/laboratory'
+import { LAB_ASSIGNMENTS, LAB_EQUIPMENT, PRODUCTS, SAMPLES, SYNC_EPOCH } from '#records/laboratory'
 import '#utils/change-stamps'
 import { setCurrentUser } from '#utils/current-user'
 import { db, deleteDoc, doc, setDoc, Timestamp } from '#utils/db'
@@ -17,7 +17,10 @@ const actions = ({ documents }: Backend) =>
 const entries = ({ documents }: Backend) => documents.list<{ label: string; originalId: string }>(TRASH_COLLECTION)
 
 const worker = { uid: 'lan', role: 'user', department: 'lab' } as const
-const access = { 'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] } }
+const access = {
+  'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+  [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan' },
+}
 
 test('a record comes back from the trash as it was, and replaces none for good', async () => {
   const record = { code: 'SVR 10', since: new Date('2026-01-02T03:04:05Z'), limits: [{ po: 30 }] }
@@ -43,6 +46,7 @@ test('a record comes back from the trash as it was, and replaces none for good',
 test('many go 250 at a time; those that are gone already do not count', async () => {
   const ids = Array.from({ length: 520 }, (_, at) => `s${at}`)
   const backend = await withBackend(Object.fromEntries(ids.map((id) => [`${SAMPLES}/${id}`, { batchPKN: id }])))
+  setCurrentUser('tester', { role: 'admin' })
   const sizes: number[] = []
   const stop = backend.store.onCommit(({ changes }) => {
     if (changes.some(({ path }) => path.startsWith(TRASH_COLLECTION))) sizes.push(Math.floor(changes.length / 2))

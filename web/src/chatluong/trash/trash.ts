@@ -1,6 +1,8 @@
 // Deleting in the laboratory. Most records go into the trash, from which they come back as they were; samples and their
 // tracking are marked as deleted and stay where they are, for history and audits; settings can be archived.
-import { SAMPLES, SAMPLING_TRACKING } from '#records/laboratory'
+import { SAMPLES, SAMPLING_TRACKING, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
+import type { CellEdit } from '#records/laboratory-audit'
+import type { TestSheet } from '#records/laboratory-sheets'
 import { TRASH_COLLECTION, TRASH_RETENTION_DAYS, type TrashEntry } from '#records/lab-trash'
 import {
   collection,
@@ -18,7 +20,9 @@ import { later, publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { actor, logWith } from './action-log'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
+import { editsOf } from '#src/chatluong/sheets/core/edits'
 import { trashLabel } from './trash-labels'
+import { _writeAuditLog, type CellReasons } from './trash-reasons'
 
 const markedInPlace: readonly string[] = [SAMPLES, SAMPLING_TRACKING]
 /** Are records of this collection deleted in place? Then `softDeleteOperational` is their way. */
@@ -102,13 +106,35 @@ async function readEntry(transaction: Transaction, trashId: string) {
   return { ref: entry.ref, ...(entry.data() as Omit<TrashEntry, 'id'>) }
 }
 
+/** A test sheet would come back over what was measured since: that takes a reason for each value. */
+export class Replaces extends Error {
+  constructor(
+    readonly edits: CellEdit[],
+    readonly indicator: string,
+  ) {
+    super(`Phiếu đang dùng có ${edits.length} số liệu mới hơn. Khôi phục riêng mục này để xem và nêu lý do.`)
+  }
+}
+
 /** Puts a record back. One that has taken its place meanwhile goes into the trash in its turn. */
-export const restoreFromTrash = (trashId: string) =>
+export const restoreFromTrash = (trashId: string, reasons?: CellReasons) =>
   runTransaction(db, async (transaction) => {
     const { ref, originalCollection, originalId, originalData } = await readEntry(transaction, trashId)
     const inPlace = await transaction.get(doc(db, originalCollection, originalId))
-    if (inPlace.exists()) keepInTrash(transaction, inPlace)
-    transaction.set(inPlace.ref, originalData)
+    let trim = {}
+    if (inPlace.exists()) {
+      if (originalCollection === TESTS_SVR || originalCollection === TESTS_LATEX) {
+        const [now, then] = [inPlace.data(), originalData] as TestSheet[]
+        const { indicator, testDate, rows = [] } = now!
+        const edits = editsOf(rows, then!.rows ?? [], indicator)
+        if (edits.length && !reasons) throw new Replaces(edits, indicator)
+        const sheet = { collection: originalCollection, docId: originalId, indicator, testDate }
+        _writeAuditLog(transaction, sheet, edits, reasons)
+        if ((then!.rows?.length ?? 0) < rows.length) trim = { trimReason: `restore-${Date.now()}` }
+      }
+      keepInTrash(transaction, inPlace)
+    }
+    transaction.set(inPlace.ref, { ...originalData, ...trim })
     transaction.delete(ref)
     return { success: true as const, collection: originalCollection, id: originalId }
   })

@@ -1,5 +1,5 @@
 // Changes of stored test values: which of them need a reason, and their log as people read it.
-import type { CellEdit, TestChange } from '#records/laboratory-audit'
+import { type CellEdit, type TestChange, WHOLE_ROW } from '#records/laboratory-audit'
 import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import type { TestRow } from '#records/laboratory-sheets'
 import { instantOf } from '#utils/dates'
@@ -7,7 +7,7 @@ import { showNumber } from '#utils/numbers'
 import { csvCell } from '#utils/text'
 import { definitionOf, hasValue, indicatorsOf, type SheetKind } from '#src/chatluong/terms/core/indicators'
 import { rowKey } from './sheet-merge'
-import { isPractice } from './typing'
+import { isMeasured, isPractice } from './typing'
 
 /** Readings and the result; other figures between them follow from these. */
 function valueFields(kind: SheetKind, indicator: string) {
@@ -35,8 +35,39 @@ export function _auditDiffRows(oldRows: readonly TestRow[], newRows: readonly Te
   )
 }
 
+/** Measured rows that are not there any more, or under another number. */
+export function removedRows(oldRows: readonly TestRow[], newRows: readonly TestRow[], indicator: string): CellEdit[] {
+  const definition = definitionOf('SVR', indicator) ?? definitionOf('LATEX', indicator)
+  if (!definition) return []
+  const there = new Set(newRows.map(rowKey))
+  return oldRows.flatMap((row) => {
+    if (there.has(rowKey(row)) || !isMeasured(definition, row)) return []
+    const values = (AUDIT_VALUE_FIELDS[indicator] ?? ['result']).flatMap((field) =>
+      hasValue(row[field]) ? `${fieldLabel(indicator, field)}: ${valueText(row[field])}` : [],
+    )
+    const { lot, sampleNo } = row
+    return [
+      {
+        lot: String(lot ?? ''),
+        sampleNo: sampleNo ?? null,
+        field: WHOLE_ROW,
+        oldValue: values.join(' · '),
+        newValue: null,
+      },
+    ]
+  })
+}
+
+/** Everything that needs a reason. */
+export const editsOf = (...rows: Parameters<typeof _auditDiffRows>) => [
+  ..._auditDiffRows(...rows),
+  ...removedRows(...rows),
+]
+export const editKey = (edit: CellEdit) => `${rowKey(edit)}|${edit.field}`
+
 /** The column's head on the sheet. */
 export function fieldLabel(indicator: string, field: string) {
+  if (field === WHOLE_ROW) return 'Cả dòng'
   const definition = definitionOf('SVR', indicator) ?? definitionOf('LATEX', indicator)
   return definition?.columns.find((column) => column.field === field)?.label ?? field
 }

@@ -4,6 +4,7 @@ import type { LatexFlag, LatexSample, SampleStatus } from '#records/laboratory-s
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import type { LatexSpec } from '#records/laboratory-standards'
 import {
+  hasResult,
   hasValue,
   LATEX_INDICATORS_CONFIG,
   type LatexIndicator,
@@ -115,7 +116,8 @@ export function latexLots(sheets: Iterable<Pick<TestSheet, 'indicator' | 'rows'>
       lots.set(number, lot)
       lot.grade = row.grade || lot.grade
       if (row.generated) lot.generated = true
-      else if (hasValue(row.result)) lot[columns[indicator as LatexIndicator]] = Number(row.result)
+      else if (hasResult(LATEX_INDICATORS_CONFIG[indicator as LatexIndicator], row))
+        lot[columns[indicator as LatexIndicator]] = Number(row.result)
     }
   }
   return lots
@@ -159,7 +161,11 @@ export function latexStatuses(
       done.set(lot, flags)
       if (row.generated) continue
       // One sheet answers for ammonia and pH; a sample may be tested for its pH alone.
-      const answered = hasValue(row.result) ? latexFlags[indicator] : hasValue(row.pH) ? (['chkPH'] as const) : []
+      const answered = hasResult(LATEX_INDICATORS_CONFIG[indicator], row)
+        ? latexFlags[indicator]
+        : hasValue(row.pH)
+          ? (['chkPH'] as const)
+          : []
       for (const flag of answered) flags.add(flag)
       if (answered.length) started.add(lot)
     }

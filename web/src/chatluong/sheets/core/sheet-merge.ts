@@ -40,6 +40,9 @@ function isComputed(definition: IndicatorDefinition, field: string) {
   return column?.type === 'result' && !column.isDirectResult && !!(definition.calculate ?? definition.calcExtra)
 }
 
+/** Beside the readings: who typed them is said by whoever stores them. */
+const unsent: readonly string[] = ['lot', 'sampleNo', 'testers']
+
 /** It came by itself, nobody typed it. */
 const isDefault = (definition: IndicatorDefinition, field: string, value: unknown) =>
   hasValue(value) && definition.columns.some((one) => one.field === field && one.defaultVal === value)
@@ -48,7 +51,7 @@ const isDefault = (definition: IndicatorDefinition, field: string, value: unknow
 export function changeOf(definition: IndicatorDefinition, stored: TestRow | undefined, row: TestRow) {
   const change: RowChange = { lot: row.lot, sampleNo: row.sampleNo, cells: {} }
   for (const field of new Set([...Object.keys(stored ?? {}), ...Object.keys(row)])) {
-    if (field === 'lot' || field === 'sampleNo' || isComputed(definition, field)) continue
+    if (unsent.includes(field) || isComputed(definition, field)) continue
     if (!same(stored?.[field], row[field]))
       change.cells[field] = { was: [stored?.[field] ?? null], now: row[field] ?? null }
   }
@@ -107,8 +110,26 @@ export function fittingCells(definition: IndicatorDefinition, row: TestRow, { ce
   return Object.fromEntries(Object.entries(cells).filter(([field]) => !yields.has(field)))
 }
 
-/** The stored rows with these changes on top, in their order; new rows at the end. */
-export function mergeRows(definition: IndicatorDefinition, stored: readonly TestRow[], changes: readonly RowChange[]) {
+export interface Tester {
+  id: string
+  name: string
+}
+
+/** Who has typed all the readings of a row is its tester; who typed some of them is one of them. */
+function signRow(definition: IndicatorDefinition, row: TestRow, typed: ReadonlySet<string>, { id, name }: Tester) {
+  const readings = readingsOf(definition)
+  if (!readings.some((field) => typed.has(field))) return
+  const isWhole = readings.every((field) => typed.has(field) || !hasValue(row[field]))
+  row.testers = { ...(isWhole ? {} : row.testers), [id]: name }
+}
+
+/** The stored rows with these changes on top, in their order; new rows at the end. `tester`: who typed them. */
+export function mergeRows(
+  definition: IndicatorDefinition,
+  stored: readonly TestRow[],
+  changes: readonly RowChange[],
+  tester?: Tester,
+) {
   const rows = stored.map((row) => ({ ...row }))
   const conflicts: Conflict[] = []
   const find = (name: RowName) => rows.find((row) => rowKey(row) === rowKey(name))
@@ -121,7 +142,7 @@ export function mergeRows(definition: IndicatorDefinition, stored: readonly Test
     if (!row) rows.push((row = { lot, sampleNo }))
     const { generated, measured, ...cells } = fittingCells(definition, row, change)
     const made = readingsOf(definition).filter((field) => isPractice(row, field))
-    let typed = false
+    const typed = new Set<string>()
     for (const [field, { was, now }] of Object.entries(cells)) {
       const there = row[field]
       if (hasValue(there) && !same(there, now) && isDefault(definition, field, now)) continue
@@ -131,7 +152,7 @@ export function mergeRows(definition: IndicatorDefinition, stored: readonly Test
       if (!free) conflicts.push({ lot, sampleNo, field, mine: now, theirs: there })
       else if (!same(there, now)) {
         row[field] = now
-        typed ||= field !== 'grade' && hasValue(now)
+        if (field !== 'grade' && hasValue(now)) typed.add(field)
       }
     }
     if (generated?.now) row.generated = true
@@ -140,7 +161,9 @@ export function mergeRows(definition: IndicatorDefinition, stored: readonly Test
       delete row.measured
     }
     if (row.generated && measured?.now) joinMeasured(definition, row, measured.now as string[])
-    if (typed && row.archived) {
+    if (tester?.id && !generated?.now) signRow(definition, row, typed, tester)
+    if (row.testers && !isMeasured(definition, row)) delete row.testers
+    if (typed.size && row.archived) {
       delete row.archived
       delete row.archivedAt
       delete row.archivedReason

@@ -5,6 +5,7 @@ import type { GradeSpec, LatexSpec } from '#records/laboratory-standards'
 import {
   computeRow,
   definitionOf,
+  hasResult,
   hasValue,
   type IndicatorDefinition,
   type SheetColumn,
@@ -105,17 +106,14 @@ export function nextSampleNo(rows: readonly TestRow[], limit = 0) {
 export type Specs = GradeSpec & LatexSpec
 
 /** Undefined where nothing is judged. */
-export function passes(
-  { specField, specType, extraSpec }: IndicatorDefinition,
-  specs: Specs,
-  value: unknown,
-  field: string,
-) {
+export function passes(definition: IndicatorDefinition, specs: Specs, value: unknown, field: string) {
+  const { specField, specType, extraSpec } = definition
   const own = field === 'result' ? undefined : extraSpec?.find((one) => one.field === field)
   if (field !== 'result' && !own) return undefined
   const limit = specs[(own?.specField ?? specField) as keyof Specs]
   const kind = own?.specType ?? specType
   if (!hasValue(value) || !hasValue(limit)) return undefined
+  if (field === 'result' && !hasResult(definition, { result: Number(value) })) return undefined
   const number = Number(value)
   if (kind === 'max') return number <= limit!
   if (kind === 'min') return number >= limit!

@@ -21,7 +21,12 @@ export interface SheetColumn {
   autoSeq?: boolean
   /** The result is typed, not computed. */
   isDirectResult?: boolean
+  /** Beyond these a value is none: nobody can have measured it. From 0 to 100 for results, to 1000 for readings by default. */
+  can?: Span
+  /** What it usually is: anything else is asked about once. */
+  usual?: Span
 }
+export type Span = readonly [least: number, most: number]
 
 export type LimitKind = 'max' | 'min' | 'range'
 
@@ -50,7 +55,7 @@ export const hasValue = (value: unknown) => value !== null && value !== undefine
 
 /** Computed results are kept with four decimals. */
 const keptResult = (value: number | null) =>
-  value === null || !Number.isFinite(value) ? null : Math.round(value * 10_000) / 10_000
+  value === null || !Number.isFinite(value) ? null : Math.round(value * 10_000) / 10_000 + 0 // no -0
 
 /** Calls the formula once all the readings are there. */
 const of =
@@ -64,10 +69,27 @@ const medianOf = (...fields: string[]) => of(fields, (...values) => values.sort(
 const po = medianOf('Po1', 'Po2', 'Po3')
 const p30 = medianOf('P30_1', 'P30_2', 'P30_3')
 
+export const spanOf = ({ can, type }: SheetColumn): Span => can ?? [0, type === 'result' ? 100 : 1000]
+
+/** What the readings give, also where no sample can have it: weighings that were swapped give a dirt content below zero. */
+export const formulaResult = ({ calculate }: IndicatorDefinition, row: TestRow) =>
+  calculate ? keptResult(calculate({ ...row })) : null
+
+/** Is there a result? One that no sample can have is none. */
+export function hasResult(definition: IndicatorDefinition | undefined, { result }: Pick<TestRow, 'result'>): boolean {
+  const column = definition?.columns.find(({ field }) => field === 'result')
+  if (!column || !hasValue(result)) return hasValue(result)
+  const [least, most] = spanOf(column)
+  return Number(result) >= least && Number(result) <= most
+}
+
 /** Computes what the definition computes, into the row. */
-export function computeRow({ calculate, calcExtra }: IndicatorDefinition, row: TestRow) {
+export function computeRow(definition: IndicatorDefinition, row: TestRow) {
+  const { calculate, calcExtra } = definition
   if (calcExtra) Object.assign(row, calcExtra(row))
-  if (calculate) row.result = keptResult(calculate(row))
+  if (!calculate) return
+  const result = keptResult(calculate(row))
+  row.result = hasResult(definition, { result }) ? result : null
 }
 
 // ---- columns
@@ -90,8 +112,9 @@ const result = (label: string, decimals: number, more: Partial<SheetColumn> = {}
   decimals,
   ...more,
 })
-const typed = (label: string, decimals: number): SheetColumn =>
-  result(label, decimals, { isDirectResult: true, step: 10 ** -decimals })
+const typed = (label: string, decimals: number, more: Partial<SheetColumn>): SheetColumn =>
+  result(label, decimals, { isDirectResult: true, step: 10 ** -decimals, ...more })
+const plasticity = (field: string, label: string) => number(field, label, 1, { can: [0, 100] })
 
 const lot: SheetColumn = { field: 'lot', label: 'Lô P.KN', type: 'text' }
 const sampleNo = number('sampleNo', 'Mẫu', 0)
@@ -112,10 +135,10 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
     },
     appendix: 'Phụ lục 3',
     columns: around(
-      number('m0', 'm₀ mẫu (g)', 4),
+      number('m0', 'm₀ mẫu (g)', 4, { usual: [2, 20] }),
       number('m1', 'm₁ rây (g)', 4),
       number('m2', 'm₂ rây + tạp chất (g)', 4),
-      result('Tạp chất (%)', 3),
+      result('Tạp chất (%)', 3, { usual: [0, 0.5] }),
     ),
     calculate: of(['m0', 'm1', 'm2'], (m0, m1, m2) => ((m2! - m1!) / m0!) * 100),
     specField: 'dirtMax',
@@ -129,10 +152,10 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
     appendix: 'Phụ lục 3',
     columns: around(
       { field: 'chenSo', label: 'Chén số', type: 'text' },
-      number('m0', 'm₀ mẫu (g)', 4),
+      number('m0', 'm₀ mẫu (g)', 4, { usual: [2, 20] }),
       number('m1', 'm₁ chén (g)', 4),
       number('m2', 'm₂ chén + tro (g)', 4),
-      result('Tro (%)', 3),
+      result('Tro (%)', 3, { usual: [0, 2] }),
     ),
     calculate: of(['m0', 'm1', 'm2'], (m0, m1, m2) => ((m2! - m1!) / m0!) * 100),
     specField: 'ashMax',
@@ -147,10 +170,10 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
     columns: around(
       number('N', 'Nồng độ axit N (mol/l)', 4, { defaultVal: 0.01, webHide: true }),
       { field: 'soBinh', label: 'Bình số', type: 'text' },
-      number('m', 'm mẫu (g)', 4),
-      number('Vmt', 'V mẫu thử (ml)', 2),
-      number('Vmtr', 'V mẫu trắng (ml)', 2),
-      result('Nitơ (%)', 2),
+      number('m', 'm mẫu (g)', 4, { usual: [0.05, 3] }),
+      number('Vmt', 'V mẫu thử (ml)', 2, { can: [0, 100] }),
+      number('Vmtr', 'V mẫu trắng (ml)', 2, { can: [0, 100] }),
+      result('Nitơ (%)', 2, { usual: [0, 1] }),
     ),
     // 14 g of nitrogen for each mole of acid; ml and g, as percent.
     calculate: of(['N', 'm', 'Vmt', 'Vmtr'], (N, m, Vmt, Vmtr) => (1.4 * N! * (Vmt! - Vmtr!)) / m!),
@@ -166,9 +189,9 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
     columns: around(
       number('m7', 'm₇ trước cán (g)', 2),
       number('m8', 'm₈ sau cán (g)', 2),
-      number('m9', 'm₉ trước sấy (g)', 4),
+      number('m9', 'm₉ trước sấy (g)', 4, { usual: [2, 50] }),
       number('m10', 'm₁₀ sau sấy (g)', 4),
-      result('Bay hơi (%)', 2),
+      result('Bay hơi (%)', 2, { usual: [0, 3] }),
     ),
     calculate: of(['m7', 'm8', 'm9', 'm10'], (m7, m8, m9, m10) => (1 - (m10! * m8!) / (m9! * m7!)) * 100),
     specField: 'volatileMax',
@@ -181,15 +204,15 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
     },
     appendix: 'Phụ lục 3',
     columns: around(
-      number('Po1', 'P₀ 1', 1),
-      number('Po2', 'P₀ 2', 1),
-      number('Po3', 'P₀ 3', 1),
+      plasticity('Po1', 'P₀ 1'),
+      plasticity('Po2', 'P₀ 2'),
+      plasticity('Po3', 'P₀ 3'),
       { field: 'Po', label: 'P₀', type: 'result', decimals: 1 },
-      number('P30_1', 'P₃₀ 1', 1),
-      number('P30_2', 'P₃₀ 2', 1),
-      number('P30_3', 'P₃₀ 3', 1),
+      plasticity('P30_1', 'P₃₀ 1'),
+      plasticity('P30_2', 'P₃₀ 2'),
+      plasticity('P30_3', 'P₃₀ 3'),
       { field: 'P30', label: 'P₃₀', type: 'result', decimals: 1 },
-      result('PRI', 1),
+      result('PRI', 1, { can: [0, 150], usual: [10, 110] }),
     ),
     calcExtra: (row) => ({ Po: po(row), P30: p30(row) }),
     calculate(row) {
@@ -208,9 +231,9 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
     },
     appendix: 'Phụ lục 3',
     columns: around(
-      number('Lov1', 'Lovibond 1', 1, { step: 0.5 }),
-      number('Lov2', 'Lovibond 2', 1, { step: 0.5 }),
-      result('Màu', 1),
+      number('Lov1', 'Lovibond 1', 1, { step: 0.5, can: [0, 40] }),
+      number('Lov2', 'Lovibond 2', 1, { step: 0.5, can: [0, 40] }),
+      result('Màu', 1, { can: [0, 40], usual: [0.5, 20] }),
     ),
     calculate: of(['Lov1', 'Lov2'], (first, second) => (first! + second!) / 2),
     specField: 'lovibondMax',
@@ -222,7 +245,7 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
       return methodsOf('ML')
     },
     appendix: 'Phụ lục 3',
-    columns: around(typed("ML(1'+4') 100 °C", 1)),
+    columns: around(typed("ML(1'+4') 100 °C", 1, { can: [0, 200], usual: [30, 120] })),
     specField: 'mooneyTarget',
     specType: 'range',
   },
@@ -249,8 +272,8 @@ const normality = (label: string, defaultVal: number) =>
 const portion = number('m', 'm mẫu (g)', 4)
 const titrated = (label: string) => number('V', `V ${label} (ml)`, 2)
 /** The lot's own results of these sheets; see `takeSolids` of the latex sheet. */
-const solids = number('TSC', 'TSC (%)', 2)
-const rubber = number('DRC', 'DRC (%)', 2)
+const solids = number('TSC', 'TSC (%)', 2, { can: [0, 100] })
+const rubber = number('DRC', 'DRC (%)', 2, { can: [0, 100] })
 
 /** Of the serum, in g/ml. */
 const DENSITY = 1.02
@@ -262,7 +285,7 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
       return methodsOf('TSC')
     },
     appendix: 'Phụ lục 7',
-    columns: around(...portions, result('TSC (%)', 2)),
+    columns: around(...portions, result('TSC (%)', 2, { usual: [20, 75] })),
     calculate: driedPart,
     specField: 'tscMin',
     specType: 'min',
@@ -273,7 +296,7 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
       return methodsOf('DRC')
     },
     appendix: 'Phụ lục 7',
-    columns: around(...portions, result('DRC (%)', 2)),
+    columns: around(...portions, result('DRC (%)', 2, { usual: [20, 75] })),
     calculate: driedPart,
     specField: 'drcMin',
     specType: 'min',
@@ -284,7 +307,13 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
       return methodsOf('NH3', 'pH')
     },
     appendix: 'Phụ lục 7',
-    columns: around(normality('HCl', 0.1), portion, titrated('HCl'), result('NH₃ (%)', 2), number('pH', 'pH', 2)),
+    columns: around(
+      normality('HCl', 0.1),
+      portion,
+      titrated('HCl'),
+      result('NH₃ (%)', 2, { can: [0, 10], usual: [0, 1.5] }),
+      number('pH', 'pH', 2, { can: [0, 14], usual: [7, 13] }),
+    ),
     // 17 g of ammonia for each mole of acid; ml and g, as percent.
     calculate: stated(
       2,
@@ -299,7 +328,14 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
       return methodsOf('VFA')
     },
     appendix: 'Phụ lục 7',
-    columns: around(normality('Ba(OH)₂', 0.01), portion, titrated('Ba(OH)₂'), solids, rubber, result('VFA', 3)),
+    columns: around(
+      normality('Ba(OH)₂', 0.01),
+      portion,
+      titrated('Ba(OH)₂'),
+      solids,
+      rubber,
+      result('VFA', 3, { can: [0, 10], usual: [0, 0.5] }),
+    ),
     // Grams of KOH for 100 g of solids. 25 ml of the serum are acidified with 5 ml, and 10 ml of that are distilled; the
     // serum is that of the portion and 50 ml of ammonium sulphate.
     calculate: stated(
@@ -316,7 +352,13 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
       return methodsOf('KOH')
     },
     appendix: 'Phụ lục 7',
-    columns: around(normality('KOH', 0.5), portion, titrated('KOH'), solids, result('KOH', 2)),
+    columns: around(
+      normality('KOH', 0.5),
+      portion,
+      titrated('KOH'),
+      solids,
+      result('KOH', 2, { can: [0, 10], usual: [0, 1.5] }),
+    ),
     // Grams of KOH for 100 g of solids.
     calculate: stated(
       2,
@@ -331,7 +373,7 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
       return methodsOf('MST')
     },
     appendix: 'Phụ lục 7',
-    columns: around(typed('MST (giây)', 0)),
+    columns: around(typed('MST (giây)', 0, { can: [0, 7200], usual: [60, 3000] })),
     specField: 'mstMin',
     specType: 'min',
   },
@@ -341,7 +383,7 @@ export const LATEX_INDICATORS_CONFIG: Record<LatexIndicator, IndicatorDefinition
       return methodsOf('Viscosity')
     },
     appendix: 'Phụ lục 7',
-    columns: around(typed('Độ nhớt (mPa·s)', 0)),
+    columns: around(typed('Độ nhớt (mPa·s)', 0, { can: [0, 5000], usual: [10, 300] })),
   },
 }
 

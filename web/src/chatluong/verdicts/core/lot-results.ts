@@ -2,7 +2,7 @@
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
 import { emptyLot, type SvrLot } from './evaluate'
-import { svrIndicators } from '#src/chatluong/terms/core/indicators'
+import { hasResult, SVR_INDICATORS, svrIndicators } from '#src/chatluong/terms/core/indicators'
 
 export interface ResultSource {
   /** Rows of an indicator, whichever sheets they lie in. */
@@ -37,7 +37,7 @@ export function lotResults({ rows, sampleOf, keyOf, needed }: ResultSource): Svr
         if (taken >= count) break
         // Filled in for practice: nobody measured it.
         if (row.generated) lot.generated = true
-        else if (isNumber(row.result)) {
+        else if (isNumber(row.result) && hasResult(SVR_INDICATORS[indicator], row)) {
           taken++
           if (indicator !== 'PRI') lot[indicator].push(row.result)
           else {

@@ -1,0 +1,86 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { TRASH_COLLECTION } from '#records/lab-trash'
+import { LAB_ASSIGNMENTS, TESTS_SVR } from '#records/laboratory'
+import { TEST_CHANGES } from '#records/laboratory-audit'
+import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+
+const path = `${TESTS_SVR}/svr_CB_20260512`
+const row = (sampleNo: number, m2: number, more = {}) => ({
+  lot: '91',
+  sampleNo,
+  m0: 10,
+  m1: 20,
+  m2,
+  result: Math.round((m2 - 20) * 100_000) / 10_000,
+  testers: { lan: 'Lan' },
+  ...more,
+})
+const assigned = { userId: 'lan', svrIndicators: { CB: 'chinh' } }
+
+async function start(assignment: object = assigned) {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const sheet = { indicator: 'CB', testDate: '2026-05-12', rows: [row(1, 20.001), row(2, 20.002)] }
+  return withBackend(
+    {
+      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+      [`${LAB_ASSIGNMENTS}/a`]: assignment,
+      [path]: sheet,
+    },
+    { as: { uid: 'lan', role: 'user', department: 'lab' } },
+  )
+}
+const refused = expect.objectContaining({ code: 'permission-denied' })
+
+test('past the page nobody stores what cannot be measured, signs for another, or changes a value without its entry', async () => {
+  const backend = await start()
+  const sheet = doc(db, path)
+  const write = (...rows: object[]) => updateDoc(sheet, { rows, trimReason: String(Math.random()) })
+  const kept = [row(1, 20.001), row(2, 20.002)]
+  await expect(write(...kept, row(3, 19.99))).rejects.toThrow('Lô 91, mẫu 3: Tạp chất (%): từ 0 đến 100')
+  await expect(write(...kept, row(3, 20.05, { result: 0.01 }))).rejects.toThrow('không khớp số đọc')
+  await expect(write(...kept, row(3, 20.003, { testers: { an: 'An' } }))).rejects.toEqual(refused)
+  await write(...kept, row(3, 20.003))
+
+  for (const rows of [
+    [row(1, 20.003), kept[1]!, row(3, 20.003)],
+    [kept[0]!, kept[1]!],
+    [row(9, 20.001), kept[1]!, row(3, 20.003)],
+  ])
+    await expect(write(...rows)).rejects.toThrow('có lý do')
+  const entry = (field: string, oldValue: unknown, more = {}) => ({
+    userId: 'lan',
+    docId: 'svr_CB_20260512',
+    lot: '91',
+    sampleNo: 1,
+    field,
+    oldValue,
+    reason: 'Cân lại',
+    ...more,
+  })
+  const explained = (...entries: object[]) => {
+    const batch = writeBatch(db)
+    batch.update(sheet, { rows: [row(1, 20.003), kept[1], row(3, 20.003)] })
+    for (const [at, one] of entries.entries()) batch.set(doc(db, TEST_CHANGES, `e${at}`), one)
+    return batch.commit()
+  }
+  await expect(explained(entry('m2', 20.001))).rejects.toThrow('có lý do')
+  await expect(explained(entry('m2', 20.001), entry('result', 0.01, { reason: ' ' }))).rejects.toThrow('có lý do')
+  await explained(entry('m2', 20.001), entry('result', 0.01))
+  expect(backend.documents.get(path)!.rows).toMatchObject([{ m2: 20.003 }, {}, {}])
+})
+
+test('who only sees the page writes nothing; an entry of the trash ends when its record stands again', async () => {
+  const backend = await start({ userId: 'an' })
+  await expect(updateDoc(doc(db, path), { rows: [row(1, 20.001, { grade: 'x' }), row(2, 20.002)] })).rejects.toEqual(
+    refused,
+  )
+  backend.documents.set(`${LAB_ASSIGNMENTS}/a`, assigned)
+  const originalData = { indicator: 'CB', testDate: '2026-05-13', rows: [row(1, 20.001)] }
+  backend.documents.set(`${TRASH_COLLECTION}/t`, { originalCollection: TESTS_SVR, originalId: 'old', originalData })
+  const entry = doc(db, TRASH_COLLECTION, 't')
+  await setDoc(doc(db, TESTS_SVR, 'old'), { ...originalData, rows: [] })
+  await expect(deleteDoc(entry)).rejects.toEqual(refused)
+  await setDoc(doc(db, TESTS_SVR, 'old'), originalData)
+  await deleteDoc(entry)
+})
