@@ -222,7 +222,8 @@ export function sheetGrid(options: GridOptions) {
   ) => {
     const typed = new Set(day.typedCells(indicator, row))
     const loose = !day.isStored(row) && !isKnown(row)
-    return html`<th scope="row" class="text-secondary fw-normal">
+    const testers = Object.values(row.testers ?? {}).join(', ')
+    return html`<th scope="row" class="text-secondary fw-normal" title=${testers ? `Người nhập: ${testers}` : nothing}>
         ${
           loose && !options.readOnly?.() && !isFixed(row)
             ? html`<button

@@ -1,10 +1,12 @@
 // Test sheets on paper: the one in front, the day's summary, and all sheets of a production day.
 import { reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
+import type { TestRow } from '#records/laboratory-sheets'
 import { _htmlTheadToAutoTableHead } from '#src/chatluong/frame/analysis-table'
 import { type DateKind, gather, samplesOf } from '#src/chatluong/sheets/core/gathering'
 import { definitionOf, indicatorsOf, type SheetKind } from '#src/chatluong/terms/core/indicators'
-import { isPrinted, printedLots } from '#src/chatluong/sheets/core/printed-sheet'
+import { isPrinted, printedLots, testersOf } from '#src/chatluong/sheets/core/printed-sheet'
+import { isMeasured } from '#src/chatluong/sheets/core/typing'
 import { _capTv } from '#src/chatluong/frame/libraries'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
 import { seesIndicator } from '#src/chatluong/frame/rights'
@@ -55,10 +57,11 @@ export async function exportIndicatorSheetPDF(type: string) {
   const practised = new Set(shown.filter(({ generated }) => generated).map((row) => row.lot))
   if (practised.size) showToast(`Không in số liệu tập luyện của lô ${[...practised].join(', ')}.`, 'warning')
   const days = _resolvePrepDateForPhieu(kind, by, date, lot ?? undefined)
+  const isFilled = (row: TestRow) => isMeasured(definitionOf(kind, tab)!, row)
   const page = sheetPage({
     kind,
     indicator: tab,
-    state: { ...state, testDate: date },
+    state: { ...state, testDate: date, tester: testersOf(rows.filter(isFilled), state.tester) },
     rows,
     days,
     lot: lot ?? undefined,

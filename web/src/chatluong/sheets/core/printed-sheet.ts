@@ -50,6 +50,10 @@ export function timeLines(indicator: string, runs: readonly EquipmentRun[], lot?
 /** What may stand on paper as a result: nothing that was made up for practice, nor samples that the lot no longer needs. */
 export const isPrinted = ({ generated, archived }: TestRow) => !generated && !archived
 
+/** Who measured these rows; of older ones only the sheet's tester is known. */
+export const testersOf = (rows: readonly TestRow[], ofSheet = '') =>
+  [...new Set(rows.flatMap(({ testers }) => (testers ? Object.values(testers) : ofSheet || [])))].join(', ')
+
 export interface PrintedLot {
   lot: string
   rows: TestRow[]
@@ -89,7 +93,9 @@ export function printedLots(
     .map(({ lot, found }) => ({
       lot,
       rows: found.map(({ row }) => row).sort((a, b) => number(a) - number(b)),
-      tester: [...new Set(found.flatMap(({ filled, tester }) => (filled && tester ? tester : [])))].join(', '),
+      tester: [...new Set(found.flatMap(({ row, filled, tester }) => (filled && testersOf([row], tester)) || []))].join(
+        ', ',
+      ),
     }))
     .sort((a, b) => byNumber.compare(a.lot, b.lot))
 }
