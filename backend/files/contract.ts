@@ -10,6 +10,8 @@ export interface StoredFile {
   created: number
   updated: number
   custom: Record<string, string>
+  /** Account of who sent it; unknown of the server's own files and of older ones. */
+  sender?: string
 }
 
 /** What a rule decides on. `rest` are the parts of the name below the rule's folder. */
@@ -32,6 +34,10 @@ export interface FileRule {
   write: (ask: FileAsk) => boolean
   /** Largest file in bytes, where it is less than for all. */
   limit?: number
+  /** Its address opens nothing: whoever asks for the file signs in and needs `read`. Pages show it with `pictureOf`. */
+  personal?: boolean
+  /** Nothing but a JPEG picture is taken, whatever the page calls it. */
+  jpeg?: boolean
 }
 
 export interface FilesOptions {
@@ -60,6 +66,8 @@ export interface Files extends Service {
   findByUrl: (url: string) => StoredFile | null
   /** All files below a folder; '' for all. */
   list: (folder: string) => StoredFile[]
+  /** The oldest of a folder that were stored before this moment (ms), at most so many. */
+  olderThan: (folder: string, created: number, most: number) => StoredFile[]
   /** False when there was none. */
   remove: (name: string) => Promise<boolean>
   /** Download address, on the server that serves the pages: `/v0/b/…`. Null when there is no such file. */

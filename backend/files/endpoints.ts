@@ -44,6 +44,7 @@ function describe(about: Record<string, unknown>, before: Details = {}): Details
 
 const resource = (row: FileRow, bucket: string) => ({
   ...row.details,
+  sender: undefined,
   contentType: typeOf(row.details.contentType),
   name: row.name,
   bucket,
@@ -108,11 +109,15 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, mayOf }: F
     return caller
   }
 
+  const folderOf = (name: string): string | undefined =>
+    Object.keys(rules)
+      .filter((folder) => name === folder || name.startsWith(`${folder}/`))
+      .sort((a, b) => b.length - a.length)[0]
+
   /** Fails unless the caller may; answers the rule that said so. */
   function check(way: 'read' | 'write', name: string, caller: Caller | null, next: { type: string } | null = null) {
     if (!isSafeName(name)) throw denied()
-    const folders = Object.keys(rules).filter((folder) => name === folder || name.startsWith(`${folder}/`))
-    const folder = folders.sort((a, b) => b.length - a.length)[0]
+    const folder = folderOf(name)
     const rule = folder === undefined ? undefined : rules[folder]
     const rest = name === folder ? [] : name.slice((folder?.length ?? 0) + 1).split('/')
     const row = store.find(name)
@@ -124,13 +129,14 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, mayOf }: F
   async function uploadWhole(request: IncomingMessage, name: string) {
     const caller = callerOf(request)
     const { about, content } = await openMultipart(request)
-    const details = describe(about)
+    const details = { ...describe(about), ...(caller && { sender: caller.uid }) }
     // Asked again when the bytes are here: meanwhile somebody may have stored a file that is never written over.
     const mayWrite = () => check('write', name, caller, { type: typeOf(details.contentType) })
     const rule = mayWrite()
     const id = randomUUID()
     try {
       await store.receive(id, content, 0, rule.limit ?? LIMIT)
+      if (rule.jpeg && !(await store.isJpeg(id))) throw denied()
       return await store.keep(id, name, details, mayWrite)
     } finally {
       await store.discard(id)
@@ -145,7 +151,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, mayOf }: F
     if (Number(request.headers['x-goog-upload-header-content-length']) > (rule.limit ?? LIMIT)) throw denied()
     const address = new URL(url.pathname, originOf(request))
     address.searchParams.set('name', name)
-    address.searchParams.set('upload_id', store.begin(name, details))
+    address.searchParams.set('upload_id', store.begin(name, { ...details, ...(caller && { sender: caller.uid }) }))
     response.setHeader('x-goog-upload-url', address.href)
     response.setHeader('x-goog-upload-status', 'active')
     sendJson(response, 200, {})
@@ -188,6 +194,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, mayOf }: F
       return
     }
     if (!size) await store.receive(id, [], 0, 0)
+    if (mayWrite().jpeg && !(await store.isJpeg(id))) throw denied()
     const row = await store.keep(id, upload.name, upload.details, mayWrite)
     store.forget(id)
     response.setHeader('x-goog-upload-status', 'final')
@@ -232,8 +239,9 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, mayOf }: F
     if (method === 'GET' || method === 'HEAD') {
       const row = store.find(name)
       const token = query.get('token')
-      // A download address opens its file for everybody who was given it.
-      if (!token || token !== row?.token) check('read', name, callerOf(request))
+      // A download address opens its file for everybody who was given it, unless it shows a person.
+      const personal = rules[folderOf(name) ?? '']?.personal
+      if (personal || !token || token !== row?.token) check('read', name, callerOf(request))
       if (!row) throw missing()
       return query.get('alt') === 'media'
         ? send(store, row, request, response)

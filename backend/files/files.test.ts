@@ -187,8 +187,8 @@ test('a file that a register of the laboratory names stays, until the record nam
 })
 
 test('an upload that was begun earlier does not replace a proof that has been stored meanwhile', async () => {
-  people['appPermissions/diemdanh_department_access'] = { allowAll: true }
-  const name = 'checkin_evidence/a_1.jpg'
+  people['appPermissions/sanluong_department_access'] = { allowAll: true }
+  const name = 'sanluong/a_1.jpg'
   const headers = { authorization: 'Firebase lan', 'x-goog-upload-protocol': 'resumable' }
   const base = `http://127.0.0.1:${port}/v0/b/suite/o?name=${encodeURIComponent(name)}`
   const begin = async () => {

@@ -42,6 +42,7 @@ export function openFiles(options: FilesOptions): Files {
       }
     },
     list: (folder) => store.below(folder && `${folder}/`).map(toStoredFile),
+    olderThan: (folder, created, most) => store.olderThan(`${folder}/`, created, most).map(toStoredFile),
     remove: (name) => store.remove(name),
     url(name) {
       const row = store.find(name)

@@ -16,6 +16,8 @@ export interface Details {
   contentLanguage?: string
   cacheControl?: string
   metadata?: Record<string, string>
+  /** Said by the server, never by a page. */
+  sender?: string
 }
 
 export interface FileRow {
@@ -43,6 +45,7 @@ const schema = `
     name text primary key, id text not null, size integer not null, md5 text not null, created integer not null,
     updated integer not null, generation integer not null, revision integer not null, token text not null,
     details text not null) without rowid;
+  create index if not exists files_created on files(created);
   create table if not exists uploads(id text primary key, name text not null, details text not null);`
 
 const DAY = 86_400_000
@@ -64,6 +67,7 @@ export const toStoredFile = (row: FileRow): StoredFile => ({
   created: row.created,
   updated: row.updated,
   custom: row.details.metadata ?? {},
+  ...(row.details.sender && { sender: row.details.sender }),
 })
 
 /** No empty parts, no way up, nothing that cannot be seen. */
@@ -108,6 +112,17 @@ export function openFileStore(folder: string, file: string) {
       await part.close()
     }
     return at
+  }
+
+  /** Is what has arrived a JPEG picture? */
+  async function isJpeg(id: string) {
+    const part = await open(join(parts, id))
+    try {
+      const { buffer } = await part.read(Buffer.alloc(3), 0, 3, 0)
+      return buffer.equals(Buffer.from([0xff, 0xd8, 0xff]))
+    } finally {
+      await part.close()
+    }
   }
 
   const discard = (id: string) => rm(join(parts, id), { force: true })
@@ -160,6 +175,7 @@ export function openFileStore(folder: string, file: string) {
     },
     pathOf,
     receive,
+    isJpeg,
     keep,
     discard,
 
@@ -177,6 +193,13 @@ export function openFileStore(folder: string, file: string) {
     },
 
     below: (prefix: string) => below(prefix),
+    /** The oldest first, at most so many. */
+    olderThan(prefix: string, created: number, most: number) {
+      const rows = db.prepare(
+        `select * from files where created < ? and name >= ? and name < ? order by created limit ?`,
+      )
+      return rows.all(created, prefix, `${prefix}\u{10ffff}`, most).map((row) => parse<FileRow>(row)!)
+    },
 
     begin(name: string, details: Details) {
       const id = randomUUID()

@@ -1,7 +1,7 @@
-// A device asks which of the faces that it keeps have been taken back; of the enrolments themselves it learns nothing.
+// What devices learn of enrolled faces: those of their unit, and which of the faces that they keep have been taken back.
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { isDocumentId } from '#utils/text'
-import { callable, staffOnly } from './registry'
+import { asker, callable, FunctionError, staffOnly } from './registry'
 
 /** More than any device keeps. */
 const MOST = 20_000
@@ -14,3 +14,24 @@ callable('facesTakenBack', staffOnly, ({ data: { ids }, backend: { documents } }
       documents.get<FaceEnrolment>(`${FACES}/${id}`)?.status === 'deleted',
   ),
 )
+
+const known = ['name', 'employeeCode', 'maNV', 'status', 'assignedLot'] as const
+
+/**
+ * The enrolments of a unit, of all units without one, also those taken back. A colleague's device gets what it knows
+ * people by; addresses of photos are for who leads them. `numbers`: with those of the faces.
+ */
+callable('unitFaces', staffOnly, (call) => {
+  const { unit, numbers } = call.data
+  const { sees } = asker(call)
+  if (typeof unit !== 'string' || !sees(unit ? `faces:${unit}` : 'faces'))
+    throw new FunctionError('PERMISSION_DENIED', 'Bạn không được xem khuôn mặt của đơn vị này.')
+  const leads = sees('attendance.lead:*')
+  const where: [string, '==', string][] = [unit ? ['doiId', '==', unit] : ['status', '==', 'active']]
+  return call.backend.documents.list<FaceEnrolment>(FACES, { where }).map(({ id, data }) => ({
+    id,
+    ...Object.fromEntries(known.flatMap((name) => (data[name] === undefined ? [] : [[name, data[name]]]))),
+    ...(numbers === true && data.faceDescriptor && { faceDescriptor: data.faceDescriptor }),
+    faceImages: (data.faceImages ?? []).map(({ angle, url }) => ({ angle, url: leads ? url : '' })),
+  }))
+})

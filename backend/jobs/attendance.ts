@@ -1,18 +1,17 @@
-// A stranger in the gardens: the managers of the reporter's department hear of it on their telephones. Whoever withdraws
-// the consent to the use of his face is recognised nowhere from then on.
+// A stranger in the gardens: the managers of the reporter's department hear of it on their telephones. And each check-in
+// says whose people it is about, so that their heads find it.
 import { setImmediate as breathe } from 'node:timers/promises'
-import { deleteField } from '#backend/documents/plain'
 import { sendPush } from '#backend/outside/push'
-import { rightsIn } from '#backend/rules/kept-rights'
+import { readerOf, rightsIn } from '#backend/rules/kept-rights'
+import { departmentOf } from '#backend/rules/workplace'
+import type { Backend } from '#backend/services'
 import { managesAttendance } from '#diemdanh/core/roles'
-import { workerFaceId } from '#diemdanh/enrolment/core/roster'
-import { STRANGER_ALERTS } from '#records/checkins'
-import { CONSENTS, type Consents } from '#records/consents'
-import { type FaceEnrolment, FACES } from '#records/faces'
+import { type Checkin, CHECKINS, STRANGER_ALERTS } from '#records/checkins'
 import type { StrangerAlert } from '#records/patrols'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { ALL, holds } from '#utils/rights'
-import { onWrite } from './index'
+import { addDays, today } from '#utils/dates'
+import { daily, onWrite } from './index'
 
 onWrite(STRANGER_ALERTS, async ({ backend, id, before, after }) => {
   if (before || !after) return
@@ -36,16 +35,21 @@ onWrite(STRANGER_ALERTS, async ({ backend, id, before, after }) => {
   await sendPush(backend, { to, title, body: message, data: { ...data, coordinates: alert.coordinates ?? '' } })
 })
 
-/** The photos stay for the administrators, who are asked to delete them. */
-onWrite(CONSENTS, ({ backend: { documents }, id, before, after }) => {
-  const [old, now] = [before, after].map((record) => (record as Consents | null)?.khuonMat)
-  if (now?.action !== 'withdraw' || (old?.action === 'withdraw' && String(old.at) === String(now.at))) return
-  const { employeeCode, code } = documents.get<Personnel>(`${PERSONNEL}/${id}`) ?? {}
-  for (const face of [id, workerFaceId(employeeCode || code || '')]) {
-    const place = `${FACES}/${face}`
-    const stored = documents.get<FaceEnrolment>(place)
-    if (!stored || stored.status === 'deleted') continue
-    const taken = { status: 'deleted', deletedAt: new Date(), deletedBy: id }
-    documents.update(place, { ...taken, faceDescriptor: deleteField(), hasOfflineDescriptor: false })
+const placed = ({ store }: Backend, { employeeId, teamLeaderId }: Checkin) => ({
+  departmentId: departmentOf(readerOf(store), employeeId, teamLeaderId),
+})
+onWrite(CHECKINS, ({ backend, path, after }) => {
+  if (after && after.departmentId === undefined) backend.documents.update(path, placed(backend, after as Checkin))
+})
+
+/** Those of earlier days say it since then, too. */
+const DAYS = 400
+daily('departments of check-ins', '00:40', async (backend) => {
+  for (let back = 0; back < DAYS; back++) {
+    const rows = backend.documents.list<Checkin>(CHECKINS, { where: [['checkinDate', '==', addDays(today(), -back)]] })
+    const open = rows.filter(({ data }) => data.departmentId === undefined)
+    if (open.length)
+      await backend.documents.commitLarge(open.map(({ path, data }) => ({ update: path, data: placed(backend, data) })))
+    await breathe()
   }
 })

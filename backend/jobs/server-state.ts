@@ -24,19 +24,25 @@ daily(COPYING, '01:00', async ({ dataDir }) => {
   if (code !== 0) throw new Error(said.trim() || 'The copy was broken off')
 })
 
+/** Account ids of those who administer the suite. */
+export const administrators = ({ documents }: Backend) =>
+  documents
+    .list<Personnel>(PERSONNEL)
+    .flatMap(({ id, data }) => (isEmployed(data) && (data.role === 'admin' || data.isAdmin === true) ? id : []))
+
 /** One notice for each administrator, which always tells the present state; new when something is wrong. */
-function tell({ documents }: Backend, text: string, isNew: boolean) {
-  const people = documents.list<Personnel>(PERSONNEL)
-  const admins = people.filter(({ data }) => isEmployed(data) && (data.role === 'admin' || data.isAdmin === true))
+function tell(backend: Backend, text: string, isNew: boolean) {
+  const { documents } = backend
+  const admins = administrators(backend)
   documents.commit(
-    admins.map(({ id: userId }) => {
+    admins.map((userId) => {
       const path = `${USER_NOTIFICATIONS}/server-${userId}`
       const read = !isNew && (documents.get<UserNotification>(path)?.read ?? true)
       const notice = { title: 'Máy chủ', body: text, type: isNew ? 'warning' : 'info', createdAt: new Date(), read }
       return { set: path, data: { ...notice, userId } satisfies UserNotification }
     }),
   )
-  return admins.map(({ id }) => id)
+  return admins
 }
 
 daily('server state', '06:30', async (backend) => {

@@ -121,6 +121,11 @@ test('faces are read by whose device keeps them: their unit, the person, and who
     'categoryDepartments/veloa': { name: 'Đội sản xuất Veloa' },
     'positionRoles/keeper_diemdanh': { positionId: 'keeper', appId: 'diemdanh', roles: ['diemdanh_admin'] },
   }
+  /** A colleague's device gets the numbers of its unit, nothing else of the people there. */
+  const known = async (unit: string) => {
+    const rows = await callFunction<{ id: string; faceDescriptor?: number[] }[]>('unitFaces', { unit, numbers: true })
+    return rows.map(({ id, faceDescriptor }) => id + String(faceDescriptor))
+  }
   const seen = async (person: Partial<Person>) => {
     await withBackend(company, { as: { uid: 'an', role: 'user', ...person } })
     const all = collection(db, FACES)
@@ -142,7 +147,10 @@ test('faces are read by whose device keeps them: their unit, the person, and who
   })
   expect(await seen({})).toBe('own')
   expect(await callFunction('facesTakenBack', { ids: ['gone', 'nv_B', 'nobody', 'a/b', 7] })).toEqual(['gone'])
-  expect(await seen({ employeeCode: 'low1' })).toBe('A own')
+  expect(await seen({ employeeCode: 'low1' })).toBe('own')
+  expect(await known('A')).toEqual(['nv_A1'])
+  await expect(known('B')).rejects.toThrow('không được xem')
+  await expect(known('')).rejects.toThrow('không được xem')
   expect(await seen(position('Đội trưởng', 'Đội sản xuất Sivoa'))).toBe('B own other')
   expect(await seen(position('Nhân viên', 'Phòng Kế hoạch'))).toBe('own')
   const keeper = { appRolesCache: { diemdanh: { roles: ['diemdanh_admin'] } } }

@@ -1,14 +1,24 @@
 // Check-ins, who decides on them, and whose face may be enrolled by whom.
-import { type Checkin, CHECKINS, NO_FACE_REASON, ROLL_STATUSES, type RollStatus } from '#records/checkins'
+import {
+  type Checkin,
+  CHECKINS,
+  NO_FACE_REASON,
+  ROLL_STATUSES,
+  type RollStatus,
+  STRANGER_ALERTS,
+} from '#records/checkins'
+import { workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
-import { COL } from '#records/garden'
-import { type Personnel, PERSONNEL } from '#records/personnel'
-import type { Worker } from '#records/workers'
+import { CONSENTS, type Consents } from '#records/consents'
+import { isEmployed, PERSONNEL } from '#records/personnel'
+import type { StrangerAlert } from '#records/patrols'
 import { addDays, dayOf, today } from '#utils/dates'
-import { documentId } from '#utils/text'
-import { isOwnPhoto, may, watches } from './attendance'
+import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
+import { isOwnPhoto, may } from './attendance'
 import type { Ask, Rule, Rules } from './index'
-import { changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from './people'
+import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, opens, staff } from './people'
+import { insist } from './refusal'
+import { accountAt, departmentOf, unitOfFace } from './workplace'
 
 /** A query says one of the two fields at most; asking for the other is no reason to refuse it. */
 const either = (...tests: (() => boolean)[]) =>
@@ -21,7 +31,11 @@ const either = (...tests: (() => boolean)[]) =>
   })
 
 /** Sees the tabs for review and report. */
-const decides = (ask: Ask) => may(ask, 'attendance.review:*')
+const reviews = (ask: Ask) => may(ask, 'attendance.review:*')
+
+/** Whose people it is about. A query says it, a record of earlier days may not. */
+const placeOf = ({ doc, get, find }: Pick<Ask, 'doc' | 'get' | 'find'>) =>
+  (doc?.departmentId as string | undefined) ?? departmentOf({ get, find }, doc?.employeeId, doc?.teamLeaderId)
 
 /** Days that a check-in may have waited for the network and still counts without a reviewer. */
 const LATEST = 14
@@ -46,13 +60,25 @@ const isReadable = ({ employeeName = '', employeeCode = '', confidence = null, c
 function isNewCheckin(ask: Ask) {
   const checkin = ask.next as Checkin
   const { adminVerifiedStatus, checkinMethod, employeeId, exceptionReason, evidencePhotoUrl } = checkin
-  if (ask.doc || checkin.teamLeaderId !== ask.caller?.uid || checkin.verifiedBy || !isReadable(checkin)) return false
+  const own = checkin.teamLeaderId === ask.caller?.uid && !checkin.verifiedBy && checkin.departmentId === undefined
+  if (ask.doc || !own || !isReadable(checkin)) return false
   const proven = isOwnPhoto(ask, evidencePhotoUrl, 'checkin_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
   if (evidencePhotoUrl && !proven) return false
   if (adminVerifiedStatus === 'PENDING') return true
   if (adminVerifiedStatus !== 'APPROVED' || !employeeId || !isOfLately(checkin)) return false
-  if (checkinMethod === 'MANUAL_OVERRIDE') return exceptionReason === NO_FACE_REASON && watches(ask)
-  return proven && byFace.has(checkinMethod!) && holdsFace(ask.get(`${FACES}/${employeeId}`) as FaceEnrolment)
+  if (checkinMethod === 'MANUAL_OVERRIDE')
+    return exceptionReason === NO_FACE_REASON && may(ask, `attendance.lead:${departmentOf(ask, employeeId)}`)
+  return proven && byFace.has(checkinMethod!) && mayKnow(ask, employeeId)
+}
+
+/** A face that the company knows, and that the caller's device may know. */
+function mayKnow(ask: Ask, id: string) {
+  const face = ask.get(`${FACES}/${id}`) as FaceEnrolment | null
+  if (!face || !holdsFace(face)) return false
+  const account = accountAt(ask.get, id)
+  if (account && !isEmployed(account)) return false
+  const isColleague = !!account?.department && account.department === staff(ask)?.department
+  return id === ask.caller?.uid || isColleague || isOfCaller(ask, () => unitOfFace(ask.get, id, face))
 }
 
 const decision = new Set(['adminVerifiedStatus', 'verifiedBy', 'verifiedAt', 'verifyNote'])
@@ -60,7 +86,8 @@ const decision = new Set(['adminVerifiedStatus', 'verifiedBy', 'verifiedAt', 've
 function isDecision(ask: Ask) {
   const { adminVerifiedStatus, verifiedBy } = ask.next as Checkin
   const open = ask.doc?.adminVerifiedStatus === 'PENDING' && /^(APPROVED|REJECTED)$/.test(adminVerifiedStatus ?? '')
-  return open && verifiedBy === ask.caller?.uid && changed(ask).every((field) => decision.has(field)) && watches(ask)
+  const mine = verifiedBy === ask.caller?.uid && changed(ask).every((field) => decision.has(field))
+  return open && mine && may(ask, `attendance.lead:${placeOf(ask)}`)
 }
 
 const ofRoll = new Set('employeeId employeeName date time status method checkedBy createdAt updatedAt'.split(' '))
@@ -76,26 +103,19 @@ function isRollEntry(ask: Ask) {
     : next.checkedBy === me &&
       changed(ask).every((field) => ofRoll.has(field)) &&
       !!ask.get(`${FACES}/${next.employeeId}`)
-  return mine && decides(ask)
+  return mine && reviews(ask)
 }
 
 const checkin: Rule = {
   read: (ask) =>
-    decides(ask) ||
+    may(ask, 'attendance.review') ||
     (!!staff(ask) &&
       either(
+        () => may(ask, `attendance.review:${placeOf(ask)}`),
         () => ask.doc?.teamLeaderId === ask.caller?.uid,
         () => ask.doc?.employeeId === ask.caller?.uid,
       )),
   write: (ask) => mayWrite(ask) && (ask.next ? isNewCheckin(ask) || isDecision(ask) || isRollEntry(ask) : isAdmin(ask)),
-}
-
-/** Where the person of a face works: by the catalogue, else by the enrolment as it was. What a write says counts last. */
-function unitOfFace({ id, doc, next, get }: Ask) {
-  const account = get(`${PERSONNEL}/${id}`) as Personnel | null
-  const code = account ? account.employeeCode || account.code : id.replace(/^nv_/, '')
-  const worker = code && (get(`${COL.workers}/${documentId(code.toUpperCase())}`) as Worker | null)
-  return (worker && worker.idphongban) || doc?.doiId || next?.doiId
 }
 
 /** Whose faces the caller's device keeps: of all units, or of one. The page offers the same ones. */
@@ -114,22 +134,91 @@ function isAgreed(ask: Ask) {
   return asked && isJustNow(consent?.at) && changed(ask).includes('faceImages') && photographed(faceImages)
 }
 
+/**
+ * Whoever took his consent back is asked himself: the word of a colleague or an administrator does not bring his face
+ * back, also not under his number among the workers.
+ */
+export function hasWithdrawn({ id, doc, get, find }: Pick<Ask, 'id' | 'doc' | 'get' | 'find'>) {
+  const accounts = [id]
+  if (id.startsWith('nv_')) {
+    const { employeeCode, code } = accountAt(get, doc?.deletedBy) ?? {}
+    if (workerFaceId(employeeCode || code || '') === id) accounts.push(doc!.deletedBy as string)
+    for (const field of ['employeeCode', 'code'])
+      accounts.push(...find(PERSONNEL, field, '==', id.slice(3)).map((one) => String(one.id)))
+  }
+  return accounts.some((uid) => (get(`${CONSENTS}/${uid}`) as Consents | null)?.khuonMat?.action === 'withdraw')
+}
+
 /** Everybody enrols himself. Only administrators of attendance take a face out. */
 const enrolment: Rule = {
+  // Colleagues' devices get from `unitFaces` what they know people by, and nothing else.
   read: (ask) =>
     !!staff(ask) &&
     either(
-      () => isOfCaller(ask, () => ask.doc?.doiId),
+      () => may(ask, 'attendance.lead:*') && isOfCaller(ask, () => ask.doc?.doiId),
       () => isOwn(ask),
     ),
   write: (ask) => {
     if (!mayWrite(ask) || !ask.next) return isAdmin(ask)
-    if (may(ask, 'attendance.admin')) return true
+    const asksHer = isOwn(ask) || ask.next.status === 'deleted' || !hasWithdrawn(ask)
+    const heard = () =>
+      insist(asksHer, 'Người này đã rút lại đồng ý dùng khuôn mặt: chỉ chính người đó đăng ký lại được.')
+    if (may(ask, 'attendance.admin')) return heard()
     const { status, enrolledBy } = ask.next as FaceEnrolment
     if (status !== 'active' || enrolledBy !== ask.caller?.uid || !isAgreed(ask)) return false
-    const enrolsOthers = decides(ask) || !may(ask, 'own.guard')
-    return isOwn(ask) || (enrolsOthers && isOfCaller(ask, () => unitOfFace(ask)))
+    const enrolsOthers = reviews(ask) || !may(ask, 'own.guard')
+    const unit = () => unitOfFace(ask.get, ask.id, ask.doc, ask.next)
+    return isOwn(ask) || (enrolsOthers && isOfCaller(ask, unit) && heard())
   },
+}
+
+// ---- their photos
+
+const isSender = ({ caller, file }: FileAsk) => !!caller && file?.sender === caller.uid
+
+/**
+ * Photos that prove something are never replaced, only administrators take them out or list them. Who sent one learns its
+ * address.
+ */
+const evidence = (sees: (ask: FileAsk, name: string) => boolean): FileRule => ({
+  read: (ask) => isAdmin(ask) || (!!staff(ask) && !!ask.file && (isSender(ask) || sees(ask, ask.rest.join('/')))),
+  write: (ask) => (ask.next ? !ask.file && mayWrite(ask) && opens(ask, 'diemdanh') : isAdmin(ask)),
+  limit: 16 * 1024 ** 2,
+  personal: true,
+  jpeg: true,
+})
+const recordOf = (name: string) => /^[a-z]+_\d+_(.+)\.jpg$/.exec(name)?.[1]
+
+/** Whoever answers for the person, as the text says to which he agreed: his heads, the personnel office, administrators. */
+function answersFor(ask: Asker, id: string) {
+  const { get, may: holds } = ask
+  if (!holds) return false
+  const face = get(`${FACES}/${id}`) as FaceEnrolment | null
+  const unit = unitOfFace(get, id, face)
+  const department = accountAt(get, id)?.department
+  const leads = department
+    ? holds(`attendance.lead:${department}`)
+    : holds('attendance.lead:*') && holds(`faces:${unit}`)
+  return leads || (department ? holds(`people.keep:${department}`) : !!unit && holds(`files.keep:${unit}`))
+}
+
+export const attendancePhotos: FileRules = {
+  checkin_evidence: evidence((ask, name) => {
+    const checkin = ask.get(`${CHECKINS}/${recordOf(name)}`) as Checkin | null
+    const { teamLeaderId, employeeId, departmentId } = checkin ?? {}
+    const mine = [teamLeaderId, employeeId].includes(ask.caller!.uid)
+    return !!checkin && (mine || !!ask.may?.(`attendance.review:${departmentId ?? '*'}`))
+  }),
+  face_enrollments: evidence((ask, name) => {
+    const id = /^enroll_(.+)_[a-z]+_\d+\.jpg$/.exec(name)?.[1]
+    return !!id && (id === ask.caller!.uid || answersFor(ask, id))
+  }),
+  patrol_evidence: evidence((ask, name) => {
+    const id = recordOf(name)
+    const alert = ask.get(`${STRANGER_ALERTS}/${id}`) as StrangerAlert | null
+    const department = staff(ask)?.department
+    return !!ask.may?.('attendance.lead:*') || (!!department && alert?.reportedByDepartment === department)
+  }),
 }
 
 export const rules: Rules = { [CHECKINS]: checkin, [FACES]: enrolment }

@@ -10,6 +10,7 @@ import { lotId } from '#sanluong/core/lot-key'
 import { mayEditCatalogs } from '#sanluong/core/rights'
 import { askForFile } from './app-rights'
 import { carbonFiles } from './carbon'
+import { attendancePhotos } from './checkins'
 import { revisionFiles } from './document-control'
 import { mayReadEnvironment } from './environment'
 import { inCharge } from './garden'
@@ -35,13 +36,6 @@ const writes = (ask: FileAsk, ids: string) => mayWrite(ask) && ids.split(' ').so
 const isSignedStatement = ({ rest: [kind, , name = ''] }: FileAsk) =>
   kind === 'dds' && name.endsWith('_signed.pdf') && !/^\d{13}_/.test(name)
 
-/** Photos that prove something are never replaced, and only administrators take them out. */
-const evidence: FileRule = {
-  read: (ask) => read(ask) && (!!ask.file || isAdmin(ask)), // nobody else lists the folder
-  write: (ask) => (ask.next ? !ask.file && writes(ask, 'diemdanh') : isAdmin(ask)),
-  limit: 16 * MB,
-}
-
 /** The page gives every photo from the gardens a name of its own. */
 const gardenPhotos: FileRule = {
   read,
@@ -58,9 +52,7 @@ const lotDocuments: FileRule = {
 }
 
 export const fileRules: FileRules = {
-  checkin_evidence: evidence,
-  face_enrollments: evidence,
-  patrol_evidence: evidence,
+  ...attendancePhotos,
   // Each has a name of its own. A statement's signed copy takes the place of the one before: it is who approves' to write.
   eudr_docs: {
     read,

@@ -179,7 +179,7 @@ test('an account whose password somebody else knows has no more rights over othe
       idToken: backend.identity.tokenFor(uid),
       password: 'his own choice',
     })
-    expect(await readsOf(uid)).toEqual([FACES, CHECKINS]) // positions: of his own people
+    expect(await readsOf(uid)).toEqual([FACES]) // check-ins and positions: of his own people
     const log = backend.documents.list(PERMISSION_LOG, { where: [['target.userId', '==', uid]] })
     expect(log).toMatchObject([{ data: { action: 'GRANT_ROLE', actor: { userId: 'vanphong' } } }])
   }

@@ -45,8 +45,8 @@ export interface Reader {
 }
 
 const LOWEST = 9
-/** The place of who belongs to no department. */
-const NOWHERE = '-'
+/** The place of who belongs to no department, in rights and in records. */
+export const NOWHERE = '-'
 const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const isId = (id: unknown): id is string => typeof id === 'string' && !!id && !id.includes('/')
 const at = (places: readonly string[], right: string) => places.map((place) => `${right}:${place}`)

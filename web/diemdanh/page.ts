@@ -7,6 +7,7 @@ import { scopeOf } from '#nhansu/core/rights'
 import type { CurrentUser } from '#utils/current-user'
 import { modules, publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
+import { where } from '#utils/db'
 import { Permissions } from '#utils/permissions'
 import type { Right } from '#utils/rights'
 import { GPS_SETTINGS } from './constants'
@@ -61,6 +62,11 @@ export const isManager = asks(leads, 'attendance.lead:*')
 export const seesReviews = asks(reviews, 'attendance.review:*')
 /** The people of all units. */
 export const seesAllUnits = asks(seesEverybody, 'attendance.all')
+/** Heads read the check-ins of their own people: with this condition in each query, and none for who sees all. */
+export const ofMyPeople = () => {
+  const places = Permissions.placesOf('attendance.review')
+  return places ? [where('departmentId', 'in', places.length ? places.slice(0, 30) : ['-'])] : []
+}
 export const _laAdminToanCuc = asks((who) => !!who.admin)
 /** Sees everything of the company; others see what is their own. */
 export const xemTatCaDD = isManager

@@ -46,6 +46,8 @@ export interface Checkin {
   /** Account of who made it. */
   teamLeaderId?: string
   teamLeaderName?: string
+  /** Where the person works, "-" for nowhere: the server says so, and the heads of that department decide. */
+  departmentId?: string
   createdAt?: StoredDate
   offlineSyncNote?: string
   verifiedBy?: string

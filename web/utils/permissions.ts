@@ -8,7 +8,7 @@ import { postFunction } from './functions'
 import { MY_RIGHTS } from './identity'
 import { publish } from './modules'
 import { changed } from './news'
-import { holds, type Right, type Rights } from './rights'
+import { holds, placesOf, type Right, type Rights } from './rights'
 
 declare module './news' {
   interface News {
@@ -144,6 +144,8 @@ export const Permissions = {
 
   /** May the person do this? "fuel.manage". An auditor is shown what others may do; the read-only guard stops him. */
   may: (right: Right) => holds(rights, right, true),
+  /** Of which departments, units or teams? Undefined: of all. */
+  placesOf: (right: Right) => placesOf(rights, right),
   isGlobalAdmin: isAdmin,
   hasAppRole: (appId: string, role: string) => isAdmin() || !!entryOf(appId)?.roles?.includes(role),
   hasAnyAppRole: (appId: string, roles: string[]) =>

@@ -51,6 +51,12 @@ export const holds = (rights: Rights, right: string, reading = false): boolean =
   (reading && rights.has('see') && right !== ALL && !right.includes('private')) ||
   covers(rights, right)
 
+/** The places that a right reaches, as in "attendance.lead:doi-veloa"; undefined: everywhere. */
+export const placesOf = (rights: Rights, right: string): string[] | undefined =>
+  holds(rights, right, true)
+    ? undefined
+    : [...rights].flatMap((one) => (one.startsWith(`${right}:`) ? one.slice(right.length + 1) : []))
+
 function covers(rights: Rights, right: string): boolean {
   if (right.endsWith(':*')) {
     const wide = right.slice(0, -1)

@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { type Checkin, CHECKINS, NO_FACE_REASON } from '#records/checkins'
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
+import { PERSONNEL } from '#records/personnel'
 import { dayOf } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { deleteObject, fileAt, uploadBytes } from '#utils/files'
@@ -12,17 +13,27 @@ import { saveCheckin } from './record'
 
 const DAY = 86_400_000
 const refused = { code: expect.stringMatching(/permission-denied|unauthorized/) }
-const photo = new Blob(['a picture'], { type: 'image/jpeg' })
+const photo = new Blob([Uint8Array.of(0xff, 0xd8, 0xff), 'a picture'], { type: 'image/jpeg' })
 const lanh = { id: 'nv_CN1', name: 'Lành', employeeCode: 'CN1' }
 
 test('a check-in is stored once with its photo; nobody decides his own or touches the evidence', async () => {
-  const enrolled = { [`${FACES}/nv_CN1`]: { name: 'Lành', status: 'active', faceDescriptor: [1] } }
-  const backend = await withBackend(enrolled, { as: { uid: 'to', role: 'user', department: 'doi-veloa' } })
+  const face = { name: 'Lành', status: 'active', faceDescriptor: [1], doiId: 'A' }
+  const backend = await withBackend(
+    {
+      [`${FACES}/nv_CN1`]: face,
+      [`${FACES}/nv_CN9`]: { ...face, doiId: 'B' },
+      [`${FACES}/left`]: { ...face, doiId: 'A' },
+      [`${PERSONNEL}/left`]: { department: 'doi-veloa', status: 'inactive' },
+      [`${COL.workers}/TO1`]: { idphongban: 'A' },
+    },
+    { as: { uid: 'to', role: 'user', department: 'doi-veloa', employeeCode: 'TO1' } },
+  )
   publish({ currentUser: { uid: 'to', name: 'Tổ trưởng' } })
   const stored = () => backend.documents.list<Checkin>(CHECKINS).map(({ data }) => data)
 
   await saveCheckin(lanh, 'FACE_ID_OFFLINE', photo, 80)
-  const [record] = stored()
+  const { departmentId, ...record } = stored()[0]!
+  expect(departmentId).toBe('-') // CN1 belongs to no unit here
   expect(record).toMatchObject({ employeeId: 'nv_CN1', adminVerifiedStatus: 'APPROVED', teamLeaderId: 'to' })
   const evidence = fileAt(record!.evidencePhotoUrl!)
   await expect(uploadBytes(evidence, new Blob(['another']))).rejects.toMatchObject(refused)
@@ -57,6 +68,9 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
     early: { checkinDate: dayOf(new Date(Date.now() + 3 * DAY)) },
     late: { checkinDate: dayOf(new Date(Date.now() - 40 * DAY)) },
     unknownFace: { employeeId: 'nobody' },
+    otherUnit: { employeeId: 'nv_CN9' },
+    away: { employeeId: 'left' },
+    elsewhere: { departmentId: 'doi-veloa' },
     unknownWay: { checkinMethod: 'MANUAL' },
     onTop: { createdAt: new Date('2099-01-01') },
     unreadable: { confidence: 'high' as never },

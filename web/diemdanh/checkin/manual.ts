@@ -2,20 +2,20 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton, reasonOf, showAlert } from '#components/dialog'
+import { personalPhoto } from '#components/personal-photo'
 import { drawNow, redraw, typed } from '#components/screens'
 import { frameOf, jpegOf } from '#diemdanh/camera/camera'
 import { allowedUnits, catalogue, loadCat } from '#diemdanh/enrolment/catalogue'
-import { enrolmentId } from '#diemdanh/enrolment/core/roster'
+import { type Enrolled, enrolmentId } from '#diemdanh/enrolment/core/roster'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { addCard, hideLoading, isManager, showLoading } from '#diemdanh/page'
 import { NO_FACE_REASON } from '#records/checkins'
-import { type FaceEnrolment, FACES } from '#records/faces'
+import type { FaceEnrolment } from '#records/faces'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
-import { collection, db } from '#utils/db'
-import { safeUrl } from '#utils/html'
+import { db } from '#utils/db'
+import { callFunction } from '#utils/functions'
 import { publish } from '#utils/modules'
-import { readWhole } from '#utils/whole-collection'
 import { attempts, keptText } from './capture'
 import { findPeople, type Listed, peopleOf } from './core/people'
 import { REASONS } from './core/record'
@@ -34,20 +34,13 @@ const PHOTO = 'Chọn tên người lao động và lý do. Ảnh trong camera �
 const FRESH = 600_000
 let people: { list: Listed[]; at: number } | undefined
 
-/** All that the list shows of an enrolment: the numbers of a face stay at the server. */
-const shown = ['name', 'employeeCode', 'assignedLot', 'faceImages', 'status'].map((fieldPath) => ({ fieldPath }))
-
-/** Of the units whose faces this person's device may keep. */
+/** Of the units whose faces this person's device may keep; the numbers of the faces stay at the server. */
 async function enrolled(): Promise<[id: string, face: FaceEnrolment][]> {
   await loadCat()
   const units = allowedUnits()
   if (!units.length) return []
-  const [field, value] = units.length > 1 ? ['status', 'active'] : ['doiId', units[0]!.id]
-  const found = await readWhole(collection(db, FACES), [[field!, '==', value!]], { select: { fields: shown } })
-  return found.flatMap(({ id, data }) => {
-    const face = data as FaceEnrolment
-    return face.status === 'active' ? [[id, face]] : []
-  })
+  const found = await callFunction<Enrolled[]>('unitFaces', { unit: units.length > 1 ? '' : units[0]!.id })
+  return found.flatMap((face) => (face.status === 'active' ? [[face.id, face]] : []))
 }
 /** Without a network. */
 const onDevice = async (): Promise<[id: string, face: FaceEnrolment][]> =>
@@ -112,7 +105,7 @@ const row = (person: Listed) => {
   >
     ${
       photo
-        ? html`<img class="k-avatar" src=${safeUrl(photo)} alt="" />`
+        ? html`<img class="k-avatar" src=${personalPhoto(photo)} alt="" />`
         : html`<span class="k-avatar" aria-hidden="true">${name[0]}</span>`
     }
     <span><b>${name}</b><br /><small>${employeeCode} • ${assignedLot || 'Chưa phân lô'}</small></span>

@@ -1,12 +1,11 @@
 // Units, reception points, workers and accounts, read once per page; and the enrolments of a unit.
 import { isManager, me, seesAllUnits } from '#diemdanh/page'
-import { FACES, type FaceEnrolment } from '#records/faces'
 import { COL } from '#records/garden'
 import { PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
-import { collection, db } from '#utils/db'
+import { db } from '#utils/db'
+import { callFunction } from '#utils/functions'
 import { tenDiemTN } from '#utils/reception-points'
-import { readWhole } from '#utils/whole-collection'
 import { allowedUnits as allowed, type Catalogue, catalogueOf, type Enrolled } from './core/roster'
 
 let loading: Promise<Catalogue> | undefined
@@ -41,15 +40,11 @@ const FRESH = 60_000
 const read = new Map<string, { at: number; records: Enrolled[] }>()
 export const forgetUnitFaces = () => read.clear()
 
-const needed = ['name', 'employeeCode', 'maNV', 'status', 'faceDescriptor', 'faceImages']
-
 /** With those that were taken back. From the server alone: some of them would pass for all. */
 export async function unitFaces(unit: string, fresh = false) {
   const known = read.get(unit)
   if (!fresh && known && Date.now() - known.at < FRESH) return known.records
-  const select = { fields: needed.map((fieldPath) => ({ fieldPath })) }
-  const found = await readWhole(collection(db, FACES), [['doiId', '==', unit]], { select })
-  const records = found.map(({ id, data }) => ({ ...(data as FaceEnrolment), id }))
+  const records = await callFunction<Enrolled[]>('unitFaces', { unit, numbers: true })
   read.set(unit, { at: Date.now(), records })
   return records
 }

@@ -2,6 +2,7 @@
 // person deletes there does not come back.
 import { html, nothing } from 'lit-html'
 import { ask, openDialog, showAlert } from '#components/dialog'
+import { personalPhoto, photoAddress } from '#components/personal-photo'
 import { redraw, show } from '#components/screens'
 import { addToHeader, isDiemdanhAdmin, isDiemdanhManager, me, showToast } from '#diemdanh/page'
 import { STRANGER_ALERTS } from '#records/checkins'
@@ -10,7 +11,6 @@ import { BELL } from '#records/push'
 import { dayOf, instantOf, showDay } from '#utils/dates'
 import { arrayUnion, collection, db, doc, onSnapshot, orderBy, limit, query, updateDoc, where } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
 import type { PushMessage } from '#utils/push'
 
@@ -133,7 +133,7 @@ export function playAlertSound() {
 
 // ---- push
 
-function takeMessage({ notification = {}, data = {} }: PushMessage) {
+async function takeMessage({ notification = {}, data = {} }: PushMessage) {
   const photoUrl = data.photoUrl || data.image || ''
   const common = { time: new Date().toISOString(), unread: true }
   if (data.type === 'STRANGER_ALERT')
@@ -157,7 +157,8 @@ function takeMessage({ notification = {}, data = {} }: PushMessage) {
   if (Notification.permission !== 'granted') return
   const title = data.title || notification.title || 'Điểm Danh DORVAN'
   const body = data.body || notification.body || ''
-  const look = { body, icon: photoUrl || '/icon-192.png', badge: '/icon-192.png', ...(photoUrl && { image: photoUrl }) }
+  const image = await photoAddress(photoUrl)
+  const look = { body, icon: image || '/icon-192.png', badge: '/icon-192.png', ...(image && { image }) }
   navigator.serviceWorker
     .getRegistration()
     .then((registration) => registration?.showNotification(title, look))
@@ -265,7 +266,7 @@ export function viewStrangerAlert(index: number) {
         <img
           class="border border-danger border-3 rounded d-block mx-auto"
           style="max-width:100%;max-height:60vh"
-          src=${safeUrl(notice.photoUrl)}
+          src=${personalPhoto(notice.photoUrl)}
           alt="Ảnh người lạ"
         />
         <p class="mt-2 mb-0">${formatNotificationTime(notice.time)}</p>`,
@@ -280,7 +281,7 @@ const row = (notice: Notice, index: number) => {
         ? html`<img
             class="border border-danger border-2 rounded"
             style="width:50px;height:50px;object-fit:cover"
-            src=${safeUrl(photoUrl)}
+            src=${personalPhoto(photoUrl)}
             alt=""
           />`
         : html`<span style=${alert ? 'font-size:2rem' : ''} aria-hidden="true">${icon}</span>`

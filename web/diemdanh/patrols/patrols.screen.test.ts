@@ -9,7 +9,7 @@ import { type KeptPatrol, placeText, strangerAlert } from './core/patrol'
 import { savePatrolLog, sendStrangerAlert } from './log'
 
 const refused = { code: 'permission-denied' }
-const photo = new Blob(['a picture'], { type: 'image/jpeg' })
+const photo = new Blob([Uint8Array.of(0xff, 0xd8, 0xff), 'a picture'], { type: 'image/jpeg' })
 const before = modules.currentUser
 
 test('a stranger is logged with his photo and told once; nobody writes or removes patrols of others', async () => {

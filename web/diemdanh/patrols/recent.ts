@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, reasonOf } from '#components/dialog'
 import { lbOpen } from '#components/lightbox'
+import { personalPhoto, photoAddress } from '#components/personal-photo'
 import { redraw } from '#components/screens'
 import { updateOfflineBadge } from '#diemdanh/offline/queue'
 import { offlineDB, waiting } from '#diemdanh/offline/store'
@@ -12,7 +13,6 @@ import { PATROLS } from '#records/checkins'
 import type { Patrol } from '#records/patrols'
 import { instantOf, timeOf, today } from '#utils/dates'
 import { answered, collection, db, deleteDoc, doc, getDocs, limit, orderBy, query, where } from '#utils/db'
-import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { type KeptPatrol, placeText } from './core/patrol'
@@ -90,13 +90,13 @@ async function deletePatrol({ id, key, syncStatus }: Pick<Row, 'id' | 'key' | 's
   }
 }
 
-const viewPatrolImage = (photo: string, name: string, time: string, place: string) =>
-  lbOpen(photo, html`<b>${name}</b><br />📍 ${place}<br />🕐 ${time}`)
+const viewPatrolImage = async (photo: string, name: string, time: string, place: string) =>
+  lbOpen(await photoAddress(photo), html`<b>${name}</b><br />📍 ${place}<br />🕐 ${time}`)
 
 const view = (row: Row) => {
   const { checkResult, employeeName, imageBase64, evidencePhotoUrl, syncStatus, patrolTime } = row
   const name = employeeName || 'Không xác định'
-  const photo = imageBase64 || safeUrl(evidencePhotoUrl)
+  const photo = imageBase64 || evidencePhotoUrl
   const place = placeText(row, findNearestLot, formatDistance)
   const time = timeOf(patrolTime)
   const [mark, colour] = checkResult === 'IDENTIFIED' ? ['✅', 'text-success'] : ['⚠️', 'text-warning-emphasis']
@@ -110,7 +110,7 @@ const view = (row: Row) => {
             aria-label="Xem ảnh"
             @click=${() => viewPatrolImage(photo, name, time, place)}
           >
-            <img src=${photo} alt="" width="50" height="50" class="rounded" style="object-fit:cover" />
+            <img src=${personalPhoto(photo)} alt="" width="50" height="50" class="rounded" style="object-fit:cover" />
           </button>`
         : html`<span class="k-avatar" aria-hidden="true">📷</span>`
     }

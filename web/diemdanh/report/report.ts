@@ -6,7 +6,7 @@ import { reasonOf } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { tiles } from '#components/tiles'
-import { addCard, hideLoading, me, showLoading, whenOpened, xemTatCaDD } from '#diemdanh/page'
+import { addCard, hideLoading, me, ofMyPeople, showLoading, whenOpened, xemTatCaDD } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
@@ -88,6 +88,7 @@ export async function loadDashboardData() {
       getEmployeeIdsByTeam(state.team),
       xemTatCaDD()
         ? read(
+            ...ofMyPeople(),
             where('checkinDate', '>=', from),
             where('checkinDate', '<=', to),
             orderBy('checkinDate', 'desc'),
@@ -114,7 +115,7 @@ export async function loadDashboardData() {
 
 async function loadRecent() {
   try {
-    if (xemTatCaDD()) state.recent = await read(orderBy('createdAt', 'desc'), limit(10))
+    if (xemTatCaDD()) state.recent = await read(...ofMyPeople(), orderBy('createdAt', 'desc'), limit(10))
     else {
       const time = ({ createdAt }: Row) => instantOf(createdAt)?.getTime() ?? 0
       state.recent = [...(await _ckCuaToi())].sort((a, b) => time(b) - time(a)).slice(0, 10)
@@ -144,7 +145,7 @@ export async function loadChartData() {
   const count = async (day: string) =>
     mine
       ? mine.filter(({ checkinDate }) => checkinDate === day).length
-      : (await getCountFromServer(query(all(), where('checkinDate', '==', day)))).data().count
+      : (await getCountFromServer(query(all(), ...ofMyPeople(), where('checkinDate', '==', day)))).data().count
   state.week = await Promise.all(days.map(async (day): Promise<[string, number]> => [day, await count(day)]))
   redraw()
 }

@@ -1,9 +1,10 @@
 // Check-ins that no face confirmed wait here for a manager. Each is decided once.
 import { html, nothing } from 'lit-html'
 import { ask, askReason, reasonOf } from '#components/dialog'
+import { personalPhoto } from '#components/personal-photo'
 import { failure, redraw } from '#components/screens'
 import { REASONS } from '#diemdanh/checkin/core/record'
-import { addCard, hideLoading, me, showLoading, showToast, whenOpened, xemTatCaDD } from '#diemdanh/page'
+import { addCard, hideLoading, me, ofMyPeople, showLoading, showToast, whenOpened, xemTatCaDD } from '#diemdanh/page'
 import { type Checkin, CHECKINS, type CheckinState } from '#records/checkins'
 import { PERSONNEL, type Personnel } from '#records/personnel'
 import { showDayTime, today } from '#utils/dates'
@@ -21,7 +22,6 @@ import {
   serverTimestamp,
   where,
 } from '#utils/db'
-import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 
@@ -34,8 +34,16 @@ export async function loadReviewQueue() {
   try {
     const all = collection(db, CHECKINS)
     const [waiting, approved] = await Promise.all([
-      getDocs(query(all, where('adminVerifiedStatus', '==', 'PENDING'), orderBy('createdAt', 'desc'), limit(MOST))),
-      getDocs(query(all, where('verifiedAt', '>=', new Date(`${today()}T00:00:00+07:00`)))),
+      getDocs(
+        query(
+          all,
+          ...ofMyPeople(),
+          where('adminVerifiedStatus', '==', 'PENDING'),
+          orderBy('createdAt', 'desc'),
+          limit(MOST),
+        ),
+      ),
+      getDocs(query(all, ...ofMyPeople(), where('verifiedAt', '>=', new Date(`${today()}T00:00:00+07:00`)))),
     ])
     state.rows = answered(waiting).docs.map((one) => ({ ...(one.data() as Checkin), id: one.id }))
     state.approvedToday = approved.docs.filter((one) => one.get('adminVerifiedStatus') === 'APPROVED').length
@@ -108,7 +116,7 @@ const entry = (row: Waiting) => {
               <img
                 class="w-100 rounded"
                 style="max-height:40vh;object-fit:contain"
-                src=${safeUrl(evidencePhotoUrl)}
+                src=${personalPhoto(evidencePhotoUrl)}
                 alt="Ảnh chụp"
                 loading="lazy"
               />

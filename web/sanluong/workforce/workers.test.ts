@@ -160,7 +160,7 @@ test('everything that names a code follows it to the new one, and two codes of o
   expect(get('sanluong_nhansu/CN00001/private/info')).toBeNull()
   expect(get('diemdanh_employees/nv_NS00001')).toEqual({ maNV: 'NS00001', name: 'An' })
   expect(get('diemdanh_employees/nv_CN00001')).toBeNull()
-  expect(get('diemdanh_checkins/c1')).toEqual({ employeeId: 'nv_NS00001', employeeCode: 'NS00001' })
+  expect(get('diemdanh_checkins/c1')).toMatchObject({ employeeId: 'nv_NS00001', employeeCode: 'NS00001' })
   await expect(callFunction('recodeWorker', { id: 'CN00002', code: 'CN00009', kind: 'cn' })).rejects.toThrow(
     'vừa được dùng',
   )

@@ -1,0 +1,38 @@
+// In which department somebody works whom the attendance knows, also of people without an account: its heads look after
+// his check-ins and his face.
+import { type Department, DEPARTMENTS } from '#records/departments'
+import type { FaceEnrolment } from '#records/faces'
+import { COL } from '#records/garden'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import type { Unit } from '#records/units'
+import type { Worker } from '#records/workers'
+import { isSameUnit } from '#diemdanh/enrolment/core/roster'
+import { documentId } from '#utils/text'
+import { NOWHERE, type Reader } from './rights-of'
+
+type Get = Reader['get']
+
+export const accountAt = (get: Get, id: unknown) =>
+  typeof id === 'string' && id && !id.includes('/') ? (get(`${PERSONNEL}/${id}`) as Personnel | null) : null
+
+/** The worker behind an enrolment: by the number of his account, else by the id of the enrolment itself. */
+export function workerAt(get: Get, id: string) {
+  const account = accountAt(get, id)
+  const code = account ? account.employeeCode || account.code : id.replace(/^nv_/, '')
+  return code ? (get(`${COL.workers}/${documentId(code.toUpperCase())}`) as Worker | null) : null
+}
+
+/** The unit of a face: by the catalogue, else as the enrolment says. */
+export const unitOfFace = (get: Get, id: string, ...said: (FaceEnrolment | null | undefined)[]) =>
+  workerAt(get, id)?.idphongban || said.find((one) => one?.doiId)?.doiId
+
+/** Of the person with this account or enrolment; whoever took the photo, where nobody knows who is on it. */
+export function departmentOf({ get, find }: Reader, id: unknown, by?: unknown): string {
+  if (typeof id !== 'string' || !id || id.includes('/')) return by ? departmentOf({ get, find }, by) : NOWHERE
+  const account = accountAt(get, id)
+  if (account) return account.department || NOWHERE
+  const unit = workerAt(get, id)?.idphongban
+  const name = unit && (find(COL.doi, 'idphongban', '==', unit)[0] as Partial<Unit> | undefined)?.ten_doi
+  const departments = name ? (find(DEPARTMENTS, 'name', '>', '') as unknown as (Department & { id: string })[]) : []
+  return departments.find((one) => isSameUnit(one.name, name!))?.id ?? NOWHERE
+}
