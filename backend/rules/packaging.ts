@@ -1,12 +1,12 @@
 // How rubber is packed, which decides the weight of every lot: read by everybody who works here.
-import { BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
+import { BALE_TYPE_HELD, BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
 import type { Rules } from './index'
 import { catalog } from './laboratory'
 import { partnerOf, staff } from './people'
 
 export const rules: Rules = {
   // Processing partners name them in their contracts.
-  [BALE_TYPES]: { ...catalog, read: (ask) => !!staff(ask) || !!partnerOf(ask) },
+  [BALE_TYPES]: { ...catalog, holds: BALE_TYPE_HELD, read: (ask) => !!staff(ask) || !!partnerOf(ask) },
   [WRAP_TYPES]: catalog,
   [PALLET_TYPES]: catalog,
 }

@@ -3,9 +3,15 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { COAGULUM_STORAGE } from '#records/coagulum-storage'
-import { type DryingStage, type DryingTrolley, LINE_RECORDS, type LineRecord } from '#records/line-records'
+import {
+  type DryingStage,
+  type DryingTrolley,
+  LINE_RECORD_HELD,
+  LINE_RECORDS,
+  type LineRecord,
+} from '#records/line-records'
 import { OVEN_DAYS } from '#records/oven-days'
-import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { BATCH_HELD, PRODUCTION_BATCHES } from '#records/production-batches'
 import { BATCH_STAGES, LINE_STAGES, type Stage, STAGES } from '#records/production-stages'
 import { mergedStages } from '#sanxuat/core/stages'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
@@ -138,8 +144,8 @@ const beside = (stages: readonly Stage[], ...actions: Action[]): Rule => ({
 })
 
 export const rules: Rules = {
-  [PRODUCTION_BATCHES]: batch,
-  [LINE_RECORDS]: line,
+  [PRODUCTION_BATCHES]: { holds: BATCH_HELD, ...batch },
+  [LINE_RECORDS]: { holds: LINE_RECORD_HELD, ...line },
   // A batch brings its froth, also when it is deleted.
   [COAGULUM_STORAGE]: beside(BATCH_STAGES, 'create', 'edit', 'delete'),
   [OVEN_DAYS]: beside(['say'], 'create', 'edit'),

@@ -1,11 +1,11 @@
 // What comes in at the factory, and its own quality tests: each collection belongs to a tab of the factory page.
 import { OLD_TANKS } from '#records/blending'
-import { DELIVERY_NOTES, TAPPING_SESSIONS } from '#records/delivery-notes'
-import { FACTORY_RECEIPTS } from '#records/factory-receipts'
-import { MATERIAL_RECEIPTS } from '#records/material-receipts'
-import { QUALITY_TESTS } from '#records/quality-tests'
-import { SCRAP_COMPARTMENTS, SCRAP_ENTRIES, type ScrapEntry } from '#records/scrap-storage'
-import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
+import { DELIVERY_HELD, DELIVERY_NOTES, TAPPING_SESSIONS } from '#records/delivery-notes'
+import { FACTORY_RECEIPT_HELD, FACTORY_RECEIPTS } from '#records/factory-receipts'
+import { MATERIAL_RECEIPT_HELD, MATERIAL_RECEIPTS } from '#records/material-receipts'
+import { QUALITY_TEST_HELD, QUALITY_TESTS } from '#records/quality-tests'
+import { SCRAP_COMPARTMENTS, SCRAP_ENTRIES, SCRAP_ENTRY_HELD, type ScrapEntry } from '#records/scrap-storage'
+import { GARDEN_HELD, SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import type { TabKey } from '#sanxuat/core/rights'
 import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
 import { mayInFactory, mayOnTabs } from './factory-rights'
@@ -34,9 +34,13 @@ const entries = ofTab('tiepnhan')
 const decided = new Set(['status', 'startDate', 'fullDate', 'factory'])
 
 export const rules: Rules = {
-  [FACTORY_RECEIPTS]: ofTab('tiepnhan'),
-  [MATERIAL_RECEIPTS]: ofTab('tiepnhan'),
-  [SCRAP_ENTRIES]: { ...entries, write: (ask) => entries.write(ask) && (!!ask.doc || !ask.next || fits(ask)) },
+  [FACTORY_RECEIPTS]: { holds: FACTORY_RECEIPT_HELD, ...ofTab('tiepnhan') },
+  [MATERIAL_RECEIPTS]: { holds: MATERIAL_RECEIPT_HELD, ...ofTab('tiepnhan') },
+  [SCRAP_ENTRIES]: {
+    holds: SCRAP_ENTRY_HELD,
+    read: entries.read,
+    write: (ask) => entries.write(ask) && (!!ask.doc || !ask.next || fits(ask)),
+  },
   [SCRAP_COMPARTMENTS]: {
     ...entries,
     write: (ask) =>
@@ -45,8 +49,8 @@ export const rules: Rules = {
         : entries.write(ask),
   },
   [OLD_TANKS]: { read: entries.read, write: () => false },
-  [DELIVERY_NOTES]: ofTab('giaonhan'),
+  [DELIVERY_NOTES]: { holds: DELIVERY_HELD, ...ofTab('giaonhan') },
   [TAPPING_SESSIONS]: ofTab('vuon'),
-  [SUPPLIER_GARDENS]: ofTab('vuon'),
-  [QUALITY_TESTS]: ofTab('kcs'),
+  [SUPPLIER_GARDENS]: { holds: GARDEN_HELD, ...ofTab('vuon') },
+  [QUALITY_TESTS]: { holds: QUALITY_TEST_HELD, ...ofTab('kcs') },
 }

@@ -3,7 +3,7 @@ import { BALANCE_DAYS } from '#records/balance-days'
 import { LOT_COUNTERS, OLD_LOTS } from '#records/finished-lots'
 import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
-import { WAREHOUSE_VOUCHERS } from '#records/warehouse-vouchers'
+import { VOUCHER_HELD, WAREHOUSE_VOUCHERS } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
 import { mayMakeLots } from './factory-goods'
 import { isFactoryAdmin, mayInFactory, recordOf } from './factory-rights'
@@ -23,6 +23,7 @@ export const rules: Rules = {
   [FACTORY_SETTINGS]: administered,
   [WAREHOUSES]: administered,
   [WAREHOUSE_VOUCHERS]: {
+    holds: VOUCHER_HELD,
     read,
     write: (ask) => mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create'),
   },

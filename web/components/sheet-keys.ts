@@ -60,8 +60,12 @@ export function sheetKeys(event: KeyboardEvent) {
   if (event.isComposing || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return
   if (!field.matches?.('input, select, textarea')) return
   const way = wayOf(event, field)
-  // In a table of one row Enter goes on in the row: nothing stands below.
+  // In a table of one row Enter goes on in the row, unless the table has a row to add.
   const only = event.key === 'Enter' && !fieldBeside(field, 'down') && !fieldBeside(field, 'up')
+  if (only && way === 'down' && fieldBeside(field, 'right')) {
+    leave(field)
+    if (isTaken(field)) return event.preventDefault()
+  }
   const next = way && fieldBeside(field, only ? (way === 'up' ? 'left' : 'right') : way)
   // Enter never sends the form around the sheet.
   if (next || (event.key === 'Enter' && way)) event.preventDefault()
@@ -69,11 +73,17 @@ export function sheetKeys(event: KeyboardEvent) {
   else if (event.key === 'Enter' && way) end(field, way)
 }
 
+/** In the last row, too, the sheet takes the value. */
+function leave(field: Field) {
+  field.blur()
+  goTo(field)
+}
+const isTaken = (field: Field) => !field.dispatchEvent(new CustomEvent('sheetend', { bubbles: true, cancelable: true }))
+
 /** The last row is full. Who has a row to add says `preventDefault()` to `sheetend`. */
 function end(field: Field, way: Way) {
-  field.blur() // in the last row, too, the sheet takes the value
-  goTo(field)
-  if (way === 'up' || !field.dispatchEvent(new CustomEvent('sheetend', { bubbles: true, cancelable: true }))) return
+  leave(field)
+  if (way === 'up' || isTaken(field)) return
   drawNow() // the button may have waited for this value
   for (const next of after(field)) {
     if (next instanceof HTMLButtonElement) return next.focus() // a disabled one takes none: there is nothing to save

@@ -1,5 +1,6 @@
 // `productionLineRecords`: the sheet of one processing line, shift and production day ("phiếu DC"). It takes troughs of
 // production batches from rolling to packing; on the coagulum line it is one campaign of a storage compartment.
+import type { Declaration } from './declaration'
 import type { BaleCounts, CountedBy, ExtraBales, LineStage, ShiftName, StageEntry } from './production-stages'
 import type { StageParams, TimelineEntry } from './production-stages'
 import type { StoredDate } from './values'
@@ -241,4 +242,17 @@ export interface LineRecord {
   /** In the bin: every list leaves it out. */
   deletedAt?: StoredDate
   deletedBy?: string | null
+}
+
+/** A night shift enters the day on which it ends. */
+const day = { is: 'day', from: '2010-01-01', ahead: 2 } as const
+export const LINE_RECORD_HELD: Declaration<LineRecord> = {
+  name: LINE_RECORDS,
+  holds: {
+    date: { ...day, label: 'Ngày sản xuất' },
+    shiftStartDate: { ...day, label: 'Ngày bắt đầu ca' },
+    taodongDate: { ...day, label: 'Ngày tạo đông' },
+    prodDay: { ...day, label: 'Ngày sản xuất' },
+    canDate: { ...day, label: 'Ngày cán' },
+  },
 }

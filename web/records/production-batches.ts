@@ -1,4 +1,5 @@
 // `productionBatches`: one run of a blending tank, from its treatment to the troughs in which the latex coagulates.
+import type { Declaration } from './declaration'
 import type { BaleCounts, BatchStage, CountedBy, ExtraBales, StageEntry, StageParams } from './production-stages'
 import type { TimelineEntry } from './production-stages'
 import type { StoredDate } from './values'
@@ -92,4 +93,14 @@ export interface ProductionBatch {
   /** In the bin: every list leaves it out. */
   deletedAt?: StoredDate
   deletedBy?: string | null
+}
+
+const weight = { is: 'number', unit: 'kg', min: 0, max: 300_000, usual: [0, 60_000] } as const
+export const BATCH_HELD: Declaration<ProductionBatch> = {
+  name: PRODUCTION_BATCHES,
+  holds: {
+    date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 2 },
+    inputWeight: { ...weight, label: 'KL đầu vào' },
+    outputWeight: { ...weight, label: 'KL đầu ra' },
+  },
 }

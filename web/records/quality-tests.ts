@@ -1,4 +1,5 @@
 // `qualityTests`: the factory's own tests of samples from its batches. The laboratory's test sheets are others.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const QUALITY_TESTS = 'qualityTests'
@@ -27,4 +28,9 @@ export interface QualityTest {
   createdBy?: string | null
   updatedAt?: StoredDate
   updatedBy?: string | null
+}
+
+export const QUALITY_TEST_HELD: Declaration<QualityTest> = {
+  name: QUALITY_TESTS,
+  holds: { date: { is: 'day', label: 'Ngày kiểm tra', from: '2010-01-01', ahead: 0 } },
 }

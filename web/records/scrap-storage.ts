@@ -1,5 +1,6 @@
 // `miscStorageLogs`: scrap latex (cup lump, tree scrap, coagulum …) put into a storage compartment at reception; and
 // `miscCompartments`: how full each compartment is, by its name. A name belongs to one factory only.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const SCRAP_ENTRIES = 'miscStorageLogs'
@@ -42,4 +43,15 @@ export interface ScrapCompartment {
   factory: string
   updatedAt?: StoredDate
   updatedBy?: string | null
+}
+
+const weight = { is: 'number', unit: 'kg', min: 0, max: 500_000 } as const
+export const SCRAP_ENTRY_HELD: Declaration<ScrapEntry> = {
+  name: SCRAP_ENTRIES,
+  holds: {
+    date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0 },
+    weight: { ...weight, label: 'Khối lượng tươi', usual: [1, 100_000] },
+    drcPercent: { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100, usual: [20, 90] },
+    dryWeight: { ...weight, label: 'Quy khô' },
+  },
 }

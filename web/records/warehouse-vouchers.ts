@@ -1,4 +1,5 @@
 // `warehouseItems`: goods that the store takes in or gives out beside the finished-lot book.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const WAREHOUSE_VOUCHERS = 'warehouseItems'
@@ -23,4 +24,12 @@ export interface WarehouseVoucher {
   createdBy?: string | null
   updatedAt?: StoredDate
   updatedBy?: string | null
+}
+
+export const VOUCHER_HELD: Declaration<WarehouseVoucher> = {
+  name: WAREHOUSE_VOUCHERS,
+  holds: {
+    date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0 },
+    quantity: { is: 'number', label: 'Số lượng', unit: 'kg', min: 0.001, max: 2_000_000, usual: [1, 200_000] },
+  },
 }

@@ -21,6 +21,12 @@ import { _guardAdmin, failed, mayAdminister, me, saved } from './shared'
 import { loadWarehouses, warehousesView } from './warehouses'
 
 const refusal = 'Chỉ admin được sửa cấu hình'
+/** Rubber is the most of the total solids. */
+const factor = { decimals: 4, min: 0.1, max: 1.5, usual: [0.8, 1] } as const
+function factorProblem(value: number | null, none: string) {
+  if (value === null || value <= 0) return none
+  return value < factor.min || value > factor.max ? 'Hệ số phải từ 0,1 đến 1,5' : ''
+}
 
 interface Settings {
   loss: number
@@ -113,7 +119,7 @@ const _nganCfgCardHtml = () =>
     html`<div class="k-bar align-items-center">
         <label for="nganHaoHutMax">Cảnh báo khi hao hụt vượt</label>
         <div style="flex:0 0 7rem">
-          ${numberField({ id: 'nganHaoHutMax', value: settings!.loss, unit: '%', readonly: !mayAdminister() })}
+          ${numberField({ id: 'nganHaoHutMax', value: settings!.loss, unit: '%', usual: [0, 15], readonly: !mayAdminister() })}
         </div>
         <span data-write>${busyButton('💾 Lưu', saveNganCfg)}</span>
       </div>
@@ -130,17 +136,19 @@ const factorId = (source: string) => `tscDrc-${source}`
 export async function saveTscDrcCfg() {
   if (!_guardAdmin(refusal)) return
   const usual = readTyped(textOf('tscDrcDefault'))
-  if (usual === null || usual <= 0) return notify('Nhập hệ số mặc định hợp lệ (> 0)', 'error')
+  const wrong = factorProblem(usual, 'Nhập hệ số mặc định hợp lệ (> 0)')
+  if (wrong) return notify(wrong, 'error')
   const { sources, factors } = settings!
   const typed = new Map<string, number | undefined>()
   for (const { id } of sources) {
     const text = textOf(factorId(id))
-    const factor = text ? readTyped(text) : undefined
-    if (factor === null || (factor !== undefined && factor <= 0)) {
+    const own = text ? readTyped(text) : undefined
+    const problem = own !== undefined && factorProblem(own, 'Hệ số nguồn không hợp lệ (> 0)')
+    if (problem) {
       document.getElementById(factorId(id))?.focus()
-      return notify('Hệ số nguồn không hợp lệ (> 0)', 'error')
+      return notify(problem, 'error')
     }
-    if (factor !== factors.bySource[id]) typed.set(id, factor)
+    if (own !== factors.bySource[id]) typed.set(id, own ?? undefined)
   }
   let next: Settings['factors']
   try {
@@ -152,8 +160,8 @@ export async function saveTscDrcCfg() {
         Object.entries(all).filter((entry): entry is [string, number] => entry[1] !== undefined),
       )
       const mergeFields = ['default', 'bySource', 'updatedAt', 'updatedBy']
-      transaction.set(place(TSC_FACTORS), { default: usual, bySource, ...stamps() }, { mergeFields })
-      return { default: usual, bySource }
+      transaction.set(place(TSC_FACTORS), { default: usual!, bySource, ...stamps() }, { mergeFields })
+      return { default: usual!, bySource }
     })
     notify('Đã lưu hệ số quy đổi TSC → DRC', 'success')
   } catch (error) {
@@ -177,7 +185,7 @@ function _tscDrcCardHtml() {
       <div class="k-bar align-items-center">
         <label for="tscDrcDefault">Hệ số mặc định</label>
         <div style="flex:0 0 7rem">
-          ${numberField({ id: 'tscDrcDefault', value: factors.default, decimals: 4, readonly })}
+          ${numberField({ id: 'tscDrcDefault', value: factors.default, readonly, ...factor })}
         </div>
       </div>
       <div class="k-scroll">
@@ -201,7 +209,7 @@ function _tscDrcCardHtml() {
                           ${numberField({
                             id: factorId(id),
                             value: factors.bySource[id],
-                            decimals: 4,
+                            ...factor,
                             placeholder: typedNumber(factors.default, { decimals: 4 }),
                             label: `Hệ số riêng: ${name || id}`,
                             readonly,

@@ -17,6 +17,7 @@ import {
 } from './coagulation-channels'
 import { createBatchFromTank, editBatch, editBatchAtStage, saveBatch } from './batch-form'
 import * as dialogs from '#components/dialog'
+import { drawNow } from '#components/screens'
 
 const day = '2026-03-05'
 const tank = {
@@ -156,6 +157,36 @@ test('troughs: twice in the batch, or in another batch of the day', () => {
   put('muongRows', 3)
   for (const [at, trough] of [7, 3, 7].entries()) put(`muongNo_${at + 1}`, trough)
   expect(validateMuongDuplicate().warning).toBe('⚠️ Trùng trong hồ: mương 7 · Trùng với hồ khác: mương 3 (H01/01)')
+})
+
+test('troughs get other numbers: their weights stay, whichever end is typed first', async () => {
+  const ranges = () => document.querySelectorAll<HTMLInputElement>('#muongRangeBuilder input')
+  const retype = (at: number, value: string) => {
+    ranges()[at]!.value = value
+    ranges()[at]!.dispatchEvent(new Event('change'))
+    drawNow()
+  }
+  const weights = () => collectMuongData().map(({ muong, klTuoi, klKho }) => [muong, klTuoi, klKho])
+  batches.push({
+    id: 'b',
+    date: day,
+    product: 'SVR3L',
+    processStage: 'taodong',
+    stageData: { xulymu: { params: { paramDRCSau: 25 } } },
+  } as unknown as ProductionBatch)
+  await editBatchAtStage('b', 'taodong')
+  fill({ paramKLPhaLoang_TD: '5850', paramSoMuong: '3', paramKLMoiMuong: '2000' })
+  drawNow()
+  const shares = [2000, 2000, 1850]
+  retype(1, '9')
+  retype(0, '7')
+  expect(weights()).toEqual(shares.map((kg, at) => [7 + at, kg, kg / 4]))
+  fill({ klTuoi_1: '1.950', phMuong_2: '5,4' })
+  retype(1, '12')
+  retype(0, '10')
+  expect(weights().map(([, kg]) => kg)).toEqual([1950, 2000, 1850])
+  expect(number('phMuong_2')).toBe(5.4)
+  modules.closeBatchModal!()
 })
 
 test('what another batch added to the last trough is counted once, whatever is changed later', () => {

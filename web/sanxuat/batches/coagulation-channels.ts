@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { sheetKeys } from '#components/entry-sheet'
 import { redraw } from '#components/screens'
+import { readTyped } from '#components/number-field'
 import { selectField } from '#components/select-field'
 import type { Trough } from '#records/production-batches'
 import type { StageParams } from '#records/production-stages'
@@ -21,7 +22,7 @@ import {
 } from '#sanxuat/rolling/core/troughs'
 import { TCCSValidator } from '#sanxuat/standards'
 import { splitText } from '#sanxuat/rolling/trough-choices'
-import { liveHints, numberInput, ownMarks, setTimeDropdown, stageParts } from '#sanxuat/processing/form-fields'
+import { liveHints, numberInput, ownMarks, stageParts } from '#sanxuat/processing/form-fields'
 import { follow, form, number, positive, put, putList, settle, text, type } from '#sanxuat/processing/form-state'
 import { batchParams, listLoaders, product } from '#sanxuat/processing/stage-parameters'
 import { batches } from '#sanxuat/processing/processing-state'
@@ -129,26 +130,36 @@ const columns = ['muongNo', 'phMuong', 'klTuoi', 'klKho'] as const
 function generateMuongRows(reweigh = false) {
   const topUp = positive('boSungKL')
   if (topUp && rowCount()) put(`klTuoi_${rowCount()}`, number('boSungKLGoc') ?? '')
-  const before = rows().map((row) => Object.fromEntries(columns.map((column) => [column, text(`${column}_${row}`)])))
+  const current = rows().map((row) => Object.fromEntries(columns.map((column) => [column, text(`${column}_${row}`)])))
+  // Between "đến 20" and "từ 11" there are too many rows, or too few: what was weighed is taken from before.
+  if (reweigh || current.length === wanted()) putList('wholeRows', current)
+  const before = (form.lists.wholeRows ?? current) as typeof current
   const numbers = rangeNumbers(getMuongRanges())
   const each = positive('paramKLMoiMuong')
   const last = troughSplit(poured(), each, wanted()).last
+  // What is poured is shared among as many troughs as were asked for: surplus rows get nothing.
+  const share = (row: number) => {
+    if (!(each > 0 && last >= 0) || row > wanted()) return null
+    return row === wanted() ? last : each
+  }
+  // While nobody has weighed a trough, the shares go by the place of the row.
+  const fresh = (one: (typeof before)[number]) => readTyped(one.klTuoi!, { amount: true })
+  const isShared = before.every((one, at) => fresh(one) === share(at + 1))
   put('muongRows', numbers.length)
   numbers.forEach((trough, at) => {
     const row = at + 1
     const place = before[at]
-    const same = before.find(({ muongNo }) => muongNo === String(trough))
+    const isSame = ({ muongNo }: (typeof before)[number]) => muongNo === String(trough)
+    const same = current.find((one) => isSame(one) && (one.phMuong || one.klTuoi)) ?? before.find(isSame)
     // Renumbered: the row keeps what was measured in it.
     const own = same ?? (place && !numbers.includes(Number(place.muongNo)) ? place : undefined)
     put(`muongNo_${row}`, trough)
     put(`phMuong_${row}`, own?.phMuong)
-    if (own && !reweigh) {
+    if (own && !reweigh && (isShared ? fresh(own) === share(row) : own.klTuoi || own.klKho)) {
       put(`klTuoi_${row}`, own.klTuoi)
       put(`klKho_${row}`, own.klKho)
     } else {
-      // What is poured is shared among as many troughs as were asked for: surplus rows get nothing.
-      const share = row < wanted() ? each : row === wanted() ? last : ''
-      put(`klTuoi_${row}`, each > 0 && last >= 0 ? share : '')
+      put(`klTuoi_${row}`, share(row))
       calcKLQuyKho(row)
     }
   })
@@ -412,11 +423,8 @@ function block() {
 }
 
 stageParts.taodong = () => (familyOf(product()) === 'other' ? block() : nothing)
-listLoaders.taodong = ({ channels, muongRanges, paramTGBatDauMuong, paramTGCanDuKien }: StageParams) => {
-  setTimeDropdown('paramTGBatDauMuong', paramTGBatDauMuong as string | undefined)
-  setTimeDropdown('paramTGCanDuKien', paramTGCanDuKien as string | undefined)
+listLoaders.taodong = ({ channels, muongRanges }: StageParams) =>
   loadMuongData(channels, muongRanges as TroughRange[] | undefined)
-}
 liveHints.acidConcHint = acidHint
 ownMarks.paramNongDoAxit = acidMark
 

@@ -99,7 +99,9 @@ test('trolleys of all compartments push each other; what another machine enters 
 
   addTrolley('MT1')
   type(entry(-1), '193015') // in the evening before
-  addTrolley('MT1', true) // where Enter leads: no trolley until somebody types in it
+  entry(-1).focus()
+  entry(-1).dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+  expect(draft().added.map(({ begun }) => begun)).toEqual([false, true]) // no trolley until somebody types in it
   drawNow()
   expect(entry(0).closest('tr')!.querySelector<HTMLInputElement>('[data-col=out] input')!.value).toBe('19:30:15')
 

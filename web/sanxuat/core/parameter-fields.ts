@@ -2,8 +2,7 @@
 import { familyOf } from './stages'
 
 export interface ParameterField {
-  /** `clock`: hour and minute are chosen; `time`: typed. */
-  kind: 'number' | 'text' | 'choice' | 'clock' | 'time' | 'day'
+  kind: 'number' | 'text' | 'choice' | 'time' | 'day'
   /** Weights and litres in hundreds and thousands: "1.500" is 1500. */
   amount?: boolean
   choices?: readonly { value: string; label: string }[]
@@ -34,8 +33,7 @@ const fields = new Map<string, ParameterField>([
     `paramGiongCay paramMauSacMu paramLoaiMu paramNgoaiQuan paramPhanHangBD paramLoaiHCCatMach paramPPMooney
      paramMauSacSay paramKQSauSay paramViTriKho paramSoBonTC paramSoBonTT`,
   ),
-  ...ids({ kind: 'clock' }, 'paramTGBatDauMuong paramTGCanDuKien'),
-  ...ids({ kind: 'time' }, 'paramTGKetThucMuong paramTGXepHoc'),
+  ...ids({ kind: 'time' }, 'paramTGBatDauMuong paramTGCanDuKien paramTGKetThucMuong paramTGXepHoc'),
   ['paramNgaySinhNhat', { kind: 'day' }],
   ['paramLoaiAxit', { kind: 'choice', choices: acids }],
   [

@@ -53,9 +53,9 @@ export async function deleteDelivery(id: string) {
 export const materialNames: Record<string, string> = { latex: 'Mủ nước', coagulum: 'Mủ đông' }
 export const plotText = (names: unknown) => (Array.isArray(names) ? names.join(', ') : '')
 
-export const exportDeliveries = () =>
+export const exportDeliveries = (list: readonly Note[] = deliveries) =>
   ExportService.toExcel({
-    data: deliveries,
+    data: [...list],
     fileName: 'GiaoNhanMu',
     sheetName: 'Giao Nhận Mủ',
     columns: [

@@ -6,11 +6,13 @@ import { dateField } from '#components/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
 import { numberField, type NumberForm, readTyped, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { bounds } from '#components/stands'
 import { timeField } from '#components/time-cell'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import {
   type CoagulumKind,
+  DELIVERY_HELD,
   type DeliveryNote,
   deliveryStatuses,
   TAPPING_SESSIONS,
@@ -148,8 +150,15 @@ const figure = (
   id: string,
   name: string,
   label: string,
+  held: keyof DeliveryNote,
   more: NumberForm & { unit?: string; placeholder?: string; required?: boolean } = {},
-) => field(id, label, numberField({ id, name, value: readTyped(values[name] ?? '', more), ...more }), more)
+) =>
+  field(
+    id,
+    label,
+    numberField({ id, name, value: readTyped(values[name] ?? '', more), ...more, ...bounds(DELIVERY_HELD, held) }),
+    more,
+  )
 
 function concentrateTiles() {
   const values = readings()
@@ -172,18 +181,18 @@ function latexFields() {
   const concentrate = isConcentrate()
   const hint = values.season === 'rainy' ? 'Mùa mưa: NH₃ ~5% (m/m)' : 'Mùa khô: NH₃ ~3% (m/m)'
   return html`<div class="row g-3" id="latexFields">
-    ${figure('deliveryLatexGross', 'latexGross', 'Trọng lượng thô', { ...kilograms(), unit: 'kg', required: true })}
-    ${figure('deliveryLatexDRC', 'latexDrc', 'DRC', { unit: '%' })}
+    ${figure('deliveryLatexGross', 'latexGross', 'Trọng lượng thô', 'grossWeight', { ...kilograms(), unit: 'kg', required: true })}
+    ${figure('deliveryLatexDRC', 'latexDrc', 'DRC', 'drcPercent', { unit: '%' })}
     ${select('deliveryLatexPurpose', 'productType', 'Dùng cho', options(products))}
     ${select('deliverySeasonType', 'season', 'Mùa', options(seasons))}
-    ${figure('deliveryLatexNH3', 'nh3', 'NH₃', { unit: '%', placeholder: concentrate ? '≤ 0.3% (Latex cô đặc)' : '≤ 0.03% (SVR/RSS)' })}
-    ${figure('deliveryLatexPH', 'ph', 'pH', { placeholder: concentrate ? '≥ 9.0 (Bảng 9.8)' : '6.5-8.0 (Bảng 9.6)' })}
+    ${figure('deliveryLatexNH3', 'nh3', 'NH₃', 'nh3Percent', { unit: '%', placeholder: concentrate ? '≤ 0.3% (Latex cô đặc)' : '≤ 0.03% (SVR/RSS)' })}
+    ${figure('deliveryLatexPH', 'ph', 'pH', 'phValue', { placeholder: concentrate ? '≥ 9.0 (Bảng 9.8)' : '6.5-8.0 (Bảng 9.6)' })}
     <div class="col-12 form-text mt-1" id="nh3ConcHint">${hint}</div>
     ${
       concentrate
         ? html`<div class="col-12">
             <div class="row g-3" id="latexConcentrateFields">
-              ${figure('deliveryVFA', 'vfa', 'VFA')}
+              ${figure('deliveryVFA', 'vfa', 'VFA', 'vfa')}
               ${select('deliveryConcentrateGrade', 'grade', 'Phân loại', options(grades), '-- Chưa phân loại --')}
               ${concentrateTiles()}
             </div>
@@ -197,8 +206,8 @@ function coagulumFields() {
   const criteria = COAG_QUALITY_111[(values.coagType || 'block') as CoagulumKind]
   return html`<div class="row g-3" id="coagulumFields">
     ${select('deliveryCoagType', 'coagType', 'Loại mủ đông', options(coagulumKinds))}
-    ${figure('deliveryCoagGross', 'coagGross', 'Trọng lượng thô', { ...kilograms(), unit: 'kg', required: true })}
-    ${figure('deliveryCoagDRC', 'coagDrc', 'DRC', { unit: '%' })}
+    ${figure('deliveryCoagGross', 'coagGross', 'Trọng lượng thô', 'grossWeight', { ...kilograms(), unit: 'kg', required: true })}
+    ${figure('deliveryCoagDRC', 'coagDrc', 'DRC', 'drcPercent', { unit: '%' })}
     <div class="col-12 row g-2 mx-0 px-1" id="coagQualityCriteria">
       ${
         criteria
@@ -300,7 +309,7 @@ function body() {
   return html`<div id="deliveryForm" @input=${type} @change=${type}>
     <div class="row g-3">
       ${text('deliveryNo', 'deliveryNo', 'Số phiếu', { required: true })}
-      ${field('deliveryDate', 'Ngày cạo', dateField({ id: 'deliveryDate', name: 'date', value: values.date }), { required: true })}
+      ${field('deliveryDate', 'Ngày cạo', dateField({ id: 'deliveryDate', name: 'date', value: values.date, ...bounds(DELIVERY_HELD, 'tappingTime') }), { required: true })}
       ${field('deliveryTime', 'Giờ cạo', timeField({ id: 'deliveryTime', name: 'time', value: values.time }))}
       ${select('deliveryGardenId', 'place', place[0]!, gardenChoices(values.place), place[1], true)}
       <datalist id="deliveryTeams">${suggestions(teams)}</datalist>

@@ -1,6 +1,6 @@
 // Delivery notes of the field: what is on its way to the factory, and the day's figures.
 import { html, nothing } from 'lit-html'
-import { dataTable } from '#components/data-table'
+import { dataTable, type Table } from '#components/data-table'
 import { failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { deliveryStatuses } from '#records/delivery-notes'
@@ -33,19 +33,17 @@ function plotsCell(names: unknown) {
 
 const may = (action: string) => () => SxPerm.can('giaonhan', action)
 
-const table = dataTable<Note>({
+const table: Table<Note> = dataTable<Note>({
   pageSize: 25,
   emptyIcon: '📋',
   emptyText: 'Chưa có phiếu giao nhận nào',
   searchPlaceholder: 'Tìm theo số phiếu, đội, biển số xe...',
-  showExport: true,
-  exportFileName: 'PhieuGiaoNhan',
-  exportSheetName: 'Giao nhận',
   toolbar: {
     get onCreate() {
       return SxPerm.can('giaonhan', 'create') ? () => openDelivery() : undefined
     },
     createLabel: '+ Tạo Phiếu Giao Nhận',
+    buttons: [{ label: '📥 Xuất Excel', onClick: () => void exportDeliveries(table.filtered) }],
   },
   filters: [
     {
@@ -105,7 +103,7 @@ const table = dataTable<Note>({
       header: 'DRC',
       type: 'number',
       sortable: true,
-      format: (drc) => `${showNumber(drc || 0, 1)}%`,
+      format: (drc) => (drc ? `${showNumber(drc, 1)}%` : '-'),
     },
     {
       key: 'dryWeight',

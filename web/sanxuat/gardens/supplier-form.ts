@@ -1,27 +1,24 @@
 // The form of a supplier's garden.
 import { type Form, ModalForm } from '#components/modal-form'
-import type { SupplierGarden } from '#records/supplier-gardens'
+import { GARDEN_HELD, type SupplierGarden } from '#records/supplier-gardens'
 import { SxPerm } from '#sanxuat/perm'
 import { changes } from '#utils/merged-members'
 import { type Garden, gardens, saveGarden, statusChoices } from './supplier-gardens'
 
 let form: Form | undefined
-const degrees = { type: 'number', hint: 'Độ thập phân, ví dụ 11,512345. Cần đủ vĩ độ và kinh độ.' } as const
+const degrees = {
+  type: 'number',
+  signed: true,
+  hint: 'Độ thập phân, ví dụ 11,512345. Cần đủ vĩ độ và kinh độ.',
+} as const
 
 const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
   titleConfig: { create: 'Thêm Vườn Cây Mới', edit: 'Chỉnh Sửa Vườn Cây' },
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
+  holds: GARDEN_HELD,
   fields: [
     { key: 'code', id: 'gardenCode', label: 'Mã vườn', required: true, autoGenerate: 'VC' },
-    {
-      key: 'area',
-      id: 'gardenArea',
-      label: 'Diện tích',
-      type: 'number',
-      unit: 'ha',
-      required: true,
-      validate: (area: number) => area > 0 || 'Diện tích phải lớn hơn 0',
-    },
+    { key: 'area', id: 'gardenArea', label: 'Diện tích', type: 'number', unit: 'ha', required: true },
     { key: 'ownerName', id: 'gardenOwner', label: 'Chủ vườn', required: true },
     { key: 'ownerPhone', id: 'gardenPhone', label: 'Điện thoại' },
     { key: 'address', id: 'gardenAddress', label: 'Địa chỉ', full: true },

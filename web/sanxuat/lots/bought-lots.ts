@@ -1,7 +1,8 @@
 // Lots that were bought in finished: one, or a run of consecutive numbers, as one record of the book.
+import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
-import { FINISHED_LOTS } from '#records/finished-lots'
+import { FINISHED_LOT_HELD, FINISHED_LOTS } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { capacityOf, makeLotCode } from '#sanxuat/lots/core/finished-lots'
@@ -18,7 +19,13 @@ import { loadFinishedLots, offeredGrades } from './factory-lots'
 import { baleTypeChoices, nameOfType, palletChoices, sourceChoices, wrapChoices } from './finished-lot-fields'
 import { changed } from '#utils/news'
 
+/** "200 đến 2009" for 209: that many lots are not bought at once. */
+const MOST_LOTS = 400
+const USUAL_LOTS = 40
+
 let form: Form | undefined
+/** Of the open form: what was asked already. */
+let asked = {}
 let warehouses: readonly { id: string; name: string }[] = []
 const HINT = 'Chọn Loại bành + nhập Từ/Đến lô để tự tính số bành & khối lượng.'
 let hint = HINT
@@ -49,9 +56,22 @@ async function write(data: Record<string, any>) {
   if (!data.grade || !type || !first || !last || !data.day) return refuse('Nhập đủ: Hạng, Loại bành, Từ/Đến lô, Ngày')
   if (last < first) return refuse('Đến lô phải ≥ Từ lô')
   if (!(data.weight > 0)) return refuse('Chưa tính được khối lượng — kiểm tra Loại bành đã có KL/bành chưa')
+  const count = last - first + 1
+  if (count > MOST_LOTS)
+    return refuse(`${showNumber(count)} lô: mỗi lần nhập nhiều nhất ${MOST_LOTS}. Xem lại Từ/Đến lô`)
+  const { bales } = data
+  if (!bales) return refuse('Nhập số bành')
+  const planned = boughtIn(first, last, type)
+  const doubts = [
+    count > USUAL_LOTS && `Nhập ${showNumber(count)} lô, ${showNumber(data.weight, 0)} kg vào kho`,
+    planned && bales > planned.bales && `${showNumber(bales)} bành, mà ${count} lô đủ là ${showNumber(planned.bales)}`,
+    planned?.baleWeight &&
+      Math.abs(data.weight / (bales * planned.baleWeight) - 1) > 0.1 &&
+      `${showNumber(data.weight)} kg cho ${showNumber(bales)} bành ${showNumber(planned.baleWeight)} kg`,
+  ].filter((doubt) => !!doubt) as string[]
+  if (!(await askOnce(doubts, asked))) return false
   const suffix = suffixOf(data.source)
   const code = makeLotCode(first, last, suffix)
-  const bales = data.bales ?? 0
   const lot = {
     factory: modules.currentFactory ?? '',
     product: data.grade,
@@ -110,6 +130,7 @@ const modal = ModalForm.create<Record<string, unknown>>('extLotModal', {
   titleConfig: { create: 'Nhập lô ngoài vào kho', edit: 'Nhập lô ngoài vào kho' },
   missing: 'Nhập đủ: Hạng, Loại bành, Từ/Đến lô, Ngày',
   failed: 'Lỗi nhập lô:',
+  holds: { name: FINISHED_LOTS, holds: { day: FINISHED_LOT_HELD.holds.packDate! } },
   saveLabel: '📥 Nhập vào kho',
   fields: [
     { key: 'grade', id: 'ext_grade', label: 'Hạng', type: 'select', required: true },
@@ -125,7 +146,7 @@ const modal = ModalForm.create<Record<string, unknown>>('extLotModal', {
       full: true,
       onChange: extRecalc,
     },
-    { key: 'bales', id: 'ext_soBanh', label: 'Số bành', type: 'number', decimals: 0, min: 0 },
+    { key: 'bales', id: 'ext_soBanh', label: 'Số bành', type: 'number', decimals: 0, required: true },
     {
       key: 'weight',
       id: 'ext_weight',
@@ -145,7 +166,10 @@ const modal = ModalForm.create<Record<string, unknown>>('extLotModal', {
     { key: 'day', id: 'ext_date', label: 'Ngày', type: 'date', required: true },
     { key: 'notes', id: 'ext_note', label: 'Ghi chú', full: true },
   ],
-  onOpen: (_record, _id, opened) => (form = opened),
+  onOpen(_record, _id, opened) {
+    form = opened
+    asked = {}
+  },
   onSave: write,
   onClose: () => void (form = undefined),
 })

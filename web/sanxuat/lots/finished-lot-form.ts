@@ -1,10 +1,11 @@
 // The form of a finished lot: made by hand or out of the packing stage of a line record, and changed later.
 import { html } from 'lit-html'
+import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import { lotSettled } from '#eudr/settled'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import {
   capacityOf,
@@ -26,7 +27,7 @@ import { collection, db, doc, serverTimestamp, type Transaction } from '#utils/d
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { round } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
 import { type Settled, unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import { hasShipped, liveLot, loadFinishedLots, productLabel } from './factory-lots'
@@ -35,6 +36,8 @@ import { getFactoryProducts } from '#sanxuat/page'
 import { EudrBales } from '#eudr/lots/bales'
 
 let form: Form | undefined
+/** Of the open form: what was asked already. */
+let asked = {}
 let stored: FinishedLot | undefined
 /** The lot has left, or was declared. */
 let settled: Settled | undefined
@@ -138,10 +141,22 @@ async function sourceOf({ totalBales, product, grade, materialSource }: ReturnTy
   return { ...origin, hoBanh, sourceLineRecordIds }
 }
 
+/** A count or a weight that does not go with the bale type: 1.440 bales for 144. */
+function doubtsOf({ bales, weight, baleTypeId }: Typed) {
+  const { lot: capacity, baleWeight } = capacityOf(baleTypeOf(baleTypeId))
+  if (stored?.isRange || !bales || (stored && bales === lotBales(stored) && weight === lotWeight(stored))) return []
+  const off = weight && baleWeight ? Math.abs(weight / (bales * baleWeight) - 1) : 0
+  return [
+    capacity && bales > capacity ? `${showNumber(bales)} bành, mà một lô đủ là ${showNumber(capacity)}` : '',
+    off > 0.1 ? `${showNumber(weight)} kg cho ${showNumber(bales)} bành ${showNumber(baleWeight)} kg` : '',
+  ].filter(Boolean)
+}
+
 async function write(data: Record<string, any>) {
   const typed = { ...(data as Typed), batchNM: stored?.isRange ? String(stored.batchNM) : numberOf(data.batchNM) }
   const lot = stored
   if (!SxPerm.guard('donggoi', lot ? 'edit' : 'create')) return false
+  if (!(await askOnce(doubtsOf(typed), asked))) return false
   const now = fieldsOf(typed)
   const { factory, product, materialSource, year, code } = now
   const data_ = lot ? changes(unsettled(now, lot, settled), lot as unknown as Record<string, unknown>) : now
@@ -228,6 +243,7 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
   titleConfig: { create: 'Tạo Lô Thành Phẩm', edit: 'Sửa Lô Thành Phẩm' },
   missing: 'Nhập đủ Ngày đóng gói, Sản phẩm, Số lô NM',
   failed: 'Lỗi lưu:',
+  holds: { name: FINISHED_LOTS, holds: { day: FINISHED_LOT_HELD.holds.packDate! } },
   fields: [
     asDeclared({
       key: 'day',
@@ -297,6 +313,7 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
   onChange: redraw,
   onOpen: (_record, _id, opened) => {
     form = opened
+    asked = {}
     redraw()
   },
   onSave: write,

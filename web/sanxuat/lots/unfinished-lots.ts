@@ -6,7 +6,8 @@ import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, reasonOf, showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { empty, failure, redraw } from '#components/screens'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { bounds } from '#components/stands'
+import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import {
   capacityOf,
@@ -166,7 +167,7 @@ function fields() {
   return html`<div class="row g-2 mb-3">
     <div class="col-6 col-md-3">
       <label class="form-label k-req" for="olPackDate">Ngày</label>
-      ${dateField({ id: 'olPackDate', value: typed.day, change: (day) => (typed.day = day) })}
+      ${dateField({ id: 'olPackDate', value: typed.day, change: (day) => (typed.day = day), ...bounds(FINISHED_LOT_HELD, 'packDate') })}
     </div>
     ${select(
       'olProduct',

@@ -136,43 +136,6 @@ export const dayInput = (id: string, change?: () => void, disabled = false) =>
       }}
   /></span>`
 
-const numbers = (count: number) =>
-  Array.from({ length: count }, (_, at) => String(at).padStart(2, '0')).map((value) => ({ value, label: value }))
-const [hours, minutes] = [numbers(24), numbers(60)]
-
-/** Hour and minute, chosen; the hidden field holds `HH:MM`, or nothing while one of them is missing. */
-function clockInput(id: string) {
-  const part = (name: 'h' | 'm', items: readonly Choice[], label: string) =>
-    html`<select
-      class="form-select"
-      id="${id}_${name}"
-      aria-label="${parameterLabel(id)}: ${label}"
-      @change=${({ target }: Event_) => {
-        put(`${id}_${name}`, target.value)
-        onTimeDropdownChange(id)
-      }}
-    >
-      ${choices(items, text(`${id}_${name}`), '--')}
-    </select>`
-  return html`<div class="input-group">
-    <input type="hidden" id=${id} .value=${text(id)} />
-    ${part('h', hours, 'giờ')}<span class="input-group-text">:</span>${part('m', minutes, 'phút')}
-  </div>`
-}
-
-function onTimeDropdownChange(id: string) {
-  const [hour, minute] = [text(`${id}_h`), text(`${id}_m`)]
-  type(id, hour && minute ? `${hour}:${minute}` : '')
-  settle(id)
-}
-
-export function setTimeDropdown(id: string, time = '') {
-  const [hour = '', minute = ''] = time.split(':')
-  put(`${id}_h`, hour)
-  put(`${id}_m`, minute)
-  put(id, hour && minute ? time : '')
-}
-
 // ---- one parameter
 
 /** The line below a field: a calculation, or how the value must be entered. By the field's id. */
@@ -201,7 +164,6 @@ function input(id: string, stage: string) {
   const mark = ownMarks[id]?.() ?? validateTCCSField(id, stage)
   if (kind === 'choice')
     return selectInput(id, offered ?? gradeChoices().map((value) => ({ value, label: value })), '-- Chọn --')
-  if (kind === 'clock') return clockInput(id)
   if (kind === 'time') return timeInput(id)
   if (kind === 'day') return dayInput(id)
   return kind === 'number' ? numberInput(id, { mark, readonly: derived }) : textInput(id)
@@ -223,7 +185,7 @@ function parameter(id: string, stage: string) {
   return html`<div
     class=${hint ? 'col-12 col-sm-6 col-lg-4' : long ? 'col-6 col-sm-4 col-lg-3' : 'col-6 col-sm-4 col-lg-2'}
   >
-    <label class="form-label" for=${parameterField(id).kind === 'clock' ? `${id}_h` : id}>${parameterLabel(id)}</label>
+    <label class="form-label" for=${id}>${parameterLabel(id)}</label>
     ${input(id, stage)} ${limitLine(id, stage)}
     ${hint ? html`<div class="form-text" id=${hint} ?hidden=${!said}>${said}</div>` : nothing}
   </div>`

@@ -26,9 +26,7 @@ const weights = /^(batch(In|Out)putWeight|klTuoi_\d+|klKho_\d+|boSungKL(Goc)?)$/
 
 const isAmount = (id: string) => weights.test(id) || !!parameterField(id).amount
 const isNumeric = (id: string) =>
-  isAmount(id) ||
-  id.startsWith('phMuong_') ||
-  (id.startsWith('param') && !/_[hm]$/.test(id) && parameterField(id).kind === 'number')
+  isAmount(id) || id.startsWith('phMuong_') || (id.startsWith('param') && parameterField(id).kind === 'number')
 
 export const text = (id: string) => form.texts[id]?.trim() ?? ''
 /** Null for an empty field, and for what is no number. */
@@ -38,7 +36,9 @@ export const positive = (id: string) => Math.max(0, number(id) ?? 0)
 
 /** As the value is written in its field; `number` reads the same from it. */
 function shown(id: string, value: unknown) {
-  const read = isNumeric(id) ? readNumber(value) : null
+  // A text comes from a field: "2.000" kg are two thousand.
+  const reads = typeof value === 'string' ? () => readTyped(value, { amount: isAmount(id) }) : () => readNumber(value)
+  const read = isNumeric(id) ? reads() : null
   if (read === null) return String(value ?? '')
   // Three decimals would be read as thousands.
   return isAmount(id) ? showNumber(round(read, 2)) : String(read).replace('.', ',')

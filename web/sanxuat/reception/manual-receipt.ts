@@ -3,12 +3,13 @@ import { html } from 'lit-html'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
+import { FACTORY_RECEIPT_HELD, FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { SxPerm } from '#sanxuat/perm'
 import { addDoc, collection, db, doc, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
+import { netWeight as followsWeighings } from './net-weight'
 import { correctReceipt, dryWeightOf } from './receipt-correction'
 import { factoryReceipts, followDay, loadFactoryReceipts, reception } from './reception-day'
 
@@ -18,7 +19,8 @@ const subTypes = [
   { value: 'dong', label: 'Mủ đông' },
   { value: 'dat', label: 'Mủ đất' },
 ]
-const kilograms = { type: 'number', decimals: 0, unit: 'kg', min: 0 } as const
+const kilograms = { type: 'number', decimals: 0, unit: 'kg' } as const
+const weighings = followsWeighings()
 
 let open: Form | undefined
 
@@ -28,6 +30,7 @@ const dry = () => (Number(values().netWeight) || 0) * ((Number(values().drcPerce
 const form = ModalForm.create<Record<string, unknown>>('manualReceiptModal', {
   titleConfig: { create: 'Thêm Phiếu Cân Thủ Công', edit: 'Sửa Phiếu Cân' },
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
+  holds: FACTORY_RECEIPT_HELD,
   fields: [
     { key: 'receiptNo', id: 'mrReceiptNo', label: 'Số phiếu', required: true, autoGenerate: 'PC' },
     { key: 'date', id: 'mrDate', label: 'Ngày', type: 'date', required: true, defaultValue: () => reception.day },
@@ -53,10 +56,10 @@ const form = ModalForm.create<Record<string, unknown>>('manualReceiptModal', {
       options: subTypes,
       hidden: ({ materialType }) => materialType !== 'misc',
     },
-    { key: 'grossWeight', id: 'mrGrossWeight', label: 'Cân vào', ...kilograms },
-    { key: 'tareWeight', id: 'mrTareWeight', label: 'Cân ra', ...kilograms },
-    { key: 'netWeight', id: 'mrNetWeight', label: 'Khối lượng ròng', ...kilograms },
-    { key: 'drcPercent', id: 'mrDRC', label: 'DRC', type: 'number', unit: '%', min: 0, max: 100 },
+    { key: 'grossWeight', id: 'mrGrossWeight', label: 'Cân vào', ...kilograms, ...weighings.gross },
+    { key: 'tareWeight', id: 'mrTareWeight', label: 'Cân ra', ...kilograms, ...weighings.tare },
+    { key: 'netWeight', id: 'mrNetWeight', label: 'Khối lượng ròng', ...kilograms, ...weighings.net },
+    { key: 'drcPercent', id: 'mrDRC', label: 'DRC', type: 'number', unit: '%' },
     {
       key: 'dry',
       type: 'custom',
@@ -68,8 +71,9 @@ const form = ModalForm.create<Record<string, unknown>>('manualReceiptModal', {
     },
   ],
   onChange: redraw,
-  onOpen: (_record, _id, opened) => {
+  onOpen: (record, _id, opened) => {
     open = opened
+    weighings.begin(record)
     redraw()
   },
   onSave: (data, id, shown) => store(data as Partial<FactoryReceipt>, id, shown),
@@ -87,6 +91,10 @@ export function openManualReceiptModal(id?: string) {
 async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<string, unknown> = {}) {
   const { receiptNo = '', vehicleNo = '', plantation = '', materialType = 'latex', miscSubType = '' } = data
   const { netWeight, drcPercent } = { netWeight: data.netWeight || 0, drcPercent: data.drcPercent || 0 }
+  if (!netWeight && !data.grossWeight) {
+    showToast('Nhập khối lượng của xe', 'error')
+    return false
+  }
   const by = modules.currentUser?.id ?? null
   const record: FactoryReceipt = {
     receiptNo: receiptNo.trim(),

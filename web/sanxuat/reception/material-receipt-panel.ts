@@ -7,7 +7,7 @@ import { filterSearch } from '#components/search-field'
 import { tiles } from '#components/tiles'
 import { type PlainColumn, table } from '#components/plain-table'
 import { unroll } from '#components/unroll'
-import type { MaterialReceipt } from '#records/material-receipts'
+import { MATERIAL_RECEIPT_HELD, type MaterialReceipt } from '#records/material-receipts'
 import { gardenChoices, squads } from '#sanxuat/gardens/garden-choices'
 import { gardens } from '#sanxuat/gardens/supplier-gardens'
 import { SxPerm } from '#sanxuat/perm'
@@ -27,6 +27,7 @@ import {
   receipts,
   storeReceipt,
 } from './material-receipts'
+import { netWeight as followsWeighings } from './net-weight'
 import { dryWeightOf } from './receipt-correction'
 
 // ---- list
@@ -140,22 +141,38 @@ export const materialReceiptsPanel = () =>
 // ---- form
 
 const MISSING = 'Vui lòng nhập đầy đủ thông tin bắt buộc'
-const kilograms = { type: 'number', amount: true, unit: 'kg', min: 0 } as const
+const kilograms = { type: 'number', amount: true, unit: 'kg' } as const
+const weighings = followsWeighings()
 let open: Form | undefined
 const values = () => open?.data() ?? {}
 
 const form = ModalForm.create<Kept>('receiptModal', {
   titleConfig: { create: 'Tạo Phiếu Nhập Nguyên Liệu', edit: 'Chỉnh Sửa Phiếu Nhập' },
   missing: MISSING,
+  holds: MATERIAL_RECEIPT_HELD,
   fields: [
     { key: 'receiptNo', id: 'receiptNo', label: 'Số phiếu', required: true, autoGenerate: 'PN' },
     { key: 'date', id: 'receiptDate', label: 'Ngày', type: 'date', required: true, defaultValue: () => today() },
     { key: 'gardenId', id: 'receiptGardenId', label: 'Vườn / đội', type: 'select', required: true },
     { key: 'vehicleNo', id: 'receiptVehicle', label: 'Biển số xe' },
-    { key: 'grossWeight', id: 'receiptGrossWeight', label: 'Cân vào', required: true, ...kilograms },
-    { key: 'tareWeight', id: 'receiptTareWeight', label: 'Cân ra', required: true, ...kilograms },
-    { key: 'netWeight', id: 'receiptNetWeight', label: 'Khối lượng ròng', ...kilograms },
-    { key: 'drcPercent', id: 'receiptDRC', label: 'DRC', type: 'number', unit: '%', required: true, min: 0, max: 100 },
+    {
+      key: 'grossWeight',
+      id: 'receiptGrossWeight',
+      label: 'Cân vào',
+      required: true,
+      ...kilograms,
+      ...weighings.gross,
+    },
+    { key: 'tareWeight', id: 'receiptTareWeight', label: 'Cân ra', required: true, ...kilograms, ...weighings.tare },
+    {
+      key: 'netWeight',
+      id: 'receiptNetWeight',
+      label: 'Khối lượng ròng',
+      required: true,
+      ...kilograms,
+      ...weighings.net,
+    },
+    { key: 'drcPercent', id: 'receiptDRC', label: 'DRC', type: 'number', unit: '%', required: true },
     {
       key: 'dry',
       type: 'custom',
@@ -169,8 +186,9 @@ const form = ModalForm.create<Kept>('receiptModal', {
     },
   ],
   onChange: redraw,
-  onOpen(_record, _id, opened) {
+  onOpen(record, _id, opened) {
     open = opened
+    weighings.begin(record)
     redraw()
   },
   async onSave(data, _id, record) {

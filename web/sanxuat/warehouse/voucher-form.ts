@@ -1,16 +1,21 @@
 // The form of a warehouse voucher.
+import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
-import { voucherTypes } from '#records/warehouse-vouchers'
+import { VOUCHER_HELD, voucherTypes } from '#records/warehouse-vouchers'
 import { SxPerm } from '#sanxuat/perm'
 import { productLabel } from '#sanxuat/lots/factory-lots'
 import { dayOf, today } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
 import { productsHere, saveVoucher, type VoucherValues, warehouse } from './warehouse-stock'
 
 let form: Form | undefined
+/** Of the open form: what was asked already. */
+let asked = {}
 
 const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
   titleConfig: { create: 'Tạo Phiếu Xuất/Nhập Kho', edit: 'Chỉnh Sửa Phiếu Kho' },
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
+  holds: VOUCHER_HELD,
   fields: [
     { key: 'id', id: 'warehouseId', type: 'hidden' },
     { key: 'code', id: 'warehouseCode', label: 'Mã phiếu', required: true, autoGenerate: 'PK' },
@@ -33,12 +38,14 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
       required: true,
       unit: 'kg',
       amount: true,
-      validate: (kg: number) => kg !== 0 || 'Số lượng phải khác 0',
     },
     { key: 'location', id: 'warehouseLocation', label: 'Vị trí kho' },
     { key: 'notes', id: 'warehouseNotes', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
   ],
-  onOpen: (_record, _id, opened) => (form = opened),
+  onOpen(_record, _id, opened) {
+    form = opened
+    asked = {}
+  },
   onClose: () => (form = undefined),
   onSave: async (data, id, shown = {}) => {
     if (!SxPerm.guard('kho', id ? 'edit' : 'create')) return false
@@ -48,6 +55,12 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
     const values = { type, date, product, quantity, ...texts }
     // Of a stored voucher only what was changed: somebody else may have corrected the rest.
     const changes = Object.entries(values).filter(([key, value]) => !id || value !== (shown[key] ?? ''))
+    const before = shown.type === 'out' && shown.product === product ? Number(shown.quantity) || 0 : 0
+    const left = warehouse.stock?.products.find((one) => one.product === product)?.stock
+    if (type === 'out' && left !== undefined && quantity - before > Math.max(0, left)) {
+      const doubt = `Xuất ${showNumber(quantity)} kg, mà kho chỉ còn ${showNumber(left + before)} kg ${productLabel(product)}`
+      if (!(await askOnce([doubt], asked))) return false
+    }
     await saveVoucher(Object.fromEntries(changes) as Partial<VoucherValues>, id)
   },
 })

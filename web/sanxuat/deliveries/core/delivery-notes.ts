@@ -12,15 +12,15 @@ export function dayFigures(notes: readonly Partial<DeliveryNote>[], day: string)
   const kind = (...kinds: CoagulumKind[]) =>
     weight(coagulum.filter(({ coagType }) => kinds.includes(coagType || 'block')))
   /** Of the readings that were taken. */
-  const above0 = (field: 'phValue' | 'nh3Percent') =>
-    mean(latex.map((note) => note[field] ?? 0).filter((value) => value > 0))
+  const above0 = (field: 'phValue' | 'nh3Percent' | 'drcPercent', list = latex) =>
+    mean(list.map((note) => note[field] ?? 0).filter((value) => value > 0))
   return {
     count: ofDay.length,
     latex: weight(latex),
     coagulum: weight(coagulum),
     dry: sum(ofDay.map(({ dryWeight }) => readNumber(dryWeight) ?? 0)),
-    latexDrc: mean(latex.map(({ drcPercent }) => drcPercent ?? 0)),
-    coagulumDrc: mean(coagulum.map(({ drcPercent }) => drcPercent ?? 0)),
+    latexDrc: above0('drcPercent'),
+    coagulumDrc: above0('drcPercent', coagulum),
     grade1: graded('grade1'),
     grade2: graded('grade2'),
     ph: above0('phValue'),

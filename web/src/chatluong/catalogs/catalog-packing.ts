@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { type Form, type FormField, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
-import type { BaleType, PackingType } from '#records/packaging'
+import { BALE_TYPE_HELD, type BaleType, type PackingType } from '#records/packaging'
 import type { LabList } from '#src/chatluong/frame/lists'
 import { baleList, lotWeightTon, palletList, wrapList } from './packing-types'
 import { typedChanges } from '#src/chatluong/frame/core/merge'
@@ -47,6 +47,7 @@ function previews() {
 }
 
 const baleForm = ModalForm.create<BaleType>('baleType', {
+  holds: BALE_TYPE_HELD,
   titleConfig: { create: 'Thêm Loại Bành', edit: 'Chỉnh Sửa Loại Bành' },
   missing: 'Vui lòng nhập đầy đủ thông tin',
   fields: [

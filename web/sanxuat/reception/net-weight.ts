@@ -1,0 +1,32 @@
+// In the forms of weighed trucks: the net weight is what a truck lost between its weighings, until somebody types another
+// one, less water or bins.
+import type { Form, FormField } from '#components/modal-form'
+import { round } from '#utils/numbers'
+
+type Weights = Partial<Record<'grossWeight' | 'tareWeight' | 'netWeight', number | null>>
+
+const difference = ({ grossWeight, tareWeight }: Weights) =>
+  grossWeight && tareWeight && grossWeight > tareWeight ? round(grossWeight - tareWeight, 2) : null
+
+export function netWeight() {
+  let reckoned: number | null = null
+  const onChange = (_value: unknown, data: Weights, form: Form) => {
+    if (data.netWeight && data.netWeight !== reckoned) return
+    form.setValue('netWeight', (reckoned = difference(data)))
+  }
+  return {
+    /** When the form opens; nothing for a new receipt. */
+    begin(record: Weights = {}) {
+      reckoned = record.netWeight === difference(record) ? (record.netWeight ?? null) : null
+    },
+    gross: { onChange },
+    tare: {
+      onChange,
+      validate: (tare: number, { grossWeight }: Weights) =>
+        tare < (grossWeight ?? 0) || !tare || 'Phải nhẹ hơn cân vào: hai ô có bị đổi chỗ?',
+    },
+    net: {
+      validate: (net: number, data: Weights) => net <= (difference(data) ?? Infinity) || 'Nặng hơn cân vào trừ cân ra',
+    },
+  } satisfies Record<string, Pick<FormField, 'onChange' | 'validate'> | ((record?: Weights) => void)>
+}
