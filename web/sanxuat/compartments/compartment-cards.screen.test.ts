@@ -115,12 +115,17 @@ test('bales of a compartment lie in one place, and no trolley goes into two lots
     packedTrolleys: [{ recId: 'r', trolleyNo: '2', date: '2026-03-10' }],
   })
   pickTo('n1', 3)
-  changePack('n1', { banh: 9, bt: 'b' })
+  changePack('n1', { banh: 360, bt: 'b' })
+  await pack('n1')
+  expect(said.pop()).toContain('360 bành nặng 12.600 kg, quy khô của 3 thùng là ')
+  changePack('n1', { banh: 9 })
   await pack('n1')
   expect(said.pop()).toContain('thùng #2 vừa được xếp vào lô 9')
   expect(documents.list(FINISHED_LOTS)).toHaveLength(1)
 
-  await pack('n1') // the book was read again: the others are free
+  const again = pack('n1') // the book was read again: the others are free
+  await vi.waitFor(() => document.querySelector<HTMLButtonElement>('[role=alertdialog] .btn-primary')!.click())
+  await again
   const [made] = documents.list<FinishedLot>(FINISHED_LOTS).filter(({ id }) => id !== 'theirs')
   expect(packed(made!.id)).toMatchObject({
     totalBales: 9,

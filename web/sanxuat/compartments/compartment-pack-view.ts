@@ -31,8 +31,8 @@ import {
   pickTo,
   productOf,
   sourceOfCompartment,
+  surplusOf,
   type TrolleysHere,
-  weightOf,
 } from './compartment-pack'
 import { gradeOptions } from './compartment-counts-view'
 
@@ -264,9 +264,8 @@ function extraLine(key: string, state: Pack, line: LineHere, at: number) {
 
 /** The dry rubber of the trolleys against what the bales weigh. */
 function weights(chosen: readonly CompartmentTrolley[], lines: readonly LineHere[]) {
-  const expected = chosen.reduce((sum, { dry }) => sum + dry, 0)
+  const { expected, finished } = surplusOf(chosen, lines)
   if (!expected) return nothing
-  const finished = weightOf(lines)
   const difference = finished - expected
   const percent = Math.round((difference / expected) * 1000) / 10
   const { haoHutMax: most } = _hoBalCfg

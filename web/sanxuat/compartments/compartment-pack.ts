@@ -1,5 +1,6 @@
 // From the trolleys of a storage compartment to finished lots: what people have chosen, the lots that it would make, and making
 // them.
+import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import type { Tank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -21,8 +22,12 @@ import { _baleWeightOf, _defaultBT, _hoBalCfg } from '#sanxuat/bales/day-tanks'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { showNumber } from '#utils/numbers'
 import { openBalances } from './compartment-rest'
 import { campaignsOfCompartment, coagulumLine } from './compartment-counts'
+
+/** Percent; DRC and boxes are estimates. */
+const LEAST_DOUBT = 20
 
 // ---- what is chosen
 
@@ -133,6 +138,27 @@ export function linesOf(key: string): LineHere[] {
 export const weightOf = (lines: readonly PackLine[]) =>
   lines.reduce((sum, { banh, bt }) => sum + banh * _baleWeightOf(bt), 0)
 
+/**
+ * The bales against the dry rubber of their trolleys, in percent; null where a trolley's is not known. Beyond `most` somebody
+ * has to look twice, and from twice the rubber on nobody can have pressed them.
+ */
+export function surplusOf(trolleys: readonly CompartmentTrolley[], lines: readonly PackLine[]) {
+  const expected = trolleys.reduce((sum, { dry }) => sum + dry, 0)
+  const finished = weightOf(lines)
+  const known = expected > 0 && trolleys.every(({ dry }) => dry > 0)
+  return { expected, finished, percent: known ? Math.round((finished / expected - 1) * 1000) / 10 : null }
+}
+
+async function isMeant(key: string, trolleys: readonly CompartmentTrolley[], lines: readonly PackLine[]) {
+  const { expected, finished, percent } = surplusOf(trolleys, lines)
+  if (percent === null || Math.abs(percent) <= Math.max(_hoBalCfg.haoHutMax, LEAST_DOUBT)) return true
+  const bales = lines.reduce((sum, { banh }) => sum + banh, 0)
+  const weights = `${showNumber(bales)} bành nặng ${showNumber(finished, 0)} kg, quy khô của ${trolleys.length} thùng là ${showNumber(expected, 0)} kg`
+  if (percent < 100) return askOnce([weights], packOf(key))
+  notify(`${weights}. Xem lại số bành và dải thùng; nếu đúng thì sửa DRC, kg/hộc của đợt.`, 'error')
+  return false
+}
+
 // ---- making the lots
 
 /** Each trolley gets a share of the bales by its dry rubber, and none goes without. */
@@ -194,6 +220,7 @@ export async function pack(key: string): Promise<void> {
   if (wanted.some(({ plan }) => !plan?.cap)) return notify('Còn dòng thiếu Hạng hoặc Loại bành.', 'warning')
   if (bales < chosen.length)
     return notify(`${chosen.length} thùng mà chỉ có ${bales} bành: xem lại dải thùng.`, 'warning')
+  if (!(await isMeant(key, chosen, wanted))) return
 
   const left = shares(chosen, bales)
   const names = namesOf(chosen)
