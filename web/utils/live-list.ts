@@ -15,8 +15,8 @@ export interface LiveList {
   ready: Promise<void>
   /** Goes on with a longer query; settles when the server has answered it, or with an error. Until then the rows stay. */
   widen: (longer: Query<DocumentData>) => Promise<void>
-  /** Rows behind those of the query, straight from the server: they lie on no device and are not followed. */
-  extend: (older: readonly (readonly [path: string, row: { id: string }])[]) => void
+  /** Rows behind those of the query, which its owner reads and follows. `news`: as they are after a change. */
+  extend: (older: readonly (readonly [path: string, row: { id: string }])[], news?: boolean) => void
   /** Takes the waiting changes in: for the banner's button, and when a form has been closed. */
   apply: () => void
   stop: () => void
@@ -69,8 +69,9 @@ export function liveList<Row extends { id: string }>(
   /** The rows stay as they are, but for these. */
   const fillOwn = (own: Set<string>) => {
     const before = new Set(shown.map(([path]) => path))
-    const next = shown.map(([path, row]): [string, Row | undefined] => [path, own.has(path) ? stored.get(path) : row])
-    for (const path of own) if (!before.has(path)) next.push([path, stored.get(path)])
+    const now = (path: string) => stored.get(path) ?? behind.get(path)
+    const next = shown.map(([path, row]): [string, Row | undefined] => [path, own.has(path) ? now(path) : row])
+    for (const path of own) if (!before.has(path)) next.push([path, now(path)])
     fill(next.filter((entry): entry is [string, Row] => !!entry[1]))
   }
 
@@ -96,11 +97,17 @@ export function liveList<Row extends { id: string }>(
       unsubscribe = listen(longer)
       return new Promise((done) => (widened = done))
     },
-    extend(older) {
+    extend(older, news = false) {
       if (stopped) return
-      for (const [path, row] of older) if (keep(row as Row)) behind.set(path, row as Row)
-      fillAll()
-      changed(false)
+      for (const [path, row] of older)
+        if (keep(row as Row)) behind.set(path, row as Row)
+        else behind.delete(path)
+      const own = older.flatMap(([path]) => (written.has(path) ? path : []))
+      if (news && busy()) {
+        if (own.length) fillOwn(new Set(own))
+        list.waiting ||= own.length < older.length
+      } else fillAll()
+      changed(news && own.length < older.length && !list.waiting)
     },
     apply() {
       if (stopped) return // the rows are somebody else's by now

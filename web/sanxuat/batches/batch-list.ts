@@ -6,11 +6,12 @@ import { batches, lists, mes, workspace } from '#sanxuat/processing/processing-s
 import { formOpen, isBatchStage, showStage } from '#sanxuat/processing/stage-in-view'
 import { SanxuatFactories } from '#sanxuat/page'
 import { SanxuatStages } from '#sanxuat/stages'
-import { collection, db, limit, orderBy, query, where } from '#utils/db'
+import { collection, db, limit, onSnapshot, orderBy, query, Timestamp, where } from '#utils/db'
 import { dayOf, instantOf, showDay } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
 import { whenIdle } from '#utils/idle'
-import { liveList } from '#utils/live-list'
+import { lastRead } from '#utils/last-read'
+import { liveList, type LiveList } from '#utils/live-list'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
@@ -29,7 +30,11 @@ const PIECE = 175
 /** As many as the list shows at first. */
 export const FIRST_BATCHES = 100
 
+/** A clock may run ahead. */
+const MINUTE = 60_000
+
 const factory = () => modules.currentFactory ?? ''
+const all = () => collection(db, PRODUCTION_BATCHES)
 
 /** The factory whose batches are listed. */
 let listed = ''
@@ -79,18 +84,10 @@ export async function loadBatches() {
   allBatches = mes.dayRead
     .then(() => whenIdle(2000))
     .then(async () => {
-      // The SDK would store each of them on the device, and look through all of them at every opening.
-      const order = { orderBy: [{ field: { fieldPath: 'createdAt' }, direction: 'DESCENDING' }] }
-      const all = collection(db, PRODUCTION_BATCHES)
-      const older: [string, ProductionBatch][] = []
-      for (let from = FIRST_BATCHES; from < MOST_BATCHES; from += PIECE) {
-        const piece = await readWhole(all, [['factory', '==', factory()]], { ...order, offset: from, limit: PIECE })
-        for (const { id, data } of piece)
-          older.push([`${PRODUCTION_BATCHES}/${id}`, { ...data, id } as ProductionBatch])
-        if (piece.length < PIECE) break
-        await whenIdle(500)
-      }
-      list.extend(older)
+      followOlder(list)
+      await lastRead(`batches/${factory()}`, readOlder, ({ rows }) =>
+        list.extend(rows.map((row) => [`${PRODUCTION_BATCHES}/${row.id}`, row])),
+      )
     })
     .catch((error: unknown) => {
       console.warn('[batches] older ones:', error)
@@ -100,6 +97,46 @@ export async function loadBatches() {
       if (lists.batches === list) olderComing = false
       redraw()
     })
+}
+
+/** The SDK would store each of them on the device, and look through all of them at every opening. */
+async function readOlder() {
+  const order = { orderBy: [{ field: { fieldPath: 'createdAt' }, direction: 'DESCENDING' }] }
+  const ofFactory = [['factory', '==', factory()]] as const
+  const rows: ProductionBatch[] = []
+  for (let from = FIRST_BATCHES; from < MOST_BATCHES; from += PIECE) {
+    const piece = await readWhole(all(), ofFactory, { ...order, offset: from, limit: PIECE })
+    for (const { id, data } of piece) rows.push({ ...data, id } as ProductionBatch)
+    if (piece.length < PIECE) break
+    await whenIdle(500)
+  }
+  return { rows, problem: '' }
+}
+
+/** What becomes of them while the page is open, here and elsewhere. */
+function followOlder(list: LiveList) {
+  if (lists.batches !== list) return // stopped meanwhile
+  const since = Timestamp.fromMillis(Date.now() - MINUTE)
+  const changes = query(all(), where('factory', '==', factory()), where('updatedAt', '>=', since))
+  const stopList = list.stop
+  const stop = onSnapshot(
+    changes,
+    (found) => {
+      const now = found.docChanges().filter(({ type }) => type !== 'removed')
+      const rowOf = ({ doc }: (typeof now)[number]) =>
+        ({ ...doc.data({ serverTimestamps: 'estimate' }), id: doc.id }) as ProductionBatch
+      if (now.length)
+        list.extend(
+          now.map((one) => [one.doc.ref.path, rowOf(one)] as const),
+          true,
+        )
+    },
+    (error) => console.warn('[batches] older ones:', error),
+  )
+  list.stop = () => {
+    stop()
+    stopList()
+  }
 }
 
 // ---- what of it is shown

@@ -18,7 +18,7 @@ import { besideEntries, dayEntries } from '#sanxuat/processing/entry-table'
 import { daySheets } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
 import { mes } from '#sanxuat/processing/processing-state'
-import { minutesOf } from '#utils/dates'
+import { fromAbsoluteMinutes, minutesOf, showShortDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { lockedBy } from './drying-table-shifts'
 
@@ -114,6 +114,23 @@ export function blockRows(line: string): Row[] {
       lockOut: lockedBy(line, coagulationDay(), stored?.timeOut),
     }
   })
+}
+
+/** Minutes in the oven; null while it is inside. */
+export const dryingTime = ({ minutes: { entry, exit } }: Pick<Row, 'minutes'>) =>
+  entry === null || exit === null ? null : exit - entry
+
+/** A night in the oven takes up to half a day, drying itself some hours. */
+const LONGEST = 18 * 60
+const SHORTEST = 30
+
+/** What is odd about the time in the oven: an exit typed as 06:03 for 10:30 lies on the next day. */
+export function oddStay(row: Pick<Row, 'minutes' | 'trolleyNo'>) {
+  const stay = dryingTime(row)
+  if (stay === null || (stay >= SHORTEST && stay <= LONGEST)) return ''
+  const { day } = fromAbsoluteMinutes(row.minutes.exit!)
+  const length = `${Math.floor(stay / 60)} giờ ${stay % 60} phút`
+  return `Thùng ${row.trolleyNo} nằm lò ${length}, ra ngày ${showShortDay(day)}`
 }
 
 /** As stored: a trolley that got times meanwhile is not the one that was taken out. */

@@ -1,5 +1,6 @@
 // Saves what was typed in the drying tables, trolley by trolley, on top of what other machines stored meanwhile: several
 // shifts work on the same sheets at once.
+import { askOnce } from '#components/dialog'
 import { LINE_RECORDS, type DryingStage, type DryingTrolley, type LineRecord } from '#records/line-records'
 import type { TemperatureRow } from '#records/line-records'
 import { OVEN_DAYS, type OvenDay, ovenDayId } from '#records/oven-days'
@@ -13,7 +14,7 @@ import { shiftName } from '#sanxuat/shifts/shift-plans'
 import { timelineEntry } from '#sanxuat/timeline'
 import { stampExits } from './trolley-days'
 import { isUnreached, saveReport, whenListed } from '#sanxuat/processing/table-saving'
-import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
+import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { userName } from '#utils/current-user'
@@ -30,6 +31,7 @@ import {
   dryingBlocks,
   intervalOf,
   logRows,
+  oddStay,
   ovenPlace,
   ovenTimes,
   type Row,
@@ -314,12 +316,14 @@ function takeBack(removed: Map<string, string>): number[] {
 
 export async function saveDrying(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'say')) return
-  if (!sheetsRead())
+  if (!sheetsKept())
     return notify('Chưa đọc được phiếu từ máy chủ nên chưa lưu. Giờ đã nhập vẫn còn trong bảng.', 'error')
   takeOthers()
   const sheet = typed()
   const mine = draft()
   const sent = sheet.changes()
+  const odd = dryingBlocks().flatMap(({ rows }) => rows.filter(isChanged).map(oddStay))
+  if (!(await askOnce(odd.filter(Boolean), sheet))) return
   const returned = takeBack(mine.removed)
   const before = {
     cross: [...mine.cross],

@@ -129,6 +129,24 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   })
   expect(documents.get<LineRecord>('productionLineRecords/own')!.currentStage).toBe('say')
 
+  // A slip puts the exit on the next day: asked about, and corrected in the same table.
+  const answer = async (label: string) => {
+    const saving = saveDrying()
+    const box = () => document.querySelector('[role=alertdialog]')!
+    await vi.waitFor(() => expect(box().textContent).toContain('Thùng 2 nằm lò 23 giờ 50 phút, ra ngày 10/03'))
+    ;[...box().querySelectorAll('button')].find(({ textContent }) => textContent.includes(label))!.click()
+    await saving
+    drawNow()
+  }
+  type('syOut_MN1_2', '2340')
+  await answer('Xem lại')
+  expect(trolleys('own')[1]).toBe('2 09')
+  await answer('Đúng, lưu')
+  expect(field('syOut_MN1_2').readOnly).toBe(false)
+  type('syOut_MN1_2', '0340')
+  await saveDrying()
+  expect(trolleys('own')[1]).toBe('2 09 03:40 10 10 SX-3')
+
   autoAll('MN1')
   expect(said.pop()).toContain('KHUNG NHIỆT ĐỘ')
 

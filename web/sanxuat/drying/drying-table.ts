@@ -4,25 +4,29 @@ import { tool } from '#sanxuat/processing/table-tool'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dataset } from '#components/dataset'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { DAY_MINUTES } from '#sanxuat/core/clock'
 import { dryingDay, enteredBefore } from '#sanxuat/drying/core/drying-days'
 import { showTroughs } from '#sanxuat/crumbing/core/filled-trolleys'
 import { OLDER } from '#sanxuat/processing/batch-marks'
 import { entryTable } from '#sanxuat/processing/entry-table'
-import { openSheets, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
+import { openSheets, sheetsKept, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, loadPlans, loadWindows, planUnread, rollingLines } from '#sanxuat/processing/shift-windows'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { fromAbsoluteMinutes, showDay, showShortDay } from '#utils/dates'
+import { lineIsAway } from '#utils/line'
 import {
   anchor,
   type Block,
   crumbedFor,
   draft,
   dryingBlocks,
+  dryingTime,
   type LogRow,
   logRows,
+  oddStay,
   ovenPlace,
   ovenTimes,
   type Row,
@@ -144,11 +148,28 @@ function trolleyRow(line: string, row: Row, at: number) {
       label: `${entry ? 'Giờ vào lò' : 'Giờ ra lò'}, thùng ${trolleyNo}`,
       id: id(entry ? 'syIn' : 'syOut'),
       readonly: readonly || !!lock || !!shown,
-      mark: early ? 'other' : undefined,
-      hint: shown || (lock ? lockText(lock) : early ? `Vào lò trước khi xếp thùng (${load.filledAt})` : undefined),
+      mark: early || (!entry && odd) ? 'other' : undefined,
+      hint:
+        shown ||
+        (lock
+          ? lockText(lock)
+          : early
+            ? `Vào lò trước khi xếp thùng (${load.filledAt})`
+            : entry
+              ? undefined
+              : odd || undefined),
+      ...(!entry &&
+        !carried &&
+        exitDay > mes.date && {
+          below: html`<small class="d-block text-center text-secondary">ra ${showShortDay(exitDay)}</small>`,
+        }),
     })
   }
   const exitDay = minutes.exit === null ? '' : fromAbsoluteMinutes(minutes.exit).day
+  const stay = dryingTime(row)
+  // Its own sheet corrects an exit of the next morning, too; one after two nights would come out a day early.
+  const isShown = elsewhere && (carried || (stay ?? 0) >= DAY_MINUTES)
+  const odd = oddStay(row)
   return html`<tr
     id=${id('syrow')}
     class=${carried ? 'bg-body-tertiary' : ''}
@@ -171,7 +192,7 @@ function trolleyRow(line: string, row: Row, at: number) {
     <td class="d-none d-md-table-cell text-center text-secondary">${load.filledAt || '—'}</td>
     ${time('in', row.lockIn, carried ? `Vào lò ngày ${showShortDay(stored?.dateIn ?? own)}: sửa ở bảng ngày đó` : '')}
     <td class="text-center">${timeChip({ id: id('syCaIn'), line, anchor: anchor(row), time: timeIn, kind: 'vào' })}</td>
-    ${time('out', row.lockOut, elsewhere ? `Ra lò ngày ${showShortDay(exitDay)}: sửa ở bảng ngày đó` : '')}
+    ${time('out', row.lockOut, isShown ? `Ra lò ngày ${showShortDay(exitDay)}: sửa ở bảng ngày đó` : '')}
     <td class="text-center">
       ${timeChip({ id: id('syCa'), line, anchor: coagulationDay(), time: timeOut, kind: 'ra' })}
     </td>
@@ -283,7 +304,7 @@ function barBelow() {
     unit: 'thay đổi',
     wrong,
     reading: sheetsRead() || sheetsProblem() ? '' : 'Đang đọc phiếu…',
-    ready: sheetsRead(),
+    ready: sheetsKept(),
     label: '💾 Lưu Sấy',
     action: 'saveSayInlineAll',
     save: saveDrying,
@@ -292,7 +313,7 @@ function barBelow() {
 
 export function view() {
   if (!rollingLines().length || !mes.date) return nothing
-  if (!lists.records?.loaded) return lists.records?.live === false ? nothing : skeleton()
+  if (!lists.records?.loaded) return lists.records?.live === false || lineIsAway() ? nothing : skeleton()
   if (!sheetsRead() && !sheetsProblem()) return skeleton()
   const blocks = dryingBlocks()
   return html`<div class="d-grid gap-3">
@@ -300,7 +321,7 @@ export function view() {
       sheetsProblem()
         ? failure(
             `Không nạp được phiếu các ngày trước (${sheetsProblem()}).`,
-            'Thùng qua đêm có thể chưa hiện ở đây; chưa lưu được.',
+            `Thùng qua đêm có thể chưa hiện ở đây; ${sheetsKept() ? 'giờ nhập sẽ được gửi khi có mạng' : 'chưa lưu được'}.`,
             () => void open(),
           )
         : nothing

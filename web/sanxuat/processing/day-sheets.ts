@@ -4,6 +4,7 @@
 //
 //   await openSheets()                 // in `open` of a table: follows the store for the day in view
 //   sheetsRead()                       // false until the server has answered: show what there is, but save nothing
+//   sheetsKept()                       // also where the device knows them and the line is away: stored sheets may be changed
 //   daySheets()                        // the day's records, then the sheets of the batches, each once
 //   sheetsOfBatch('MN1', coagulated)   // those of one line and day of coagulation
 //
@@ -16,12 +17,15 @@ import { lineRecords, lists, mes } from './processing-state'
 import { busyWithRecords } from '#sanxuat/lines/day-records'
 import { collection, db, query, where } from '#utils/db'
 import { addDays } from '#utils/dates'
+import { doubtLine, lineIsAway } from '#utils/line'
 import { liveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
 import { worksCoagulum } from '#sanxuat/page'
 
 /** A compartment is worked off in some days; nobody corrects a campaign that began so long ago. */
 const CAMPAIGN_DAYS = 60
+/** Longer than a slow line takes, ms. */
+const PATIENCE = 4000
 
 /** Campaigns that began later count, too: their trolleys pushed those of the day out of the oven. */
 const ofDay = (day: string) =>
@@ -35,6 +39,8 @@ let followed = ''
 let read = false
 let problem = ''
 
+/** What is typed over sheets that the device kept goes over what others stored meanwhile: `lines/core/late-changes`. */
+export const sheetsKept = () => sheetsRead() || (!!problem && lineIsAway() && daySheets().length > 0)
 export const sheetsRead = () => read && followed === here() && !!lists.batchSheets?.live
 /** Why the sheets could not be read; '' while all is well. */
 export const sheetsProblem = () => problem
@@ -57,7 +63,10 @@ export async function openSheets(): Promise<void> {
       keep: ({ deletedAt }) => !deletedAt,
       busy: busyWithRecords,
       changed() {
-        if (followed === place && !list.fromCache && list.loaded) read = true
+        if (followed === place && !list.fromCache && list.loaded) {
+          read = true
+          problem = ''
+        }
         redraw()
       },
       failed(error) {
@@ -69,7 +78,19 @@ export async function openSheets(): Promise<void> {
     },
   )
   lists.batchSheets = list
+  void sayWhenAway(() => followed === place && !read && !problem)
   await list.ready
+}
+
+/** Nobody waits for a server that does not answer. */
+async function sayWhenAway(waits: () => boolean) {
+  if (!lineIsAway()) {
+    await new Promise((done) => setTimeout(done, PATIENCE))
+    if (waits()) await doubtLine()
+  }
+  if (!waits() || !lineIsAway()) return
+  problem = 'mất mạng'
+  redraw()
 }
 
 export function takeOthers() {

@@ -1,9 +1,13 @@
 // The forms and dialogs that cards and tables of the processing tab open; the file of each comes with its first call.
-import { later } from '#utils/modules'
+import { fieldFile, later } from '#utils/modules'
+
+// The shifts go on without a line.
+const batchForm = fieldFile(() => import('#sanxuat/batches/batch-form'))
+const lineForm = fieldFile(() => import('#sanxuat/lines/line-form'))
 
 export const { createBatchFromTank, editBatch, editBatchAtStage, fillOtherStageParams, offerTanks, openBatchModal } =
   later(
-    () => import('#sanxuat/batches/batch-form'),
+    batchForm,
     'createBatchFromTank',
     'editBatch',
     'editBatchAtStage',
@@ -12,7 +16,7 @@ export const { createBatchFromTank, editBatch, editBatchAtStage, fillOtherStageP
     'openBatchModal',
   )
 export const { editLineRecordAtStage, openLineRecordModal } = later(
-  () => import('#sanxuat/lines/line-form'),
+  lineForm,
   'editLineRecordAtStage',
   'openLineRecordModal',
 )

@@ -35,7 +35,7 @@ import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { worksCoagulum } from '#sanxuat/page'
 import { showDay } from '#utils/dates'
 import type { LiveList } from '#utils/live-list'
-import { modules, publish } from '#utils/modules'
+import { fieldFile, modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { batchCards, batchesAt, tanksWithoutBatch, waitingCards } from '#sanxuat/batches/batch-cards'
 import { mayAt } from './card-items'
@@ -64,7 +64,7 @@ const places: Record<string, Place> = {
 }
 const files = Object.fromEntries(
   Object.entries(import.meta.glob('./stages/{canmu,taohat,say,say-sim,say-ho,epbanh,baogoi}.ts')).map(
-    ([path, load]) => [path.replace('./stages/', './tabs/'), load],
+    ([path, load]) => [path.replace('./stages/', './tabs/'), fieldFile(load)], // a shift goes on without a line
   ),
 )
 const tables = Object.entries(places).filter(([name]) => `./tabs/${name}.ts` in files)

@@ -78,7 +78,12 @@ export function tableTrolleys(
       .map((stored) => row(record, stored)),
   )
   const fresh = sheets
-    .filter(({ stageData }) => filled || !(stageData?.say?.trolleyDrying ?? stageData?.say?.params?.trolleyDrying))
+    .filter(
+      ({ stageData: { say, taohat } = {} }) =>
+        filled ||
+        !(say?.trolleyDrying ?? say?.params?.trolleyDrying) ||
+        (taohat?.updatedAt ?? '') > (say.updatedAt ?? ''), // crumbed since
+    )
     .flatMap((record) =>
       [...loads.get(record.id)!]
         .filter(([trolleyNo, { troughs }]) => {
