@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import * as dialogs from '#components/dialog'
 import '#eudr/lots/bales'
 import { XuatKho } from '#eudr/containers/xuat-kho'
 import { CONTAINERS } from '#records/containers'
@@ -247,6 +248,7 @@ test('so are the bales of storage compartments, by grade; no trolley is packed t
   publish({ currentFactory: 'A4' })
   mes.date = day
   await Promise.all([book.loadFinishedLots(), loadPackaging(), modules.EudrBlending?.load()])
+  vi.spyOn(dialogs, 'askOnce').mockResolvedValue(true) // the dice do not weigh their bales
   const { dice, any, all, live, play } = lotGame(backend)
   const follow = () => void lineRecords.splice(0, lineRecords.length, ...all<LineRecord>('productionLineRecords'))
   follow()

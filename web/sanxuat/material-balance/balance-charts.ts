@@ -7,7 +7,7 @@ import { showShortDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { _cdSrcName, type Report } from './balance'
 import { bySource, judge, shortLabel, type Verdict } from './core/by-source'
-import { lossOf } from './core/tank-balance'
+import { isInWork } from './core/tank-balance'
 
 /** Within the limit, above it, and more product than raw material. */
 export const verdictColours: Record<Verdict, string> = { within: '#16a34a', loss: '#dc2626', gain: '#7c3aed' }
@@ -62,7 +62,7 @@ const figure = (kg: number, large: boolean) => (large ? showNumber(kg, 0) : kg ?
 
 function sources({ rows }: Report, large: boolean): ChartConfig {
   const all = bySource(rows)
-  const losses = all.map(({ nl, tp }) => lossOf(nl, tp))
+  const losses = all.map(({ hh }) => hh)
   return {
     type: 'bar',
     data: {
@@ -84,8 +84,8 @@ function sources({ rows }: Report, large: boolean): ChartConfig {
           callbacks: {
             label: ({ dataset, parsed }: TooltipItem<'bar'>) => `${dataset.label}: ${showNumber(parsed.y, 0)} kg`,
             footer: ([item]: TooltipItem<'bar'>[]) => {
-              const { nl, tp } = all[item!.dataIndex]!
-              return `Lệch ${signed(tp - nl)} kg · hao hụt ${lossText(losses[item!.dataIndex]!)}`
+              const { diff } = all[item!.dataIndex]!
+              return `Lệch ${signed(diff)} kg · hao hụt ${lossText(losses[item!.dataIndex]!)}`
             },
           },
         },
@@ -96,7 +96,7 @@ function sources({ rows }: Report, large: boolean): ChartConfig {
 }
 
 function losses({ rows, limit }: Report, large: boolean): ChartConfig {
-  const tanks = rows.filter(({ nl, tp }) => nl > 0 && tp > 0)
+  const tanks = rows.filter((row) => row.tp > 0 && !isInWork(row))
   const colours = tanks.map(({ hh }) => verdictColours[judge(hh, limit)])
   const line = (value: number) => ({
     type: 'line',

@@ -9,7 +9,7 @@ import { notify } from '#utils/notify'
 import { round, sum } from '#utils/numbers'
 import { balance, type Report } from './balance'
 import { compartmentTotals } from './core/compartment-rows'
-import { lossOf, type MergedRow } from './core/tank-balance'
+import { balanceOf, isInWork, type MergedRow } from './core/tank-balance'
 import { getFactoryName, worksCoagulum } from '#sanxuat/page'
 
 const older: Record<string, string> = {
@@ -52,8 +52,7 @@ export async function _exportCanDoiExcel() {
   const { report } = balance
   if (!report?.rows.length) return notify('Chưa có dữ liệu cân đối để xuất', 'warning')
   const { rows, date, dateTo } = report
-  const total = (name: 'nl' | 'tp' | 'numXe') => sum(rows.map((row) => row[name]))
-  const [nl, tp] = [total('nl'), total('tp')]
+  const { nl, tp, diff, hh, through } = balanceOf(rows)
   const period = showDay(date) + (dateTo && dateTo !== date ? ` đến ${showDay(dateTo)}` : '')
   const tpSources: Record<string, string> = { lô: 'Lô', hồ: 'Bành tại hồ' }
   await write(({ BaoCaoExcel }) =>
@@ -89,9 +88,9 @@ export async function _exportCanDoiExcel() {
         round(row.nl),
         round(row.tp),
         tpSources[row.tpSrc] ?? '',
-        round(row.diff),
-        round(row.hh, 1),
-        tankState(row),
+        isInWork(row) ? '' : round(row.diff),
+        isInWork(row) ? '' : round(row.hh, 1),
+        row.nl ? tankState(row) : 'Chưa có DRC',
       ]),
       tong: {
         nhan: `TỔNG CỘNG (${rows.length} hồ)`,
@@ -101,17 +100,20 @@ export async function _exportCanDoiExcel() {
           '',
           '',
           '',
-          total('numXe'),
+          sum(rows.map(({ numXe }) => numXe)),
           '',
           round(nl),
           round(tp),
           '',
-          round(tp - nl),
-          round(lossOf(nl, tp), 1),
+          through ? round(diff) : '',
+          through ? round(hh, 1) : '',
           '',
         ],
       },
-      ghiChu: ['Chênh lệch = thành phẩm − quy khô nguyên liệu (âm = hao hụt). Hao hụt % = (NL − TP) / NL.'],
+      ghiChu: [
+        'Chênh lệch = thành phẩm − quy khô nguyên liệu (âm = hao hụt). Hao hụt % = (NL − TP) / NL.',
+        'Hồ đang chế biến hoặc chưa có DRC không tính vào chênh lệch và hao hụt.',
+      ],
     }),
   )
 }

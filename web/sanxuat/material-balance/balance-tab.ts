@@ -13,7 +13,7 @@ import { charts, lossText, signed, verdictColours } from './balance-charts'
 import { _exportCanDoiExcel, compartmentState, tankState } from './balance-export'
 import { bySource, judge, type SourceTotal } from './core/by-source'
 import { type CompartmentRow, compartmentTotals } from './core/compartment-rows'
-import { lossOf, type MergedRow } from './core/tank-balance'
+import { balanceOf, isInWork, type MergedRow } from './core/tank-balance'
 
 const kg = (value: number) => showNumber(value, 0)
 
@@ -78,9 +78,13 @@ function loss(hh: number, limit: number) {
 /** In the order of the cards. */
 const colours = ['--k-c1', '--k-c2', '--k-c3', '--k-c4', '--k-c5', '--k-c6']
 
-function sourceCard({ id, nl, tp, ho, hoDone, xe, nlPend }: SourceTotal, at: number, total: number, limit: number) {
+function sourceCard(
+  { id, nl, tp, ho, hoDone, xe, nlPend, diff, hh }: SourceTotal,
+  at: number,
+  total: number,
+  limit: number,
+) {
   const share = total > 0 ? (nl / total) * 100 : 0
-  const hh = lossOf(nl, tp)
   return html`<div class="k-kpi">
     <div class="d-flex flex-wrap justify-content-between gap-2">
       <span>
@@ -95,8 +99,8 @@ function sourceCard({ id, nl, tp, ho, hoDone, xe, nlPend }: SourceTotal, at: num
       <span>NL <strong>${kg(nl)}</strong> → TP <strong>${kg(tp)}</strong></span>
       ${
         hoDone
-          ? html`<strong style="color:${inks[judge(hh, limit)]}">${signed(tp - nl)} · ${lossText(hh)}</strong>`
-          : html`<span class="text-secondary">chưa có TP</span>`
+          ? html`<strong style="color:${inks[judge(hh, limit)]}">${signed(diff)} · ${lossText(hh)}</strong>`
+          : html`<span class="text-secondary">đang chế biến</span>`
       }
     </div>
     ${nlPend > 0 ? html`<div class="text-secondary">còn ${kg(nlPend)} kg NL đang chế biến</div>` : nothing}
@@ -120,8 +124,9 @@ const head = (columns: readonly string[], [first, last]: readonly [number, numbe
     </tr>
   </thead>`
 
-const tankRow = (row: MergedRow, limit: number) =>
-  html`<tr>
+const tankRow = (row: MergedRow, limit: number) => {
+  const isThrough = !isInWork(row)
+  return html`<tr>
     <td class="text-wrap">
       <strong class="text-nowrap">${row.label}</strong>
       ${row.pb === 0 ? html`<span class="k-st warn" title="Không có mẻ sản xuất nào nối với hồ này">chưa có mẻ</span>` : nothing}
@@ -132,13 +137,14 @@ const tankRow = (row: MergedRow, limit: number) =>
     <td class="k-num ${WIDE}" title=${row.xeList.join(', ')}>${row.numXe || ''}</td>
     <td class="k-num">${kg(row.nl)}</td>
     <td class="k-num">${row.tp ? kg(row.tp) : ''}</td>
-    <td class="k-num ${WIDE}">${row.tp ? signed(row.diff) : ''}</td>
-    <td class="k-num">${row.tp ? loss(row.hh, limit) : ''}</td>
-    <td class=${WIDE}>${tankState(row)}</td>
+    <td class="k-num ${WIDE}">${isThrough ? signed(row.diff) : ''}</td>
+    <td class="k-num">${isThrough ? loss(row.hh, limit) : ''}</td>
+    <td class=${WIDE}>${row.nl ? tankState(row) : 'Chưa có DRC'}</td>
   </tr>`
+}
 
 function tankTable({ rows, limit }: Report) {
-  const [nl, tp] = [sum(rows.map((row) => row.nl)), sum(rows.map((row) => row.tp))]
+  const { nl, tp, diff, hh, through } = balanceOf(rows)
   return html`<div class="card">
     <div class="k-scroll" style="max-height:75vh">
       <table class="table table-hover k-table">
@@ -157,8 +163,8 @@ function tankTable({ rows, limit }: Report) {
             <td class="k-num ${WIDE}">${sum(rows.map(({ numXe }) => numXe))}</td>
             <td class="k-num">${kg(nl)}</td>
             <td class="k-num">${kg(tp)}</td>
-            <td class="k-num ${WIDE}">${signed(tp - nl)}</td>
-            <td class="k-num">${loss(lossOf(nl, tp), limit)}</td>
+            <td class="k-num ${WIDE}">${through ? signed(diff) : ''}</td>
+            <td class="k-num">${through ? loss(hh, limit) : ''}</td>
             <td class=${WIDE}></td>
           </tr>
         </tfoot>
@@ -231,13 +237,17 @@ function origin({ at, left, nXe, limit, compartments }: Report) {
 
 function tankReport(report: Report) {
   const { rows, limit } = report
-  const [nl, tp] = [sum(rows.map((row) => row.nl)), sum(rows.map((row) => row.tp))]
+  const { nl, tp, diff, hh, through, inWork } = balanceOf(rows)
   return html`${tiles(
       [
         { label: '📥 Nguyên liệu', value: nl, decimals: 0, unit: 'kg' },
         { label: '📦 Thành phẩm', value: tp, decimals: 0, unit: 'kg' },
-        { label: '⚖️ Chênh lệch', value: `${signed(tp - nl)} kg` },
-        { label: 'Hao hụt', value: lossText(lossOf(nl, tp)) },
+        { label: '⚖️ Chênh lệch', value: through ? `${signed(diff)} kg` : '–' },
+        {
+          label: 'Hao hụt',
+          value: through ? lossText(hh) : '–',
+          note: inWork ? `chưa tính ${kg(inWork)} kg đang chế biến` : undefined,
+        },
       ],
       'Cả kỳ',
     )}

@@ -1,17 +1,19 @@
 // The balance of tanks by material source, and when a loss is worth a look.
 import { round, sum } from '#utils/numbers'
-import type { MergedRow } from './tank-balance'
+import { balanceOf, type MergedRow } from './tank-balance'
 
 export interface SourceTotal {
   id: string
   nl: number
   tp: number
-  /** Tanks; those with product; trucks. */
+  /** Tanks; those that are through; trucks. */
   ho: number
   hoDone: number
   xe: number
-  /** Raw material of tanks that are still worked. */
+  /** Raw material of tanks that are still worked; difference and loss are those of the others. */
   nlPend: number
+  diff: number
+  hh: number
 }
 
 /** The source with most raw material first. */
@@ -19,15 +21,20 @@ export function bySource(rows: readonly MergedRow[]): SourceTotal[] {
   const sources = new Map<string, MergedRow[]>()
   for (const row of rows) sources.set(row.source, [...(sources.get(row.source) ?? []), row])
   return [...sources]
-    .map(([id, tanks]) => ({
-      id,
-      nl: sum(tanks.map(({ nl }) => nl)),
-      tp: sum(tanks.map(({ tp }) => tp)),
-      ho: tanks.length,
-      hoDone: tanks.filter(({ tp }) => tp > 0).length,
-      xe: sum(tanks.map(({ numXe }) => numXe)),
-      nlPend: sum(tanks.map(({ nl, tp, status }) => (tp > 0 || status === 'done' ? 0 : nl))),
-    }))
+    .map(([id, tanks]) => {
+      const { nl, tp, through, diff, hh, inWork } = balanceOf(tanks)
+      return {
+        id,
+        nl,
+        tp,
+        ho: tanks.length,
+        hoDone: through,
+        xe: sum(tanks.map(({ numXe }) => numXe)),
+        nlPend: inWork,
+        diff,
+        hh,
+      }
+    })
     .sort((a, b) => b.nl - a.nl)
 }
 

@@ -1,3 +1,4 @@
+import { today } from '#utils/dates'
 import { expect, test } from 'vitest'
 import type { Tank } from '#records/blending'
 import type { FinishedLot } from '#records/finished-lots'
@@ -78,14 +79,15 @@ test('losses are judged by the limit, sources add up, open compartments have no 
       date: day,
       rows: [
         { label: 'a', date: day, source: 's', nl: 10, tp: 9 },
-        { label: 'b', date: day, source: 's', nl: 30 },
-        { label: 'c', date: day, source: 'z', nl: 50 },
+        { label: 'b', date: today(), source: 's', nl: 30, tp: 2 },
+        { label: 'c', date: today(), source: 'z', nl: 50 },
+        { label: 'without a DRC', date: day, source: 'z', nl: 0, tp: 9 },
       ],
     },
   ])
   expect(bySource(rows)).toMatchObject([
     { id: 'z', hoDone: 0 },
-    { id: 's', nl: 40, tp: 9, ho: 2, hoDone: 1, nlPend: 30 },
+    { id: 's', nl: 40, tp: 11, ho: 2, hoDone: 1, nlPend: 30, diff: -1, hh: 10 },
   ])
   const bin = (A: number, D: number, xong: boolean) => ({ A, B: 0, C: 0, D, lots: 1, xong }) as CompartmentRow
   expect(compartmentTotals([bin(1000, 40, true), bin(500, -10, true), bin(900, 900, false)])).toMatchObject({ hh: 2 })

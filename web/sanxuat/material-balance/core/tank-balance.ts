@@ -8,7 +8,7 @@ import { isCompartment, keyOfAllocation, keyOfRef, ofFactory } from '#eudr/blend
 import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { baleWeightOfLot, lotWeight } from '#sanxuat/lots/core/finished-lots'
-import { addDays, daysFrom } from '#utils/dates'
+import { addDays, daysFrom, today } from '#utils/dates'
 import { readNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 
@@ -190,6 +190,29 @@ export interface MergedRow {
 
 const productFrom: Record<string, MergedRow['tpSrc']> = { lo: 'lô', ho: 'hồ' }
 export const lossOf = (nl: number, tp: number) => (nl > 0 ? ((nl - tp) / nl) * 100 : 0)
+
+/** Latex is dried and pressed within some days; older tanks stay open for want of a press on the button. */
+const WORK_DAYS = 7
+
+type Judged = Pick<MergedRow, 'nl' | 'tp' | 'status' | 'date'>
+/** What is still worked, or has no DRC yet, is no loss. */
+export const isInWork = ({ nl, tp, status, date }: Judged, now = today()) =>
+  nl <= 0 || (tp < nl && status !== 'done' && date > addDays(now, -WORK_DAYS))
+
+/** `nl` and `tp` of all; difference and loss only of tanks that are through. */
+export function balanceOf(rows: readonly Judged[], now = today()) {
+  const total = (name: 'nl' | 'tp', of = rows) => of.reduce((kg, row) => kg + row[name], 0)
+  const through = rows.filter((row) => !isInWork(row, now))
+  const [nl, tp] = [total('nl', through), total('tp', through)]
+  return {
+    nl: total('nl'),
+    tp: total('tp'),
+    through: through.length,
+    diff: tp - nl,
+    hh: lossOf(nl, tp),
+    inWork: total('nl') - nl,
+  }
+}
 
 /** One row for each tank. A tank that stands in several days has its highest figures. */
 export function mergeDays(days: readonly { date: string; rows?: readonly BalanceRow[] }[]): MergedRow[] {

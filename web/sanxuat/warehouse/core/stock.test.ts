@@ -38,7 +38,16 @@ test.each([
 test('lots and vouchers together are the stock', () => {
   const lots = [
     lot({ weightKg: 4000, packDate: day, productionDate: '2026-03-01', materialSource: 'congty' }),
-    lot({ weightKg: 1000.1, shippedWeight: 500.1, productionDate: '2026-03-01' }),
+    // Filled up twice, the second time on the day.
+    lot({
+      weightKg: 1000.1,
+      shippedWeight: 500.1,
+      packDate: day,
+      topUps: [
+        { addBales: 1, prev: { totalWeight: 500, packDate: '2026-03-01' } },
+        { addBales: 1, prev: { totalWeight: 900, packDate: '2026-03-02' } },
+      ],
+    }),
     lot({ product: undefined, grade: 'SVR 10', weightKg: 1000, productionDate: '2026-03-01' }),
     lot({ product: 'SVR20', weightKg: 70, productionDate: '2026-03-01' }),
   ]
@@ -50,7 +59,7 @@ test('lots and vouchers together are the stock', () => {
   ]
   const { all, today, products } = stockOf(lots, vouchers, ['SVR3L', 'SVR5', 'SVR10'], day)
   expect(all).toEqual({ in: 7082.6, out: 1502.6, stock: 5580 })
-  expect(today).toMatchObject({ in: 4012.5, out: 1000 })
+  expect(today).toMatchObject({ in: 4112.6, out: 1000 })
   expect(products).toMatchObject([
     {
       stock: 4510,

@@ -21,6 +21,16 @@ export function shippedOn(lot: FinishedLot & { shippedDate?: string }, day: stri
   return lot.status === 'shipped' && lot.shippedDate?.startsWith(day) ? weightOf(lot) : 0
 }
 
+/** Kilograms that were packed on a day: a lot that is filled up later has some of several days. */
+export function packedOn(lot: FinishedLot, day: string): number {
+  const { topUps = [] } = lot
+  const states = [...topUps.map(({ prev }) => prev as FinishedLot), lot]
+  return states.reduce((sum, state, at) => {
+    const isOfDay = (state.packDate || state.productionDate)?.startsWith(day)
+    return isOfDay ? sum + weightOf(state) - (at ? weightOf(states[at - 1]!) : 0) : sum
+  }, 0)
+}
+
 export interface Flow {
   in: number
   out: number
@@ -61,11 +71,10 @@ export function stockOf(
   today: string,
 ) {
   const ofToday = vouchers.filter(({ date }) => dayOf(date) === today)
-  const packed = lots.filter((lot) => (lot.packDate || lot.productionDate)?.startsWith(today))
   return {
     all: flowOf(lots, vouchers),
     today: flow(
-      moved(ofToday, 'in') + total(packed, weightOf),
+      moved(ofToday, 'in') + total(lots, (lot) => packedOn(lot, today)),
       moved(ofToday, 'out') + total(lots, (lot) => shippedOn(lot, today)),
     ),
     products: products.map((product): ProductStock => {
