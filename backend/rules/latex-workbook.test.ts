@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/factory-rights'
+import { HARVEST } from '#records/harvest'
 import { EXPORT_SLIPS, STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from '#records/latex-workbook'
 import { flagsOf } from '#sanxuat/core/rights'
 import { db, deleteField, doc, FieldPath, setDoc, updateDoc, writeBatch } from '#utils/db'
@@ -37,7 +38,7 @@ const writes = {
     updateDoc(doc(db, lot), { 'kn.ptn_20260302': { drc: 60 } }),
   'changes a test result': () => updateDoc(doc(db, lot), { 'kn.k0.drc': 61 }),
   'removes a test result': () => updateDoc(doc(db, lot), { 'kn.k0': deleteField() }),
-  'closes a tank': () => updateDoc(doc(db, lot), { status: 'day' }),
+  'finishes a lot': () => updateDoc(doc(db, lot), { status: 'het' }),
   'changes the kind of a lot': () => updateDoc(doc(db, lot), { loai: 'LA' }),
   'writes a slip': () => setDoc(doc(db, EXPORT_SLIPS, 's'), { ngay: '2026-03-02' }),
   'changes limits': () => setDoc(doc(db, WORKBOOK_SETTINGS, 'A2'), { TY_TRONG: 0.9 }),
@@ -87,7 +88,7 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
       [lot]: {
         factory: 'A2',
         loai: 'HA',
-        status: 'nap',
+        status: 'day',
         kn: { k0: { drc: 60 } },
         nhap: { '2026-03-02': { kg: 900, lit: 957, n: 1, drc: 1 } },
       },
@@ -101,4 +102,31 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
       () => {},
     )
   expect(done).toEqual(may)
+})
+
+test('books take what can be, and latex leaves a lot that has not failed', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const good = { ngay: '2026-03-02', tsc: 61.5, drc: 60.2, nh3: 0.7, vfa: 0.2, koh: 0.5, mst: 700 }
+  const { documents } = await withBackend({
+    [`${HARVEST}/w1`]: { muNuoc: 8469 },
+    [day]: { factory: 'A2', ngay: '2026-03-02', xe: { x1: { xe: '12A', nhan: 8469, lit: -1, wex: { id: 'w1' } } } },
+    [lot]: {
+      factory: 'A2',
+      loai: 'HA',
+      status: 'day',
+      code: '3.1',
+      kn: { a: good, b: { ngay: '2026-03-09', nh3: 0.7 } },
+      nhap: { '2026-03-02': { kg: 900, lit: 957, n: 1 } },
+    },
+  })
+  const set = (path: string, field: string, value: unknown) => updateDoc(doc(db, path), { [field]: value })
+  await expect(set(day, 'xe.x1.can1', 185_000)).rejects.toThrow('Cân lần 1: từ 0 đến 60.000 kg')
+  await expect(set(day, 'xe.x1.nhan', 20_000)).rejects.toThrow('phiếu cân WEX chỉ có 8.469 kg')
+  await set(day, 'xe.x1.nhan', 8500)
+  await expect(set(day, 'ho.h1', { ngayLT: '2026-03-01' })).rejects.toThrow('trước ngày sản xuất')
+  await expect(set(day, 'ho.h1', { tl: { drc: 324 } })).rejects.toThrow('DRC: từ 0 đến 100 %')
+  await expect(set(lot, 'kn.c', { ...good, ngay: '2062-03-02' })).rejects.toThrow('Ngày kiểm')
+  await expect(ship('d1', 300)).rejects.toThrow('VFA 0,200')
+  documents.update(lot, { 'kn.c': { ngay: '2026-03-10', vfa: 0.02 } })
+  await ship('d1', 300)
 })

@@ -5,6 +5,7 @@ import {
   EXPORT_SLIPS,
   type ExportSlip,
   FAC,
+  type FeedBatch,
   type Fill,
   type LotExport,
   type MachineDay,
@@ -14,13 +15,20 @@ import {
   WORKBOOK_DAYS,
   WORKBOOK_SETTINGS,
   type WorkbookDay,
+  type WorkbookSettings,
 } from '#records/latex-workbook'
-import { fillOf, tonLo } from '#sanxuat/lytam/calculations'
-import { TOLERANCE } from '#sanxuat/lytam/specification'
-import { sum } from '#utils/numbers'
+import { ADJUSTMENT_HELD, BOOKS_HELD, LOT_RESULT_HELD, PARTS_HELD, SLIP_HELD } from '#records/latex-workbook-held'
+import { exportCheck, fillOf, tonLo } from '#sanxuat/lytam/calculations'
+import { _gop, defaults, REWEIGHED, TOLERANCE } from '#sanxuat/lytam/specification'
+import { addDays, today } from '#utils/dates'
+import { faultsOf } from '#utils/declared'
+import { showNumber, sum } from '#utils/numbers'
+import type { Declaration } from '#records/declaration'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
+import { insist } from './refusal'
 
 type Action = 'create' | 'edit' | 'delete'
 const anyAction: readonly Action[] = ['create', 'edit', 'delete']
@@ -39,6 +47,54 @@ const onlyReadings = (before: Data, after: Data): boolean =>
       readings.has(key) ||
       ((key === 'tl' || key === 'nl') && onlyReadings((before[key] ?? {}) as Data, (after[key] ?? {}) as Data)),
   )
+
+// ---- what rows may hold
+
+/** Nobody is refused for what stood there before. */
+function isReal(declaration: Declaration | undefined, before: Data | undefined, after: Data | undefined): boolean {
+  if (!after || !declaration) return true
+  const fields = changed({ doc: before ?? {}, next: after })
+  const changes = Object.fromEntries(fields.map((field) => [field, after[field]]))
+  // A device whose clock runs ahead at midnight writes tomorrow.
+  const fault = faultsOf(declaration, changes, addDays(today(), 1), after).find(({ unlikely }) => !unlikely)
+  insist(!fault, fault?.text ?? '')
+  return fields.every((field) =>
+    isReal(PARTS_HELD[field], before?.[field] as Data | undefined, (after[field] ?? undefined) as Data | undefined),
+  )
+}
+
+type Entries = Record<string, Data | undefined> | null | undefined
+/** The same for each entry of a map. */
+const areReal = (declaration: Declaration, before: Entries, after: Entries) =>
+  changed({ doc: before ?? {}, next: after ?? {} }).every((id) => isReal(declaration, before?.[id], after?.[id]))
+
+function hasRealRows({ doc, next }: Ask): boolean {
+  const fed = (next?.ho ?? {}) as Record<string, FeedBatch>
+  const known = (doc?.ho ?? {}) as Record<string, FeedBatch>
+  const early = Object.entries(fed).some(
+    ([id, { ngayLT }]) => ngayLT && ngayLT < String(next!.ngay) && ngayLT !== known[id]?.ngayLT,
+  )
+  insist(!early, 'Ngày ly tâm: trước ngày sản xuất')
+  return Object.entries(BOOKS_HELD).every(([book, declaration]) =>
+    areReal(declaration, doc?.[book] as Entries, next?.[book] as Entries),
+  )
+}
+
+/** Of a receipt of the weighbridge the book takes no more than came, whoever changes the row. */
+function holdsReceipts({ doc, next, get }: Ask): boolean {
+  const rows = Object.values((next as WorkbookDay | null)?.xe ?? {})
+  const before = (doc as WorkbookDay | null)?.xe ?? {}
+  const grown = Object.entries((next as WorkbookDay | null)?.xe ?? {}).filter(
+    ([id, { wex, nhan }]) => wex && (nhan ?? 0) > (before[id]?.nhan ?? 0),
+  )
+  return grown.every(([, { wex, xe }]) => {
+    const receipt = get(`${HARVEST}/${wex!.id}`) as Pick<HarvestRecord, 'muNuoc'> | null
+    if (!receipt?.muNuoc) return true // the weighbridge sent it anew, under another id
+    const taken = sum(rows.map((row) => (row.wex?.id === wex!.id ? row.nhan : 0)))
+    const words = `Xe ${xe}: ${showNumber(taken, 0)} kg, phiếu cân WEX chỉ có ${showNumber(receipt.muNuoc, 0)} kg`
+    return insist(taken <= receipt.muNuoc * REWEIGHED + TOLERANCE, words)
+  })
+}
 
 /** The books of a day: whose right is asked for a row. */
 const dayBooks: Record<string, string> = {
@@ -103,6 +159,22 @@ function followsBooks(ask: Ask) {
     filled &&
     shipped.every((slip) => kg(exports, slip) === takenBy(after(`${EXPORT_SLIPS}/${slip}`), id)) &&
     (!more || tonLo(next).ton >= -2 * TOLERANCE) // both the slip and its entry are rounded
+  )
+}
+
+/** Latex leaves a lot that is closed and has not failed its tests. */
+function mayLeave({ id, doc, next, get }: Ask): boolean {
+  const [before, lot] = [doc ?? {}, next ?? {}] as unknown as [Partial<StorageLot>, StorageLot]
+  const exports = lot.xuat ?? {}
+  if (!Object.keys(exports).some((slip) => exports[slip]!.kg > (before.xuat?.[slip]?.kg ?? 0))) return true
+  insist(lot.status !== 'nap', `Lô ${lot.code ?? id} đang nạp — chốt đầy bồn trước khi xuất.`)
+  const settings = get(`${WORKBOOK_SETTINGS}/${FAC}`) as WorkbookSettings | null
+  const { [lot.loai === 'LA' ? 'LA' : 'HA']: limits } = _gop(defaults.TCVN6314, settings?.TCVN6314)
+  const check = exportCheck(lot, limits)
+  insist(check, `Lô ${lot.code ?? id} chưa có kết quả kiểm nghiệm — chưa được xuất.`)
+  return insist(
+    check!.verdict.dat !== false,
+    `Lô ${lot.code ?? id} chưa đạt TCVN 6314:2013 (${check!.verdict.loi.join('; ')}).`,
   )
 }
 
@@ -187,10 +259,18 @@ const isOnlyNumber = ({ id, doc, next, find }: Ask) =>
 const read: Rule['read'] = (ask) => !!staff(ask)
 
 export const rules: Rules = {
-  [WORKBOOK_DAYS]: { read, write: mayWriteDay },
-  [STORAGE_LOTS]: { read, write: mayWriteLot },
+  [WORKBOOK_DAYS]: { read, write: (ask) => mayWriteDay(ask) && hasRealRows(ask) && holdsReceipts(ask) },
+  [STORAGE_LOTS]: {
+    read,
+    write: (ask) =>
+      mayWriteLot(ask) &&
+      areReal(LOT_RESULT_HELD, ask.doc?.kn as Entries, ask.next?.kn as Entries) &&
+      areReal(ADJUSTMENT_HELD, ask.doc?.xuLy as Entries, ask.next?.xuLy as Entries) &&
+      mayLeave(ask),
+  },
   [EXPORT_SLIPS]: {
     read,
+    holds: SLIP_HELD,
     write: (ask) =>
       may(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat') &&
       isOnlyNumber(ask) &&

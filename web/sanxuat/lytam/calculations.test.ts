@@ -111,6 +111,14 @@ test.each([
     ],
     { hd: 120, vs: 0, n: 1 },
   ],
+  [
+    'with a slip of the pen',
+    [
+      ['06:10', '05:30'],
+      ['09:00', '11:00'],
+    ],
+    { hd: 120, vs: 0, n: 1 },
+  ],
 ] as const)('a machine that ran %s', (_, cycles, expected) => {
   expect(tongMay(cycles.map(([bd, kt]) => ({ bd, kt })))).toEqual(expected)
 })
@@ -160,10 +168,19 @@ test('the balance finds the feed tanks of a centrifuge day in the two days befor
     kg: { HA: 3000, LA: 950 },
     thieuDRC: ['LA'],
     qkTP: 2000,
-    chenh: 700,
+    chenh: null, // a tank and a kind without a DRC: nothing is lost yet
   })
-  expect(tong.thuHoi).toBeCloseTo(74.074, 3)
-  expect(xeChuaHo).toBe(1)
+  expect([tong.chenh, tong.thuHoi, xeChuaHo]).toEqual([null, null, 1])
+  Object.assign(days['2026-03-01']!.ho!.h3!, { kgMu: 1000, qkMu: 300 })
+  days['2026-03-03']!.clNgay!.LA = { drc: 60 }
+  const complete = canDoi(
+    { ...days, '2026-03-05': { tc: { t: { loai: 'HA', kg: 9000 } } } },
+    '2026-03-03',
+    '2026-03-05',
+  )
+  expect(complete.rows.map(({ chenh }) => chenh)).toEqual([430, null])
+  expect(complete.tong).toMatchObject({ qkNL: 3000, chenh: 430 })
+  expect(complete.tong.thuHoi).toBeCloseTo(85.667, 3)
 
   // Tank 1 was filled again: its trucks count for both batches until each names its own latex.
   const { xe, ho } = days['2026-03-01']!

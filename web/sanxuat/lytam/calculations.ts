@@ -65,6 +65,9 @@ export interface Verdict {
   chua: number
 }
 
+/** Only what was measured in full tells that latex is of a kind. */
+export const isComplete = ({ dat, chua }: Verdict) => dat === true && !chua
+
 export function kiemBo(values: Indicators | null | undefined, limits: LimitSet): Verdict {
   const verdict: Verdict = { dat: null, loi: [], du: 0, chua: 0 }
   for (const [key, limit] of Object.entries(limits) as [Indicator, Limit][]) {
@@ -179,14 +182,23 @@ export function gioTuPhut(minutes: Amount | undefined): string {
 const HALF_DAY = 720
 const DAY = 1440
 
+/** Minutes from start to end, over midnight where the end comes earlier; null while the machine runs. */
+export function cycleLength({ bd, kt }: Cycle): Amount {
+  const [from, to] = [phutTuGio(bd), phutTuGio(kt)]
+  return from === null || to === null ? null : (to - from + DAY) % DAY
+}
+
+/** A centrifuge is cleaned every 2 to 4 hours: so long a cycle is a slip of the pen, and counts for nothing. */
+export const isSlip = (cycle: Cycle) => (cycleLength(cycle) ?? 0) > HALF_DAY
+
 /** Minutes of work (hd) and of cleaning stops between the cycles (vs); n cycles that have ended. */
 export function tongMay(cycles: readonly Cycle[] | null | undefined) {
   const total = { hd: 0, vs: 0, n: 0 }
   let offset = 0
   let last: number | undefined
-  for (const { bd, kt } of cycles ?? []) {
-    const [from, to] = [phutTuGio(bd), phutTuGio(kt)]
-    if (from === null || to === null) continue
+  for (const cycle of cycles ?? []) {
+    const [from, to] = [phutTuGio(cycle.bd), phutTuGio(cycle.kt)]
+    if (from === null || to === null || isSlip(cycle)) continue
     let start = from + offset
     if (last !== undefined && last - start > HALF_DAY) {
       offset += DAY
@@ -218,17 +230,30 @@ export function _xeTinh({ nhan, can1, can2, drc }: TruckRow): { nhan: Amount; qk
   return { nhan: received, qk: dry(received, drc) }
 }
 
-/**
- * The trucks that were emptied into a feed tank: how many, received kg, dry kg. Dry kg are known when every truck has
- * them; with `partly` those that are missing add nothing.
- */
-export function trucksOfTank(trucks: Iterable<TruckRow>, tank: string | number | null | undefined, partly = false) {
+/** The trucks that were emptied into a feed tank: how many, received kg, dry kg. These are known when every truck has them. */
+export function trucksOfTank(trucks: Iterable<TruckRow>, tank: string | number | null | undefined) {
   const poured = [...trucks].filter(({ ho }) => !!ho && String(ho) === String(tank ?? '')).map(_xeTinh)
   const known = poured.map(({ qk }) => qk).filter((qk) => qk !== null)
   return {
     n: poured.length,
     kg: sum(poured.map(({ nhan }) => nhan)),
-    qk: known.length && (partly || known.length === poured.length) ? sum(known) : null,
+    qk: known.length && known.length === poured.length ? sum(known) : null,
+  }
+}
+
+/** What came on trucks together. The mean DRC is that of the tested ones: latex without a test is not without rubber. */
+export function truckTotals(trucks: Iterable<TruckRow>) {
+  const found = [...trucks].map(_xeTinh)
+  const tested = found.filter(({ qk }) => qk !== null)
+  const weighed = sum(tested.map(({ nhan }) => nhan))
+  const qk = sum(tested.map((truck) => truck.qk))
+  return {
+    n: found.length,
+    kg: sum(found.map(({ nhan }) => nhan)),
+    qk,
+    drc: weighed > 0 ? (qk / weighed) * 100 : null,
+    /** Trucks without a DRC yet. */
+    chuaDRC: found.length - tested.length,
   }
 }
 
@@ -293,10 +318,28 @@ const measured = (result: LotResult) => (Object.keys(TEN_CT) as Indicator[]).som
 /** The latest test that measured something. */
 const knGanNhat = (lot: Pick<StorageLot, 'kn'>): StoredResult | null => resultsOf(lot).find(measured) ?? null
 
-/** What the latest test says of the lot's export condition; null without a test. */
-export function exportCheck(lot: Pick<StorageLot, 'kn' | 'loai'>) {
-  const test = knGanNhat(lot)
-  return test && { test, verdict: kiemBo({ ...test, non: nonRubber(test) }, conditionOf(lot.loai)) }
+/**
+ * What the tests say of the lot's export condition; null without a test. Of each indicator the newest reading counts: a
+ * test of ammonia alone says nothing new of the rest. `test` is the latest one, or the latest of those that fail.
+ */
+export function exportCheck(lot: Pick<StorageLot, 'kn' | 'loai'>, limits: LimitSet = conditionOf(lot.loai)) {
+  const tests = resultsOf(lot).map((test) => ({ test, values: { ...test, non: nonRubber(test) } as Indicators }))
+  const latest = knGanNhat(lot)
+  if (!latest) return null
+  const newest: Indicators = {}
+  const failing = new Set<StoredResult>()
+  for (const key of Object.keys(limits) as Indicator[]) {
+    const found = tests.find(({ values }) => so(values[key]) !== null)
+    if (!found) continue
+    newest[key] = found.values[key]
+    if (datCT(newest[key], limits[key]) === false) failing.add(found.test)
+  }
+  return {
+    test: tests.find(({ test }) => failing.has(test))?.test ?? latest,
+    verdict: kiemBo(newest, limits),
+    /** Names of what no test has measured yet. */
+    thieu: (Object.keys(limits) as Indicator[]).filter((key) => newest[key] === undefined).map((key) => TEN_CT[key]),
+  }
 }
 
 /** DRC by the latest test, else by the fills; null when neither is known. */
@@ -366,23 +409,28 @@ export interface BalanceRow {
   qkSkim: number
   qkDong: number
   qkTP: number
-  chenh: number
+  /** Null, as the rates, while something is missing: latex in process, or without a DRC yet, is no loss. */
+  chenh: Amount
   thuHoi: Amount
   thuHoiLatex: Amount
 }
+/** Difference and rates are those of the complete days. */
 export type BalanceTotal = Omit<BalanceRow, 'ngay' | 'hoThieuQk' | 'qk' | 'drc' | 'thieuDRC'>
+/** The day cannot be balanced yet. */
+export const isOpen = ({ chenh }: BalanceRow) => chenh === null
 
 const share = (part: number, whole: number): Amount => (whole ? (part / whole) * 100 : null)
-const outcome = (qkNL: number, qkLatex: number, qkTP: number) => ({
+const outcome = ({ qkNL, qkLatex, qkTP }: Pick<BalanceRow, 'qkNL' | 'qkLatex' | 'qkTP'>) => ({
   chenh: qkNL - qkTP,
   thuHoi: share(qkTP, qkNL),
   thuHoiLatex: share(qkLatex, qkNL),
 })
+const unknown = { chenh: null, thuHoi: null, thuHoiLatex: null }
 const received = (entry: ByProduct | undefined) => dry(entry?.nKg, entry?.nDrc) ?? 0
 
 /** Latex and dry kg of a feed tank, from what was typed, its trucks, or its DRC. */
-export function feedMass({ hoSo, kgMu, qkMu, tl }: FeedBatch, trucks: Iterable<TruckRow>, partly = false) {
-  const poured = trucksOfTank(trucks, hoSo, partly)
+export function feedMass({ hoSo, kgMu, qkMu, tl }: FeedBatch, trucks: Iterable<TruckRow>) {
+  const poured = trucksOfTank(trucks, hoSo)
   const kg = kgMu ?? (poured.n ? poured.kg : null)
   return { kg, qk: qkMu ?? poured.qk ?? dry(kg, tl?.drc), trucks: poured }
 }
@@ -429,36 +477,40 @@ export function canDoi(days: DaysByDate, from: string, to: string) {
     const qkSkim = received(day?.phuPham?.skim)
     const qkDong = received(day?.phuPham?.dong)
     const qkTP = qkLatex + qkSkim + qkDong
+    const hoThieuQk = fed.filter((one) => one.qk === null).length
+    const thieuDRC = (['HA', 'LA'] as const).filter((kind) => kg[kind] > 0 && drc[kind] === null)
+    const whole = fed.length && !hoThieuQk && (kg.HA || kg.LA) && !thieuDRC.length
     rows.push({
       ngay,
       soHo: fed.length,
       kgNL: sum(fed.map((one) => one.kg)),
       qkNL,
-      hoThieuQk: fed.filter((one) => one.qk === null).length,
+      hoThieuQk,
       kg,
       qk,
       drc,
-      thieuDRC: (['HA', 'LA'] as const).filter((kind) => kg[kind] > 0 && drc[kind] === null),
+      thieuDRC,
       qkLatex,
       qkSkim,
       qkDong,
       qkTP,
-      ...outcome(qkNL, qkLatex, qkTP),
+      ...(whole ? outcome({ qkNL, qkLatex, qkTP }) : unknown),
     })
   }
-  const total = (key: 'soHo' | 'kgNL' | 'qkNL' | 'qkLatex' | 'qkSkim' | 'qkDong' | 'qkTP') =>
-    sum(rows.map((row) => row[key]))
-  const [qkNL, qkLatex, qkTP] = [total('qkNL'), total('qkLatex'), total('qkTP')]
+  type Summed = 'soHo' | 'kgNL' | 'qkNL' | 'qkLatex' | 'qkSkim' | 'qkDong' | 'qkTP'
+  const total = (key: Summed, of = rows) => sum(of.map((row) => row[key]))
+  const done = rows.filter((row) => !isOpen(row))
+  const ofDone = { qkNL: total('qkNL', done), qkLatex: total('qkLatex', done), qkTP: total('qkTP', done) }
   const tong: BalanceTotal = {
     soHo: total('soHo'),
     kgNL: total('kgNL'),
-    qkNL,
+    qkNL: total('qkNL'),
     kg: { HA: sum(rows.map(({ kg }) => kg.HA)), LA: sum(rows.map(({ kg }) => kg.LA)) },
-    qkLatex,
+    qkLatex: total('qkLatex'),
     qkSkim: total('qkSkim'),
     qkDong: total('qkDong'),
-    qkTP,
-    ...outcome(qkNL, qkLatex, qkTP),
+    qkTP: total('qkTP'),
+    ...(done.length ? outcome(ofDone) : unknown),
   }
   const xeChuaHo = daysFrom(addDays(from, -1), to).flatMap((day) =>
     values(days[day]?.xe).filter(({ ho }) => !ho),

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
-import { markField } from '#components/field-marks'
+import { markField, type Objection } from '#components/field-marks'
 import { numberField, typedNumber } from '#components/number-field'
 import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -37,6 +37,8 @@ export interface CellOptions {
   type?: 'text' | 'num' | 'kg' | 'select' | 'textarea' | 'date' | 'time'
   /** A change of stock may be below zero. */
   signed?: boolean
+  /** What the record may hold there: `bounds(TRUCK_HELD, 'can1')`. */
+  judge?: (value: number | string) => Objection | undefined
   /** Of a select: value and label. */
   options?: readonly (readonly [string | number, string])[]
   wide?: boolean
@@ -65,7 +67,7 @@ function cell(id: string, value: unknown, type: CellOptions['type'], options: Ce
   const changed = ({ target }: Event) => change?.((target as HTMLInputElement).value)
   if (type === 'num' || type === 'kg') {
     const tell = () => change?.(_v(id))
-    const bounds = { signed: options.signed, amount: type === 'kg' }
+    const bounds = { signed: options.signed, amount: type === 'kg', judge: options.judge }
     return numberField({ id, value, disabled, placeholder: options.placeholder, change: tell, ...bounds })
   }
   const stored = unlessTyped(value)
@@ -83,7 +85,7 @@ function cell(id: string, value: unknown, type: CellOptions['type'], options: Ce
       .value=${stored}
       @change=${changed}
     ></textarea>`
-  if (type === 'date') return dateField({ id, value: value as string, disabled, change })
+  if (type === 'date') return dateField({ id, value: value as string, disabled, change, judge: options.judge })
   if (type === 'time') return timeCell({ id, value: value as string, disabled, change })
   return html`<input
     class="form-control"

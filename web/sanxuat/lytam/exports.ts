@@ -14,10 +14,12 @@ export interface Gate {
   lo?: StorageLot
   /** Kilograms that this slip may take, with those that it holds already. */
   con: number
+  /** What nobody has measured of the export condition. */
+  thieu: readonly string[]
 }
 
 export function gateOf(lo: StorageLot | undefined, slip: string): Gate {
-  if (!lo) return { ok: false, lyDo: 'Không tìm thấy lô', con: 0 }
+  if (!lo) return { ok: false, lyDo: 'Không tìm thấy lô', con: 0, thieu: [] }
   const con = tonLo(lo).ton + (lo.xuat?.[slip]?.kg ?? 0)
   const check = exportCheck(lo)
   const lyDo =
@@ -28,7 +30,7 @@ export function gateOf(lo: StorageLot | undefined, slip: string): Gate {
         : check.verdict.dat === false
           ? `Lô ${lo.code} — KQ kiểm nghiệm ${dmy(check.test.ngay)} chưa đạt TCVN 6314:2013 (${check.verdict.loi.join('; ')}). Xử lý tại bồn và kiểm lại.`
           : ''
-  return { ok: !lyDo, lyDo, lo, con }
+  return { ok: !lyDo, lyDo, lo, con, thieu: check?.thieu ?? [] }
 }
 
 export const isFilled = ({ loId, kg, soXe }: SlipRow) => !!(loId || kg || soXe)

@@ -1,5 +1,7 @@
 // The tests of the factory's own laboratory: what is read at each, what follows from it, and where the averages go.
 import type { Amount, Indicator, LabRun, StorageLot, WorkbookDay } from '#records/latex-workbook'
+import { SAMPLE_HELD } from '#records/latex-workbook-held'
+import { faultsOf } from '#utils/declared'
 import { mean, round } from '#utils/numbers'
 import { so } from './calculations'
 import { PTN as normalities } from './specification'
@@ -161,6 +163,8 @@ export function problemOf(results: Results): string {
     if (value != null && !(value > 0 && value < 100))
       return `${key.toUpperCase()} tính ra ${value.toFixed(2).replace('.', ',')}% — kiểm lại khối lượng`
   }
+  const fault = faultsOf(SAMPLE_HELD, results).find(({ unlikely }) => !unlikely)
+  if (fault) return `${fault.text} — kiểm lại số đo`
   return ''
 }
 

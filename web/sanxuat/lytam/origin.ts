@@ -7,7 +7,7 @@ import { round } from '#utils/numbers'
 import { _xeTinh, type DaysByDate, ngaySinhNhat, tongMay, tonLo } from './calculations'
 
 /** Latex is centrifuged at most so many days after it arrived. */
-const REST = 2
+export const REST = 2
 
 export interface OriginDay {
   ngay: string

@@ -2,7 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { ask, reasonOf } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
+import { bounds } from '#components/stands'
 import type { Indicators, LimitSet } from '#records/latex-workbook'
+import { SAMPLE_HELD } from '#records/latex-workbook-held'
 import { datCT, fmt, so, type Verdict } from './calculations'
 import { _o, judged, refuse, section, toast } from './cells'
 import { _ngheLo, _ngheXuat, lists, TabLyTam } from './workbook'
@@ -79,7 +81,9 @@ export const _hangCT = (label: unknown, values: Indicators | null | undefined, l
 
 /** Their cells in a dialog, as `_docCT(prefix)` reads them. */
 export const _oCT = (prefix: string, values: Indicators | null | undefined, title: unknown) =>
-  html`${section(title)}${sampled.map((key) => _o(prefix + key, unit(key), values?.[key], { type: 'num' }))}`
+  html`${section(title)}${sampled.map((key) =>
+    _o(prefix + key, unit(key), values?.[key], { type: 'num', ...bounds(SAMPLE_HELD, key) }),
+  )}`
 
 export interface VerdictTexts {
   none: string

@@ -46,7 +46,7 @@ test('feed tanks: what waits, what runs, and what the books lack', () => {
     ['6', 'Chờ ly tâm 12/03/2026', false],
     ['7', 'Ly tâm hôm nay — chưa có bồn trung chuyển', false],
   ])
-  expect(cho[0]).toMatchObject({ kg: 1500, qk: 300 })
+  expect(cho[0]).toMatchObject({ kg: 1500, qk: null }) // one truck has no DRC yet
   expect(viec.map(({ so, ngay, text }) => [so, ngay, text])).toEqual([
     ['tc', '2026-03-09', 'Hồ 1: ngày ly tâm 09/03/2026 nhưng sổ bồn trung chuyển ngày đó chưa có Latex LA'],
     ['ho', '2026-03-08', 'Hồ 3 (sổ 08/03/2026) chưa ghi "Ngày ly tâm"'],
@@ -77,7 +77,7 @@ test('stock movement: one unknown DRC leaves a dry weight open, a rest below hal
   expect(found.HA).toEqual({ nKg: 1000, nDrc: null, nQk: null, xKg: 50, xDrc: 60, xQk: 30, tKg: 1000, tQk: 600 })
   expect(found.LA).toMatchObject({ nKg: 0, nQk: 0, xKg: 0, xQk: 0, xDrc: null, tKg: 10, tQk: null })
   expect(found.skim).toMatchObject({ nQk: 90, xQk: null, tKg: null })
-  expect(found.nl).toEqual({ lit: 900, kg: 1500, qk: 300, n: 2, drc: 20 })
+  expect(found.nl).toEqual({ lit: 900, kg: 1500, qk: 300, n: 2, drc: 30, chuaDRC: 1 })
   const open = stockMovement({ day, book, arrival, lots, slips: [slip(day, 'a', 50), slip(day, 'gone', 5)] })
   expect(open.HA).toMatchObject({ xKg: 55, xQk: null, xDrc: null })
 })

@@ -10,7 +10,7 @@ import type {
 } from '#records/latex-workbook'
 import { addDays } from '#utils/dates'
 import { sum } from '#utils/numbers'
-import { _xeTinh, type DaysByDate, drcLo, feedMass, fmt, tonLo, transferTotals } from './calculations'
+import { type DaysByDate, drcLo, feedMass, fmt, tonLo, transferTotals, truckTotals } from './calculations'
 import { dmy } from './cells'
 import { tenLoai } from './specification'
 import type { BookKey } from './workbook'
@@ -40,9 +40,8 @@ export interface Overview {
   viec: Task[]
 }
 
-/** Latex and dry rubber of a batch; trucks without a DRC add no dry rubber. */
 function _hoKgQk(batch: FeedBatch, trucks: Iterable<TruckRow>): { kg: number; qk: Amount } {
-  const { kg, qk } = feedMass(batch, trucks, true)
+  const { kg, qk } = feedMass(batch, trucks)
   return { kg: kg ?? 0, qk }
 }
 
@@ -99,7 +98,7 @@ export interface Movement {
 }
 export type Product = LatexKind | 'skim' | 'dong'
 export type StockMovement = Record<Product, Movement> & {
-  nl: { lit: number; kg: number; qk: number; n: number; drc: Amount }
+  nl: { lit: number } & ReturnType<typeof truckTotals>
 }
 export const PRODUCTS: readonly (readonly [Product, string])[] = [
   ['HA', 'ZUDOR AD'],
@@ -157,13 +156,11 @@ export function stockMovement({ day, book, arrival, lots, slips }: Sources): Sto
     return { nKg, nDrc, nQk: dry(nKg, nDrc), xKg, xDrc, xQk: dry(xKg, xDrc), tKg, tQk }
   }
   const trucks = Object.values(arrival.xe ?? {})
-  const found = trucks.map(_xeTinh)
-  const [kg, qk] = [sum(found.map(({ nhan }) => nhan)), sum(found.map((truck) => truck.qk))]
   return {
     HA: latex('HA'),
     LA: latex('LA'),
     skim: byProduct('skim'),
     dong: byProduct('dong'),
-    nl: { lit: sum(trucks.map(({ lit }) => lit)), kg, qk, n: trucks.length, drc: kg > 0 ? (qk / kg) * 100 : null },
+    nl: { lit: sum(trucks.map(({ lit }) => lit)), ...truckTotals(trucks) },
   }
 }

@@ -92,6 +92,9 @@ export const TEN_CH = {
 /** Kilograms by which a slip may miss the stock: slips are typed with decimals, lots count whole kilograms. */
 export const TOLERANCE = 0.5
 
+/** How much more the factory's own weighbridge may show than the receipt that came with a truck. */
+export const REWEIGHED = 1.03
+
 /** Active matter in the solutions, %. */
 export const NONG_DO_LAURAT = 10
 export const NONG_DO_TMTD = 25

@@ -1,5 +1,6 @@
 // What is done with a storage lot: its status, its code, its test results, treatments and changes of its stock.
 import { ask, reasonOf } from '#components/dialog'
+import { bounds } from '#components/stands'
 import {
   type Adjustment,
   FAC,
@@ -8,6 +9,7 @@ import {
   STORAGE_LOTS,
   type StorageLot,
 } from '#records/latex-workbook'
+import { ADJUSTMENT_HELD, LOT_RESULT_HELD, TAKEN_HELD } from '#records/latex-workbook-held'
 import { fmtKg, ngaySinhNhat, openLot, tonLo } from '#sanxuat/lytam/calculations'
 import { _kl, _n, _o, _s, _v, dmy, moModal, refuse, Refused, section, toast } from '#sanxuat/lytam/cells'
 import { TOLERANCE } from '#sanxuat/lytam/exports'
@@ -139,26 +141,27 @@ function moKN(loId: string, knId = '') {
   const shown = lot?.kn?.[knId]
   if (!lot || (knId && !shown) || !chan(knId ? 'edit' : 'create', 'bon')) return
   const num = { type: 'num' } as const
+  const held = (field: keyof LotResult) => bounds(LOT_RESULT_HELD, field)
   const body = () => [
-    _o('km_ngay', 'Ngày kiểm', shown?.ngay ?? today(), { type: 'date' }),
+    _o('km_ngay', 'Ngày kiểm', shown?.ngay ?? today(), { type: 'date', ...held('ngay') }),
     _o('km_loai', 'Loại mẫu', shown?.loaiMau ?? 'sinhnhat', { type: 'select', options: Object.entries(LOAI_MAU) }),
     _o('km_soCC', 'Số chứng chỉ', shown?.soCC),
     section('Lấy mẫu 3 vị trí (Phụ lục 3j)'),
-    _o('km_v1', '1 — sâu ¼ (ml)', shown?.mau?.v1, num),
-    _o('km_v2', '2 — sâu ½ (ml)', shown?.mau?.v2, num),
-    _o('km_v3', '3 — sâu ¾ (ml)', shown?.mau?.v3, num),
+    _o('km_v1', '1 — sâu ¼ (ml)', shown?.mau?.v1, { ...num, ...bounds(TAKEN_HELD, 'v1') }),
+    _o('km_v2', '2 — sâu ½ (ml)', shown?.mau?.v2, { ...num, ...bounds(TAKEN_HELD, 'v2') }),
+    _o('km_v3', '3 — sâu ¾ (ml)', shown?.mau?.v3, { ...num, ...bounds(TAKEN_HELD, 'v3') }),
     _o('km_nguoiLay', 'Người lấy mẫu', shown?.mau?.nguoiLay),
     _o('km_giamSat', 'Người giám sát', shown?.mau?.giamSat),
     section('Kết quả kiểm nghiệm'),
-    _o('km_ph', 'pH', shown?.ph, num),
-    _o('km_mg', 'Mg (ppm)', shown?.mg, num),
-    _o('km_vfa', 'VFA', shown?.vfa, num),
-    _o('km_koh', 'KOH', shown?.koh, num),
-    _o('km_nh3', 'NH₃ (%)', shown?.nh3, num),
-    _o('km_tsc', 'TSC (%)', shown?.tsc, num),
-    _o('km_drc', 'DRC (%)', shown?.drc, num),
-    _o('km_mst', 'MST (giây)', shown?.mst, num),
-    _o('km_nhot', 'Độ nhớt (cP)', shown?.nhot, { ...num, hint: 'nếu KH yêu cầu' }),
+    _o('km_ph', 'pH', shown?.ph, { ...num, ...held('ph') }),
+    _o('km_mg', 'Mg (ppm)', shown?.mg, { ...num, ...held('mg') }),
+    _o('km_vfa', 'VFA', shown?.vfa, { ...num, ...held('vfa') }),
+    _o('km_koh', 'KOH', shown?.koh, { ...num, ...held('koh') }),
+    _o('km_nh3', 'NH₃ (%)', shown?.nh3, { ...num, ...held('nh3') }),
+    _o('km_tsc', 'TSC (%)', shown?.tsc, { ...num, ...held('tsc') }),
+    _o('km_drc', 'DRC (%)', shown?.drc, { ...num, ...held('drc') }),
+    _o('km_mst', 'MST (giây)', shown?.mst, { ...num, ...held('mst') }),
+    _o('km_nhot', 'Độ nhớt (cP)', shown?.nhot, { ...num, ...held('nhot'), hint: 'nếu KH yêu cầu' }),
     _o('km_nguoi', 'Kiểm nghiệm viên', shown?.nguoiTest),
     _o('km_ghi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]
@@ -209,27 +212,43 @@ async function xoaKN(loId: string, knId: string) {
 
 // ---- treatments, with or without a change of the stock
 
-function moXL(id: string) {
+function moXL(id: string, xlId = '') {
   const lot = loById(id)
-  if (!lot || !chan('create', 'bon')) return
+  const shown = lot?.xuLy?.[xlId]
+  if (!lot || (xlId && !shown) || !chan(xlId ? 'edit' : 'create', 'bon')) return
   const body = () => [
-    _o('xl_ngay', 'Ngày', today(), { type: 'date' }),
-    _o('xl_kg', 'Thay đổi khối lượng (kg)', '', {
+    _o('xl_ngay', 'Ngày', shown?.ngay ?? today(), { type: 'date', ...bounds(ADJUSTMENT_HELD, 'ngay') }),
+    _o('xl_kg', 'Thay đổi khối lượng (kg)', shown?.kgThayDoi, {
       type: 'kg',
       signed: true,
       hint: '− giảm, + tăng; trống = không đổi',
+      ...bounds(ADJUSTMENT_HELD, 'kgThayDoi'),
     }),
-    _o('xl_hoaChat', 'Hóa chất dùng', ''),
-    _o('xl_noiDung', 'Nội dung xử lý', '', { type: 'textarea', wide: true }),
-    _o('xl_nguoi', 'Người thực hiện', nguoi().ten),
+    _o('xl_hoaChat', 'Hóa chất dùng', shown?.hoaChat),
+    _o('xl_noiDung', 'Nội dung xử lý', shown?.noiDung, { type: 'textarea', wide: true }),
+    _o('xl_nguoi', 'Người thực hiện', shown ? shown.nguoi : nguoi().ten),
   ]
   moModal(`Xử lý / điều chỉnh lô ${lot.code} (bồn ${lot.bon}, tồn ${fmtKg(tonLo(lot).ton)} kg)`, body, {
-    save: () => _luuXL(id),
+    save: () => _luuXL(id, xlId, shown),
     failed,
   })
 }
 
-async function _luuXL(id: string) {
+/** Changes one entry as it is stored at that moment; the lot never holds less than nothing by it. */
+async function changeEntry(id: string, xlId: string, change: (stored?: Adjustment) => Adjustment | null) {
+  await runTransaction(db, async (transaction) => {
+    const lot = await lotIn(transaction, id)
+    const stored = lot.xuLy?.[xlId]
+    const next = change(stored)
+    const { ton } = tonLo(lot)
+    const kg = (next?.kgThayDoi ?? 0) - (stored?.kgThayDoi ?? 0)
+    if (kg < 0 && ton + kg < -TOLERANCE) throw new Refused(`KL giảm (${fmtKg(kg)}) vượt tồn của lô (${fmtKg(ton)} kg)`)
+    transaction.update(lotRef(id), new FieldPath('xuLy', xlId), next ?? deleteField())
+  })
+  mirror([id])
+}
+
+async function _luuXL(id: string, xlId = '', shown?: Adjustment) {
   const kg = _kl('xl_kg')
   const row: Adjustment = {
     ngay: _v('xl_ngay'),
@@ -237,19 +256,23 @@ async function _luuXL(id: string) {
     hoaChat: _s('xl_hoaChat'),
     noiDung: _s('xl_noiDung'),
     nguoi: _s('xl_nguoi'),
-    suaLuc: rowStamps().suaLuc,
   }
   if (!row.ngay || !row.noiDung) return refuse('Nhập ngày và nội dung xử lý')
   if (_s('xl_kg') && kg === null) return refuse('Khối lượng thay đổi không phải là số')
-  await runTransaction(db, async (transaction) => {
-    const { ton } = tonLo(await lotIn(transaction, id))
-    if (kg !== null && ton + kg < -TOLERANCE)
-      throw new Refused(`KL giảm (${fmtKg(kg)}) vượt tồn của lô (${fmtKg(ton)} kg)`)
-    transaction.update(lotRef(id), new FieldPath('xuLy', idMoi('l')), row)
+  await changeEntry(id, xlId || idMoi('l'), (stored) => {
+    if (shown && !stored) throw new Refused('Dòng này vừa bị người khác xoá.')
+    return { ...stored, ...(shown ? changesOf(row, shown) : row), ...rowStamps() } as Adjustment
   })
   toast('Đã ghi xử lý')
-  mirror([id])
   return true
 }
 
-addToWorkbook({ doiTTLo, suaMaLo, _luuMaLo, moKN, _luuKN, xoaKN, moXL, _luuXL })
+async function xoaXL(id: string, xlId: string) {
+  const shown = loById(id)?.xuLy?.[xlId]
+  if (!shown || !chan('delete', 'bon')) return
+  const kg = shown.kgThayDoi ? ` (${fmtKg(shown.kgThayDoi)} kg)` : ''
+  const question = `Xoá dòng xử lý "${shown.noiDung ?? ''}"${kg} ngày ${dmy(shown.ngay)}?`
+  await removing(question, () => changeEntry(id, xlId, () => null), { failed })
+}
+
+addToWorkbook({ doiTTLo, suaMaLo, _luuMaLo, moKN, _luuKN, xoaKN, moXL, _luuXL, xoaXL })

@@ -57,13 +57,17 @@ const actions = ({ id, status }: StorageLot) =>
 
 const shown = ['ph', 'mg', 'vfa', 'koh', 'nh3', 'tsc', 'drc', 'non', 'mst', 'nhot'] as const
 
+const rowActions = (lot: string, id: string, change: string, remove: string) => {
+  const act = (name: string, label: string) =>
+    html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(name)?.(lot, id)}>
+      ${label}
+    </button>`
+  return html`${quyen('edit') ? act(change, 'Sửa') : nothing}${quyen('delete') ? act(remove, 'Xoá') : nothing}`
+}
+
 function testLine(lot: StorageLot, result: StoredResult) {
   const limits = conditionOf(lot.loai)
   const values = { ...result, non: nonRubber(result) }
-  const act = (name: string, label: string) =>
-    html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(name)?.(lot.id, result.id)}>
-      ${label}
-    </button>`
   return html`<tr>
     <td class="k-name">${dmy(result.ngay)}</td>
     <td>${LOAI_MAU[result.loaiMau ?? 'khac']}</td>
@@ -73,9 +77,7 @@ function testLine(lot: StorageLot, result: StoredResult) {
     )}
     <td>${result.nguoiTest}</td>
     <td class="k-wrap">${result.ghiChu}</td>
-    <td class="k-end k-acts text-nowrap" data-write>
-      ${quyen('edit') ? act('moKN', 'Sửa') : nothing}${quyen('delete') ? act('xoaKN', 'Xoá') : nothing}
-    </td>
+    <td class="k-end k-acts text-nowrap" data-write>${rowActions(lot.id, result.id, 'moKN', 'xoaKN')}</td>
   </tr>`
 }
 
@@ -89,7 +91,7 @@ function tests(lot: StorageLot) {
         check
           ? verdictTag(check.verdict, {
               none: 'Chưa có chỉ tiêu của TCVN 6314:2013',
-              good: 'Đạt TCVN 6314:2013',
+              good: check.thieu.length ? `Đạt phần đã kiểm, còn thiếu ${check.thieu.join(', ')}` : 'Đạt TCVN 6314:2013',
               bad: 'Chưa đạt TCVN 6314:2013: ',
             })
           : nothing
@@ -146,17 +148,21 @@ function ledger(lot: StorageLot) {
                   <th class="k-num">Vào (kg)</th>
                   <th class="k-num">Ra (kg)</th>
                   <th class="k-num">Tồn (kg)</th>
+                  <th class="k-end k-acts"></th>
                 </tr>
               </thead>
               <tbody>
                 ${events.map(
-                  ({ ngay, tu, den, ghiChu, vao, ra, ton }) =>
+                  ({ ngay, tu, den, ghiChu, vao, ra, ton, xl }) =>
                     html`<tr>
                       <td>${dmy(ngay)}</td>
                       <td class="k-wrap">${tu ?? den ?? ghiChu}</td>
                       <td class="k-num">${cot(vao)}</td>
                       <td class="k-num">${cot(ra)}</td>
                       <td class="k-num fw-semibold">${cot(ton)}</td>
+                      <td class="k-end k-acts text-nowrap" data-write>
+                        ${xl && lot.status !== 'het' ? rowActions(lot.id, xl, 'moXL', 'xoaXL') : nothing}
+                      </td>
                     </tr>`,
                 )}
               </tbody>

@@ -5,7 +5,7 @@ import type { LatexKind, StorageLot } from '#records/latex-workbook'
 import { exportCheck, fmtKg, tonLo } from '#sanxuat/lytam/calculations'
 import { _nutIn, _thanh, cot, dmy } from '#sanxuat/lytam/cells'
 import { notKnown } from '#sanxuat/lytam/parts'
-import { N_BON } from '#sanxuat/lytam/specification'
+import { N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
 import { _trangThaiKiem, addToWorkbook, chonBuoc, loById, loMoCuaBon, TabLyTam } from '#sanxuat/lytam/workbook'
 import { sum } from '#utils/numbers'
 import { _veLo, statusTag } from './bon-lo'
@@ -24,6 +24,7 @@ function card(tank: number) {
   if (!lot) return html`<div class="card card-body p-2 text-secondary"><b>Bồn ${tank}</b>Trống</div>`
   const { sn, ke, tre, tuoi } = _trangThaiKiem(lot)
   const check = exportCheck(lot)
+  const { ton } = tonLo(lot)
   return html`<button
     type="button"
     class="card card-body p-2 text-start gap-1"
@@ -33,7 +34,8 @@ function card(tank: number) {
     <span class="d-flex flex-wrap w-100 align-items-center gap-2"
       ><b>Bồn ${tank}</b> ${lot.loai} <span class="ms-auto">${statusTag(lot.status)}</span></span
     >
-    <span>Lô ${lot.code} · <b>${fmtKg(tonLo(lot).ton)}</b> kg</span>
+    <span>Lô ${lot.code} · <b>${fmtKg(ton)}</b> kg</span>
+    ${ton < -TOLERANCE ? html`<span class="k-st bad text-wrap">⚠ tồn âm: kiểm lại số nạp và phiếu xuất</span>` : nothing}
     ${sn ? html`<span>SN ${dmy(sn)} · ${tuoi} ngày</span>` : nothing}
     ${
       ke
@@ -50,7 +52,7 @@ function card(tank: number) {
               check.verdict.dat === null
                 ? nothing
                 : html`<span class=${check.verdict.dat ? 'text-success fw-semibold' : 'text-danger fw-semibold'}
-                    >${check.verdict.dat ? 'đạt TCVN' : 'chưa đạt'}</span
+                    >${!check.verdict.dat ? 'chưa đạt' : check.thieu.length ? `đạt, thiếu ${check.thieu.length} chỉ tiêu` : 'đạt TCVN'}</span
                   >`
             }</span
           >`
@@ -105,7 +107,9 @@ function finished() {
 
 function grid() {
   const open = TabLyTam._lots.filter(({ status }) => status !== 'het')
-  const stock = (kind: LatexKind) => fmtKg(sum(open.filter(({ loai }) => loai === kind).map((lot) => tonLo(lot).ton)))
+  // A lot that shipped more than it got takes nothing from the others.
+  const stock = (kind: LatexKind) =>
+    fmtKg(sum(open.filter(({ loai }) => loai === kind).map((lot) => Math.max(0, tonLo(lot).ton))))
   const late = open.filter((lot) => _trangThaiKiem(lot).tre).length
   return html`${_thanh('🏺 Bồn tồn trữ — 1 bồn = 1 lô', 'Phụ lục 3f · 3j · 3i', [
       _nutIn('inSN', '🖨 Sổ lấy mẫu sinh nhật (3j)'),

@@ -4,7 +4,7 @@ import { dateField } from '#components/date-field'
 import { reasonOf } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
 import type { Amount, FeedBatch } from '#records/latex-workbook'
-import { type BalanceRow, type BalanceTotal, canDoi, fmt, tanksCountedTwice } from '#sanxuat/lytam/calculations'
+import { type BalanceRow, type BalanceTotal, canDoi, fmt, isOpen, tanksCountedTwice } from '#sanxuat/lytam/calculations'
 import { _nutIn, _thanh, dmy, toast } from '#sanxuat/lytam/cells'
 import { readDays } from '#sanxuat/lytam/days'
 import { TWICE } from '#sanxuat/lytam/parts'
@@ -106,8 +106,18 @@ function columns(total: BalanceTotal): (Column<BalanceRow> | Columns<BalanceRow>
 const NOTE =
   'NL = quy khô hồ nạp liệu theo ngày ly tâm; TP = latex (kg × DRC mẫu trung chuyển ngày) + mủ skim + mủ đông.'
 
+/** Which days the difference leaves out; '' when it has all. */
+function openDays({ rows }: NonNullable<Period['kq']>) {
+  const days = rows.filter(isOpen).map(({ ngay }) => dmy(ngay).slice(0, 5))
+  return days.length
+    ? `Chênh lệch và thu hồi chưa tính các ngày còn thiếu số liệu (mủ đang ly tâm hoặc chưa có DRC): ${days.join(', ')}.`
+    : ''
+}
+
 function warnings({ rows, xeChuaHo }: NonNullable<Period['kq']>, twice: readonly string[] = []) {
-  const texts = rows.flatMap(({ ngay, hoThieuQk, thieuDRC }) => [
+  const texts = rows.flatMap(({ ngay, soHo, kg, hoThieuQk, thieuDRC }) => [
+    ...(soHo ? [] : [`${dmy(ngay)}: chưa có hồ nạp liệu nào ghi ngày ly tâm này`]),
+    ...(kg.HA || kg.LA ? [] : [`${dmy(ngay)}: chưa có lượt bồn trung chuyển`]),
     ...(hoThieuQk ? [`${dmy(ngay)}: ${hoThieuQk} hồ chưa có quy khô`] : []),
     ...thieuDRC.map((kind) => `${dmy(ngay)}: chưa có DRC mẫu ngày của ${tenLoai(kind)}`),
   ])
@@ -115,7 +125,7 @@ function warnings({ rows, xeChuaHo }: NonNullable<Period['kq']>, twice: readonly
   if (xeChuaHo) texts.push(`${xeChuaHo} xe chưa ghi đổ vào hồ nào`)
   return texts.length
     ? html`<div class="alert alert-warning m-0">
-        <b>Số liệu còn thiếu, chênh lệch chưa đúng:</b> ${texts.map((text) => html`<div>${text}</div>`)}
+        <b>Số liệu còn thiếu:</b> ${texts.map((text) => html`<div>${text}</div>`)}
       </div>`
     : nothing
 }
@@ -138,7 +148,7 @@ export function view() {
           : kq.rows.length
             ? html`${warnings(kq, hai)}
                 <div class="card k-scroll">${screenTable(kq)}</div>
-                <p class="text-secondary m-0">${NOTE}</p>`
+                <p class="text-secondary m-0">${NOTE} ${openDays(kq)}</p>`
             : html`<p class="m-0">Kỳ này chưa có hồ nạp liệu hay bồn trung chuyển nào.</p>`
     }`
 }
@@ -186,7 +196,7 @@ export function inCD() {
     'Tính từ PL 3b, 3c, 3e, 8',
     'BẢNG CÂN ĐỐI NGUYÊN LIỆU – THÀNH PHẨM LY TÂM',
     `Ngày ly tâm ${dmy(tu)} – ${dmy(den)}`,
-    [printTable(columns(kq.tong), kq.rows, ['Cộng', 1]), html`<div class="note">${NOTE}</div>`],
+    [printTable(columns(kq.tong), kq.rows, ['Cộng', 1]), html`<div class="note">${NOTE}<br />${openDays(kq)}</div>`],
     ['Người lập', 'Quản đốc nhà máy'],
   )
 }

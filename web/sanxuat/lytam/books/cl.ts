@@ -1,7 +1,9 @@
 // The day's common sample of the transfer tanks, by kind: its DRC and TSC become those of the day's fills.
 import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
+import { bounds } from '#components/stands'
 import type { DailyResult, Indicator, LatexKind } from '#records/latex-workbook'
+import { RESULT_HELD } from '#records/latex-workbook-held'
 import { _tcKg, datCT, fmt, kiemBo, nonRubber, so, textCT, transferTotals } from '#sanxuat/lytam/calculations'
 import { _n, _nutIn, _o, _rong, _s, _thanh, cot, dmy, judged, moModal, refuse, toast } from '#sanxuat/lytam/cells'
 import { changeDay } from '#sanxuat/lytam/fills'
@@ -98,16 +100,16 @@ function moCL(kind: LatexKind) {
   if (!chan('edit')) return
   const day = TabLyTam._ngay
   const shown = TabLyTam._doc.clNgay?.[kind]
-  const num = { type: 'num' } as const
+  const num = (field: Indicator) => ({ type: 'num', ...bounds(RESULT_HELD, field) }) as const
   const body = () => [
-    _o('cPh', 'pH', shown?.ph, num),
-    _o('cMg', 'Mg (ppm)', shown?.mg, num),
-    _o('cVfa', 'VFA', shown?.vfa, num),
-    _o('cKoh', 'KOH', shown?.koh, num),
-    _o('cNh3', 'NH₃ (%)', shown?.nh3, num),
-    _o('cTsc', 'TSC (%)', shown?.tsc, num),
-    _o('cDrc', 'DRC (%)', shown?.drc, num),
-    _o('cMst', 'MST (giây)', shown?.mst, num),
+    _o('cPh', 'pH', shown?.ph, num('ph')),
+    _o('cMg', 'Mg (ppm)', shown?.mg, num('mg')),
+    _o('cVfa', 'VFA', shown?.vfa, num('vfa')),
+    _o('cKoh', 'KOH', shown?.koh, num('koh')),
+    _o('cNh3', 'NH₃ (%)', shown?.nh3, num('nh3')),
+    _o('cTsc', 'TSC (%)', shown?.tsc, num('tsc')),
+    _o('cDrc', 'DRC (%)', shown?.drc, num('drc')),
+    _o('cMst', 'MST (giây)', shown?.mst, num('mst')),
     _o('cNguoi', 'Người test', shown?.nguoiTest ?? nguoi().ten),
     _o('cGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]

@@ -1,7 +1,9 @@
 // The feed tanks of the day: latex gathered, sample before treatment (2A), what was added, sample of the feed (2B).
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
+import { bounds } from '#components/stands'
 import type { FeedBatch, LatexKind, TruckRow } from '#records/latex-workbook'
+import { ADDED_HELD, FEED_HELD } from '#records/latex-workbook-held'
 import {
   feedMass,
   fmtKg,
@@ -35,6 +37,7 @@ import {
   section,
   toast,
 } from '#sanxuat/lytam/cells'
+import { REST } from '#sanxuat/lytam/origin'
 import { _hangCT, _oCT, computed, headCT, removing, told, TWICE, verdictTag } from '#sanxuat/lytam/parts'
 import { KINDS, N_HO, specOf, tenLoai } from '#sanxuat/lytam/specification'
 import {
@@ -169,6 +172,7 @@ const tankOptions = Array.from({ length: N_HO }, (_, at) => [at + 1, `Hồ số 
 const kindOptions = KINDS.map((kind) => [kind, tenLoai(kind)] as const)
 const kindNow = (): LatexKind => (_v('hLoai') === 'LA' ? 'LA' : 'HA')
 const num = { type: 'num' } as const
+const held = (field: keyof FeedBatch) => bounds(FEED_HELD, field)
 const kg = { type: 'kg' } as const
 
 /** Water and ammonia by the calculator's cells. */
@@ -257,20 +261,20 @@ export function moHo(id?: string) {
     _o('hSo', 'Hồ số', shown?.hoSo ?? 1, { type: 'select', options: tankOptions }),
     _o('hLoai', 'Sản phẩm dự kiến', shown?.loai ?? 'HA', { type: 'select', options: kindOptions }),
     _o('hNgayLT', 'Ngày ly tâm', shown?.ngayLT ?? addDays(day, 1), { type: 'date', hint: 'để truy xuất lô' }),
-    _o('hKg', 'Mủ nước (kg)', shown?.kgMu, { ...kg, hint: 'trống = cộng từ xe' }),
-    _o('hQk', 'Quy khô (kg)', shown?.qkMu, { ...kg, hint: 'trống = tự tính' }),
-    _o('hKhuayPh', 'TG khuấy (phút)', shown?.tgKhuayPh, { ...num, hint: '30–50' }),
-    _o('hLangPh', 'TG lắng (phút)', shown?.tgLangPh, { ...num, hint: '10–15' }),
+    _o('hKg', 'Mủ nước (kg)', shown?.kgMu, { ...kg, ...held('kgMu'), hint: 'trống = cộng từ xe' }),
+    _o('hQk', 'Quy khô (kg)', shown?.qkMu, { ...kg, ...held('qkMu'), hint: 'trống = tự tính' }),
+    _o('hKhuayPh', 'TG khuấy (phút)', shown?.tgKhuayPh, { ...num, ...held('tgKhuayPh'), hint: '30–50' }),
+    _o('hLangPh', 'TG lắng (phút)', shown?.tgLangPh, { ...num, ...held('tgLangPh'), hint: '10–15' }),
     _oCT('hTl_', shown?.tl, '2A — Kiểm tra hồ tiếp liệu (trước xử lý)'),
     section('Tự tính theo QTCN 5.3.2.3'),
     _hoLive(shown?.calc),
     section('Lượng hóa chất thêm vào (lượng khô – kg) và thời gian'),
-    _o('hNuoc', 'Nước (lít)', hc.nuoc, kg),
-    _o('hNh3', 'NH₃ (kg)', hc.nh3, num),
-    _o('hDahp', 'DAHP (kg)', hc.dahp, { ...num, hint: 'HD-NMVA-18' }),
-    _o('hTmtd', 'TMTD/ZnO (kg)', hc.tmtd, num),
-    _o('hKhuayGio', 'TG khuấy (giờ)', shown?.tgKhuayGio, { ...num, hint: '1–1,5' }),
-    _o('hLangGio', 'TG lắng (giờ)', shown?.tgLangGio, { ...num, hint: '≥ 8' }),
+    _o('hNuoc', 'Nước (lít)', hc.nuoc, { ...kg, ...bounds(ADDED_HELD, 'nuoc') }),
+    _o('hNh3', 'NH₃ (kg)', hc.nh3, { ...num, ...bounds(ADDED_HELD, 'nh3') }),
+    _o('hDahp', 'DAHP (kg)', hc.dahp, { ...num, ...bounds(ADDED_HELD, 'dahp'), hint: 'HD-NMVA-18' }),
+    _o('hTmtd', 'TMTD/ZnO (kg)', hc.tmtd, { ...num, ...bounds(ADDED_HELD, 'tmtd') }),
+    _o('hKhuayGio', 'TG khuấy (giờ)', shown?.tgKhuayGio, { ...num, ...held('tgKhuayGio'), hint: '1–1,5' }),
+    _o('hLangGio', 'TG lắng (giờ)', shown?.tgLangGio, { ...num, ...held('tgLangGio'), hint: '≥ 8' }),
     _oCT('hNl_', shown?.nl, '2B — Kiểm tra hồ nạp liệu (sau lắng ≥ 8 giờ)'),
     html`<p class="col-12 m-0" id="hNlChk">
       ${checks(kiemBo(_docCT('hNl_'), specOf(kindNow()).nap), _n('hLangGio') === null ? null : _n('hLangGio')! >= HOURS)}
@@ -300,6 +304,11 @@ async function luuHo(id?: string, shown?: FeedBatch, day = TabLyTam._ngay) {
   }
   const { hoSo, ngayLT } = row
   if (!ngayLT) return refuse('Chọn ngày ly tâm của hồ (để truy xuất lô)')
+  if (ngayLT !== shown?.ngayLT && ngayLT < day)
+    return refuse(`Ngày ly tâm ${dmy(ngayLT)} trước ngày sản xuất ${dmy(day)}`)
+  const late = `Ngày ly tâm ${dmy(ngayLT)} cách ngày sản xuất quá ${REST} ngày: hồ sẽ không vào cân đối và truy xuất lô. Vẫn lưu?`
+  if (ngayLT !== shown?.ngayLT && ngayLT > addDays(day, REST) && !(await ask({ title: late, no: 'Sửa ngày' })))
+    return false
   const same = hang('ho').some((one) => one.id !== id && String(one.hoSo) === hoSo && one.ngayLT === ngayLT)
   const question = `Hồ số ${hoSo} đã có 1 mẻ cùng ngày ly tâm ${dmy(ngayLT)} trong sổ ngày này. Vẫn ghi thêm mẻ mới?`
   if (same && !(await ask({ title: question, yes: 'Ghi thêm mẻ' }))) return false

@@ -44,6 +44,16 @@ test.each<[string, Partial<StorageLot>, string]>([
   ['the latest test failed', { kn: { a: good, b: { ...good, ngay: '2026-03-09', vfa: 0.2 } } }, '09/03/2026 chưa đạt'],
   ['a newer one passed', { kn: { a: { ...good, ngay: '2026-03-01', vfa: 0.2 }, b: good } }, ''],
   ['the latest says nothing of the condition', { kn: { a: { ngay: day, ph: 10 } } }, ''],
+  [
+    'ammonia alone was measured since',
+    { kn: { a: { ...good, vfa: 0.2 }, b: { ngay: '2026-03-09', nh3: 0.7, ph: 10 } } },
+    '02/03/2026 chưa đạt',
+  ],
+  [
+    'what had failed was measured again',
+    { kn: { a: { ...good, vfa: 0.2 }, b: { ngay: '2026-03-09', vfa: 0.02 } } },
+    '',
+  ],
 ])('what leaves a lot: %s', (_, more, reason) => {
   const gate = gateOf(lot(3, 1000, { xuat: { p: { ngay: day, kg: 400 } }, ...more }), 'p')
   expect(gate).toMatchObject({ ok: !reason, con: 1000 })

@@ -5,7 +5,7 @@ import { unlessTyped } from '#components/unless-typed'
 import { ask, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import type { Cycle, MachineDay } from '#records/latex-workbook'
-import { gioTuPhut, tongMay } from '#sanxuat/lytam/calculations'
+import { cycleLength, gioTuPhut, isSlip, tongMay } from '#sanxuat/lytam/calculations'
 import { _nutIn, _thanh, timeCell, toast } from '#sanxuat/lytam/cells'
 import { N_MAY } from '#sanxuat/lytam/specification'
 import { _ghiDong, addToWorkbook, chan, quyen, refNgay, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
@@ -20,6 +20,16 @@ const cyclesOf = (machine: string) => entry(machine).cyc ?? []
 const rightOf = (machine: string) => (cyclesOf(machine).length ? 'edit' : 'create')
 
 // ---- the book
+
+/** Cycles last 2 to 4 hours: a longer one is shown with its length, which tells the slip. */
+const USUAL = 6 * 60
+function length(cycle: Cycle) {
+  const minutes = cycleLength(cycle) ?? 0
+  if (minutes <= USUAL) return nothing
+  return html`<span class=${isSlip(cycle) ? 'k-st bad text-wrap' : 'k-st warn text-wrap'} role="alert"
+    >${gioTuPhut(minutes)} — xem lại giờ${isSlip(cycle) ? ', chưa tính vào tổng' : ''}</span
+  >`
+}
 
 const card = (machine: string) => {
   const cycles = cyclesOf(machine)
@@ -44,23 +54,24 @@ const card = (machine: string) => {
       ${cycles.map(
         (_, at) =>
           html`<div class="d-flex align-items-center gap-2">
-            <span class="flex-shrink-0">CK${at + 1}</span>
-            ${cell(at, 'bd', 'bắt đầu')} – ${cell(at, 'kt', 'kết thúc')}
-            ${
-              may
-                ? html`<button
-                    type="button"
-                    class="btn btn-link px-2"
-                    title="Xoá chu kỳ"
-                    aria-label="Xoá chu kỳ ${at + 1} của máy ${machine}"
-                    data-write
-                    @click=${() => _mayXoaCK(machine, at)}
-                  >
-                    ×
-                  </button>`
-                : nothing
-            }
-          </div>`,
+              <span class="flex-shrink-0">CK${at + 1}</span>
+              ${cell(at, 'bd', 'bắt đầu')} – ${cell(at, 'kt', 'kết thúc')}
+              ${
+                may
+                  ? html`<button
+                      type="button"
+                      class="btn btn-link px-2"
+                      title="Xoá chu kỳ"
+                      aria-label="Xoá chu kỳ ${at + 1} của máy ${machine}"
+                      data-write
+                      @click=${() => _mayXoaCK(machine, at)}
+                    >
+                      ×
+                    </button>`
+                  : nothing
+              }
+            </div>
+            ${length(cycles[at]!)}`,
       )}
       ${
         may

@@ -99,6 +99,9 @@ function table(movement: ReturnType<typeof _tinhNXT>) {
   </div>`
 }
 
+const untested = ({ chuaDRC }: ReturnType<typeof _tinhNXT>['nl']) =>
+  chuaDRC ? ` · ${chuaDRC} xe chưa có DRC, chưa tính quy khô` : ''
+
 export function view() {
   const arrival = current()
   const movement = _tinhNXT(TabLyTam._doc, arrival?.d ?? {})
@@ -120,7 +123,7 @@ export function view() {
         <span role="status"
           >${
             arrival?.d
-              ? `${nl.n} xe · ${fmtKg(nl.lit)} lít · ${fmtKg(nl.kg)} kg · DRC ${cot(nl.drc, 2) || '–'}% · quy khô ${fmtKg(nl.qk)} kg`
+              ? `${nl.n} xe · ${fmtKg(nl.lit)} lít · ${fmtKg(nl.kg)} kg · DRC ${cot(nl.drc, 2) || '–'}% · quy khô ${fmtKg(nl.qk)} kg${untested(nl)}`
               : arrival?.problem
                 ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => _nxtVe(arrival.ve)}>
                     ↻ Thử lại
@@ -170,6 +173,7 @@ export function inNXT() {
         ],
         [nl],
       ),
+      nl.chuaDRC ? html`<div class="note">${untested(nl).slice(3)}</div>` : '',
     ],
     ['', 'NHÂN VIÊN KỸ THUẬT'],
     true,

@@ -1,5 +1,7 @@
 // Skim latex and coagulum of a day: made, shipped and in stock.
+import { bounds } from '#components/stands'
 import type { ByProduct } from '#records/latex-workbook'
+import { BY_PRODUCT_HELD } from '#records/latex-workbook-held'
 import { _kl, _n, _o, dmy, moModal, section } from '#sanxuat/lytam/cells'
 import { told } from '#sanxuat/lytam/parts'
 import { addToWorkbook, chan, changesOf, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
@@ -29,7 +31,10 @@ export function moPP() {
     kinds.map(([kind, name]) => [
       section(name),
       fields.map(([field, label]) =>
-        _o(cell(kind, field), label, shown[kind]?.[field], { type: field.endsWith('Drc') ? 'num' : 'kg' }),
+        _o(cell(kind, field), label, shown[kind]?.[field], {
+          type: field.endsWith('Drc') ? 'num' : 'kg',
+          ...bounds(BY_PRODUCT_HELD, field),
+        }),
       ),
     ])
   moModal(`Mủ skim / mủ đông — ngày ly tâm ${dmy(day)}`, body, { save: () => _luuPP(shown, day), failed: 'Lỗi: ' })

@@ -1,7 +1,7 @@
 // The printed forms of storage lots and export slips.
 import { html } from 'lit-html'
 import type { ExportSlip, LotResult, SlipRow, StorageLot } from '#records/latex-workbook'
-import { kiemBo, ngaySinhNhat, nonRubber } from '#sanxuat/lytam/calculations'
+import { isComplete, kiemBo, ngaySinhNhat, nonRubber } from '#sanxuat/lytam/calculations'
 import { dmy } from '#sanxuat/lytam/cells'
 import { type Column, type Columns, number, printTable, total } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
@@ -19,6 +19,8 @@ export interface LotEvent {
   ra?: number
   den?: string
   ghiChu?: string | null
+  /** The adjustment that it is. */
+  xl?: string
   kn?: LotResult
   /** Stock after it; tests change none. */
   ton?: number
@@ -34,10 +36,10 @@ export function lotEvents({ nhap, xuat, xuLy, kn }: Pick<StorageLot, 'nhap' | 'x
       ra: kg,
       den: [so, khach].filter(Boolean).join(' – '),
     })),
-    ...values(xuLy).map(({ ngay, kgThayDoi, noiDung }) => {
+    ...Object.entries(xuLy ?? {}).map(([xl, { ngay, kgThayDoi, noiDung }]) => {
       const text = noiDung ?? ''
-      if (!kgThayDoi) return { ngay, ghiChu: text }
-      return kgThayDoi > 0 ? { ngay, vao: kgThayDoi, tu: text } : { ngay, ra: -kgThayDoi, den: text }
+      if (!kgThayDoi) return { ngay, xl, ghiChu: text }
+      return kgThayDoi > 0 ? { ngay, xl, vao: kgThayDoi, tu: text } : { ngay, xl, ra: -kgThayDoi, den: text }
     }),
     ...values(kn).map((result) => ({ ngay: result.ngay, kn: result })),
   ]
@@ -121,10 +123,10 @@ export function inSN() {
   return _in('Phụ lục 3j', 'SỔ THEO DÕI LẤY MẪU SINH NHẬT VÀ XUẤT HÀNG', ofMonth(), table)
 }
 
-/** The kind when the lot may leave as such, "Không" when not, '' when nothing was measured. */
+/** The kind when the lot may leave as such, "Không" when not, '' when the test measured too little to tell. */
 export function grade({ lot, result }: Test): string {
-  const { dat } = kiemBo({ ...result, non: nonRubber(result) }, conditionOf(lot.loai))
-  return dat === null ? '' : dat ? lot.loai : 'Không'
+  const verdict = kiemBo({ ...result, non: nonRubber(result) }, conditionOf(lot.loai))
+  return verdict.dat === false ? 'Không' : isComplete(verdict) ? lot.loai : ''
 }
 
 export function inKQ() {

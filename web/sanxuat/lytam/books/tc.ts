@@ -2,7 +2,9 @@
 import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
+import { bounds } from '#components/stands'
 import type { LatexKind, StorageLot, TransferRow } from '#records/latex-workbook'
+import { TRANSFER_HELD } from '#records/latex-workbook-held'
 import {
   _tcKg,
   datCT,
@@ -48,6 +50,7 @@ import {
   NONG_DO_TMTD,
   specOf,
   tenLoai,
+  TOLERANCE,
   TT_LO,
   TY_TRONG,
 } from '#sanxuat/lytam/specification'
@@ -177,6 +180,7 @@ export function _optBon() {
 const kindNow = (): LatexKind => (_v('tLoai') === 'LA' ? 'LA' : 'HA')
 const num = { type: 'num' } as const
 const kg = { type: 'kg' } as const
+const held = (field: keyof TransferRow) => bounds(TRANSFER_HELD, field)
 
 function massNow() {
   const [weighed, litres] = [_kl('tKg'), _kl('tLit')]
@@ -252,21 +256,21 @@ export function moTC(id?: string) {
   const time = shown ? shown.gioDay : timeNow()
   const transferTanks = Array.from({ length: N_TC }, (_, at) => [at + 1, `Bồn TC ${at + 1}`] as const)
   const body = () => [
-    _o('tStt', 'Thứ tự T.Chuyển', shown?.stt ?? rows.length + 1, num),
+    _o('tStt', 'Thứ tự T.Chuyển', shown?.stt ?? rows.length + 1, { ...num, ...held('stt') }),
     _o('tBonTC', 'Bồn trung chuyển', shown?.bonTC ?? 1, { type: 'select', options: transferTanks }),
     _o('tLoai', 'Loại latex', kind, { type: 'select', options: KINDS.map((one) => [one, tenLoai(one)]) }),
     _o('tGio', 'Giờ đầy T.Chuyển', time, { type: 'time' }),
-    _o('tLit', 'Sản lượng (lít)', shown?.lit, kg),
-    _o('tTyTrong', 'Tỷ trọng (kg/lít)', shown?.tyTrong ?? TY_TRONG, num),
-    _o('tKg', 'Khối lượng cân thực (kg)', shown?.kgTay, { ...kg, hint: 'trống = lít × tỷ trọng' }),
-    _o('tTsc', 'TSC nhanh (%)', shown?.tscNhanh, num),
-    _o('tNh3L1', 'NH₃ lần 1 (%)', shown?.nh3L1, num),
+    _o('tLit', 'Sản lượng (lít)', shown?.lit, { ...kg, ...held('lit') }),
+    _o('tTyTrong', 'Tỷ trọng (kg/lít)', shown?.tyTrong ?? TY_TRONG, { ...num, ...held('tyTrong') }),
+    _o('tKg', 'Khối lượng cân thực (kg)', shown?.kgTay, { ...kg, ...held('kgTay'), hint: 'trống = lít × tỷ trọng' }),
+    _o('tTsc', 'TSC nhanh (%)', shown?.tscNhanh, { ...num, ...held('tscNhanh') }),
+    _o('tNh3L1', 'NH₃ lần 1 (%)', shown?.nh3L1, { ...num, ...held('nh3L1') }),
     section('Hóa chất bổ sung tại bồn trung chuyển'),
     html`<div class="col-12"><div class="card card-body" id="tCalc">${_tcLive()}</div></div>`,
-    _o('tNh3BS', 'NH₃ bổ sung (kg)', shown?.nh3BoSung, num),
-    _o('tLaurat', 'Amoni laurat 10% (lít)', shown?.laurat, num),
-    _o('tTmtd', 'TMTD-ZnO 25% (kg)', shown?.tmtd, num),
-    _o('tNh3L2', 'NH₃ lần 2 (%)', shown?.nh3L2, num),
+    _o('tNh3BS', 'NH₃ bổ sung (kg)', shown?.nh3BoSung, { ...num, ...held('nh3BoSung') }),
+    _o('tLaurat', 'Amoni laurat 10% (lít)', shown?.laurat, { ...num, ...held('laurat') }),
+    _o('tTmtd', 'TMTD-ZnO 25% (kg)', shown?.tmtd, { ...num, ...held('tmtd') }),
+    _o('tNh3L2', 'NH₃ lần 2 (%)', shown?.nh3L2, { ...num, ...held('nh3L2') }),
     html`<p class="col-12 m-0" id="tChk">${secondCheck()}</p>`,
     _o('tBonTT', 'Bơm lên bồn tồn trữ', shown?.bonTT, { type: 'select', options: _optBon(), wide: true }),
     _o('tCa', 'Ca trưởng (ký bàn giao)', shown ? shown.caTruong : nguoi().ten),
@@ -282,6 +286,15 @@ function refusal({ code, loai, status }: StorageLot, { bonTT, loai: kind }: Tran
   if (status !== 'nap' && !own)
     return `Lô ${code} ở bồn ${bonTT} đã ${TT_LO[status].toLowerCase()} — không nạp thêm. Mở lại nạp ở bước 8 · Bồn tồn trữ nếu thật sự cần.`
   return ''
+}
+
+/** A filling that is lowered, moved or removed may leave its lot with less than it has shipped; '' when it does not. */
+function belowNothing(shown: TransferRow | undefined, kg: number) {
+  const lot = loById(shown?.loId)
+  const ton = lot && tonLo(lot).ton + kg - _tcKg(shown!)
+  return !ton || ton >= -TOLERANCE || kg >= _tcKg(shown!)
+    ? ''
+    : `Lô ${lot.code} đã xuất nhiều hơn: tồn sẽ còn ${fmtKg(ton)} kg. Kiểm lại phiếu xuất và số nạp.`
 }
 
 async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
@@ -314,6 +327,8 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
     const question = `Bồn ${row.bonTT} đang trống. Mở LÔ MỚI ${tenLoai(row.loai)} cho bồn ${row.bonTT} bắt đầu từ ngày ${dmy(day)}?`
     if (!(await ask({ title: question, yes: 'Mở lô mới' }))) return false
   }
+  const less = belowNothing(shown, stays ? _tcKg({ ...row, kg: null }) : 0)
+  if (less && !(await ask({ title: `${less} Vẫn lưu?`, no: 'Xem lại' }))) return false
   const { lot, before } = await saveTransfer(id ?? idMoi('t'), row, { shown, day, known })
   toast(`Đã lưu — cộng vào lô ${lot.code} (bồn ${lot.bon})`)
   mirror([lot.id, before])
@@ -358,7 +373,8 @@ async function xoaTC(id: string) {
   const day = TabLyTam._ngay
   const row = findRow('tc', id)
   if (!row || !chan('delete')) return
-  const question = `Xoá lượt trung chuyển ${row.stt ?? ''} (${fmtKg(_tcKg(row))} kg) ngày ${dmy(day)}? Lô bồn ${row.bonTT ?? ''} sẽ trừ tương ứng.`
+  const question =
+    `Xoá lượt trung chuyển ${row.stt ?? ''} (${fmtKg(_tcKg(row))} kg) ngày ${dmy(day)}? Lô bồn ${row.bonTT ?? ''} sẽ trừ tương ứng. ${belowNothing(row, 0)}`.trim()
   let lot = row.loId
   const gone = await removing(question, () =>
     changeDay(day, (book, transaction) => {

@@ -11,12 +11,13 @@ import { FAC, type TruckRow } from '#records/latex-workbook'
 import type { ReceptionPoint } from '#records/units'
 import { fmtKg } from '#sanxuat/lytam/calculations'
 import { _kl, _s, cot, dmy, dtn, moModal, refuse, Refused, toast } from '#sanxuat/lytam/cells'
-import { N_HO } from '#sanxuat/lytam/specification'
-import { addToWorkbook, chan, idMoi, refNgay, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
+import { N_HO, REWEIGHED } from '#sanxuat/lytam/specification'
+import { addToWorkbook, chan, hang, idMoi, refNgay, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
 import { CatalogCache } from '#utils/catalog-cache'
 import { addDays } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { normCode } from '#utils/text'
+import { isOffline } from '#utils/when-saved'
 
 /** Weighings and typed kilograms may differ by their rounding. */
 const TOLERANCE = 0.5
@@ -32,6 +33,7 @@ interface Entry extends Truck {
 type Held = ReadonlyMap<string, readonly Holder[]>
 
 type Linked = Pick<TruckRow, 'nhan' | 'wex'>
+const linkOf = (wex: NonNullable<TruckRow['wex']>) => [normCode(wex.soXe), wex.ngay, wex.trip || 1].join('|')
 const trip = ({ soXe, ngay, _tripNo = 1 }: Truck) => [normCode(soXe), ngay, _tripNo].join('|')
 
 /** What is still free of each truck. A record that came anew from the weighbridge is known by vehicle, day and trip. */
@@ -39,7 +41,7 @@ export function freeOf(trucks: readonly Truck[], rows: readonly Linked[], held?:
   const taken = new Map<string, number>()
   for (const { wex, nhan } of rows) {
     if (!wex) continue
-    const key = [normCode(wex.soXe), wex.ngay, wex.trip || 1].join('|')
+    const key = linkOf(wex)
     const truck = trucks.find(({ id }) => id === wex.id) ?? trucks.find((one) => trip(one) === key)
     if (truck) taken.set(truck.id, (taken.get(truck.id) ?? 0) + (nhan ?? 0))
   }
@@ -67,18 +69,22 @@ async function readHeld(day: string, trucks: readonly Truck[]): Promise<{ held: 
   return { held: heldElsewhere(trucks, { tanks, except: '', trucks }), saves }
 }
 
+async function trucksOf(day: string) {
+  const { EudrSanLuongXe } = await import('#eudr/trucks/trucks')
+  const known = EudrSanLuongXe.hasDay(day)
+  await EudrSanLuongXe.loadForDate(day)
+  if (known) await EudrSanLuongXe.load() // more may have come since
+  return EudrSanLuongXe.forFactory(FAC, day)
+}
+
 async function load() {
   const { day } = state
   Object.assign(state, { loading: true, problem: false, trucks: [] })
   redraw()
   try {
-    const { EudrSanLuongXe } = await import('#eudr/trucks/trucks')
-    const known = EudrSanLuongXe.hasDay(day)
-    await EudrSanLuongXe.loadForDate(day)
-    if (known) await EudrSanLuongXe.load() // more may have come since
+    const trucks = await trucksOf(day)
     const catalog = await CatalogCache.list<ReceptionPoint>(db, COL.to)
     points = new Map(catalog.map(({ id, idbophan, ten_to }) => [idbophan || id, ten_to]))
-    const trucks = EudrSanLuongXe.forFactory(FAC, day)
     const { held } = await readHeld(day, trucks)
     if (state.day === day) Object.assign(state, { trucks, held })
   } catch (error) {
@@ -161,12 +167,30 @@ function moWex() {
   moModal(`Nạp xe từ WEX — ${dmy(state.day)}`, body, { save: luuWex, saveLabel: 'Nạp xe đã chọn', size: 'xl' })
 }
 
+/** A corrected row takes no more of its truck than the import would let it; what was weighed anew may differ a little. */
+async function _wexVuot(id: string, { wex }: TruckRow, { nhan, can1 }: TruckRow) {
+  let trucks: Truck[]
+  let held: Held
+  try {
+    trucks = await trucksOf(wex!.ngay)
+    held = (await readHeld(wex!.ngay, trucks)).held
+  } catch (error) {
+    if (!isOffline(error)) throw error
+    return 'Tăng KL của xe WEX cần có mạng để đối chiếu phiếu cân'
+  }
+  const others = hang('xe').filter((row) => row.id !== id)
+  const key = linkOf(wex!)
+  const truck = freeOf(trucks, others, held).find((one) => one.id === wex!.id || trip(one) === key)
+  const most = (truck?.con ?? 0) * (can1 == null ? 1 : REWEIGHED)
+  return truck ? tooMuch({ entry: truck, kg: nhan ?? 0 }, most) : ''
+}
+
 interface Chosen {
   entry: Entry
   kg: number
   ho: string | null
 }
-const tooMuch = ({ entry, kg }: Chosen, free: number) =>
+const tooMuch = ({ entry, kg }: Pick<Chosen, 'entry' | 'kg'>, free: number) =>
   kg > free + TOLERANCE ? `Xe ${entry.soXe}: ${fmtKg(kg)} kg > phần còn lại ${fmtKg(free)} kg` : ''
 
 async function luuWex() {
@@ -230,4 +254,4 @@ function rowOf({ entry, kg, ho }: Chosen, stt: number, plotCodes: string[]): Tru
   }
 }
 
-addToWorkbook({ moWex, luuWex })
+addToWorkbook({ moWex, luuWex, _wexVuot })

@@ -1,10 +1,12 @@
 // The trucks of the day: what the team declared, the two weighings, the readings of the sample, the feed tank.
 import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
+import { bounds } from '#components/stands'
 import type { TruckRow } from '#records/latex-workbook'
+import { TRUCK_HELD } from '#records/latex-workbook-held'
 import { teams } from '#records/teams'
 import { sum } from '#utils/numbers'
-import { _xeTinh } from '#sanxuat/lytam/calculations'
+import { _xeTinh, truckTotals } from '#sanxuat/lytam/calculations'
 import {
   _kl,
   _n,
@@ -101,12 +103,11 @@ const heads: readonly Head[] = [
 const total = (rows: readonly TruckRow[], field: 'lit' | 'kgGiao') => cot(sum(rows.map((row) => row[field])) || null)
 
 function table(rows: Row<'xe'>[]) {
-  const found = rows.map(_xeTinh)
-  const [kg, dry] = [sum(found.map(({ nhan }) => nhan)), sum(found.map(({ qk }) => qk))]
-  const drc = kg ? (dry / kg) * 100 : null
+  const { kg, qk: dry, drc, chuaDRC } = truckTotals(rows)
   return html`<p class="m-0">
       <b>${rows.length}</b> xe · Nhà máy nhận <b>${cot(kg)}</b> kg · Quy khô <b>${cot(dry)}</b> kg · DRC bình quân
-      <b>${cot(drc, 2) || '–'}</b>%
+      <b>${cot(drc, 2) || '–'}</b
+      >%${chuaDRC ? html` <span class="k-st warn">${chuaDRC} xe chưa có DRC</span>` : nothing}
     </p>
     ${bookTable(
       heads,
@@ -156,6 +157,8 @@ export function view() {
 
 // ---- a truck
 
+const held = (field: keyof TruckRow) => bounds(TRUCK_HELD, field)
+
 /** Received kg by the cells: null while a weighing is missing. */
 const weighed = () => {
   const [first, second] = [_kl('xCan1'), _kl('xCan2')]
@@ -181,32 +184,36 @@ export function moXe(id?: string) {
     const { net, qk } = _xeLive(!!shown?.wex)
     const wrong = net !== null && net < 0
     return [
-      _o('xStt', 'STT', shown?.stt ?? next, num),
+      _o('xStt', 'STT', shown?.stt ?? next, { ...num, ...held('stt') }),
       _o('xDoi', 'Đội sản xuất', shown?.doi, { list: 'xDoiGoiY', placeholder: 'VA, UB, SV…' }),
       html`<datalist id="xDoiGoiY">
         ${DOI_GOI_Y.map(([code, name]) => html`<option value=${code}>${name}</option>`)}
       </datalist>`,
       _o('xTo', 'Điểm tiếp nhận', shown?.to),
       _o('xXe', 'Xe số', shown?.xe),
-      _o('xLit', 'Đội giao (lít)', shown?.lit, kg),
-      _o('xKgGiao', 'Đội giao (kg)', shown?.kgGiao, kg),
-      _o('xCan1', 'Cân lần 1 (kg)', shown?.can1, kg),
-      _o('xCan2', 'Cân lần 2 (kg)', shown?.can2, kg),
+      _o('xLit', 'Đội giao (lít)', shown?.lit, { ...kg, ...held('lit') }),
+      _o('xKgGiao', 'Đội giao (kg)', shown?.kgGiao, { ...kg, ...held('kgGiao') }),
+      _o('xCan1', 'Cân lần 1 (kg)', shown?.can1, { ...kg, ...held('can1') }),
+      _o('xCan2', 'Cân lần 2 (kg)', shown?.can2, { ...kg, ...held('can2') }),
       shown?.wex
-        ? _o('xNhanWex', 'Nhà máy nhận (kg) — WEX', shown.nhan, { ...kg, hint: `xe WEX ${shown.wex.soXe}` })
+        ? _o('xNhanWex', 'Nhà máy nhận (kg) — WEX', shown.nhan, {
+            ...kg,
+            ...held('nhan'),
+            hint: `xe WEX ${shown.wex.soXe}`,
+          })
         : computed(
             'xNhanTxt',
             'Nhà máy nhận (kg)',
             net === null ? 'nhập 2 lần cân' : `${cot(net)}${wrong ? ' — cân lần 2 lớn hơn lần 1?' : ''}`,
             { warn: wrong },
           ),
-      _o('xTsc', 'TSC (%)', shown?.tsc, num),
-      _o('xDrc', 'DRC (%)', shown?.drc, num),
-      _o('xNh3', 'NH₃ (%)', shown?.nh3, num),
-      _o('xVfa', 'VFA', shown?.vfa, num),
-      _o('xPh', 'pH', shown?.ph, num),
-      _o('xKoh', 'KOH*', shown?.koh, num),
-      _o('xMg', 'Mg* (ppm)', shown?.mg, num),
+      _o('xTsc', 'TSC (%)', shown?.tsc, { ...num, ...held('tsc') }),
+      _o('xDrc', 'DRC (%)', shown?.drc, { ...num, ...held('drc') }),
+      _o('xNh3', 'NH₃ (%)', shown?.nh3, { ...num, ...held('nh3') }),
+      _o('xVfa', 'VFA', shown?.vfa, { ...num, ...held('vfa') }),
+      _o('xPh', 'pH', shown?.ph, { ...num, ...held('ph') }),
+      _o('xKoh', 'KOH*', shown?.koh, { ...num, ...held('koh') }),
+      _o('xMg', 'Mg* (ppm)', shown?.mg, { ...num, ...held('mg') }),
       _o('xHo', 'Đổ vào hồ tiếp liệu', shown?.ho, tankOptions('— chưa xác định —')),
       computed('xQkTxt', 'Quy khô (kg)', cot(qk)),
       _o('xGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
@@ -250,6 +257,9 @@ async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
     if (!((row.nhan ?? 0) > 0)) return refuse('Nhập KL nhà máy nhận (kg)')
   } else Object.assign(row, received(row, shown))
   if (typeof row.drc === 'number' && !(row.drc > 0 && row.drc < 100)) return refuse('DRC phải trong khoảng 0–100%')
+  const grows = shown?.wex && (row.nhan ?? 0) > (shown.nhan ?? 0)
+  const problem = grows && (await TabLyTam._wexVuot?.(id!, shown, row))
+  if (problem) return refuse(problem)
   const sent =
     id && shown
       ? await _suaDong('xe', id, row, { day, shown, follows: (now) => received(now, now) })
@@ -272,5 +282,7 @@ declare module '#sanxuat/lytam/workbook' {
   interface LyTam {
     /** Lists the day's trucks at the weighbridge, to take them over. */
     moWex?: () => unknown
+    /** Why a row may not take so much of its truck; '' when it may. */
+    _wexVuot?: (id: string, shown: TruckRow, row: TruckRow) => Promise<string>
   }
 }

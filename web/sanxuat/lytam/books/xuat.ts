@@ -4,9 +4,12 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
+import { ask } from '#components/dialog'
 import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { bounds } from '#components/stands'
 import type { ExportSlip, SlipRow } from '#records/latex-workbook'
+import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
 import { fmtKg, gioChuan, so, tonLo } from '#sanxuat/lytam/calculations'
 import {
   _nutDong,
@@ -147,7 +150,7 @@ const cell = (row: Draft, field: 'soXe' | 'kg' | 'moTa' | 'mau', at: number, lab
     @input=${_xSet(row, field)}
     @change=${({ target }: Event) => {
       if (field !== 'kg') return
-      settleNumber(target as HTMLInputElement, { amount: true })
+      settleNumber(target as HTMLInputElement, { amount: true, ...bounds(SLIP_ROW_HELD, 'kg') })
       row.kg = (target as HTMLInputElement).value
     }}
   />`
@@ -251,11 +254,11 @@ export function moXuat(id = '') {
   Object.assign(draft, { id, rows: rows.length ? rows : [emptyRow()] })
   const body = () => [
     _o('x_so', 'Số phiếu', shown?.so ?? proposed),
-    _o('x_ngay', 'Ngày xuất', shown?.ngay ?? day, { type: 'date' }),
+    _o('x_ngay', 'Ngày xuất', shown?.ngay ?? day, { type: 'date', ...bounds(SLIP_HELD, 'ngay') }),
     _o('x_chiThi', 'Theo chỉ thị giao hàng số', shown?.chiThi),
     _o('x_khach', 'Chuẩn bị cho khách hàng', shown?.khachHang, { wide: true }),
     _o('x_hanGio', 'Hoàn tất trước (giờ)', shown?.hanGio, { type: 'time' }),
-    _o('x_hanNgay', 'ngày', shown?.hanNgay, { type: 'date' }),
+    _o('x_hanNgay', 'ngày', shown?.hanNgay, { type: 'date', ...bounds(SLIP_HELD, 'hanNgay') }),
     _o('x_congNhan', 'Công nhân thực hiện', shown?.congNhan, { wide: true }),
     _o('x_kyMaHieu', 'Nội dung ký mã hiệu (nếu có)', shown?.kyMaHieu, { type: 'textarea', wide: true }),
     _xVe(),
@@ -282,8 +285,14 @@ async function luuXuat(id = '', shown?: ExportSlip) {
   if (!fields.so || !fields.ngay) return refuse('Nhập số phiếu và ngày xuất')
   const rows = rowsNow().filter(isFilled)
   if (!rows.length) return refuse('Phiếu chưa có dòng xuất nào')
-  const { loi } = checkRows(rowsNow(), loById, id)
+  const { loi, theoLo } = checkRows(rowsNow(), loById, id)
   if (loi[0]) return refuse(loi[0])
+  const partly = [...theoLo.keys()].flatMap((lot) => {
+    const { lo, thieu } = gateOf(loById(lot), id)
+    return lo && thieu.length && !lo.xuat?.[id] ? `Lô ${lo.code} chưa kiểm ${thieu.join(', ')}` : []
+  })
+  const question = `${partly.join('. ')}. TCVN 6314:2013 cần đủ các chỉ tiêu này. Vẫn lập phiếu xuất?`
+  if (partly.length && !(await ask({ title: question, yes: 'Vẫn xuất', no: 'Để kiểm đủ' }))) return false
   const lots = await saveSlip(id, fields, rows, shown)
   toast(`Đã lưu phiếu ${fields.so}`)
   mirror(lots.map((lot) => lot.id))

@@ -1,0 +1,168 @@
+// What the rows of the centrifuge's books may hold: asked by their cells, and by the server for each row that is written.
+import type { ChoiceHeld, DayHeld, Declaration, Held, NumberHeld } from './declaration'
+import type {
+  Adjustment,
+  BookRows,
+  ByProduct,
+  DailyResult,
+  ExportSlip,
+  FeedBatch,
+  Indicator,
+  Indicators,
+  LotResult,
+  SlipRow,
+  TransferRow,
+  TruckRow,
+} from './latex-workbook'
+
+type Range = readonly [least: number, most: number]
+const number = (label: string, unit: string, max: number, usual?: Range): NumberHeld => ({
+  is: 'number',
+  label,
+  unit,
+  min: 0,
+  max,
+  usual,
+})
+const kg = (label: string, max: number, usual?: Range) => number(label, 'kg', max, usual)
+const day = (label: string, ahead: number, usual?: number): DayHeld => ({
+  is: 'day',
+  label,
+  from: '2015-01-01',
+  ahead,
+  usual,
+})
+const order = number('Số thứ tự', '', 999)
+const kind: ChoiceHeld<'HA' | 'LA'> = { is: 'choice', label: 'Loại latex', of: ['HA', 'LA'] }
+
+/** Latex at any place between truck and ship. */
+const latex: Record<Exclude<Indicator, 'non'>, NumberHeld> = {
+  drc: number('DRC', '%', 100, [10, 66]),
+  tsc: number('TSC', '%', 100, [10, 68]),
+  nh3: number('NH₃', '%', 10, [0, 1.5]),
+  ph: number('pH', '', 14, [6, 12]),
+  vfa: number('VFA', '', 10, [0, 0.5]),
+  mg: number('Mg', 'ppm', 10_000, [0, 500]),
+  koh: number('KOH', '', 10, [0, 1.5]),
+  mst: number('MST', 'giây', 10_000, [50, 2500]),
+  nhot: number('Độ nhớt', 'cP', 100_000, [10, 1000]),
+}
+export const SAMPLE_HELD: Declaration<Indicators> = { name: '', holds: latex }
+
+/** A loaded tanker weighs 40 t at most, a feed tank takes several. */
+export const TRUCK_HELD: Declaration<TruckRow> = {
+  name: '',
+  holds: {
+    ...latex,
+    drc: { ...latex.drc, usual: [12, 50] },
+    stt: order,
+    lit: number('Đội giao', 'lít', 40_000, [50, 30_000]),
+    kgGiao: kg('Đội giao', 40_000, [50, 30_000]),
+    can1: kg('Cân lần 1', 60_000, [500, 45_000]),
+    can2: kg('Cân lần 2', 30_000, [300, 20_000]),
+    nhan: kg('Nhà máy nhận', 40_000, [50, 30_000]),
+  },
+}
+
+const minutes = (label: string) => number(label, 'phút', 1440, [0, 180])
+export const FEED_HELD: Declaration<FeedBatch> = {
+  name: '',
+  holds: {
+    loai: kind,
+    ngayLT: day('Ngày ly tâm', 31),
+    kgMu: kg('Mủ nước', 300_000, [200, 100_000]),
+    qkMu: kg('Quy khô', 150_000, [50, 40_000]),
+    tgKhuayPh: minutes('TG khuấy'),
+    tgLangPh: minutes('TG lắng'),
+    tgKhuayGio: number('TG khuấy', 'giờ', 100, [0, 6]),
+    tgLangGio: number('TG lắng', 'giờ', 500, [0, 72]),
+  },
+  rising: [['qkMu', 'kgMu']],
+}
+export const ADDED_HELD: Declaration<NonNullable<FeedBatch['hc']>> = {
+  name: '',
+  holds: {
+    nuoc: number('Nước', 'lít', 200_000, [0, 30_000]),
+    nh3: kg('NH₃', 3000, [0, 500]),
+    dahp: kg('DAHP', 1000, [0, 100]),
+    tmtd: kg('TMTD/ZnO', 1000, [0, 50]),
+  },
+}
+
+export const TRANSFER_HELD: Declaration<TransferRow> = {
+  name: '',
+  holds: {
+    stt: order,
+    loai: kind,
+    lit: number('Sản lượng', 'lít', 60_000, [10, 20_000]),
+    tyTrong: { ...number('Tỷ trọng', 'kg/lít', 1.2, [0.9, 1.02]), min: 0.5 },
+    kgTay: kg('Khối lượng cân thực', 60_000, [10, 20_000]),
+    kg: kg('Khối lượng', 60_000),
+    tscNhanh: latex.tsc,
+    nh3L1: latex.nh3,
+    nh3L2: latex.nh3,
+    nh3BoSung: kg('NH₃ bổ sung', 1000, [0, 200]),
+    laurat: number('Amoni laurat', 'lít', 1000, [0, 150]),
+    tmtd: kg('TMTD-ZnO', 1000, [0, 100]),
+  },
+}
+
+export const RESULT_HELD: Declaration<DailyResult> = { name: '', holds: latex }
+
+export const BY_PRODUCT_HELD: Declaration<ByProduct> = {
+  name: '',
+  holds: {
+    nKg: kg('Nhập KL tươi', 200_000, [0, 20_000]),
+    nDrc: number('Nhập DRC', '%', 100),
+    xKg: kg('Xuất KL tươi', 500_000, [0, 60_000]),
+    xDrc: number('Xuất DRC', '%', 100),
+    tKg: kg('Tồn KL tươi', 2_000_000, [0, 300_000]),
+    tQk: kg('Tồn quy khô', 2_000_000, [0, 300_000]),
+  },
+}
+
+/** The books of a day, by their maps. */
+export const BOOKS_HELD: { [Book in keyof BookRows]?: Declaration<BookRows[Book]> } = {
+  xe: TRUCK_HELD,
+  ho: FEED_HELD,
+  tc: TRANSFER_HELD,
+  clNgay: RESULT_HELD,
+  phuPham: BY_PRODUCT_HELD,
+}
+/** The maps inside their rows. */
+export const PARTS_HELD: Record<string, Declaration> = { tl: SAMPLE_HELD, nl: SAMPLE_HELD, hc: ADDED_HELD }
+
+// ---- storage lots
+
+const millilitres = (label: string): Held<number> => number(label, 'ml', 20_000, [50, 3000])
+export const LOT_RESULT_HELD: Declaration<LotResult> = {
+  name: '',
+  holds: { ...latex, ngay: day('Ngày kiểm', 0) },
+}
+export const TAKEN_HELD: Declaration<NonNullable<LotResult['mau']>> = {
+  name: '',
+  holds: { v1: millilitres('Sâu ¼'), v2: millilitres('Sâu ½'), v3: millilitres('Sâu ¾') },
+}
+/** A storage tank holds some 100 t. */
+export const ADJUSTMENT_HELD: Declaration<Adjustment> = {
+  name: '',
+  holds: {
+    ngay: day('Ngày', 0),
+    kgThayDoi: { ...kg('Thay đổi khối lượng', 200_000, [-5000, 5000]), min: -200_000 },
+  },
+}
+
+// ---- export slips
+
+export const SLIP_ROW_HELD: Declaration<SlipRow> = {
+  name: '',
+  holds: { kg: kg('Khối lượng tươi', 60_000, [100, 40_000]) },
+}
+export const SLIP_HELD: Declaration<ExportSlip> = {
+  name: 'latexLyTamXuat',
+  holds: {
+    ngay: day('Ngày xuất', 60, 7),
+    hanNgay: day('Hoàn tất trước ngày', 366, 60),
+    rows: { is: 'rows', label: 'Dòng', of: SLIP_ROW_HELD.holds },
+  },
+}
