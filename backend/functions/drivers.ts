@@ -5,6 +5,9 @@ import { type Driver, DRIVERS, type Vehicle, VEHICLES } from '#records/drivers'
 import { PERSONNEL } from '#records/personnel'
 import { adminsOnly, type Call, callable, FunctionError, text } from './registry'
 
+/** Whoever reads a password that all accounts begin with can sign as any new driver: none is kept here. */
+const SHARED_PASSWORD = 'driverSettings/accounts'
+
 function driverOf(call: Call) {
   const email = text(call.data.email, 200)
   const driver = email && !email.includes('/') && call.backend.documents.get<Driver>(`${DRIVERS}/${email}`)
@@ -35,6 +38,7 @@ callable('gnxCapTaiKhoan', adminsOnly, async (call) => {
           ? identity.updateUser(known.uid, { ...given, displayName: '', lockedUntil: 0 })
           : identity.createUser({ email, ...given }))
     documents.update(`${DRIVERS}/${email}`, { authCreated: true, uid: account.uid, updatedAt: new Date() })
+    documents.delete(SHARED_PASSWORD)
   } catch (error) {
     if (!(error instanceof IdentityError)) throw error
     const weak = error.code === 'WEAK_PASSWORD'

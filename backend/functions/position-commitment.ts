@@ -1,9 +1,11 @@
 // People read the position notice and agree or not; each choice is a record of its own that stays as it is.
 import { createHash, randomInt } from 'node:crypto'
+import { deleteField } from '#backend/documents/plain'
 import { senderOf } from '#backend/http'
 import { noticeOf, recordsOf } from '#backend/rules/position-agreement'
 import { Pace } from '#backend/pace'
 import type { Backend } from '#backend/services'
+import { GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
 import type { PositionChoice, PositionNotice, PositionRecord } from '#records/position-commitment'
 import { today } from '#utils/dates'
 import { anyAccount, callable, FunctionError, text } from './registry'
@@ -22,6 +24,16 @@ const choice = (record: PositionRecord | undefined, notice: PositionNotice): Pos
         hash: record.hash,
       }
     : null
+
+const PLACE = ['latitude', 'longitude', 'accuracy', 'lastGpsUpdateAt'] as const
+/** Nobody sees any more where he was last. */
+function forgetPlace({ documents, live }: Backend, uid: string) {
+  const node = live.get(`${LIVE_GUARDS}/${uid}`)
+  if (node && typeof node === 'object')
+    live.set(`${LIVE_GUARDS}/${uid}`, { ...node, ...Object.fromEntries(PLACE.map((name) => [name, null])) })
+  const status = `${GUARD_STATUS}/${uid}`
+  if (documents.get(status)) documents.update(status, Object.fromEntries(PLACE.map((name) => [name, deleteField()])))
+}
 
 /** Drivers are no staff, and anybody can make an account: so many records at once, then one in ten minutes. */
 const recorded = new Pace(20, 600_000)
@@ -66,5 +78,6 @@ callable('camKetViTri', anyAccount, async ({ data, caller, backend, request }) =
   const sealed = JSON.stringify([caller.uid, record, notice.vanBan, former?.hash ?? ''])
   const stored: PositionRecord = { ...record, hash: createHash('sha256').update(sealed).digest('hex') }
   backend.documents.commit([{ set: `${recordsOf(caller.uid)}/${record.ma}`, data: stored, version: null }])
+  if (luaChon === 'withdraw') forgetPlace(backend, caller.uid)
   return choice(stored, notice)
 })

@@ -3,7 +3,7 @@ import { rightsIn } from '#backend/rules/kept-rights'
 import { partnerOf, staff } from '#backend/rules/people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { RoleDefinition } from '#records/rights'
-import { isDay } from '#utils/dates'
+import { isDay, today } from '#utils/dates'
 import { endExpired, grantRoles, revokeRoles } from './grants'
 import { adminsOnly, anyAccount, asker, FunctionError, only, plain, text } from './registry'
 
@@ -53,6 +53,7 @@ plain('assignUserRoleHttp', adminsOnly, (call) => {
   const departments = texts((data.scopes as { departments?: unknown } | undefined)?.departments)
   const oldRoles = grantRoles(backend.documents, { userId, appId, roles: texts(data.roles), departments, expiryDate })
   if (!oldRoles) throw new FunctionError('NOT_FOUND', 'Không có hồ sơ nhân sự của người này.')
+  if (expiryDate && expiryDate < today()) endExpired(backend.documents, userId) // it ends now, not at midnight
   return { success: true, oldRoles }
 })
 

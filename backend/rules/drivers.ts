@@ -1,5 +1,5 @@
 // The drivers' accounts, and the vehicles of the company.
-import { type Driver, DRIVER_SETTINGS, DRIVERS, VEHICLES } from '#records/drivers'
+import { type Driver, DRIVERS, VEHICLES } from '#records/drivers'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, staff } from './people'
 
@@ -17,6 +17,5 @@ export const rules: Rules = {
       isAdmin(ask) ||
       (isHis(ask) && !!ask.next && changed(ask).every((name) => name === 'pinHash' || name === 'updatedAt')),
   },
-  [DRIVER_SETTINGS]: { read: isAdmin, write: isAdmin },
   [VEHICLES]: { read: (ask) => !!staff(ask), write: isAdmin },
 }

@@ -1,14 +1,25 @@
 // The people of the company, their private data, sessions and rights.
 import { DEPARTMENTS, type Department, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
 import { factories } from '#records/factories'
-import { EMPLOYEE_POSITIONS, isEmployed, PEOPLE, type Personnel, roleOf } from '#records/personnel'
+import { EMPLOYEE_POSITIONS, isEmployed, isPhone, PEOPLE, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
 import { isFactoryAdmin } from './factory-rights'
 import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, isOwn, mayWrite, staff } from './people'
+import { insist } from './refusal'
 import { keepsUnitPeople } from './unit-people'
+
+/** Two people with one number are one to the attendance; a number with a letter in it reaches nobody. */
+function isWritable(ask: Ask) {
+  const { employeeCode: code, phone } = (ask.next ?? {}) as Personnel
+  const names = ask.next ? changed(ask) : []
+  const others = names.includes('employeeCode') && code ? ask.find(PERSONNEL, 'employeeCode', '==', code) : []
+  const taken = others.find((one) => one.id !== ask.id && isEmployed(one as Personnel)) as Personnel | undefined
+  insist(!taken, `Mã NV ${code} đã là của ${taken?.hoTen || taken?.name || 'người khác'}.`)
+  return insist(!names.includes('phone') || !phone || isPhone(phone), 'Số điện thoại chỉ gồm chữ số.')
+}
 
 /** What everybody keeps up to date about themselves. */
 const ownFields = new Set(
@@ -56,12 +67,16 @@ export const rules: Rules = {
     read: (ask) => !!staff(ask) || isOwn(ask),
     // Rights are given by the server's functions only.
     write: (ask) =>
-      isAdmin(ask)
+      (isAdmin(ask)
         ? !ask.next || !changed(ask).includes('appRolesCache')
         : keepsPeople(ask) ||
           keepsFactoryPeople(ask) ||
           keepsUnitPeople(ask) ||
-          (mayWrite(ask) && isOwn(ask) && !!ask.doc && !!ask.next && changed(ask).every((name) => ownFields.has(name))),
+          (mayWrite(ask) &&
+            isOwn(ask) &&
+            !!ask.doc &&
+            !!ask.next &&
+            changed(ask).every((name) => ownFields.has(name)))) && isWritable(ask),
   },
   'categoryPersonnel/{uid}/private': {
     read: (ask) => (!!staff(ask) && ask.caller?.uid === ask.above.uid) || isAdmin(ask),

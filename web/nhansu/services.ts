@@ -129,13 +129,14 @@ export const NhansuServices = {
     if (id && hasFields(own)) await setDoc(privateRef(id), { ...own, ...stamp() }, { merge: true })
   },
 
-  /** One commit: main record, its assignments, and the private part with what older records held at the wrong place. */
-  async savePersonnel(id: string | null | undefined, changes: Fields) {
+  /** `look` sees the record as it is stored by now. One commit: main record, its assignments, and the private part with what older records held at the wrong place. */
+  async savePersonnel(id: string | null | undefined, changes: Fields, look?: (stored: Personnel) => void) {
     if (!id) throw new Error('Use createPersonnel() for new users (needs Auth)')
     const { main, own } = splitPrivate(changes)
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(personRef(id))).data() as (Personnel & Private) | undefined
       if (!stored) throw new Error('Không còn hồ sơ của người này.')
+      look?.(stored)
       // Only administrators reach the private part; elsewhere older values wait for one of them.
       const older = NhansuPerms.isAdmin(NhansuState.currentUser) ? misplaced(stored) : {}
       const before = hasFields(older)

@@ -193,16 +193,16 @@ function askChoice(notice: PositionNotice, { nutDong = 'Để sau' }: NoticeOpti
         const { luaChon } = recorded
         // The overview of all consents shows it too. The server's record is the one that counts.
         saveItemConsent('viTri', luaChon, setup.app).catch((error: unknown) => console.warn('[position]', error))
-        showResult(recorded, () => done(luaChon))
+        done(luaChon) // sharing begins with the stored answer, whatever becomes of the page behind the result
+        showResult(recorded)
       },
     })
   })
 }
 
-const showResult = (choice: PositionChoice, closed: () => void) =>
+const showResult = (choice: PositionChoice) =>
   openDialog({
     title: 'Đã ghi nhận lựa chọn',
-    closed,
     body: () =>
       html`${stateLabel(choice)}
         <p class="mb-1">Mã bản ghi: <b>${choice.maBanGhi}</b></p>

@@ -38,11 +38,3 @@ export interface Vehicle {
   createdAt?: StoredDate
   updatedAt?: StoredDate
 }
-
-/** Read by administrators alone: `driverSettings/accounts`. */
-export const DRIVER_SETTINGS = 'driverSettings'
-
-export interface DriverSettings {
-  /** New accounts begin with it; each driver then gets a password of his own. */
-  firstPassword?: string
-}

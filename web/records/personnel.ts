@@ -98,8 +98,17 @@ export interface PersonnelPrivate {
 
 export const PEOPLE = {
   name: PERSONNEL,
-  holds: { role: { is: 'choice', of: GLOBAL_ROLES, label: 'Vai trò' } },
+  holds: {
+    role: { is: 'choice', of: GLOBAL_ROLES, label: 'Vai trò' },
+    // Nobody works here before his fifteenth birthday.
+    dateOfBirth: { is: 'day', label: 'Ngày sinh', from: '1920-01-01', ahead: -5475 },
+    hireDate: { is: 'day', label: 'Ngày vào', from: '1950-01-01', ahead: 366 },
+  },
+  rising: [['dateOfBirth', 'hireDate']],
 } satisfies Declaration<Personnel>
+
+/** Digits, with what people write between them; two numbers may stand there. */
+export const isPhone = (text: unknown) => typeof text === 'string' && /^[\d\s+().,;/-]*$/.test(text)
 
 export const EMPLOYEE_POSITIONS = 'employeePositions'
 

@@ -71,6 +71,7 @@ async function capture() {
     showLoading('Đang lưu điểm danh...')
     const end = await saveCheckin(employee, 'FACE_ID_OFFLINE', photo, confidence)
     attempts.failed = 0
+    if (end === 'waits') return showResult('pending', employee, undefined, false)
     showSuccessAnimation(employee.name, confidence, 'FACE_ID_OFFLINE')
     incrementTodayRecognitionsCount()
     sendLocalNotification('✅ Điểm danh thành công', `${employee.name} - ${confidence.toFixed(1)}%`, '🔒')

@@ -35,25 +35,32 @@ const RETRY = 60_000
 /** The server's time for what happens now; what was under way for longer keeps the device's. */
 export const momentOf = (at: Date) => (Date.now() - +at < PATIENCE ? (serverTimestamp() as unknown as Date) : at)
 
+/** Why a reviewer has it. */
+const NOT_AT_ONCE = 'Khuôn mặt không còn được dùng, người của đơn vị khác, hoặc ngày của máy sai: cần người duyệt'
+
 /**
  * Photo first: a record never points to one that is not there. `now`: it has not waited. What the server does not let
- * count at once (a device's clock that is days wrong, a face taken out meanwhile) is kept for a reviewer.
+ * count at once (a device's clock that is days wrong, a face taken out meanwhile) is kept for a reviewer: then it
+ * answers "waits".
  */
 export async function sendCheckin(id: string, record: Checkin, photo: Blob | undefined, at: Date, now = false) {
   const evidencePhotoUrl = photo ? await uploadEvidence(photo, id, at) : ''
-  const store = (adminVerifiedStatus = record.adminVerifiedStatus) => {
+  const store = (adminVerifiedStatus = record.adminVerifiedStatus, why?: string) => {
     const made = () => {
       const times = { checkinTime: now ? momentOf(at) : at, createdAt: serverTimestamp() as unknown as Date }
-      return { ...record, evidencePhotoUrl, adminVerifiedStatus, ...times }
+      return { ...record, evidencePhotoUrl, adminVerifiedStatus, ...(why && { offlineSyncNote: why }), ...times }
     }
     return storeOnce(CHECKINS, id, made, 'teamLeaderId')
   }
   try {
     await store()
+    return 'counts' as const
   } catch (error) {
     if (!isRefused(error) || record.adminVerifiedStatus !== 'APPROVED') throw error
-    await store('PENDING')
+    await store('PENDING', NOT_AT_ONCE)
     showToast(`Điểm danh của ${record.employeeName ?? ''} chờ quản lý duyệt.`, 'warning')
+    void import('#diemdanh/enrolment/device-faces').then(({ dropTakenBack }) => dropTakenBack()).catch(console.warn)
+    return 'waits' as const
   }
 }
 

@@ -72,6 +72,7 @@ async function record(
   recentlyCheckedInUsers.set(person.id, Date.now())
   try {
     const end = await saveCheckin(person, method, await addWatermark(await jpegOf(frame)), confidence)
+    if (end === 'waits') return false // told by who sent it
     const [label, icon] = method === 'FACE_ID_LIVE' ? ['Live Detection', '🎯'] : ['Multiple Faces', '👥']
     incrementTodayRecognitionsCount()
     const text = `${person.name} - ${confidence.toFixed(1)}% (${label})`

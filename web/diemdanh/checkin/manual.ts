@@ -184,7 +184,7 @@ export async function submitManualCheckin() {
   found = undefined
   updateCameraHint('')
   if (end === 'kept') showResult('pending', undefined, keptText(person))
-  else showResult(approved ? 'success' : 'pending', person, undefined, true)
+  else showResult(approved && end === 'stored' ? 'success' : 'pending', person, undefined, true)
 }
 
 const section = () =>

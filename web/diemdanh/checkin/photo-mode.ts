@@ -59,7 +59,8 @@ async function recognizeFromPhoto() {
     if (!employee) return showResult('error', undefined, 'Không nhận diện được. Vui lòng thử lại.')
     const percent = Math.round(confidence)
     const end = await saveCheckin(employee, 'PHOTO_RECOGNITION', await addWatermark(picture), percent)
-    if (end === 'kept') showResult('pending', undefined, keptText(employee), false)
+    if (end === 'waits') showResult('pending', employee, undefined, false)
+    else if (end === 'kept') showResult('pending', undefined, keptText(employee), false)
     else showResult('success', employee, `Độ chính xác: ${percent}%`)
     clearPhotoPreview()
   } catch (error) {

@@ -21,14 +21,14 @@ export interface Taken {
   by: { uid: string; name: string }
 }
 
-/** Answers "stored", or "kept" when it waits on the device. Without a person it is for the one chosen by hand. */
+/** Answers "stored", "waits" for a reviewer, or "kept" on the device. Without a person it is for the one chosen by hand. */
 export async function saveCheckin(
   person: Person | undefined,
   method: CheckinMethod,
   photo?: Blob,
   confidence?: number,
   taken?: Taken,
-): Promise<'stored' | 'kept'> {
+): Promise<'stored' | 'waits' | 'kept'> {
   const who = person ?? byHand.person
   if (!who) throw new Error('Chưa chọn người để điểm danh')
   const { at, place, by, documentId } = taken ?? {
@@ -41,16 +41,18 @@ export async function saveCheckin(
   const how = { method, confidence, reason: byHand.reason, manager: isManager() }
   const record = checkinRecord({ person: who, ...how, at, place, lot, by })
   if (taken) {
-    await sendCheckin(documentId, record, photo, at)
-    return 'stored'
+    return (await sendCheckin(documentId, record, photo, at)) === 'waits' ? 'waits' : 'stored'
   }
+  let sent: 'counts' | 'waits' | undefined
   const end = await sendOrKeep(
-    () => sendCheckin(documentId, record, photo, at, true),
+    async () => {
+      sent = await sendCheckin(documentId, record, photo, at, true)
+    },
     () => keepCheckin(photo, { documentId, record, at }),
     syncOfflineQueue,
   )
   if (end === 'kept') await updateOfflineBadge()
-  return end
+  return end === 'stored' && sent === 'waits' ? 'waits' : end
 }
 
 publish({ saveCheckin })

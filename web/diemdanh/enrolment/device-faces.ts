@@ -42,7 +42,7 @@ export function deviceUnit() {
 }
 
 /** Taken back by an administrator or by the person: no device goes on recognising the face. */
-async function dropTakenBack() {
+export async function dropTakenBack() {
   const faces = navigator.onLine ? await getAllRegisteredFaces().catch(() => []) : []
   if (!faces.length) return
   const gone = await callFunction<string[]>('facesTakenBack', { ids: faces.map(({ employeeId }) => employeeId) })

@@ -1,6 +1,7 @@
 // A guard whose location is refused or switched off: recorded once for each change, told, and kept from checking in
 // until positions come again. A place without reception is no refusal.
 import { html, render } from 'lit-html'
+import { redraw } from '#components/screens'
 import { sharing } from '#diemdanh/network'
 import { isSecurityGuard, me, showToast } from '#diemdanh/page'
 import { GUARD_STATUS } from '#records/guards'
@@ -49,6 +50,7 @@ export function clearDenial(message: string) {
   gpsFailCount = 0
   if (!guard.securityGpsDenied) return false
   guard.securityGpsDenied = false
+  redraw()
   hideGpsBlockOverlay()
   stopGpsDenialWarning()
   showToast(message, 'success')
@@ -59,6 +61,7 @@ export function clearDenial(message: string) {
 /** The guard refused the permission. */
 export function markDenied() {
   guard.securityGpsDenied = true
+  redraw()
   void saveGpsDenialStatus()
   startGpsDenialWarning()
 }
@@ -128,6 +131,7 @@ export function checkGpsHealth(): Promise<void> {
         // Only a refusal is the guard's doing: under trees there may be no fix for a while.
         if (code === DENIED) markDenied()
         guard.securityGpsDenied = true
+        redraw()
         showGpsDenialPopup()
         void logGpsEvent('gps_off', 'GPS tat hoac bi tu choi')
       }

@@ -228,13 +228,18 @@ const UNDECIDED =
   'Bạn chưa xác nhận lựa chọn ghi vị trí theo Quy định — chưa bắt đầu ca được. Mở lại trang để đọc thông báo và xác nhận.'
 
 const webCard = () =>
-  html`<div class="k-result">
-    <span class="k-mark" aria-hidden="true">🔋</span>
-    <span>
-      <b>GPS Liên Tục: LUÔN BẬT</b><br />
-      Ghi vị trí trong ca theo đồng ý của bạn — đổi lựa chọn tại menu tài khoản › Dữ liệu cá nhân.
-    </span>
-  </div>`
+  guard.securityGpsDenied
+    ? html`<div class="alert alert-danger mb-0" role="status">
+        <b>GPS đang bị tắt hoặc bị từ chối</b><br />
+        Chưa ghi được vị trí. Bật định vị và cho phép trang này dùng vị trí để tiếp tục ca trực.
+      </div>`
+    : html`<div class="k-result">
+        <span class="k-mark" aria-hidden="true">🔋</span>
+        <span>
+          <b>GPS Liên Tục: LUÔN BẬT</b><br />
+          Ghi vị trí trong ca theo đồng ý của bạn — đổi lựa chọn tại menu tài khoản › Dữ liệu cá nhân.
+        </span>
+      </div>`
 
 let checklist: Promise<{ start: () => Promise<boolean> }> | undefined
 

@@ -69,7 +69,6 @@ const state = {
   recentProblem: '',
   /** Of today and the days before, oldest first. */
   week: undefined as [day: string, count: number][] | undefined,
-  todayCount: undefined as number | undefined,
 }
 
 /** Everybody of a team, or of any team. */
@@ -103,9 +102,9 @@ export async function loadDashboardData() {
       records,
       new Set(xemTatCaDD() ? people : records.map(({ employeeId = '' }) => employeeId)),
     )
-    const known = records.filter(({ employeeId }) => employeeId).length
+    const known = records.filter((one) => one.employeeId && one.adminVerifiedStatus !== 'REJECTED').length
     const apart = xemTatCaDD() && !state.team ? known - state.figures.total : 0
-    Object.assign(state, { apart, problem: '', week: undefined, todayCount: undefined })
+    Object.assign(state, { apart, problem: '', week: undefined })
   } catch (error) {
     state.problem = reasonOf(error)
   } finally {
@@ -127,12 +126,11 @@ async function loadRecent() {
   redraw()
 }
 
-/** Today's count, the latest check-ins, and a week of days. */
+/** The latest check-ins, and a week of days. */
 export async function loadReportData() {
   await loadRecent()
   try {
     await loadChartData()
-    state.todayCount = state.week?.at(-1)?.[1]
   } catch (error) {
     console.warn('[report]', error)
   }
@@ -299,7 +297,7 @@ const card = (title: string, body: unknown) =>
   </section>`
 
 function view() {
-  const { range, team, teams, figures, apart, problem, todayCount } = state
+  const { range, team, teams, figures, apart, problem } = state
   const percent = (value: number) => `${value.toFixed(1)}%`
   return html`${card(
     '📅 Khoảng thời gian',
@@ -332,7 +330,7 @@ function view() {
   ${
     figures && !problem
       ? html`${tiles([
-          { id: 'totalCheckinToday', label: 'Tổng điểm danh', value: todayCount ?? figures.total },
+          { id: 'totalCheckinToday', label: 'Tổng điểm danh', value: figures.total },
           {
             id: 'avgConfidenceScore',
             label: 'Độ chính xác TB',
@@ -346,7 +344,7 @@ function view() {
           { id: 'liveDetectionCount', label: 'Live Detection', value: figures.methods.FACE_ID_LIVE },
         ])}
         ${
-          apart && todayCount === undefined
+          apart
             ? html`<p class="text-secondary" id="notCounted">
                 Chưa tính ${apart} lượt của người chưa có tài khoản hoặc chưa xếp tổ.
               </p>`

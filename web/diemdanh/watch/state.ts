@@ -69,7 +69,8 @@ export function takeReport(entry: Tracked, record: LiveGuard) {
   entry.gpsStatusData = { ...entry.gpsStatusData, ...record }
   Object.assign(entry, { appStatus, isAppInBackground: isAppInBackground || appStatus === 'background' })
   const fix = fixOf(record)
-  if (fix) judgePlace(Object.assign(entry, { location: fix }))
+  if (fix) entry.location = fix
+  if (fix || !entry.location) judgePlace(entry)
   judgeSignal(entry)
 }
 
@@ -91,7 +92,9 @@ export function judgeSignal(entry: Tracked) {
 export function applyGuardSignal(id: string, record: LiveGuard) {
   rtdbGuardCache[id] = record
   const entry = trackedBy(id)
-  if (entry) takeReport(entry, record)
+  if (!entry) return
+  if (record.latitude === undefined) entry.location = null // he took his agreement back
+  takeReport(entry, record)
 }
 
 // ---- colours of the ways

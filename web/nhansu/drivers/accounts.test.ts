@@ -42,13 +42,9 @@ test('a driver gets an account and his vehicles; the server takes both back, but
   ])
 })
 
-test('the first password is the administrators’ alone, and so are the accounts', async () => {
+test('the drivers’ accounts are the administrators’ alone', async () => {
   const profile = { [`driverProfiles/${email}`]: { email } }
-  await withBackend(
-    { ...profile, 'driverSettings/accounts': { firstPassword: 'secret' } },
-    { as: { uid: 'u', role: 'user' } },
-  )
-  await expect(getDoc(doc(db, 'driverSettings/accounts'))).rejects.toThrow()
+  await withBackend(profile, { as: { uid: 'u', role: 'user' } })
   await expect(getDoc(doc(db, `driverProfiles/${email}`))).rejects.toThrow()
   await expect(setDoc(doc(db, 'categoryVehicles/1'), { vehicleNo: '1' })).rejects.toThrow()
   await expect(callFunction('gnxXoaTaiXe', { email })).rejects.toThrow()

@@ -2,14 +2,13 @@
 import { signInWithEmailAndPassword, signOut, updatePassword } from 'firebase/auth'
 import type { Row } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'
-import { type Driver, DRIVER_SETTINGS, DRIVERS, type DriverSettings, type Vehicle, VEHICLES } from '#records/drivers'
+import { type Driver, DRIVERS, type Vehicle, VEHICLES } from '#records/drivers'
 import { CatalogCache } from '#utils/catalog-cache'
 import {
   collection,
   db,
   deleteField,
   doc,
-  getDocFromServer,
   getDocsFromServer,
   serverTimestamp,
   setDoc,
@@ -51,13 +50,6 @@ export async function loadDrivers() {
 }
 
 export const usedAddresses = () => new Set(drivers.map(({ email }) => email.toLowerCase()))
-
-const settingsRef = () => doc(db, DRIVER_SETTINGS, 'accounts')
-/** '' until an administrator has set it. */
-export const firstPassword = async () =>
-  ((await getDocFromServer(settingsRef())).data() as DriverSettings | undefined)?.firstPassword ?? ''
-export const setFirstPassword = (password: string) =>
-  setDoc(settingsRef(), { firstPassword: password }, { merge: true })
 
 const codeOfError = (error: unknown) => (error as { code?: string }).code ?? ''
 const words: Record<string, string> = {

@@ -90,6 +90,7 @@ async function importFleet(file: File) {
         const driver: Driver = { email, hoTen, vehicles: known, source: 'doi-xe-import' }
         await saveDriver(driver)
         await grantAccount(driver, password)
+        await saveVehiclesOf(driver, known) // the sheet may have moved him
       } catch (error) {
         console.error('[drivers]', email, error)
         failures.push(`${hoTen}: ${shortError(error)}`)

@@ -1,12 +1,13 @@
-// The password that all new accounts of drivers begin with. It is typed once, stored for administrators, and never shown.
+// The password that new accounts of drivers begin with. It is typed once for as long as the page is open, and stored nowhere.
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { firstPassword, LEAST, setFirstPassword } from './accounts'
+import { SHORTEST_PASSWORD } from '#nhansu/constants'
 
-/** The password that new accounts begin with; asked for when none is stored. Undefined: the person left. */
-export function readyPassword(): Promise<string | undefined> {
-  return firstPassword().then((stored) => stored || askFirstPassword())
-}
+let known: string | undefined
+
+/** Asked for once. Undefined: the person left. */
+export const readyPassword = async () => (known ??= await askFirstPassword())
+
 const askFirstPassword = () =>
   new Promise<string | undefined>((answer) => {
     let password: string | undefined
@@ -14,16 +15,16 @@ const askFirstPassword = () =>
       title: '🔑 Mật khẩu ban đầu của tài xế',
       body: ({ element }) =>
         html`<p>
-            Mọi tài khoản tài xế mới bắt đầu bằng mật khẩu này. Hãy báo cho tài xế và đổi mật khẩu riêng sau khi cấp.
+            Tài khoản tài xế cấp trong lần mở trang này bắt đầu bằng mật khẩu này. Hãy báo cho tài xế và đổi mật khẩu
+            riêng sau khi cấp: trang không lưu mật khẩu và không xem lại được.
           </p>
           <label class="form-label k-req" for="${element.id}-first">Mật khẩu ban đầu</label>
           <input class="form-control" id="${element.id}-first" type="password" autocomplete="new-password" />`,
       save: {
-        label: 'Lưu mật khẩu ban đầu',
-        async run({ element }) {
+        label: 'Dùng mật khẩu này',
+        run({ element }) {
           const typed = element.querySelector('input')!.value.trim()
-          if (typed.length < LEAST) throw new Error(`Mật khẩu ≥ ${LEAST} ký tự.`)
-          await setFirstPassword(typed)
+          if (typed.length < SHORTEST_PASSWORD) throw new Error(`Mật khẩu ≥ ${SHORTEST_PASSWORD} ký tự.`)
           password = typed
         },
       },

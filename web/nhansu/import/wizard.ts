@@ -113,7 +113,11 @@ export function openImport() {
           columns: [
             { label: '', show: ({ person }) => (person ? '✅' : '❌') },
             { label: columns.match, show: ({ value }) => value },
-            { label: 'CCCD', show: ({ cccd }) => cccd },
+            {
+              label: 'CCCD',
+              show: ({ cccd, noCard }) =>
+                noCard ? html`<span class="text-danger">✕ ${noCard}: không phải số CCCD, bỏ qua</span>` : cccd,
+            },
             { label: 'Email', show: ({ email }) => email },
             { label: 'Khớp', show: ({ person }) => person?.hoTen ?? '-' },
           ],

@@ -1,15 +1,17 @@
 // The dialog of a person's record; for a new person also the sign-in account.
 import { html } from 'lit-html'
+import type { Choice } from '#components/choices'
 import { openDialog } from '#components/dialog'
 import { type Form, type FormField, ModalForm } from '#components/modal-form'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
-import type { Employee } from '#nhansu/core/people'
+import { type Employee, employeeOf, isOut } from '#nhansu/core/people'
 import { isDirector } from '#nhansu/core/rights'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
-import type { GlobalRole, Personnel, PersonnelPrivate } from '#records/personnel'
-import { dayOf, instantOf, isDay } from '#utils/dates'
+import { type GlobalRole, isPhone, PEOPLE, type Personnel, type PersonnelPrivate } from '#records/personnel'
+import { dayOf, instantOf, isDay, showDay } from '#utils/dates'
+import { faultsOf } from '#utils/declared'
 import { changes } from '#utils/merged-members'
 import { accountProblem } from '#utils/new-account'
 import { settings } from '#utils/settings'
@@ -173,13 +175,19 @@ export async function openEmployeeForm(id?: string) {
         ] satisfies FormField[])
       : []),
   ]
+  /** A field with a value of the record, as people read them. */
+  const wordsFor = (key: string, value = '') => {
+    const { label = key, options } = fields.find((one) => one.key === key) ?? {}
+    const choice = Array.isArray(options) && (options as Choice[]).find((one) => one.value === value)?.label
+    return `${String(label).replace(' *', '')} “${choice || (isDay(value) ? showDay(value) : value)}”`
+  }
   form = ModalForm.create('hrEmployee', {
     saveLabel: 'Lưu',
     leaveOutside: false,
     titleConfig: { create: '➕ Thêm nhân sự', edit: '✏️ Sửa nhân sự' },
     fields,
     footerExtra: person && admin ? html`${passwordButton(person)}` : undefined,
-    onSave: (typed) => save(typed, shown, person),
+    onSave: (typed) => save(typed, shown, person, wordsFor),
   })
   form.open({ ...shown, id: person?.id })
 }
@@ -198,7 +206,12 @@ const account: FormField[] = [
   },
 ]
 
-async function save(data: Record<string, unknown>, shown: Record<string, string>, person?: Employee) {
+async function save(
+  data: Record<string, unknown>,
+  shown: Record<string, string>,
+  person: Employee | undefined,
+  wordsFor: (key: string, value?: string) => string,
+) {
   const typed = Object.fromEntries(
     Object.entries(data).map(([key, value]) => [key, key === 'password' ? String(value) : String(value ?? '').trim()]),
   )
@@ -209,8 +222,35 @@ async function save(data: Record<string, unknown>, shown: Record<string, string>
     return wrong(form!, 'cccd', 'Số CCCD gồm 12 chữ số')
   if (card && values.cccd !== shown.cccd) values.cccd = card
   for (const key of dates) if (values[key] && !isDay(values[key])) return wrong(form!, key, 'Ngày không hợp lệ')
+  if (values.phone && values.phone !== shown.phone && !isPhone(values.phone))
+    return wrong(form!, 'phone', 'Số điện thoại chỉ gồm chữ số')
+  if (values.accountNo !== shown.accountNo && /[^\d\s.-]/.test(values.accountNo ?? ''))
+    return wrong(form!, 'accountNo', 'Số tài khoản chỉ gồm chữ số')
+  const code = values.employeeCode !== shown.employeeCode && values.employeeCode?.toUpperCase()
+  const same = NhansuState.allPersonnel.find(
+    (one) => code && one.id !== person?.id && !isOut(one) && one.employeeCode.toUpperCase() === code,
+  )
+  if (same) return wrong(form!, 'employeeCode', `Mã ${same.employeeCode} đã là của ${same.hoTen}`)
   const changed = changes(values, shown) as Record<string, string>
-  if (person) return store(() => NhansuServices.savePersonnel(person.id, fieldsOf(changed, values)))
+  const wrongly = faultsOf(PEOPLE, changed, undefined, values).find(({ unlikely }) => !unlikely)
+  if (wrongly) return wrong(form!, wrongly.field, wrongly.text)
+  if (person) {
+    const theirs: string[] = []
+    const look = (stored: Personnel) => {
+      const now = shownOf(employeeOf({ ...stored, id: person.id }), undefined)
+      const both = Object.keys(changed).filter(
+        (key) => key !== 'cccd' && !(key in bank) && now[key] !== shown[key] && now[key] !== values[key],
+      )
+      theirs.splice(0, Infinity, ...both.map((key) => wordsFor(key, now[key])))
+    }
+    const saved = await store(() => NhansuServices.savePersonnel(person.id, fieldsOf(changed, values), look))
+    if (saved && theirs.length)
+      NhansuState.toast(
+        `Lúc bạn sửa, người khác cũng vừa ghi: ${theirs.join('; ')}. Đã lưu theo bạn, hãy kiểm tra lại.`,
+        'warning',
+      )
+    return saved
+  }
 
   if (!username) return wrong(form!, 'username', 'Nhập tên đăng nhập')
   if (password.length < SHORTEST_PASSWORD) return wrong(form!, 'password', `Mật khẩu ≥ ${SHORTEST_PASSWORD} ký tự`)

@@ -3,9 +3,10 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { openDialog } from '#components/dialog'
+import { ask, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import { showDay, today } from '#utils/dates'
 import { postFunction } from '#utils/functions'
 import { matches } from '#utils/text'
 import {
@@ -150,6 +151,10 @@ export function openAssign(userId?: string, appOf = '') {
     if (!users.length) throw new Error('Chọn ít nhất 1 người')
     if (!given.length) throw new Error('Chọn ít nhất 1 vai trò')
     const until = only && users.length === 1 ? state.day : state.day || undefined
+    const over = !!until && until < today()
+    const ends = `Hạn dùng ${showDay(until)} đã qua.`
+    if (over && !(await ask({ title: ends, text: 'Thu hồi vai trò này ngay bây giờ?', yes: 'Thu hồi', danger: true })))
+      return false
     let wrong = 0
     for (const id of users)
       try {
@@ -159,7 +164,7 @@ export function openAssign(userId?: string, appOf = '') {
         wrong++
       }
     showToast(
-      `Đã cấp quyền ${users.length - wrong} người${wrong ? ` · lỗi ${wrong}` : ''}`,
+      `${over ? 'Đã thu hồi quyền của' : 'Đã cấp quyền'} ${users.length - wrong} người${wrong ? ` · lỗi ${wrong}` : ''}`,
       wrong ? 'warning' : 'success',
     )
     void refresh()

@@ -37,7 +37,7 @@ export interface Figures {
 const hourOf = ({ checkinHour, checkinTime }: Checkin) =>
   checkinHour ?? (checkinTime ? instantOf(checkinTime)?.getHours() : undefined) ?? 0
 
-/** Only check-ins of these people count. */
+/** Only check-ins of these people count, and none that was rejected. */
 export function figuresOf(records: readonly Checkin[], people: ReadonlySet<string>): Figures {
   const methods = Object.fromEntries(METHODS.map((one) => [one, 0])) as Record<Method, number>
   const hours = Array.from({ length: 24 }, () => 0)
@@ -47,7 +47,7 @@ export function figuresOf(records: readonly Checkin[], people: ReadonlySet<strin
   let total = 0
   for (const record of records) {
     const { employeeId: id = '', employeeName = '', checkinDate, checkinTime, confidence } = record
-    if (!people.has(id)) continue
+    if (!people.has(id) || record.adminVerifiedStatus === 'REJECTED') continue
     total++
     const hour = hourOf(record)
     if (hour in hours) hours[hour]!++

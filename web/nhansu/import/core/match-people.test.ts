@@ -17,6 +17,7 @@ test('rows find their person, or none where two could be meant', () => {
     ['Lê Văn', '', ''],
     ['văn anh', 123456789, ''],
     ['', 'x', ''],
+    ['v', '001', ''],
     ['', '', ''],
   ])
   const columns = guessColumns(Object.keys(rows[0]!))
@@ -27,7 +28,8 @@ test('rows find their person, or none where two could be meant', () => {
     [undefined, '079190001234', ''],
     [undefined, '', ''],
     ['anh', '123456789', ''],
-    [undefined, 'x', ''],
+    [undefined, '', ''],
+    [undefined, '', ''],
   ])
-  expect(guessColumns(['Họ tên', 'Username', 'CMND cũ', 'CCCD']).match).toBe('Username')
+  expect(guessColumns(['Họ tên', 'Username', 'CMND cũ', 'CCCD']).match).toBe('Họ tên')
 })

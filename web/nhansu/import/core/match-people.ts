@@ -17,10 +17,12 @@ export interface Columns {
   email: string
 }
 
+/** Whole words: "Username" is nobody's name. */
+const heading = (words: string) => new RegExp(`(?<!\\p{L})(${words})(?!\\p{L})`, 'u')
 const words: Record<keyof Columns, RegExp> = {
-  match: /họ tên|hoten|tên|name/,
-  cccd: /cccd|cmnd|căn cước/,
-  email: /e?mail/,
+  match: heading('họ tên|hoten|tên(?! đăng nhập)|name'),
+  cccd: heading('cccd|cmnd|căn cước'),
+  email: heading('e-?mail|mail'),
 }
 
 /** The last heading that fits. */
@@ -29,7 +31,7 @@ export function guessColumns(heads: readonly string[]): Columns {
   return { match: last('match') ?? heads[0] ?? '', cccd: last('cccd') ?? '', email: last('email') ?? '' }
 }
 
-/** An exact code, an exact name, or a part of one name alone: another person's number must not be overwritten. */
+/** An exact code, an exact name, or whole words of one name alone: another person's number must not be overwritten. */
 function personFor(value: unknown, people: readonly Employee[]): Employee | undefined {
   const wanted = String(value ?? '')
     .normalize('NFC')
@@ -41,7 +43,7 @@ function personFor(value: unknown, people: readonly Employee[]): Employee | unde
   const coded = people.filter(({ employeeCode }) => employeeCode.toLowerCase() === wanted)
   if (coded.length) return only(coded)
   const named = people.filter((one) => name(one) === wanted)
-  return named.length ? only(named) : only(people.filter((one) => name(one).includes(wanted)))
+  return named.length ? only(named) : only(people.filter((one) => ` ${name(one)} `.includes(` ${wanted} `)))
 }
 
 /** A number cell has lost the zeros in front of its twelve digits. */
@@ -49,20 +51,28 @@ export function cardNumber(cell: unknown) {
   const text = String(cell ?? '').trim()
   return /^\d{10,11}$/.test(text) ? text.padStart(12, '0') : text
 }
+/** Of today's cards, and of those before them. */
+const isCard = (text: string) => /^(\d{9}|\d{12})$/.test(text)
 
 export interface Match {
   row: SheetRow
   value: unknown
   cccd: string
   email: string
+  /** What stands there in place of a card's number: it is not written. */
+  noCard?: string
   person?: Employee
 }
 
 export const matchRows = (rows: readonly SheetRow[], columns: Columns, people: readonly Employee[]): Match[] =>
-  rows.map((row) => ({
-    row,
-    value: row[columns.match],
-    cccd: columns.cccd ? cardNumber(row[columns.cccd]) : '',
-    email: columns.email ? String(row[columns.email] ?? '').trim() : '',
-    person: personFor(row[columns.match], people),
-  }))
+  rows.map((row) => {
+    const card = columns.cccd ? cardNumber(row[columns.cccd]) : ''
+    return {
+      row,
+      value: row[columns.match],
+      cccd: isCard(card) ? card : '',
+      ...(card && !isCard(card) && { noCard: card }),
+      email: columns.email ? String(row[columns.email] ?? '').trim() : '',
+      person: personFor(row[columns.match], people),
+    }
+  })
