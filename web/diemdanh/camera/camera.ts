@@ -164,9 +164,15 @@ export function cameraView(id: CameraId, over: unknown = nothing) {
         : html`<div class="k-cam-off">
             <span class="display-4" aria-hidden="true">📷</span>
             <span>Nhấn nút bên dưới để bật camera</span>
-            <button type="button" class="btn btn-primary" @click=${() => initCamera(id)}>📸 Bắt đầu Camera</button>
+            <button type="button" class="btn btn-primary" @click=${() => start(id)}>📸 Bắt đầu Camera</button>
           </div>`
     }`
+}
+
+/** On small telephones the picture stands in the middle then, with its button below. */
+async function start(id: CameraId) {
+  await initCamera(id)
+  videoOf(id)?.parentElement?.scrollIntoView({ block: 'center', behavior: 'smooth' })
 }
 
 /** The picture that the camera shows now, as large as the camera gives it; undefined while there is none. */

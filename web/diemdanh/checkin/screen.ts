@@ -1,13 +1,15 @@
 // The camera card of the check-in tab with all its buttons.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { cameraView, facing, stopAllCameras, switchCamera, toggleFlash } from '#diemdanh/camera/camera'
+import { cameraView, facing, isOn, stopAllCameras, switchCamera, toggleFlash } from '#diemdanh/camera/camera'
 import { models } from '#diemdanh/faces/models'
 import { addCard, whenOpened } from '#diemdanh/page'
 import { publish } from '#utils/modules'
 import { captureAndRecognize } from './capture'
 import { photoControls, photoMode, photoPreview, togglePhotoMode } from './photo-mode'
 
+/** Height of the tabs at the thumb: on small telephones the button stands above them, and over the picture. */
+const NAVIGATION = '6rem'
 const READY = 'Face ID sẵn sàng - Đưa khuôn mặt vào khung'
 let hint = ''
 /** Empty: what the camera is for. */
@@ -29,7 +31,11 @@ const guide = html`<svg
 </svg>`
 
 const liveControls = () =>
-  html`<div id="liveControls" class="d-flex align-items-center justify-content-around my-3">
+  html`<div
+    id="liveControls"
+    class="d-flex align-items-center justify-content-around py-2 my-1 bg-white"
+    style=${isOn('cameraVideo') ? `position:sticky;bottom:${NAVIGATION};z-index:4` : ''}
+  >
     <button type="button" id="flashBtn" class="btn btn-outline-secondary" title="Đèn" @click=${() => toggleFlash()}>
       ⚡
     </button>
