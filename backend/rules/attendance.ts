@@ -98,8 +98,12 @@ const isNewAlert = (ask: Ask) => {
   const mine = reportedBy === ask.caller?.uid && isDeepStrictEqual(readBy, []) && isJustNow(createdAt)
   return mine && (!photo || isOwnPhoto(ask, photo, 'patrol_evidence', (name) => name.endsWith(`_${ask.id}.jpg`)))
 }
-const seesAlert = (ask: Ask) =>
-  watches(ask) || (!!staff(ask) && ask.doc?.reportedByDepartment === staff(ask)?.department)
+/** For the people of the department that reported it, its heads, and who sees all units. */
+export const isToldIn = (ask: Asks, department: () => unknown) =>
+  may(ask, 'attendance.all') ||
+  (!!staff(ask) && department() === staff(ask)?.department) ||
+  may(ask, `attendance.lead:${String(department())}`)
+const seesAlert = (ask: Ask) => isToldIn(ask, () => ask.doc?.reportedByDepartment)
 
 /** The caller has read it, too; the others stay in the list. */
 const isRead = ({ doc, next, caller }: Ask) => {
@@ -110,14 +114,14 @@ const isRead = ({ doc, next, caller }: Ask) => {
 }
 
 export const rules: Rules = {
-  /** Whoever scans writes his own; heads take their own patrols out, managers all. */
+  /** Whoever scans writes his own; heads take their own patrols out, who sees all units all. */
   [PATROLS]: {
-    read: (ask) => watches(ask) || (!!staff(ask) && ask.doc?.patrolBy === ask.caller?.uid),
+    read: (ask) => may(ask, 'attendance.all') || (!!staff(ask) && ask.doc?.patrolBy === ask.caller?.uid),
     write: (ask) =>
       mayWrite(ask) &&
       (ask.next
         ? !ask.doc && ask.next.patrolBy === ask.caller?.uid
-        : watches(ask) || (ask.doc?.patrolBy === ask.caller?.uid && may(ask, 'attendance.review:*'))),
+        : may(ask, 'attendance.all') || (ask.doc?.patrolBy === ask.caller?.uid && may(ask, 'attendance.review:*'))),
   },
   /** For the managers of the reporter's department; each adds himself to those who have read it. */
   [STRANGER_ALERTS]: {

@@ -14,7 +14,7 @@ import { isEmployed, PERSONNEL } from '#records/personnel'
 import type { StrangerAlert } from '#records/patrols'
 import { addDays, dayOf, today } from '#utils/dates'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
-import { isOwnPhoto, may } from './attendance'
+import { isOwnPhoto, isToldIn, may } from './attendance'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, opens, staff } from './people'
 import { insist } from './refusal'
@@ -67,7 +67,11 @@ function isNewCheckin(ask: Ask) {
   if (adminVerifiedStatus === 'PENDING') return true
   if (adminVerifiedStatus !== 'APPROVED' || !employeeId || !isOfLately(checkin)) return false
   if (checkinMethod === 'MANUAL_OVERRIDE')
-    return exceptionReason === NO_FACE_REASON && may(ask, `attendance.lead:${departmentOf(ask, employeeId)}`)
+    return (
+      exceptionReason === NO_FACE_REASON &&
+      employeeId !== ask.caller?.uid &&
+      may(ask, `attendance.lead:${departmentOf(ask, employeeId)}`)
+    )
   return proven && byFace.has(checkinMethod!) && mayKnow(ask, employeeId)
 }
 
@@ -82,12 +86,17 @@ function mayKnow(ask: Ask, id: string) {
 }
 
 const decision = new Set(['adminVerifiedStatus', 'verifiedBy', 'verifiedAt', 'verifyNote'])
-/** Once, in one's own name, by those to whom the page shows the queue. */
+/** Once, in one's own name, by those to whom the page shows the queue; nobody vouches for himself. */
 function isDecision(ask: Ask) {
   const { adminVerifiedStatus, verifiedBy } = ask.next as Checkin
   const open = ask.doc?.adminVerifiedStatus === 'PENDING' && /^(APPROVED|REJECTED)$/.test(adminVerifiedStatus ?? '')
   const mine = verifiedBy === ask.caller?.uid && changed(ask).every((field) => decision.has(field))
-  return open && mine && may(ask, `attendance.lead:${placeOf(ask)}`)
+  return (
+    open &&
+    mine &&
+    (isAdmin(ask) || ask.doc?.employeeId !== ask.caller?.uid) &&
+    may(ask, `attendance.lead:${placeOf(ask)}`)
+  )
 }
 
 const ofRoll = new Set('employeeId employeeName date time status method checkedBy createdAt updatedAt'.split(' '))
@@ -111,7 +120,7 @@ const checkin: Rule = {
     may(ask, 'attendance.review') ||
     (!!staff(ask) &&
       either(
-        () => may(ask, `attendance.review:${placeOf(ask)}`),
+        () => may(ask, `attendance.review:${ask.doc ? placeOf(ask) : '*'}`),
         () => ask.doc?.teamLeaderId === ask.caller?.uid,
         () => ask.doc?.employeeId === ask.caller?.uid,
       )),
@@ -216,8 +225,7 @@ export const attendancePhotos: FileRules = {
   patrol_evidence: evidence((ask, name) => {
     const id = recordOf(name)
     const alert = ask.get(`${STRANGER_ALERTS}/${id}`) as StrangerAlert | null
-    const department = staff(ask)?.department
-    return !!ask.may?.('attendance.lead:*') || (!!department && alert?.reportedByDepartment === department)
+    return !!ask.may?.('attendance.all') || (!!alert && isToldIn(ask, () => alert.reportedByDepartment))
   }),
 }
 

@@ -26,13 +26,17 @@ export function workerAt(get: Get, id: string) {
 export const unitOfFace = (get: Get, id: string, ...said: (FaceEnrolment | null | undefined)[]) =>
   workerAt(get, id)?.idphongban || said.find((one) => one?.doiId)?.doiId
 
-/** Of the person with this account or enrolment; whoever took the photo, where nobody knows who is on it. */
-export function departmentOf({ get, find }: Reader, id: unknown, by?: unknown): string {
-  if (typeof id !== 'string' || !id || id.includes('/')) return by ? departmentOf({ get, find }, by) : NOWHERE
+/** Of the person with this account or enrolment; else of who made the record, so that somebody answers for it. */
+export function departmentOf(reader: Reader, id: unknown, by?: unknown): string {
+  return placeIn(reader, id) || (by ? placeIn(reader, by) : '') || NOWHERE
+}
+
+function placeIn({ get, find }: Reader, id: unknown): string {
+  if (typeof id !== 'string' || !id || id.includes('/')) return ''
   const account = accountAt(get, id)
-  if (account) return account.department || NOWHERE
+  if (account) return account.department ?? ''
   const unit = workerAt(get, id)?.idphongban
   const name = unit && (find(COL.doi, 'idphongban', '==', unit)[0] as Partial<Unit> | undefined)?.ten_doi
   const departments = name ? (find(DEPARTMENTS, 'name', '>', '') as unknown as (Department & { id: string })[]) : []
-  return departments.find((one) => isSameUnit(one.name, name!))?.id ?? NOWHERE
+  return departments.find((one) => isSameUnit(one.name, name!))?.id ?? ''
 }

@@ -33,7 +33,7 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
 
   await saveCheckin(lanh, 'FACE_ID_OFFLINE', photo, 80)
   const { departmentId, ...record } = stored()[0]!
-  expect(departmentId).toBe('-') // CN1 belongs to no unit here
+  expect(departmentId).toBe('doi-veloa') // CN1 belongs to no unit here: to that of who made it
   expect(record).toMatchObject({ employeeId: 'nv_CN1', adminVerifiedStatus: 'APPROVED', teamLeaderId: 'to' })
   const evidence = fileAt(record!.evidencePhotoUrl!)
   await expect(uploadBytes(evidence, new Blob(['another']))).rejects.toMatchObject(refused)

@@ -1,7 +1,7 @@
 // The password that new accounts of drivers begin with. It is typed once for as long as the page is open, and stored nowhere.
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { SHORTEST_PASSWORD } from '#nhansu/constants'
+import { LEAST } from './accounts'
 
 let known: string | undefined
 
@@ -24,7 +24,7 @@ const askFirstPassword = () =>
         label: 'Dùng mật khẩu này',
         run({ element }) {
           const typed = element.querySelector('input')!.value.trim()
-          if (typed.length < SHORTEST_PASSWORD) throw new Error(`Mật khẩu ≥ ${SHORTEST_PASSWORD} ký tự.`)
+          if (typed.length < LEAST) throw new Error(`Mật khẩu ≥ ${LEAST} ký tự.`)
           password = typed
         },
       },
