@@ -1,7 +1,8 @@
 // Two dates that stay in order, with buttons for the usual ranges.
 import { html, nothing } from 'lit-html'
-import { addDays, addMonths, monthOf, monthRange, today } from '#utils/dates'
+import { addDays, addMonths, isDay, monthOf, monthRange, today } from '#utils/dates'
 import { dateField } from './date-field'
+import { keepChoice } from './place'
 
 export interface DateRange {
   from: string
@@ -28,14 +29,31 @@ export interface DateRangeOptions extends DateRange {
   toId?: string
   presets?: readonly Preset[]
   max?: string
+  /** F5 and a link keep the range of this tab. */
+  kept?: true
   /** Each end stays as it is typed: for money, where the page refuses a period that ends before it begins. */
   apart?: true
 }
 
 export function dateRange(options: DateRangeOptions) {
-  const { from, to, change, label = 'Từ ngày – đến ngày', fromId = 'from', toId = 'to', max, apart } = options
+  const { from, to, label = 'Từ ngày – đến ngày', fromId = 'from', toId = 'to', max, apart } = options
   const buttons = options.presets ?? [presets.today, presets.week, presets.month]
   const now = today()
+  let change = options.change
+  if (options.kept) {
+    // By its button a range goes on with the days.
+    const at = buttons.findIndex(([, range]) => range(now).from === from && range(now).to === to)
+    const take = (text: string) => {
+      const [first = '', last = ''] = text.split('_')
+      const wanted = buttons[Number(text)]?.[1](today()) ?? { from: first, to: last }
+      if (isDay(wanted.from) && isDay(wanted.to)) options.change(wanted)
+    }
+    const one = keepChoice(fromId, at >= 0 ? String(at) : from && to && `${from}_${to}`, take)
+    change = (range) => {
+      one.isChosen = true
+      options.change(range)
+    }
+  }
   // The other end follows a date that passes it; an emptied one stays open.
   const start = (value: string) => change({ from: value, to: !apart && to && value > to ? value : to })
   const end = (value: string) => change({ from: !apart && value && value < from ? value : from, to: value })

@@ -76,6 +76,45 @@ export function dayInAddress(
   return isDay(day) ? day : ''
 }
 
+interface Choice {
+  value: string
+  change: (value: string) => unknown
+  /** By a person or a link. What stands there anyway goes on with the days. */
+  isChosen: boolean
+}
+const choices = new Map<string, Choice>()
+/** For the field of a filter, at each drawing: once somebody `isChosen` a value in it, the address of its tab names it. */
+export function keepChoice(name: string, value: string, change: Choice['change']): Choice {
+  const of = tabs?.front() || undefined
+  const known = choices.get(`${of} ${name}`)
+  if (known) return Object.assign(known, { value, change })
+  const one: Choice = { value, change, isChosen: false }
+  choices.set(`${of} ${name}`, one)
+  const read = () => (one.isChosen ? one.value : '')
+  const linked = inAddress(name, { of, read, take: (text) => text && one.change(text) })
+  one.isChosen = !!linked
+  if (linked && linked !== value) queueMicrotask(() => one.change(linked))
+  return one
+}
+
+interface DayField {
+  id: string
+  value?: string | null
+  month?: boolean
+  change?: (day: string) => void
+}
+/** `dateField(kept({ id: 'day', value, change }))`: the day, or month, on which a tab stands outlives F5. */
+export function kept<Field extends DayField>(field: Field): Field {
+  const { id, value, month, change } = field
+  const now = month ? today().slice(0, 7) : today()
+  const one = keepChoice(id, value ?? '', (text) => isDay(month ? `${text}-01` : text) && change?.(text))
+  const choose = (text: string) => {
+    one.isChosen = text !== now
+    change?.(text)
+  }
+  return { ...field, change: choose }
+}
+
 // ---- the address follows the state
 
 /** What was written last; a place that has just come into being is no step. */

@@ -202,6 +202,7 @@ function bar() {
   const count = activeFilters(filter)
   return html`<div class="k-bar align-items-end mb-2">
     ${dateRange({
+      kept: true,
       from: filter.from,
       to: filter.to,
       change: set,

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
+import { kept } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { type PlainColumn, table } from '#components/plain-table'
 import { codeOfHandover, type Truck } from '#eudr/trucks/core/truck-days'
@@ -109,7 +110,7 @@ function list() {
 export const view = () =>
   html`<div class="k-bar align-items-center mb-2">
       <span
-        >${dateField({ id: 'slxeDate', label: 'Ngày', value: day, change: (date) => void turnTo(date || today()) })}</span
+        >${dateField(kept({ id: 'slxeDate', label: 'Ngày', value: day, change: (date) => void turnTo(date || today()) }))}</span
       >
       <span class="text-secondary" role="status">${tracedTrucks(day).rows.length} xe</span>
     </div>

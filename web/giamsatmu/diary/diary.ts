@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { reasonOf } from '#components/dialog'
+import { kept } from '#components/place'
 import { failure, redraw, skeleton } from '#components/screens'
 import { dates, fmt, toNameHT, TOS } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
@@ -160,15 +161,17 @@ export const diary = () =>
   html`<div class="k-bar align-items-end mb-3">
       <div>
         <label class="form-label" for="nkNgay">Ngày</label>
-        ${dateField({
-          id: 'nkNgay',
-          value: dates.nkNgay,
-          max: today(),
-          change(day) {
-            dates.nkNgay = day
-            void loadNhatKy()
-          },
-        })}
+        ${dateField(
+          kept({
+            id: 'nkNgay',
+            value: dates.nkNgay,
+            max: today(),
+            change(day) {
+              dates.nkNgay = day
+              void loadNhatKy()
+            },
+          }),
+        )}
       </div>
       ${units.select('team')} ${state.loading && state.tapping ? 'Đang cập nhật…' : nothing}
     </div>

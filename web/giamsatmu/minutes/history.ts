@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { busyButton, reasonOf, showAlert } from '#components/dialog'
 import { goTo } from '#components/frame'
+import { kept } from '#components/place'
 import { table } from '#components/plain-table'
 import { redraw, skeleton } from '#components/screens'
 import { _dtn, doiName, fmt, kpi, kpis, toNameHT, TOS } from '#giamsatmu/page'
@@ -207,15 +208,17 @@ export const history = () =>
   html`<div class="k-bar align-items-end">
       <div>
         <label class="form-label" for="lsThang">Tháng</label>
-        ${dateField({
-          id: 'lsThang',
-          month: true,
-          value: state.month,
-          change(month) {
-            state.month = month || lsThangMacDinh()
-            void lsLoad()
-          },
-        })}
+        ${dateField(
+          kept({
+            id: 'lsThang',
+            month: true,
+            value: state.month,
+            change(month) {
+              state.month = month || lsThangMacDinh()
+              void lsLoad()
+            },
+          }),
+        )}
       </div>
       <span class="k-push"
         >${busyButton('📥 Xuất Excel', lsExport, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}</span

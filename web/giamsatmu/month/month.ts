@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { busyButton, reasonOf } from '#components/dialog'
+import { kept } from '#components/place'
 import { failure, redraw, skeleton } from '#components/screens'
 import { dates, doiName, fmt, toast, toNameHT } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
@@ -115,16 +116,18 @@ export const month = () => {
   return html`<div class="k-bar align-items-end mb-3">
       <div>
         <label class="form-label" for="bcThang">Tháng</label>
-        ${dateField({
-          id: 'bcThang',
-          month: true,
-          value: dates.bcThang,
-          change(value) {
-            if (!value) return
-            dates.bcThang = value
-            void loadBaoCao()
-          },
-        })}
+        ${dateField(
+          kept({
+            id: 'bcThang',
+            month: true,
+            value: dates.bcThang,
+            change(value) {
+              if (!value) return
+              dates.bcThang = value
+              void loadBaoCao()
+            },
+          }),
+        )}
       </div>
       ${units.select('team')}
       <span class="k-push"

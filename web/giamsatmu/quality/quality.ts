@@ -82,6 +82,7 @@ const team = (one: TeamQuality) =>
 export const quality = () =>
   html`<div class="k-bar align-items-end mb-3">
       ${dateRange({
+        kept: true,
         from: state.from,
         to: state.to,
         fromId: 'qFrom',

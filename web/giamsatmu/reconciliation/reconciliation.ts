@@ -204,6 +204,7 @@ export function reconciliation() {
   const teams = teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi }))
   return html`<div class="k-bar align-items-end mb-3">
       ${dateRange({
+        kept: true,
         from: ask.from,
         to: ask.to,
         fromId: 'dcFrom',

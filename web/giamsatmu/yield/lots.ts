@@ -276,6 +276,7 @@ export function renderYield() {
 export const yieldView = () =>
   html`<div class="k-bar align-items-end mb-3">
       ${dateRange({
+        kept: true,
         from: dates.yFrom,
         to: dates.yTo,
         fromId: 'yFrom',

@@ -43,6 +43,7 @@ export const periodWords = ({ from, to, tag }: Period) => `${showDay(from)} – 
 
 export const periodFields = (tab: Tab) =>
   html`${dateRange({
+    kept: true,
     ...days[tab],
     fromId: `${tab}From`,
     toId: `${tab}To`,

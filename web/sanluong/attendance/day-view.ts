@@ -1,6 +1,7 @@
 // One day: from the company down to a reception point, who is at work and who on leave.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
+import { kept } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
@@ -34,14 +35,16 @@ export function dayView() {
   return html`<div class="k-bar align-items-end">
       <div>
         <label class="form-label" for="ccDay">Ngày</label>
-        ${dateField({
-          id: 'ccDay',
-          value: tab.day,
-          change(chosen) {
-            tab.day = chosen
-            void loadCcDay()
-          },
-        })}
+        ${dateField(
+          kept({
+            id: 'ccDay',
+            value: tab.day,
+            change(chosen) {
+              tab.day = chosen
+              void loadCcDay()
+            },
+          }),
+        )}
       </div>
       <button type="button" class="btn btn-outline-secondary" @click=${loadCcDay}>🔄 Tải</button>
       <span class="pb-2" id="ccDayInfo" role="status"

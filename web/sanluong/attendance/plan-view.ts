@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
+import { kept } from '#components/place'
 import { empty, failure, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
 import { selectField } from '#components/select-field'
@@ -28,14 +29,16 @@ export function planView() {
   return html`<div class="k-bar align-items-end" role="search">
       <div>
         <label class="form-label" for="ccKhDay">Ngày</label>
-        ${dateField({
-          id: 'ccKhDay',
-          value: chosen.day,
-          change(day) {
-            chosen.day = day
-            void loadCcKh()
-          },
-        })}
+        ${dateField(
+          kept({
+            id: 'ccKhDay',
+            value: chosen.day,
+            change(day) {
+              chosen.day = day
+              void loadCcKh()
+            },
+          }),
+        )}
       </div>
       ${units.select('team', { id: 'ccKhDoi', first: mayAll() ? 'Mọi đội' : false })}
       ${units.select('point', { id: 'ccKhTo' })}

@@ -143,6 +143,7 @@ function payView() {
     )}
     <div class="k-bar">
       ${dateRange({
+        kept: true,
         apart: true,
         from: tab.from,
         to: tab.to,
@@ -240,6 +241,7 @@ function fundsView() {
     )}
     <div class="k-bar">
       ${dateRange({
+        kept: true,
         apart: true,
         from: tab.fundFrom,
         to: tab.fundTo,

@@ -6,6 +6,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { settleNumber, typedNumber } from '#components/number-field'
+import { kept } from '#components/place'
 import { failure, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
@@ -271,7 +272,9 @@ function bar() {
       <label class="form-label" for="klThang">Tháng</label>
       ${keyed(
         sheet.month,
-        dateField({ id: 'klThang', month: true, value: sheet.month, change: (month) => void doi(month, undefined) }),
+        dateField(
+          kept({ id: 'klThang', month: true, value: sheet.month, change: (month) => void doi(month, undefined) }),
+        ),
       )}
     </div>
     ${selectField('klDoi', 'Đội sản xuất', choices(teams, sheet.team, '— Chọn đội —'), (value) =>

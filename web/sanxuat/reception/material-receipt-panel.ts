@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { type Form, ModalForm } from '#components/modal-form'
+import { kept } from '#components/place'
 import { failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { tiles } from '#components/tiles'
@@ -105,7 +106,7 @@ export const materialReceiptsPanel = () =>
       ${filterSearch('receiptSearch', 'Tìm phiếu nhập', 'Tìm phiếu, xe, vườn…', wanted.text, (value) =>
         look({ text: value }),
       )}
-      ${dateField({ id: 'receiptDateFilter', label: 'Ngày', value: wanted.day, change: (day) => look({ day }) })}
+      ${dateField(kept({ id: 'receiptDateFilter', label: 'Ngày', value: wanted.day, change: (day) => look({ day }) }))}
       <span class="k-push d-flex flex-wrap gap-2">
         <button type="button" class="btn btn-outline-secondary" @click=${exportReceipts}>📥 Xuất Excel</button>
         ${

@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { dayPicker } from '#components/day-picker'
 import { type MenuItem, menuButton } from '#components/menu'
+import { kept } from '#components/place'
 import { failure, redraw, skeleton, type View } from '#components/screens'
 import { searchField } from '#components/search-field'
 import { selectField } from '#components/select-field'
@@ -151,14 +152,16 @@ const preparationDays = () =>
 const filters = () =>
   html`<div>
       <label class="form-label" for="samplePrepDateFilter">Ngày soạn mẫu</label>
-      ${dayPicker({
-        id: 'samplePrepDateFilter',
-        value: filter.prepDate,
-        marked: preparationDays,
-        hint: 'Có dữ liệu',
-        optional: true,
-        change: change('prepDate'),
-      })}
+      ${dayPicker(
+        kept({
+          id: 'samplePrepDateFilter',
+          value: filter.prepDate,
+          marked: preparationDays,
+          hint: 'Có dữ liệu',
+          optional: true,
+          change: change('prepDate'),
+        }),
+      )}
     </div>
     <div>
       <label class="form-label" for="sampleDateFilter">Ngày sản xuất</label>

@@ -94,6 +94,7 @@ export function receiveView() {
   return html`<div class="d-flex flex-column gap-2">
     <div class="k-bar">
       ${dateRange({
+        kept: true,
         from,
         to,
         fromId: 'rcvDateFrom',
