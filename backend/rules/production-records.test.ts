@@ -47,6 +47,8 @@ const writes = {
   'runs the oven': begin(OVEN_DAYS, 'oven', { factoryId: 'A1', tempLog: [] }),
   'works on a campaign': sheet('campaign', { 'stageData.taohat.params.x': 1, 'stageData.say.exitInterval': 5 }),
   'plans the crates of what was pressed': sheet('a', { 'stageData.baogoi.cratePack': {} }),
+  'gives a sheet of rolling another day': sheet('rolling', { date: '2026-03-07' }),
+  'puts it before its latex': sheet('rolling', { date: '2026-03-04' }),
   'deletes a sheet': sheet('a', { deletedAt: 'now' }),
   'works at another factory': sheet('elsewhere', { 'stageData.canmu.params.x': 1, 'stageData.say.x': 1 }),
   'takes a sheet to another factory': sheet('a', { factory: 'A3' }),
@@ -62,7 +64,11 @@ const only = (stage: string, flags = 'VCE'): FactoryRights => ({
 
 test.each<[who: string, rights: FactoryRights, may: Write[]]>([
   ['who coagulates', only('taodong', 'CRUD'), ['measures a trough', 'deletes a batch']],
-  ['who rolls', only('canmu', 'CRUD'), ['begins a sheet of rolling', 'rolls a trough', 'deletes a sheet']],
+  [
+    'who rolls',
+    only('canmu', 'CRUD'),
+    ['begins a sheet of rolling', 'rolls a trough', 'gives a sheet of rolling another day', 'deletes a sheet'],
+  ],
   [
     'who crumbs',
     only('taohat'),
@@ -83,7 +89,7 @@ test.each<[who: string, rights: FactoryRights, may: Write[]]>([
   [
     'a shift leader',
     { tabs: { mes: flagsOf('VCE') }, factories: ['A1', 'A4'] },
-    all.filter((name) => !/delete|bin|another factory/.test(name)),
+    all.filter((name) => !/delete|bin|another factory|before/.test(name)),
   ],
   [
     'a shift leader without a factory, who works at A3',
@@ -101,6 +107,7 @@ test.each<[who: string, rights: FactoryRights, may: Write[]]>([
     [`${PRODUCTION_BATCHES}/a`]: made,
     [`${PRODUCTION_BATCHES}/old`]: { ...made, deletedAt: 'then' },
     [`${LINE_RECORDS}/a`]: withTrolleys(dried),
+    [`${LINE_RECORDS}/rolling`]: { ...rolled, date: '2026-03-06', stageData: { canmu: { params: {} } } },
     [`${LINE_RECORDS}/b`]: withTrolleys(dried),
     [`${LINE_RECORDS}/c`]: withTrolleys(),
     [`${LINE_RECORDS}/campaign`]: { factory: 'A4', product: 'SVR10', currentStage: 'say', stageData: {} },

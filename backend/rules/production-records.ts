@@ -15,7 +15,7 @@ import { BATCH_HELD, PRODUCTION_BATCHES } from '#records/production-batches'
 import { BATCH_STAGES, LINE_STAGES, type Stage, STAGES } from '#records/production-stages'
 import { mergedStages } from '#sanxuat/core/stages'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
-import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { beganAt, dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
@@ -126,6 +126,9 @@ function mayChangeStage(ask: Ask, stage: string) {
   return stage === 'say' && mayEnter(ask, 'taohat') && followsCrumbing(ask)
 }
 
+/** Of which line, shift and day a sheet is, says the stage that began it. */
+const head = new Set(['productionLine', 'lineGroup', 'shift', 'date', 'shiftStartDate', 'taodongDate', 'recordCode'])
+
 const line = record((ask, field) => {
   const { doc, next } = ask
   if (field === 'deletedAt' || field === 'deletedBy') return mayAt(ask, LINE_STAGES, 'delete')
@@ -134,6 +137,8 @@ const line = record((ask, field) => {
   if (field === 'stageData') return changedEntries(ask).every((stage) => mayChangeStage(ask, stage))
   // Whoever enters the first figures of a stage brings the record there.
   if (field === 'currentStage' || field === 'status') return mayEnter(ask, doc?.currentStage, next!.currentStage)
+  const begun = beganAt(doc as LineRecord | null)
+  if (begun && head.has(field)) return mayEnter(ask, begun, ...enteredAt(ask, begun))
   return mayEnter(ask, ...LINE_STAGES)
 })
 

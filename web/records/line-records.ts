@@ -255,4 +255,5 @@ export const LINE_RECORD_HELD: Declaration<LineRecord> = {
     prodDay: { ...day, label: 'Ngày sản xuất' },
     canDate: { ...day, label: 'Ngày cán' },
   },
+  rising: [['taodongDate', 'date']],
 }

@@ -5,7 +5,9 @@ import type { LineRecord } from '#records/line-records'
 import { recordTroughs } from '#sanxuat/rolling/core/troughs'
 import { LineRecordProcessor } from './line-record-processor'
 import { shiftName } from '#sanxuat/shifts/shift-plans'
-import { SanxuatStages } from '#sanxuat/stages'
+import { SxPerm } from '#sanxuat/perm'
+import { getStageLabel, SanxuatStages } from '#sanxuat/stages'
+import { beganAt } from './core/line-days'
 import { dayInput, selectInput } from '#sanxuat/processing/form-fields'
 import { sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
 import { _recordPredictedGrade, gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
@@ -197,6 +199,9 @@ export async function headProblem(): Promise<string> {
     if (!text('lineRecordStorageBin')) return '✕ Chọn ngăn lưu trữ.'
   } else {
     if (!text('lineRecordTaodongDate')) return '✕ Chọn ngày tạo đông.'
+    const { date = '', taodongDate = '' } = headNow()
+    if (date < taodongDate && (!sheet.record || 'date' in changedHead() || 'taodongDate' in changedHead()))
+      return `✕ Ngày SX ${showDay(date)} trước ngày tạo đông ${showDay(taodongDate)}.`
     // Later stages may begin with trolleys of other sheets, and the centrifuge has no troughs at all.
     const rolls = ['canmu', 'taohat'].includes(text('batchStage')) && headNow().lineGroup === 'muNuoc'
     if (!sheet.record && rolls && !tickedTroughs().length) return '✕ Chọn ít nhất một mương.'
@@ -244,8 +249,11 @@ const field = (id: string, label: string, input: unknown, hint: unknown = nothin
 export function headView() {
   const scrap = takesCompartment()
   const hint = form.hints.lineRecordProdDateHint
+  const begun = beganAt(sheet.record)
+  const others = !scrap && !!begun && !SxPerm.can('mes', 'edit', begun)
   return html`${lockBanner()}
-    <div class="row g-2">
+    ${others ? html`<p class="text-secondary mb-2">🔒 Dây chuyền, ca, ngày và mương do bước ${getStageLabel(begun)} ghi.</p>` : nothing}
+    <fieldset class="row g-2" ?disabled=${others}>
       ${field(
         'lineRecordDCLine',
         'Dây chuyền',
@@ -271,7 +279,7 @@ export function headView() {
         html`<div class="form-text" id="lineRecordProdDateHint" ?hidden=${!hint}>${hint}</div>`,
       )}
       ${scrap ? compartmentView(locked()) : html`<div class="col-12">${troughList(locked())} ${batchInfo()}</div>`}
-    </div>`
+    </fieldset>`
 }
 
 const names = { onLineRecordDateChange, onLineRecordShiftChange }

@@ -1,5 +1,6 @@
 // Days of line records and of their drying trolleys: when a trolley leaves the oven, which day a record counts for.
 import type { DryingTrolley, LineRecord } from '#records/line-records'
+import { LINE_STAGES, type LineStage } from '#records/production-stages'
 import { addDays, isDay, minutesOf, showShortDay } from '#utils/dates'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
 
@@ -8,6 +9,10 @@ export const dryingTrolleys = (record: Pick<LineRecord, 'stageData'> | null | un
   const stage = record?.stageData?.say
   return stage?.trolleyDrying ?? stage?.params?.trolleyDrying ?? []
 }
+
+/** The stage that made the sheet, as far as it entered anything. */
+export const beganAt = (record: Pick<LineRecord, 'stageData'> | null | undefined): LineStage | undefined =>
+  LINE_STAGES.find((stage) => record?.stageData?.[stage])
 
 /** Sheets of the coagulum line, which works out of storage compartments. */
 export const isCampaign = ({ lineGroup, storageCompartment }: Partial<LineRecord>) =>
