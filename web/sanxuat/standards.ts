@@ -5,6 +5,7 @@ import type { StageParams } from '#records/production-stages'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { collection, db, getDocs } from '#utils/db'
 import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
 import { dryTonnes, isWithin, leadingNumber, type Limit, limitTables, type LimitTable } from './core/limits'
 import { limitText, type Overrides, phBand, standardOf, withOverride } from './core/limits'
 import { parameterLabel, shortLabels } from './core/parameters'
@@ -150,7 +151,7 @@ function getTCCSSummary({ techParams, processStage, product }: Partial<Productio
   if (!parts.length) return ''
   return html`${parts.map(([paramId, value], at) => {
     const compared = limits[paramId] ? measured(value, limits[paramId], techParams) : null
-    const text = `${shortLabels[paramId] ?? paramId.replace('param', '')}:${String(value)}`
+    const text = `${shortLabels[paramId] ?? parameterLabel(paramId)}: ${typeof value === 'number' ? showNumber(value) : String(value)}`
     const wrong = compared !== null && !isWithin(compared, limits[paramId]!)
     return html`${at ? ', ' : ''}${wrong ? html`<b class="text-danger">${text}</b>` : text}`
   })}`

@@ -7,7 +7,9 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { factoriesOfStore, lotBales, lotCode, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { hasLeft } from '#sanxuat/bales/core/tank-balance'
 import {
+  baleLines,
   type BalesTaken,
+  lotsOfTanks,
   type PackedTank,
   type PackingGroup,
   packingGroups,
@@ -22,12 +24,14 @@ import { SxPerm } from '#sanxuat/perm'
 import { lineName } from '#sanxuat/drying/drying-cross'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { PRODUCT_LABELS, productLabel } from '#sanxuat/lots/factory-lots'
-import { mes } from '#sanxuat/processing/processing-state'
-import { today } from '#utils/dates'
+import { batches, mes } from '#sanxuat/processing/processing-state'
+import { wholeList } from '#sanxuat/batches/batch-list'
+import { batchDay } from '#sanxuat/rolling/core/troughs'
+import { addDays, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { groupsOf, tankName, tankOf, tanksOfWeek } from './day-tanks'
-import { sheetOfWeek } from './week-sheets'
+import { readEarlier, sheetOfWeek } from './week-sheets'
 import { selectStage } from '#sanxuat/processing/process-chain-bar'
 
 export const mayPack = () => SxPerm.can('donggoi', 'create') && !modules.__RO_ACTIVE__
@@ -38,6 +42,18 @@ function tanksInWork(): TankInWork[] {
     const out = Object.values(tank.thungs).filter((trolley) => hasLeft(trolley, mes.date)).length
     return batch ? [{ batch, tank, name: tankName(batch), out }] : []
   })
+}
+
+/** After a holiday the bales of the days before still wait for their lots. */
+const LONGEST_WAIT = 60
+export async function readWaitingTanks(): Promise<void> {
+  await Promise.race([wholeList(), new Promise((done) => setTimeout(done, 10_000))])
+  if (!bookRead || !mes.date) return
+  const held = lotsOfTanks(lots)
+  const waiting = batches.filter((batch) => baleLines(batch, held.get(batch.id)).some(({ remain }) => remain > 0))
+  const days = new Set(waiting.map(batchDay))
+  const first = addDays(mes.date, -LONGEST_WAIT)
+  await readEarlier([...days].filter((day) => day >= first && day < mes.date).sort())
 }
 
 /** Nothing is known of what is packed until the lot book was read. */

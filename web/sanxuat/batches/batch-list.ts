@@ -16,7 +16,6 @@ import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { readWhole } from '#utils/whole-collection'
-import { showNumber } from '#utils/numbers'
 
 declare module '#utils/news' {
   interface News {
@@ -45,6 +44,9 @@ export let olderComing = false
 export let olderMissing = false
 
 const created = ({ createdAt }: ProductionBatch) => Math.floor((instantOf(createdAt)?.getTime() ?? 0) / 1000)
+
+/** Settles when the older ones are there, or cannot be read. */
+export const wholeList = () => allBatches
 
 export async function loadBatches() {
   if (lists.batches?.live && listed === factory()) return redraw()
@@ -190,9 +192,9 @@ export async function exportBatches() {
     ...batch,
     ngay: showDay(batch.date),
     congDoan: stageText(batch),
-    vao: showNumber(batch.inputWeight),
-    ra: showNumber(batch.outputWeight),
-    hieuSuat: efficiency(batch),
+    vao: batch.inputWeight ?? 0,
+    ra: batch.outputWeight ?? 0,
+    hieuSuat: Number(efficiency(batch)),
     trangThai: statusText(batch),
   }))
   await ExportService.toExcel({

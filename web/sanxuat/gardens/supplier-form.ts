@@ -6,6 +6,8 @@ import { changes } from '#utils/merged-members'
 import { type Garden, gardens, saveGarden, statusChoices } from './supplier-gardens'
 
 let form: Form | undefined
+let edited: string | undefined
+const sameCode = (one = '', other = '') => one.trim().toUpperCase() === other.trim().toUpperCase()
 const degrees = {
   type: 'number',
   signed: true,
@@ -17,7 +19,15 @@ const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
   holds: GARDEN_HELD,
   fields: [
-    { key: 'code', id: 'gardenCode', label: 'Mã vườn', required: true, autoGenerate: 'VC' },
+    {
+      key: 'code',
+      id: 'gardenCode',
+      label: 'Mã vườn',
+      required: true,
+      autoGenerate: 'VC',
+      validate: (code: string) =>
+        !gardens.some((one) => one.id !== edited && sameCode(one.code, code)) || 'Mã này đã có',
+    },
     { key: 'area', id: 'gardenArea', label: 'Diện tích', type: 'number', unit: 'ha', required: true },
     { key: 'ownerName', id: 'gardenOwner', label: 'Chủ vườn', required: true },
     { key: 'ownerPhone', id: 'gardenPhone', label: 'Điện thoại' },
@@ -49,6 +59,7 @@ export function openGardenModal(id?: string) {
   const garden: Garden | undefined = id ? gardens.find((one) => one.id === id) : undefined
   if (id && !garden) return
   if (!SxPerm.guard('vuon', id ? 'edit' : 'create')) return
+  edited = id
   if (!garden) return modal.open()
   modal.open({ ...garden, ...garden.location, eudrStatus: garden.eudrStatus || 'pending' })
 }

@@ -137,6 +137,8 @@ async function fillStage() {
   for (const one of others) populateStageParams(entryOf(record, one)?.params, one, true)
   if (others.includes('baogoi')) _autofillPhanHang(_recordPredictedGrade(record))
   loadShiftData(entryOf(record, at), at)
+  // The sheet's own shift, until somebody says that another one did the stage.
+  if (!entryOf(record, at) && record?.shift) put('shiftCode', record.shift)
   for (const one of [at, ...others]) for (const rows of stageRows[one] ?? []) await rows.load(entryOf(record, one))
   const entered = (one: string) => fieldsOf(one).some((id) => entryOf(record, one)?.params?.[id] !== undefined)
   form.review = LINE_STAGES.filter((one) => one !== at && !others.includes(one) && entered(one))

@@ -87,6 +87,8 @@ async function write(data: Record<string, any>) {
     baleTypeId: type.id,
     baleTypeName: type.name ?? '',
     baleWeight: capacityOf(type).baleWeight,
+    balesPerPackage: capacityOf(type).perPackage,
+    packagesPerLot: capacityOf(type).packages,
     wrapTypeId: data.wrapTypeId,
     wrapTypeName: nameOfType(catalogs.wrapTypes, data.wrapTypeId),
     palletTypeId: data.palletTypeId,

@@ -156,6 +156,10 @@ async function write(data: Record<string, any>) {
   const typed = { ...(data as Typed), batchNM: stored?.isRange ? String(stored.batchNM) : numberOf(data.batchNM) }
   const lot = stored
   if (!SxPerm.guard('donggoi', lot ? 'edit' : 'create')) return false
+  if (!lot && typed.bales && !typed.weight) {
+    notify('Chọn loại bành, hoặc nhập khối lượng: lô chưa có khối lượng', 'error')
+    return false
+  }
   if (!(await askOnce(doubtsOf(typed), asked))) return false
   const now = fieldsOf(typed)
   const { factory, product, materialSource, year, code } = now

@@ -58,7 +58,7 @@ export function lotPlanTable(plan: LotPlan): TemplateResult {
       <td>${badge}</td>
     </tr>`
   }
-  const filled = html`<span class="k-st info">lấp đầy</span>`
+  const filled = html`<span class="k-st info" data-fills>lấp đầy</span>`
   const fresh = html`<span class="k-st ok">mới</span>`
   return html`<section class="card">
     <h3 class="card-header h6 m-0">

@@ -28,6 +28,9 @@ export async function _hoLotGoLot(id: string) {
 const taken = {
   batchProduct: 'flProduct',
   batchMaterialSource: 'flMaterialSource',
+  crateBaleType: 'flBaleType',
+  crateWrapType: 'flWrapType',
+  cratePalletType: 'flPalletType',
   paramSoLuongBanh: 'flSoBanh',
   paramViTriKho: 'flViTriKho',
   paramPhanHang: 'flGrade',
@@ -38,7 +41,10 @@ const field = (id: string) => document.getElementById(id) as HTMLInputElement | 
 export async function createFinishedLotFromBaogoi() {
   // Read first: opening the lot may close the form.
   const record = field('lineRecordId')?.value
+  const store = field('crateWarehouse')
   const values = Object.entries(taken).map(([from, to]) => [to, field(from)?.value] as const)
+  if (store?.value) values.push(['flViTriKho', (store as HTMLSelectElement).selectedOptions[0]?.label])
+  const fillsUp = !!document.querySelector('#cratePlan [data-fills]')
   const book = await lotBook()
   if (!book) return
   try {
@@ -61,6 +67,8 @@ export async function createFinishedLotFromBaogoi() {
     for (const event of ['input', 'change']) input.dispatchEvent(new Event(event, { bubbles: true }))
   }
   book.updateLotCodePreview?.()
+  if (fillsUp)
+    notify('Kế hoạch lấp lô dở trước. Phiếu này mở lô mới; muốn lấp lô dở thì xếp ở bước Ép bành.', 'warning')
 }
 
 const names = { _hoLotGoLot, createFinishedLotFromBaogoi }

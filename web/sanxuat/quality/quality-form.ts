@@ -1,10 +1,11 @@
 // The form of a quality test: the chosen batch decides which readings it asks for.
 import { type Form, type FormField, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
-import { sampleTypes } from '#records/quality-tests'
+import { QUALITY_TEST_HELD, sampleTypes } from '#records/quality-tests'
 import { latexReadings, type Reading, svrReadings } from '#sanxuat/quality/core/quality-readings'
 import { SxPerm } from '#sanxuat/perm'
 import { dayOf, today } from '#utils/dates'
+import { notify } from '#utils/notify'
 import { offered, saveTest, takesLatex, type Test, tests } from './quality-tests'
 
 let stored: Test | undefined
@@ -13,10 +14,12 @@ let form: Form | undefined
 const latex = (batchId: unknown) => takesLatex(String(batchId ?? ''), stored)
 const reading =
   (ofLatex: boolean) =>
-  ({ key, id, label }: Reading): FormField => ({
+  ({ key, id, label, max, usual }: Reading): FormField => ({
     key,
     id,
     label,
+    max,
+    usual,
     type: 'number',
     hidden: ({ batchId }) => latex(batchId) !== ofLatex,
   })
@@ -24,6 +27,7 @@ const reading =
 const modal = ModalForm.create<Record<string, unknown>>('testModal', {
   titleConfig: { create: 'Nhập Kết Quả Kiểm Tra', edit: 'Chỉnh Sửa Kết Quả Kiểm Tra' },
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
+  holds: QUALITY_TEST_HELD,
   fields: [
     { key: 'testNo', id: 'testNo', label: 'Số phiếu', required: true, autoGenerate: 'KQ' },
     { key: 'date', id: 'testDate', label: 'Ngày kiểm tra', type: 'date', required: true, defaultValue: () => today() },
@@ -58,6 +62,11 @@ const modal = ModalForm.create<Record<string, unknown>>('testModal', {
     redraw()
   },
   onSave: async ({ testNo, date, batchId, sampleType, result, notes, ...readings }) => {
+    const asked = (latex(batchId) ? latexReadings : svrReadings).map(({ key }) => readings[key])
+    if (asked.every((value) => value === null || value === undefined)) {
+      notify('Nhập ít nhất một chỉ tiêu', 'error')
+      return false
+    }
     const values = { testNo: testNo.trim(), date, batchId, sampleType, notes: notes.trim(), readings }
     await saveTest({ ...values, passed: result === 'passed' }, stored)
   },

@@ -5,7 +5,7 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { busyButton, reasonOf } from '#components/dialog'
+import { askOnce, busyButton, reasonOf } from '#components/dialog'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { timeField } from '#components/time-cell'
 import {
@@ -19,6 +19,7 @@ import {
   type PlanKind,
   type PlanRow,
   planRows,
+  overlappingShifts,
 } from '#sanxuat/shifts/core/shift-plan'
 import { UNTIL_USED_UP } from '#sanxuat/shifts/core/shifts'
 import { SxPerm } from '#sanxuat/perm'
@@ -116,6 +117,7 @@ async function save() {
   if (!day || panel.loading || panel.problem) return
   if (!SxPerm.guard('quanlyca', 'edit')) return
   if (!rows.every(isComplete)) return notify('Vui lòng nhập đầy đủ giờ cho các ca đang hoạt động', 'warning')
+  if (!(await askOnce(overlappingShifts(rows), opened))) return
   try {
     await saveShiftPlan(kind, day, rows, opened)
   } catch (error) {

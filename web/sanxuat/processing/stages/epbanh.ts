@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { failure, redraw, skeleton } from '#components/screens'
 import { bookRead } from '#sanxuat/lots/lot-book'
-import { openBalance } from '#sanxuat/bales/packing-groups'
+import { openBalance, readWaitingTanks } from '#sanxuat/bales/packing-groups'
 import { lotCards, openLotCards } from '#sanxuat/bales/lot-cards'
 import { lotMapping } from '#sanxuat/bales/lot-mapping'
 import { _loadHoBalCfg } from '#sanxuat/bales/day-tanks'
@@ -88,6 +88,7 @@ export async function open() {
     openLotCards(),
     bookRead ? undefined : loadFinishedLots(),
   ])
+  readWaitingTanks().catch((error: unknown) => console.warn('[older bales]', error))
 }
 
 const names = {

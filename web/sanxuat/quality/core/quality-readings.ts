@@ -6,28 +6,31 @@ export interface Reading {
   /** Element id of its field. */
   id: string
   label: string
+  max: number
+  /** Beyond it a slip is likelier than the reading. */
+  usual: readonly [least: number, most: number]
 }
 
 export const svrReadings: readonly Reading[] = [
-  { key: 'drc', id: 'testDRC', label: 'DRC (%)' },
-  { key: 'ash', id: 'testAsh', label: 'Tro (%)' },
-  { key: 'dirt', id: 'testDirt', label: 'Tạp Chất (%)' },
-  { key: 'pri', id: 'testPRI', label: 'Độ Dẻo (PRI)' },
-  { key: 'volatile', id: 'testVolatile', label: 'Bay Hơi (%)' },
-  { key: 'nitrogen', id: 'testNitrogen', label: 'Nitrogen (%)' },
+  { key: 'drc', id: 'testDRC', label: 'DRC (%)', max: 100, usual: [15, 100] },
+  { key: 'ash', id: 'testAsh', label: 'Tro (%)', max: 100, usual: [0, 2] },
+  { key: 'dirt', id: 'testDirt', label: 'Tạp Chất (%)', max: 100, usual: [0, 0.5] },
+  { key: 'pri', id: 'testPRI', label: 'Độ Dẻo (PRI)', max: 120, usual: [20, 110] },
+  { key: 'volatile', id: 'testVolatile', label: 'Bay Hơi (%)', max: 100, usual: [0, 2] },
+  { key: 'nitrogen', id: 'testNitrogen', label: 'Nitrogen (%)', max: 100, usual: [0, 1] },
 ]
 export const latexReadings: readonly Reading[] = [
-  { key: 'tsc_latex', id: 'testTSC_Latex', label: 'TSC (%)' },
-  { key: 'drc_latex', id: 'testDRC_Latex', label: 'DRC (%)' },
-  { key: 'nh3_latex', id: 'testNH3_Latex', label: 'NH₃ (%)' },
-  { key: 'vfa_latex', id: 'testVFA_Latex', label: 'VFA' },
-  { key: 'koh_latex', id: 'testKOH_Latex', label: 'KOH' },
-  { key: 'mst_latex', id: 'testMST_Latex', label: 'MST (s)' },
-  { key: 'mg_latex', id: 'testMg_Latex', label: 'Magie (ppm)' },
-  { key: 'can_latex', id: 'testCan_Latex', label: 'Cặn (%)' },
-  { key: 'dongket_latex', id: 'testDongKet_Latex', label: 'Chất đông kết (%)' },
-  { key: 'cu_latex', id: 'testCu_Latex', label: 'Đồng (mg/kg)' },
-  { key: 'mn_latex', id: 'testMn_Latex', label: 'Mangan (mg/kg)' },
+  { key: 'tsc_latex', id: 'testTSC_Latex', label: 'TSC (%)', max: 100, usual: [20, 70] },
+  { key: 'drc_latex', id: 'testDRC_Latex', label: 'DRC (%)', max: 100, usual: [15, 65] },
+  { key: 'nh3_latex', id: 'testNH3_Latex', label: 'NH₃ (%)', max: 100, usual: [0, 2] },
+  { key: 'vfa_latex', id: 'testVFA_Latex', label: 'VFA', max: 10, usual: [0, 0.5] },
+  { key: 'koh_latex', id: 'testKOH_Latex', label: 'KOH', max: 10, usual: [0, 1.5] },
+  { key: 'mst_latex', id: 'testMST_Latex', label: 'MST (s)', max: 10000, usual: [50, 3000] },
+  { key: 'mg_latex', id: 'testMg_Latex', label: 'Magie (ppm)', max: 10000, usual: [0, 1000] },
+  { key: 'can_latex', id: 'testCan_Latex', label: 'Cặn (%)', max: 100, usual: [0, 0.5] },
+  { key: 'dongket_latex', id: 'testDongKet_Latex', label: 'Chất đông kết (%)', max: 100, usual: [0, 0.5] },
+  { key: 'cu_latex', id: 'testCu_Latex', label: 'Đồng (mg/kg)', max: 1000, usual: [0, 20] },
+  { key: 'mn_latex', id: 'testMn_Latex', label: 'Mangan (mg/kg)', max: 1000, usual: [0, 20] },
 ]
 
 type Results = Pick<Partial<QualityTest>, 'testResults'>

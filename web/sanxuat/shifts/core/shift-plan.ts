@@ -53,6 +53,22 @@ export const endsNextDay = ({
   return !openEnded && start !== null && end !== null && end <= start
 }
 
+/** Shifts of one line group that work at the same time: 06–18 and 14–22. */
+export function overlappingShifts(rows: readonly PlanRow[]): string[] {
+  const spans = rows.flatMap((row) => {
+    const [start, end] = [minutesOf(row.startTime), minutesOf(row.endTime)]
+    if (!row.active || row.openEnded || start === null || end === null) return []
+    const from = row.dayOffset * DAY_MINUTES + start
+    return { row, from, to: from + ((end - start + DAY_MINUTES) % DAY_MINUTES) }
+  })
+  return spans.flatMap((one, at) =>
+    spans
+      .slice(at + 1)
+      .filter((other) => other.row.group === one.row.group && one.from < other.to && other.from < one.to)
+      .map((other) => `${one.row.name} và ${other.row.name} làm cùng lúc`),
+  )
+}
+
 /** One row for each shift of a line group: as it is stored, or as new plans begin. */
 export function planRows(
   kind: PlanKind,
