@@ -2,19 +2,18 @@
 import { createHash } from 'node:crypto'
 import { sendJson } from '#backend/http'
 import { signingService } from '#backend/outside/signing'
-import { type SigningOperation, signingOperations } from '#backend/outside/signing-contract'
+import {
+  type SentToSign,
+  sentToSign,
+  type SigningOperation,
+  signingOperations,
+} from '#backend/outside/signing-contract'
 import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-local'
 import type { Data } from '#backend/services'
 import { everybody, FunctionError, type OpenCall, plain, staffOnly, text, writersOnly } from './registry'
 
-/** Who had which file signed: a signed copy is taken only in its place, and only its sender asks for it. */
-export interface SentToSign {
-  uid: string
-  /** Of a file that came with the request. */
-  sha256?: string
-  at: Date
-}
-export const sentToSign = (jobId: string) => `signingRequests/${jobId}`
+/** What the service calls a job that is signed. */
+const DONE: unknown[] = ['signed', 'completed', 'delivery_failed']
 
 for (const [name, method] of Object.entries(signingOperations)) {
   plain(name, method === 'GET' ? staffOnly : writersOnly, async (call) => {
@@ -25,6 +24,8 @@ for (const [name, method] of Object.entries(signingOperations)) {
     const sender = /^[\w-]+$/.test(job) ? backend.documents.get<SentToSign>(sentToSign(job))?.uid : undefined
     if (sender && sender !== uid) throw new FunctionError('PERMISSION_DENIED', 'Hồ sơ ký này do người khác gửi.')
     const { status, answer } = await signingService(backend, base).ask(name as SigningOperation, input)
+    if (sender && (answer.signedPdfUrl || DONE.includes(answer.status)))
+      backend.documents.update(sentToSign(job), { signedAt: new Date() })
     const { pdfBase64 } = data
     if (name === 'openApiSign' && typeof answer.jobId === 'string' && /^[\w-]+$/.test(answer.jobId))
       backend.documents.set(sentToSign(answer.jobId), {

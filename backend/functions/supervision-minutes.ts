@@ -1,11 +1,11 @@
 // Digital signatures of supervision minutes: the signed file becomes their next version, and the row counts as signed.
+import { type SentToSign, sentToSign } from '#backend/outside/signing-contract'
 import { createHash } from 'node:crypto'
 import { signingService } from '#backend/outside/signing'
 import { bbDanhSachKy, bbTrangThai, signatureOf } from '#giamsatmu/minutes/core/rights'
 import { stamp } from '#giamsatmu/minutes/core/values'
 import { type MinutesSignature, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { callable, type Call, FunctionError, text, writersOnly } from './registry'
-import { type SentToSign, sentToSign } from './signing'
 
 const LARGEST = 50 << 20
 

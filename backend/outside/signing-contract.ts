@@ -15,3 +15,16 @@ export interface SigningAnswer {
   status: number
   answer: Data
 }
+
+/** Who had which file signed: a signed copy is taken only in its place, and only its sender asks for it. */
+export interface SentToSign {
+  uid: string
+  /** Of a file that came with the request. */
+  sha256?: string
+  at: Date
+  /** Since when the service says that it is signed. */
+  signedAt?: Date
+  /** The record that rests on it: one signature is one person's under one paper. */
+  usedFor?: string
+}
+export const sentToSign = (jobId: string) => `signingRequests/${jobId}`

@@ -2,6 +2,7 @@
 // turn it is. A confidential record reaches only who made or filled it, and the administrators.
 import { isDeepStrictEqual } from 'node:util'
 import type { FileAsk, FileRule } from '#backend/files/contract'
+import { type SentToSign, sentToSign } from '#backend/outside/signing-contract'
 import { personLabel } from '#iso/core/person-name'
 import { holdsIsoRole } from '#iso/core/roles'
 import {
@@ -40,6 +41,7 @@ import {
   type IsoRecordVersion,
 } from '#records/iso-records'
 import type { Ask, Rules } from './index'
+import { noted } from './refusal'
 import { type Asker, changed, isAdmin, isJustNow, mayWrite, opens, staff } from './people'
 
 export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && holdsIsoRole(staff(ask), 'iso_admin'))
@@ -73,19 +75,30 @@ const FIXED = ['createdAt', 'createdBy', 'drafterUid', 'revisionOfDocId', 'merge
 const docAt = (ask: Asker, id: unknown) =>
   id ? (ask.get(`${ISO_DOCUMENTS}/${String(id)}`) as IsoDocument | null) : null
 
+/** Signed by the service for this person, for this document: a page can write anything into the field. */
+function isOwnSignature(ask: Ask, signature: IsoDocument['digitalSignature']) {
+  const { signedBy, jobId } = signature ?? {}
+  const known = typeof jobId === 'string' && /^[\w-]+$/.test(jobId)
+  const job = known ? (ask.get(sentToSign(jobId)) as unknown as SentToSign | null) : null
+  return noted(
+    signedBy === uidOf(ask) && job?.uid === signedBy && !!job?.signedAt && (job.usedFor ?? ask.id) === ask.id,
+    'the signing service has not signed this for him',
+  )
+}
+
 /** Sent: with its official file, to a reviewer who is named, and signed where the document asks for it. */
 const isSent = (ask: Ask, doc: IsoDocument) =>
   !!doc.reviewerUid &&
   doc.pendingFor === doc.reviewerUid &&
   !!doc.pdfUrl &&
-  (!doc.requireSign || doc.digitalSignatureDrafter?.signedBy === uidOf(ask))
+  (!doc.requireSign || isOwnSignature(ask, doc.digitalSignatureDrafter))
 
 /** The file changes only with a signature, and without one nothing goes on that has to be signed. */
 function isSigned(ask: Ask, doc: IsoDocument, name: 'digitalSignatureReviewer' | 'digitalSignature') {
   const names = changed(ask)
   const signature = (ask.next as unknown as IsoDocument)[name]
   return names.includes(name)
-    ? signature?.signedBy === uidOf(ask)
+    ? isOwnSignature(ask, signature)
     : !doc.requireSign && !names.some((one) => PDF.includes(one))
 }
 

@@ -80,7 +80,9 @@ const signed = (jobId: string): SignedFile => ({
 })
 
 async function start(documents: Record<string, object>) {
-  const backend = await withBackend(documents, { as: low })
+  const job = { uid: 'an', signedAt: new Date() }
+  const jobs = Object.fromEntries(['j1', 'j2', 'j3', 'j4'].map((id) => [`signingRequests/${id}`, job]))
+  const backend = await withBackend({ ...jobs, ...documents }, { as: low })
   publish({ userData: { ...low, id: 'an' }, isAdmin: false })
   const stored = (id: string) => ({ ...backend.documents.get<IsoDocument>(`isoDocuments/${id}`)!, id })
   const all = (name: string) => backend.documents.list(name).map(({ data }) => data)
@@ -105,6 +107,10 @@ test('a signed document goes on once, and only while it is what was signed', asy
   documents.update('isoDocuments/a', { pdfUrl: '/b.pdf' })
   await expect(takeSignedStep(shown, 'reviewer', signed('j1'), { to: 'chi' })).rejects.toThrow('đã thay đổi')
   expect(all('isoApprovalSteps')).toEqual([])
+  // Nor with one that the service knows nothing of, or that another document has.
+  documents.set('signingRequests/used', { uid: 'an', signedAt: new Date(), usedFor: 'b' })
+  for (const job of ['none', 'used'])
+    await expect(takeSignedStep(stored('a'), 'reviewer', signed(job), { to: 'chi' })).rejects.toThrow('permission')
 
   const again = stored('a')
   for (let tries = 0; tries < 2; tries++) await takeSignedStep(again, 'reviewer', signed('j1'), { to: 'chi' })
