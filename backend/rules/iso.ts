@@ -165,6 +165,31 @@ function withdraws(uid: string, doc: IsoDocument, next: IsoDocument) {
   )
 }
 
+/** Who sent it on takes it back, or gives it to somebody else. */
+function redirects(ask: Ask, doc: IsoDocument, next: IsoDocument) {
+  const actor = { uid: uidOf(ask) }
+  const names = changed(ask).filter((name) => !TRACES.includes(name))
+  const only = (...fields: string[]) => names.every((name) => fields.includes(name))
+  if (next.status === doc.status) {
+    const place = doc.status === 'review' ? 'reviewerUid' : 'approverUid'
+    return (
+      names.includes('pendingFor') &&
+      mayTake('hand_over', doc, actor) &&
+      only('pendingFor', place) &&
+      !!next.pendingFor &&
+      next.pendingFor === next[place] &&
+      (doc.status === 'review' || mayApproveFor(doc, next.pendingFor, actor))
+    )
+  }
+  if (!mayTake('take_back', doc, actor)) return false
+  return doc.status === 'review'
+    ? next.status === 'draft' && !next.pendingFor && only('status', 'pendingFor')
+    : next.status === 'review' &&
+        next.pendingFor === doc.reviewerUid &&
+        !next.approverUid &&
+        only('status', 'pendingFor', 'approverUid')
+}
+
 const arranges = (ask: Ask, department: string | undefined) =>
   mayArrange(department, { everywhere: isIsoOwner(ask), department: staff(ask)?.department })
 
@@ -198,6 +223,7 @@ function writesDocument(ask: Ask) {
   if (names.some((name) => FIXED.includes(name) && name !== 'mergedInto')) return false
   if (arranges(ask, doc.department) && only(['folderId', ...TRACES])) return true
   if (withdraws(actor.uid, doc, next)) return onlyTakesBack(ask, doc)
+  if (redirects(ask, doc, next)) return true
   if (mayTake('submit', doc, actor)) {
     if (names.includes('docCode') && (doc.revisionOfDocId || !isFreeCode(ask, next))) return false
     if (names.includes('department') && !maySetDepartment(ask, next)) return false
@@ -253,7 +279,15 @@ function writesVersion(ask: Ask) {
 }
 
 /** Told of only together with the document's way to its next place. */
-const DECISIONS = ['submit_review', 'review_pass', 'review_reject', 'approve', 'final_reject', 'revoke_signature']
+const DECISIONS = [
+  'submit_review',
+  'review_pass',
+  'review_reject',
+  'approve',
+  'final_reject',
+  'revoke_signature',
+  'take_back',
+]
 
 /** The history is added to by who takes part; a backup that is played back changes nothing of it. */
 function writesStep(ask: Ask) {
@@ -264,6 +298,7 @@ function writesStep(ask: Ask) {
   const path = `${ISO_DOCUMENTS}/${step.documentId}`
   const parts = [ask.get(path), ask.after(path)]
   if (DECISIONS.includes(step.step) && parts[0]?.status === parts[1]?.status) return false
+  if (step.step === 'hand_over' && parts[0]?.pendingFor === parts[1]?.pendingFor) return false
   return step.fromUid === uidOf(ask) && parts.some((doc) => takesPart(ask, doc as IsoDocument | null))
 }
 

@@ -99,6 +99,8 @@ export const STEP_LABELS: Record<string, string> = {
   review_reject: 'Trả về xem xét',
   approve: 'Phê duyệt & ban hành',
   final_reject: 'Phê duyệt từ chối',
+  take_back: 'Rút lại',
+  hand_over: 'Chuyển người khác',
   new_version: 'Soát xét mới',
   revision_started: 'Khởi tạo soát xét',
   revision_merged: 'Ban hành lần soát xét mới',

@@ -39,6 +39,14 @@ const forms: Record<Step, StepForm> = {
   review_reject: { title: '❌ Trả về người soạn', save: 'Trả về', done: 'Đã trả về người soạn', reason: true },
   approve: { title: '⚡ Phê duyệt & ban hành', save: 'Ban hành', done: '✅ Đã ban hành tài liệu' },
   final_reject: { title: '❌ Từ chối phê duyệt', save: 'Từ chối', done: 'Đã trả về người soạn', reason: true },
+  take_back: { title: '↩️ Rút lại tài liệu đã gửi', save: 'Rút lại', done: 'Đã rút lại tài liệu', reason: true },
+  hand_over: {
+    title: '🔀 Chuyển cho người khác',
+    save: 'Chuyển',
+    done: '✅ Đã chuyển tài liệu',
+    next: { label: 'Người nhận', kind: 'reviewer' },
+    reason: true,
+  },
 }
 
 export function openWfActionModal(id: string, step: Step) {
@@ -49,7 +57,7 @@ export function openWfActionModal(id: string, step: Step) {
   const form = forms[step]
   const { next } = form
   const before = step === 'submit' && recipientItems().find(({ value }) => value === document.reviewerUid)?.value
-  let to = before || (next && lastPerson(next.kind, document.department)) || ''
+  let to = before || (next && step !== 'hand_over' && lastPerson(next.kind, document.department)) || ''
   let comment = ''
   openDialog({
     id: 'modalWfAction',
@@ -80,11 +88,12 @@ export function openWfActionModal(id: string, step: Step) {
         </label>`,
     save: {
       label: form.save,
-      danger: !!form.reason,
+      danger: !!form.reason && !next,
       run: async () => {
-        if (form.reason && !comment.trim()) throw new Error('Ghi lý do để người soạn biết mà sửa')
+        if (form.reason && !comment.trim())
+          throw new Error(next ? 'Ghi lý do chuyển' : 'Ghi lý do để người soạn biết mà sửa')
         await takeStep(id, step, { to, comment, shown: document })
-        if (next) rememberPerson(next.kind, document.department, to)
+        if (next && step !== 'hand_over') rememberPerson(next.kind, document.department, to)
         showToast(next ? `${form.done} cho ${getPersonName(to)}` : form.done, 'success')
       },
     },
@@ -108,6 +117,8 @@ const buttons: [step: Step, label: string, main: boolean][] = [
   ['review_reject', '❌ Trả về', false],
   ['approve', '⚡ Ban hành', true],
   ['final_reject', '❌ Từ chối', false],
+  ['hand_over', '🔀 Chuyển người khác', false],
+  ['take_back', '↩️ Rút lại', false],
 ]
 
 /** `none`: what stands there without a button. */

@@ -51,6 +51,31 @@ test('from review to approval, by the people whose turn it is', async () => {
   expect(all('isoDocReadAcks')).toMatchObject([{ documentId: 'a', userId: 'an', version: '00' }])
 })
 
+test('who sent a document on takes it back, or gives it to somebody else, with a reason', async () => {
+  const own = { ...sent, createdBy: 'an', reviewerUid: 'ill', pendingFor: 'ill' }
+  const { doc, all, documents } = await start({
+    'isoDocuments/a': own,
+    'isoDocuments/theirs': { ...own, createdBy: 'binh' },
+    'isoDocuments/signed': { ...own, digitalSignatureDrafter: { signedBy: 'an' } },
+  })
+  for (const id of ['theirs', 'signed']) await expect(takeStep(id, 'take_back')).rejects.toThrow('không chờ bạn')
+  await takeStep('a', 'hand_over', { to: 'chi', comment: 'Nghỉ phép' })
+  expect(doc('a')).toMatchObject({ status: 'review', reviewerUid: 'chi', pendingFor: 'chi' })
+  await takeStep('a', 'take_back', { comment: 'Còn sai' })
+  expect(doc('a')).toMatchObject({ status: 'draft', pendingFor: null })
+  documents.update('isoDocuments/theirs', {
+    status: 'approved',
+    reviewerUid: 'an',
+    approverUid: 'ill',
+    pendingFor: 'ill',
+  })
+  await expect(takeStep('theirs', 'hand_over', { to: 'binh' })).rejects.toThrow('khác người soạn')
+  await takeStep('theirs', 'hand_over', { to: 'chi' })
+  await takeStep('theirs', 'take_back')
+  expect(doc('theirs')).toMatchObject({ status: 'review', pendingFor: 'an', approverUid: null })
+  expect(all('isoApprovalSteps').map(({ step, comment }) => [step, comment])).toContainEqual(['hand_over', 'Nghỉ phép'])
+})
+
 test('an approved revision takes the place of its document, once', async () => {
   const parent = { ...sent, status: 'active', pendingFor: null, owner: 'an', softUrl: '/old.docx', reviewerUid: 'chi' }
   const { doc, documents, all } = await start({ 'isoDocuments/p': parent })

@@ -96,7 +96,10 @@ function check(step: Step, now: IsoDocument, to: string) {
   if (step === 'submit' && !now.pdfUrl)
     throw new Error('Gửi đi cần tệp PDF bản chính thức — thêm trong phần sửa tài liệu')
   if (step === 'review_pass' && !to) throw new Error('Vui lòng chọn người phê duyệt')
-  if (step === 'review_pass' && !mayApproveFor(now, to, actor()))
+  if (step === 'hand_over' && !to) throw new Error('Vui lòng chọn người nhận')
+  if (step === 'hand_over' && to === now.pendingFor) throw new Error('Tài liệu đang chờ chính người này.')
+  const approves = step === 'review_pass' || (step === 'hand_over' && now.status === 'approved')
+  if (approves && !mayApproveFor(now, to, actor()))
     throw new Error('❌ Người phê duyệt phải khác người soạn (ISO 9001 điều khoản 7.5.2)')
 }
 
@@ -124,14 +127,25 @@ export async function takeStep(id: string, step: Step, { to = '', comment = '', 
         review_reject: { status: 'rejected', pendingFor: null },
         approve: { status: 'active', pendingFor: null, ...approval },
         final_reject: { status: 'rejected', pendingFor: null },
+        take_back:
+          now.status === 'review'
+            ? { status: 'draft', pendingFor: null }
+            : { status: 'review', pendingFor: now.reviewerUid ?? null, approverUid: null },
+        hand_over: { [now.status === 'review' ? 'reviewerUid' : 'approverUid']: to, pendingFor: to },
       }
       transaction.update(at(id), { ...places[step], ...traces() })
     }
-    const names = { submit: 'submit_review', review_pass: step, review_reject: step, approve: step, final_reject: step }
-    noteStep(transaction, { documentId: id, step: names[step], toUid: to || null, comment: comment.trim() })
+    noteStep(transaction, {
+      documentId: id,
+      step: step === 'submit' ? 'submit_review' : step,
+      toUid: to || null,
+      comment: comment.trim(),
+    })
     return now
   })
-  if (step === 'submit' || step === 'review_pass') void notifyNext(step, document, to)
+  if (step === 'take_back') void notifyNext('taken_back', document, document.pendingFor ?? '')
+  else if (step === 'hand_over') void notifyNext(document.status === 'review' ? 'submit' : 'review_pass', document, to)
+  else if (step === 'submit' || step === 'review_pass') void notifyNext(step, document, to)
   else void notifyNext(step === 'approve' ? 'approve' : 'back', document)
 }
 

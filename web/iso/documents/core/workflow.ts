@@ -1,7 +1,7 @@
 // Who may take which step with a controlled document, for the page and for the access rules.
 import type { IsoDocument } from '#records/iso-documents'
 
-export type Step = 'submit' | 'review_pass' | 'review_reject' | 'approve' | 'final_reject'
+export type Step = 'submit' | 'review_pass' | 'review_reject' | 'approve' | 'final_reject' | 'take_back' | 'hand_over'
 export interface Actor {
   uid: string
   /** An administrator of the management system. */
@@ -13,7 +13,17 @@ export const drafterOf = (doc: Doc) => doc.drafterUid || doc.createdBy || ''
 /** Who drafted it, and who entered it, have the same rights. */
 export const isDrafter = (doc: Doc, uid: string) => !!uid && (doc.drafterUid === uid || doc.createdBy === uid)
 
+/** Who sent a waiting document on. The one that it waits for may be ill, or have left. */
+const isSender = (doc: Doc, uid: string) =>
+  doc.status === 'review' ? isDrafter(doc, uid) : doc.status === 'approved' && !!uid && doc.reviewerUid === uid
+
 export function mayTake(step: Step, doc: Doc, { uid, isAdmin }: Actor): boolean {
+  if (step === 'take_back' || step === 'hand_over') {
+    const signature = doc.status === 'review' ? doc.digitalSignatureDrafter : doc.digitalSignatureReviewer
+    const waits = doc.status === 'review' || doc.status === 'approved'
+    // What was signed comes back with its signature.
+    return waits && (!!isAdmin || isSender(doc, uid)) && (step === 'hand_over' || !signature)
+  }
   if (step === 'submit')
     return (doc.status === 'draft' || doc.status === 'rejected') && (!!isAdmin || isDrafter(doc, uid))
   const waiting = step === 'review_pass' || step === 'review_reject' ? 'review' : 'approved'
