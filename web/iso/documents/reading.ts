@@ -2,9 +2,9 @@
 import { ask, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
-import { allDocs, allPersonnel, allReadAcks, docOf, loaded, me, readAcks, whenAllListed } from '#iso/page'
+import { allDocs, allPersonnel, allReadAcks, docOf, loaded, me, readAcks, readOnly, whenAllListed } from '#iso/page'
 import { ISO_READ_ACKS, type IsoDocument } from '#records/iso-documents'
-import { isEmployed } from '#records/personnel'
+import { hasAccount, isEmployed } from '#records/personnel'
 import { inBatches } from '#utils/batches'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -14,16 +14,21 @@ const _userNeedsToRead = (document: IsoDocument | undefined, _uid: string, depar
   mustRead(document, department)
 const _hasUserRead = (id: string, uid: string, version: string | number) => hasRead(allReadAcks, id, uid, version)
 
+/** Whoever cannot confirm is neither asked nor counted: auditors, and people without an account. */
+const confirms = (person: (typeof allPersonnel)[number]) =>
+  isEmployed(person) && hasAccount(person) && person.role !== 'auditor'
+
 /** Before that everything would seem unread, and a second confirmation would take the time of the first. */
 const knowsOwn = () => loaded.has('acks') || (!readAcks.full && !navigator.onLine)
 
 export const isUnread = (document: IsoDocument) =>
+  !readOnly() &&
   knowsOwn() &&
   mustRead(document, modules.userData?.department) &&
   !_hasUserRead(document.id, me(), revisionRead(document))
 /** Over all documents and everybody's confirmations, at every redraw. */
 export function unreadDocs() {
-  if (!knowsOwn()) return []
+  if (readOnly() || !knowsOwn()) return []
   const read = new Set(allReadAcks.filter(({ userId }) => userId === me()).map(({ id }) => id))
   const department = modules.userData?.department
   return allDocs.filter((document) => mustRead(document, department) && !read.has(ackId(document, me())))
@@ -31,10 +36,10 @@ export function unreadDocs() {
 
 /** The share of the readers, for whoever sees everybody's confirmations. */
 export const sharesOf = (document: IsoDocument) =>
-  readAcks.full ? readShare(document, allPersonnel.filter(isEmployed), allReadAcks) : undefined
+  readAcks.full ? readShare(document, allPersonnel.filter(confirms), allReadAcks) : undefined
 /** The same over all documents, in one pass through the confirmations. */
 export function allShares() {
-  const people = allPersonnel.filter(isEmployed)
+  const people = allPersonnel.filter(confirms)
   const acks = new Map<string, typeof allReadAcks>()
   for (const ack of readAcks.full ? allReadAcks : []) {
     const own = acks.get(ack.documentId)
