@@ -31,9 +31,18 @@ test('formulas follow a change, and show nothing where they cannot', async () =>
     F2: ['F2+1', undefined],
     G2: ['A1^2', undefined],
     H2: ["'Khác'!A1", undefined],
+    I2: ['IF(AND(A1<>"",C1<>""),AVERAGE(A1:C1),"")', ''],
+    J2: ['IF(AND(A1<>"",B1<>""),AVERAGE(A1:C1),"")', 2.5],
   } as const
   for (const [address, [formula]] of Object.entries(formulas)) sheet.getCell(address).value = { formula, result: 99 }
   recalculate(book)
   const results = Object.entries(formulas).map(([address]) => sheet.getCell(address).result)
   expect(results).toEqual(Object.values(formulas).map(([, result]) => result))
+
+  // What does not rest on the changed cell keeps the result of the spreadsheet program.
+  sheet.getCell('A3').value = { formula: 'VLOOKUP(B1,B1:C1,1)', result: 7 }
+  sheet.getCell('B3').value = { formula: 'A3*2', result: 14 }
+  sheet.getCell('A1').value = 5
+  recalculate(book, sheet.getCell('A1'))
+  expect(['A3', 'B3', 'A2', 'E2'].map((address) => sheet.getCell(address).result)).toEqual([7, 14, 3.75, undefined])
 })

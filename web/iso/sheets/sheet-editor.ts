@@ -124,7 +124,7 @@ export async function openSheetEditor(context: SheetContext) {
     const input = dialog.element.querySelector<HTMLInputElement>('[data-cell]')
     if (at && input && input.value !== shownCell(at)) {
       at.value = typedCell(input.value, at.value)
-      recalculate(book!)
+      recalculate(book!, at)
       dialog.changed = true
     }
     at = undefined

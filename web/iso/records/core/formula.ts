@@ -56,7 +56,8 @@ const toPlaces = (value: number, scale: number) => {
   return Number.isFinite(scaled) ? Math.round(scaled) / scale : value
 }
 
-const functions: Record<string, (numbers: number[], values: Value[]) => Value> = {
+export type Functions = Record<string, (numbers: number[], values: Value[]) => Value>
+const functions: Functions = {
   ABS: ([x = NaN]) => Math.abs(x),
   ROUND: ([x = NaN, places]) => toPlaces(x, 10 ** (places || 0)),
   MIN: (numbers) => Math.min(...numbers),
@@ -92,6 +93,7 @@ class Reader {
   constructor(
     private readonly tokens: Token[],
     private readonly scope: Readonly<Record<string, unknown>>,
+    private readonly known = functions,
   ) {}
 
   /** All of the formula has been read. */
@@ -164,7 +166,7 @@ class Reader {
       this.demand(')')
     }
     const key = name.toUpperCase()
-    return Object.hasOwn(functions, key) ? functions[key]!(values.map(fmNum), values) : ''
+    return Object.hasOwn(this.known, key) ? this.known[key]!(values.map(fmNum), values) : ''
   }
   private named(name: string): Value {
     if (/^true$/i.test(name)) return true
@@ -173,11 +175,15 @@ class Reader {
   }
 }
 
-/** What a computed field shows; '' for a formula that cannot be worked out. */
-export function fmEval(formula: string | null | undefined, scope: Readonly<Record<string, unknown>>): string {
+/** What a computed field shows; '' for a formula that cannot be worked out. `more`: functions beside our own. */
+export function fmEval(
+  formula: string | null | undefined,
+  scope: Readonly<Record<string, unknown>>,
+  more: Functions = {},
+): string {
   if (!formula) return ''
   try {
-    const value = new Reader(fmTokenize(formula), scope).conditional()
+    const value = new Reader(fmTokenize(formula), scope, { ...functions, ...more }).conditional()
     return written(typeof value === 'number' ? toPlaces(value, 10_000) : value)
   } catch {
     return ''
