@@ -50,21 +50,26 @@ async function stamped(doc: Withdrawn) {
   const about = plainLetters(`Status: ${doc.status ?? ''} | Code: ${doc.docCode ?? ''} | Downloaded: ${today()}`)
   const line = about.replace(/[^\x20-\x7E]/g, '?')
   for (const page of pdf.getPages()) {
-    const { width, height } = page.getSize()
+    // Scans are often stored lying: the stamp stands as the page is shown.
+    const stored = page.getSize()
+    const turn = ((page.getRotation().angle % 360) + 360) % 360
+    const { width, height } = turn % 180 ? { width: stored.height, height: stored.width } : stored
+    const place = (x: number, y: number, tilted = 0) => {
+      const at = { 90: [height - y, x], 180: [width - x, height - y], 270: [y, width - x] }[turn] ?? [x, y]
+      return { x: at[0]!, y: at[1]!, rotate: degrees(turn + tilted) }
+    }
     const x = Math.max(20, width / 2 - 200)
     const tilt = (TILT * Math.PI) / 180
     // Down to the right from the middle of the page: as large as both edges leave room for its last word.
     const room = Math.min((width - x - 20) / Math.cos(tilt), (height / 2 - 30) / Math.sin(tilt))
     page.drawText(STAMP, {
-      x,
-      y: height / 2,
+      ...place(x, height / 2, -TILT),
       size: Math.min(48, room / font.widthOfTextAtSize(STAMP, 1)),
       font,
       color: rgb(0.85, 0.1, 0.1),
       opacity: 0.25,
-      rotate: degrees(-TILT),
     })
-    page.drawText(line, { x: 30, y: 20, size: 8, font, color: rgb(0.6, 0.1, 0.1), opacity: 0.6 })
+    page.drawText(line, { ...place(30, 20), size: 8, font, color: rgb(0.6, 0.1, 0.1), opacity: 0.6 })
   }
   return savePdf(pdf)
 }

@@ -18,6 +18,7 @@ import { type SignContext, tell } from './context'
 import { redrawSignOverlay } from './pages'
 import { rememberPerson } from '#iso/pickers/people'
 import { SignTimer } from './sign-timer'
+import { signatureImages } from './turned-pages'
 import { editSignerIdentity, forgetIdentity, identity, openUserSignatureModal } from './signature'
 
 /** The service's answers to a number or address that nobody there has. */
@@ -68,17 +69,7 @@ async function signFile(context: SignContext): Promise<SignedFile> {
     ...(soCccd && { soCccd }),
     fileName: `${name}.pdf`,
     title: `${name} — ${shown.title ?? ''}`,
-    signatureImages: signatures.map(({ pageNumber, x, y, widthPt, heightPt, pageHeightPt }) => ({
-      type: 'signature',
-      pageNumber,
-      x,
-      y,
-      widthPt,
-      heightPt,
-      pageHeightPt,
-      isPtBased: true,
-      imageBase64,
-    })),
+    signatureImages: await signatureImages(context, imageBase64),
     ...(uploadId ? { uploadId } : { pdfBase64: await fileToBase64(pdf) }),
   })
   SignTimer.mark('Gửi yêu cầu ký', answer.jobId)
