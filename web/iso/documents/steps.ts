@@ -166,6 +166,8 @@ const remarks = {
   approver: 'Đã ký số phê duyệt & ban hành',
 }
 
+const roleNames: Record<Signer, string> = { drafter: 'người soạn', reviewer: 'xem xét', approver: 'phê duyệt' }
+
 /** Its last signature in this role is the one of this job. */
 export const carries = (document: Partial<IsoDocument>, role: Signer, { jobId }: SignedFile['data']) =>
   !!jobId && signatureOf(document, role)?.jobId === jobId
@@ -243,20 +245,26 @@ export async function revokeSignature(id: string, role: Signer) {
     const now = await stored(transaction, id)
     if (!_canRevokeRoles(now, actor()).includes(role)) throw new Error('Chữ ký này không thu hồi được nữa')
     const { removed, place } = withdrawn(now, role)
-    const file = before && { pdfUrl: before.pdfUrl, pdfPath: before.pdfPath, pdfFileName: before.pdfFileName }
+    const { pdfUrl, pdfPath, pdfFileName } = before ?? {}
+    const file = before && { pdfUrl, pdfPath, pdfFileName, pdfSize: deleteField() } // earlier files do not say theirs
     transaction.update(at(id), {
       ...Object.fromEntries(removed.map((name) => [name, deleteField()])),
       ...place,
       ...file,
       ...traces(),
     })
-    noteStep(transaction, { documentId: id, step: 'revoke_signature', toUid: null, comment: `Thu hồi chữ ký: ${role}` })
+    noteStep(transaction, {
+      documentId: id,
+      step: 'revoke_signature',
+      toUid: null,
+      comment: `Thu hồi chữ ký: ${roleNames[role]}`,
+    })
     for (const later of _signedStepsAfter(now, role))
       noteStep(transaction, {
         documentId: id,
         step: 'cascade_revoke',
         toUid: null,
-        comment: `Chữ ký theo sau: ${later}`,
+        comment: `Chữ ký theo sau: ${roleNames[later]}`,
       })
   })
 }

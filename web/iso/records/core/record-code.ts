@@ -4,13 +4,14 @@ import { today } from '#utils/dates'
 /** The next one of this month. Records that the person may not read do not count, so two may come to share a code. */
 export function generateRecordCode(
   annexCode: string,
-  records: readonly { recordCode?: string }[],
+  records: readonly { recordCode?: string | null }[],
   day = today(),
 ): string {
   if (!annexCode) return ''
   const start = `${annexCode}_${day.slice(0, 7).replace('-', '')}_`
   const numbers = records
-    .filter(({ recordCode = '' }) => recordCode.startsWith(start) && /^\d+$/.test(recordCode.slice(start.length)))
-    .map(({ recordCode = '' }) => Number(recordCode.slice(start.length)))
+    .map(({ recordCode }) => recordCode ?? '') // a restored file may hold null
+    .filter((code) => code.startsWith(start) && /^\d+$/.test(code.slice(start.length)))
+    .map((code) => Number(code.slice(start.length)))
   return start + String(Math.max(0, ...numbers) + 1).padStart(3, '0')
 }

@@ -1,11 +1,12 @@
 // Several records at once: which are selected, and the proposal to dispose of them.
-import { ask, askReason } from '#components/dialog'
+import { ask, askReason, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { allRecords, readOnly } from '#iso/page'
+import { allRecords, me, readOnly } from '#iso/page'
+import { ownsRecord } from '#iso/records/core/rights'
 import { _recordStatus } from '#iso/records/core/retention'
 import { requestDisposition } from '#iso/records/disposal/changes'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { _filterRecords } from './filters'
 
 /** Also of records that the filters hide. */
@@ -26,27 +27,40 @@ export function clearRecordsSelection() {
 
 export async function bulkRequestDisposition() {
   if (!selectedRecordIds.size || readOnly()) return
-  const eligible = allRecords.filter(
+  const open = allRecords.filter(
     (record) => selectedRecordIds.has(record.id) && ['active', 'warn', 'expired'].includes(_recordStatus(record)),
   )
+  const eligible = open.filter((record) => modules.isAdmin || ownsRecord(record, me()))
+  const theirs = open.length - eligible.length
   const count = eligible.length
-  if (!count) return showToast('Không có hồ sơ nào đủ điều kiện thanh lý', 'warning')
-  const skipped = selectedRecordIds.size - count
-  const text = `(VD: Hết kỳ lưu trữ Q4/2025)${skipped ? `\n\n⚠️ ${skipped} hồ sơ đã ở trạng thái khác sẽ bỏ qua.` : ''}`
+  if (!count)
+    return showToast(
+      theirs
+        ? 'Hồ sơ đã chọn do người khác lập: người lập đề xuất thanh lý'
+        : 'Không có hồ sơ nào đủ điều kiện thanh lý',
+      'warning',
+    )
+  const skipped = selectedRecordIds.size - open.length
+  const left = [
+    skipped && `${skipped} hồ sơ đã ở trạng thái khác sẽ bỏ qua.`,
+    theirs && `${theirs} hồ sơ của người khác sẽ bỏ qua: người lập hồ sơ đề xuất.`,
+  ].filter(Boolean)
+  const text = ['(VD: Hết kỳ lưu trữ Q4/2025)', ...left.map((one) => `⚠️ ${one}`)].join('\n\n')
   const reason = await askReason(`Nhập lý do thanh lý chung cho ${count} hồ sơ:`, { text, yes: 'Tiếp tục' })
   if (!reason) return
   const question = `Gửi đề xuất thanh lý cho ${count} hồ sơ với lý do:`
   if (!(await ask({ title: question, text: `"${reason}"\n\nTiếp tục?`, yes: 'Gửi đề xuất' }))) return
-  let sent = 0
+  let [sent, why] = [0, '']
   for (const { id } of eligible)
     try {
       await requestDisposition(id, reason, ' (đề xuất hàng loạt)')
       sent++
     } catch (error) {
       console.error('[disposal]', id, error)
+      why ||= reasonOf(error)
     }
   const failed = count - sent
-  showToast(`📋 Đã gửi ${sent} đề xuất${failed ? `, lỗi ${failed}` : ''}`, sent ? 'success' : 'error')
+  showToast(`📋 Đã gửi ${sent} đề xuất${failed ? `, lỗi ${failed}: ${why}` : ''}`, sent ? 'success' : 'error')
   clearRecordsSelection()
 }
 
