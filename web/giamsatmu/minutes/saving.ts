@@ -93,6 +93,16 @@ function begin(code: string): SupervisionMinutes {
 
 class Refused extends Error {}
 
+/** Whether anything stands in the fields of a block: an empty one does not count as entered. */
+const isFilled = (fields: object) =>
+  Object.entries(fields).some(
+    ([name, value]) =>
+      !name.startsWith('_') &&
+      !(value == null || value === '' || value === false || (Array.isArray(value) && !value.length)),
+  )
+/** Without a time of entry the block still waits for somebody. */
+const stamped = (fields: object, stamps: object) => ({ ...fields, ...stamps, ...(!isFilled(fields) && { _luc: '' }) })
+
 const blank = (block: string) => Object.fromEntries((BLOCK_FIELDS[block] ?? []).map(({ name }) => [name, '']))
 async function write(block: string) {
   const uid = _uid()
@@ -116,7 +126,7 @@ async function write(block: string) {
     const changes = { updatedAt: serverTimestamp(), updatedBy: uid }
     if (!stored) {
       const { code, keep } = await takeNumber(transaction, start, inUse)
-      const made = { ...begin(code), [block]: { ...shown, ...stamps }, lichSu: [entry] }
+      const made = { ...begin(code), [block]: stamped(shown, stamps), lichSu: [entry] }
       keep()
       transaction.set(ref, { ...made, ...changes })
       return made
@@ -125,7 +135,7 @@ async function write(block: string) {
     const before = blockOf(stored, block)
     const whole = bbCoQuyen(stored, uid, block)
     if (!whole && !(COMMENT in typed)) return stored // nothing of his own to add
-    const next = whole ? { ...blank(block), ...before, ...typed, ...stamps } : { ...before, ...comment }
+    const next = whole ? stamped({ ...blank(block), ...before, ...typed }, stamps) : { ...before, ...comment }
     const path = whole ? new FieldPath(block) : new FieldPath(block, COMMENT)
     const value = whole ? next : comment[COMMENT]
     transaction.update(ref, path, value, 'lichSu', arrayUnion(entry), ...Object.entries(changes).flat())
@@ -183,8 +193,9 @@ export async function bbSave() {
   for (const block of blocks) {
     const isTyped = Object.keys(form.typed[block] ?? {}).length > 0
     const given = (form.data ?? form.arranged).phanCong?.[block]
-    if (!isTyped && storedBlock(block)._luc) saved++
-    else if (!isTyped && given && given !== _uid()) continue // nothing entered: it still waits for the member
+    if (!isTyped && storedBlock(block)._boi) saved += storedBlock(block)._luc ? 1 : 0
+    // Nothing entered: it still waits for its member, or for whoever goes there.
+    else if (!isTyped && ((given && given !== _uid()) || !isFilled(bbThuDOM(block)))) continue
     else if (failed.some(isOffline)) failed.push(failed[0])
     else
       try {
@@ -198,7 +209,8 @@ export async function bbSave() {
   if (failed.length) {
     toast(`Đã lưu ${saved} mục, ${failed.length} mục lỗi`, 'err')
     toast(`Lỗi: ${reasonOf(failed[0])}`, 'err')
-  } else toast(`Đã lưu ${saved} mục`, 'ok')
+  } else if (saved) toast(`Đã lưu ${saved} mục`, 'ok')
+  else toast('Chưa nhập mục nào', 'err')
   redraw()
   await bbList()
 }
