@@ -88,7 +88,7 @@ function pointsOf(token: string, entry: LotEntry): number | undefined {
     if (entry.nam === token) return 18
     if (entry.to === token) return 14
     if (has(entry.maloNorm)) return 10
-    return entry.soNorm.includes(token) ? 6 : undefined
+    return entry.soNorm.includes(token) ? 6 : has(entry.giongNorm) ? 5 : undefined // "RRIV 106"
   }
   if (has(entry.doiNorm)) return 60
   if (entry.doiNorm.includes(token)) return 35

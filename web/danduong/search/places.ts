@@ -60,8 +60,10 @@ export function findSites(query: string, sites: Site[], from?: Lot['center']): S
     return words.every((word) => text.includes(word))
   })
   if (!found.length) found = sites
-  const factories = _sNorm(query).includes('nha may') ? found.filter(({ loai }) => loai === 'nhamay') : []
-  return (factories.length ? factories : found).map((site) => siteResult(site, from)).sort(nearestFirst)
+  const asked = _sNorm(query)
+  const kind = asked.includes('nha may') ? 'nhamay' : asked.includes('cong ty') ? 'congty' : ''
+  const ofKind = found.filter(({ loai }) => loai === kind)
+  return (ofKind.length ? ofKind : found).map((site) => siteResult(site, from)).sort(nearestFirst)
 }
 function siteResult(ts: Site, from?: Lot['center']): SearchResult {
   const { icon, ten } = KIEU[ts.loai] ?? { icon: '🏢', ten: '' }

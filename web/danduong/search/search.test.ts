@@ -98,4 +98,8 @@ test('sites are found by their names; "nhà máy" means factories, the nearest f
   expect(ids('nhà máy', [11, 106])).toEqual(['nm:A2', 'nm:A1'])
   expect(ids('nha may')).toEqual(['nm:A1', 'nm:A2'])
   expect(ids('trụ sở đội Veloa')).toEqual(['dv:1'])
+  expect(['trụ sở công ty', 'Văn phòng công ty'].map((query) => ids(query, [11.1, 106]))).toEqual([
+    ['congty'],
+    ['congty'],
+  ])
 })
