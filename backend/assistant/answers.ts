@@ -93,8 +93,12 @@ const words: [RegExp, string][] = [
   [/san luong|\bmu\b|quy kho|san xuat|\bdoi\b/, 'san_luong'],
 ]
 
-/** No tool knows pay, prices and partners, though other words of such a question may lead to one. */
-const UNKNOWN = /lương|thu nhập|phụ cấp|giá (mua|bán|mủ|thành)|đối tác|khách hàng|hợp đồng/i
+/**
+ * No tool knows pay, prices, partners, workers, shifts and single vehicles, though other words of such a question may
+ * lead to one.
+ */
+const UNKNOWN =
+  /lương|thu nhập|phụ cấp|giá (mua|bán|mủ|thành)|đối tác|khách hàng|hợp đồng|công nhân|thợ|(^|\s)(nghỉ|trực|xe|tài xế|biển số|ca (ngày|đêm|\d))(?=\s|$|[?,.])/i
 /** Nor a single lot: the figures of its team or factory would pass for its own. */
 const ONE_LOT = /(^|\s)lô\s+(số\s+)?\p{L}{0,3}\d/iu
 
@@ -103,6 +107,12 @@ scriptAnswers('hoiai', ({ system = '', text = '', files }) => {
   if (files?.length) return JSON.stringify({ can: 'Đọc tệp đính kèm: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
   const question = UNKNOWN.test(text.normalize('NFC')) ? '' : fold(text.slice(0, 2000))
   const known = (name: string) => system.includes(`\n- ${name}: `)
+  // Else yesterday's figures would answer for the 31st of February.
+  const days = text.matchAll(/\b(\d{1,2})\/(\d{1,2})(?:\/(\d{4}))?\b/g)
+  const wrongDay = [...days].find(
+    ([, day, month, year = '2024']) => !isDay(`${year}-${month!.padStart(2, '0')}-${day!.padStart(2, '0')}`),
+  )
+  if (wrongDay) return JSON.stringify({ can: `Không có ngày ${wrongDay[0]}` } satisfies Plan)
   const congCu = words.find(([pattern, name]) => pattern.test(question) && known(name))?.[1]
   if (!congCu || (congCu !== 'viec' && ONE_LOT.test(text.normalize('NFC'))))
     return JSON.stringify({ can: 'Chưa có nguồn số liệu cho câu hỏi này' } satisfies Plan)

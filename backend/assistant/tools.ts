@@ -93,7 +93,7 @@ export function pointDays(who: Asking, tu: string, den: string, doi = '') {
 
 const yieldTool: Tool = {
   group: 'vuon',
-  about: 'Sản lượng mủ quy khô của các đội trong một khoảng ngày; với "doi" là theo ngày của đội ấy.',
+  about: 'Sản lượng mủ quy khô của các đội trong một khoảng ngày, hoặc từng ngày của một đội.',
   step: 'Đang cộng sản lượng vườn cây',
   run(who, { tu, den, doi }) {
     if (doi && !teamsOf(who).some(({ name }) => name === doi)) throw refuse(`đội ${doi}`)

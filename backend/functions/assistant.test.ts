@@ -154,7 +154,13 @@ test('nobody hears of what his pages would refuse', async () => {
       who,
       as.uid === 'boss' ? 'done' : 'permission-denied',
     ])
-    for (const cauHoi of ['Lương của nhân viên tháng này?', 'Giá mua mủ của các đối tác?'])
+    for (const cauHoi of [
+      'Lương của nhân viên tháng này?',
+      'Giá mua mủ của các đối tác?',
+      'Đội Veloa có bao nhiêu công nhân?',
+      'Xe 10A hôm qua chở bao nhiêu mủ?',
+      'Sản lượng ngày 31/02/2026?',
+    ])
       expect((await hoi<Answer>({ cauHoi, app: 'index' })).traLoi).toContain('Tôi chưa trả lời được câu này')
   }
 })
