@@ -24,6 +24,12 @@ const NUMBER = '[\\d.]+(?:,\\d+)?'
 const ROW = new RegExp(`^\\d+ (.+) (\\S+) (${NUMBER}) (${NUMBER}) (${NUMBER})(?: (${NUMBER}) ?%)?$`)
 const TAX = new RegExp(`(${NUMBER}) ?%(?:.*tren (${NUMBER}))?.* (${NUMBER})$`)
 
+/** Where a further detail begins in the same line: "Mã số thuế: … Điện thoại: …", "Số tài khoản: … tại Ngân hàng …". */
+const NEXT = /\s+(?:[–-]\s+)?(?=(?:Điện thoại|ĐT|Tel|MST|Mã số thuế|Số tài khoản|Tài khoản|Ngân hàng|Địa chỉ)\s*:)/giu
+const BANK = /\s+(?:tại|mở tại)\s+(?=Ngân hàng\s+\p{L})/iu
+const apart = (line: string) => line.replace(BANK, ' – Ngân hàng: ').replace(NEXT, ' – ')
+const SPOKEN_DAY = /\bngày (\d{1,2}) tháng (\d{1,2}) năm (\d{4})\b/iu
+
 /** Signs of a line: in one without an end the search for details would take minutes. */
 const LONGEST = 2000
 
@@ -32,7 +38,9 @@ export function printedQuotation(text: string) {
   const lines = text.split('\n').map((line) => line.slice(0, LONGEST).replace(/\s+/g, ' ').trim())
   const items: object[] = []
   const vat_nhom: object[] = []
-  const found: Record<string, unknown> = { gia_gom_vat: /don gia (da )?gom (vat|thue)/.test(fold(text)) }
+  const found: Record<string, unknown> = {
+    gia_gom_vat: /don gia \(?(da )?(bao )?gom (ca )?(vat|thue)/.test(fold(text)),
+  }
   for (const [at, line] of lines.entries()) {
     const [, ten, dvt, sl, don_gia, thanh_tien, rate] = ROW.exec(line) ?? []
     const plain = fold(line)
@@ -49,7 +57,9 @@ export function printedQuotation(text: string) {
       found.chuc_vu = 'Giám đốc'
       found.nguoi_dai_dien = lines.slice(at + 1).find((next) => next && !next.startsWith('(')) ?? null
     } else if (!found.don_vi && /^(cong ty|cua hang|ho kinh doanh|hop tac xa)/.test(plain)) found.don_vi = line
-    for (const [, name, value] of line.matchAll(/([^:–]+): (.+?)(?= – [^:–]+:|$)/g)) {
+    const [, day, month, year] = SPOKEN_DAY.exec(line.normalize('NFC')) ?? []
+    if (day) found.ngay ??= docNgay(`${day}/${month}/${year}`) ?? undefined
+    for (const [, name, value] of apart(line.normalize('NFC')).matchAll(/([^:–]+): (.+?)(?= – [^:–]+:|$)/g)) {
       const key = details.find(([, form]) => form.test(fold(name)))?.[0]
       if (key) found[key] ??= key === 'ngay' ? (docNgay(value!) ?? value) : value!.trim()
     }

@@ -91,10 +91,14 @@ export const VAN_BAN_CHI_DINH: PackageDocument[] = [
 
 type Form = Pick<Goi, 'hinh_thuc'>
 
-/** The whole set of the package's procedure. Online procedures have no set of their own; the short path needs a letter. */
+/** Papers that name no procedure: all that there is for online ones, whose others the bidding network makes. */
+const plain = VAN_BAN.filter(({ khuon }) => VAN_BAN_CHI_DINH.some((one) => one.khuon === khuon))
+
+/** The whole set of the package's procedure. The short path needs a letter. */
 export function boVanBan({ hinh_thuc }: Form): PackageDocument[] {
   if (hinh_thuc === 'duoi_50') return [request]
-  return hinh_thuc === 'chi_dinh' ? VAN_BAN_CHI_DINH : VAN_BAN
+  if (hinh_thuc === 'chi_dinh') return VAN_BAN_CHI_DINH
+  return !hinh_thuc || hinh_thuc === 'nho_le' ? VAN_BAN : plain
 }
 
 /** Instalments that get something: the last one takes what the others leave. */

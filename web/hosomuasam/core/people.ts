@@ -53,7 +53,12 @@ export function dsNhanSu(people: Row<Personnel>[], further: EmployeePosition[]):
         cds.push({ cv, phong, dept: held.departmentId ?? '' })
       }
       const ten = (person.hoTen || person.name || '').trim()
-      return { id: person.id, ten, xh: person.gender === 'female' ? 'Bà' : 'Ông', cds }
+      return {
+        id: person.id,
+        ten,
+        xh: /^(female|nữ)$/i.test(String(person.gender ?? '').normalize('NFC')) ? 'Bà' : 'Ông',
+        cds,
+      }
     })
     .filter(({ ten, cds }) => ten && cds.length && !/^test/i.test(ten))
     .sort(byText(({ ten }) => ten))
