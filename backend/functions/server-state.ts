@@ -12,5 +12,5 @@ plain('serverTroubles', adminsOnly, async ({ backend }) => {
   const state = await stateOf(backend)
   const since = new Date(Date.now() - SHOWN * 86_400_000)
   const requests = backend.documents.list<DeletionRequest>(DELETION_REQUESTS, { where: [['at', '>', since]] })
-  return { troubles: [...(state ? troublesOf(state) : []), ...requests.map(({ data }) => requestText(data))] }
+  return { troubles: [...(state ? troublesOf(state) : []), ...requests.map(({ data }) => requestText(backend, data))] }
 })

@@ -13,6 +13,7 @@ import { COL } from '#records/garden'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { Worker } from '#records/workers'
+import { userName } from '#utils/current-user'
 import { instantOf, today } from '#utils/dates'
 import { daily, onWrite } from './index'
 import { administrators } from './server-state'
@@ -95,8 +96,8 @@ daily('face data', '00:10', async (backend) => {
 })
 
 /** What is left to do for who asked. */
-export const requestText = ({ ten }: DeletionRequest) =>
-  `${ten} đã rút lại đồng ý dùng khuôn mặt và yêu cầu xóa dữ liệu. Ảnh đăng ký và đặc trưng khuôn mặt đã xóa; ảnh điểm danh tự xóa sau 12 tháng.`
+export const requestText = ({ documents }: Backend, { uid, ten }: DeletionRequest) =>
+  `${userName(documents.get<Personnel>(`${PERSONNEL}/${uid}`)) || ten} đã rút lại đồng ý dùng khuôn mặt và yêu cầu xóa dữ liệu. Ảnh đăng ký và đặc trưng khuôn mặt đã xóa; ảnh điểm danh tự xóa sau 12 tháng.`
 
 const MONTHS = 12
 daily('photos of check-ins', '00:25', async ({ documents, files }) => {
@@ -117,7 +118,7 @@ daily('photos of check-ins', '00:25', async ({ documents, files }) => {
 onWrite(DELETION_REQUESTS, async ({ backend, id, before, after }) => {
   if (before || !after) return
   const title = 'Yêu cầu xóa dữ liệu khuôn mặt'
-  const body = requestText(after as unknown as DeletionRequest)
+  const body = requestText(backend, after as unknown as DeletionRequest)
   const to = administrators(backend)
   const notice = { title, body, type: 'warning', createdAt: new Date(), read: false }
   backend.documents.commit(

@@ -183,14 +183,16 @@ const enrolment: Rule = {
 
 // ---- their photos
 
+/** Of a photo that has no record yet: who sent it asks for its address. */
 const isSender = ({ caller, file }: FileAsk) => !!caller && file?.sender === caller.uid
+const DAY = 86_400_000
 
 /**
  * Photos that prove something are never replaced, only administrators take them out or list them. Who sent one learns its
  * address.
  */
-const evidence = (sees: (ask: FileAsk, name: string) => boolean): FileRule => ({
-  read: (ask) => isAdmin(ask) || (!!staff(ask) && !!ask.file && (isSender(ask) || sees(ask, ask.rest.join('/')))),
+const evidence = (sees: (ask: FileAsk, name: string) => boolean, sent = isSender): FileRule => ({
+  read: (ask) => isAdmin(ask) || (!!staff(ask) && !!ask.file && (sent(ask) || sees(ask, ask.rest.join('/')))),
   write: (ask) => (ask.next ? !ask.file && mayWrite(ask) && opens(ask, 'diemdanh') : isAdmin(ask)),
   limit: 16 * 1024 ** 2,
   personal: true,
@@ -218,10 +220,14 @@ export const attendancePhotos: FileRules = {
     const mine = [teamLeaderId, employeeId].includes(ask.caller!.uid)
     return !!checkin && (mine || !!ask.may?.(`attendance.review:${departmentId ?? '*'}`))
   }),
-  face_enrollments: evidence((ask, name) => {
-    const id = /^enroll_(.+)_[a-z]+_\d+\.jpg$/.exec(name)?.[1]
-    return !!id && (id === ask.caller!.uid || answersFor(ask, id))
-  }),
+  // Whoever enrolled a colleague keeps no key to his face.
+  face_enrollments: evidence(
+    (ask, name) => {
+      const id = /^enroll_(.+)_[a-z]+_\d+\.jpg$/.exec(name)?.[1]
+      return !!id && (id === ask.caller!.uid || answersFor(ask, id))
+    },
+    (ask) => isSender(ask) && ask.file!.created > Date.now() - DAY,
+  ),
   patrol_evidence: evidence((ask, name) => {
     const id = recordOf(name)
     const alert = ask.get(`${STRANGER_ALERTS}/${id}`) as StrangerAlert | null

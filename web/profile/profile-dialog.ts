@@ -4,9 +4,10 @@ import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
+import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
-import { PERSONNEL, type PersonnelPrivate } from '#records/personnel'
+import { PEOPLE, PERSONNEL, type PersonnelPrivate } from '#records/personnel'
 import { PROFILE_CHANGES } from '#records/profile-changes'
 import { chooseFiles, removeFile } from '#utils/attachments'
 import { dayOf } from '#utils/dates'
@@ -223,7 +224,7 @@ export function openProfile(me: Me, host: ProfileHost) {
         ${text('uprofilePersonalEmail', 'Email cá nhân', { type: 'email', mode: 'email', complete: 'email' })}
         ${text('uprofileCurAddr', 'Chỗ ở hiện tại', {}, true)}
         ${text('uprofilePermAddr', 'Địa chỉ thường trú', {}, true)} ${heading('Cá nhân')}
-        ${field('uprofileDob', 'Ngày sinh', dateField({ id: 'uprofileDob', value: before.uprofileDob, disabled: readOnly }))}
+        ${field('uprofileDob', 'Ngày sinh', dateField({ id: 'uprofileDob', value: before.uprofileDob, disabled: readOnly, ...bounds(PEOPLE, 'dateOfBirth') }))}
         ${select('uprofileGender', 'Giới tính', genders)}
         ${select(
           'uprofileMarital',

@@ -17,6 +17,7 @@ const photo = new Blob([Uint8Array.of(0xff, 0xd8, 0xff), 'a picture'], { type: '
 const lanh = { id: 'nv_CN1', name: 'Lành', employeeCode: 'CN1' }
 
 test('a check-in is stored once with its photo; nobody decides his own or touches the evidence', async () => {
+  const head = [{ isPrimary: true, departmentId: '', departmentName: '', positionId: '', positionName: 'Đội trưởng' }]
   const face = { name: 'Lành', status: 'active', faceDescriptor: [1], doiId: 'A' }
   const backend = await withBackend(
     {
@@ -25,6 +26,9 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
       [`${FACES}/left`]: { ...face, doiId: 'A' },
       [`${PERSONNEL}/left`]: { department: 'doi-veloa', status: 'inactive' },
       [`${COL.workers}/TO1`]: { idphongban: 'A' },
+      [`${PERSONNEL}/colleague`]: { department: 'doi-veloa', status: 'active', employeeCode: 'TO1' },
+      [`${PERSONNEL}/head`]: { department: 'doi-veloa', status: 'active', assignments: head },
+      [`${PERSONNEL}/otherHead`]: { department: 'doi-sivoa', status: 'active', assignments: head },
     },
     { as: { uid: 'to', role: 'user', department: 'doi-veloa', employeeCode: 'TO1' } },
   )
@@ -36,6 +40,15 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
   expect(departmentId).toBe('doi-veloa') // CN1 belongs to no unit here: to that of who made it
   expect(record).toMatchObject({ employeeId: 'nv_CN1', adminVerifiedStatus: 'APPROVED', teamLeaderId: 'to' })
   const evidence = fileAt(record!.evidencePhotoUrl!)
+  const opens = async (uid: string) => {
+    const headers = { authorization: `Bearer ${backend.identity.tokenFor(uid)}` }
+    return (
+      await fetch(`${backend.url}${new URL(record.evidencePhotoUrl!, backend.url).pathname}?alt=media`, { headers })
+    ).ok
+  }
+  for (const uid of ['colleague', 'head', 'otherHead'])
+    await backend.identity.createUser({ uid, email: `${uid}@x.example`, password: 'long enough' })
+  expect(await Promise.all(['to', 'colleague', 'head', 'otherHead'].map(opens))).toEqual([true, false, true, false])
   await expect(uploadBytes(evidence, new Blob(['another']))).rejects.toMatchObject(refused)
   await expect(deleteObject(evidence)).rejects.toMatchObject(refused)
 

@@ -203,6 +203,7 @@ const row = (
         type="checkbox"
         disabled
         aria-hidden="true"
+        aria-label=${label}
         .checked=${mode.on}
         style="pointer-events:none;opacity:1"
       />

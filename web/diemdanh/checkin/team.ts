@@ -89,7 +89,7 @@ addCard(
         ${
           chosenTeam.id && chosenTeam.name
             ? html`<span class="text-success">✅ Đang điểm danh cho: <b>${chosenTeam.name}</b></span>`
-            : 'Chưa chọn tổ - Điểm danh cho tất cả'
+            : html`Chưa chọn tổ - Điểm danh cho tất cả<br />Chụp bằng khuôn mặt cần chọn Tổ trước.`
         }
       </small>
     </div>`,
