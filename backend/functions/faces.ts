@@ -23,15 +23,16 @@ const known = ['name', 'employeeCode', 'maNV', 'status', 'assignedLot'] as const
  */
 callable('unitFaces', staffOnly, (call) => {
   const { unit, numbers } = call.data
-  const { sees } = asker(call)
+  const { sees, may } = asker(call) // auditors see who is enrolled, but no face
   if (typeof unit !== 'string' || !sees(unit ? `faces:${unit}` : 'faces'))
     throw new FunctionError('PERMISSION_DENIED', 'Bạn không được xem khuôn mặt của đơn vị này.')
-  const leads = sees('attendance.lead:*')
+  const leads = may('attendance.lead:*')
+  const knows = numbers === true && may(unit ? `faces:${unit}` : 'faces')
   const where: [string, '==', string][] = [unit ? ['doiId', '==', unit] : ['status', '==', 'active']]
   return call.backend.documents.list<FaceEnrolment>(FACES, { where }).map(({ id, data }) => ({
     id,
     ...Object.fromEntries(known.flatMap((name) => (data[name] === undefined ? [] : [[name, data[name]]]))),
-    ...(numbers === true && data.faceDescriptor && { faceDescriptor: data.faceDescriptor }),
+    ...(data.faceDescriptor && { hasOfflineDescriptor: true, ...(knows && { faceDescriptor: data.faceDescriptor }) }),
     faceImages: (data.faceImages ?? []).map(({ angle, url }) => ({ angle, url: leads ? url : '' })),
   }))
 })

@@ -160,11 +160,11 @@ export function hasWithdrawn({ id, doc, get, find }: Pick<Ask, 'id' | 'doc' | 'g
 
 /** Everybody enrols himself. Only administrators of attendance take a face out. */
 const enrolment: Rule = {
-  // Colleagues' devices get from `unitFaces` what they know people by, and nothing else.
+  // Colleagues' devices get from `unitFaces` what they know people by, and nothing else. Auditors see no faces.
   read: (ask) =>
     !!staff(ask) &&
     either(
-      () => may(ask, 'attendance.lead:*') && isOfCaller(ask, () => ask.doc?.doiId),
+      () => mayWrite(ask) && may(ask, 'attendance.lead:*') && isOfCaller(ask, () => ask.doc?.doiId),
       () => isOwn(ask),
     ),
   write: (ask) => {
@@ -192,7 +192,7 @@ const DAY = 86_400_000
  * address.
  */
 const evidence = (sees: (ask: FileAsk, name: string) => boolean, sent = isSender): FileRule => ({
-  read: (ask) => isAdmin(ask) || (!!staff(ask) && !!ask.file && (sent(ask) || sees(ask, ask.rest.join('/')))),
+  read: (ask) => isAdmin(ask) || (mayWrite(ask) && !!ask.file && (sent(ask) || sees(ask, ask.rest.join('/')))),
   write: (ask) => (ask.next ? !ask.file && mayWrite(ask) && opens(ask, 'diemdanh') : isAdmin(ask)),
   limit: 16 * 1024 ** 2,
   personal: true,

@@ -143,11 +143,11 @@ addCard('enrollment', 70, 'adminDatabaseSection', () =>
         <div class="card-body">
           <h2 class="h5">☁️ Đồng bộ Cloud <span class="k-st info">Admin</span></h2>
           <p>Đồng bộ khuôn mặt giữa thiết bị này và Cloud.</p>
-          <div class="d-flex flex-wrap gap-2 mb-3">
-            ${
-              _laGiamSat()
-                ? nothing
-                : html`<button
+          ${
+            _laGiamSat()
+              ? nothing
+              : html`<div class="d-flex flex-wrap gap-2 mb-3">
+                  <button
                     type="button"
                     id="uploadCloudBtn"
                     class="btn btn-outline-secondary flex-fill"
@@ -155,18 +155,18 @@ addCard('enrollment', 70, 'adminDatabaseSection', () =>
                     @click=${uploadFacesToCloud}
                   >
                     ${busy.upload ? '⏳ Đang upload...' : '📤 Upload lên Cloud'}
-                  </button>`
-            }
-            <button
-              type="button"
-              id="syncCloudBtn"
-              class="btn btn-outline-secondary flex-fill"
-              ?disabled=${busy.download}
-              @click=${syncFacesFromCloud}
-            >
-              ${busy.download ? '⏳ Đang đồng bộ...' : '📥 Tải từ Cloud'}
-            </button>
-          </div>
+                  </button>
+                  <button
+                    type="button"
+                    id="syncCloudBtn"
+                    class="btn btn-outline-secondary flex-fill"
+                    ?disabled=${busy.download}
+                    @click=${syncFacesFromCloud}
+                  >
+                    ${busy.download ? '⏳ Đang đồng bộ...' : '📥 Tải từ Cloud'}
+                  </button>
+                </div>`
+          }
           <b>📊 Database Info:</b><br />
           • Tổng khuôn mặt local: <span id="dbFaceCount">${info.count}</span><br />
           • Kích thước: <span id="dbSize">${info.size}</span>

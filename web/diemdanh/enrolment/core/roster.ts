@@ -140,7 +140,7 @@ export function rosterRows(catalogue: Catalogue, unit: string, records: readonly
   for (const record of records) {
     const worker = workerOf(catalogue, record)
     if (worker?.unit !== unit || record.status === 'deleted') continue
-    if (hasDescriptor(record)) states.set(worker.code, 'yes')
+    if (record.hasOfflineDescriptor || hasDescriptor(record)) states.set(worker.code, 'yes')
     else if (record.faceImages?.length && states.get(worker.code) !== 'yes') states.set(worker.code, 'part')
   }
   return catalogue.workers.flatMap((worker) =>
