@@ -1,6 +1,7 @@
 // The waste-water stations: readings and new alerts are the server's; who opens the page deals with alerts, administrators
 // set what all are judged by.
 import { isDeepStrictEqual } from 'node:util'
+import { faultsOfLimits } from '#moitruong/core/limits'
 import { setsLimits, shownName } from '#moitruong/core/rights'
 import {
   AUDIT_KEPT,
@@ -13,6 +14,7 @@ import {
 } from '#records/environment'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, mayWrite, opens, staff } from './people'
+import { insist } from './refusal'
 
 export const mayReadEnvironment = (ask: Asker) => opens(ask, 'moitruong') || isInCharge(ask)
 export const mayWorkOnEnvironment = (ask: Asker) => mayWrite(ask) && mayReadEnvironment(ask)
@@ -22,21 +24,36 @@ function isInCharge(ask: Asker) {
   return !!person && setsLimits(person)
 }
 
+function isOwnName(ask: Ask, name: unknown) {
+  const person = staff(ask)!
+  return [shownName(person), person.email, ask.caller?.email].includes(name as string)
+}
+
 /** Once, in one's own name; what the check found stays as it was. */
 function dealsWith(ask: Ask) {
   const { doc, next } = ask
   if (!doc || !next || doc.status !== 'open' || next.status !== 'resolved') return false
-  const person = staff(ask)!
   return (
-    [shownName(person), person.email, ask.caller?.email].includes(next.resolvedBy as string) &&
+    isOwnName(ask, next.resolvedBy) &&
     changed(ask).every((name) => ['status', 'resolvedAt', 'resolvedBy', 'resolvedNote'].includes(name))
   )
 }
 
-/** One entry more, and the older ones as they were. */
-function addsEntry({ doc, next }: Ask) {
-  const [before, after] = [doc, next].map((one) => (one?.entries ?? []) as AuditEntry[])
-  return after!.length > 0 && isDeepStrictEqual(after!.slice(0, -1), before!.slice(-(AUDIT_KEPT - 1)))
+/** One entry more, in nobody else's name, and the older ones as they were. */
+function addsEntry(ask: Ask) {
+  const [before, after] = [ask.doc, ask.next].map((one) => (one?.entries ?? []) as AuditEntry[])
+  return (
+    after!.length > 0 &&
+    (!after!.at(-1)!.user || isOwnName(ask, after!.at(-1)!.user)) &&
+    isDeepStrictEqual(after!.slice(0, -1), before!.slice(-(AUDIT_KEPT - 1)))
+  )
+}
+
+/** By these limits a station warns; what was set before is no reason to refuse the rest. */
+function warnsByThem({ doc, next }: Ask) {
+  const known = faultsOfLimits(doc).wrong
+  const fault = faultsOfLimits(next).wrong.find((text) => !known.includes(text))
+  return insist(!fault, fault ?? '')
 }
 
 const nobody = () => false
@@ -49,7 +66,8 @@ export const rules: Rules = {
     write: (ask) =>
       isInCharge(ask) &&
       !!ask.next &&
-      (ask.id === 'auditLog' ? addsEntry(ask) : ['thresholds', 'stations', 'alertRecipients'].includes(ask.id)),
+      (ask.id === 'auditLog' ? addsEntry(ask) : ['thresholds', 'stations', 'alertRecipients'].includes(ask.id)) &&
+      (ask.id !== 'thresholds' || warnsByThem(ask)),
   },
   [STATION_STATES]: { read: nobody, write: nobody },
   [SNAPSHOTS]: { read: nobody, write: nobody },

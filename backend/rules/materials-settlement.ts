@@ -1,8 +1,11 @@
 // The monthly settlement of materials. Taking over a workbook replaces whole months: that needs the right to create.
-import { MATERIALS_SETTLEMENT, monthId, NORMS_ID, SETTLED_SITE } from '#records/materials-settlement'
+import type { Data } from '#backend/services'
+import { MATERIALS_SETTLEMENT, monthId, NORMS_ID, SETTLED_CELLS, SETTLED_SITE } from '#records/materials-settlement'
+import { faultOf } from '#utils/declared'
 import { mayInFactory } from './factory-rights'
 import type { Ask, Rules } from './index'
 import { changed, staff } from './people'
+import { insist } from './refusal'
 
 const taken = new Set(['them', 'nguon', 'tepNguon', 'napLuc', 'napBoi'])
 
@@ -17,7 +20,17 @@ function mayWrite(ask: Ask) {
       (fields.every((field) => field === 'ky' || field === 'factory') && mayInFactory(ask, 'vattu', 'create'))
     )
   if (ask.id !== monthId(Number(next.nam), Number(next.thang))) return false
-  return mayInFactory(ask, 'vattu', fields.some((field) => taken.has(field)) ? 'create' : 'edit')
+  return (
+    mayInFactory(ask, 'vattu', fields.some((field) => taken.has(field)) ? 'create' : 'edit') &&
+    (['sl', 'tt', 'dmTay'] as const).every((field) => holdsNumbers(ask, field))
+  )
+}
+
+function holdsNumbers({ doc, next }: Ask, field: keyof typeof SETTLED_CELLS.holds) {
+  const [before, after] = [doc?.[field], next?.[field]] as (Data | undefined)[]
+  const cells = changed({ doc: before ?? {}, next: after ?? {} })
+  const fault = cells.map((id) => faultOf(SETTLED_CELLS, field, after?.[id])).find((one) => one && !one.unlikely)
+  return insist(!fault, fault?.text ?? '')
 }
 
 export const rules: Rules = {

@@ -1,5 +1,7 @@
 // The monthly settlement of materials: what the latex lines used, and what the norms allow. A document for each month,
 // and one with the norms that the factory has changed.
+import type { Declaration } from './declaration'
+
 export const MATERIALS_SETTLEMENT = 'quyetToanVatTu'
 
 /** The site whose lines are settled together: block rubber and centrifuge at Veloa. */
@@ -40,6 +42,18 @@ export interface SettledMonth extends Changed {
   tepNguon?: string
   napLuc?: string
   napBoi?: string
+}
+
+/** Each cell of these maps. What a month gives back is below zero. */
+const cell = (label: string, unit: string, most: number) =>
+  ({ is: 'number', label, unit, min: -most, max: most, usual: [0, most / 10] }) as const
+export const SETTLED_CELLS: Declaration<Record<'sl' | 'tt' | 'dmTay', number>> = {
+  name: '',
+  holds: {
+    sl: { ...cell('Sản lượng', 'tấn', 20_000), min: 0 },
+    tt: cell('Thực tế', '', 5_000_000),
+    dmTay: { ...cell('Định mức', '', 5_000_000), min: 0 },
+  },
 }
 
 export interface Signers {

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { busyButton, reasonOf } from '#components/dialog'
+import { askOnce, busyButton, reasonOf } from '#components/dialog'
 import { typedNumber } from '#components/number-field'
 import { failure, redraw, skeleton } from '#components/screens'
 import type { AuditEntry, Limit, ParamKey, Recipients, StationSettings, StoredThresholds } from '#records/environment'
@@ -10,7 +10,16 @@ import { showDayTime } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
 import { readNumber, showNumber } from '#utils/numbers'
 import { stations } from '#moitruong/constants'
-import { judgeBy, KQKF_PARAMS, LIMITED, PARAMS, type Standard, standardOf, unitOf } from '#moitruong/core/limits'
+import {
+  faultsOfLimits,
+  judgeBy,
+  KQKF_PARAMS,
+  LIMITED,
+  PARAMS,
+  type Standard,
+  standardOf,
+  unitOf,
+} from '#moitruong/core/limits'
 import { loadDashboard } from '#moitruong/dashboard/dashboard'
 import { page, stCoord, stName, toast } from '#moitruong/page'
 import { loadConfigData, readAudit, save, takeRecipients, takeStations, writeAudit } from './store'
@@ -112,8 +121,7 @@ export function readLimits(
   for (const name of ['Kq', 'Kf'] as const) {
     if (!text(name)) continue
     const factor = readNumber(text(name))
-    // The standard knows 0,6 to 1,3: ten times as much would end every alarm.
-    if (factor === null || factor < 0.5 || factor > 1.5) return { wrong: `Hệ số ${name} phải là số từ 0,5 đến 1,5` }
+    if (factor === null) return { wrong: `Hệ số ${name} phải là số từ 0,5 đến 1,5` }
     coef[name] = factor
   }
   const [noNumber, noLevel, turned]: string[][] = [[], [], []]
@@ -128,6 +136,8 @@ export function readLimits(
   if (noLevel!.length) return { wrong: `Cảnh báo sớm phải từ 50 đến 99% (hoặc để trống): ${noLevel!.join(', ')}` }
   if (noNumber!.length) return { wrong: `Giới hạn không phải là số: ${noNumber!.join(', ')}` }
   if (turned!.length) return { wrong: `Giới hạn dưới phải nhỏ hơn giới hạn trên, và không âm: ${turned!.join(', ')}` }
+  const { wrong } = faultsOfLimits({ coef, ...limits })
+  if (wrong.length) return { wrong: wrong.join(' · ') }
   return { sent: { coef, preAlarmPct: (isLevel(general) ? general : 85) / 100, ...limits } }
 }
 
@@ -135,6 +145,7 @@ export async function saveThresholds() {
   if (!mayEdit()) return
   const read = readLimits(forms.limits.typed)
   if ('wrong' in read) return toast(read.wrong, 'error')
+  if (!(await askOnce(faultsOfLimits(read.sent).odd, forms.limits))) return
   try {
     page.judge = judgeBy(standardOf(await save<StoredThresholds>('thresholds', forms.limits.shown, read.sent)))
   } catch (error) {
@@ -152,6 +163,9 @@ export async function saveThresholds() {
 
 // ---- stations
 
+const isHere = (lat: number | null, lng: number | null) =>
+  lat === null || lng === null || (lat > 8 && lat < 24 && lng > 102 && lng < 110)
+
 export async function saveStations() {
   if (!mayEdit()) return
   const { typed, shown } = forms.stations
@@ -159,6 +173,10 @@ export async function saveStations() {
   for (const tag of knownTags()) {
     const name = typed[`${tag} name`]?.trim()
     const [lat, lng] = [readNumber(typed[`${tag} lat`]), readNumber(typed[`${tag} lng`])]
+    const unread = ['lat', 'lng'].some(
+      (one) => typed[`${tag} ${one}`]?.trim() && readNumber(typed[`${tag} ${one}`]) === null,
+    )
+    if (unread || !isHere(lat, lng)) return toast(`Toạ độ của ${name || tag} không nằm ở Việt Nam`, 'error')
     if (name) sent.names[tag] = name
     if (lat !== null && lng !== null) sent.coords[tag] = [lat, lng]
   }

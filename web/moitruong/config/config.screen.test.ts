@@ -15,7 +15,14 @@ test('what the fields of the limits say', () => {
   expect(said({ 'COD max': 'nhiều' })).toHaveProperty('wrong')
   expect(said({ pre: '' })).toMatchObject({ sent: { preAlarmPct: 0.85 } })
   // Never another value than the typed one: nobody would be warned.
-  const wrong: Record<string, string>[] = [{ pre: '100' }, { Kq: 'O,9' }, { Kq: '9' }, { 'COD max': '-75' }]
+  const wrong: Record<string, string>[] = [
+    { pre: '100' },
+    { Kq: 'O,9' },
+    { Kq: '9' },
+    { 'COD max': '-75' },
+    { 'COD max': '750' },
+    { 'pH min': '5' },
+  ]
   for (const typed of [...wrong, { 'pH min': '6', 'pH max': '5' }]) expect(said(typed)).toHaveProperty('wrong')
   expect(said({ Kq: '', Kf: '1,1', 'COD max': '', 'pH min': '5,5', 'pH pre': '70' })).toMatchObject({
     sent: { coef: { Kq: 1, Kf: 1.1 }, COD: { min: null, max: null, pre: null }, pH: { min: 5.5, pre: 0.7 } },

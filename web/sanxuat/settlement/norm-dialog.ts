@@ -109,7 +109,7 @@ function readNorms(
       const text = read(`vtN_${id}__${base}`)
       if (text === null) continue
       const value = so(text)
-      if (value === null) wrong = t
+      if (value === null || value < 0 || value > usual * 100) wrong = t
       else if (Math.abs(value - usual) > 1e-9) (norms.norm[id] ??= {})[base] = value
     }
   }

@@ -1,5 +1,5 @@
 // The settlement of materials, `TabVatTu`: the months of a year as they are stored, and what is written into them.
-import { ask, type Dialog, reasonOf } from '#components/dialog'
+import { ask, askOnce, type Dialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { WorkbookDay } from '#records/latex-workbook'
@@ -8,6 +8,7 @@ import {
   type MaterialNorms,
   monthId,
   NORMS_ID,
+  SETTLED_CELLS,
   SETTLED_SITE,
   type SettledMonth,
 } from '#records/materials-settlement'
@@ -15,13 +16,14 @@ import { tabLabels } from '#sanxuat/core/rights'
 import { readDays } from '#sanxuat/lytam/days'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
+import { faultOf } from '#utils/declared'
 import { collection, db, deleteField, doc, type FirestoreError, onSnapshot, query, setDoc, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
 import type { Check, ReadMonth } from './core/sheets'
 import { fmt, so } from './core/numbers'
-import { monthInWork } from './core/table'
+import { bangQT, monthInWork } from './core/table'
 import { SxPerm } from '#sanxuat/perm'
 
 export type SettlementView = 'qt' | 'sl' | 'nam'
@@ -153,6 +155,14 @@ async function saved(fields: object, failure = 'Lỗi lưu') {
   }
 }
 
+/** A slip of a digit is ten times the norm; honest months are near it. */
+const FAR = 5
+function farFromNorm(id: string, used: number | null) {
+  const row = bangQT(TabVatTu._thangs, TabVatTu._thang, TabVatTu._ch).find((one) => one.id === id)
+  if (!row?.dm || used === null || row.dmNguon === 'tt' || used <= row.dm * FAR) return ''
+  return `${row.t}: ${fmt(used)} ${row.dv}, định mức tháng chỉ ${fmt(row.dm)} ${row.dv}`
+}
+
 /** One cell; an empty one is removed. 'refused': the text is no number or the right is missing, and nothing was written. */
 async function luuO(truong: 'sl' | 'tt' | 'dmTay', id: string, v: string): Promise<boolean | 'refused'> {
   if (!chan('edit')) return 'refused'
@@ -161,6 +171,13 @@ async function luuO(truong: 'sl' | 'tt' | 'dmTay', id: string, v: string): Promi
     showToast(`Số không hợp lệ: ${v}`, 'error')
     return 'refused'
   }
+  const fault = faultOf(SETTLED_CELLS, truong, number)
+  if (fault && !fault.unlikely) {
+    showToast(fault.text, 'error')
+    return 'refused'
+  }
+  const doubts = [fault?.text ?? '', truong === 'tt' ? farFromNorm(id, number) : ''].filter(Boolean)
+  if (!(await askOnce(doubts, {}))) return 'refused'
   return saved({ [truong]: { [id]: number ?? deleteField() } })
 }
 
