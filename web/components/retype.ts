@@ -19,8 +19,14 @@ function begin(event: Event) {
 
 function end(event: Event) {
   const field = fieldOf(event)
-  // Somebody who dragged has marked what he wants.
-  if (field && field === entered && field.selectionStart === field.selectionEnd) field.select()
+  if (field && field === entered) {
+    const { selectionStart: from, selectionEnd: to, value } = field
+    // Somebody who dragged has marked what he wants.
+    if (from === to) field.select()
+    // Browsers unmark a marked text after the press: a refused field has its text marked already.
+    else if (from === 0 && to === value.length)
+      setTimeout(() => field.selectionStart === field.selectionEnd && field.value === value && field.select())
+  }
   entered = undefined
   known = field
 }

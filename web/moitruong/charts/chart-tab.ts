@@ -49,7 +49,7 @@ function drawing(series: ReturnType<typeof chartSeries>): ChartConfig {
     type: 'line',
     data: {
       labels,
-      datasets: series.map(({ label, color, limit }, at) => ({
+      datasets: series.map(({ label, color, limit, dash }, at) => ({
         label,
         data: values[at]!,
         borderColor: color,
@@ -57,7 +57,7 @@ function drawing(series: ReturnType<typeof chartSeries>): ChartConfig {
         pointRadius: 0,
         fill: false,
         ...(limit === undefined
-          ? { borderWidth: 1.6, tension: 0.15, spanGaps: true }
+          ? { borderWidth: 1.6, borderDash: dash, tension: 0.15, spanGaps: true }
           : { borderWidth: 1.2, borderDash: [6, 5] }),
       })),
     },

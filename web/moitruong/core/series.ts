@@ -6,12 +6,15 @@ import { type Judge, PARAMS, plausible, type Reading } from '#moitruong/core/lim
 export interface Series {
   label: string
   color: string
+  /** One parameter has one colour: its stations differ by their strokes. */
+  dash?: number[]
   points: { x: string; y: number }[]
   /** The same value over the whole chart. */
   limit?: number
 }
 
 const POINTS = 600
+const DASHES = [[], [8, 3], [2, 3], [12, 3, 2, 3]]
 
 export function chartSeries(
   byTag: ReadonlyMap<string, readonly Reading[]>,
@@ -21,13 +24,13 @@ export function chartSeries(
 ): Series[] {
   const stations = [...byTag].filter(([, list]) => list.length).sort(([a], [b]) => (a < b ? -1 : 1))
   const shown = PARAM_KEYS.filter((p) => ticked.has(p))
-  const lines = stations.flatMap(([tag, list]) =>
+  const lines = stations.flatMap(([tag, list], at) =>
     shown.flatMap((p): Series[] => {
       const { label, color } = PARAMS[p]
       const points = list.flatMap(({ ts, [p]: y }) => (y !== null && plausible(p, y) ? [{ x: ts, y }] : []))
       if (!points.length) return []
       const name = stations.length > 1 ? `${nameOf(tag)} · ${label}` : label
-      return [{ label: name, color, points: decimateSeries(points, POINTS) }]
+      return [{ label: name, color, dash: DASHES[at % DASHES.length], points: decimateSeries(points, POINTS) }]
     }),
   )
   if (stations.length !== 1 || shown.length > 2) return lines
