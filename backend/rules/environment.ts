@@ -13,7 +13,7 @@ import {
   STATION_STATES,
 } from '#records/environment'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, mayWrite, opens, staff } from './people'
+import { type Asker, changed, isJustNow, mayWrite, opens, staff } from './people'
 import { insist } from './refusal'
 
 export const mayReadEnvironment = (ask: Asker) => opens(ask, 'moitruong') || isInCharge(ask)
@@ -35,6 +35,7 @@ function dealsWith(ask: Ask) {
   if (!doc || !next || doc.status !== 'open' || next.status !== 'resolved') return false
   return (
     isOwnName(ask, next.resolvedBy) &&
+    isJustNow(next.resolvedAt) &&
     changed(ask).every((name) => ['status', 'resolvedAt', 'resolvedBy', 'resolvedNote'].includes(name))
   )
 }

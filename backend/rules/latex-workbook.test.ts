@@ -123,6 +123,7 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   await expect(set(day, 'xe.x1.can1', 185_000)).rejects.toThrow('Cân lần 1: từ 0 đến 60.000 kg')
   await expect(set(day, 'xe.x1.nhan', 20_000)).rejects.toThrow('phiếu cân WEX chỉ có 8.469 kg')
   await set(day, 'xe.x1.nhan', 8500)
+  await expect(set(day, 'xe.x1.suaBoi', 'Ai đó')).rejects.toThrow('Người ghi không phải là bạn')
   await expect(set(day, 'ho.h1', { ngayLT: '2026-03-01' })).rejects.toThrow('trước ngày sản xuất')
   await expect(set(day, 'ho.h1', { tl: { drc: 324 } })).rejects.toThrow('DRC: từ 0 đến 100 %')
   await expect(set(lot, 'kn.c', { ...good, ngay: '2062-03-02' })).rejects.toThrow('Ngày kiểm')

@@ -18,8 +18,10 @@ import {
   type WorkbookSettings,
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, BOOKS_HELD, LOT_RESULT_HELD, PARTS_HELD, SLIP_HELD } from '#records/latex-workbook-held'
+import { PERSONNEL, type Personnel } from '#records/personnel'
 import { exportCheck, fillOf, tonLo } from '#sanxuat/lytam/calculations'
 import { _gop, defaults, REWEIGHED, TOLERANCE } from '#sanxuat/lytam/specification'
+import { userName } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { showNumber, sum } from '#utils/numbers'
@@ -68,16 +70,30 @@ type Entries = Record<string, Data | undefined> | null | undefined
 const areReal = (declaration: Declaration, before: Entries, after: Entries) =>
   changed({ doc: before ?? {}, next: after ?? {} }).every((id) => isReal(declaration, before?.[id], after?.[id]))
 
-function hasRealRows({ doc, next }: Ask): boolean {
+/** Rows bear the name of who wrote them last; readings come into them under their own. */
+function areSigned({ caller, get }: Ask, before: Entries, after: Entries) {
+  const names = [userName(get(`${PERSONNEL}/${caller?.uid}`) as Personnel | null), caller?.uid]
+  const strange = changed({ doc: before ?? {}, next: after ?? {} }).find((id) => {
+    const [was, row] = [before?.[id] ?? {}, after?.[id]]
+    if (!row?.suaBoi || names.includes(row.suaBoi as string)) return false
+    return row.suaBoi !== was.suaBoi || !onlyReadings(was, row)
+  })
+  return insist(!strange, 'Người ghi không phải là bạn. Tải lại trang rồi ghi lần nữa.')
+}
+
+function hasRealRows(ask: Ask): boolean {
+  const { doc, next } = ask
   const fed = (next?.ho ?? {}) as Record<string, FeedBatch>
   const known = (doc?.ho ?? {}) as Record<string, FeedBatch>
   const early = Object.entries(fed).some(
     ([id, { ngayLT }]) => ngayLT && ngayLT < String(next!.ngay) && ngayLT !== known[id]?.ngayLT,
   )
   insist(!early, 'Ngày ly tâm: trước ngày sản xuất')
-  return Object.entries(BOOKS_HELD).every(([book, declaration]) =>
-    areReal(declaration, doc?.[book] as Entries, next?.[book] as Entries),
-  )
+  return Object.keys(dayBooks).every((book) => {
+    const rows = [doc?.[book], next?.[book]] as [Entries, Entries]
+    const declaration = BOOKS_HELD[book as keyof typeof BOOKS_HELD]
+    return (!declaration || areReal(declaration, ...rows)) && areSigned(ask, ...rows)
+  })
 }
 
 /** Of a receipt of the weighbridge the book takes no more than came, whoever changes the row. */
@@ -264,6 +280,7 @@ export const rules: Rules = {
     read,
     write: (ask) =>
       mayWriteLot(ask) &&
+      (['kn', 'xuLy'] as const).every((map) => areSigned(ask, ask.doc?.[map] as Entries, ask.next?.[map] as Entries)) &&
       areReal(LOT_RESULT_HELD, ask.doc?.kn as Entries, ask.next?.kn as Entries) &&
       areReal(ADJUSTMENT_HELD, ask.doc?.xuLy as Entries, ask.next?.xuLy as Entries) &&
       mayLeave(ask),

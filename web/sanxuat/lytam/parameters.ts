@@ -1,14 +1,14 @@
 // The dialog of the process parameters. What the factory changes lies over the defaults, at once for everybody.
 import { html, nothing } from 'lit-html'
-import { ask, busyButton, reasonOf } from '#components/dialog'
+import { ask, askOnce, busyButton, reasonOf } from '#components/dialog'
 import { unlessTyped } from '#components/unless-typed'
 import type { Indicator, KindParameters, Limit, LimitSet, WorkbookSettings } from '#records/latex-workbook'
 import { FAC } from '#records/latex-workbook'
 import { setDoc } from '#utils/db'
 import { whenSaved } from '#utils/when-saved'
-import { so } from './calculations'
+import { plain, so } from './calculations'
 import { _o, _v, cellNumber, dongModal, moModal, refuse, toast } from './cells'
-import { DV_CT, KINDS, PTN, SPEC, TCVN6314, TEN_CH, TEN_CT, tenLoai, TY_TRONG } from './specification'
+import { defaults, DV_CT, KINDS, PTN, SPEC, TCVN6314, TEN_CH, TEN_CT, tenLoai, TY_TRONG } from './specification'
 import { addToWorkbook, chan, quyen, refCauHinh, rowStamps, TabLyTam } from './workbook'
 
 const thresholds = ['xlVFA', 'xlKOH', 'dbVFA', 'dbKOH', 'vitSkimDRC', 'nh3TC'] as const
@@ -147,6 +147,17 @@ export function readCells(
   return { settings: settings as WorkbookSettings }
 }
 
+/** One digit more or less, and failed latex may leave: such a limit is asked about. */
+const FAR = 3
+function farFromDefault({ dataset, value, ariaLabel }: HTMLInputElement) {
+  const usual = dataset
+    .cf!.split('.')
+    .reduce<unknown>((place, step) => (place as Record<string, unknown>)?.[step], defaults)
+  const typed = so(value)
+  if (typeof usual !== 'number' || typed === null || (typed <= usual * FAR && typed >= usual / FAR)) return []
+  return [`${ariaLabel}: ${value}, mặc định ${plain(usual)}`]
+}
+
 export async function luuCauHinh() {
   if (!chan('edit', true)) return false
   const cells = [...document.querySelectorAll<HTMLInputElement>('#ltModalB [data-cf]')]
@@ -156,6 +167,7 @@ export async function luuCauHinh() {
   const tyTrong = so(density)
   if (density && (tyTrong === null || !isNumber(density))) return refuse(`Số không hợp lệ: ${density}`)
   if (tyTrong !== null && (tyTrong < 0.8 || tyTrong > 1.1)) return refuse('Tỷ trọng phải trong 0,8 – 1,1 kg/lít')
+  if (!(await askOnce(cells.flatMap(farFromDefault), cells[0] ?? document))) return false
   await store({ ...read.settings, TY_TRONG: tyTrong })
   toast('Đã lưu thông số QTCN — áp dụng ngay')
   return true

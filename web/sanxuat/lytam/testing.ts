@@ -8,7 +8,7 @@ import { _ngheLo, _ngheNgay, _ngheXuat, TabLyTam } from './workbook'
 /** Opens the day, after `withBackend`. */
 export async function openDay(day: string) {
   leaveDay()
-  publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin', name: 'Bình' } })
+  publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin', name: 'tester' } })
   TabLyTam._ngay = day
   _ngheNgay(day)
   _ngheLo()

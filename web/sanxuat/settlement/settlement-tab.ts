@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
+import { markField, refusalOf } from '#components/field-marks'
 import { inAddress, partInAddress } from '#components/place'
 import { failure } from '#components/screens'
 import { filterSelect } from '#components/select-field'
@@ -118,7 +119,8 @@ function cell(field: 'sl' | 'tt' | 'dmTay', id: string, label: string, hint = ''
   async function save({ target }: Event) {
     const input = target as HTMLInputElement
     const answer = await TabVatTu.luuO(field, id, input.value)
-    if (answer === 'refused') input.value = stored()
+    if (answer === 'refused' && may('edit')) markField(input, { text: refusalOf(input) || 'Chưa lưu, hãy sửa lại' })
+    else if (answer === 'refused') input.value = stored()
     else if (answer) input.value = fmt(so(input.value), 4)
   }
   return html`<input

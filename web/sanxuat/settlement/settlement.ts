@@ -168,7 +168,7 @@ async function luuO(truong: 'sl' | 'tt' | 'dmTay', id: string, v: string): Promi
   if (!chan('edit')) return 'refused'
   const number = so(v)
   if (v.trim() && number === null) {
-    showToast(`Số không hợp lệ: ${v}`, 'error')
+    showToast(`Số không hợp lệ: ${v}`, 'warning')
     return 'refused'
   }
   const fault = faultOf(SETTLED_CELLS, truong, number)

@@ -57,6 +57,14 @@ const isDrc = (field: Field) => field.endsWith('Drc')
 const headOf = (field: Field) =>
   isDrc(field) ? 'DRC\n%' : field.endsWith('Qk') ? 'Quy khô\n(kg)' : 'K/lượng\ntươi (kg)'
 
+/** Dry kg of all products are known when each that has latex has them. */
+function totalOf(movement: ReturnType<typeof _tinhNXT>, field: Field): Amount {
+  const products = PRODUCTS.map(([key]) => movement[key])
+  const fresh = field.replace('Qk', 'Kg') as Field
+  const open = field !== fresh && products.some((one) => one[fresh] && one[field] === null)
+  return isDrc(field) || open ? null : sum(products.map((one) => one[field]))
+}
+
 interface Line {
   name: string
   values: Movement
@@ -66,7 +74,7 @@ interface Line {
 const notYet = () => notKnown('lots') ?? notKnown('slips') ?? (TabLyTam._docOk ? undefined : skeleton())
 
 function table(movement: ReturnType<typeof _tinhNXT>) {
-  const total = (field: Field) => (isDrc(field) ? null : sum(PRODUCTS.map(([key]) => movement[key][field])))
+  const total = (field: Field) => totalOf(movement, field)
   const cells = (value: (field: Field) => Amount) =>
     fields.map((field) => html`<td class="k-num">${cot(value(field), isDrc(field) ? 2 : 0)}</td>`)
   return html`<div class="card k-scroll">
@@ -147,7 +155,7 @@ export function inNXT() {
   const rows = PRODUCTS.map(([key, name]): Line => ({ name, values: movement[key] }))
   const column = (field: Field): Column<Line> => {
     const value = ({ values }: Line) => values[field]
-    return isDrc(field) ? number(headOf(field), value, 2) : number(headOf(field), value, 0, sum(rows.map(value)))
+    return isDrc(field) ? number(headOf(field), value, 2) : number(headOf(field), value, 0, totalOf(movement, field))
   }
   const { nl } = movement
   return _in(
