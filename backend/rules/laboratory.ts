@@ -1,7 +1,7 @@
 // The quality laboratory: its records are read by everybody who works here, and written by who uses its page.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { FORM_TEMPLATES } from '#records/form-templates'
+import { FORM_TEMPLATES, TEMPLATES } from '#records/form-templates'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
@@ -40,11 +40,13 @@ import {
   PT_PROVIDERS,
   PT_ROUNDS,
 } from '#records/laboratory-assurance'
+import { GRADE_LIMITS, UNCERTAINTIES } from '#records/laboratory-standards'
 import { CHEMICALS, COMMITMENTS, REVIEWS, RISK_ROUNDS, SUPPLIERS } from '#records/laboratory-registers'
 import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { holdsOn } from '#src/chatluong/frame/core/assignments'
 import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/assurance/core/validation-data'
 import { today } from '#utils/dates'
+import { faultsOf } from '#utils/declared'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-workbook'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
@@ -76,6 +78,16 @@ function assignmentsOf(ask: Asker) {
 export function mayInLaboratory(ask: Asker, right: LabPermission) {
   if (!mayWrite(ask)) return false
   return isAdmin(ask) || assignmentsOf(ask).some(({ permissions }) => permissions?.[right] === true)
+}
+
+/** Each limit is a number that can be: by a text nothing would fail. */
+function hasLimits({ id, next }: Ask) {
+  const specs = id.startsWith('standardSpecs_') && id !== 'standardSpecs_latex' ? next?.specs : undefined
+  for (const [grade, spec] of Object.entries((specs ?? {}) as Record<string, Data>)) {
+    const [fault] = faultsOf(GRADE_LIMITS, spec)
+    insist(!fault, `${grade}, ${fault?.text}`)
+  }
+  return true
 }
 
 const withdrawal: readonly string[] = ['archivedAt', 'archivedBy', 'archivedByName', '_syncAt']
@@ -266,15 +278,15 @@ export const rules: Rules = {
   [CALIBRATION_LIST]: intoTrash(CALIBRATION_LIST, record),
   [PRODUCTS]: catalog,
   // What stands on controlled forms is the administrators' to say.
-  [FORM_TEMPLATES]: catalog,
+  [FORM_TEMPLATES]: { ...catalog, holds: TEMPLATES },
   [QTY_RULES]: { read: (ask) => !!staff(ask), write: issues },
   [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   // The server counts the samples itself; who works here tells which lots wait.
   [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask) && !!ask.next && ask.id !== 'summary' },
   [SAMPLING_SEASONS]: { read: (ask) => !!staff(ask), write: (ask) => mayInLaboratory(ask, 'canApprove') },
   // Standards and the rules of judgement decide every verdict.
-  [LAB_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => isAdmin(ask) || issuesJobs(ask) },
-  [UNCERTAINTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
+  [LAB_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => (isAdmin(ask) || issuesJobs(ask)) && hasLimits(ask) },
+  [UNCERTAINTY_SETTINGS.split('/')[0]!]: { holds: UNCERTAINTIES, read: (ask) => !!staff(ask), write: isAdmin },
   [SYNC_EPOCH.split('/')[0]!]: { read: record.read, write: (ask) => worksInLab(ask) && !!ask.next },
   [LAB_ASSIGNMENTS]: intoTrash(LAB_ASSIGNMENTS, { read: (ask) => !!staff(ask), write: assigns }),
   [LAB_RIGHTS]: { read: (ask) => !!staff(ask), write: () => false },

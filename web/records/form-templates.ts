@@ -1,4 +1,5 @@
 // `qualityFormTemplates`: the laboratory's controlled forms, with the labels and codes that stand on them in print.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const FORM_TEMPLATES = 'qualityFormTemplates'
@@ -17,4 +18,12 @@ export interface FormTemplate {
   fields?: Record<string, string | string[] | undefined> & { indicatorColumns?: string[] }
   createdAt?: StoredDate
   updatedAt?: StoredDate
+}
+
+export const TEMPLATES: Declaration<FormTemplate> = {
+  name: FORM_TEMPLATES,
+  holds: {
+    revision: { is: 'number', label: 'Lần sửa đổi', min: 0, max: 99, whole: true },
+    issueDate: { is: 'day', label: 'Ngày ban hành', from: '1990-01-01', ahead: 366 },
+  },
 }

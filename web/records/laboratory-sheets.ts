@@ -40,6 +40,8 @@ export interface EquipmentRun {
   equipTRO?: Record<string, string>
   /** By the step of the method. */
   times?: Record<string, TimeSlot>
+  /** Why an instrument was not fit on the day on which it was chosen, by its name: "quá hạn hiệu chuẩn từ 24/11/2026". */
+  warnings?: Record<string, string>
   /** Mooney: what the instrument can tell apart. */
   resolution?: number
   /** Older forms. */

@@ -1,5 +1,6 @@
 // What a grade promises: limits by standard, the rules by which a lot's results are judged, and the uncertainty of tests.
 // One document each in `qualitySettings`, edited by the laboratory's administrators.
+import type { Declaration, NumberHeld } from './declaration'
 import type { SvrIndicator } from './laboratory-samples'
 import type { StoredDate } from './values'
 
@@ -18,6 +19,24 @@ export interface GradeSpec {
   mooneyTolerance?: number | null
   mooneyTolUp?: number | null
   mooneyTolDown?: number | null
+}
+const limit = (label: string, max: number, unit?: string): NumberHeld => ({ is: 'number', label, unit, min: 0, max })
+/** Of each grade. */
+export const GRADE_LIMITS: Declaration<GradeSpec> = {
+  name: 'standardSpecs',
+  holds: {
+    dirtMax: limit('Tạp chất', 2, '%'),
+    ashMax: limit('Tro', 5, '%'),
+    nitrogenMax: limit('Nitơ', 5, '%'),
+    volatileMax: limit('Bay hơi', 5, '%'),
+    poMin: limit('P₀', 100),
+    priMin: limit('PRI', 100),
+    lovibondMax: limit('Màu', 40),
+    mooneyTarget: limit('Mooney', 200),
+    mooneyTolerance: limit('Mooney ±', 50),
+    mooneyTolUp: limit('Mooney +', 50),
+    mooneyTolDown: limit('Mooney −', 50),
+  },
 }
 /** By grade, in the order in which they are shown. */
 export type GradeTable = Record<string, GradeSpec>
@@ -69,3 +88,16 @@ export interface DecisionDocument {
 }
 
 export type Uncertainty = Record<Judged, number>
+export const UNCERTAINTIES: Declaration<Uncertainty> = {
+  name: 'uncertaintySettings',
+  holds: {
+    CB: limit('Tạp chất', 1),
+    TRO: limit('Tro', 1),
+    BH: limit('Bay hơi', 1),
+    NITO: limit('Nitơ', 1),
+    P0: limit('P₀', 20),
+    PRI: limit('PRI', 20),
+    MAU: limit('Màu', 10),
+    ML: limit('Mooney', 20),
+  },
+}

@@ -122,6 +122,7 @@ function patched({ pieces }: Copy, changed: Changed<Row>) {
   })
 }
 
+/** For one list: each says by itself whether it shows what is known here. */
 export interface KeptCollection<One extends Row> {
   /** What is known here, with what was written here; none where the device keeps nothing. */
   kept: () => Promise<One[]>
@@ -136,7 +137,7 @@ export interface KeptCollection<One extends Row> {
 }
 
 type Own = ReturnType<typeof plainChange>
-const collections = new Map<string, { collection: KeptCollection<any>; wrote: (writes: Write[]) => () => void }>()
+const collections = new Map<string, { forList: () => KeptCollection<any>; wrote: (writes: Write[]) => () => void }>()
 
 hook({
   around(call, next) {
@@ -155,10 +156,10 @@ hook({
   },
 })
 
-/** One for the whole page. Its rows are shared: who changes one has changed it for everybody until it is read again. */
+/** The rows are one for the whole page: who changes one has changed it for everybody until it is read again. */
 export function keptCollection<One extends Row>(name: FollowedName): KeptCollection<One> {
   const there = collections.get(name)
-  if (there) return there.collection
+  if (there) return there.forList()
   let owner: string | undefined
   let opening: Promise<void> | undefined
   /** What the rows are as of. */
@@ -167,6 +168,8 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   /** On the device, and what it lacks: single rows, or all of them. */
   let copy: Copy | undefined
   let lacks: { whole?: One[]; changed: Map<string, One | undefined> } = { changed: new Map() }
+  /** Another number once `rows` are others. */
+  let version = 0
   /** Written here and not answered yet. */
   let unsent = new Map<string, Own>()
   /** Who reads meanwhile has read an old state. */
@@ -176,7 +179,9 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     const mine = account()
     owner = mine
     rows.clear()
+    version++
     mark = copy = undefined
+    lacks = { changed: new Map() } // of another account
     await claimCopies(mine)
     const [held, own] = await Promise.all([readPieces<Copy>(name), readCopy(`${name}/unsent`)])
     const found = await mapInSlices(held?.pieces ?? [], ({ text }) => parseStored<One[]>(db, text)).catch(() => {})
@@ -215,9 +220,12 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   /** When the browser has nothing else to do. */
   async function save() {
     await whenIdle(1000)
-    const [before, now, mine, { whole, changed }] = [copy, mark!, account(), lacks]
+    const [before, now, mine] = [copy, mark, account()]
+    // Without a copy to patch the whole is written.
+    const { whole = before ? undefined : [...rows.values()], changed } = lacks
     lacks = { changed: new Map() }
     try {
+      if (!now || mine !== owner) return
       const all = whole && [...new Map([...whole.map((row) => [row.id, row] as const), ...changed]).values()]
       const pieces = all ? await piecesOf(all.filter((row) => !!row)) : await patched(before!, changed)
       if (mine !== account()) return
@@ -226,9 +234,11 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
       await writePieces(name, copy, (held?: Copy) => !!whole || held?.v === before?.v)
     } catch (error) {
       console.warn(`[${name}] bản trên máy:`, error)
+      copy = undefined // it lacks these changes
+    } finally {
+      saving = undefined
+      if (lacks.whole || lacks.changed.size) void keepLater()
     }
-    saving = undefined
-    if (lacks.whole || lacks.changed.size) void keepLater()
   }
 
   async function readAll(v: string) {
@@ -238,10 +248,10 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     })
     rows.clear()
     for (const row of found) rows.set(row.id, row)
+    version++
     lacks = { whole: found.map((row) => ({ ...row })), changed: new Map() } // the page may change its rows
     mark = { v, t: Date.now() }
     void keepLater()
-    return found
   }
 
   async function readOnce() {
@@ -260,31 +270,54 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
       else rows.delete(id)
       lacks.changed.set(id, row && { ...row })
     }
+    version++
     mark = { v: stamp, t: since.t }
     void keepLater()
-    return [...rows.values()]
   }
 
   async function read() {
-    let found: One[] | undefined
     listen()
     for (let turn = 1, before = -1; writes !== before && turn < 4; turn++) {
       before = writes
-      found = (await readOnce()) ?? found
+      await readOnce()
     }
-    return found
   }
 
-  let reading: Promise<One[] | undefined> | undefined
-  const one: KeptCollection<One> = {
-    kept: () => opened().then(known),
-    stored: () => (reading ??= read().finally(() => (reading = undefined))),
-    follow: (changed) => whenStamped(name, (stamp) => mark && stamp !== mark.v && changed()),
-    async forget() {
-      opening = undefined
-      await dropCopy(name)
-    },
+  let reading: Promise<void> | undefined
+  let next: Promise<void> | undefined
+  const begin = () => (reading = read().finally(() => (reading = undefined)))
+  /** One that began before it was asked for may miss what was stored in between. */
+  const readNow = () =>
+    reading
+      ? (next ??= reading
+          .catch(() => {})
+          .then(() => {
+            next = undefined
+            return begin()
+          }))
+      : begin()
+
+  function forList(): KeptCollection<One> {
+    let shown = -1
+    return {
+      async kept() {
+        await opened()
+        shown = version
+        return known()
+      },
+      async stored() {
+        await readNow()
+        if (shown === version) return undefined
+        shown = version
+        return [...rows.values()]
+      },
+      follow: (changed) => whenStamped(name, (stamp) => mark && stamp !== mark.v && changed()),
+      async forget() {
+        opening = undefined
+        await dropCopy(name)
+      },
+    }
   }
-  collections.set(name, { collection: one, wrote })
-  return one
+  collections.set(name, { forList, wrote })
+  return forList()
 }

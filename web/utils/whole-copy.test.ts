@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { emptyDevice, withBackend } from '#backend/testing'
 import { changeLogPath, EVERYTHING } from '#records/catalogs'
 import { type CollectionReference, db, deleteDoc, doc, hook, type Timestamp, updateDoc } from './db'
+import { keptCollection } from './kept-collection'
 import { keptRows, storedRows } from './whole-copy'
 
 const name = 'eudrFinishedLots'
@@ -78,4 +79,19 @@ test('the device keeps the whole; then only what changed anywhere is read, or al
   await settled()
   for (const { path } of documents.list(changeLogPath(name))) documents.update(path, { id: EVERYTHING })
   expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '6'], 1])
+})
+
+test('each list of a page hears of a change, also who asks while an older reading is under way', async () => {
+  const lot = (code: string) => ({ code, at: new Date() })
+  const { documents, settled } = await withBackend({ [`${name}/a`]: lot('1') })
+  await settled()
+  const [one, other] = [keptCollection<Lot>(name), keptCollection<Lot>(name)]
+  await Promise.all([one.stored(), other.stored()])
+  documents.set(`${name}/b`, lot('2'))
+  for (const list of [one, other]) expect(codes((await list.stored())!)).toEqual(['1', '2'])
+  expect(await one.stored()).toBeUndefined()
+  const early = one.stored()
+  await new Promise((done) => setTimeout(done, 1))
+  documents.set(`${name}/c`, lot('3'))
+  await Promise.all([early, other.stored().then((rows) => expect(codes(rows!)).toEqual(['1', '2', '3']))])
 })

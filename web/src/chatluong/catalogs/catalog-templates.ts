@@ -8,7 +8,8 @@ import { numberField } from '#components/number-field'
 import { redraw, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
-import type { FormTemplate } from '#records/form-templates'
+import { bounds } from '#components/stands'
+import { type FormTemplate, TEMPLATES } from '#records/form-templates'
 import {
   ALL_INDICATOR_COL_KEYS,
   DEFAULT_FORM_TEMPLATES,
@@ -130,11 +131,12 @@ function body() {
           decimals: 0,
           value: mine.revision,
           change: (revision) => (mine.revision = revision),
+          ...bounds(TEMPLATES, 'revision'),
         })}
       </div>
       <div class="col-4">
         <label class="form-label" for="template-issued">Ngày ban hành</label>
-        ${dateField({ id: 'template-issued', value: mine.issueDate, change: (day) => (mine.issueDate = day) })}
+        ${dateField({ id: 'template-issued', value: mine.issueDate, change: (day) => (mine.issueDate = day), ...bounds(TEMPLATES, 'issueDate') })}
       </div>
       ${selectField(
         'template-status',
@@ -187,6 +189,11 @@ async function save(dialog: Dialog) {
   if (!code || !name || !procedure) {
     dialog.problem = '✕ Vui lòng nhập Mã BM, Tên và Thủ Tục!'
     showToast('Vui lòng nhập Mã BM, Tên và Thủ Tục!', 'error')
+    return false
+  }
+  // It stands on every printed form; the first issue is 0.
+  if (draft!.revision === null && (!shown || shown.revision)) {
+    dialog.problem = '✕ Nhập lần sửa đổi; ban hành lần đầu là 0.'
     return false
   }
   if (!shown) {

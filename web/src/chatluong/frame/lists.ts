@@ -198,8 +198,19 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
 
   const sent = (from: string, to: string) => renamed(list, from, to)
 
+  const begin = () => (loading = loadAndSend().finally(() => (loading = undefined)))
+  let after: Promise<boolean> | undefined
+
   const list: LabList<Row> = Object.assign(body, {
-    load: () => (loading ??= loadAndSend().finally(() => (loading = undefined))),
+    load() {
+      if (!loading) return begin()
+      // Who asks for what is new hears no answer from before.
+      if (!list.fresh) return loading
+      return (after ??= loading.then(() => {
+        after = undefined
+        return begin()
+      }))
+    },
     async save(record: object, given?: string, said?: string) {
       const id = given && known(given)
       let saved = id ?? ''

@@ -17,14 +17,43 @@ import {
   instrumentsOf,
   type MethodEquipment,
   modernRun,
+  namedInstruments,
   namesOf,
   overlaps,
   runsOfLot,
+  unfitness,
 } from '#src/chatluong/sheets/core/equipment-rules'
 import { mergeRuns } from '#src/chatluong/sheets/core/sheet-merge'
 import { definitionOf, type SheetKind } from '#src/chatluong/terms/core/indicators'
 import { ensureCalibListLoaded, offeredInstruments } from '#src/chatluong/equipment/instruments'
+import { equipment } from '#src/chatluong/frame/page'
 import { openSheets } from './sheet-day'
+
+/** Why an instrument should not be used; a test of an earlier day keeps what was known then. */
+const warningOf = (name: string, day: string, { warnings }: EquipmentRun = {}) =>
+  warnings?.[name] ?? unfitness(name, day, offeredInstruments(), equipment)
+
+const offer = (names: readonly string[], now: string, day: string, run: EquipmentRun) =>
+  choices(
+    [...new Set([...(now ? [now] : []), ...names])].map((value) => {
+      const why = warningOf(value, day, run)
+      return { value, label: why ? `⚠️ ${value} – ${why}` : value }
+    }),
+    now,
+    '-- Chọn --',
+  )
+
+const caution = (names: readonly string[], day: string, run: EquipmentRun) => {
+  const found = names.flatMap((name) => {
+    const why = name && warningOf(name, day, run)
+    return why ? `${name}: ${why}` : []
+  })
+  return found.length
+    ? html`<div class="alert alert-warning py-1 px-2 m-0" role="alert">
+        ⚠️ ${found.join(' · ')}. Phiếu sẽ ghi lại điều này.
+      </div>`
+    : nothing
+}
 
 /** What colleagues have saved while the dialog was open stays. */
 const withOthers = (there: EquipmentRun[], before: EquipmentRun[], runs: EquipmentRun[]) =>
@@ -48,10 +77,11 @@ const sorted = (lots: Iterable<string>) =>
 /** The text of the sheet's equipment field. */
 export function equipmentLabel(runs: readonly EquipmentRun[] = []) {
   const names = namesOf(runs)
-  return names.length ? `${runs.length} lần - ${names.join(', ')}` : 'Chọn thiết bị...'
+  const sign = runs.some(({ warnings }) => Object.keys(warnings ?? {}).length) ? '⚠️ ' : ''
+  return names.length ? `${sign}${runs.length} lần - ${names.join(', ')}` : 'Chọn thiết bị...'
 }
 export const _getEquipNamesFromState = (state: Partial<SheetState> | undefined, lot?: string) =>
-  namesOf(runsOfLot(state?.equipAssignments ?? [], lot)).join(', ')
+  namedInstruments(runsOfLot(state?.equipAssignments ?? [], lot)).join(', ')
 
 /** The instruments that a printed sheet names, of one lot or of all. */
 const getEquipNamesForPDF = (type: SheetKind, indicator: string, lot?: string) =>
@@ -66,7 +96,7 @@ export function openEquipment({ kind, indicator, state, lots: more, date, readOn
   const fresh = (of: string[]): EquipmentRun => ({ lots: of, equipNames: [''] })
   if (!runs.length && lots.length) runs = [fresh(lots)]
   const label = definitionOf(kind, indicator)?.label ?? indicator
-  void ensureCalibListLoaded()
+  void ensureCalibListLoaded().then(redraw)
 
   const change = (dialog: Dialog, work: () => void) => {
     work()
@@ -116,6 +146,12 @@ export function openEquipment({ kind, indicator, state, lots: more, date, readOn
         : {
             label: '✔ Xong',
             run() {
+              for (const run of runs) {
+                const why = namesOf([run]).map((name) => [name, warningOf(name, date, run)])
+                const warnings = Object.fromEntries(why.filter(([, text]) => text)) as Record<string, string>
+                if (Object.keys(warnings).length) run.warnings = warnings
+                else delete run.warnings
+              }
               const now = state()
               now.equipAssignments = withOthers(now.equipAssignments ?? [], before, runs)
               const warnings = overlaps(indicator, runs)
@@ -177,7 +213,8 @@ const runView = ({ run, at, lots, method, indicator, day, change, remove }: RunV
           </label>`,
       )}
     </div>
-    ${method ? timed(run, method, indicator, day, change) : free(run, indicator, change)}
+    ${method ? timed(run, method, indicator, day, change) : free(run, indicator, day, change)}
+    ${caution(namesOf([run]), day, run)}
   </section>`
 
 function timed(run: EquipmentRun, method: MethodEquipment, indicator: string, day: string, change: RunView['change']) {
@@ -219,7 +256,7 @@ function timed(run: EquipmentRun, method: MethodEquipment, indicator: string, da
                 ] as string[]
               })}
           >
-            ${choices(now && !offered.includes(now) ? [now, ...offered] : offered, now, '-- Chọn --')}
+            ${offer(offered, now, day, run)}
           </select>
         </label>`
       })}
@@ -242,7 +279,7 @@ function timed(run: EquipmentRun, method: MethodEquipment, indicator: string, da
     </div>`
 }
 
-function free(run: EquipmentRun, indicator: string, change: RunView['change']) {
+function free(run: EquipmentRun, indicator: string, day: string, change: RunView['change']) {
   const names = run.equipNames ?? []
   const offered = instrumentsFor(offeredInstruments(), indicator)
   return html`<div class="d-grid gap-2">
@@ -254,7 +291,7 @@ function free(run: EquipmentRun, indicator: string, change: RunView['change']) {
             aria-label="Thiết bị ${at + 1}"
             @change=${({ target }: Event) => change(() => (names[at] = (target as HTMLSelectElement).value))}
           >
-            ${choices(name && !offered.includes(name) ? [name, ...offered] : offered, name, '-- Chọn --')}
+            ${offer(offered, name, day, run)}
           </select>
           <button
             type="button"

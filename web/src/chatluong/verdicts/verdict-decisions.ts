@@ -4,8 +4,15 @@ import { live } from 'lit-html/directives/live.js'
 import { busyButton, showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
-import type { AllowableRange, DecisionRow, Standard, Uncertainty } from '#records/laboratory-standards'
+import {
+  type AllowableRange,
+  type DecisionRow,
+  type Standard,
+  UNCERTAINTIES,
+  type Uncertainty,
+} from '#records/laboratory-standards'
 import {
   describeRules,
   judged,
@@ -214,6 +221,7 @@ export const uncertaintyView = () =>
               id: `uncertainty-${key}`,
               value: typed[key] ?? uncertaintyNow()[key] ?? 0,
               change: (value) => (typed[key] = value),
+              ...bounds(UNCERTAINTIES, key),
             })}
           </div>`,
       )}

@@ -2,11 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { busyButton, showConfirm } from '#components/dialog'
+import { askOnce, busyButton, showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import type { GradeSpec, GradeTable, Standard } from '#records/laboratory-standards'
+import { bounds } from '#components/stands'
+import { GRADE_LIMITS, type GradeSpec, type GradeTable, type Standard } from '#records/laboratory-standards'
 import { mooneyBand, standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
 import { activeStandard, defaultTable, gradeTable, saveActiveStandard, saveStandardTable } from './standards'
 import { _isAdminUser } from '#src/chatluong/frame/rights'
@@ -89,6 +90,12 @@ const columns = [
   ['down', 'Mooney −', 0],
 ] as const
 type Column = (typeof columns)[number][0]
+/** Every grade has these: without one, whatever is measured passes. */
+const always = columns.slice(0, 4) as readonly (readonly [
+  'dirtMax' | 'ashMax' | 'nitrogenMax' | 'volatileMax',
+  string,
+  number,
+])[]
 
 interface Row {
   key: number
@@ -133,6 +140,10 @@ export function collectStandardSpecs(list: readonly Row[]): GradeTable {
 async function save(standard: Standard) {
   const table = collectStandardSpecs(rows(standard))
   if (!Object.keys(table).length) return showToast('Không có dữ liệu để lưu!', 'error')
+  const without = Object.entries(table).flatMap(([grade, spec]) =>
+    always.flatMap(([key, label]) => (spec[key] === null ? `${grade}: không có giới hạn ${label.toLowerCase()}` : [])),
+  )
+  if (!(await askOnce(without, table))) return
   await saveStandardTable(standard, table)
   delete edited[standard]
   redraw()
@@ -186,6 +197,7 @@ export const editableTable = (standard: Standard) =>
                           label: `${label} ${row.grade}`,
                           value: row.values[key] ?? '',
                           change: (value) => (row.values[key] = value),
+                          ...bounds(GRADE_LIMITS, key === 'up' || key === 'down' ? 'mooneyTolerance' : key),
                           placeholder: decimals ? `0,${'0'.repeat(decimals)}` : '',
                         })}
                       </div>

@@ -1,7 +1,10 @@
 // Which instruments tested which lots, and when: the categories and timed steps of each method, and runs that need one
 // instrument at the same time.
 import type { CalibrationItem } from '#records/laboratory-calibration'
+import type { LabDevice } from '#records/laboratory-devices'
 import type { EquipmentRun, TimeSlot } from '#records/laboratory-sheets'
+import { _tbKetLuan, isDue } from '#src/chatluong/equipment/core/devices'
+import { showDay } from '#utils/dates'
 
 export interface TimedStep {
   key: string
@@ -81,9 +84,9 @@ export const INDICATOR_TIME_EQUIP_CONFIG: Partial<Record<string, MethodEquipment
 
 const unique = (names: readonly (string | undefined)[]) => [...new Set(names.filter((name) => !!name))] as string[]
 
-/** Instruments that serve the indicator and did not fail their calibration; of a category those with its word. */
+/** Instruments that serve the indicator; of a category those with its word. Whether one is fit, `unfitness` says. */
 export function instrumentsFor(list: readonly CalibrationItem[], indicator: string, keyword = '') {
-  const serving = list.filter(({ chiTieuSD, ketLuan }) => chiTieuSD?.includes(indicator) && ketLuan !== 'KPH')
+  const serving = list.filter(({ chiTieuSD }) => chiTieuSD?.includes(indicator))
   return unique(serving.map(({ tenThietBi }) => tenThietBi)).filter((name) => name.toLowerCase().includes(keyword))
 }
 /** Where a method has one kind of instrument, every one of the indicator is of that kind, whatever its name. */
@@ -92,9 +95,37 @@ export function instrumentsOf(list: readonly CalibrationItem[], indicator: strin
   return instrumentsFor(list, indicator, only ? '' : kw.toLowerCase())
 }
 
+/**
+ * Why this instrument should not test on this day; '' where nothing speaks against it. The device's own record counts: the
+ * list of the year may be older than its latest certificate.
+ */
+export function unfitness(
+  name: string,
+  day: string,
+  list: readonly CalibrationItem[],
+  devices: readonly LabDevice[],
+): string {
+  const reasons = list
+    .filter(({ tenThietBi }) => tenThietBi === name)
+    .map(({ soHieu, ketLuan }) => {
+      const device = soHieu ? devices.find(({ code }) => code === soHieu) : undefined
+      if (device?.status === 'broken') return 'hỏng'
+      if ((device ? _tbKetLuan(device) || ketLuan : ketLuan) === 'KPH') return 'không phù hợp'
+      return device && isDue(device, day) ? `quá hạn hiệu chuẩn từ ${showDay(device.nextCalibDate)}` : ''
+    })
+  // Several of one name: the fit one was meant.
+  return reasons.includes('') ? '' : (reasons[0] ?? '')
+}
+
 export const chosen = ({ equipFixed, equipTRO }: EquipmentRun) => equipFixed ?? equipTRO ?? {}
 export const namesOf = (runs: readonly EquipmentRun[]) =>
   unique(runs.flatMap((run) => [...Object.values(chosen(run)), ...(run.equipNames ?? [])]))
+/** With what was wrong with them on that day. */
+export const namedInstruments = (runs: readonly EquipmentRun[]) =>
+  namesOf(runs).map((name) => {
+    const why = runs.map(({ warnings }) => warnings?.[name]).find((one) => !!one)
+    return why ? `${name} (${why})` : name
+  })
 export const runsOfLot = (runs: readonly EquipmentRun[], lot?: string) =>
   lot ? runs.filter(({ lots }) => lots?.some((one) => String(one) === String(lot))) : runs
 

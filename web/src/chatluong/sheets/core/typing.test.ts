@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import type { EquipmentRun, TestRow } from '#records/laboratory-sheets'
-import { instrumentsOf, INDICATOR_TIME_EQUIP_CONFIG, namesOf, overlaps, resolutionOf } from './equipment-rules'
+import type { LabDevice } from '#records/laboratory-devices'
+import {
+  instrumentsOf,
+  INDICATOR_TIME_EQUIP_CONFIG,
+  namesOf,
+  overlaps,
+  resolutionOf,
+  unfitness,
+} from './equipment-rules'
 import { gather } from './gathering'
 import { SVR_INDICATORS } from '#src/chatluong/terms/core/indicators'
 import { fillCell, nextSampleNo, passes } from './typing'
@@ -74,7 +82,22 @@ test('one instrument cannot do a step of two runs at the same time', () => {
     chiTieuSD: [...one.chiTieuSD],
   }))
   const offered = (key: string) => instrumentsOf(list, key, INDICATOR_TIME_EQUIP_CONFIG[key]!.equip[0]!)
-  expect([offered('TRO'), offered('ML')]).toEqual([['CÂN 1'], ['CÂN 1', 'Lò 1']])
+  expect([offered('TRO'), offered('ML')]).toEqual([
+    ['CÂN 1', 'Cân 2'],
+    ['CÂN 1', 'Cân 2', 'Lò 1'],
+  ])
+  // What the device's own record says is newer than the list of the year.
+  const device = (code: string, more: object) =>
+    ({ id: code, code, name: code, status: 'active', ...more }) as LabDevice
+  const known = list.map((one, at) => ({ ...one, soHieu: `M${at}` }))
+  const devices = [
+    device('M0', { nextCalibDate: '2026-11-24' }),
+    device('M1', { conclusion: 'PH', nextCalibDate: '2027-11-24' }),
+    device('M2', { status: 'broken' }),
+  ]
+  const why = (from: LabDevice[]) => known.map((one) => unfitness(one.tenThietBi, '2026-12-24', known, from))
+  expect(why(devices)).toEqual(['quá hạn hiệu chuẩn từ 24/11/2026', '', 'hỏng'])
+  expect(why([])).toEqual(['', 'không phù hợp', ''])
 })
 
 test('old ash sheets: the times of the furnace become runs, those of other lots are not of this day', () => {
