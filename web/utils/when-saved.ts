@@ -1,6 +1,18 @@
 // Waiting for a write, but not for the network.
 import { doubtLine, lineIsAway } from './line'
+import { changed } from './news'
 import { notify } from './notify'
+
+declare module './news' {
+  interface News {
+    /** So many writes of this page wait on the device. */
+    heldSaves: number
+  }
+}
+
+let held = 0
+const hold = (more: number) => changed('heldSaves', (held += more))
+export const heldSaves = () => held
 
 const noNetwork = new Set(['unavailable', 'deadline-exceeded', 'cancelled', 'aborted', 'internal', 'unknown'])
 /** Could the server not be reached? Any other failure is a refusal. */
@@ -17,6 +29,7 @@ export async function whenSaved(write: Promise<unknown>, ms = 6000): Promise<boo
     timer = setTimeout(
       () => {
         late = true
+        hold(1)
         void doubtLine()
         done(false)
       },
@@ -24,9 +37,13 @@ export async function whenSaved(write: Promise<unknown>, ms = 6000): Promise<boo
     )
   })
   const saved = write.then(
-    () => true,
+    () => {
+      if (late) hold(-1)
+      return true
+    },
     (error: unknown) => {
       if (!late) throw error
+      hold(-1)
       console.error('[save]', error)
       notify('Máy chủ từ chối một thay đổi đã lưu tạm trên máy. Hãy kiểm tra lại số liệu.', 'error')
       return false

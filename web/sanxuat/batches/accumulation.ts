@@ -95,7 +95,7 @@ function view() {
       </span>
       <b id="coagAccumText">${showNumber(totalKl)} / ${showNumber(target)} kg</b>
       ${
-        totalKl >= target * 0.8
+        totalKl >= target * 0.8 && SxPerm.can('mes', 'create', 'xulymu')
           ? html`<span data-write
               >${busyButton('Tạo lô SVR 5', createSVR5FromAccum, {
                 id: 'btnCreateSVR5',

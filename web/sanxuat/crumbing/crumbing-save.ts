@@ -1,5 +1,6 @@
 // Saves what was typed in the crumbing table: all sheets of one press together, so that trolleys that go from one sheet to
 // another are never on both, nor on none; and on top of what other machines stored meanwhile.
+import { askOnce } from '#components/dialog'
 import type { Changes } from '#components/entry-sheet'
 import type { LineRecord } from '#records/line-records'
 import { LINE_STAGES } from '#records/production-stages'
@@ -23,7 +24,7 @@ import {
   sheetsOfLine,
   typed,
 } from './crumbing-rows'
-import { settleTrolleys, wantedTrolleys } from './crumbing-trolleys'
+import { earlyTrolleys, settleTrolleys, wantedTrolleys } from './crumbing-trolleys'
 
 type Parameters = Record<string, number | null>
 
@@ -130,6 +131,8 @@ export async function saveCrumbing(): Promise<void> {
     return notify('Chưa đọc được phiếu cán từ máy chủ nên chưa lưu. Số đã nhập vẫn còn trong bảng.', 'error')
   takeOthers()
   const sheet = typed()
+  const early = rollingLines().flatMap(({ id }) => earlyTrolleys(id, crumbingRows(id)))
+  if (!(await askOnce(early, sheet))) return
   const sent = sheet.changes()
   // Numbers of trolleys are given by line and batch, on whichever day a sheet counts.
   const batchDays = new Set(rollingLines().flatMap(({ id }) => sheetsOfLine(id).map(({ taodongDate }) => taodongDate)))

@@ -9,6 +9,7 @@ import type { WantedTrolley } from '#sanxuat/crumbing/core/crumbing-plan'
 import { besideEntries, type EntrySheet, entryTable } from '#sanxuat/processing/entry-table'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { completeTime } from '#utils/dates'
+import { enteredBefore } from '#sanxuat/drying/core/drying-days'
 import { type Row, typed } from './crumbing-rows'
 import { rowChip } from './crumbing-chip'
 
@@ -121,6 +122,17 @@ export function wantedTrolleys(line: string, troughs: readonly Row[]) {
       )
   return { wanted, problems }
 }
+
+/** Clocks of two shifts differ by some minutes. */
+const CLOCKS = 5
+
+/** Trolleys that somebody filled before their trough was rolled. */
+export const earlyTrolleys = (line: string, troughs: readonly Row[]) =>
+  trolleyRows(line, troughs).flatMap((row) => {
+    const { changed, xhTime, trough } = row
+    if (!changed || !trough || enteredBefore(completeTime(xhTime), trough.start) <= CLOCKS) return []
+    return `${name(row)} xếp lúc ${completeTime(xhTime)}, mà mương ${trough.muong} cán lúc ${trough.start}`
+  })
 
 /** After a save: rows that are stored now are no longer new, nor gone. */
 export function settleTrolleys(sheet: EntrySheet, line: string, left: ReadonlySet<string>) {

@@ -59,7 +59,13 @@ async function pairsOf(wanted: string, factory: string) {
   const all = [...new Set([...trucks.keys(), ...receipts.keys()])].flatMap((day) =>
     receiptsOf(day, trucks.get(day) ?? [], receipts.get(day) ?? [], isHere),
   )
-  return drcPairs(notes, all, wanted)
+  // A load that another factory weighed is nothing to look for here.
+  const elsewhere = new Set(
+    harvest.flatMap((one) => (isHere(one) ? [] : `${one.importDate} ${one.soXe ?? one.vehicleNo}`)),
+  )
+  return drcPairs(notes, all, wanted).filter(
+    ({ factory: found, day, vehicle }) => found !== null || !elsewhere.has(`${day} ${vehicle}`),
+  )
 }
 
 /** Without a month the panel keeps what it shows. */

@@ -9,7 +9,26 @@ import { getStageLabel } from '#sanxuat/stages'
 
 const ends: Record<string, string> = { completed: 'Hoàn thành', taodong_done: 'TĐ xong' }
 export const stageLabel = (stage: string) => ends[stage] ?? getStageLabel(stage)
-const parameterName = (id: string) => parameterLabels[id] ?? id.replace('param', '')
+const listLabels: Record<string, string> = {
+  channels: 'Mương',
+  muongRanges: 'Dải mương',
+  canmuChannels: 'Giờ cán từng mương',
+  trolleys: 'Thùng đã xếp',
+  muongThung: 'Số thùng từng mương',
+  trolleyDrying: 'Thùng sấy',
+  tempLog: 'Nhiệt độ lò',
+  cratePack: 'Đóng kiện',
+  crateAllocations: 'Bành từng kiện',
+  exitInterval: 'Chu kỳ ra lò',
+  shift: 'Ca',
+  shiftIn: 'Ca vào',
+  shiftOut: 'Ca ra',
+  ovenStartTime: 'Mở lò',
+  ovenReadyTime: 'Lò đạt nhiệt',
+  ovenShutdownTime: 'Tắt lò',
+  ovenOffTime: 'Ngưng lò',
+}
+const parameterName = (id: string) => parameterLabels[id] ?? listLabels[id] ?? id.replace('param', '')
 
 const looks: Record<string, string> = {
   created: 'k-st info created',

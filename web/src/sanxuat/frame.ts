@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { topBar } from '#components/frame'
+import { alsoWaits, offlineBar } from '#components/offline-bar'
 import { inAddress, tabsInAddress } from '#components/place'
 import { drawNow, empty, failure, openTab, redraw, show, type TabFiles } from '#components/screens'
 import { accountChip } from '#profile/account'
@@ -20,10 +21,13 @@ import {
 } from '#sanxuat/page'
 import { _showMonitorBanner } from '#sanxuat/monitor'
 import { SxPerm } from '#sanxuat/perm'
+import { lineIsAway } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { type FactoryTab, tabs } from './tabs'
-import { changed } from '#utils/news'
+import { changed, onChanged } from '#utils/news'
+import { notify } from '#utils/notify'
+import { heldSaves } from '#utils/when-saved'
 
 const FACTORY = 'currentFactory' // this browser tab's, also on the traceability page
 const codes = Object.keys(factories)
@@ -43,6 +47,12 @@ export function startFrame(tabFiles: TabFiles) {
   inAddress('nm', { read: () => modules.currentFactory, take: (code) => offered.includes(code) && switchFactory(code) })
   show('page', view)
 }
+
+alsoWaits.push(heldSaves)
+onChanged('heldSaves', (left) => {
+  redraw()
+  if (!left && !lineIsAway()) notify('Những gì lưu tạm trên máy đã gửi xong.', 'success')
+})
 
 // ---- the factory
 
@@ -165,6 +175,7 @@ function view() {
       subtitle: html`<span class="d-none d-md-inline" title=${chain}>${name}${type && ` • ${type}`}</span>`,
       user: html`${selector()}${accountChip()}`,
     })}
+    ${offlineBar(0, { thing: 'thay đổi' })}
     <nav class="k-tabs nav nav-pills position-relative" id="sxTabs" aria-label="Mục">${tabs.map(tabButton)}</nav>
     ${
       SxPerm.unread
