@@ -102,6 +102,9 @@ test('from a tank to a treated and coagulated batch; its froth goes to the line 
   // Correcting the treatment leaves the batch where it is.
   batches.splice(0, 1, stored())
   await editBatchAtStage(stored().id, 'xulymu')
+  fill({ paramDRCTruoc: '324' })
+  await saveBatch()
+  await vi.waitFor(() => expect(dialog()!.querySelector('.k-problem')!.textContent).toContain('1 ô cần sửa'))
   fill({ paramPHTruocPL: '6,8', paramDRCTruoc: '31' })
   expect(number('paramNa2S2O5')).toBe(3.72) // it was reckoned, not weighed
   await saveBatch()

@@ -239,7 +239,7 @@ function problem() {
   const wrong = Object.keys(form.texts).filter((id) => misread(id) && document.getElementById(id))
   if (!wrong.length) return ''
   document.getElementById(wrong[0]!)?.focus()
-  return `✕ Còn ${wrong.length} ô chưa phải là số.`
+  return `✕ Còn ${wrong.length} ô cần sửa: số không đọc được, hoặc không thể có.`
 }
 
 /** Troughs that somebody rolled stay with their batch. Says why it cannot be saved without them. */

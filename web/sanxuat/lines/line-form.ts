@@ -163,7 +163,7 @@ async function problem() {
   const wrong = Object.keys(form.texts).filter((id) => misread(id) && document.getElementById(id))
   if (wrong.length) {
     document.getElementById(wrong[0]!)?.focus()
-    return `✕ Còn ${wrong.length} ô chưa phải là số.`
+    return `✕ Còn ${wrong.length} ô cần sửa: số không đọc được, hoặc không thể có.`
   }
   const said = await headProblem()
   if (said) return said

@@ -137,7 +137,14 @@ const restoring = (lot: FinishedLot) =>
   </button>`
 
 const columns = (trash: boolean): (PlainColumn<FinishedLot> | false)[] => [
-  { label: 'Mã lô', show: (lot) => html`<strong class=${trash ? 'text-danger' : ''}>${lotCode(lot)}</strong>` },
+  {
+    label: 'Mã lô',
+    // Filled up in January, it still has a number of the old year.
+    show: (lot) =>
+      html`<strong class=${trash ? 'text-danger' : ''}>${lotCode(lot)}</strong>${
+          lot.year && lotDay(lot) && !lotDay(lot).startsWith(String(lot.year)) ? html` <small>/${lot.year}</small>` : ''
+        }`,
+  },
   { label: 'Ngày SX', show: (lot) => showDay(lotDay(lot)), phone: 'bare' },
   { label: 'Sản phẩm', show: ({ product }) => productLabel(product), phone: 'none' },
   { label: 'Cấp hạng', show: ({ grade }) => productLabel(grade), phone: 'bare' },

@@ -3,6 +3,7 @@
 import { redraw } from '#components/screens'
 import { readTyped } from '#components/number-field'
 import { parameterField } from '#sanxuat/core/parameter-fields'
+import { parameterLabels } from '#sanxuat/core/parameters'
 import { readNumber, round, showNumber } from '#utils/numbers'
 
 interface Held {
@@ -100,8 +101,19 @@ export function putList(name: string, list: readonly unknown[]) {
   form.lists[name] = list
 }
 
-/** Something stands in the field that is no number; not while it is being typed. */
-export const misread = (id: string) => typing !== id && isNumeric(id) && !!text(id) && number(id) === null
+/** Percentages and pH have an end: DRC 324 is 32,4. */
+function mostOf(id: string) {
+  const label = parameterLabels[id] ?? ''
+  if (label.endsWith('(%)')) return 100
+  return label.startsWith('pH') || id.startsWith('phMuong_') ? 14 : Infinity
+}
+
+/** Something stands in the field that is no number, or cannot be; not while it is being typed. */
+export function misread(id: string) {
+  if (typing === id || !isNumeric(id) || !text(id)) return false
+  const value = number(id)
+  return value === null || value < 0 || value > mostOf(id)
+}
 
 export function clearForm() {
   typing = ''
