@@ -15,7 +15,8 @@ import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { _recordPredictedGrade } from './stage-parameters'
 import { daySheets, openSheets } from './day-sheets'
-import { rollingLines } from './shift-windows'
+import { loadPlans, rollingLines } from './shift-windows'
+import { loadMyShift } from '#sanxuat/drying/drying-table-shifts'
 import {
   batches,
   type DryingTab,
@@ -34,6 +35,8 @@ import { getFilteredBatchesForStep, loadBatches } from '#sanxuat/batches/batch-l
 import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { worksCoagulum } from '#sanxuat/page'
 import { showDay } from '#utils/dates'
+import { whenIdle } from '#utils/idle'
+import { lineIsAway } from '#utils/line'
 import type { LiveList } from '#utils/live-list'
 import { fieldFile, modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -234,6 +237,14 @@ onChanged('stageInView', () => {
   show(BOX, view)
   openTables()
   if (!isBatchStage(mes.stage)) void openSheets()
+  void whenIdle(5000).then(bringTables)
 })
+
+/** What the shifts' tables stand on, while there is a line: the next stage may open without one. */
+async function bringTables() {
+  if (!mes.date || lineIsAway()) return
+  const read = await Promise.allSettled([openSheets(), loadPlans(), loadMyShift()])
+  for (const one of read) if (one.status === 'rejected') console.warn('[shift tables]', one.reason)
+}
 
 publish({ renderStepTankCards, _sayTab })
