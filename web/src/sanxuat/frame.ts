@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { topBar } from '#components/frame'
-import { alsoWaits, offlineBar } from '#components/offline-bar'
+import { alsoWaits } from '#components/offline-bar'
 import { inAddress, tabsInAddress } from '#components/place'
 import { drawNow, empty, failure, openTab, redraw, show, type TabFiles } from '#components/screens'
 import { accountChip } from '#profile/account'
@@ -175,7 +175,6 @@ function view() {
       subtitle: html`<span class="d-none d-md-inline" title=${chain}>${name}${type && ` • ${type}`}</span>`,
       user: html`${selector()}${accountChip()}`,
     })}
-    ${offlineBar(0, { thing: 'thay đổi' })}
     <nav class="k-tabs nav nav-pills position-relative" id="sxTabs" aria-label="Mục">${tabs.map(tabButton)}</nav>
     ${
       SxPerm.unread
