@@ -14,47 +14,76 @@ export interface Typed<State> {
   restore: (state: State) => unknown
 }
 
+interface Kept<State> {
+  /** ISO time. */
+  at: string
+  state: State
+}
+
+/** For a form that stands in its page; a dialog has it by `openFieldForm`. */
+export function keptForm<State extends object>({ name, read, restore }: Typed<State>) {
+  const key = () => `${auth.currentUser?.uid}/${name}`
+  let timer: ReturnType<typeof setTimeout> | undefined
+  return {
+    /** At every change, also when a photo comes seconds after the press. */
+    keepSoon() {
+      clearTimeout(timer)
+      timer = setTimeout(() => {
+        const kept: Kept<State> = { at: new Date().toISOString(), state: read() }
+        void fieldStore()?.put('typed', kept, key())
+      }, 300)
+    },
+    /** Saved, or dropped on purpose. */
+    drop() {
+      clearTimeout(timer)
+      void fieldStore()?.delete('typed', key())
+    },
+    /** Since when it lies there, once it stands in the form; '' where there is none, or somebody types already. */
+    async takeBack(isTyped: () => boolean): Promise<string> {
+      await fieldStoreReady
+      const found = (await fieldStore()?.get('typed', key())) as Kept<State> | undefined
+      if (!found || isTyped()) return ''
+      restore(found.state)
+      redraw()
+      return found.at
+    },
+  }
+}
+
+/** Above the fields, when the page or the dialog was opened anew. */
+export const takenBack = (since: string) =>
+  since
+    ? html`<p class="alert alert-info py-2" role="status">
+        Đây là nội dung bạn đang nhập dở lúc ${showDayTime(since)}.
+      </p>`
+    : nothing
+
 /** Saved, or dropped on purpose: then it goes. */
 export function openFieldForm<State extends object>(typed: Typed<State>, options: DialogOptions): Dialog {
-  const key = `${auth.currentUser?.uid}/${typed.name}`
+  const kept = keptForm(typed)
   let since = ''
   let closed = false
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const keep = () => {
-    if (!closed) void fieldStore()?.put('typed', { at: new Date().toISOString(), state: typed.read() }, key)
-  }
-  const keepSoon = (own: Dialog) => {
-    clearTimeout(timer)
-    if (own.changed) timer = setTimeout(keep, 300)
-  }
+  const keepSoon = (own: Dialog) => own.changed && !closed && kept.keepSoon()
   const dialog = openDialog({
     ...options,
     body(own) {
-      keepSoon(own) // a photo comes seconds after the press
-      return html`${
-        since
-          ? html`<p class="alert alert-info py-2" role="status">
-              Đây là nội dung bạn đang nhập dở lúc ${showDayTime(since)}.
-            </p>`
-          : nothing
-      }
-      ${options.body(own)}`
+      keepSoon(own)
+      return html`${takenBack(since)} ${options.body(own)}`
     },
     closed() {
       closed = true
-      clearTimeout(timer)
-      void fieldStore()?.delete('typed', key)
+      kept.drop()
       options.closed?.()
     },
   })
   for (const type of ['input', 'change']) dialog.element.addEventListener(type, () => keepSoon(dialog))
-  void fieldStoreReady.then(async () => {
-    const found = (await fieldStore()?.get('typed', key)) as { at: string; state: State } | undefined
-    if (!found || dialog.changed || closed) return
-    typed.restore(found.state)
-    since = found.at
-    dialog.changed = true
-    redraw()
-  })
+  void kept
+    .takeBack(() => dialog.changed || closed)
+    .then((at) => {
+      if (!at) return
+      since = at
+      dialog.changed = true
+      redraw()
+    })
   return dialog
 }

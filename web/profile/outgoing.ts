@@ -1,5 +1,7 @@
 // Field entries that a page has left on the device: any page sends them, and loads this file only while something waits.
+import '#giamsatmu/entries/finding-entry'
 import '#sanluong/farming/task-entry'
 import '#sanluong/fertiliser/diary-entry'
+import '#sanluong/visits/visit-entry'
 
 export { startOutbox } from '#utils/outbox'

@@ -114,6 +114,15 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
       await mine.sending
       return { photos: [...mine.photos], gps: mine.gps }
     },
+    /** A correction needs the line anyway: what the line did not take goes now, or the correction fails. */
+    async sendWaiting() {
+      const mine = now
+      await mine.sending
+      for (let next = mine.pictures[0]; next; next = mine.pictures[0]) {
+        mine.photos.push(await uploadFile(next.path, next.picture))
+        mine.pictures.shift()
+      }
+    },
     get gps() {
       return now.gps
     },

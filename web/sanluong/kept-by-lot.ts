@@ -3,12 +3,17 @@ import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import type { Row } from './page'
 
 /** `newest` names the field by which they stand, the newest first. A failure is kept by nobody. */
-export function keptByLot<Stored extends { loKey: string }>(name: string, newest: keyof Stored & string) {
+export function keptByLot<Stored extends { loKey: string }>(
+  name: string,
+  newest: keyof Stored & string,
+  /** Older records with what they lack. */
+  whole = (stored: object) => stored as Stored,
+) {
   const kept = new Map<string, { coming: Promise<Row<Stored>[]>; rows?: Row<Stored>[] }>()
 
   async function read(key: string) {
     const { docs } = answered(await getDocs(query(collection(db, name), where('loKey', '==', key))))
-    const rows = docs.map((one) => ({ ...(one.data() as Stored), id: one.id }))
+    const rows = docs.map((one) => ({ ...whole(one.data()), id: one.id }))
     const day = (row: Stored) => String(row[newest] ?? '')
     return rows.sort((one, other) => (day(one) === day(other) ? 0 : day(one) < day(other) ? 1 : -1))
   }

@@ -75,7 +75,7 @@ type Years = { nam?: number | string; soLo: number; dt: number; soDA: number }[]
 
 function planningSummary({ stat, issues }: Pick<ParsedPlanning, 'stat' | 'issues'>, years: Years, file: string) {
   const { soDuAn, soLink, soLo, soLoKhop, dtTong, dtConLai } = stat
-  const { khongCoLo: missing, gop: cut } = issues
+  const { khongCoLo: missing, gop: cut, boQua } = issues
   return lines(
     `📐 LỘ TRÌNH QUY HOẠCH — ${file}`,
     '',
@@ -88,6 +88,7 @@ function planningSummary({ stat, issues }: Pick<ParsedPlanning, 'stat' | 'issues
     !!missing.length &&
       `\n⚠ ${missing.length} lô có trong file nhưng KHÔNG có trong danh mục: ${missing.slice(0, 6).join(', ')}`,
     !!cut.length && `⚠ ${cut.length} lô bị cắt nhiều mảnh rời cho cùng một dự án — diện tích ĐÃ CỘNG DỒN.`,
+    !!boQua.length && `⚠ Bỏ qua ${boQua.length} dòng không có mã lô (dòng ${boQua.slice(0, 6).join(', ')}).`,
     '',
     'Ghi đè toàn bộ lộ trình cũ (nếu có) và lưu bản này?',
   )

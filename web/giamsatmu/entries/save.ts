@@ -1,10 +1,11 @@
 // Findings are added to what supervisors have recorded, also without a network: then the device sends them later.
 import { type NewEntry, SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
 import { cnName, doiName, toName } from '#giamsatmu/page'
-import { today } from '#utils/dates'
-import { collection, db, doc, getDocs, limit, orderBy, query, answered, serverTimestamp, setDoc } from '#utils/db'
+import { newCode } from '#utils/codes'
+import { showDay, today } from '#utils/dates'
+import { answered, collection, db, getDocs, limit, orderBy, query } from '#utils/db'
 import { modules } from '#utils/modules'
-import { whenSaved } from '#utils/when-saved'
+import { findingEntry } from './finding-entry'
 
 export interface Place {
   day: string
@@ -26,18 +27,27 @@ export const common = ({ day, team, point, worker }: Place) => ({
   uid: modules.currentUser?.uid ?? '',
 })
 
-/** True once the server has it, false while the device still holds it. */
+/** True once the server has it, false while it waits on the device. */
 export const addEntry = (entry: NewEntry) =>
-  whenSaved(
-    setDoc(doc(collection(db, SUPERVISION_ENTRIES)), {
-      ...entry,
-      createdAt: serverTimestamp(),
-      createdAtMs: Date.now(),
-    }),
+  findingEntry.save(
+    { ...entry, id: newCode(), createdAtMs: Date.now() },
+    { title: `Giám sát ${entry.congNhan || entry.toTen || entry.doiTen} · ${showDay(entry.ngay)}` },
   )
 
-/** Violations and inspections together, the newest first. */
+/** Violations and inspections together, the newest first; those that wait here as well. */
 export async function newestEntries(most: number) {
-  const found = await getDocs(query(collection(db, SUPERVISION_ENTRIES), orderBy('createdAtMs', 'desc'), limit(most)))
-  return answered(found).docs.map((one) => one.data() as SupervisionEntry)
+  const waiting = await findingEntry.waiting()
+  const found = getDocs(query(collection(db, SUPERVISION_ENTRIES), orderBy('createdAtMs', 'desc'), limit(most)))
+  const stored = await found.then(
+    (all) => answered(all).docs,
+    (error: unknown) => {
+      if (waiting.length) return []
+      throw error
+    },
+  )
+  const known = new Set(stored.map(({ id }) => id))
+  const own = waiting.filter(({ id }) => !known.has(id)) as object[]
+  return ([...own, ...stored.map((one) => one.data())] as SupervisionEntry[]).sort(
+    (one, other) => other.createdAtMs - one.createdAtMs,
+  )
 }

@@ -1,7 +1,8 @@
 // `SanluongCondition`: the condition of garden lots at each inventory. A new one never replaces an older one.
-import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
+import { CONDITIONS, INVENTORY, type LotCondition } from '#records/lot-conditions'
 import { userName } from '#utils/current-user'
 import { db, deleteDoc, deleteField, doc, runTransaction } from '#utils/db'
+import { faultsOf } from '#utils/declared'
 import { isDay, showDay, today } from '#utils/dates'
 import { readGardenMap } from '#utils/garden-map'
 import { modules, publish } from '#utils/modules'
@@ -84,6 +85,8 @@ export const SanluongCondition = {
     const fields = fieldsOf(entries)
     const before = shown && fieldsOf(shown)
     const written = Object.entries(fields).filter(([name, value]) => value !== before?.[name as keyof typeof fields])
+    const impossible = faultsOf(INVENTORY, { asOf, ...Object.fromEntries(written) }).find(({ unlikely }) => !unlikely)
+    if (impossible) throw new Error(impossible.text)
 
     const id = _hid(loCode, asOf)
     const at = doc(db, CONDITIONS, id)

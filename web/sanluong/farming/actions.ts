@@ -3,12 +3,13 @@ import { html } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { openFieldForm } from '#components/field-form'
-import { typedNumber } from '#components/number-field'
-import { isDay, showDay, today } from '#utils/dates'
-import { readNumber, showNumber } from '#utils/numbers'
+import { readTyped, typedNumber } from '#components/number-field'
+import { showDay, today } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
 import { notify } from '#utils/notify'
 import { held, mayReport, report, stamp, templateOf } from './calendar'
 import { MINUTES } from './constants'
+import { faultOfReport } from './core/tasks'
 import { type Said, saidAt } from './task-entry'
 
 /** The task, for those who have its lot in charge. */
@@ -38,13 +39,18 @@ async function change({ plan, task, template }: NonNullable<ReturnType<typeof as
   }
 }
 
+/** A report beyond its plan by more than this share is asked about. */
+const MORE = 1.02
+
 export async function baoXong(planId: string, ma: string, lan: number) {
   const found = assigned(planId, ma, lan)
   if (!found) return
   const { plan, task, template } = found
-  const form = { ngay: today(), kl: task.kl ? typedNumber(task.kl) : '', ghiChu: '' }
+  /** Trees and metres: "1.500" is 1500. */
+  const isArea = template?.klTheo === 'dt' || /^ha$/i.test(template?.dvt ?? '')
+  const form = { ngay: today(), kl: task.kl ? typedNumber(task.kl, { amount: !isArea }) : '', ghiChu: '' }
   const unit = template?.dvt ?? ''
-  const planned = task.kl ? ` · ${showNumber(task.kl, 2)} ${unit}` : ''
+  const planned = task.kl ? ` · ${[showNumber(task.kl, 2), unit].filter(Boolean).join(' ')}` : ''
   const typed = {
     name: `nongvu/${planId}/${ma}/${lan}`,
     read: () => ({ ...form }),
@@ -63,7 +69,7 @@ export async function baoXong(planId: string, ma: string, lan: number) {
           }
         </p>
         <label class="form-label d-block mb-3"
-          >Ngày làm xong ${dateField({ value: form.ngay, max: today(), change: (day) => (form.ngay = day) })}</label
+          >Ngày làm xong ${dateField({ value: form.ngay, past: true, change: (day) => (form.ngay = day) })}</label
         >
         <label class="form-label d-block mb-3"
           >Khối lượng thực hiện${unit && ` (${unit})`}
@@ -88,15 +94,25 @@ export async function baoXong(planId: string, ma: string, lan: number) {
       label: 'Lưu',
       async run() {
         const { ngay, kl, ghiChu } = form
-        if (!isDay(ngay)) throw new Error('Nhập ngày làm xong.')
-        if (ngay > today()) throw new Error('Ngày không được sau hôm nay.')
-        if (kl.trim() && !/^\d+(?:[.,]\d+)?$/.test(kl.trim())) throw new Error('Khối lượng phải là số ≥ 0.')
+        const amount = readTyped(kl, { amount: !isArea })
+        if (kl.trim() && amount === null) throw new Error('Khối lượng phải là số ≥ 0.')
+        const fault = faultOfReport({ ngay, kl: amount }, today())
+        if (fault) throw new Error(fault)
+        if (
+          task.kl &&
+          amount &&
+          amount > task.kl * MORE &&
+          !(await showConfirm(
+            `Khối lượng ${showNumber(amount, 2)} ${unit} lớn hơn kế hoạch ${showNumber(task.kl, 2)} ${unit}. Vẫn lưu?`,
+          ))
+        )
+          return false
         if (
           !ngay.startsWith(String(held.nam)) &&
           !(await showConfirm(`Ngày ${showDay(ngay)} không thuộc năm ${held.nam} — vẫn lưu?`))
         )
           return false
-        await change(found, { baoXong: { ngay, kl: readNumber(kl), ghiChu: ghiChu.trim(), ...said() } })
+        await change(found, { baoXong: { ngay, kl: amount, ghiChu: ghiChu.trim(), ...said() } })
       },
     },
   })

@@ -54,7 +54,10 @@ export const held = {
 export type ViewKey = 'lich' | 'viec' | 'mau'
 export const shown = { view: 'lich' as ViewKey, doi: '', to: '' }
 /** Of the tasks by lot. */
-export const filter = { ma: '', month: '', status: '' as TaskStatus | '', text: '' }
+export const filter = { ma: '', month: '', status: '' as TaskStatus | 'canlam' | '', text: '' }
+/** The address names a view. */
+let isPlaced = false
+export const place = (view: ViewKey) => ((isPlaced = true), (shown.view = view))
 
 // ---- reading
 
@@ -248,12 +251,25 @@ export async function report(report: TaskReport, title: string) {
   return arrived
 }
 
+/** Who works for one team begins with what it has to do now. */
+let isChosen = false
+function chooseOwnWork() {
+  if (isChosen || host().canEditAll()) return
+  isChosen = true
+  const [team, ...others] = host().myDois()
+  if (!team || others.length || shown.doi) return
+  shown.doi = team
+  filter.status = 'canlam'
+  if (!isPlaced) shown.view = 'viec'
+}
+
 // ---- the module object
 
 export const base = {
   /** Called once by the page, before anything else. */
   init: (context: CalendarContext) => void (page = context),
   async open() {
+    chooseOwnWork()
     await load()
   },
   async doiNam(nam: number | string) {

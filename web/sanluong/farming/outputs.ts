@@ -107,7 +107,7 @@ export async function xuatExcel() {
   const narrowed = [
     filter.ma && (templateOf(filter.ma)?.ten ?? filter.ma),
     filter.month && `tháng ${filter.month}`,
-    filter.status && STATUSES[filter.status].n,
+    filter.status && (filter.status === 'canlam' ? 'cần làm' : STATUSES[filter.status].n),
     filter.text.trim() && `tìm "${filter.text.trim()}"`,
   ].filter(Boolean)
   await report.BaoCaoExcel.xuat({

@@ -7,7 +7,18 @@ import { partInAddress } from '#components/place'
 import { skeleton } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { byText } from '#utils/text'
-import { held, host, mayManage, page, pointName, SanluongNongVu, shown, thisYear, type ViewKey } from './calendar'
+import {
+  held,
+  host,
+  mayManage,
+  page,
+  place,
+  pointName,
+  SanluongNongVu,
+  shown,
+  thisYear,
+  type ViewKey,
+} from './calendar'
 import { PROPOSED } from './constants'
 import { weather } from './mildew-banner'
 import { taskView } from './task-view'
@@ -20,13 +31,13 @@ const VIEWS: Record<ViewKey, readonly [title: string, body: () => unknown]> = {
   mau: ['📚 Danh mục việc', templateView],
 }
 
-shown.view =
-  partInAddress({
-    of: 'nongvu',
-    keys: Object.keys(VIEWS) as ViewKey[],
-    read: () => shown.view,
-    open: (key) => SanluongNongVu.xem(key),
-  }) ?? shown.view
+const named = partInAddress({
+  of: 'nongvu',
+  keys: Object.keys(VIEWS) as ViewKey[],
+  read: () => shown.view,
+  open: (key) => SanluongNongVu.xem(key),
+})
+if (named) place(named)
 
 const select = (id: string, label: string, options: Parameters<typeof choices>, change: (value: string) => unknown) =>
   html`<select

@@ -12,7 +12,10 @@ export function taskList(): TaskRow[] {
     (row) =>
       (!filter.ma || row.task.ma === filter.ma) &&
       inMonth(row) &&
-      (!filter.status || row.status === filter.status || (filter.status === 'nt' && row.status === 'hoanthanh')) &&
+      (!filter.status ||
+        row.status === filter.status ||
+        (filter.status === 'canlam' && (row.status === 'denhan' || row.status === 'quahan')) ||
+        (filter.status === 'nt' && row.status === 'hoanthanh')) &&
       (!text || `${row.plan.loCode} ${nameOf(row)}`.toUpperCase().includes(text)),
   )
 }

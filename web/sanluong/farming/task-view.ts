@@ -37,9 +37,12 @@ const filters = () =>
   ${select(
     'status',
     'Trạng thái',
-    Object.entries(STATUSES)
-      .filter(([key]) => key !== 'hoanthanh')
-      .map(([value, { n }]) => ({ value, label: value === 'nt' ? 'Đã nghiệm thu / hoàn thành' : n })),
+    [
+      { value: 'canlam', label: 'Cần làm (đến hạn, quá hạn)' },
+      ...Object.entries(STATUSES)
+        .filter(([key]) => key !== 'hoanthanh')
+        .map(([value, { n }]) => ({ value, label: value === 'nt' ? 'Đã nghiệm thu / hoàn thành' : n })),
+    ],
     'Mọi trạng thái',
   )}
   ${filterSearch('', 'Tìm lô', '🔍 Tìm mã lô…', filter.text, (value) => (filter.text = value))}`

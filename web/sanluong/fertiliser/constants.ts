@@ -26,6 +26,8 @@ export const TRANG_THAI: Record<ApprovalState, { label: string; look: string }> 
 
 /** Kilograms of the inorganic kinds per hectare, by the technical procedure. */
 export const QTKT_MD: readonly number[] = [130, 250, 130]
+/** Kilograms of each kind per hectare in one application: more is asked about. */
+export const USUAL_DOSES: readonly number[] = [300, 500, 300, 2000]
 /** Đồng per kilogram. */
 export const DON_GIA_MD: readonly number[] = [11500, 4200, 12500, 5800]
 export const HE_SO_MD = 1

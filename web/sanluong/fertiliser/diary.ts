@@ -6,15 +6,18 @@ import { reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { openFieldForm } from '#components/field-form'
 import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
-import { type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
+import { bounds } from '#components/stands'
+import { DIARY_HELD, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
 import { newCode } from '#utils/codes'
-import { doc, runTransaction } from '#utils/db'
+import { collection, doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { evidenceForm, type Held } from '#sanluong/evidence-form'
 import { contains, nearestEdge, type Point } from '#utils/geo'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
 import { mergedMembers } from '#utils/merged-members'
+import { lineIsAway } from '#utils/line'
 import { notify } from '#utils/notify'
+import { readMany } from '#utils/whole-collection'
 import { _arr4, _diff, chinhThuc, dtBon, hangMuc, isFertilised, lanOf, merged4, thucHien } from './calculations'
 import { BAO, PP_MD, TEN } from './constants'
 import { _chanGhi, _ls, isAdmin, mayWriteLot, page, SanluongBonPhan, search, shown, stamp, year } from './programme'
@@ -225,7 +228,7 @@ function body() {
         redraw()
       }}
       @change=${({ target }: Event) => {
-        if (more.decimal) settleNumber(target as HTMLInputElement)
+        if (more.decimal) settleNumber(target as HTMLInputElement, bounds(DIARY_HELD, name))
       }}
     />`
   const warnings = _nkCheck()
@@ -245,7 +248,7 @@ function body() {
           />
           <datalist id="bpNkLots">${suggestions(lots)}</datalist>`,
       )}
-      ${field('Ngày bón', dateField({ value: form.ngay, change: (day: string) => (form.ngay = day) }))}
+      ${field('Ngày bón', dateField({ value: form.ngay, past: true, change: (day: string) => (form.ngay = day) }))}
       ${field(
         'Lần bón',
         html`<select
@@ -347,6 +350,23 @@ export function moNK(id?: string) {
   if (!row) void _nkGps()
 }
 
+/** Nobody waits longer for what a colleague may have written, ms. */
+const PATIENCE = 3000
+/** The same application may have been written by a colleague since this page read the year. Without a line nobody knows. */
+async function readLotAnew(loKey: string) {
+  if (lineIsAway()) return
+  const { nam } = year
+  const ofLot = readMany<Omit<DiaryRow, 'id'>>(collection(page.db, FERTILISER_DIARY), [
+    ['nam', '==', nam],
+    ['loKey', '==', loKey],
+  ])
+  const late = new Promise<undefined>((done) => setTimeout(done, PATIENCE))
+  const found = await Promise.race([ofLot.catch(() => undefined), late])
+  if (!found || year.nam !== nam) return
+  const known = new Set(year.diary.map(({ id }) => id))
+  year.diary.push(...found.filter(({ id }) => !known.has(id)).map(({ id, data }) => ({ ...data, id })))
+}
+
 /** False: the form stays open. */
 async function luuNK(): Promise<boolean> {
   if (_chanGhi()) return false
@@ -369,6 +389,7 @@ async function luuNK(): Promise<boolean> {
   const area = typedArea()
   if (!(area > 0)) throw new Error('Nhập diện tích đã bón (ha).')
 
+  await readLotAnew(plan.loKey)
   const twin = year.diary.find(
     (one) => one.id !== row?.id && one.loKey === plan.loKey && one.ngay === ngay && lanOf(one.lan) === lan,
   )
@@ -396,6 +417,7 @@ async function luuNK(): Promise<boolean> {
   const lyDo = row ? await mustReason('Sửa dòng nhật ký đã ghi — ghi lý do sửa:', 'Phải ghi lý do sửa.') : ''
   if (lyDo === null) return false
 
+  if (row) await proof.sendWaiting()
   const { updatedAt, updatedBy, updatedByName } = stamp()
   const record: Omit<DiaryRow, 'id'> = {
     nam: year.nam,

@@ -2,14 +2,16 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { openDialog, reasonOf, showAlert } from '#components/dialog'
+import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { settleNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { bounds } from '#components/stands'
 import {
   type DiaryRow,
   FERTILISER_RECEIPTS,
   type FertiliserReceipt,
   type LotPlan,
+  RECEIPTS_HELD,
   type YearConfig,
 } from '#records/fertiliser'
 import { collection, doc, runTransaction, writeBatch } from '#utils/db'
@@ -138,7 +140,7 @@ export function moNhap() {
         )}
         ${field('Đội nhận (*)', select('doi', choices(named(teams), form.doi)))}
         ${form.loai === 'dieuchuyen' ? field('Từ đội', select('tuDoi', choices(named(teamCodes()), form.tuDoi, '—'))) : ''}
-        ${field('Ngày (*)', dateField({ value: form.ngay, max: today(), change: (day) => (form.ngay = day) }))}
+        ${field('Ngày (*)', dateField({ value: form.ngay, past: true, change: (day) => (form.ngay = day) }))}
         ${field('Số phiếu', text('soPhieu'))} ${field('Nguồn / nhà cung cấp', text('nguon'))}
         ${TEN.map((name, kind) =>
           field(
@@ -147,7 +149,8 @@ export function moNhap() {
               class="form-control text-end"
               inputmode="numeric"
               @change=${({ target }: Event) =>
-                (form.kg[kind] = settleNumber(target as HTMLInputElement, { amount: true }) ?? 0)}
+                (form.kg[kind] =
+                  settleNumber(target as HTMLInputElement, { amount: true, ...bounds(RECEIPTS_HELD, 'kg') }) ?? 0)}
             />`,
             'form-label col-6 col-md-3',
           ),
@@ -169,6 +172,14 @@ async function luuNhap(): Promise<boolean> {
   if (!isDay(ngay)) throw new Error('Nhập ngày.')
   if (form.kg.some((kg) => kg < 0) || !form.kg.some((kg) => kg > 0))
     throw new Error('Nhập số kg phân (≥ 0, ít nhất một loại).')
+  if (ngay > today()) throw new Error('Ngày không được sau hôm nay.')
+  // What comes in December is for the next year; anything else is the wrong year, in the field or above the list.
+  if (
+    !ngay.startsWith(String(year.nam)) &&
+    !ngay.startsWith(`${year.nam - 1}-12`) &&
+    !(await showConfirm(`Phiếu ngày ${showDay(ngay)} sẽ tính vào kho phân năm ${year.nam}. Vẫn lưu?`))
+  )
+    return false
   const { updatedAt, updatedBy, updatedByName } = stamp()
   const receipt = {
     nam: year.nam,

@@ -9,7 +9,7 @@ import { switchTab } from '#sanluong/frame'
 import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { queryLots } from '#sanluong/lot-query/lot-query'
 import { areaOf, type MergedLot } from '#sanluong/lots/core/merged-lots'
-import { conditionsAt, periodsOf } from '#sanluong/overview/core/overview-rows'
+import { conditionsAt, inventoriesOf } from '#sanluong/overview/core/overview-rows'
 import { showConditions, showVisits } from '#sanluong/overview/overview'
 import { showDay } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
@@ -108,10 +108,7 @@ function titleTile() {
 function gardenTiles(): Tile[] {
   const found: Tile[] = []
   const conditions = page.getHienTrang()
-  // A few lots that somebody counted since then are no inventory of the garden.
-  const periods = periodsOf(conditions)
-  const whole = (one: string) => conditionsAt(conditions, one).size * 2 >= lotsNow().size
-  const period = periods.find(whole) ?? periods[0]
+  const [period] = inventoriesOf(conditions, lotsNow().size)
   if (period) {
     const all = [...conditionsAt(conditions, period).values()]
     const trees = all.filter(hasCount).reduce((sum, { caykk }) => sum + (readNumber(caykk) ?? 0), 0)

@@ -1,8 +1,11 @@
 // `SanluongSoDat`: the company's land titles, read whole once; every question is answered from memory after that.
-import { LAND_TITLES, type LandTitle, TITLE_SCANS, type TitleFile } from '#records/land-titles'
+import { LAND_TITLES, type LandTitle, TITLE_SCANS, type TitleFile, TITLES } from '#records/land-titles'
 import { pathPart, removeFile, uploadFile } from '#utils/attachments'
 import { collection, db, doc, runTransaction } from '#utils/db'
+import { userName } from '#utils/current-user'
+import { faultsOf } from '#utils/declared'
 import { today } from '#utils/dates'
+import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
@@ -50,8 +53,8 @@ function drop() {
 }
 
 function stamps() {
-  const { id = '', name, username } = page.getCurrentUser() ?? {}
-  return { at: new Date().toISOString(), by: id, byName: name || username || '' }
+  const user = page.getCurrentUser()
+  return { at: new Date().toISOString(), by: user?.id ?? '', byName: userName(user) }
 }
 
 export const SanluongSoDat = {
@@ -102,7 +105,9 @@ export const SanluongSoDat = {
    */
   async save(input: TitleInput, shown?: TitleInput): Promise<string> {
     const fields = fieldsOf(input, page.loKey)
-    const fault = faultOf(fields)
+    const typed = shown ? changes(fields, fieldsOf(shown, page.loKey)) : fields
+    const impossible = faultsOf(TITLES, typed, undefined, fields).find(({ unlikely }) => !unlikely)
+    const fault = faultOf(fields) || impossible?.text
     if (fault) throw new Error(fault)
     const { at, by, byName } = stamps()
     const update = { updatedAt: at, updatedBy: by, updatedByName: byName, source: 'app-sanluong' as const }

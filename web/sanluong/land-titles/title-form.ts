@@ -7,7 +7,9 @@ import { dateField } from '#components/date-field'
 import { busyButton, openDialog, reasonOf, showAlert } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw, valueOf } from '#components/screens'
+import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
+import { TITLES } from '#records/land-titles'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { guardEdit } from '#sanluong/rights'
 import { chooseFiles } from '#utils/attachments'
@@ -146,8 +148,8 @@ const area = (form: TitleDraft, field: TextField, id: string, rows: number) =>
     .value=${live(form.texts[field])}
     @input=${(event: Event) => type(field, valueOf(event))}
   ></textarea>`
-const day = (form: TitleDraft, field: TextField, id: string) =>
-  dateField({ id, value: form.texts[field], change: (chosen) => type(field, chosen) })
+const day = (form: TitleDraft, field: 'ngayCap' | 'thoiHan', id: string) =>
+  dateField({ id, value: form.texts[field], change: (chosen) => type(field, chosen), ...bounds(TITLES, field) })
 const select = (form: TitleDraft, field: TextField, id: string, options: [value: string, label: string][]) =>
   html`<select class="form-select" id=${id} @change=${(event: Event) => type(field, valueOf(event))}>
     ${choices(
@@ -274,6 +276,7 @@ const body = (form: TitleDraft) =>
                 id: 'sd_dienTich',
                 unit: 'ha',
                 value: readNumber(form.texts.dienTich),
+                ...bounds(TITLES, 'dienTich'),
                 change: (number) => type('dienTich', number === null ? '' : String(number)),
               })}
             </div>`,

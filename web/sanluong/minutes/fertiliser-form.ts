@@ -1,11 +1,12 @@
 // The form of fertiliser minutes: what the party counted on a lot, beside what the team wrote of the same application.
 import { html, nothing } from 'lit-html'
 import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { keptForm, takenBack } from '#components/field-form'
 import { readTyped, typedNumber } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { FertiliserMinutes } from '#records/field-minutes'
-import { evidenceForm } from '#sanluong/evidence-form'
+import { evidenceForm, type Held } from '#sanluong/evidence-form'
 import { _arr4, dtBon, lanOf } from '#sanluong/fertiliser/calculations'
 import { TEN } from '#sanluong/fertiliser/constants'
 import { showDay, today } from '#utils/dates'
@@ -14,7 +15,7 @@ import { byText, compareText } from '#utils/text'
 import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
 import { filter, held, reconciled } from './fertiliser-state'
 import { closingFields, dayField, dayIn, selectField, textField } from './form-parts'
-import { host, mayChange, pointName, store, teamName } from './host'
+import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 
 const blank = () => ({
   /** As the form first showed them; none: new minutes. */
@@ -40,9 +41,22 @@ const proof = evidenceForm({
   prefix: 'bp_',
   lot: () => chosenPlan()?.loCode,
   ready: () => !!host.storage,
+  keeps: true,
   ids: ['bpgsAnh', 'bpgsGpsT'],
 })
 export const { _anh, _gps, _boAnh } = proof
+
+/** Android drops the page while the camera is open. */
+const kept = keptForm({
+  name: 'giamsat/bonphan',
+  read: () => ({ form, proof: proof.held }),
+  restore(state: { form: typeof form; proof: Held }) {
+    form = { ...blank(), ...state.form }
+    proof.begin(state.proof)
+  },
+})
+let since = ''
+export const takeBack = async () => (since = await kept.takeBack(isBegun))
 
 // ---- what can be chosen
 
@@ -54,7 +68,7 @@ const teams = () => {
   const planned = new Set(held.plans.map(({ idphongban }) => idphongban))
   return host
     .getDois()
-    .filter(({ idphongban }) => planned.has(idphongban))
+    .filter(({ idphongban }) => planned.has(idphongban) && !isOwnWork(idphongban))
     .map(({ idphongban = '', ten_doi = '' }) => ({ value: idphongban, label: ten_doi || idphongban }))
     .sort(byText(({ label }) => label))
 }
@@ -188,11 +202,18 @@ export async function gui(): Promise<void> {
   sending = true
   redraw()
   try {
+    if (mine.first) await proof.sendWaiting()
     const record = { ...entries, ...(await proof.taken()) }
-    sent = await store<FertiliserMinutes>(held, mine.first, record, (merged) => ({
-      noiDung: summary(merged.lan, merged.bao, merged.ghiChu),
-      ...(!held.noDiary && { doiChieu: reconciled(merged).kq }),
-    }))
+    sent = await store<FertiliserMinutes>(
+      held,
+      mine.first,
+      record,
+      (merged) => ({
+        noiDung: summary(merged.lan, merged.bao, merged.ghiChu),
+        ...(!held.noDiary && { doiChieu: reconciled(merged).kq }),
+      }),
+      { title: `Giám sát bón phân lô ${loCode} · ${showDay(ngay)}`, photos: [...proof.pictures] },
+    )
   } catch (error) {
     console.error(error)
     return showAlert(`Lỗi gửi: ${reasonOf(error)}`)
@@ -204,10 +225,11 @@ export async function gui(): Promise<void> {
   const { team, point, thanhVien } = mine
   form = { ...blank(), team, point, thanhVien, ngay: mine.ngay }
   proof.begin()
+  kept.drop()
   redraw()
   const label = against ? ` — ${VERDICTS[against.kq].label}` : ''
-  showToast(`✅ Đã gửi biên bản giám sát lô ${loCode}${label}.`, 'success')
-  if (!sent) showToast('Biên bản đang ở trên máy, sẽ tự gửi khi có mạng.', 'warning')
+  if (sent) showToast(`✅ Đã gửi biên bản giám sát lô ${loCode}${label}.`, 'success')
+  else showToast('Biên bản đang ở trên máy, sẽ tự gửi khi có mạng.', 'warning')
 }
 
 /** `keep`: team and members stay. */
@@ -215,6 +237,7 @@ export function xoaForm(keep = false) {
   const { team, point, lot, thanhVien } = form
   form = { ...blank(), ...(keep && { team, point, lot, thanhVien }) }
   proof.begin()
+  kept.drop()
   redraw()
 }
 export const isOpen = (id: string) => form.first?.id === id
@@ -251,6 +274,8 @@ export function tim() {
 // ---- the form
 
 export function formCard() {
+  if (isBegun()) kept.keepSoon()
+  else since = ''
   const plan = chosenPlan()
   const first = [
     selectField('bpgsDoi', 'Đội sản xuất', [teams(), form.team, '--Chọn đội--'], (team) =>
@@ -270,6 +295,7 @@ export function formCard() {
       ${form.first ? `✎ Sửa biên bản lô ${form.first.loCode} · ${showDay(form.first.ngay)}` : '📝 Lập biên bản giám sát bón phân'}
     </h2>
     <fieldset class="card-body" ?disabled=${sending}>
+      ${takenBack(since)} ${ownWorkNote()}
       <div class="row g-2 mb-3">
         ${first}
         ${selectField('bpgsLan', 'Lần bón', [applications, form.lan, '--Chọn lần--'], (lan) => (form.lan = lan as typeof form.lan))}

@@ -1,11 +1,12 @@
 // `SanluongBpGS`: the supervision party counts the fertiliser that teams spread. On the supervision page minutes are
 // entered; the fertiliser programme shows the same list for reading.
 import { html, nothing } from 'lit-html'
+import { fromDevice } from '#components/offline-bar'
 import { failure, show } from '#components/screens'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
 import { doiChieu, doPhu } from './core/reconciliation'
-import { _anh, _boAnh, _gps, formCard, gui, isBegun, sua, tim, xoaForm } from './fertiliser-form'
+import { _anh, _boAnh, _gps, formCard, gui, isBegun, sua, takeBack, tim, xoaForm } from './fertiliser-form'
 import { list, xoa, xuatExcel } from './fertiliser-list'
 import { held, load, thisYear } from './fertiliser-state'
 import { join, mayWrite, type MinutesHost } from './host'
@@ -40,7 +41,7 @@ function view() {
         </div>`
       : nothing
   }
-  ${readOnly ? nothing : formCard()} ${list(readOnly)}`
+  ${fromDevice(held.asOf)} ${readOnly ? nothing : formCard()} ${list(readOnly)}`
 }
 
 export const SanluongBpGS = {
@@ -51,6 +52,7 @@ export const SanluongBpGS = {
     if (!el || !document.getElementById(el)) return
     show(el, view)
     await load(nam ?? thisYear())
+    if (!mode.chiXem) void takeBack()
   },
   gui,
   xoaForm,

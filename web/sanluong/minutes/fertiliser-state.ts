@@ -2,13 +2,17 @@
 import { redraw } from '#components/screens'
 import { reasonOf } from '#components/dialog'
 import { type DiaryRow, FERTILISER_DIARY, FERTILISER_PLANS, type LotPlan } from '#records/fertiliser'
+import type { Declaration } from '#records/declaration'
 import type { DiaryVerdict, FertiliserMinutes } from '#records/field-minutes'
-import { VISITS } from '#records/lot-visits'
+import { LOT_VISITS, VISITS } from '#records/lot-visits'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { dtBon } from '#sanluong/fertiliser/calculations'
 import { today } from '#utils/dates'
 import { collection } from '#utils/db'
-import { readRows, type Where } from '#utils/whole-collection'
+import { complete } from '#utils/complete'
+import { lastRead } from '#utils/last-read'
+import { readMany, type Where } from '#utils/whole-collection'
+import { joined, visitEntry } from '#sanluong/visits/visit-entry'
 import { doiChieu, type Reconciliation, type Witnessed } from './core/reconciliation'
 import { host } from './host'
 
@@ -24,6 +28,8 @@ export const held = {
   problem: '',
   /** Without the diary nobody knows what the teams wrote. */
   noDiary: false,
+  /** ms; the device's last reading of that time, for the server did not answer. */
+  asOf: undefined as number | undefined,
   loading: false,
   loaded: false,
 }
@@ -35,19 +41,18 @@ const withKey = <Row extends { loCode: string; loKey: string }>(row: Row): Row =
   loKey: row.loKey || _loKeyOf(row.loCode),
 })
 
-let asked = 0
-export async function load(nam = thisYear()) {
-  const mine = ++asked
-  if (nam !== held.nam) held.loaded = false
-  Object.assign(held, { nam, loading: true })
-  redraw()
+/** `problem` says what could not be read. */
+async function readYear(nam: number) {
   const problems: string[] = []
+  let refused = false
   const rows = async <Row extends { id: string }>(name: string, label: string, conditions: Where) => {
     try {
-      return await readRows<Row>(collection(host.db, name), conditions)
+      const found = await readMany<Omit<Row, 'id'>>(collection(host.db, name), conditions)
+      return found.map(({ id, data }) => ({ ...data, id }) as Row)
     } catch (error) {
       console.warn(`[giám sát bón phân] ${label}:`, error)
       problems.push(`${label}: ${reasonOf(error)}`)
+      refused ||= (error as { code?: string }).code === 'permission-denied'
       return undefined
     }
   }
@@ -56,15 +61,42 @@ export async function load(nam = thisYear()) {
     rows<DiaryRow>(FERTILISER_DIARY, 'nhật ký đội', [['nam', '==', nam]]),
     rows<FertiliserMinutes>(VISITS, 'biên bản', [['loai', '==', 'bonphan']]),
   ])
-  if (mine !== asked) return // opened again meanwhile
+  return { plans, diary, minutes, problem: problems.join('; '), refused }
+}
+
+let asked = 0
+export async function load(nam = thisYear()) {
+  const mine = ++asked
+  if (nam !== held.nam) held.loaded = false
+  Object.assign(held, { nam, loading: true })
+  redraw()
+  const waiting = (await visitEntry.waiting()).filter((one) => one.loai === 'bonphan') as FertiliserMinutes[]
+  await lastRead(
+    `giamsatbp/${nam}`,
+    () => readYear(nam),
+    (found, asOf) => mine === asked && take(nam, found, waiting, asOf), // else opened again meanwhile
+  )
+}
+
+function take(
+  nam: number,
+  { plans, diary, minutes, problem }: Awaited<ReturnType<typeof readYear>>,
+  waiting: readonly FertiliserMinutes[],
+  asOf?: number,
+) {
   // What cannot be read again stays as it was: the party goes on from lot to lot without a network.
   const before = held.loaded ? held : undefined
   Object.assign(held, {
     plans: plans?.map(withKey).filter((plan) => dtBon(plan) > 0) ?? before?.plans ?? [],
     diary: diary?.map(withKey) ?? before?.diary ?? [],
     minutes:
-      minutes?.filter((one) => Number(one.nam) === nam || one.ngay?.startsWith(String(nam))) ?? before?.minutes ?? [],
-    problem: problems.join('; '),
+      (minutes && joined(minutes, waiting))
+        ?.filter((one) => Number(one.nam) === nam || String(one.ngay).startsWith(String(nam)))
+        .map((one) => withKey(complete<FertiliserMinutes>(LOT_VISITS as Declaration, one))) ??
+      before?.minutes ??
+      [],
+    problem,
+    asOf,
     noDiary: !diary && (!before || before.noDiary),
     loading: false,
     loaded: true,

@@ -1,13 +1,16 @@
 // What a page hands to the modules of field minutes, and what they have in common: names, rights, the way to store.
+import { html, nothing } from 'lit-html'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { VISITS } from '#records/lot-visits'
+import { visitEntry } from '#sanluong/visits/visit-entry'
+import { newCode } from '#utils/codes'
 import { type CurrentUser, userName } from '#utils/current-user'
-import { collection, db, doc, type Firestore, runTransaction, setDoc } from '#utils/db'
+import { db, doc, type Firestore, runTransaction } from '#utils/db'
 import type { FirebaseStorage } from '#utils/files'
 import { mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { tenDiemTN } from '#utils/reception-points'
-import { whenSaved } from '#utils/when-saved'
 
 export interface MinutesHost {
   /** Id of the element to draw into. */
@@ -73,21 +76,35 @@ export async function correct<Kind extends AnyMinutes>(
   })
 }
 
-/** Stores minutes in the page's list too, new or corrected. Answers whether the server has them. */
+/**
+ * Stores minutes in the page's list too, new or corrected. New ones wait on the device with their photos until the server
+ * has them: false.
+ */
 export async function store<Kind extends AnyMinutes>(
   held: { minutes: Kind[] },
   first: Kind | undefined,
   record: Omit<Kind, 'id' | keyof ReturnType<typeof authored>>,
   derive: Parameters<typeof correct<Kind>>[2],
+  how: Parameters<typeof visitEntry.save>[1],
 ): Promise<boolean> {
   if (first) {
     const stored = await correct<Kind>(first, record as Partial<Kind>, derive)
     held.minutes = held.minutes.map((one) => (one.id === stored.id ? stored : one))
     return true
   }
-  const place = doc(collection(host.db, VISITS))
-  const created = { ...record, ...authored(record.updatedAt) }
-  const sent = await whenSaved(setDoc(place, created))
-  held.minutes.push({ ...created, id: place.id } as unknown as Kind)
+  const made = { ...record, ...authored(record.updatedAt), id: newCode() } as unknown as Kind
+  const sent = await visitEntry.save(made, how)
+  held.minutes.push(made)
   return sent
 }
+
+/** Whoever leads a team does not accept its work; the server asks the same, also of those who belong to it. */
+export const isOwnWork = (team: string | undefined, point?: string) =>
+  !host.isAdmin() &&
+  ((!!team && Permissions.may(`garden.doi:${team}`)) || (!!point && Permissions.may(`garden.to:${point}`)))
+export const ownWorkNote = () =>
+  host.getDois().some(({ idphongban }) => isOwnWork(idphongban))
+    ? html`<p class="text-secondary">
+        Việc của đội bạn do tổ giám sát nghiệm thu, nên đội bạn không có trong danh sách.
+      </p>`
+    : nothing

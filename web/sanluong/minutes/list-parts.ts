@@ -7,6 +7,7 @@ import { filterSelect } from '#components/select-field'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { resultOf } from '#sanluong/visits/core/results'
 import { byText } from '#utils/text'
+import { isWaiting } from '#sanluong/visits/visit-entry'
 import { host, mayChange, mayWrite } from './host'
 
 type Minutes = FertiliserMinutes | WorkMinutes
@@ -20,21 +21,23 @@ export const proofOf = ({ photos, gps }: Minutes) =>
   html`📷${photos.length} ${gps ? '📍' : html`<span class="text-secondary" title="Không có toạ độ">📍—</span>`}`
 
 export const changeButtons = (one: Minutes, sua: (id: string) => unknown, xoa: (id: string) => unknown) =>
-  mayWrite() && mayChange(one)
-    ? html`<button
-          type="button"
-          class="btn btn-link"
-          title="Sửa"
-          aria-label="Sửa biên bản lô ${one.loCode}"
-          @click=${() => sua(one.id)}
-        >
-          ✎</button
-        >${busyButton('🗑', () => xoa(one.id), {
-          look: 'btn btn-link text-danger',
-          busy: '',
-          title: `Xoá biên bản lô ${one.loCode}`,
-        })}`
-    : nothing
+  isWaiting(one.id)
+    ? html`<span class="k-st warn">Chờ gửi</span>`
+    : mayWrite() && mayChange(one)
+      ? html`<button
+            type="button"
+            class="btn btn-link"
+            title="Sửa"
+            aria-label="Sửa biên bản lô ${one.loCode}"
+            @click=${() => sua(one.id)}
+          >
+            ✎</button
+          >${busyButton('🗑', () => xoa(one.id), {
+            look: 'btn btn-link text-danger',
+            busy: '',
+            title: `Xoá biên bản lô ${one.loCode}`,
+          })}`
+      : nothing
 
 /** The select of teams above a list. */
 export const teamFilter = (id: string, filter: { team: string }) =>

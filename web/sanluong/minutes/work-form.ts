@@ -1,21 +1,22 @@
 // The form of farm-work minutes: a lot, the amounts of one kind of work, what the party concludes.
 import { html, nothing } from 'lit-html'
 import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { keptForm, takenBack } from '#components/field-form'
 import { typedNumber } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { WorkKind, WorkMinutes, WorkValues } from '#records/field-minutes'
 import { VISITS } from '#records/lot-visits'
-import { evidenceForm } from '#sanluong/evidence-form'
+import { evidenceForm, type Held } from '#sanluong/evidence-form'
 import { isDay, showDay, today } from '#utils/dates'
 import { deleteDoc, doc } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
-import { readNumber, showNumber } from '#utils/numbers'
+import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
-import { _loai, kiem, moTa, tinh } from './core/work-kinds'
+import { _loai, isAmount, kiem, moTa, tinh } from './core/work-kinds'
 import { closingFields, dayField, dayIn, selectField, textField } from './form-parts'
-import { host, mayChange, pointName, store, teamName } from './host'
+import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 import { filter, held, type WorkLot } from './work-state'
 
 const blank = () => ({
@@ -48,9 +49,25 @@ const proof = evidenceForm({
   prefix: 'nv_',
   lot: () => chosenLot()?.loCode,
   ready: () => !!host.storage,
+  keeps: true,
   ids: ['nvgsAnh', 'nvgsGpsT'],
 })
 export const { _anh, _gps, _boAnh } = proof
+
+/** Android drops the page while the camera is open. */
+const kept = keptForm({
+  name: 'giamsat/nongvu',
+  read: () => ({ kind: filter.kind, form, proof: proof.held }),
+  restore(state: { kind: WorkKind; form: typeof form; proof: Held }) {
+    filter.kind = state.kind
+    form = { ...blank(), ...state.form }
+    proof.begin(state.proof)
+  },
+})
+/** Lot and members stay for the next minutes: they alone are nothing typed. */
+const isBegun = () => !!form.first || [...Object.values(form.so), form.ghiChu].some((text) => text.trim())
+let since = ''
+export const takeBack = async () => (since = await kept.takeBack(isBegun))
 
 /** Another kind has other fields; lot, day and people stay. */
 export function chonLoai(kind: WorkKind) {
@@ -67,9 +84,10 @@ const lines = (all: readonly string[]) => all.map((one) => `• ${one}`).join('\
 
 const storedValues = (): WorkValues =>
   Object.fromEntries(
-    _loai(filter.kind).f.flatMap(({ k, kieu, tinh: reckoned }) => {
+    _loai(filter.kind).f.flatMap((field) => {
+      const { k, kieu, tinh: reckoned } = field
       const text = (form.so[k] ?? '').trim()
-      return reckoned || !text ? [] : [[k, kieu === 'chu' ? text : readNumber(text)!]]
+      return reckoned || !text ? [] : [[k, kieu === 'chu' ? text : (isAmount(field) ? readAmount : readNumber)(text)!]]
     }),
   )
 
@@ -137,12 +155,19 @@ export async function gui(): Promise<void> {
   saving = true
   redraw()
   try {
-    const record = { ...entries, ...(await proof.taken()) }
     const { first } = mine
-    sent = await store<WorkMinutes>(held, first, record, (merged, stored) => {
-      const values = mergedMembers(first!.so, so, stored.so)
-      return { so: values, noiDung: withRemarks(kind, values, merged.ghiChu) }
-    })
+    if (first) await proof.sendWaiting()
+    const record = { ...entries, ...(await proof.taken()) }
+    sent = await store<WorkMinutes>(
+      held,
+      first,
+      record,
+      (merged, stored) => {
+        const values = mergedMembers(first!.so, so, stored.so)
+        return { so: values, noiDung: withRemarks(kind, values, merged.ghiChu) }
+      },
+      { title: `Biên bản ${kindName()} lô ${loCode} · ${showDay(ngay)}`, photos: [...proof.pictures] },
+    )
   } catch (error) {
     console.error(error)
     return showAlert(`Lỗi lưu: ${reasonOf(error)}`)
@@ -153,8 +178,8 @@ export async function gui(): Promise<void> {
   xoaForm(true)
   filter.month = ngay.slice(0, 7) // minutes of an earlier month show at once
   redraw()
-  showToast(`✅ Đã ${mine.first ? 'lưu sửa' : 'lưu'} biên bản ${kindName()} lô ${loCode}.`, 'success')
-  if (!sent) showToast('Biên bản đang ở trên máy, sẽ tự gửi khi có mạng.', 'warning')
+  if (sent) showToast(`✅ Đã ${mine.first ? 'lưu sửa' : 'lưu'} biên bản ${kindName()} lô ${loCode}.`, 'success')
+  else showToast('Biên bản đang ở trên máy, sẽ tự gửi khi có mạng.', 'warning')
 }
 
 /** `keep`: team, lot, members and day stay. */
@@ -162,6 +187,7 @@ export function xoaForm(keep = false) {
   const { team, point, lot, thanhVien, ngay } = form
   form = { ...blank(), ...(keep && { team, point, lot, thanhVien, ngay }) }
   proof.begin()
+  kept.drop()
   redraw()
 }
 
@@ -170,6 +196,7 @@ export async function sua(id: string): Promise<void> {
   if (!one) return
   if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới sửa được biên bản này.')
   filter.kind = _loai(one.loaiNV).k
+  const amounts = new Set(_loai(one.loaiNV).f.flatMap((field) => (isAmount(field) ? field.k : [])))
   const { loKey, loCode, idphongban, idbophan } = one
   if (!held.lots.some((lot) => lot.loKey === loKey && lot.idphongban === idphongban)) {
     const { tenLo: ten_lo, dtLo: dienTich, namTrong, giong, loaiVuon } = one
@@ -182,7 +209,10 @@ export async function sua(id: string): Promise<void> {
     lot: loKey,
     ngay: one.ngay,
     so: Object.fromEntries(
-      Object.entries(one.so).map(([key, value]) => [key, typeof value === 'number' ? typedNumber(value) : value]),
+      Object.entries(one.so).map(([key, value]) => [
+        key,
+        typeof value === 'number' ? typedNumber(value, { amount: amounts.has(key) }) : value,
+      ]),
     ),
     ketLuan: one.ketLuan || 'dat',
     thanhVien: one.thanhVien ?? '',
@@ -250,7 +280,7 @@ function kindFields() {
       label: field.n,
       value: form.so[field.k] ?? '',
       change: (text) => (form.so[field.k] = text),
-      number: field.kieu === 'so2' ? {} : undefined,
+      number: field.kieu === 'so2' ? { amount: field.luong } : undefined,
       whole: field.kieu === 'so',
       required: field.bb,
       suggested: field.goiY,
@@ -260,10 +290,13 @@ function kindFields() {
 }
 
 export function formCard() {
+  if (isBegun()) kept.keepSoon()
+  else since = ''
   const lots = offered()
   const lot = chosenLot()
   const teams = host
     .getDois()
+    .filter(({ idphongban }) => !isOwnWork(idphongban))
     .map(({ idphongban = '', ten_doi = '' }) => ({ value: idphongban, label: ten_doi || idphongban }))
     .sort(byText(({ label }) => label))
   const points = host
@@ -282,6 +315,7 @@ export function formCard() {
       ${form.first ? `✎ Sửa biên bản ${kindName()} lô ${form.first.loCode} · ${showDay(form.first.ngay)}` : `📝 Lập biên bản ${kindName()}`}
     </h2>
     <fieldset class="card-body" ?disabled=${saving}>
+      ${takenBack(since)} ${ownWorkNote()}
       <div class="row g-2 mb-2">
         ${selectField('nvgsDoi', 'Đội sản xuất', [teams, form.team, '--Chọn đội--'], (team) => Object.assign(form, { team, point: '' }))}
         ${selectField('nvgsTo', 'Điểm tiếp nhận', [points, form.point, '--Mọi điểm tiếp nhận--'], (point) => (form.point = point))}

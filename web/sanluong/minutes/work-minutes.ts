@@ -1,21 +1,21 @@
 // `SanluongNVGS`: the supervision party checks farm work on a lot and writes minutes of it, one kind at a time.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { fromDevice } from '#components/offline-bar'
 import { failure, redraw, show } from '#components/screens'
 import { publish } from '#utils/modules'
 import { kiem } from './core/work-kinds'
 import { join, mayWrite, type MinutesHost } from './host'
-import { _anh, _boAnh, _gps, chonLoai, formCard, gui, sua, xoa, xoaForm } from './work-form'
+import { _anh, _boAnh, _gps, chonLoai, formCard, gui, sua, takeBack, xoa, xoaForm } from './work-form'
 import { chips, inBB, list, xuatExcel } from './work-list'
 import { held, load } from './work-state'
 
 const again = () => void load()
-const problem = () =>
-  failure(`Không tải được biên bản nông vụ: ${reasonOf(held.problem)}.`, 'Bấm lại thẻ để thử lại.', again)
+const problem = () => failure(`Không tải được biên bản nông vụ: ${held.problem}.`, 'Bấm lại thẻ để thử lại.', again)
 
 const view = () =>
   held.loaded
-    ? html`${held.problem ? problem() : nothing} ${chips()} ${mayWrite() ? formCard() : nothing} ${list(load)}`
+    ? html`${held.problem ? problem() : nothing} ${fromDevice(held.asOf)} ${chips()}
+      ${mayWrite() ? formCard() : nothing} ${list(load)}`
     : held.problem && !held.loading
       ? problem()
       : html`<p class="my-3">Đang tải danh mục lô và biên bản nông vụ…</p>`
@@ -27,6 +27,7 @@ export const SanluongNVGS = {
     if (!el || !document.getElementById(el)) return
     show(el, view)
     if (!held.loaded) await load()
+    void takeBack()
     redraw()
   },
   kiem,

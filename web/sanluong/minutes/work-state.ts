@@ -1,15 +1,21 @@
 // Lots and minutes of farm work as this page holds them, and what its list shows.
+import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import type { Declaration } from '#records/declaration'
 import type { WorkKind, WorkMinutes } from '#records/field-minutes'
 import { COL } from '#records/garden'
-import { LOT_VISITS } from '#records/lot-visits'
+import { LOT_VISITS, VISITS } from '#records/lot-visits'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { CatalogCache } from '#utils/catalog-cache'
+import { complete } from '#utils/complete'
 import { thisMonth } from '#utils/dates'
+import { collection } from '#utils/db'
+import { lastRead } from '#utils/last-read'
 import { keepPresent } from '#utils/present'
 import { compareText } from '#utils/text'
-import { declaredRows } from '#utils/whole-collection'
+import { readMany } from '#utils/whole-collection'
+import { joined, visitEntry } from '#sanluong/visits/visit-entry'
 import { host, pointName } from './host'
 
 export interface WorkLot {
@@ -32,8 +38,10 @@ export const held = {
   loaded: false,
   loading: false,
   /** Why the minutes could not be read; and whether the lots are missing. */
-  problem: undefined as unknown,
+  problem: undefined as string | undefined,
   noLots: false,
+  /** ms; the device's last reading of that time, for the server did not answer. */
+  asOf: undefined as number | undefined,
 }
 export const filter = { kind: 'benh' as WorkKind, month: thisMonth(), team: '', text: '' }
 keepPresent(filter, 'month', thisMonth, { read: redraw })
@@ -53,23 +61,37 @@ const lotOf = ({ id, ...lot }: Lot & { id: string }): WorkLot => {
   }
 }
 
+async function readMinutes() {
+  try {
+    const found = await readMany<Omit<WorkMinutes, 'id'>>(collection(host.db, VISITS), [['loai', '==', 'nongvu']])
+    return { minutes: found.map(({ id, data }) => ({ ...data, id }) as WorkMinutes), problem: '' }
+  } catch (error) {
+    console.warn('[nông vụ] biên bản:', error)
+    const refused = (error as { code?: string }).code === 'permission-denied'
+    return { minutes: undefined, problem: reasonOf(error), refused }
+  }
+}
+
 export async function load() {
   Object.assign(held, { loading: true, problem: undefined })
   redraw()
+  // The catalogue has a copy of its own on the device.
   const catalog = CatalogCache.list<Lot>(host.db, COL.lo).catch((error: unknown) => {
     console.warn('[nông vụ] danh mục lô:', error)
     return undefined
   })
-  try {
-    const minutes = await declaredRows<WorkMinutes>(LOT_VISITS, [['loai', '==', 'nongvu']])
-    const lots = await catalog
-    held.minutes = minutes
-    held.noLots = !lots && !held.lots.length
-    if (lots) held.lots = lots.map(lotOf)
-    held.loaded = true
-  } catch (error) {
-    held.problem = error
-  }
+  const waiting = (await visitEntry.waiting()).filter((one) => one.loai === 'nongvu') as WorkMinutes[]
+  await lastRead('giamsatnv', readMinutes, ({ minutes, problem }, asOf) => {
+    if (minutes) {
+      held.minutes = joined(minutes, waiting).map((one) => complete<WorkMinutes>(LOT_VISITS as Declaration, one))
+      held.loaded = true
+    }
+    Object.assign(held, { asOf, problem: problem || undefined })
+    redraw()
+  })
+  const lots = await catalog
+  held.noLots = !lots && !held.lots.length
+  if (lots) held.lots = lots.map(lotOf)
   held.loading = false
   redraw()
 }

@@ -5,7 +5,7 @@ import { VISITS } from '#records/lot-visits'
 import type { Plot } from '#records/plots'
 import { LOS, refill } from '#sanluong/page'
 import { hook } from '#utils/db'
-import { compareInventories, conditionsAt, listedLots, teamTotals } from './core/overview-rows'
+import { compareInventories, conditionsAt, inventoriesOf, listedLots, teamTotals } from './core/overview-rows'
 import { mergedLots } from '#sanluong/lots/core/merged-lots'
 import { lotList, SanluongVcTong, shownConditions, shownVisits, tab } from './overview'
 
@@ -45,6 +45,12 @@ test('teams: lots without one stand together, lots that nobody knows are left ou
     ['(chưa gán đội)', 20, 20, 0, 0, 0],
     ['Veloa', 12, 9, 10, 90, 90],
   ])
+})
+
+test('one lot that was counted since then is no inventory of the garden', () => {
+  const later = [...conditions, counted('VA1', '2026-12-24', { caykk: 90 })]
+  expect(inventoriesOf(later, 5)).toEqual([B, A])
+  expect(inventoriesOf(later.slice(-1), 5)).toEqual(['2026-12-24'])
 })
 
 beforeEach(() => refill(LOS, catalog))

@@ -13,7 +13,14 @@ import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readMany } from '#utils/whole-collection'
-import { compareInventories, conditionRows, listedLots, periodsOf, visitRows } from './core/overview-rows'
+import {
+  compareInventories,
+  conditionRows,
+  inventoriesOf,
+  listedLots,
+  periodsOf,
+  visitRows,
+} from './core/overview-rows'
 
 type Context = Pick<GardenContext, 'getLos' | 'getTos' | 'getPlots' | 'doiName' | 'toName' | 'loKey' | 'openLo'>
 export const page: Context = {
@@ -81,10 +88,10 @@ async function load(quiet = false) {
   if (stale && !tab.problem) await load(quiet)
 }
 
-/** The newest inventory, and the one before it; a choice stays as long as its period is there. */
+/** The newest inventory of the garden, and the one before it; a choice stays as long as its period is there. */
 function choosePeriods() {
   const periods = periodsOf(tab.conditions!)
-  const [newest = '', before = newest] = periods
+  const [newest = '', before = newest] = inventoriesOf(tab.conditions!, lotList().size)
   const { condition, change } = tab
   if (!periods.includes(condition.period)) condition.period = newest
   if (!periods.includes(change.from)) change.from = before

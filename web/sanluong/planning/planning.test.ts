@@ -60,7 +60,7 @@ test('the workbook: pieces add up, the newest areas count, and nothing is droppe
   const { duAn, links, stat, issues } = read()
   expect(links[0]).toMatchObject({ dienTich: 3.5, soManh: 2, namBanGiao: 2032, namBanGiaoRaw: '2030-2032' })
   expect(stat).toEqual({ soDuAn: 3, soLink: 4, soLo: 3, soLoKhop: 2, dtTong: 17.5, dtConLai: 6 })
-  expect(issues).toEqual({ khongCoLo: ['SV99'], gop: ['VA-12007'] })
+  expect(issues).toEqual({ khongCoLo: ['SV99'], gop: ['VA-12007'], boQua: [] })
   expect(duAn.map(({ id }) => id)).toEqual(['kcn_nam', 'duong_so_7', 'ho_nuoc'])
 
   const two = [
@@ -71,7 +71,9 @@ test('the workbook: pieces add up, the newest areas count, and nothing is droppe
   expect(read(links)).toEqual({ ...read(), issues: { ...issues, gop: [] } }) // the form with what is stored
   const alike = ['một', 'hai'].map((end) => row('VA1', `${'Khu dự trữ đô thị '.repeat(5)}${end}`, '', 1))
   expect(read(alike).links).toHaveLength(2)
-  expect(() => read([row('', 'KCN Nam', '', 1)])).toThrow('Dòng 4: thiếu mã lô')
+  const withTotal = read([...rows, row('', 'Tổng cộng', '', 17.5)])
+  expect([withTotal.stat.dtTong, withTotal.issues.boQua]).toEqual([17.5, [9]])
+  expect(() => read([row('VA12007', '', '', 1)])).toThrow('Dòng 4: thiếu tên dự án')
   expect(() => readPlanning([{ name: 'x', rows: [['a']] }], _loKeyOf, new Set())).toThrow('Không thấy bảng lộ trình')
 })
 

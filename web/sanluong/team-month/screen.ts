@@ -37,10 +37,10 @@ const number = (value: number | null, set: (value: number | null) => void, { id,
     id=${id ?? nothing}
     aria-label=${label}
     ?disabled=${!mayEdit()}
-    .value=${unlessTyped(typedNumber(value, { decimals }))}
+    .value=${unlessTyped(typedNumber(value, { decimals, amount: true }))}
     @change=${({ target }: Event) => {
       const field = target as HTMLInputElement
-      const read = settleNumber(field, { decimals })
+      const read = settleNumber(field, { decimals, amount: true })
       set(read === null && field.value.trim() ? NaN : read)
       redraw()
     }}

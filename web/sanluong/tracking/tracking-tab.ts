@@ -55,7 +55,11 @@ function listUnits(level: Level) {
   for (const { idnhanvien, ten_congnhan } of page.getPcs())
     if (idnhanvien && (ten_congnhan || !workers.has(idnhanvien))) workers.set(idnhanvien, ten_congnhan || idnhanvien)
   if (!workers.size) return [{ value: '', label: '(chưa nạp phần cạo)' }]
-  return [...workers].map(([value, label]) => ({ value, label })).sort(byText(({ label }) => label))
+  const names = [...workers.values()]
+  const twice = new Set(names.filter((name, at) => names.indexOf(name) !== at))
+  return [...workers]
+    .map(([value, name]) => ({ value, label: twice.has(name) ? `${name} · ${value}` : name }))
+    .sort(byText(({ label }) => label))
 }
 
 const select = (

@@ -2,12 +2,15 @@
 import { html, nothing } from 'lit-html'
 import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { lbOpen } from '#components/lightbox'
+import { keptForm } from '#components/field-form'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { LotVisit } from '#records/lot-visits'
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
 import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
+import type { Picture } from '#utils/outbox'
+import { isWaiting } from './visit-entry'
 import { SanluongMonitoring, storeVisit, type Visit } from './visits'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
@@ -18,9 +21,9 @@ interface State {
   mode: 'view' | 'new'
   draft: Draft
   topics: Set<string>
-  /** Addresses of what was uploaded, and photos that the network did not take. */
+  /** Addresses of what was uploaded, and photos that wait with the visit. */
   photos: string[]
-  unsent: File[]
+  unsent: Picture[]
   uploading: boolean
   gps: LotVisit['gps']
   /** What the device says about its place. */
@@ -43,9 +46,35 @@ const stateOf = (key: string) => {
   if (!states.has(key)) states.set(key, fresh())
   return states.get(key)!
 }
+/** Something that would be lost. */
+const isBegun = ({ mode, draft, topics, photos, unsent }: State) =>
+  mode === 'new' && !!(draft.gs_noiDung || draft.gs_deXuat || topics.size || photos.length || unsent.length)
+
+type Kept = Pick<State, 'draft' | 'topics' | 'photos' | 'unsent' | 'gps'>
+const keptForms = new Map<string, ReturnType<typeof keptForm<Kept>>>()
+/** Android drops the page while the camera is open. */
+function keptOf(key: string) {
+  const known = keptForms.get(key)
+  if (known) return known
+  const form = keptForm<Kept>({
+    name: `dilo/${key}`,
+    read() {
+      const { draft, topics, photos, unsent, gps } = stateOf(key)
+      return { draft: { ...draft }, topics, photos, unsent, gps }
+    },
+    restore: (state) => states.set(key, { ...fresh(), ...state, mode: 'new' }),
+  })
+  keptForms.set(key, form)
+  void form.takeBack(() => isBegun(stateOf(key)))
+  return form
+}
 const current = () => {
   const lot = SanluongDossier.record()
   return lot && { lot, state: stateOf(lot.key) }
+}
+function forget(key: string) {
+  states.delete(key)
+  keptOf(key).drop()
 }
 const again = () => SanluongDossier.openTab('giamsat')
 const failed = (what: string, error: unknown) => showAlert(what + reasonOf(error))
@@ -59,8 +88,8 @@ async function upload(lot: DossierRecord, state: State, files: readonly File[]) 
       state.photos.push(await SanluongMonitoring.uploadPhoto(lot.code, file))
     } catch (error) {
       // Photos from the camera may be nowhere else.
-      state.unsent.push(file)
-      await failed('Không tải được ảnh: ', error)
+      if ((error as { code?: string }).code === 'storage/unauthorized') await failed('Không tải được ảnh: ', error)
+      else state.unsent.push(await SanluongMonitoring.waitingPhoto(lot.code, file))
     } finally {
       redraw()
     }
@@ -78,7 +107,7 @@ export const SlGiamSat = {
   },
   cancel() {
     const now = current()
-    if (now) states.delete(now.lot.key)
+    if (now) forget(now.lot.key)
     redraw()
   },
   pick(topic: string) {
@@ -110,10 +139,6 @@ export const SlGiamSat = {
     if (!now) return
     const { lot, state } = now
     const { draft, topics, photos, gps } = state
-    if (state.unsent.length) {
-      const text = `Còn ${state.unsent.length} ảnh chưa gửi được. Lưu biên bản không có các ảnh này?`
-      if (!(await showConfirm(text))) return
-    }
     let sent
     try {
       const entries = {
@@ -122,11 +147,11 @@ export const SlGiamSat = {
         noiDung: draft.gs_noiDung,
         deXuat: draft.gs_deXuat,
       }
-      ;({ sent } = await storeVisit({ ...entries, loCode: lot.code, topics: [...topics], photos, gps }))
+      ;({ sent } = await storeVisit({ ...entries, loCode: lot.code, topics: [...topics], photos, gps }, state.unsent))
     } catch (error) {
       return failed('Không lưu được:\n\n', error)
     }
-    states.delete(lot.key)
+    forget(lot.key)
     if (sent) showToast('Đã ghi biên bản đi lô', 'success')
     else showToast('Chưa có mạng: biên bản được lưu trên máy và sẽ tự gửi.', 'warning')
     again()
@@ -152,8 +177,10 @@ export async function render(lot: DossierRecord, { canEditLo, isAdmin }: Partial
     return undefined
   })
   const mayWrite = canEditLo?.(lot) ?? true
+  const kept = keptOf(lot.key)
   return () => {
     const state = stateOf(lot.key)
+    if (isBegun(state)) kept.keepSoon()
     return state.mode === 'new' && mayWrite ? form(lot, state) : list(visits, mayWrite, !!isAdmin?.())
   }
 }
@@ -203,7 +230,7 @@ const thumbnails = (photos: readonly string[]) =>
 function card(visit: Visit, isAdmin: boolean) {
   const { ngay, topics, noiDung, ketLuan, deXuat, gps, photos, createdByName } = visit
   const result = SanluongMonitoring.resultOf(ketLuan)
-  const mayDelete = !modules.__RO_ACTIVE__ && SanluongMonitoring.canModify(visit, isAdmin)
+  const mayDelete = !modules.__RO_ACTIVE__ && !isWaiting(visit.id) && SanluongMonitoring.canModify(visit, isAdmin)
   return html`<article class="sld-card" style="border-left-color:${result.c}">
     <div class="k-bar align-items-center">
       <b style="color:${result.c}">${result.i} ${result.n}</b><span>📅 ${showDay(ngay)}</span>
@@ -217,6 +244,7 @@ function card(visit: Visit, isAdmin: boolean) {
     ${photos.length ? html`<div class="d-flex flex-wrap gap-2">${thumbnails(photos)}</div>` : nothing}
     <div class="k-bar align-items-center">
       <small class="text-secondary">👤 ${createdByName}${gps ? ` · 📍 ${gps.lat}, ${gps.lng}` : ''}</small>
+      ${isWaiting(visit.id) ? html`<span class="k-st warn">Chờ gửi</span>` : nothing}
       ${
         mayDelete
           ? html`<button
@@ -235,7 +263,7 @@ function card(visit: Visit, isAdmin: boolean) {
 function form(lot: DossierRecord, state: State) {
   const { draft, topics, photos, unsent, uploading, place } = state
   const quiet = 'btn btn-outline-secondary'
-  const resend = () => upload(lot, state, unsent.splice(0))
+  const changed = () => keptOf(lot.key).keepSoon()
   return html`<h3 class="h5">📝 Biên bản đi lô</h3>
     <div class="row g-3">
       ${draftField(draft, { id: 'gs_ngay', label: 'Ngày kiểm tra', type: 'date' })}
@@ -264,8 +292,8 @@ function form(lot: DossierRecord, state: State) {
           )}
         </div>
       </div>
-      ${draftField(draft, { id: 'gs_noiDung', label: 'Ghi nhận tại vườn (*)', rows: 3, hint: 'Mô tả những gì thấy tại lô…' })}
-      ${draftField(draft, { id: 'gs_deXuat', label: 'Đề xuất xử lý', rows: 2 })}
+      ${draftField(draft, { id: 'gs_noiDung', label: 'Ghi nhận tại vườn (*)', rows: 3, hint: 'Mô tả những gì thấy tại lô…', changed })}
+      ${draftField(draft, { id: 'gs_deXuat', label: 'Đề xuất xử lý', rows: 2, changed })}
       <div class="col-12">
         <span class="form-label d-block">Ảnh hiện trường</span>
         <div class="k-bar align-items-center">
@@ -294,9 +322,7 @@ function form(lot: DossierRecord, state: State) {
           ${thumbnails(photos)} ${uploading ? 'đang tải ảnh…' : nothing}
           ${
             unsent.length && !uploading
-              ? html`<button type="button" class="btn btn-outline-danger" @click=${resend}>
-                  ↻ Gửi lại ${unsent.length} ảnh
-                </button>`
+              ? html`<span class="k-st warn">${unsent.length} ảnh gửi cùng biên bản khi có mạng</span>`
               : nothing
           }
         </div>

@@ -1,14 +1,21 @@
 // `SanluongMonitoring`: visits to garden lots, with what was looked at, found and photographed.
-import { type LotVisit, VISITS } from '#records/lot-visits'
-import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
-import { takePosition, uploadPhoto } from '#utils/evidence'
+import type { Declaration } from '#records/declaration'
+import { LOT_VISITS, type LotVisit, VISITS } from '#records/lot-visits'
+import { newCode } from '#utils/codes'
+import { complete } from '#utils/complete'
+import { userName } from '#utils/current-user'
+import { showDay } from '#utils/dates'
+import { db, deleteDoc, doc } from '#utils/db'
+import { photoPath, shrinkPicture, takePosition, uploadPhoto } from '#utils/evidence'
 import { modules, publish } from '#utils/modules'
-import { changed } from '#utils/news'
+import { changed, onChanged } from '#utils/news'
+import type { Picture } from '#utils/outbox'
 import { whenSaved } from '#utils/when-saved'
 import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { keptByLot } from '#sanluong/kept-by-lot'
 import type { Row } from '#sanluong/page'
+import { joined, visitEntry } from './visit-entry'
 import { isResult, type Result, RESULTS, resultOf } from './core/results'
 
 export type { Result }
@@ -19,7 +26,7 @@ const page: Pick<GardenContext, 'loKey' | 'getCurrentUser'> = {
   loKey: _loKeyOf,
   getCurrentUser: () => modules.currentUser ?? null,
 }
-const kept = keptByLot<LotVisit>(VISITS, 'ngay')
+const kept = keptByLot<LotVisit>(VISITS, 'ngay', (stored) => complete<LotVisit>(LOT_VISITS as Declaration, stored))
 
 const TOPICS = [
   { k: 'kythuatcao', n: 'Kỹ thuật cạo', i: '🔧' },
@@ -41,16 +48,19 @@ export type VisitEntries = Partial<
   Pick<LotVisit, 'loCode' | 'ngay' | 'topics' | 'noiDung' | 'ketLuan' | 'deXuat' | 'gps' | 'photos'>
 >
 
-/** Stores a visit; `sent` is false while the device still holds it. */
-export async function storeVisit(entries: VisitEntries): Promise<{ id: string; sent: boolean }> {
+/** Stores a visit; `sent` is false while it waits on the device, with the photos that the line did not take. */
+export async function storeVisit(
+  entries: VisitEntries,
+  pictures: readonly Picture[] = [],
+): Promise<{ id: string; sent: boolean }> {
   const { loCode, ngay, topics = [], ketLuan, gps = null, photos = [] } = entries
   const noiDung = (entries.noiDung ?? '').trim()
   if (!loCode) throw new Error('Thiếu mã lô')
   if (!noiDung) throw new Error('Nhập nội dung kiểm tra')
-  const { id = '', name, hoTen, username } = page.getCurrentUser() ?? {}
+  const user = page.getCurrentUser()
   const createdAt = new Date().toISOString()
-  const at = doc(collection(db, VISITS))
-  const visit: LotVisit = {
+  const visit: Visit = {
+    id: newCode(),
     loCode,
     loKey: page.loKey(loCode),
     ngay: ngay || deviceDay(),
@@ -61,15 +71,16 @@ export async function storeVisit(entries: VisitEntries): Promise<{ id: string; s
     gps,
     photos,
     createdAt,
-    createdBy: id,
-    createdByName: name || hoTen || username || '',
+    createdBy: user?.id ?? '',
+    createdByName: userName(user),
     updatedAt: createdAt,
     source: 'app-sanluong',
   }
-  const sent = await whenSaved(setDoc(at, visit))
+  const title = `Đi lô ${loCode} · ${showDay(visit.ngay)}`
+  const sent = await visitEntry.save(visit, { title, photos: [...pictures] })
   kept.forget(visit.loKey)
   changed('lotRecords')
-  return { id: at.id, sent }
+  return { id: visit.id, sent }
 }
 
 export const SanluongMonitoring = {
@@ -91,9 +102,25 @@ export const SanluongMonitoring = {
     // Some browsers let a question for the right stand for ever.
     return Promise.race([found, new Promise<null>((done) => setTimeout(() => done(null), ms))])
   },
+  /** For a photo that the line did not take. */
+  waitingPhoto: async (code: string, file: Blob): Promise<Picture> => ({
+    path: photoPath('sanluong/giamsat', code || 'lo'),
+    picture: await shrinkPicture(file).catch(() => file),
+  }),
   uploadPhoto: (code: string, file: Blob) => uploadPhoto('sanluong/giamsat', code || 'lo', file),
   /** All records of a lot, also checks of fertiliser and farm work, the newest first. Fails where they cannot be read. */
-  load: (code: string, force?: boolean): Promise<Visit[]> => kept.load(page.loKey(code), force),
+  async load(code: string, force?: boolean): Promise<Visit[]> {
+    const key = page.loKey(code)
+    const waiting = (await visitEntry.waiting()).filter(({ loKey }) => loKey === key)
+    // Without a line the device's own are there all the same.
+    const rows = await kept.load(key, force).catch((error: unknown) => {
+      if (!waiting.length) throw error
+      return []
+    })
+    return joined<Visit>(rows, waiting).sort((one, other) =>
+      one.ngay < other.ngay ? 1 : one.ngay > other.ngay ? -1 : 0,
+    )
+  },
   /** What `load` has read. */
   loaded: (code: string) => kept.loaded(page.loKey(code)),
   create: async (entries: VisitEntries) => (await storeVisit(entries)).id,
@@ -106,6 +133,10 @@ export const SanluongMonitoring = {
     isAdmin || (!!createdBy && createdBy === page.getCurrentUser()?.id),
   clearCache: (code?: string) => kept.forget(code && page.loKey(code)),
 }
+
+onChanged('outbox', ({ arrived, refused }) => {
+  if (arrived || refused) kept.forget()
+})
 
 publish({ SanluongMonitoring })
 declare module '#utils/news' {

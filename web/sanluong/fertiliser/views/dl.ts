@@ -2,8 +2,9 @@
 // read.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, reasonOf, showAlert } from '#components/dialog'
-import { settleNumber, typedNumber } from '#components/number-field'
+import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { refusalOf } from '#components/field-marks'
+import { type NumberForm, settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import {
@@ -16,7 +17,7 @@ import {
 import { scenarioCard } from '#sanluong/fertiliser/scenarios'
 import { doc, getDoc, runTransaction } from '#utils/db'
 import { showNumber } from '#utils/numbers'
-import { _arr4, _donGia, tyLeDuyet } from '#sanluong/fertiliser/calculations'
+import { _arr4, _donGia, chinhThuc, plus, tyLeDuyet } from '#sanluong/fertiliser/calculations'
 import {
   _diffCfg,
   allLines,
@@ -29,7 +30,7 @@ import {
   readEstimates,
   total,
 } from '#sanluong/fertiliser/config'
-import { CLASSES, GROUP_NAMES, HE_SO_MD, PP_MD, TEN_NGAN } from '#sanluong/fertiliser/constants'
+import { CLASSES, GROUP_NAMES, HE_SO_MD, PP_MD, TEN_NGAN, USUAL_DOSES } from '#sanluong/fertiliser/constants'
 import {
   _chanGhi,
   _ls,
@@ -100,7 +101,7 @@ const number = (
   value: unknown,
   set: (value: number) => unknown,
   label: string,
-  { decimals, zero = '' }: { decimals?: number; zero?: string } = {},
+  { zero = '', ...form }: NumberForm & { zero?: string } = {},
 ) =>
   html`<input
     class="form-control form-control-sm text-end"
@@ -108,11 +109,11 @@ const number = (
     inputmode="decimal"
     aria-label=${label}
     ?disabled=${!isAdmin()}
-    .value=${unlessTyped(Number(value) ? typedNumber(value, { decimals, amount: true }) : zero)}
+    .value=${unlessTyped(Number(value) ? typedNumber(value, { amount: true, ...form }) : zero)}
     @change=${({ target }: Event) => {
       const input = target as HTMLInputElement
-      const typed = settleNumber(input, { decimals, amount: true })
-      if (typed === null && input.value.trim()) return
+      const typed = settleNumber(input, { amount: true, ...form })
+      if (refusalOf(input)) return
       if (!typed) input.value = zero
       edit(() => set(typed ?? 0))
     }}
@@ -145,11 +146,16 @@ const select = (
   </select>`
 
 /** Cells for the four kinds of a list. */
-const fourCells = (list: unknown, set: (list: number[]) => unknown, label: string, form: { decimals?: number } = {}) =>
+const fourCells = (
+  list: unknown,
+  set: (list: number[]) => unknown,
+  label: string,
+  form: (kind: number) => NumberForm = () => ({}),
+) =>
   TEN_NGAN.map((name, kind) => {
     const values = _arr4(list)
     return html`<td>
-      ${number(values[kind], (value) => set(values.map((old, at) => (at === kind ? value : old))), `${label} ${name}`, form)}
+      ${number(values[kind], (value) => set(values.map((old, at) => (at === kind ? value : old))), `${label} ${name}`, form(kind))}
     </td>`
   })
 
@@ -209,6 +215,10 @@ const _dcXoa = (at: number) => edit(({ dieuChuyenDT }) => dieuChuyenDT.splice(at
 const _dcSua = (at: number, change: Partial<AreaTransfer>) =>
   edit(({ dieuChuyenDT }) => Object.assign(dieuChuyenDT[at]!, change))
 
+const wholeKilos = () => ({ decimals: 0 })
+/** A digit too many doubles a team's need: it is asked about. */
+const perHectare = (kind: number): NumberForm => ({ max: 3000, usual: [0, USUAL_DOSES[kind]!], unit: 'kg/ha' })
+
 const doseTable = ({ dinhLuong }: YearConfig) =>
   card(
     'Định lượng (kg/ha)',
@@ -233,8 +243,8 @@ const doseTable = ({ dinhLuong }: YearConfig) =>
                 <td>${select([...CLASSES], row.vc, (vc) => _dlSua(at, { vc: vc as GardenClass }), 'Vườn cây')}</td>
                 <td>${words(row.namTrong, (namTrong) => _dlSua(at, { namTrong }), 'Năm trồng', '4.5rem')}</td>
                 <td>${words(row.cocau, (cocau) => _dlSua(at, { cocau }), 'Cơ cấu')}</td>
-                ${fourCells(row.l1, (l1) => _dlSua(at, { l1 }), 'Lần 1')}
-                ${fourCells(row.l2, (l2) => _dlSua(at, { l2 }), 'Lần 2')}
+                ${fourCells(row.l1, (l1) => _dlSua(at, { l1 }), 'Lần 1', perHectare)}
+                ${fourCells(row.l2, (l2) => _dlSua(at, { l2 }), 'Lần 2', perHectare)}
                 <td class="k-num fw-bold">${showNumber(total(row))}</td>
                 <td>${bin(() => _dlXoa(at), 'Xóa dòng định lượng')}</td>
               </tr>`,
@@ -249,14 +259,14 @@ function allocationTable(config: YearConfig) {
       tyLeDuyet(config, team, group),
       (value) => (config.duyet[team] = { ...config.duyet[team], [group]: value }),
       `% DT được bón ${GROUP_NAMES[group]} ${team}`,
-      { zero: '0' },
+      { zero: '0', unit: '%' },
     )
   const given = (team: string, key: 'thucong' | 'cogioi', label: string) =>
     fourCells(
       config.phanBo[team]?.[key],
       (list) => (config.phanBo[team] = { ...config.phanBo[team], [key]: list }),
       `${label} ${team}`,
-      { decimals: 0 },
+      wholeKilos,
     )
   return card(
     'Phân bổ theo đội (kg)',
@@ -281,7 +291,7 @@ function allocationTable(config: YearConfig) {
             <td>${percent(team, 'KD')}</td>
             <td>${percent(team, 'KTCB')}</td>
             ${given(team, 'thucong', 'Thủ công')} ${given(team, 'cogioi', 'Cơ giới')}
-            ${fourCells(config.phanBoMua[team], (list) => (config.phanBoMua[team] = list), `Khi mua ${team}`, { decimals: 0 })}
+            ${fourCells(config.phanBoMua[team], (list) => (config.phanBoMua[team] = list), `Khi mua ${team}`, wholeKilos)}
           </tr>`,
       ),
     ),
@@ -384,6 +394,18 @@ function untouched(from: YearConfig | null) {
   }
 }
 
+/** Handed-in and approved plans of which new doses change the quantities: their teams count on these. */
+const changedPlans = (old: YearConfig | null, now: YearConfig) =>
+  Object.values(year.states).flatMap(({ doi, trangThai }) => {
+    const own = trangThai === 'lap' ? [] : year.plans.filter((plan) => plan.doi === doi)
+    const kg = (config: YearConfig | null) =>
+      own.reduce((sum, plan) => plus(sum, chinhThuc(config, plan).t), [0, 0, 0, 0] as readonly number[])
+    const [tu, den] = [kg(old), kg(now)].map((all) =>
+      TEN_NGAN.map((name, kind) => `${name} ${showNumber(all[kind]!, 0)}`).join(' · '),
+    ) as [string, string]
+    return tu === den ? [] : [{ doi, k: 'Lượng phân cả năm (kg)', tu, den }]
+  })
+
 export async function luuDL() {
   if (_chanGhi() || !isAdmin()) return
   let mine: YearConfig
@@ -393,6 +415,14 @@ export async function luuDL() {
     return showAlert(reasonOf(error))
   }
   const before = untouched(working().from)
+  const moved = changedPlans(year.cfg, mine)
+  if (
+    moved.length &&
+    !(await showConfirm(
+      `Định lượng mới làm đổi lượng phân của kế hoạch đã gửi / đã duyệt:${moved.map(({ doi, tu, den }) => `\n• Đội ${doi}: ${tu} → ${den}`).join('')}\n\nVẫn lưu? Lịch sử của các đội này sẽ ghi lại.`,
+    ))
+  )
+    return
   const place = doc(page.db, FERTILISER_CONFIG, String(year.nam))
   try {
     let saved = mine
@@ -410,6 +440,13 @@ export async function luuDL() {
         hanhDong: 'Lưu định lượng, % DT được bón, phân bổ, đơn giá',
         thayDoi: _diffCfg(stored, merged),
       })
+      for (const { doi, ...change } of changedPlans(stored, merged))
+        _ls(transaction, {
+          loai: 'cfg',
+          doi,
+          hanhDong: 'Định lượng mới làm đổi lượng phân của kế hoạch đã gửi / đã duyệt',
+          thayDoi: [change],
+        })
     })
     year.cfg = saved
     touched = false

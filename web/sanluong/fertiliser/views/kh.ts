@@ -10,7 +10,7 @@ import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
 import { _htmlCanDoi, _htmlTongThe } from '#sanluong/fertiliser/overview'
 import { mayEditPlan, moKH, taoTuDanhMuc } from '#sanluong/fertiliser/plan-form'
 import { vanBan } from '#sanluong/fertiliser/documents'
-import { _plansLoc, isAdmin, mayWriteSome, shown, teamCodes, year } from '#sanluong/fertiliser/programme'
+import { _plansLoc, isAdmin, mayWriteSome, search, shown, teamCodes, year } from '#sanluong/fertiliser/programme'
 import { ha, kilos } from '#sanluong/fertiliser/texts'
 import { napBoSung, napExcel } from '#sanluong/fertiliser/workbook-import'
 
@@ -29,7 +29,10 @@ const PAPER = { look: 'btn btn-outline-secondary', busy: 'Đang lập…' }
 export function view() {
   const teams = shown.doi ? [shown.doi] : plannedTeams()
   const plans = _plansLoc()
-  return html`${_htmlDuyet(teams)} ${_htmlTongThe(teams)} ${_htmlCanDoi(teams)}
+  const panels = html`${_htmlDuyet(teams)} ${_htmlTongThe(teams)} ${_htmlCanDoi(teams)}`
+  // Who looks for a lot sees it at once, also on a phone.
+  const first = !!search()
+  return html`${first ? nothing : panels}
     <div class="k-bar align-items-center">
       <b>${plans.length} lô · bón ${ha(plans.reduce((sum, plan) => sum + dtBon(plan), 0))} ha</b>
       <span class="k-push d-flex flex-wrap gap-2">
@@ -46,7 +49,8 @@ export function view() {
         }
       </span>
     </div>
-    ${plans.length ? list(plans) : empty('Chưa có lô nào trong kế hoạch', html`<p>Bấm "+ Thêm lô từ danh mục" để lập kế hoạch của năm.</p>`)}`
+    ${plans.length ? list(plans) : empty(first ? 'Không có lô nào khớp ô tìm' : 'Chưa có lô nào trong kế hoạch', html`<p>Bấm "+ Thêm lô từ danh mục" để lập kế hoạch của năm.</p>`)}
+    ${first ? panels : nothing}`
 }
 
 function list(plans: ReturnType<typeof _plansLoc>) {

@@ -2,13 +2,15 @@
 // names, suggestions and rates. The keys stand in stored minutes; calendar and monthly sheet read them.
 import type { WorkKind, WorkMinutes, WorkValues } from '#records/field-minutes'
 import type { ColumnKind } from '#utils/excel-report'
-import { readNumber, round, showNumber } from '#utils/numbers'
+import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
 
 export interface WorkField {
   k: string
   n: string
   /** Whole number, decimal number, text. */
   kieu: 'so' | 'so2' | 'chu'
+  /** Metres, litres: "1.500" is 1500, as in all whole numbers. */
+  luong?: true
   /** Must be entered. */
   bb?: true
   /** Reckoned from the others, never stored. */
@@ -67,7 +69,7 @@ export const KINDS: readonly Kind[] = [
       { k: 'lan', n: 'Lần phun', kieu: 'so', bb: true },
       { ...area, bb: true },
       labour,
-      { k: 'thuoc', n: 'Thuốc (lít)', kieu: 'so2', cong: true },
+      { k: 'thuoc', n: 'Thuốc (lít)', kieu: 'so2', luong: true, cong: true },
       count('cayBenh', 'Số cây bệnh'),
       count('cap1', 'Bệnh cấp 1', { nhom: 'Cây bệnh theo cấp' }),
       count('cap2', 'Bệnh cấp 2', { nhom: 'Cây bệnh theo cấp' }),
@@ -168,7 +170,7 @@ export const KINDS: readonly Kind[] = [
         bb: true,
         goiY: ['Đường băng cản lửa', 'Quét lá giữa hàng', 'Cày chống cháy'],
       },
-      { k: 'dai', n: 'Chiều dài (m)', kieu: 'so2', cong: true },
+      { k: 'dai', n: 'Chiều dài (m)', kieu: 'so2', luong: true, cong: true },
       area,
     ],
   },
@@ -189,7 +191,7 @@ export const KINDS: readonly Kind[] = [
     f: [
       { k: 'tenViec', n: 'Tên công việc', kieu: 'chu', bb: true },
       { k: 'dvt', n: 'Đơn vị tính', kieu: 'chu', bb: true, goiY: ['Ha', 'Cây', 'm', 'Công', 'Cái'] },
-      { k: 'kl', n: 'Khối lượng', kieu: 'so2', bb: true }, // units differ: no sum
+      { k: 'kl', n: 'Khối lượng', kieu: 'so2', luong: true, bb: true }, // units differ: no sum
     ],
   },
 ]
@@ -198,13 +200,18 @@ export const KINDS: readonly Kind[] = [
 export const _loai = (key: string | undefined): Kind => KINDS.find(({ k }) => k === key) ?? KINDS[KINDS.length - 1]!
 
 export type Values = Readonly<Record<string, unknown>>
-export const numberIn = (values: Values) => (key: string) => readNumber(values[key]) ?? 0
+export const isAmount = ({ kieu, luong }: WorkField) => kieu === 'so' || !!luong
+/** Stored values are numbers; typed ones are read as their field means them. */
+export const numberIn =
+  (values: Values, fields: readonly WorkField[] = []) =>
+  (key: string) =>
+    (fields.some((field) => field.k === key && isAmount(field)) ? readAmount : readNumber)(values[key]) ?? 0
 
 /** With the rates of the kind; '' where one cannot be formed. */
 export const tinh = (key: string, values: Values): Record<string, unknown> => ({
   ...values,
   ...Object.fromEntries(
-    _loai(key).f.flatMap((field) => (field.tinh ? [[field.k, field.tinh(numberIn(values)) ?? '']] : [])),
+    _loai(key).f.flatMap((field, _, all) => (field.tinh ? [[field.k, field.tinh(numberIn(values, all)) ?? '']] : [])),
   ),
 })
 
@@ -245,12 +252,12 @@ export function moTa(key: string, values: WorkValues) {
 
 /** Two numbers differ by more than this share before the area is doubted. */
 const MORE = 1.02
-const NUMBER = /^-?\d+(?:[.,]\d+)?$/
+const NUMBER = /^-?\d+(?:[.,]\d+)*$/
 
 /** What keeps minutes from being stored, and what the person should confirm. */
 export function kiem(key: string, values: Values, lotArea: number) {
   const { f, mot } = _loai(key)
-  const number = numberIn(values)
+  const number = numberIn(values, f)
   const text = (name: string) => String((values[name] ?? '') as string).trim()
   const loi: string[] = []
   const canh: string[] = []
@@ -261,7 +268,7 @@ export function kiem(key: string, values: Values, lotArea: number) {
       continue
     }
     if (kieu !== 'chu') {
-      if (!NUMBER.test(text(k))) loi.push(`"${n}" phải là số.`)
+      if (!NUMBER.test(text(k)) || readNumber(text(k)) === null) loi.push(`"${n}" phải là số.`)
       else if (number(k) < 0) loi.push(`"${n}" không được âm.`)
       else if (kieu === 'so' && !Number.isInteger(number(k))) loi.push(`"${n}" phải là số nguyên.`)
     }

@@ -66,6 +66,13 @@ export const periodOf = ({ asOf }: Pick<LotCondition, 'asOf'>) => String(asOf ??
 export const periodsOf = (conditions: readonly LotCondition[]) =>
   [...new Set(conditions.map(periodOf))].filter(Boolean).sort().reverse()
 
+/** The inventories of the garden, the newest first: a few lots that somebody counted since then are none. */
+export function inventoriesOf(conditions: readonly LotCondition[], lots: number) {
+  const periods = periodsOf(conditions)
+  const whole = periods.filter((one) => conditionsAt(conditions, one).size * 2 >= lots)
+  return whole.length ? whole : periods
+}
+
 /** By lot key. */
 export type Conditions = ReadonlyMap<string, LotCondition>
 

@@ -68,8 +68,8 @@ export interface ParsedPlanning {
   duAn: (PlanningProject & { id: string })[]
   links: ParsedLink[]
   stat: { soDuAn: number; soLink: number; soLo: number; soLoKhop: number; dtTong: number; dtConLai: number }
-  /** Lots that the catalog lacks, and lots that one project cuts into several pieces. */
-  issues: { khongCoLo: string[]; gop: string[] }
+  /** Lots that the catalog lacks, lots that one project cuts into several pieces, and lines that name no lot. */
+  issues: { khongCoLo: string[]; gop: string[]; boQua: number[] }
 }
 
 const few = (lines: number[]) => `${lines.slice(0, 5).join(', ')}${lines.length > 5 ? '…' : ''}`
@@ -85,10 +85,12 @@ export function readPlanning(
     .map(({ rows }) => readTable(rows, HEADINGS, ['maLo', 'duAn', 'dienTich']))
     .find(Boolean)
   if (!found) throw new Error(`Không thấy bảng lộ trình: cần sheet "${SHEET}" có các cột "Mã lô", "Dự án", "DT 2026".`)
-  // Totals, headings and notes name neither lot nor project; a row that names one of them has lost the other.
-  const rows = found.records.filter(({ maLo, duAn }) => /\d/.test(textOf(maLo)) || textOf(duAn))
-  const half = rows.filter(({ maLo, duAn }) => !textOf(maLo) || !textOf(duAn)).map(({ line }) => line)
-  if (half.length) throw new Error(`Dòng ${few(half)}: thiếu mã lô hoặc tên dự án.`)
+  // Totals, headings and notes name no lot; of those that name a project the person hears.
+  const isLot = ({ maLo }: { maLo?: unknown }) => /\d/.test(textOf(maLo))
+  const rows = found.records.filter(isLot)
+  const boQua = found.records.filter((row) => !isLot(row) && textOf(row.duAn)).map(({ line }) => line)
+  const half = rows.filter(({ duAn }) => !textOf(duAn)).map(({ line }) => line)
+  if (half.length) throw new Error(`Dòng ${few(half)}: thiếu tên dự án.`)
   if (!rows.length) throw new Error('Bảng lộ trình chưa có dòng nào.')
 
   const projects = new Map<string, PlanningProject & { id: string }>()
@@ -168,6 +170,7 @@ export function readPlanning(
     issues: {
       khongCoLo: [...lots.values()].filter(({ _coTrongApp }) => !_coTrongApp).map(({ maLo }) => maLo),
       gop: [...cut],
+      boQua,
     },
   }
 }
