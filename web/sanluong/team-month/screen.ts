@@ -17,7 +17,7 @@ import { byText } from '#utils/text'
 import { chiTiet, chot, dienGoiY, doi, inBC, luu, xuatExcel } from './actions'
 import { APPENDICES, SIGNER } from './constants'
 import { amountText, reportRows, type ReportRow } from './core/sheet'
-import { inForce, isChanged, isLocked, load, mayEdit, sheet } from './state'
+import { inForce, isChanged, isLocked, isOwnMonth, load, mayEdit, sheet } from './state'
 
 // ---- fields
 
@@ -315,6 +315,11 @@ function state() {
           'Số liệu bên dưới có thể thiếu; chưa chốt được.',
           () => void load(true),
         )
+      : nothing
+  }
+  ${
+    isOwnMonth()
+      ? html`<p class="text-secondary">Khối lượng của đội bạn do tổ giám sát nghiệm thu: bạn xem và in được.</p>`
       : nothing
   }
   ${

@@ -9,7 +9,7 @@ import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/pl
 import { type InspectionEntry, SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
 import { type TeamEntries, type TeamFigures, type TeamMonth, TEAM_MONTHS } from '#records/team-months'
 import { tripOf } from '#sanluong/handovers/core/newest-handovers'
-import { host, mayWrite, teamName } from '#sanluong/minutes/host'
+import { host, isOwnWork, mayWrite, teamName } from '#sanluong/minutes/host'
 import { harvestYear } from '#sanluong/yield/harvest-summary'
 import { userName } from '#utils/current-user'
 import { lastDay } from '#utils/dates'
@@ -41,7 +41,9 @@ export const sheet = {
 }
 
 export const isLocked = () => !!sheet.stored?.chot
-export const mayEdit = () => mayWrite() && (!isLocked() || host.isAdmin())
+/** A team's month is accepted by others. */
+export const isOwnMonth = () => isOwnWork(sheet.team)
+export const mayEdit = () => mayWrite() && !isOwnMonth() && (!isLocked() || host.isAdmin())
 export const isChanged = () => !!sheet.team && JSON.stringify(sheet.entries) !== sheet.untouched
 askBeforeLeaving(() => !!sheet.figures && isChanged())
 /** The figures in force: a locked sheet keeps those of its locking. */
