@@ -1,5 +1,5 @@
 // The attendance of tappers by month, made of tapping plans and weighings.
-import { mayWrite, staff } from '#backend/rules/people'
+import { mayWrite } from '#backend/rules/people'
 import type { Backend } from '#backend/services'
 import { beside, oneByOne } from '#backend/threads/index'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
@@ -10,7 +10,6 @@ import { WEIGHINGS, type Weighing } from '#records/weighings'
 import type { Worker } from '#records/workers'
 import { monthTable } from '#sanluong/attendance/core/month'
 import { leavers, panelPeriods } from '#sanluong/attendance/core/placement'
-import { isGardenAdmin } from '#sanluong/core/rights'
 import { isDay, monthRange, today } from '#utils/dates'
 import { documentId } from '#utils/text'
 import { FunctionError, only, plain } from './registry'
@@ -60,7 +59,7 @@ const rebuildMonths = oneByOne(async (backend: Backend, months: string[]) => {
   return [...sizes.values()].reduce((sum, size) => sum + size, 0)
 })
 
-const gardenAdminsOnly = only((ask) => mayWrite(ask) && isGardenAdmin(staff(ask)), 'Chỉ admin được tính sẵn chấm công.')
+const gardenAdminsOnly = only((ask) => mayWrite(ask) && ask.may('garden.manage'), 'Chỉ admin được tính sẵn chấm công.')
 plain('recomputeChamCongNow', gardenAdminsOnly, async ({ data, backend }) => {
   const [month, year] = [String(data.thang ?? ''), String(data.year ?? '')]
   if (isDay(`${month}-01`)) return { success: true, workers: await rebuildMonths(backend, [month]) }

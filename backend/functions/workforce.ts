@@ -2,7 +2,7 @@
 import type { Operation } from '#backend/documents/admin'
 import { gainedBy } from '#backend/rules/kept-rights'
 import { keepsWorkersOf } from '#backend/rules/workforce'
-import { mayWrite, staff } from '#backend/rules/people'
+import { mayWrite } from '#backend/rules/people'
 import { workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { ASSIGNMENTS, TRANSFERS } from '#records/assignments'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
@@ -15,7 +15,6 @@ import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import type { Worker } from '#records/workers'
 import { WORKER_DAYS, WORKER_YIELD } from '#records/yield-tables'
-import { mayEditCatalogs } from '#sanluong/core/rights'
 import { _CN_DAIDIEN, fileId, isKind } from '#sanluong/workforce/core/worker-codes'
 import type { Named } from '#sanluong/workforce/worker-history'
 import { documentId, isDocumentId } from '#utils/text'
@@ -111,13 +110,13 @@ const workerNamed = ({ backend: { documents } }: Call, code: string) =>
 
 const mayKeep = (call: Call, unit: string | undefined) => {
   const ask = asker(call)
-  return mayWrite(ask) && (mayEditCatalogs(staff(ask)) || keepsWorkersOf(ask, unit))
+  return mayWrite(ask) && (ask.may('garden.edit') || keepsWorkersOf(ask, unit))
 }
 const refusal = 'Bạn không có quyền làm việc này.'
 const refuse = () => {
   throw new FunctionError('PERMISSION_DENIED', refusal)
 }
-const keepersOfCatalogsOnly = only((ask) => mayWrite(ask) && mayEditCatalogs(staff(ask)), refusal)
+const keepersOfCatalogsOnly = only((ask) => mayWrite(ask) && ask.may('garden.edit'), refusal)
 
 const logged = ({ caller, backend }: Call, action: string, detail: object): Operation => {
   const { name, username, email } = backend.documents.get(`categoryPersonnel/${caller.uid}`) ?? {}

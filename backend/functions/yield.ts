@@ -2,9 +2,8 @@
 import { importHarvest } from '#backend/jobs/harvest'
 import { rebuildYield } from '#backend/jobs/yield'
 import { harvestByDay, lotYield, returnedLatex } from '#backend/jobs/yield-reckoning'
-import { isAdmin, mayWrite, opens, staff } from '#backend/rules/people'
+import { isAdmin, mayWrite, opens } from '#backend/rules/people'
 import { type FactoryCode, factories } from '#records/factories'
-import { isGardenAdmin } from '#sanluong/core/rights'
 import { isDay, lastDay } from '#utils/dates'
 import { adminsOnly, callable, FunctionError, only, plain, staffOnly, text } from './registry'
 
@@ -39,7 +38,7 @@ callable('sanluongHarvestSummary', staffOnly, async (call) => {
 
 /** Garden administrators, and the people of the factories that weigh. */
 const importersOnly = only(
-  (ask) => isAdmin(ask) || (mayWrite(ask) && (isGardenAdmin(staff(ask)) || opens(ask, 'sanxuat'))),
+  (ask) => isAdmin(ask) || (mayWrite(ask) && (ask.may('garden.manage') || opens(ask, 'sanxuat'))),
   'Bạn không có quyền đồng bộ dữ liệu WEX.',
 )
 

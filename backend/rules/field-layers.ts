@@ -3,7 +3,6 @@ import { CAMERAS } from '#records/cameras'
 import { RECEPTION_PLACES } from '#records/reception-places'
 import { CANOPY_STATE, LOT_CANOPY } from '#records/satellite'
 import { WEATHER } from '#records/weather'
-import { mayEditCatalogs } from '#sanluong/core/rights'
 import type { Ask, Rules } from './index'
 import { isAdmin, staff } from './people'
 
@@ -12,7 +11,7 @@ const read = (ask: Ask) => !!staff(ask)
 const outside = { read, write: () => false }
 
 export const rules: Rules = {
-  [RECEPTION_PLACES]: { read, write: (ask) => mayEditCatalogs(staff(ask)) },
+  [RECEPTION_PLACES]: { read, write: (ask) => ask.may('garden.edit') },
   [CAMERAS]: { read, write: isAdmin },
   [LOT_CANOPY]: outside,
   [CANOPY_STATE.split('/')[0]!]: outside,

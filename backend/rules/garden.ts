@@ -1,18 +1,18 @@
 // The catalogs and configuration of the garden-and-yield page. Everybody who works here reads them.
 import type { Data } from '#backend/contract'
 import { AUDIT_LOG } from '#records/audit-log'
-import { COL, type ManagerMap } from '#records/garden'
+import type { Declaration } from '#records/declaration'
+import { COL } from '#records/garden'
 import { LOTS } from '#records/lots'
 import { PANELS } from '#records/panels'
 import { DRC_FACTORS } from '#records/coefficients'
-import { FUND_PRICES, type KindPrices, PAY_PRICES, UNIT_PRICES } from '#records/pay-prices'
+import { FUND_PRICES, PAY_PRICES, UNIT_PRICES } from '#records/pay-prices'
 import { COL_HR } from '#records/personnel-files'
-import type { Personnel } from '#records/personnel'
 import { FORMER_UNITS, type Unit } from '#records/units'
 import { unitFault } from '#sanluong/settings/core/unit-rules'
-import { isGardenAdmin, isMasterAdmin, mayEditCatalogs, mayGrantTeams, ownTeams } from '#sanluong/core/rights'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/declared'
+import type { Right } from '#utils/rights'
 import { isDocumentId } from '#utils/text'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
@@ -21,14 +21,15 @@ import { hrGrant, keepsWorkersOf } from './workforce'
 
 const read = (ask: Ask) => !!staff(ask)
 /** Auditors are refused before a rule is asked. */
-const by = (test: (person: Personnel | null) => boolean) => ({ read, write: (ask: Ask) => test(staff(ask)) })
+const by = (right: Right) => ({ read, write: (ask: Ask) => ask.may(right) })
 
 /** Is the record's team or reception point in the caller's charge? */
-export function inCharge({ caller, get }: Asker, record: Ask['doc']) {
-  const list = (name: string) => (get(`${COL.config}/${name}`) as ManagerMap | null)?.map?.[caller!.uid] ?? []
-  const teams = [...ownTeams(get(`categoryPersonnel/${caller!.uid}`) as Personnel | null), ...list('doi_managers')]
+export function inCharge(ask: Asker, record: Ask['doc']) {
   const { idphongban, idbophan } = (record ?? {}) as { idphongban?: string; idbophan?: string }
-  return (!!idphongban && teams.includes(idphongban)) || (!!idbophan && list('to_managers').includes(idbophan))
+  return (
+    !!staff(ask) &&
+    ((!!idphongban && !!ask.may?.(`garden.doi:${idphongban}`)) || (!!idbophan && !!ask.may?.(`garden.to:${idbophan}`)))
+  )
 }
 
 /**
@@ -37,9 +38,8 @@ export function inCharge({ caller, get }: Asker, record: Ask['doc']) {
  */
 function mayWritePanel(ask: Ask) {
   const { doc, next } = ask
-  const person = staff(ask)
-  if (!next) return isGardenAdmin(person)
-  return mayEditCatalogs(person) || (!!person && !!doc && [doc, next].every((record) => inCharge(ask, record)))
+  if (!next) return ask.may('garden.manage')
+  return ask.may('garden.edit') || (!!doc && [doc, next].every((record) => inCharge(ask, record)))
 }
 
 /** A team leader moves workers between the team's reception points, and changes nothing else about them. */
@@ -48,19 +48,18 @@ const ofTrash = new Set('la_archived archivedAt archivedBy archiveReason restore
 
 function mayWriteWorker(ask: Ask) {
   const { doc, next, find } = ask
-  const person = staff(ask)
-  const isEditor = mayEditCatalogs(person)
+  const isEditor = ask.may('garden.edit')
   if (!next) {
     // Weighings would lose their worker.
     const isNamed = () =>
       [COL.weighings, COL.phancao].some((name) => find(name, 'idnhanvien', '==', codeOf(ask)).length)
-    return isMasterAdmin(person) || (isEditor && !isNamed())
+    return ask.may('garden') || (isEditor && !isNamed())
   }
   // The server's functions alone change a code: weighings, panels and files follow it.
   if (doc?.idnhanvien && doc.idnhanvien !== next.idnhanvien) return false
   if (next.idnhanvien !== doc?.idnhanvien && isCodeTaken(ask)) return false
   if (isEditor) return true
-  if (!person) return false
+  if (!staff(ask)) return false
   const names = changed(ask)
   if (!doc && !keepsFileOf(ask)) return false
   if (!doc)
@@ -108,39 +107,41 @@ function isOneOfAKind({ id, doc, next, find }: Ask) {
   return insist(!fault, fault)
 }
 
-/** Prices lie at several depths: by month, source and team. */
-const pricesIn = (value: unknown): [kind: string, price: unknown][] =>
+const figuresIn = (value: unknown, names: object): [name: string, figure: unknown][] =>
   value && typeof value === 'object'
-    ? Object.entries(value).flatMap(([name, one]) => (name in PAY_PRICES.holds ? [[name, one]] : pricesIn(one)))
+    ? Object.entries(value).flatMap(([name, one]) => (name in names ? [[name, one]] : figuresIn(one, names)))
     : []
 
-/** Of the prices that were not there before, none is impossible. */
-function hasRealPrices({ id, doc, next }: Ask) {
-  if (id !== UNIT_PRICES && id !== FUND_PRICES) return true
-  const known = new Set(pricesIn(doc).map((one) => one.join()))
-  const faults = pricesIn(next)
+/**
+ * For prices and plans, which lie in maps by month, source or team: of the declared figures that were not there before, at
+ * whatever depth, none is impossible.
+ */
+export function hasRealFigures({ doc, next }: Ask, declaration: Declaration) {
+  const known = new Set(figuresIn(doc, declaration.holds).map((one) => one.join()))
+  const faults = figuresIn(next, declaration.holds)
     .filter((one) => !known.has(one.join()))
-    .flatMap(([kind, price]) => faultsOf(PAY_PRICES, { [kind]: price } as KindPrices))
+    .flatMap(([name, figure]) => faultsOf(declaration, { [name]: figure }))
   const fault = faults.find(({ unlikely }) => !unlikely)
   return insist(!fault, fault?.text ?? '')
 }
+const isPriced = (ask: Ask) => (ask.id !== UNIT_PRICES && ask.id !== FUND_PRICES) || hasRealFigures(ask, PAY_PRICES)
 
 export const rules: Rules = {
-  [COL.doi]: { read, write: (ask) => mayEditCatalogs(staff(ask)) && isOneOfAKind(ask) },
-  [COL.to]: by(mayEditCatalogs),
-  [COL.lo]: { ...by(mayEditCatalogs), holds: LOTS },
+  [COL.doi]: { read, write: (ask) => ask.may('garden.edit') && isOneOfAKind(ask) },
+  [COL.to]: by('garden.edit'),
+  [COL.lo]: { ...by('garden.edit'), holds: LOTS },
   [COL.workers]: { read, write: mayWriteWorker },
   [COL.phancao]: { holds: PANELS, read, write: (ask) => mayWritePanel(ask) || frees(ask) },
-  [COL.phiencao]: by(isGardenAdmin),
-  [COL.heso]: { ...by(isGardenAdmin), holds: DRC_FACTORS },
+  [COL.phiencao]: by('garden.manage'),
+  [COL.heso]: { ...by('garden.manage'), holds: DRC_FACTORS },
   [COL.config]: {
     read,
     write: (ask) =>
       (ask.id === UNIT_PRICES || ask.id === FORMER_UNITS
-        ? mayEditCatalogs(staff(ask))
+        ? ask.may('garden.edit')
         : /^(doi|to)_managers$/.test(ask.id)
-          ? mayGrantTeams(staff(ask)) && changed(ask).every((name) => name === 'map' || name === 'updatedAt')
-          : isGardenAdmin(staff(ask))) && hasRealPrices(ask),
+          ? ask.may('garden.grantTeams') && changed(ask).every((name) => name === 'map' || name === 'updatedAt')
+          : ask.may('garden.manage')) && isPriced(ask),
   },
   // Rights to personal data are given by administrators alone.
   [COL.rights]: {
@@ -149,11 +150,11 @@ export const rules: Rules = {
   },
   // Entries are added in one's own name and never change. Those of imports say what an undo takes back.
   [AUDIT_LOG]: {
-    read: (ask) => isGardenAdmin(staff(ask)),
+    read: (ask) => mayWrite(ask) && ask.may('garden.manage'),
     write: (ask) =>
       !!staff(ask) &&
       !ask.doc &&
       ask.next?.by === ask.caller?.uid &&
-      (!String(ask.next?.action).startsWith('pc_import') || isGardenAdmin(staff(ask))),
+      (!String(ask.next?.action).startsWith('pc_import') || ask.may('garden.manage')),
   },
 }

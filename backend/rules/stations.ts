@@ -7,11 +7,10 @@ import {
   STATION_ACCOUNTS,
   STATION_LOG,
 } from '#records/stations'
-import { isGardenAdmin } from '#sanluong/core/rights'
 import type { Ask, Rules } from './index'
-import { staff } from './people'
+import { mayWrite, staff } from './people'
 
-const admins = (ask: Ask) => isGardenAdmin(staff(ask))
+const admins = (ask: Ask) => mayWrite(ask) && ask.may('garden.manage')
 /** They hold password hashes: auditors do not see them either. */
 const accounts = { read: admins, write: (ask: Ask) => admins(ask) && !!ask.next }
 const log = { read: (ask: Ask) => admins(ask) || staff(ask)?.role === 'auditor', write: () => false }

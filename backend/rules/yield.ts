@@ -6,13 +6,12 @@ import { DRIVER_CONFIRMATIONS, HANDOVERS } from '#records/handovers'
 import { COL } from '#records/garden'
 import { HARVEST } from '#records/harvest'
 import { OUTSIDE_GARDENS } from '#records/outside-gardens'
-import { PLANS, RETURNED } from '#records/plans'
+import { PLAN_FIGURES, PLANS, RETURNED, RETURNED_RUBBER } from '#records/plans'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import { WEIGHINGS } from '#records/weighings'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
-import { isGardenAdmin, mayEditCatalogs } from '#sanluong/core/rights'
 import { isInTank, mayFillTanks } from './factory-goods'
-import { inCharge } from './garden'
+import { hasRealFigures, inCharge } from './garden'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
@@ -21,7 +20,7 @@ import { keepsWorkersOf } from './workforce'
 const read = (ask: Ask) => !!staff(ask)
 /** Written by applications outside the suite, or by the server: past these rules. */
 const outside = { read, write: () => false }
-const gardenAdmin = { read, write: (ask: Ask) => isGardenAdmin(staff(ask)) }
+const gardenAdmin = { read, write: (ask: Ask) => ask.may('garden.manage') }
 
 type Place = [team: unknown, point: unknown]
 /** A leader writes what was and stays the team's; of a transfer one of both sides is enough. Nothing in these books goes. */
@@ -32,7 +31,7 @@ const ledger = (places: (record: Data) => Place[], mayEnd: (ask: Ask) => boolean
       places(record).some(
         ([idphongban, idbophan]) => inCharge(ask, { idphongban, idbophan }) || keepsWorkersOf(ask, idphongban),
       )
-    if (mayEditCatalogs(staff(ask))) return true
+    if (ask.may('garden.edit')) return true
     return !!staff(ask) && !!ask.next && ([ask.doc ?? ask.next, ask.next].every(isOwn) || mayEnd(ask))
   },
 })
@@ -71,14 +70,14 @@ export const rules: Rules = {
           insist(!isInTank(ask), 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.')
         )
       if (!doc && typed(next)) return mayFillTanks(ask) && (next!.createdBy ?? caller?.uid) === caller?.uid
-      return isGardenAdmin(staff(ask))
+      return ask.may('garden.manage')
     },
   },
   HarvestData: outside, // older imports
   [OUTSIDE_GARDENS]: {
     read,
     write: (ask) =>
-      mayEditCatalogs(staff(ask)) ||
+      ask.may('garden.edit') ||
       (!!staff(ask) && !!ask.next && [ask.doc ?? ask.next, ask.next].every((record) => inCharge(ask, record))),
   },
   [ASSIGNMENTS]: ledger(({ doiId, toId }) => [[doiId, toId]], mayEndLine),
@@ -86,6 +85,6 @@ export const rules: Rules = {
     [tuDoi, tuTo],
     [denDoi, denTo],
   ]),
-  [PLANS]: gardenAdmin,
-  [RETURNED]: gardenAdmin,
+  [PLANS]: { read, write: (ask) => gardenAdmin.write(ask) && hasRealFigures(ask, PLAN_FIGURES) },
+  [RETURNED]: { ...gardenAdmin, holds: RETURNED_RUBBER },
 }

@@ -262,7 +262,7 @@ async function centreOf(code: string) {
 /** False, with the reason beside the buttons, when the form cannot be saved as it is. */
 async function saveLo(dialog: Dialog) {
   const { lot, team, point } = form
-  const [name, code] = [typed('f_tenlo'), form.code.trim()]
+  const [name, code] = [typed('f_tenlo'), form.code.replace(/\s+/g, '')]
   const refuse = (id: string, problem: string) => {
     dialog.problem = problem
     document.getElementById(id)?.focus()
@@ -271,8 +271,11 @@ async function saveLo(dialog: Dialog) {
   if (!team) return refuse('f_doi', 'Chọn Đội')
   if (!name) return refuse('f_tenlo', 'Nhập Tên lô')
   if (!code) return refuse('f_malo', 'Mã lô trống — nhập tên lô + năm trồng để tự sinh, hoặc nhập tay')
-  if (LOS.some((one) => one.id !== lot?.id && one.idvc_danhmuc_lo === code))
-    return refuse('f_malo', `Mã lô "${code}" đã tồn tại`)
+  // "jv1.12022" and "JV-1.1-2022" are JV1.12022 everywhere else.
+  const isSame = (one: string) => _loKeyOf(one) === _loKeyOf(code)
+  const twin = LOS.find((one) => one.id !== lot?.id && isSame(one.idvc_danhmuc_lo))
+  if (twin && !(lot && isSame(lot.idvc_danhmuc_lo)))
+    return refuse('f_malo', `Mã lô "${twin.idvc_danhmuc_lo}" đã tồn tại`)
   if (!isDocumentId(code)) return refuse('f_malo', 'Mã lô không được chứa dấu "/"')
 
   const values: Record<string, unknown> = {

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { openDialog, showAlert, type Dialog } from '#components/dialog'
+import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
@@ -14,7 +14,7 @@ import { DOIS, LOS, PCS, PHIEN_SET, TOS } from '#sanluong/page'
 import { type Panel, PANELS } from '#records/panels'
 import { changePanel, correctDay, createPanels, handOverFault, heldSince, type PanelEntry, shownOf } from './panels'
 import { _canEditPc, _scopeToIdsSua, guardEdit } from '#sanluong/rights'
-import { today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { faultOf } from '#utils/declared'
 import { modules, publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
@@ -317,7 +317,11 @@ async function save(form: Form, dialog: Dialog) {
   if (form.id) {
     const { team, point, kind, worker, from, hectares, trees, sessions } = form
     const change = { team, point, kind, worker, from, hectares, trees, session: sessions[0] ?? '' }
-    if (from !== form.since && !changesHands(form)) await correctDay(form.id, from)
+    const isOtherDay = from !== form.since && !changesHands(form)
+    const title = `Sửa ngày nhận phần cạo: ${showDay(form.since)} → ${showDay(from)}?`
+    const text = 'Chỉ khi ngày cũ là nhập nhầm. Đổi người thì chọn công nhân mới trước.'
+    if (isOtherDay && !(await ask({ title, text, yes: 'Sửa ngày', no: 'Xem lại' }))) return false
+    if (isOtherDay) await correctDay(form.id, from)
     await changePanel(form.id, change, form.first)
     showToast(`Đã lưu phần cạo "${form.code}".`)
   } else {

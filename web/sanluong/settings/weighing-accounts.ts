@@ -129,6 +129,8 @@ async function save(
   const [username, password] = [typed('tkUser'), passwordIn('tkPw')]
   if (!username) return refuse('Nhập tên tài khoản')
   if (username === 'admin') return refuse('Không quản lý tài khoản admin ở đây (mỗi máy giữ riêng).')
+  const twin = list.all().find((one) => one !== account && one.username.toLowerCase() === username.toLowerCase())
+  if (!account && twin) return refuse(`Tài khoản "${twin.username}" đã có.`)
   if (!account && !password) return refuse('Tài khoản mới cần đặt mật khẩu')
   const ticked = (id: string): Flag => ((document.getElementById(id) as HTMLInputElement).checked ? 1 : 0)
   const fields = {

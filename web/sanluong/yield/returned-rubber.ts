@@ -6,7 +6,8 @@ import { numberField } from '#components/number-field'
 import { table } from '#components/plain-table'
 import { redraw, show } from '#components/screens'
 import { selectField } from '#components/select-field'
-import { RETURNED, type ReturnedRubber } from '#records/plans'
+import { bounds } from '#components/stands'
+import { RETURNED, RETURNED_RUBBER, type ReturnedRubber } from '#records/plans'
 import { addDoc, collection, db, deleteDoc, doc, getDocsFromServer, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -114,6 +115,7 @@ const returnedForm = () =>
       ${numberField({
         amount: true,
         decimals: 2,
+        ...bounds(RETURNED_RUBBER, 'amount'),
         id: 'qtKg',
         value: returned.amount,
         unit: 'kg',

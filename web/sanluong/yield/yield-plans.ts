@@ -4,7 +4,8 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw, show } from '#components/screens'
-import { PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
+import { bounds } from '#components/stands'
+import { PLAN_FIGURES, PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
 import { showDayTime } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -91,6 +92,7 @@ function yieldForm() {
   const field = (team: string, name: string | undefined, key: 'khNam' | 'khThang', what: string) =>
     numberField({
       ...kilograms,
+      ...bounds(PLAN_FIGURES, key),
       value: teams[team]?.[key],
       label: `${what} của ${name ?? team}`,
       change: (value) => {
@@ -103,6 +105,7 @@ function yieldForm() {
         <label class="form-label" for="khTapDoan">Kế hoạch Tập đoàn giao cả năm</label>
         ${numberField({
           ...tonnes,
+          ...bounds(PLAN_FIGURES, 'khTapDoan'),
           id: 'khTapDoan',
           value: group,
           unit: 'tấn',
@@ -219,6 +222,7 @@ const purchaseForm = () =>
           <label class="form-label" for="khTmNam">Kế hoạch thu mua cả năm</label>
           ${numberField({
             ...tonnes,
+            ...bounds(PLAN_FIGURES, 'khNamTan'),
             id: 'khTmNam',
             value: purchase.total,
             unit: 'tấn',
