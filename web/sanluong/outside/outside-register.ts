@@ -34,14 +34,14 @@ const row = (garden: RegisteredGarden, known: ReadonlySet<string>) =>
     <td>${garden.ten}</td>
     <td>${teamName(garden.idphongban)}</td>
     <td>${pointName(garden.idbophan)}</td>
-    <td class="k-num">${garden.lo?.length ?? 0}</td>
-    <td class="k-num">${showNumber(garden.dienTich, 2)}</td>
-    <td>${garden.chungChi}</td>
-    <td>
+    <td class="k-num" data-label="Số lô">${garden.lo?.length ?? 0}</td>
+    <td class="k-num k-lead" data-label="ha">${showNumber(garden.dienTich, 2)}</td>
+    <td data-label="Chứng chỉ">${garden.chungChi}</td>
+    <td data-label="Người nhận khoán">
       ${garden.nguoiNhanKhoan}${garden.dienThoai ? html`<br /><small class="text-secondary">${garden.dienThoai}</small>` : nothing}
     </td>
     <td>${status(garden, known)}</td>
-    <td>
+    <td class="text-end">
       ${
         mayEditTeam(garden.idphongban)
           ? html`<button type="button" class="btn btn-link" @click=${() => moSua(garden.ma)}>✎ Sửa</button>`
@@ -65,7 +65,7 @@ function table(gardens: readonly RegisteredGarden[]) {
   const known = new Set(page.context.los().map(({ idvc_danhmuc_lo }) => idvc_danhmuc_lo))
   return html`<div class="card">
     <div class="k-scroll">
-      <table class="table table-hover k-table">
+      <table class="table table-hover k-table k-stack k-led">
         <thead>
           <tr>
             <th>Mã</th>

@@ -86,7 +86,7 @@ export function accountList<One extends Account>(list: AccountList<One>) {
       <td><b>${username}</b></td>
       <td>${account.fullName}</td>
       ${list.cells(account)}
-      <td>
+      <td class="k-lead">
         <span class=${isActive(account) ? 'k-st ok' : 'k-st bad'}>${isActive(account) ? 'Hoạt động' : 'Khóa'}</span>
       </td>
       <td class="text-end">
@@ -109,7 +109,7 @@ export function accountList<One extends Account>(list: AccountList<One>) {
       </div>
       <div class="card">
         <div class="k-scroll">
-          <table class="table table-hover k-table m-0">
+          <table class="table table-hover k-table k-stack k-led m-0">
             <thead>
               <tr>
                 ${columns.map((name) => html`<th>${name}</th>`)}

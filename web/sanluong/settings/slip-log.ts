@@ -96,8 +96,8 @@ export async function auditLogExport() {
 const line = (row: LogRow) =>
   html`<tr>
     <td>${_auditTime(row.editedAt)}</td>
-    <td>${showDay(row.ngay)}</td>
-    <td><b>${row.sodangky}</b></td>
+    <td data-label="Ngày phiếu">${showDay(row.ngay)}</td>
+    <td class="k-lead"><b>${row.sodangky}</b></td>
     <td>${row.idnhanvien} ${row.ten}</td>
     <td>${row.doi}${row.to && ` / ${row.to}`}</td>
     <td>
@@ -215,7 +215,7 @@ export function view() {
     </div>
     <div class="card">
       <div class="k-scroll" style="max-height:70vh">
-        <table class="table table-hover k-table m-0">
+        <table class="table table-hover k-table k-stack k-led m-0">
           <thead>
             <tr>
               <th>Thời gian</th>

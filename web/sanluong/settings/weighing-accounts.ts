@@ -1,5 +1,5 @@
 // Accounts of the weighing stations at the reception points.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { openDialog, reasonOf, type Dialog } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
@@ -40,9 +40,11 @@ const list = accountList<StationAccount>({
     html`<td>${role === 'admin' ? html`<span class="k-st info">${roles.admin}</span>` : roles.user}</td>
       <td>${doiName(defaultDoi) || defaultDoi}</td>
       <td>${toName(defaultTo) || defaultTo}</td>
-      <td>${allowManualInput ? '✓' : ''}</td>
-      <td>${allowEdit ? '✓' : ''}</td>
-      <td class=${allowHaoHut ? 'text-warning-emphasis' : 'text-secondary'}>${allowHaoHut ? '✓' : '🔒'}</td>`,
+      <td data-label="Nhập tay">${allowManualInput ? '✓' : nothing}</td>
+      <td data-label="Sửa phiếu">${allowEdit ? '✓' : nothing}</td>
+      <td data-label="Hao hụt" class=${allowHaoHut ? 'text-warning-emphasis' : 'text-secondary'}>
+        ${allowHaoHut ? '✓' : '🔒'}
+      </td>`,
   async read() {
     const { docs } = await getDocsFromServer(collection(db, STATION_ACCOUNTS))
     return docs.map((one) => {
