@@ -5,7 +5,8 @@ import { redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
 import { SanluongAlerts } from './alerts'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { doiName } from '#sanluong/core/names'
+import { doiName, doiPrefix } from '#sanluong/core/names'
+import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { LOS } from '#sanluong/page'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -21,9 +22,12 @@ export function openAlertForm(lotCode = '') {
   const found = key ? LOS.find((lot) => _loKeyOf(codeOf(lot)) === key) : undefined
   let lot = found ? codeOf(found) : ''
   let type = ''
-  const lots = [...LOS]
-    .sort(byText(codeOf))
-    .map((one) => ({ value: codeOf(one), text: `${codeOf(one)} — ${one.ten_lo ?? ''}` }))
+  const lots = [...LOS].sort(byText(codeOf)).map((one) => {
+    const text = `${codeOf(one)} — ${one.ten_lo ?? ''}`
+    // As the map and the statements write it: "VA-1.1-2014".
+    const onMap = [doiPrefix(one.idphongban), one.ten_lo, plantingYear(one)].join('-')
+    return { value: codeOf(one), text, searchText: `${text} ${onMap}` }
+  })
 
   async function saveAlert() {
     if (!lot) throw new Error('Chọn lô')

@@ -105,8 +105,9 @@ export async function bay(id: string) {
   const camera = cameras.find((one) => one.id === id)
   if (!map || !camera?.lat) return
   if (!shown) await show(true)
+  // Another zoom draws all signs anew: only those have a popup that stays.
+  map.once('moveend', () => setTimeout(() => markers.get(id)?.openPopup()))
   map.setView([camera.lat, camera.lng], Math.max(17, map.getZoom()), { animate: true })
-  setTimeout(() => markers.get(id)?.openPopup(), 250)
 }
 
 const lotOf = ({ loName, loCode }: Placed) => loName || loCode
