@@ -1,7 +1,6 @@
 // The workbook of a garden inventory: one line for each lot, the closing day in the heading of the area column.
-import type { Declaration } from '#records/declaration'
 import { type Lot, LOTS } from '#records/lots'
-import type { LotCondition } from '#records/lot-conditions'
+import { INVENTORY, type LotCondition } from '#records/lot-conditions'
 import { ALLDOIS, type Row, TOS } from '#sanluong/page'
 import { isDay } from '#utils/dates'
 import { faultOf } from '#utils/declared'
@@ -128,14 +127,6 @@ export function _mapHeader(row: readonly unknown[]) {
   return { idx, missing, la }
 }
 
-/** What only the inventory knows: each group of trees is counted as the tapped ones are. */
-const TREES: Declaration = {
-  name: '',
-  holds: Object.fromEntries(
-    COLS.filter(({ to }) => to === 'condition').map(({ f, hdr }) => [f, { ...LOTS.holds.slcc!, label: hdr[0]! }]),
-  ),
-}
-
 /** The closing day: "DT 01/01/2026", or only its year; '' for none. */
 export function _asOfFrom(headings: readonly unknown[]): string {
   for (const text of headings.map(fold)) {
@@ -225,7 +216,7 @@ export function readInventory(
         wrong(f)
         continue
       }
-      const fault = faultOf(to === 'condition' && kind === 'count' ? TREES : LOTS, f, value)
+      const fault = to === 'condition' ? faultOf(INVENTORY, as ?? f, value) : faultOf(LOTS, f, value)
       if (fault) (fault.unlikely ? file.ngo : file.loi).push(`dòng ${line}: ${fault.text}`)
       if (fault && !fault.unlikely) continue
       if (to !== 'condition') Object.assign(row.lot, { [f]: value })
