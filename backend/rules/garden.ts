@@ -12,6 +12,7 @@ import { FORMER_UNITS, type Unit } from '#records/units'
 import { unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/declared'
+import { WORKER_DAYS } from '#records/workers'
 import type { Right } from '#utils/rights'
 import { isDocumentId } from '#utils/text'
 import type { Ask, Rules } from './index'
@@ -39,7 +40,9 @@ export function inCharge(ask: Asker, record: Ask['doc']) {
 function mayWritePanel(ask: Ask) {
   const { doc, next } = ask
   if (!next) return ask.may('garden.manage')
-  return ask.may('garden.edit') || (!!doc && [doc, next].every((record) => inCharge(ask, record)))
+  // Weighings and ledger know it by its code.
+  const isSame = !changed(ask).some((name) => name === 'idvc_phancao' || name === 'idvc_danhmuc_lo')
+  return ask.may('garden.edit') || (!!doc && isSame && [doc, next].every((record) => inCharge(ask, record)))
 }
 
 /** A team leader moves workers between the team's reception points, and changes nothing else about them. */
@@ -130,7 +133,7 @@ export const rules: Rules = {
   [COL.doi]: { read, write: (ask) => ask.may('garden.edit') && isOneOfAKind(ask) },
   [COL.to]: by('garden.edit'),
   [COL.lo]: { ...by('garden.edit'), holds: LOTS },
-  [COL.workers]: { read, write: mayWriteWorker },
+  [COL.workers]: { holds: WORKER_DAYS, read, write: mayWriteWorker },
   [COL.phancao]: { holds: PANELS, read, write: (ask) => mayWritePanel(ask) || frees(ask) },
   [COL.phiencao]: by('garden.manage'),
   [COL.heso]: { ...by('garden.manage'), holds: DRC_FACTORS },

@@ -1,7 +1,7 @@
 // Personnel files of workers, with their private part and photos: for administrators and those whom a grant names.
 import type { FileRule } from '#backend/files/contract'
 import { COL, type HrAccess } from '#records/garden'
-import { COL_HR, PII_DOC, PII_KEYS, PII_SUB } from '#records/personnel-files'
+import { COL_HR, FILE_DAYS, PII_DOC, PII_KEYS, PII_SUB } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
 import { NEVER_IN_FILE } from '#sanluong/workforce/core/file-fields'
 import { covers, grantOf, grantsOf, isHrMaster } from '#sanluong/workforce/core/hr-grants'
@@ -40,6 +40,7 @@ const ofPrivatePart = new Set<string>(['maNV', ...PII_KEYS])
 
 export const rules: Rules = {
   [COL_HR.nhansu]: {
+    holds: FILE_DAYS,
     read: (ask) => sees(ask, () => (ask.doc ? ask.doc.idphongban : unitOf(ask, ask.id))),
     // Nothing deletes a file, and none holds what belongs into its private part.
     write: (ask) =>

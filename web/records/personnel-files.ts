@@ -1,6 +1,8 @@
 // Personnel files of workers: `sanluong_nhansu`, one for each worker code, with personal data in a private part below it.
 // Days are `YYYY-MM-DD`, times ISO texts. The document's id is
 // `fileId` of the code (`sanluong/workforce/core/worker-codes`).
+import type { Declaration } from './declaration'
+import { birthDay, firstDay, leavingDay } from './workers'
 
 /** The files, and the personnel office's own catalogs of departments and sections. */
 export const COL_HR = {
@@ -54,6 +56,17 @@ export interface PersonnelFile {
   source?: 'import'
   updatedAt?: string
   updatedBy?: string
+}
+
+export const FILE_DAYS: Declaration<PersonnelFile & { ngaySinh?: string; cccdNgayCap?: string }> = {
+  name: COL_HR.nhansu,
+  holds: {
+    ngaySinh: birthDay,
+    tvTu: { ...firstDay, label: 'Thử việc từ' },
+    ngayChinhThuc: { ...firstDay, label: 'Ngày làm việc chính thức' },
+    ngayNghi: leavingDay,
+    cccdNgayCap: { is: 'day', label: 'Ngày cấp', from: '1976-01-01', ahead: 0 },
+  },
 }
 
 export type PrivatePart = { maNV?: string } & Partial<Record<(typeof PII_KEYS)[number], string>>

@@ -1,5 +1,7 @@
 // People who tap: `cansanluong_workers`; and the tapping sessions: `cansanluong_phiencao`. Times are ISO texts.
 
+import type { Declaration } from './declaration'
+
 export interface Worker {
   /** Code in capitals, a prefix by `loai_cn` and five digits. Usually the document's id, but not in older records. */
   idnhanvien: string
@@ -34,6 +36,20 @@ export interface Worker {
   updatedAt?: string
   updatedBy?: string
   source?: 'them-tay' | 'import-excel' | 'import-nhansu'
+}
+
+/** Nobody begins to tap as a child. */
+export const birthDay = { is: 'day', label: 'Ngày sinh', from: '1925-01-01', ahead: -15 * 365 } as const
+export const firstDay = { is: 'day', label: 'Ngày vào làm', from: '1955-01-01', ahead: 92, usual: 31 } as const
+export const leavingDay = { is: 'day', label: 'Ngày nghỉ việc', from: '1955-01-01', ahead: 366, usual: 92 } as const
+
+export const WORKER_DAYS: Declaration<Worker> = {
+  name: 'cansanluong_workers',
+  holds: { ngay_sinh: birthDay, ngay_vao_lam: firstDay, ngay_nghi_viec: leavingDay },
+  rising: [
+    ['ngay_sinh', 'ngay_vao_lam'],
+    ['ngay_vao_lam', 'ngay_nghi_viec'],
+  ],
 }
 
 /** One of the days of the tapping rota, A to D. No screen writes these. */

@@ -22,6 +22,7 @@ import {
   type WriteBatch,
 } from '#utils/db'
 import { publish } from '#utils/modules'
+import { mustBeNear } from './core/hand-over-day'
 import { readWhole } from '#utils/whole-collection'
 
 export interface NewAssignment {
@@ -251,6 +252,7 @@ export const SanluongAssign = {
   /** The worker's panels stay behind, vacant, for the former team to give to somebody else. */
   async transferWorker(move: Transfer) {
     const { idnhanvien, loai, denDoi, denTo, ngayHieuLuc = today(), freePhanCao = true } = move
+    mustBeNear(ngayHieuLuc)
     const [lines, panels] = await Promise.all([
       openLinesOf('idnhanvien', idnhanvien),
       freePhanCao ? panelsOf(idnhanvien, ngayHieuLuc) : [],
@@ -285,6 +287,7 @@ export const SanluongAssign = {
   /** To another reception point of the same team, with vacant panels there for those given up. */
   async transferWorkerPaired(move: PairedTransfer) {
     const { idnhanvien, tenNhanVien = '', doiId, denTo = '', ngayHieuLuc = today(), by = '', srcs } = move
+    mustBeNear(ngayHieuLuc)
     const pairs = move.pairs.flatMap((pair) => (pair.destDocId ? { ...pair, docId: pair.destDocId } : []))
     const lines = await openLinesOf('idnhanvien', idnhanvien)
     const worker = doc(store, COL.workers, move.workerDocId || idnhanvien)

@@ -3,7 +3,7 @@
 import { COL } from '#records/garden'
 import type { Panel } from '#records/panels'
 import { WEIGHINGS } from '#records/weighings'
-import { addDays, showDay, today } from '#utils/dates'
+import { addDays, showDay } from '#utils/dates'
 import {
   collection,
   db,
@@ -34,6 +34,7 @@ import {
   sessionOf,
   type PanelKind,
 } from './core/panel-code'
+import { handOverFault } from './core/hand-over-day'
 import { PCS, unread, type Row } from '#sanluong/page'
 
 type Period = Row<Panel>
@@ -157,13 +158,6 @@ export async function createPanels(entry: PanelEntry) {
     for (const write of lines) write(transaction as unknown as WriteBatch) // the same writes
   })
   return panels.map(({ idvc_phancao }) => idvc_phancao)
-}
-
-/** The panel is the new tapper's at once, whatever the day: the ledger must not lag behind it for long. */
-export function handOverFault(day: string, now = today()): { text: string; unlikely?: true } | undefined {
-  if (day > addDays(now, 31)) return { text: 'Ngày đổi: không quá 31 ngày sau hôm nay' }
-  if (day <= addDays(now, 1)) return undefined
-  return { text: `Đổi từ ${showDay(day)}, nhưng phần cạo đứng tên người mới ngay khi lưu`, unlikely: true }
 }
 
 export type PanelChange = Omit<PanelEntry, 'lot' | 'ordinal' | 'sessions' | 'from'> & { session: string }

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { ask, busyButton, logged, openDialog, reasonOf, showAlert, type Dialog } from '#components/dialog'
+import { handOverFault } from './core/hand-over-day'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
@@ -82,7 +83,7 @@ export async function openXfer(code: string) {
           )}
           <div class="col-md-4">
             <label class="form-label" for="xferDate">Ngày hiệu lực</label>
-            ${dateField({ id: 'xferDate', value: move.day, change: (day) => (move.day = day) })}
+            ${dateField({ id: 'xferDate', value: move.day, judge: (day) => handOverFault(day), change: (day) => (move.day = day) })}
           </div>
         </div>
         ${hint(move)} ${table(move)} ${summary(move)}`,

@@ -5,7 +5,8 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
-import type { Worker } from '#records/workers'
+import { bounds, stands } from '#components/stands'
+import { type Worker, WORKER_DAYS } from '#records/workers'
 import { refill, type Row, WORKERS } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -143,7 +144,12 @@ export function openAddWorker(preset?: string, unit = '', point = '') {
           'aw_vao',
           isForATime(form) ? 'Ngày hiệu lực' : 'Ngày vào làm',
           false,
-          dateField({ id: 'aw_vao', value: form.from, change: (day) => (form.from = day) }),
+          dateField({
+            id: 'aw_vao',
+            value: form.from,
+            ...bounds(WORKER_DAYS, 'ngay_vao_lam'),
+            change: (day) => (form.from = day),
+          }),
         )}
         ${
           isForATime(form)
@@ -151,7 +157,12 @@ export function openAddWorker(preset?: string, unit = '', point = '') {
                 'aw_nghi',
                 'Ngày nghỉ việc',
                 false,
-                dateField({ id: 'aw_nghi', value: form.until, change: (day) => (form.until = day) }),
+                dateField({
+                  id: 'aw_nghi',
+                  value: form.until,
+                  ...bounds(WORKER_DAYS, 'ngay_nghi_viec'),
+                  change: (day) => (form.until = day),
+                }),
               )
             : nothing
         }
@@ -179,6 +190,8 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
   if (ofFile && !modules.CAN_EDIT && !_isHrAdmin()) return refuse('Chỉ admin/HR được thêm nhân sự vào phòng ban.')
   if (!ofFile && !_canManageWorkerDoi(form.unit))
     return refuse('Bạn chỉ được thêm công nhân vào đội được phân quyền HR.')
+  const days = { ngay_vao_lam: form.from, ngay_nghi_viec: isForATime(form) ? form.until : '' }
+  if (!(await stands(dialog, WORKER_DAYS, days, (key) => (key === 'ngay_vao_lam' ? 'aw_vao' : 'aw_nghi')))) return false
   const busy = (text: string) => {
     form.busy = text
     redraw()
@@ -202,8 +215,7 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
     idbophan: ofFile ? '' : form.point,
     loai_cn: form.kind,
     la_daidien: _CN_DAIDIEN.has(form.kind),
-    ngay_vao_lam: form.from,
-    ngay_nghi_viec: isForATime(form) ? form.until : '',
+    ...days,
     createdAt: at,
     createdBy: modules.currentUser?.id ?? '',
     updatedAt: at,

@@ -17,6 +17,7 @@ import { changed } from '#utils/news'
 import { _splitPii, NEVER_IN_FILE } from './core/file-fields'
 import { type Catalog, type FileRecord, inRegister, placeIn, readFiles, readUnits } from './core/file-sheet'
 import { fileId } from './core/worker-codes'
+import { impossibleDays } from './core/worker-sheet'
 import { _hrFullScope } from './hr-access'
 import { _ensureWkRoster, forgetRoster } from './register'
 
@@ -113,6 +114,13 @@ export async function storeFiles(read: readonly FileRecord[]) {
     .filter(({ pii }) => Object.values(pii).some((value) => value.trim()))
     .map(({ maNV, pii }) => ({ ...pii, maNV }))
 
+  const faults = impossibleDays(
+    people.map(({ record, worker }, at) => ({
+      now: { ...inRegister(record), ngay_sinh: read[at]!.ngaySinh || worker?.ngay_sinh, idnhanvien: record.maNV },
+      known: worker,
+    })),
+  )
+  if (faults) throw new Error(faults)
   say(`Đang ghi ${files.length} hồ sơ…`)
   await _batchWrite(
     COL_HR.nhansu,

@@ -20,7 +20,7 @@ import { tenDiemTN } from '#utils/reception-points'
 import { fold } from '#utils/text'
 import { addToRegister, kindChoices, unitOptions } from './add-worker'
 import { dropFromRegister } from './archive-worker'
-import { type ImportRow, readWorkers } from './core/worker-sheet'
+import { type ImportRow, impossibleDays, readWorkers } from './core/worker-sheet'
 import { _genMaBatch, CodeTaken, createWorkers, hasWeighings, highestUsed } from './new-codes'
 import { _doiOptGroups, pointChoices } from './register'
 
@@ -193,6 +193,8 @@ async function saveImportWorkers(dialog: Dialog, state: Import) {
       updatedAt: at,
       source: 'import-excel',
     }))
+    const faults = impossibleDays(workers.map((now) => ({ now })))
+    if (faults) return refuse(faults)
     for (let first = 0; first < workers.length; first += TOGETHER) {
       const part = workers.slice(first, first + TOGETHER)
       await createWorkers(part)

@@ -11,6 +11,7 @@ import { loadPc } from '#sanluong/catalogs'
 import { doiName, toName } from '#sanluong/core/names'
 import { refill, type Row, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
+import { handOverFault } from '#sanluong/panels/core/hand-over-day'
 import { dayOf, showDay, today } from '#utils/dates'
 import { db, doc, getDocFromServer, updateDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -57,7 +58,7 @@ export function openWorkerForm(id: string) {
         )}
         <div>
           <label class="form-label" for="wk_ngay">Chuyển từ ngày</label>
-          ${dateField({ id: 'wk_ngay', value: form.day, change: (day) => (form.day = day) })}
+          ${dateField({ id: 'wk_ngay', value: form.day, judge: (day) => handOverFault(day), change: (day) => (form.day = day) })}
           <div class="form-text">Phần cạo của người này được giải phóng từ ngày đó; đội cần phân người mới.</div>
         </div>
         <div>

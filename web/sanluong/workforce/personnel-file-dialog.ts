@@ -6,7 +6,8 @@ import { dateField } from '#components/date-field'
 import { ask, busyButton, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
 import { openPrintSheet, paper, paperHead, signs } from '#components/print-sheet'
 import { redraw, skeleton } from '#components/screens'
-import type { WorkPeriod } from '#records/personnel-files'
+import { bounds } from '#components/stands'
+import { FILE_DAYS, type WorkPeriod } from '#records/personnel-files'
 import { mayWrite } from '#sanluong/rights'
 import { chooseFiles } from '#utils/attachments'
 import { isDay, showDay } from '#utils/dates'
@@ -39,7 +40,8 @@ function _hsInput(key: string, type: 'date' | 'text', value: string, take: (valu
       ${choices(all, value, '— chọn —')}
     </select>`
   }
-  if (type === 'date') return dateField({ id: idOf(key), value, change: take, disabled: !mayWrite() })
+  if (type === 'date')
+    return dateField({ id: idOf(key), value, change: take, disabled: !mayWrite(), ...bounds(FILE_DAYS, key) })
   const list = HOSO_DLIST[key]
   return html`<input
       class="form-control"

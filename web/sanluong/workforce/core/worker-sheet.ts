@@ -1,4 +1,6 @@
 // New workers from the personnel office's workbook, found by its headings wherever the table begins.
+import { type Worker, WORKER_DAYS } from '#records/workers'
+import { faultsOf } from '#utils/declared'
 import { fold } from '#utils/text'
 
 export interface ImportRow {
@@ -69,4 +71,19 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
     department: first('phongBan'),
     section: first('boPhan'),
   }
+}
+
+/** What the server would refuse of a workbook, by person; '' for none. `known`: what is stored of him stays, right or not. */
+export function impossibleDays(workers: readonly { now: Partial<Worker>; known?: Worker }[]): string {
+  const faults = workers.flatMap(({ now, known }) => {
+    const changes = Object.fromEntries(
+      Object.entries(now).filter(([key, value]) => value !== (known as Record<string, unknown> | undefined)?.[key]),
+    )
+    return faultsOf(WORKER_DAYS, changes, undefined, { ...known, ...now })
+      .filter(({ unlikely }) => !unlikely)
+      .map(({ text }) => `${now.ten_nhanvien || now.idnhanvien || '?'}: ${text}`)
+  })
+  if (!faults.length) return ''
+  const more = faults.length > 8 ? `\n… và ${faults.length - 8} chỗ nữa` : ''
+  return `Chưa ghi gì. Sửa trong file rồi nhập lại:\n${faults.slice(0, 8).join('\n')}${more}`
 }

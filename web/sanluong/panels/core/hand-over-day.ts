@@ -1,0 +1,20 @@
+// From when a panel may change hands.
+import { addDays, showDay, today } from '#utils/dates'
+
+interface Objection {
+  text: string
+  unlikely?: true
+}
+
+/** The panel is the new tapper's at once, whatever the day: the ledger must not lag behind it for long. */
+export function handOverFault(day: string, now = today()): Objection | undefined {
+  if (day > addDays(now, 31)) return { text: 'Ngày đổi: không quá 31 ngày sau hôm nay' }
+  if (day <= addDays(now, 1)) return undefined
+  return { text: `Đổi từ ${showDay(day)}, nhưng phần cạo đứng tên người mới ngay khi lưu`, unlikely: true }
+}
+
+/** For operations without a form. */
+export function mustBeNear(day: string) {
+  const fault = handOverFault(day)
+  if (fault && !fault.unlikely) throw new Error(fault.text)
+}
