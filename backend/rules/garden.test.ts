@@ -20,6 +20,8 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
   const refusals: [string, () => Promise<unknown>][] = [
     ['another team’s panel', () => updateDoc(at('cansanluong_phancao/theirs'), { idnhanvien: 'CN1' })],
     ['a panel given to another team', () => updateDoc(ours, { idphongban: 'K', idbophan: 'K.1' })],
+    ['a panel under another code', () => updateDoc(ours, { idvc_phancao: 'M_A01' })],
+    ['a change in another’s name', () => updateDoc(ours, { so_cay_cao: 9, updatedBy: 'admin' })],
     ['a deletion', () => deleteDoc(ours)],
     ['an import that never was', () => imported('an')],
     ['an undo that never was', () => imported('an', 'pc_import_undo')],

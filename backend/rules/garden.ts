@@ -2,12 +2,14 @@
 import type { Data } from '#backend/contract'
 import { AUDIT_LOG } from '#records/audit-log'
 import type { Declaration } from '#records/declaration'
-import { COL } from '#records/garden'
+import { COL, type ManagerMap } from '#records/garden'
 import { LOTS } from '#records/lots'
 import { PANELS } from '#records/panels'
 import { DRC_FACTORS } from '#records/coefficients'
 import { FUND_PRICES, PAY_PRICES, UNIT_PRICES } from '#records/pay-prices'
 import { COL_HR } from '#records/personnel-files'
+import type { Personnel } from '#records/personnel'
+import { ownTeams } from '#sanluong/core/rights'
 import { FORMER_UNITS, type Unit } from '#records/units'
 import { unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
@@ -24,14 +26,18 @@ const read = (ask: Ask) => !!staff(ask)
 /** Auditors are refused before a rule is asked. */
 const by = (right: Right) => ({ read, write: (ask: Ask) => ask.may(right) })
 
-/** Is the record's team or reception point in the caller's charge? */
-export function inCharge(ask: Asker, record: Ask['doc']) {
+/** Is the record's team or reception point in the caller's own charge? Who keeps the catalogs of all has none in his. */
+export function inCharge({ caller, get }: Asker, record: Ask['doc']) {
+  const list = (name: string) => (get(`${COL.config}/${name}`) as ManagerMap | null)?.map?.[caller!.uid] ?? []
+  const teams = [...ownTeams(get(`categoryPersonnel/${caller!.uid}`) as Personnel | null), ...list('doi_managers')]
   const { idphongban, idbophan } = (record ?? {}) as { idphongban?: string; idbophan?: string }
-  return (
-    !!staff(ask) &&
-    ((!!idphongban && !!ask.may?.(`garden.doi:${idphongban}`)) || (!!idbophan && !!ask.may?.(`garden.to:${idbophan}`)))
-  )
+  return (!!idphongban && teams.includes(idphongban)) || (!!idbophan && list('to_managers').includes(idbophan))
 }
+
+const names = 'createdBy updatedBy archivedBy restoredBy reopenedBy nguoiThucHien'.split(' ')
+/** A leader's entries bear his own name; what others have signed keeps theirs. */
+export const isSigned = ({ caller, doc, next }: Ask) =>
+  names.every((name) => !next?.[name] || next[name] === doc?.[name] || next[name] === caller?.uid)
 
 /**
  * Who is in charge of a team or point changes its panels, but neither makes nor deletes them, nor gives them to another
@@ -42,7 +48,9 @@ function mayWritePanel(ask: Ask) {
   if (!next) return ask.may('garden.manage')
   // Weighings and ledger know it by its code.
   const isSame = !changed(ask).some((name) => name === 'idvc_phancao' || name === 'idvc_danhmuc_lo')
-  return ask.may('garden.edit') || (!!doc && isSame && [doc, next].every((record) => inCharge(ask, record)))
+  return (
+    ask.may('garden.edit') || (!!doc && isSame && isSigned(ask) && [doc, next].every((record) => inCharge(ask, record)))
+  )
 }
 
 /** A team leader moves workers between the team's reception points, and changes nothing else about them. */
@@ -62,7 +70,7 @@ function mayWriteWorker(ask: Ask) {
   if (doc?.idnhanvien && doc.idnhanvien !== next.idnhanvien) return false
   if (next.idnhanvien !== doc?.idnhanvien && isCodeTaken(ask)) return false
   if (isEditor) return true
-  if (!staff(ask)) return false
+  if (!staff(ask) || !isSigned(ask)) return false
   const names = changed(ask)
   if (!doc && !keepsFileOf(ask)) return false
   if (!doc)

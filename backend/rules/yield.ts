@@ -11,7 +11,7 @@ import { TAPPING_PLANS } from '#records/tapping-plans'
 import { WEIGHINGS } from '#records/weighings'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { isInTank, mayFillTanks } from './factory-goods'
-import { hasRealFigures, inCharge } from './garden'
+import { hasRealFigures, inCharge, isSigned } from './garden'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
@@ -32,7 +32,7 @@ const ledger = (places: (record: Data) => Place[], mayEnd: (ask: Ask) => boolean
         ([idphongban, idbophan]) => inCharge(ask, { idphongban, idbophan }) || keepsWorkersOf(ask, idphongban),
       )
     if (ask.may('garden.edit')) return true
-    return !!staff(ask) && !!ask.next && ([ask.doc ?? ask.next, ask.next].every(isOwn) || mayEnd(ask))
+    return !!staff(ask) && !!ask.next && isSigned(ask) && ([ask.doc ?? ask.next, ask.next].every(isOwn) || mayEnd(ask))
   },
 })
 
