@@ -14,7 +14,7 @@ import { compareText } from '#utils/text'
 import { MauDoi } from '#utils/team-colours'
 import { drawing, drawnLots, putAbove, takeOff, theMap, whenDrawn } from './map-lots'
 import { markup } from './lot-popup'
-import { type Label, tidy } from './tidy-labels'
+import { type Box, type Label, tidy } from './tidy-labels'
 
 /** Without the geometry library nothing can be joined: says so, and asks for it once more. */
 function ready() {
@@ -165,6 +165,17 @@ function sized(outlines: readonly Outline[], blocks: Joined['blocks']) {
     .sort((a, b) => b.ha - a.ha)
 }
 
+/** Where the signs of offices and factories stand, with their names. */
+function siteSigns(container: HTMLElement): Box[] {
+  const { left: x, top: y } = container.getBoundingClientRect()
+  return [...container.querySelectorAll('.k-site *')].flatMap((part) => {
+    const { left, right, top, bottom, width } = part.getBoundingClientRect()
+    return width && !part.childElementCount
+      ? [{ left: left - x, right: right - x, top: top - y, bottom: bottom - y }]
+      : []
+  })
+}
+
 /** After every move: which labels fit into what can be seen. */
 export function tidyLabels() {
   const map = theMap()?.map
@@ -185,7 +196,7 @@ export function tidyLabels() {
     const { offsetWidth, offsetHeight } = element
     return { element, x, y, width: offsetWidth || 120, height: offsetHeight || 26, group: k, weight: w }
   })
-  const shown = tidy(labels, size.y)
+  const shown = tidy(labels, size.y, siteSigns(map.getContainer()))
   for (const label of labels) {
     label.element.classList.toggle('an', !shown.has(label))
     const shift = shown.get(label)

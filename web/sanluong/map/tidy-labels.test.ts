@@ -14,6 +14,7 @@ test('the larger area keeps its place; a group that would have no name moves, or
     [moved, 36],
     [edge, 18],
   ])
+  expect([...tidy([large], 300, [{ left: 60, right: 90, top: 95, bottom: 105 }])]).toEqual([[large, 18]])
   const heap = Array.from({ length: 12 }, (_, index) => label(`G${index}`, 12 - index, 100, 100))
   const all = tidy(heap, 200)
   expect(all.size).toBe(12)

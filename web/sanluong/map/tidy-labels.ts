@@ -10,7 +10,7 @@ export interface Label {
   /** Hectares of the area that it names. */
   weight: number
 }
-interface Box {
+export interface Box {
   left: number
   right: number
   top: number
@@ -22,10 +22,14 @@ const SHIFTS = [0, 18, -18, 36, -36, 54, -54, 74, -74]
 const collide = (a: Box, b: Box) =>
   a.left < b.right + 4 && a.right > b.left - 4 && a.top < b.bottom + 3 && a.bottom > b.top - 3
 
-/** The labels that are shown, each with its shift downwards. `height` is the map's. */
-export function tidy<One extends Label>(labels: readonly One[], height: number): Map<One, number> {
+/** The labels that are shown, each with its shift downwards. `height` is the map's; `taken`: signs that stay readable. */
+export function tidy<One extends Label>(
+  labels: readonly One[],
+  height: number,
+  taken: readonly Box[] = [],
+): Map<One, number> {
   const shown = new Map<One, number>()
-  const placed: Box[] = []
+  const placed: Box[] = [...taken]
   const groups = new Set<string>()
   const fits = ({ x, y, width, height: tall }: One, shift: number) => {
     const top = y - tall / 2 + shift
