@@ -13,6 +13,7 @@ import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#
 import { isInTank, mayFillTanks } from './factory-goods'
 import { hasRealFigures, inCharge, isSigned } from './garden'
 import type { Ask, Rules } from './index'
+import { lotOf } from './lot-records'
 import { changed, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
 import { keepsWorkersOf } from './workforce'
@@ -48,6 +49,13 @@ function mayEndLine(ask: Ask) {
   return held.some((record) => inCharge(ask, record) || keepsWorkersOf(ask, record.idphongban))
 }
 
+/** The rubber of an outside garden is credited to its lots: they are the team's own. */
+function hasOwnLots(ask: Ask) {
+  const lots = (record: Data | null) => (Array.isArray(record?.lo) ? (record.lo as unknown[]) : [])
+  const known = lots(ask.doc)
+  return lots(ask.next).every((code) => known.includes(code) || lotOf(ask, code)?.idphongban === ask.next!.idphongban)
+}
+
 export const rules: Rules = {
   [WEIGHINGS]: outside,
   [TAPPING_PLANS]: outside,
@@ -78,7 +86,10 @@ export const rules: Rules = {
     read,
     write: (ask) =>
       ask.may('garden.edit') ||
-      (!!staff(ask) && !!ask.next && [ask.doc ?? ask.next, ask.next].every((record) => inCharge(ask, record))),
+      (!!staff(ask) &&
+        hasOwnLots(ask) &&
+        !!ask.next &&
+        [ask.doc ?? ask.next, ask.next].every((record) => inCharge(ask, record))),
   },
   [ASSIGNMENTS]: ledger(({ doiId, toId }) => [[doiId, toId]], mayEndLine),
   [TRANSFERS]: ledger(({ tuDoi, tuTo, denDoi, denTo }) => [

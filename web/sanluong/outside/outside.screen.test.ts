@@ -26,7 +26,10 @@ const fill = (id: string, value: string) => {
 
 test('a team leader registers a garden; a code or lot that somebody took meanwhile is refused, and the input stays', async () => {
   const backend = await withBackend(
-    { 'cansanluong_config/doi_managers': { map: { leader: ['J'] } } },
+    {
+      'cansanluong_config/doi_managers': { map: { leader: ['J'] } },
+      ...Object.fromEntries(lots.map((lot) => [`cansanluong_lo/${lot.idvc_danhmuc_lo}`, lot])),
+    },
     { as: { uid: 'leader', role: 'user', hoTen: 'Lê An' } },
   )
   document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="vnBang"></div>'
