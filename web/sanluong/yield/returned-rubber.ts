@@ -119,7 +119,7 @@ const returnedForm = () =>
         id: 'qtKg',
         value: returned.amount,
         unit: 'kg',
-        change: (value) => (returned.amount = value),
+        change: (value) => Object.assign(returned, { amount: value, changed: value !== null }),
       })}
     </div>
     <div class="flex-fill">

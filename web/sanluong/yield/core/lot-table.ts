@@ -112,11 +112,15 @@ export function findLots(
 
   const workers = new Map<string, FoundWorker>()
   const ofLot = new Map<string, Set<string>>()
+  /** Everybody has several panels: each name is compared once. */
+  const meant = new Map<string, boolean>()
   for (const panel of periods) {
     const { idnhanvien: id, idvc_danhmuc_lo: lot } = panel
     if (!id || !lot || !inPlace(panel)) continue
     const name = panel.ten_congnhan || workerName(id) || id
-    if (fold(id) !== wanted && !fold(name).includes(wanted)) continue
+    const person = `${id} ${name}`
+    if (!meant.has(person)) meant.set(person, fold(id) === wanted || fold(name).includes(wanted))
+    if (!meant.get(person)) continue
     const [begin, end] = [dayOf(panel.ngay_hieuluc), dayOf(panel.ngay_hethieuluc)]
     if ((to && begin > to) || (from && end && end < from)) continue
     workers.set(id, { id, name })
