@@ -26,6 +26,8 @@ export interface Doi {
   /** Team code. */
   idphongban: string
   ten_doi: string
+  /** Earlier names, which older harvest has. */
+  tenCu?: string[]
   prefix: string
 }
 export interface To {
@@ -83,9 +85,15 @@ export async function loadMaster() {
     ])
     refill(
       DOIS,
-      units.map(({ id, idphongban, ten_doi, ten, prefix, maLoPrefix }) => {
+      units.map(({ id, idphongban, ten_doi, ten, tenCu, prefix, maLoPrefix }) => {
         const code = idphongban || id
-        return { docId: id, idphongban: code, ten_doi: ten_doi || ten || code, prefix: prefix || maLoPrefix || '' }
+        return {
+          docId: id,
+          idphongban: code,
+          ten_doi: ten_doi || ten || code,
+          tenCu,
+          prefix: prefix || maLoPrefix || '',
+        }
       }),
     )
     refill(

@@ -133,6 +133,9 @@ test('the page pays what the server reckons; representative accounts are no tapp
     .list<{ idphongban: string; ten_doi: string }>('cansanluong_doi')
     .map(({ data }) => data)
   const earned = await engine.allocateForWorker(from, to, teams, new Set(['DD1']))
+  // The weighbridge goes on writing a renamed team's old name.
+  const renamed = teams.map(({ idphongban, ten_doi }) => ({ idphongban, ten_doi: 'Hòa Bình', tenCu: [ten_doi] }))
+  expect(await engine.allocateForWorker(from, to, renamed, new Set(['DD1']))).toEqual(earned)
   const { period, rules: factors } = await engine.fetchPeriod(from, to)
   const rows = withBucketShares(earned, period.weighings, factors)
   const expected = joined([{ month: from.slice(0, 7), rows }]).map((worker) => [

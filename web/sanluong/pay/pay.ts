@@ -157,7 +157,7 @@ function lgDefaultDates() {
   if (!tab.from || !tab.to) Object.assign(tab, monthRange(thisMonth()))
 }
 
-const teams = () => DOIS.map(({ idphongban, ten_doi }) => ({ idphongban, ten_doi }))
+const teams = () => DOIS.map(({ idphongban, ten_doi, tenCu }) => ({ idphongban, ten_doi, tenCu }))
 
 const isBackwards = (from: string, to: string) =>
   from > to ? `Kỳ kết thúc (${showDay(to)}) trước khi bắt đầu (${showDay(from)}).` : ''

@@ -14,7 +14,7 @@ import { kgOf, noKg, sumKinds, type ByKind, type FieldRules } from './yield-fact
 import { allocateOutside, gardenOfWeighing, splitOutside, type GardenLookup, type OutsidePart } from './yield-outside'
 import { fieldOf, joinTrucks, pointKey, pointWeights, shareOf, teamKey, type Truck } from './yield-trucks'
 
-export type Team = Pick<Unit, 'idphongban' | 'ten_doi'>
+export type Team = Pick<Unit, 'idphongban' | 'ten_doi' | 'tenCu'>
 export interface LotInfo {
   ten_lo?: string
   /** Hectares. */
@@ -147,9 +147,11 @@ const leftOver = (record: HarvestRecord, doi: string, loai: Loai | '', kg: numbe
   soXe: record.soXe ?? '',
 })
 
-/** The first team whose name holds the unit's name or stands in it; "Đội 1" is never "Đội 10". */
+/** The first team whose name, or earlier one, holds the unit's name or stands in it; "Đội 1" is never "Đội 10". */
 function teamFinder(teams: Team[]) {
-  const names = teams.map(({ idphongban, ten_doi }) => ({ idphongban, name: normCode(ten_doi) }))
+  const named = (of: (team: Team) => readonly (string | undefined)[]) =>
+    teams.flatMap((team) => of(team).map((name) => ({ idphongban: team.idphongban, name: normCode(name) })))
+  const names = [...named(({ ten_doi }) => [ten_doi]), ...named(({ tenCu }) => tenCu ?? [])]
   const numbers = (name: string) => name.match(/\d+/g)?.join() ?? ''
   const known = new Map<string, string>()
   return ({ donVi, maKH }: HarvestRecord) => {
