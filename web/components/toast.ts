@@ -61,8 +61,8 @@ function showNext(text: unknown, type: MessageType | (string & {}) = 'info', opt
   return place().lastElementChild as HTMLElement
 }
 
-/** A page that was replaced, or its closed window, takes its messages with it. */
-const isGone = () => !!shownIn && (typeof document === 'undefined' || shownIn !== document.getElementById('toasts'))
+/** A page that was replaced takes its messages with it. */
+const isGone = () => !!shownIn && shownIn !== document.getElementById('toasts')
 function startAnew() {
   if (isGone()) [messages, waiting] = [[], []]
 }
