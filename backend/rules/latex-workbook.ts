@@ -72,7 +72,9 @@ const areReal = (declaration: Declaration, before: Entries, after: Entries) =>
 
 /** Rows bear the name of who wrote them last; readings come into them under their own. */
 function areSigned({ caller, get }: Ask, before: Entries, after: Entries) {
-  const names = [userName(get(`${PERSONNEL}/${caller?.uid}`) as Personnel | null), caller?.uid]
+  const person = get(`${PERSONNEL}/${caller?.uid}`) as Personnel | null
+  // Where the record has no name, the page takes the account's address.
+  const names = [userName(person), userName({ email: caller?.email }), person?.username, caller?.uid]
   const strange = changed({ doc: before ?? {}, next: after ?? {} }).find((id) => {
     const [was, row] = [before?.[id] ?? {}, after?.[id]]
     if (!row?.suaBoi || names.includes(row.suaBoi as string)) return false

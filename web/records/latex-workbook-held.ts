@@ -94,9 +94,9 @@ export const TRANSFER_HELD: Declaration<TransferRow> = {
   holds: {
     stt: order,
     loai: kind,
-    lit: number('Sản lượng', 'lít', 60_000, [10, 20_000]),
+    lit: number('Sản lượng', 'lít', 60_000, [1, 20_000]),
     tyTrong: { ...number('Tỷ trọng', 'kg/lít', 1.2, [0.9, 1.02]), min: 0.5 },
-    kgTay: kg('Khối lượng cân thực', 60_000, [10, 20_000]),
+    kgTay: kg('Khối lượng cân thực', 60_000, [1, 20_000]),
     kg: kg('Khối lượng', 60_000),
     tscNhanh: latex.tsc,
     nh3L1: latex.nh3,
