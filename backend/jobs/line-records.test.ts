@@ -68,6 +68,16 @@ test.each<[what: string, read: LineRecord, meanwhile: LineRecord, sent: object, 
       stageData: { say: { trolleyDrying: oven([1, '07:05', '10:00'], [2, '07:15', '10:20'], [3, '07:30']) } },
     },
   ],
+  [
+    'an exit that was corrected later, and arrived earlier',
+    record({ say: { trolleyDrying: oven([1, '07:00', '10:00']), updatedAt: '2026-03-05T03:00:00Z' } }),
+    record({ say: { trolleyDrying: oven([1, '07:00', '10:30']), updatedAt: '2026-03-05T05:00:00Z' } }),
+    {
+      'stageData.say.trolleyDrying': oven([1, '07:00', '10:10'], [2, '07:15']),
+      'stageData.say.updatedAt': '2026-03-05T04:00:00Z',
+    },
+    { stageData: { say: { trolleyDrying: oven([1, '07:00', '10:30'], [2, '07:15']) } } },
+  ],
 ])('what was saved without a network goes beside what came meanwhile: %s', async (_, read, meanwhile, sent, then) => {
   const stages = {
     canmu: flagsOf('VE'),

@@ -32,8 +32,8 @@ const keys: Record<string, (row: any) => unknown> = {
   linkedBatches: ({ batchId }: { batchId: string }) => batchId,
 }
 
-/** What somebody made of a value since `before`, on top of what is stored now. A cell that both changed is as he left it. */
-function merged(name: string, before: unknown, mine: unknown, stored: unknown): unknown {
+/** What somebody made of a value since `before`, on top of what is stored now. Of a cell that both changed the last entry stays. */
+function merged(name: string, before: unknown, mine: unknown, stored: unknown, isOlder: boolean): unknown {
   if (same(mine, before)) return stored
   if (same(stored, before)) return mine
   if (name === 'currentStage') return stored // others have moved the sheet on
@@ -43,18 +43,18 @@ function merged(name: string, before: unknown, mine: unknown, stored: unknown): 
       new Map((Array.isArray(list) ? list : []).map((row): [string, unknown] => [textOf(keyOf(row)), row]))
     const [old, now, theirs] = [byKey(before), byKey(mine), byKey(stored)]
     return [...new Set([...theirs.keys(), ...now.keys()])].flatMap((key) => {
-      if (now.has(key) && theirs.has(key)) return [merged('', old.get(key), now.get(key), theirs.get(key))]
+      if (now.has(key) && theirs.has(key)) return [merged('', old.get(key), now.get(key), theirs.get(key), isOlder)]
       // One took it out: it stays if the other one has changed it since.
       const row = now.get(key) ?? theirs.get(key)
       return old.has(key) && same(old.get(key), row) ? [] : [row]
     })
   }
-  if (!isMembers(mine) || !isMembers(stored)) return mine
+  if (!isMembers(mine) || !isMembers(stored)) return isOlder ? stored : mine
   const old = isMembers(before) ? before : {}
   const names = new Set([...Object.keys(stored), ...Object.keys(mine)])
   return Object.fromEntries(
     [...names].flatMap((one) => {
-      const value = merged(one, old[one], mine[one], stored[one])
+      const value = merged(one, old[one], mine[one], stored[one], isOlder)
       return value === undefined ? [] : [[one, value]]
     }),
   )
@@ -69,12 +69,20 @@ export const withOrigin = <Data extends object>(data: Data, record: LineRecord):
   ),
 })
 
+/** What arrives was entered before the stage was last stored. */
+function isOlder(stored: LineRecord, arrived: LineRecord, field: string) {
+  const [, stage = ''] = field.split('.')
+  const [now, then] = [stored, arrived].map((record) => at(record, `stageData.${stage}.updatedAt`))
+  return typeof now === 'string' && typeof then === 'string' && then < now
+}
+
 /** By path. Empty when nobody else has written these fields. */
 export function laidOver(stored: LineRecord, arrived: LineRecord): Record<string, unknown> {
   const changes = Object.fromEntries(
     (arrived.madeFrom ?? []).flatMap(({ field, before }) => {
       const [mine, theirs] = [at(arrived, field), at(stored, field)]
-      return same(before, theirs) ? [] : [[field, merged(field.split('.').at(-1)!, before, mine, theirs)]]
+      const name = field.split('.').at(-1)!
+      return same(before, theirs) ? [] : [[field, merged(name, before, mine, theirs, isOlder(stored, arrived, field))]]
     }),
   )
   return { ...changes, ...followUps(changes, arrived) }
