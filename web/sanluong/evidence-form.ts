@@ -4,7 +4,7 @@ import { busyButton, reasonOf, showAlert } from '#components/dialog'
 import { lbOpen } from '#components/lightbox'
 import { redraw } from '#components/screens'
 import { type Fix, photoPath, shrinkPicture, takePosition } from '#utils/evidence'
-import { uploadFile } from '#utils/attachments'
+import { uploadFile, uploadOnce } from '#utils/attachments'
 import type { Picture } from '#utils/outbox'
 
 export interface EvidenceOptions {
@@ -119,7 +119,7 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
       const mine = now
       await mine.sending
       for (let next = mine.pictures[0]; next; next = mine.pictures[0]) {
-        mine.photos.push(await uploadFile(next.path, next.picture))
+        mine.photos.push(await uploadOnce(next.path, next.picture))
         mine.pictures.shift()
       }
     },

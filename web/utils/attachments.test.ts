@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { removeFile } from './attachments'
+import { removeFile, uploadFile, uploadOnce } from './attachments'
 
 test('a file is removed by its path, and by the address that a record keeps', async () => {
   const { files } = await withBackend()
@@ -9,4 +9,14 @@ test('a file is removed by its path, and by the address that a record keeps', as
   await removeFile(names[0])
   await removeFile(files.url(names[1]!)!)
   expect(files.list('avatars')).toEqual([])
+})
+
+test('a photo that was stored, but whose answer got lost, is found again instead of being refused', async () => {
+  const person = { role: 'user', status: 'active', appRolesCache: { sanluong: { roles: ['editor'] } } } as const
+  await withBackend({ 'categoryPersonnel/u': person }, { as: { uid: 'u', ...person } })
+  const photo = new Blob(['x'], { type: 'image/jpeg' })
+  const path = 'sanluong/giamsat/VA1/1_1.jpg'
+  const address = await uploadFile(path, photo)
+  await expect(uploadFile(path, photo)).rejects.toMatchObject({ code: 'storage/unauthorized' })
+  expect(await uploadOnce(path, photo)).toBe(address)
 })

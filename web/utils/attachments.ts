@@ -64,6 +64,18 @@ export async function uploadFile(path: string, file: Blob, progress?: (part: num
   return getDownloadURL(task.snapshot.ref)
 }
 
+/**
+ * The same for a file whose name nobody else uses, tried again: where it was stored and only the answer got lost, the server
+ * refuses a second one, and it lies there.
+ */
+export const uploadOnce = (path: string, file: Blob) =>
+  uploadFile(path, file).catch((error: unknown) => {
+    if ((error as { code?: string }).code !== 'storage/unauthorized') throw error
+    return getDownloadURL(ref(storage, path)).catch(() => {
+      throw error
+    })
+  })
+
 interface Attach {
   /** Megabytes; a larger file is refused with "Tệp quá 25 MB". */
   limit?: number

@@ -62,7 +62,11 @@ async function deliver(entry: Entry) {
   // The file store's SDK stays out of the pages' start.
   const attachments = entry.photos.length ? await import('./attachments') : undefined
   for (const { path, picture } of entry.photos) {
-    const address = await attachments!.uploadFile(path, picture)
+    const address = await attachments!.uploadOnce(path, picture).catch((error: unknown) => {
+      // Anything but a missing right is the line, whatever the file store calls it.
+      if ((error as { code?: string }).code === 'storage/unauthorized') throw error
+      throw Object.assign(new Error(reasonOf(error), { cause: error }), { code: 'unavailable' })
+    })
     const { photos = [] } = entry.data as { photos?: string[] }
     entry.data = { ...entry.data, photos: [...photos, address] }
     entry.photos = entry.photos.slice(1)

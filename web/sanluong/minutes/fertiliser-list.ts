@@ -171,7 +171,7 @@ export function list(readOnly: boolean) {
         >
       </div>
       <div class="k-scroll">
-        <table class="table table-hover k-table k-stack">
+        <table class="table table-hover k-table k-tight k-stack">
           <thead>
             <tr>
               <th>Ngày</th>

@@ -400,8 +400,11 @@ const changedPlans = (old: YearConfig | null, now: YearConfig) =>
     const own = trangThai === 'lap' ? [] : year.plans.filter((plan) => plan.doi === doi)
     const kg = (config: YearConfig | null) =>
       own.reduce((sum, plan) => plus(sum, chinhThuc(config, plan).t), [0, 0, 0, 0] as readonly number[])
-    const [tu, den] = [kg(old), kg(now)].map((all) =>
-      TEN_NGAN.map((name, kind) => `${name} ${showNumber(all[kind]!, 0)}`).join(' · '),
+    const [before, after] = [kg(old), kg(now)]
+    const [tu, den] = [before, after].map((all) =>
+      TEN_NGAN.flatMap((name, kind) =>
+        before[kind] === after[kind] ? [] : `${name} ${showNumber(all[kind]!, 0)}`,
+      ).join(' · '),
     ) as [string, string]
     return tu === den ? [] : [{ doi, k: 'Lượng phân cả năm (kg)', tu, den }]
   })
@@ -419,7 +422,7 @@ export async function luuDL() {
   if (
     moved.length &&
     !(await showConfirm(
-      `Định lượng mới làm đổi lượng phân của kế hoạch đã gửi / đã duyệt:${moved.map(({ doi, tu, den }) => `\n• Đội ${doi}: ${tu} → ${den}`).join('')}\n\nVẫn lưu? Lịch sử của các đội này sẽ ghi lại.`,
+      `Định lượng mới làm đổi lượng phân của kế hoạch đã gửi / đã duyệt:${moved.map(({ doi, tu, den }) => `\n• Đội ${doi}: ${tu} → ${den} kg`).join('')}\n\nVẫn lưu? Lịch sử của các đội này sẽ ghi lại.`,
     ))
   )
     return

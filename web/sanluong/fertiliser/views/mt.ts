@@ -144,7 +144,7 @@ export function view() {
     }
     <section class="card">
       <div class="k-scroll">
-        <table class="table k-table k-edit mb-0">
+        <table class="table k-table k-tight k-edit mb-0">
           <thead>
             <tr>
               <th>Vườn cây</th>
@@ -172,7 +172,7 @@ export function view() {
                   <td>${row.tk || '—'}</td>
                   <td>${row.cocau}</td>
                   <td>${row.coGioi ? 'Cơ giới' : 'Thủ công'}</td>
-                  <td class="k-wrap" style="min-width:14rem">${row.chiTiet}</td>
+                  <td class="k-wrap">${row.chiTiet}</td>
                   <td class="k-num">${kilos(row.soLo)}</td>
                   <td class="k-num">${ha(row.dt)}</td>
                   <td class="k-num">${normField(row, 'soHang', 'Số hàng')}</td>
