@@ -1,7 +1,5 @@
 // Reads the scan of a land title for the form that somebody has open.
 import { AiError, askAi } from '#backend/outside/ai'
-import { mayWrite, staff } from '#backend/rules/people'
-import { mayEditCatalogs } from '#sanluong/core/rights'
 import { KINDS } from '#sanluong/land-titles/core/title-rules'
 import { NOTED, type Read, type TitleReading } from '#sanluong/land-titles/core/title-reading'
 import { dayOf } from '#utils/dates'
@@ -20,7 +18,7 @@ mucDichSuDung, nguoiSuDung, diaChi, kinhTuyenTruc (số, độ thập phân), mu
 ${KINDS.map(({ k, n }) => `"${k}" = ${n}`).join(', ')}), ghiChu (chữ), toaDo (danh sách {"x": X hướng bắc, "y": Y hướng đông}, mét,
 đúng thứ tự trong bảng toạ độ góc thửa).`
 
-const keepersOnly = only((ask) => mayWrite(ask) && mayEditCatalogs(staff(ask)), 'Bạn không có quyền sửa sổ đất.')
+const keepersOnly = only((ask) => ask.may('garden.edit'), 'Bạn không có quyền sửa sổ đất.')
 callable('extractSoDatFromImage', keepersOnly, async (call) => {
   const { files } = call.backend
   // Only scans of our own: the server fetches no address that a page names.

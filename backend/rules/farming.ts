@@ -47,6 +47,7 @@ export const rules: Rules = {
   [FARMING_TEMPLATES]: { read, write: admin },
   [FARMING_PLANS]: {
     read,
-    write: (ask) => admin(ask) || ((ask.may('garden.edit') || inCharge(ask, ask.doc)) && onlyReports(ask)),
+    write: (ask) =>
+      admin(ask) || (!!staff(ask) && (ask.may('garden.edit') || inCharge(ask, ask.doc)) && onlyReports(ask)),
   },
 }

@@ -72,7 +72,11 @@ const ownTeam = (ask: Ask) => {
   const { idphongban = '', doi = '', nam } = (ask.next ?? {}) as { idphongban?: string; doi?: string; nam?: number }
   const code = teamCode(ask, idphongban)
   return (
-    !!code && code === doi && ask.id === `${nam}__${doi}` && (ask.may('garden.edit') || inCharge(ask, { idphongban }))
+    !!staff(ask) &&
+    !!code &&
+    code === doi &&
+    ask.id === `${nam}__${doi}` &&
+    (ask.may('garden.edit') || inCharge(ask, { idphongban }))
   )
 }
 /** What a team does itself: hand in, withdraw, and open an approved plan again for adjustment. */
@@ -86,7 +90,8 @@ function keepsCatalog(ask: Ask) {
   if (!plan || admin(ask)) return true
   const lot = lotOf(ask, plan.loCode) as Lot | null
   if (!doc && (!lot || id !== planId(plan.nam, _loKeyOf(plan.loCode)))) return false
-  if (doc && names.some((name) => name === 'nam' || name === 'loCode')) return false
+  // What the company plans for a lot (`cocauKH`) is not the team's to change.
+  if (doc && names.some((name) => ['nam', 'loCode', 'cocauKH'].includes(name))) return false
   const against = names.includes('dt') || names.includes('vc') ? khacDanhMuc(plan, lot) : ''
   return insist(!against, `${against}. Sai thì nhờ phòng Kỹ thuật sửa danh mục lô.`)
 }

@@ -57,7 +57,8 @@ export const rules: Rules = {
     write: (ask) => {
       const { id, doc, next } = ask
       const isInPlace = !next || id === _hid(next.loCode, String(next.asOf)) || ask.may('garden.edit')
-      return mayWrite(ask) && isInPlace && ofOwnLot(ask, doc) && ofOwnLot(ask, next) && addsUp(ask)
+      const isSigned = !next || ask.may('garden.edit') || signs(ask, next.updatedBy, next.updatedByName)
+      return mayWrite(ask) && isInPlace && isSigned && ofOwnLot(ask, doc) && ofOwnLot(ask, next) && addsUp(ask)
     },
   },
   // Afterwards only its writer and administrators change it, and a visit never turns into minutes (`loai`).
@@ -77,7 +78,7 @@ export const rules: Rules = {
     read,
     write: (ask) => {
       const { doc, next } = ask
-      const isNew = !doc && keepsAuthor(ask)
+      const isNew = !doc && !!next && signs(ask, next.createdBy, next.nguoi)
       return mayWrite(ask) && (isNew || !next) && ofOwnLot(ask, doc) && ofOwnLot(ask, next)
     },
   },

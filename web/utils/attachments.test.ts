@@ -12,7 +12,11 @@ test('a file is removed by its path, and by the address that a record keeps', as
 })
 
 test('a photo that was stored, but whose answer got lost, is found again instead of being refused', async () => {
-  const person = { role: 'user', status: 'active', appRolesCache: { sanluong: { roles: ['editor'] } } } as const
+  const person = {
+    role: 'user' as const,
+    status: 'active' as const,
+    appRolesCache: { sanluong: { roles: ['editor'] } },
+  }
   await withBackend({ 'categoryPersonnel/u': person }, { as: { uid: 'u', ...person } })
   const photo = new Blob(['x'], { type: 'image/jpeg' })
   const path = 'sanluong/giamsat/VA1/1_1.jpg'

@@ -1,6 +1,6 @@
 // `SlHienTrang`: a lot's inventories, the form of one, and what changed between them.
 import { html, nothing } from 'lit-html'
-import { ask, busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { ask, askOnce, busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { LotCondition } from '#records/lot-conditions'
@@ -12,7 +12,7 @@ import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
 import { showDay, today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
 import { publish } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
+import { readNumber, showNumber } from '#utils/numbers'
 
 const FIELDS = [...TREES, 'dienTich', 'kcTrong', 'hangDat', 'namCao', 'ghiChu'] as const
 
@@ -93,6 +93,7 @@ export const SlHienTrang = {
     const asOf = state.draft.ht_asOf || state.asOf
     const entries = { ...typed, loCode: lot.code, asOf }
     const shown = asOf === state.shown?.asOf ? state.shown : undefined
+    if (!(await askOnce(doubtsOf(typed.dienTich, lot), state))) return
     try {
       await SanluongCondition.save(entries, { shown, onlyNew: !shown })
     } catch (error) {
@@ -125,6 +126,13 @@ export const SlHienTrang = {
     }
     stored(lot.key)
   },
+}
+
+/** An area that is not the lot's is mostly a slip. */
+function doubtsOf(typed: string | undefined, { lo }: DossierRecord) {
+  const [area, known] = [readNumber(typed), Number(lo?.dienTich) || 0]
+  if (!area || !known || Math.abs(area - known) <= known * 0.1) return []
+  return [`Diện tích ${showNumber(area, 2)} ha, danh mục lô ghi ${showNumber(known, 2)} ha`]
 }
 
 const failed = (what: string, error: unknown) => showAlert(what + reasonOf(error))
