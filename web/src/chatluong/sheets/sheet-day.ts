@@ -3,7 +3,10 @@
 import { redraw } from '#components/screens'
 import type { LabSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestRow, TestSheet } from '#records/laboratory-sheets'
+import { showToast } from '#components/toast'
 import { userName } from '#utils/current-user'
+import { showDay } from '#utils/dates'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { _runAuditFlow, takeReasons } from '#src/chatluong/trash/trash-reasons'
@@ -43,6 +46,11 @@ export interface DayOptions {
   fixed?: (row: TestRow) => boolean
   /** Takes what was typed into such rows before they were. The sheet doesn't go on showing it. */
   refused?: (changes: SheetChange[]) => void
+}
+
+interface KeptTyping {
+  by: string
+  days: (readonly [key: string, typed: Record<string, Typed>])[]
 }
 
 /** The sheets on the page, for whoever prints them. */
@@ -261,6 +269,40 @@ export function sheetDay(
     })
   }
 
+  // A phone ends pages in the background without a word: what is typed lies on the device while nobody looks at it. Who
+  // leaves the page himself was asked, and nothing comes back.
+  const KEPT = `qualityTests__typed_${kind}`
+  const mine = () => modules.currentUser?.id ?? ''
+  const keepTyped = () => {
+    const typed = typedNow()
+    const days = [...parked, ...(Object.keys(typed).length ? [[keyNow(), typed] as const] : [])]
+    keepOnDevice(KEPT, days.length && mine() ? ({ by: mine(), days } satisfies KeptTyping) : undefined)
+  }
+  let leaving = false
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden) keepOnDevice(KEPT, undefined)
+    else if (!leaving) keepTyped()
+  })
+  globalThis.addEventListener?.('pagehide', () => {
+    leaving = true
+    keepOnDevice(KEPT, undefined)
+  })
+  globalThis.addEventListener?.('pageshow', () => (leaving = false))
+  let looked = false
+  function takeKept() {
+    if (looked || !mine()) return
+    looked = true
+    const kept = deviceValue<KeptTyping>(KEPT)
+    keepOnDevice(KEPT, undefined)
+    if (kept?.by !== mine()) return
+    for (const [key, typed] of kept.days) if (!parked.has(key)) parked.set(key, typed)
+    const days = kept.days.map(([key]) => showDay(key.split(' ')[1])).join(', ')
+    showToast(
+      `Đã lấy lại số liệu chưa lưu của ngày ${days}: trang đã bị đóng khi đang nhập. Kiểm tra rồi lưu.`,
+      'warning',
+    )
+  }
+
   const day = {
     kind,
     sheets,
@@ -288,6 +330,7 @@ export function sheetDay(
 
     /** Shows a day: from memory at once where it was seen before, then as the server has it. The latest call counts. */
     async open(nextBy: DateKind, next: string) {
+      takeKept()
       if (`${nextBy} ${next}` !== keyNow()) {
         const typed = typedNow()
         refused(lockedOut())

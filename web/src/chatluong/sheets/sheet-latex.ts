@@ -1,5 +1,6 @@
 // The test sheets of centrifuged latex on the page. A sheet has the rows that were stored, and those that somebody begins;
 // the screen that shows them is the tab `latex`.
+import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
@@ -13,7 +14,14 @@ import {
   type LatexIndicator,
   latexFlags,
 } from '#src/chatluong/terms/core/indicators'
-import { filedAs, latexIndicators, latexStatuses, type LatexYear, latexYear } from '#src/chatluong/sheets/core/latex'
+import {
+  filedAs,
+  latexIndicators,
+  latexLots,
+  latexStatuses,
+  type LatexYear,
+  latexYear,
+} from '#src/chatluong/sheets/core/latex'
 import { newRow } from '#src/chatluong/sheets/core/typing'
 import { fillsIndicator, seesIndicator } from '#src/chatluong/frame/rights'
 import { latexSampleList, latexSampleOf, latexSamples } from '#src/chatluong/samples/samples'
@@ -24,6 +32,7 @@ import { db, doc, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
+import { showNumber } from '#utils/numbers'
 import { sheetDay } from './sheet-day'
 import { sheetGrid } from './sheet-grid'
 import { tellSaved } from './sheet-saved'
@@ -186,11 +195,24 @@ export function testSample(sample: LatexSample) {
   latex.tab = latexIndicators.find((key) => isAsked(sample, key) && maySee(key)) ?? latex.tab
 }
 
+/** Rubber is a part of the solids: where a lot has more of it, one of the two sheets is wrong. */
+function overTotal(key: LatexIndicator) {
+  if (key !== 'TSC' && key !== 'DRC') return []
+  const lots = latexLots(
+    (['TSC', 'DRC'] as const).map((indicator) => ({ indicator, rows: day.sheets[indicator]!.rows })),
+  )
+  return [...lots.values()].flatMap(({ lot, tsc, drc }) =>
+    tsc !== undefined && drc !== undefined && drc > tsc
+      ? `Lô ${lot}: DRC ${showNumber(drc)} % cao hơn TSC ${showNumber(tsc)} %`
+      : [],
+  )
+}
+
 export async function saveLatexSheet() {
   const key = openIndicator()
   if (!key) return
   if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
-  if (!(await grid.stands(key))) return
+  if (!(await grid.stands(key)) || !(await askOnce(overTotal(key), grid))) return
   tellSaved(await day.save(key), LATEX_INDICATORS_CONFIG[key].label)
 }
 
