@@ -1,6 +1,7 @@
 // What devices learn of enrolled faces: those of their unit, and which of the faces that they keep have been taken back.
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { isDocumentId } from '#utils/text'
+import { leadsUnit } from '#backend/rules/workplace'
 import { asker, callable, FunctionError, staffOnly } from './registry'
 
 /** More than any device keeps. */
@@ -26,7 +27,7 @@ callable('unitFaces', staffOnly, (call) => {
   const { sees, may } = asker(call) // auditors see who is enrolled, but no face
   if (typeof unit !== 'string' || !sees(unit ? `faces:${unit}` : 'faces'))
     throw new FunctionError('PERMISSION_DENIED', 'Bạn không được xem khuôn mặt của đơn vị này.')
-  const leads = may('attendance.lead:*')
+  const leads = leadsUnit(may, unit)
   const knows = numbers === true && may(unit ? `faces:${unit}` : 'faces')
   const where: [string, '==', string][] = [unit ? ['doiId', '==', unit] : ['status', '==', 'active']]
   return call.backend.documents.list<FaceEnrolment>(FACES, { where }).map(({ id, data }) => ({

@@ -10,7 +10,7 @@ import { mayBecome, mayKeep } from '#legacy/personnel/rights'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import { assignmentsOf } from '#nhansu/core/people'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
-import { type GlobalRole, type Personnel, PERSONNEL } from '#records/personnel'
+import { type GlobalRole, isPhone, type Personnel, PERSONNEL } from '#records/personnel'
 import { instantOf } from '#utils/dates'
 import { accountEmail } from '#utils/identity'
 import { settings } from '#utils/settings'
@@ -81,6 +81,7 @@ function newPerson(call: Call) {
     string
   >
   if (!typed.hoTen) throw new FunctionError('INVALID_ARGUMENT', 'Thiếu họ tên')
+  if (!isPhone(typed.phone)) throw new FunctionError('INVALID_ARGUMENT', 'Số điện thoại chỉ gồm chữ số')
   const person = { ...typed, username, role: role as GlobalRole }
 
   const { me, teams, levelOf } = keeping(call)

@@ -18,7 +18,7 @@ import { isOwnPhoto, isToldIn, may } from './attendance'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, opens, staff } from './people'
 import { insist } from './refusal'
-import { accountAt, departmentOf, unitOfFace } from './workplace'
+import { accountAt, departmentOf, leadsUnit, unitOfFace } from './workplace'
 
 /** A query says one of the two fields at most; asking for the other is no reason to refuse it. */
 const either = (...tests: (() => boolean)[]) =>
@@ -164,7 +164,7 @@ const enrolment: Rule = {
   read: (ask) =>
     !!staff(ask) &&
     either(
-      () => mayWrite(ask) && may(ask, 'attendance.lead:*') && isOfCaller(ask, () => ask.doc?.doiId),
+      () => mayWrite(ask) && (may(ask, 'attendance.all') || leadsUnit(ask.may, ask.doc?.doiId)),
       () => isOwn(ask),
     ),
   write: (ask) => {
@@ -207,9 +207,7 @@ function answersFor(ask: Asker, id: string) {
   const face = get(`${FACES}/${id}`) as FaceEnrolment | null
   const unit = unitOfFace(get, id, face)
   const department = accountAt(get, id)?.department
-  const leads = department
-    ? holds(`attendance.lead:${department}`)
-    : holds('attendance.lead:*') && holds(`faces:${unit}`)
+  const leads = department ? holds(`attendance.lead:${department}`) : leadsUnit(holds, unit)
   return leads || (department ? holds(`people.keep:${department}`) : !!unit && holds(`files.keep:${unit}`))
 }
 

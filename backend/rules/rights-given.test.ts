@@ -1,6 +1,7 @@
 // The ways in which small accounts once came to rights that nobody meant to give them, and an honest day of those who keep
 // the company's people. Everybody works past the pages, with requests of his own making.
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { toQuery } from '#backend/documents/admin'
 import { setting, updating } from '#backend/documents/plain'
 import { sample as access } from '#backend/seed/access'
 import { sample as factoryRights } from '#backend/seed/factory-rights'
@@ -63,8 +64,17 @@ const as = (uid: string) => ({
     (await post(`${database()}:commit`, { writes: [setting(path, data)] }, uid)).ok,
   change: async (path: string, data: Data) =>
     (await post(`${database()}:commit`, { writes: [updating(path, data)] }, uid)).ok,
-  reads: async (collectionId: string) =>
-    (await post(`${database()}:runQuery`, { structuredQuery: { from: [{ collectionId }] } }, uid)).ok,
+  reads: async (collectionId: string, department?: string) =>
+    (
+      await post(
+        `${database()}:runQuery`,
+        {
+          structuredQuery: toQuery(collectionId, { where: department ? [['departmentId', '==', department]] : [] })
+            .structuredQuery,
+        },
+        uid,
+      )
+    ).ok,
   calls: async (name: string, data: Data) =>
     (await post(`${app.options.projectId}/${settings.callableRegion}/${name}`, { data }, uid)).ok,
   /** A new colleague's account, by the older personnel list. */
@@ -171,7 +181,7 @@ test('an account whose password somebody else knows has no more rights over othe
   expect(await clerk.set(records(second), { ...record, department: 'hanh-chinh' })).toBe(true)
   for (const uid of [made, second]) {
     expect(await clerk.change(records(uid), { position: 'truong-phong', positionId: 'truong-phong' })).toBe(true)
-    expect(await readsOf(uid)).toEqual([])
+    expect(await as(uid).reads(CHECKINS, 'hanh-chinh')).toBe(false)
     expect(await admin.change(records(uid), { role: 'admin' })).toBe(true)
     expect(await as(uid).change('categoryPositions/nhan-vien', { level: 1 })).toBe(false)
     expect(await admin.change(records(uid), { role: 'user' })).toBe(true)
@@ -179,7 +189,8 @@ test('an account whose password somebody else knows has no more rights over othe
       idToken: backend.identity.tokenFor(uid),
       password: 'his own choice',
     })
-    expect(await readsOf(uid)).toEqual([FACES]) // check-ins and positions: of his own people
+    expect(await readsOf(uid)).toEqual([])
+    expect(await as(uid).reads(CHECKINS, 'hanh-chinh')).toBe(true) // of his own people
     const log = backend.documents.list(PERMISSION_LOG, { where: [['target.userId', '==', uid]] })
     expect(log).toMatchObject([{ data: { action: 'GRANT_ROLE', actor: { userId: 'vanphong' } } }])
   }

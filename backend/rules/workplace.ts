@@ -7,6 +7,7 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
 import { isSameUnit } from '#diemdanh/enrolment/core/roster'
+import type { May } from '#utils/rights'
 import { documentId } from '#utils/text'
 import { NOWHERE, type Reader } from './rights-of'
 
@@ -40,3 +41,10 @@ function placeIn({ get, find }: Reader, id: unknown): string {
   const departments = name ? (find(DEPARTMENTS, 'name', '>', '') as unknown as (Department & { id: string })[]) : []
   return departments.find((one) => isSameUnit(one.name, name!))?.id ?? ''
 }
+
+/**
+ * Does he lead the people of a unit? Devices of heads whose own unit nobody knows may recognise everybody, but that makes
+ * them nobody's heads.
+ */
+export const leadsUnit = (may: May, unit: unknown) =>
+  may('attendance.all') || (may('attendance.lead:*') && !may('faces') && may(`faces:${String(unit)}`))
