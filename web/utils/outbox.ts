@@ -48,6 +48,8 @@ const ways = new Map<string, (data: never) => Promise<unknown>>()
 
 /** The signed-in person's. */
 export const waiting: WaitingEntry[] = []
+/** A record that lies on this device alone: nobody can correct or delete it yet. */
+export const isWaiting = (id: string) => waiting.some(({ data }) => (data as { id?: string }).id === id)
 const isMine = ({ by }: Entry) => by === auth.currentUser?.uid
 async function look(arrived = 0, refused = 0) {
   await fieldStoreReady

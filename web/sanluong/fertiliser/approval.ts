@@ -14,6 +14,7 @@ import {
   type TeamApproval,
   type YearConfig,
 } from '#records/fertiliser'
+import { loadLo, readNow } from '#sanluong/catalogs'
 import {
   answered,
   collection,
@@ -191,6 +192,7 @@ async function duyetKH(team: string) {
     const [plans, config] = await Promise.all([
       getDocsFromServer(ofYear),
       getDocFromServer(doc(page.db, FERTILISER_CONFIG, String(year.nam))),
+      readNow(loadLo), // plans are held against it
     ])
     year.plans = plans.docs.map((one) => ({ ...one.data(), id: one.id }) as LotPlan)
     for (const plan of year.plans) plan.loKey ||= page.loKey(plan.loCode)

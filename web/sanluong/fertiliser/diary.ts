@@ -17,6 +17,7 @@ import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
 import { mergedMembers } from '#utils/merged-members'
 import { lineIsAway } from '#utils/line'
 import { notify } from '#utils/notify'
+import { isWaiting } from '#utils/outbox'
 import { readMany } from '#utils/whole-collection'
 import { _arr4, _diff, chinhThuc, dtBon, hangMuc, isFertilised, lanOf, merged4, thucHien } from './calculations'
 import { BAO, PP_MD, TEN } from './constants'
@@ -69,7 +70,8 @@ export function _nkLoc(): DiaryRow[] {
 
 const mark = (text: string, title: string, look: string) => html`<span class=${look} title=${title}>${text}</span>`
 
-export function _bcNhan({ source, photos = [], gps, gpsKQ, gpsCachM }: DiaryRow) {
+export function _bcNhan({ id, source, photos = [], gps, gpsKQ, gpsCachM }: DiaryRow) {
+  if (isWaiting(id)) return mark('Chờ gửi', 'Đang ở trên máy này, sẽ tự gửi khi có mạng', 'k-st warn')
   if (source === 'excel-form') return mark('Form', 'Nạp từ Google Form — không có ảnh/toạ độ', 'text-secondary')
   const amber = 'text-warning-emphasis'
   const pictures = photos.length
@@ -86,7 +88,7 @@ export function _bcNhan({ source, photos = [], gps, gpsKQ, gpsCachM }: DiaryRow)
 }
 
 /** The lot's people, and administrators. */
-export const mayEditRow = (row: DiaryRow) => mayWriteLot(row)
+export const mayEditRow = (row: DiaryRow) => mayWriteLot(row) && !isWaiting(row.id)
 
 // ---- the open form
 

@@ -7,7 +7,7 @@ import { filterSelect } from '#components/select-field'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { resultOf } from '#sanluong/visits/core/results'
 import { byText } from '#utils/text'
-import { isWaiting } from '#sanluong/visits/visit-entry'
+import { isWaiting } from '#utils/outbox'
 import { host, mayChange, mayWrite } from './host'
 
 type Minutes = FertiliserMinutes | WorkMinutes

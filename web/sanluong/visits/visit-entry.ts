@@ -1,14 +1,11 @@
 // How a new visit to a lot, or minutes of one, is stored: from its form, or later, also from the portal.
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { type LotVisit, VISITS } from '#records/lot-visits'
-import { create, entryOf, waiting } from '#utils/outbox'
+import { create, entryOf } from '#utils/outbox'
 
 type Stored = (LotVisit & { id: string }) | FertiliserMinutes | WorkMinutes
 
 export const visitEntry = entryOf<Stored>('giamsatlo', ({ id, ...visit }) => create(VISITS, id, visit))
-
-/** It lies on this device alone: nobody can correct or delete it yet. */
-export const isWaiting = (id: string) => waiting.some(({ data }) => (data as { id?: string }).id === id)
 
 /** What the server has, and what of the same still waits here. */
 export function joined<Row extends { id: string }>(rows: readonly Row[], waiting: readonly Row[]) {
