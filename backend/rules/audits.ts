@@ -6,13 +6,14 @@ import { mayRun } from '#iso/audits/core/audits'
 import { isLaboratory, mayChange, statusOf, STEPS } from '#iso/nonconformities/core/register'
 import { signedContent } from '#records/corrective-actions'
 import { type AuditPlan, ISO_AUDIT_PLANS, type Nonconformity, QUESTION_SETS } from '#records/iso-audits'
-import type { NonconformingWork } from '#records/laboratory-registers'
+import { NONCONFORMING_HELD, type NonconformingWork } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
 import { workLacks } from '#src/chatluong/registers/complaints/core/complaints-rules'
 import type { Ask, Rules } from './index'
 import { isIsoAdmin, isIsoOwner } from './iso'
 import { staysWhole } from './lab-registers'
 import { keeps } from './laboratory'
+import { ownTicks } from './next-steps'
 import { changed, isJustNow, mayWrite, staff } from './people'
 
 const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
@@ -105,9 +106,11 @@ function answersAudit(ask: Ask) {
 
 export const rules: Rules = {
   [ISO_NCRS]: {
+    holds: NONCONFORMING_HELD,
     read: (ask) => !!staff(ask),
     write: (ask) =>
       keepsSigned(ask) &&
+      ownTicks(ask) &&
       hasFreeNumber(ask) &&
       closesWhole(ask) &&
       (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)),

@@ -1,12 +1,12 @@
 // Forms of the equipment procedure, and the yearly versions of the register.
 import { isDeepStrictEqual } from 'node:util'
-import { EQUIPMENT_PLANS, equipmentSheets } from '#records/equipment-sheets'
+import { EQUIPMENT_PLANS, EQUIPMENT_SHEETS, equipmentSheets } from '#records/equipment-sheets'
 import type { Rule, Rules } from './index'
 import { intoTrash, worksInLab } from './laboratory'
 import { staff } from './people'
 import { isNamed } from './quality-reports'
 
-const sheet: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
+const sheet: Rule = { holds: EQUIPMENT_SHEETS, read: (ask) => !!staff(ask), write: worksInLab }
 
 export const rules: Rules = {
   ...Object.fromEntries(Object.values(equipmentSheets).map((name) => [name, intoTrash(name, sheet)])),

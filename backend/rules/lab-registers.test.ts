@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { CONTROL_SAMPLES, CONTROL_SHEETS, ENV_AREAS, ENV_SHEETS } from '#records/laboratory-registers'
-import { db, deleteDoc, doc, setDoc } from '#utils/db'
+import { LAB_ASSESSMENTS } from '#records/laboratory-people'
+import { CHEMICALS, CONTROL_SAMPLES, CONTROL_SHEETS, ENV_AREAS, ENV_SHEETS } from '#records/laboratory-registers'
+import { db, deleteDoc, deleteField, doc, setDoc, updateDoc } from '#utils/db'
 
 const refused = { code: 'permission-denied' }
 const at = (path: string) => doc(db, path)
@@ -33,4 +34,25 @@ test('a room and a control sample have one open sheet, and stay while sheets res
   for (const path of [`${ENV_AREAS}/can`, `${CONTROL_SAMPLES}/po`])
     await expect(deleteDoc(at(path)), path).rejects.toMatchObject(refused)
   await deleteDoc(at(`${ENV_AREAS}/kho`))
+})
+
+test('steps are confirmed in one’s own name, and taken back by everybody', async () => {
+  const hien = { by: 'hien', byName: 'Cao Thị Hiền', at: '2026-01-01', ghiChu: '' }
+  const own = { by: 'u', byName: 'Lan', at: '2026-01-01', ghiChu: '' }
+  await withBackend(
+    { [`${CHEMICALS}/a`]: { ten: 'Axit', buocTiep: { nhan: hien } } },
+    { as: { uid: 'u', role: 'admin', hoTen: 'Lan' } },
+  )
+  const place = at(`${CHEMICALS}/a`)
+  for (const tick of [hien, { ...own, byName: 'Cao Thị Hiền' }, { ...hien, byName: 'Lan' }])
+    await expect(updateDoc(place, { 'buocTiep.tem': tick })).rejects.toMatchObject(refused)
+  await expect(updateDoc(place, { 'buocTiep.nhan.ghiChu': 'số 12' })).rejects.toMatchObject(refused)
+  await updateDoc(place, { 'buocTiep.tem': own })
+  await updateDoc(place, { 'buocTiep.nhan': deleteField() })
+})
+
+test('nobody signs a blank assessment', async () => {
+  await withBackend({ [`${LAB_ASSESSMENTS}/an_2026`]: { status: 'draft' } }, { as: { uid: 'u', role: 'admin' } })
+  const signed = { status: 'signed', kyTPQLCL: { userId: 'u', ten: 'U', ngayKy: '2026-12-24' } }
+  await expect(updateDoc(at(`${LAB_ASSESSMENTS}/an_2026`), signed)).rejects.toThrow('Còn thiếu: đánh giá')
 })

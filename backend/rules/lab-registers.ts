@@ -8,11 +8,15 @@ import {
   COMMITMENTS,
   type Complaint,
   COMPLAINTS,
+  COMPLAINTS_HELD,
   CONTROL_SAMPLES,
+  CONTROL_SAMPLES_HELD,
   CONTROL_SHEETS,
+  CONTROL_SHEETS_HELD,
   type ControlSheet,
   ENV_AREAS,
   ENV_SHEETS,
+  ENV_SHEETS_HELD,
   type EnvSheet,
   REVIEWS,
   RISK_ROUNDS,
@@ -57,15 +61,18 @@ export function staysWhole({ doc, next }: Ask, lacks: (record: Data) => readonly
 const lacksOf = (complaint: Data) => complaintLacks(complaint as unknown as Complaint)
 
 export const rules: Rules = {
-  [COMPLAINTS]: { read: keeps.read, write: (ask) => keeps.write(ask) && staysWhole(ask, lacksOf) },
+  [COMPLAINTS]: {
+    holds: COMPLAINTS_HELD,
+    read: keeps.read,
+    write: (ask) => keeps.write(ask) && staysWhole(ask, lacksOf),
+  },
   [ENV_AREAS]: namedBy(ENV_SHEETS, 'ts.khuVucId'),
-  [ENV_SHEETS]: oneOpen<EnvSheet>(ENV_SHEETS, ({ ts }) => ts.khuVucId, hasEnded),
-  [CONTROL_SAMPLES]: namedBy(CONTROL_SHEETS, 'ts.mauId'),
-  [CONTROL_SHEETS]: oneOpen<ControlSheet>(
-    CONTROL_SHEETS,
-    ({ thietBiId, ts }) => `${thietBiId} ${ts.mauId}`,
-    controlEnded,
-  ),
+  [ENV_SHEETS]: { holds: ENV_SHEETS_HELD, ...oneOpen<EnvSheet>(ENV_SHEETS, ({ ts }) => ts.khuVucId, hasEnded) },
+  [CONTROL_SAMPLES]: { holds: CONTROL_SAMPLES_HELD, ...namedBy(CONTROL_SHEETS, 'ts.mauId') },
+  [CONTROL_SHEETS]: {
+    holds: CONTROL_SHEETS_HELD,
+    ...oneOpen<ControlSheet>(CONTROL_SHEETS, ({ thietBiId, ts }) => `${thietBiId} ${ts.mauId}`, controlEnded),
+  },
 }
 
 /** A file that its record names is neither replaced nor deleted: the page takes it out of the record first. */

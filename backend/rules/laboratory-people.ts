@@ -1,11 +1,21 @@
 // The personnel records of the laboratory: only for those who open its page. An assessment that is signed stays as it is.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_REQUIREMENTS, LAB_TRAININGS } from '#records/laboratory-people'
-import { seededPositions } from '#src/chatluong/people/core/competence'
+import {
+  type Assessment,
+  ASSESSMENTS_HELD,
+  LAB_ASSESSMENTS,
+  LAB_PROFILES,
+  LAB_REQUIREMENTS,
+  LAB_TRAININGS,
+  PROFILES_HELD,
+  TRAININGS_HELD,
+} from '#records/laboratory-people'
+import { assessmentLacks, seededPositions } from '#src/chatluong/people/core/competence'
 import type { Ask, Rule, Rules } from './index'
 import { changed, isAdmin, isOwn, staff } from './people'
 import { inLab, mayInLaboratory, onlyTicks, worksInLab } from './laboratory'
+import { insist } from './refusal'
 
 const kept = (write: (ask: Ask) => boolean): Rule => ({
   read: inLab,
@@ -29,6 +39,8 @@ function assesses(ask: Ask) {
   if (!isSigned(doc) && !isSigned(next)) return !next.kyTPQLCL
   if (!mayInLaboratory(ask, 'canApprove')) return false
   if (isSigned(doc)) return !isSigned(next) && isDeepStrictEqual(content(doc!), content(next))
+  const lacks = assessmentLacks(next as unknown as Assessment)
+  insist(!lacks.length, `Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`)
   return (next.kyTPQLCL as { userId?: string } | null)?.userId === ask.caller?.uid
 }
 
@@ -51,13 +63,16 @@ function keepsProfile(ask: Ask) {
 }
 
 export const rules: Rules = {
-  [LAB_PROFILES]: kept(keepsProfile),
+  [LAB_PROFILES]: { holds: PROFILES_HELD, ...kept(keepsProfile) },
   /** Salaries. */
   [`${LAB_PROFILES}/{uid}/private`]: {
     read: (ask) => isAdmin(ask) || managesPeople(ask) || (!!staff(ask) && ask.above.uid === ask.caller?.uid),
     write: managesPeople,
   },
   [LAB_REQUIREMENTS]: kept((ask) => isSeed(ask) || mayInLaboratory(ask, 'canApprove')),
-  [LAB_TRAININGS]: kept((ask) => (ask.next ? keepsPeople(ask) : mayInLaboratory(ask, 'canManageHR'))),
-  [LAB_ASSESSMENTS]: kept(assesses),
+  [LAB_TRAININGS]: {
+    holds: TRAININGS_HELD,
+    ...kept((ask) => (ask.next ? keepsPeople(ask) : mayInLaboratory(ask, 'canManageHR'))),
+  },
+  [LAB_ASSESSMENTS]: { holds: ASSESSMENTS_HELD, ...kept(assesses) },
 }

@@ -3,8 +3,8 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { FORM_TEMPLATES, TEMPLATES } from '#records/form-templates'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
-import { CALIBRATION_LIST } from '#records/laboratory-calibration'
-import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
+import { CALIBRATION_ITEMS, CALIBRATION_LIST } from '#records/laboratory-calibration'
+import { DEVICE_RECORDS, DEVICES, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import {
   LAB_ASSIGNMENTS,
   LAB_EQUIPMENT,
@@ -33,15 +33,30 @@ import {
 import {
   ASSURANCE_PLANS,
   AUDIT_ROUNDS,
+  AUDIT_ROUNDS_HELD,
   COMPANY_PROFILE,
   EVALUATIONS,
+  EVALUATIONS_HELD,
   METHOD_VALIDATIONS,
   OLDER_PT,
+  PLANS_HELD,
   PT_PROVIDERS,
   PT_ROUNDS,
+  PT_ROUNDS_HELD,
 } from '#records/laboratory-assurance'
 import { GRADE_LIMITS, UNCERTAINTIES } from '#records/laboratory-standards'
-import { CHEMICALS, COMMITMENTS, REVIEWS, RISK_ROUNDS, SUPPLIERS } from '#records/laboratory-registers'
+import {
+  CHEMICALS,
+  CHEMICALS_HELD,
+  COMMITMENTS,
+  COMMITMENTS_HELD,
+  REVIEWS,
+  REVIEWS_HELD,
+  RISK_ROUNDS,
+  RISK_ROUNDS_HELD,
+  SUPPLIERS,
+  SUPPLIERS_HELD,
+} from '#records/laboratory-registers'
 import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { holdsOn } from '#src/chatluong/frame/core/assignments'
 import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/assurance/core/validation-data'
@@ -49,6 +64,7 @@ import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-workbook'
+import { ownTicks } from './next-steps'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
 import { insist, noted } from './refusal'
 import { sampleSettled } from '#src/chatluong/samples/core/settled'
@@ -58,7 +74,8 @@ import { keepsSettled } from './settled'
 export const worksInLab = (ask: Ask) =>
   mayWrite(ask) &&
   opens(ask, 'chatluong') &&
-  noted(isAdmin(ask) || ask.may('laboratory.work'), 'no task in the laboratory')
+  noted(isAdmin(ask) || ask.may('laboratory.work'), 'no task in the laboratory') &&
+  ownTicks(ask)
 
 /** The assignments of who asks that hold today. */
 function assignmentsOf(ask: Asker) {
@@ -210,8 +227,6 @@ function signedBy(field: string, rule: Rule, whole = (record: Data) => record): 
   }
 }
 
-const assured = [OLDER_PT, PT_PROVIDERS, PT_ROUNDS]
-
 /** Corrective actions are raised for the findings of a signed round as well: their links are no part of it. */
 const withoutLinks = ({ updatedBy: _person, phatHien, ...rest }: Data) => ({
   ...rest,
@@ -226,7 +241,7 @@ const validation: Rule = {
     (ask.id === FIRST_VALIDATION && !ask.doc && worksInLab(ask) && isDeepStrictEqual(ask.next?.data, MV_2023_DATA)),
 }
 
-/** Corrective actions, nonconforming work and complaints. */
+/** Corrective actions, nonconforming work, complaints and proficiency tests. */
 export const keeps = register('canInput', 'canApprove', 'canManageHR')
 
 const isSigned = (evaluation: Data | null) => evaluation?.status === 'signed'
@@ -253,16 +268,18 @@ const approves = (ask: Ask) => mayInLaboratory(ask, 'canApprove')
 export const rules: Rules = {
   [OLDER_CORRECTIONS]: keeps,
   [OLDER_NONCONFORMING]: keeps,
-  [COMMITMENTS]: register('canApprove', 'canManageHR'),
-  [RISK_ROUNDS]: register('canApprove', 'canManageHR'),
-  [REVIEWS]: signedBy('tepBienBan', register('canApprove', 'canManageHR')),
-  [SUPPLIERS]: register('canApprove', 'canManageHR'),
-  [CHEMICALS]: register('canInput', 'canApprove', 'canManageHR'),
-  ...Object.fromEntries(assured.map((name) => [name, register('canInput', 'canApprove', 'canManageHR')])),
-  [ASSURANCE_PLANS]: register('canApprove', 'canManageHR'),
-  [EVALUATIONS]: { read: record.read, write: evaluates },
+  [COMMITMENTS]: { holds: COMMITMENTS_HELD, ...register('canApprove', 'canManageHR') },
+  [RISK_ROUNDS]: { holds: RISK_ROUNDS_HELD, ...register('canApprove', 'canManageHR') },
+  [REVIEWS]: { holds: REVIEWS_HELD, ...signedBy('tepBienBan', register('canApprove', 'canManageHR')) },
+  [SUPPLIERS]: { holds: SUPPLIERS_HELD, ...register('canApprove', 'canManageHR') },
+  [CHEMICALS]: { holds: CHEMICALS_HELD, ...register('canInput', 'canApprove', 'canManageHR') },
+  [PT_ROUNDS]: { holds: PT_ROUNDS_HELD, ...keeps },
+  [OLDER_PT]: keeps,
+  [PT_PROVIDERS]: keeps,
+  [ASSURANCE_PLANS]: { holds: PLANS_HELD, ...register('canApprove', 'canManageHR') },
+  [EVALUATIONS]: { holds: EVALUATIONS_HELD, read: record.read, write: evaluates },
   [METHOD_VALIDATIONS]: validation,
-  [AUDIT_ROUNDS]: signedBy('tepBanKy', keeps, withoutLinks),
+  [AUDIT_ROUNDS]: { holds: AUDIT_ROUNDS_HELD, ...signedBy('tepBanKy', keeps, withoutLinks) },
   [COMPANY_PROFILE.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   [TRASH_COLLECTION]: trash,
   [AUDIT_LOG_COLLECTION]: log,
@@ -272,10 +289,9 @@ export const rules: Rules = {
   [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, latexSample),
   [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, record),
   [SAMPLING_TRACKING]: tracking,
-  [LAB_EQUIPMENT]: intoTrash(LAB_EQUIPMENT, record),
-  // The dossier's entries are deleted for good.
-  [EQUIPMENT_RECORDS]: record,
-  [CALIBRATION_LIST]: intoTrash(CALIBRATION_LIST, record),
+  [LAB_EQUIPMENT]: { holds: DEVICES, ...intoTrash(LAB_EQUIPMENT, record) },
+  [EQUIPMENT_RECORDS]: { holds: DEVICE_RECORDS, ...intoTrash(EQUIPMENT_RECORDS, record) },
+  [CALIBRATION_LIST]: { holds: CALIBRATION_ITEMS, ...intoTrash(CALIBRATION_LIST, record) },
   [PRODUCTS]: catalog,
   // What stands on controlled forms is the administrators' to say.
   [FORM_TEMPLATES]: { ...catalog, holds: TEMPLATES },

@@ -1,4 +1,5 @@
 // Paper forms of the equipment procedure, and the yearly versions of the register.
+import type { Declaration } from './declaration'
 import type { LabDevice } from './laboratory-devices'
 import type { StoredDate } from './values'
 
@@ -25,6 +26,12 @@ export interface EquipmentSheet {
   kienNghi: string
   createdAt?: StoredDate
   updatedAt?: StoredDate
+}
+
+/** Of each kind. */
+export const EQUIPMENT_SHEETS: Declaration<EquipmentSheet> = {
+  name: equipmentSheets.KT,
+  holds: { ngayThucHien: { is: 'day', label: 'Ngày thực hiện', from: '1990-01-01', ahead: 1 } },
 }
 
 /** The register of a year as it was issued; later changes of a device leave it alone. */

@@ -1,6 +1,7 @@
 // What the laboratory keeps to show that its results are right.
 import type { Attachment } from './attachments'
-import type { RegisterRecord } from './laboratory-registers'
+import type { Declaration } from './declaration'
+import { dueDay, pastDay, type RegisterRecord } from './laboratory-registers'
 import type { StoredDate } from './values'
 
 export const ASSURANCE_PLANS = 'qlclAssurancePlan'
@@ -202,3 +203,53 @@ export interface MethodValidation extends RegisterRecord {
 
 /** The company's profile; `docCodes` holds its codes of ISO documents. */
 export const COMPANY_PROFILE = 'companyProfile/main'
+
+export const PLANS_HELD: Declaration<AssurancePlan> = {
+  name: ASSURANCE_PLANS,
+  holds: {
+    planItems: {
+      is: 'rows',
+      label: 'Chỉ tiêu',
+      of: {
+        frequency: { is: 'number', label: 'Tần suất', unit: 'lần/năm', min: 0, max: 366, whole: true, usual: [1, 60] },
+      },
+    },
+  },
+}
+
+export const EVALUATIONS_HELD: Declaration<Evaluation> = {
+  name: EVALUATIONS,
+  holds: { evalDate: pastDay('Ngày đánh giá') },
+}
+
+export const PT_ROUNDS_HELD: Declaration<PtRound> = {
+  name: PT_ROUNDS,
+  holds: {
+    nam: { is: 'year', label: 'Năm', from: 2000, ahead: 1 },
+    dot: { is: 'number', label: 'Đợt', min: 1, max: 99, whole: true },
+    tuNgay: dueDay('Từ ngày', 2),
+    denNgay: dueDay('Đến ngày', 2),
+    chiTieu: {
+      is: 'rows',
+      label: 'Chỉ tiêu',
+      of: {
+        kqPhong: { is: 'number', label: 'Kết quả' },
+        giaTriGan: { is: 'number', label: 'Giá trị gán' },
+        sd: { is: 'number', label: 'Độ lệch chuẩn', min: 0 },
+        z: { is: 'number', label: 'z' },
+      },
+    },
+  },
+  rising: [['tuNgay', 'denNgay']],
+}
+
+export const AUDIT_ROUNDS_HELD: Declaration<AuditRound> = {
+  name: AUDIT_ROUNDS,
+  holds: {
+    nam: { is: 'year', label: 'Năm', from: 2000, ahead: 1 },
+    dot: { is: 'number', label: 'Đợt', min: 1, max: 99, whole: true },
+    tuNgay: dueDay('Từ ngày', 2),
+    denNgay: dueDay('Đến ngày', 2),
+  },
+  rising: [['tuNgay', 'denNgay']],
+}

@@ -1,4 +1,5 @@
 // The laboratory's instruments in the calibration list of a year.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const CALIBRATION_LIST = 'equipCalibrationList'
@@ -35,4 +36,12 @@ export interface CalibrationItem {
   updatedAt?: StoredDate
   createdBy?: string
   updatedBy?: string
+}
+
+export const CALIBRATION_ITEMS: Declaration<CalibrationItem> = {
+  name: CALIBRATION_LIST,
+  holds: {
+    year: { is: 'year', label: 'Năm', from: 2000, ahead: 2 },
+    ngayCapNhat: { is: 'day', label: 'Ngày cập nhật', from: '1990-01-01', ahead: 1 },
+  },
 }

@@ -1,5 +1,6 @@
 // The laboratory's measuring equipment: its register, the plan by which each device is controlled, and its dossier.
 import type { Attachment } from './attachments'
+import type { Declaration } from './declaration'
 import type { StepTick } from './next-steps'
 import type { StoredDate } from './values'
 
@@ -74,6 +75,8 @@ export interface LabDevice {
   /** These four follow the main work of the plan. Months, or null. */
   cycleMonths?: number | null
   calibDate?: string
+  /** The latest certificate says that it failed: it is unfit until a later one, or a person, says otherwise. */
+  khongDat?: boolean
   /** `YYYY-MM-DD` or '', never null: other pages ask for a range of it. */
   nextCalibDate?: string
   controlType?: 'hieuchuan' | 'kiemdinh' | ''
@@ -117,4 +120,39 @@ export interface DeviceRecord {
   createdBy?: string | null
   updatedAt?: StoredDate
   updatedBy?: string | null
+}
+
+/** Thermometers and weights have the longest cycles. */
+const LONGEST_CYCLE = 120
+
+export const DEVICES: Declaration<LabDevice> = {
+  name: 'qualityEquipment',
+  holds: {
+    year: { is: 'year', label: 'Năm sản xuất', from: 1950, ahead: 1 },
+    yearInUse: { is: 'year', label: 'Năm sử dụng', from: 1950, ahead: 1 },
+    uValue: { is: 'number', label: 'Độ không đảm bảo đo U', min: 0 },
+    reqValue: { is: 'number', label: 'Yêu cầu sử dụng', min: 0 },
+    cycleMonths: { is: 'number', label: 'Chu kỳ', unit: 'tháng', min: 0, max: LONGEST_CYCLE, whole: true },
+    // A first calibration may be planned.
+    calibDate: { is: 'day', label: 'Mốc hiệu chuẩn', from: '1990-01-01', ahead: 731 },
+    nextCalibDate: { is: 'day', label: 'Hạn hiệu chuẩn', from: '1990-01-01', ahead: 4400 },
+    kiemTraTroLai: {
+      is: 'rows',
+      label: 'Kiểm tra',
+      of: { ngay: { is: 'day', label: 'Ngày', from: '1990-01-01', ahead: 1 } },
+    },
+  },
+}
+
+export const DEVICE_RECORDS: Declaration<DeviceRecord> = {
+  name: EQUIPMENT_RECORDS,
+  holds: {
+    // Done, not planned; a device's clock may run ahead at midnight.
+    ngay: { is: 'day', label: 'Ngày thực hiện', from: '1990-01-01', ahead: 1 },
+    hanKeTiep: { is: 'day', label: 'Hạn kế tiếp', from: '1990-01-01', ahead: 3700, usual: 1900 },
+    uValue: { is: 'number', label: 'U', min: 0 },
+    reqValue: { is: 'number', label: 'Yêu cầu sử dụng', min: 0 },
+    ketQua: { is: 'choice', label: 'Kết quả', of: ['Đạt', 'Không đạt', ''] },
+  },
+  rising: [['ngay', 'hanKeTiep']],
 }

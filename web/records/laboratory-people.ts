@@ -1,5 +1,6 @@
 // The people of the laboratory: their profiles, what each position asks for, trainings and yearly assessments.
-import type { RegisterRecord } from './laboratory-registers'
+import type { Declaration } from './declaration'
+import { dueDay, pastDay, type RegisterRecord } from './laboratory-registers'
 
 /** The document's id is the person's. */
 export const LAB_PROFILES = 'qlclPersonnelProfile'
@@ -126,4 +127,28 @@ export interface Assessment extends RegisterRecord {
   kyTPQLCL: { userId: string | null; ten: string; ngayKy: string } | null
   createdBy?: string | null
   updatedBy?: string | null
+}
+
+export const PROFILES_HELD: Declaration<LabProfile> = {
+  name: LAB_PROFILES,
+  holds: {
+    ngayVaoCongTy: pastDay('Ngày vào công ty'),
+    ngayVaoQLCL: pastDay('Ngày vào phòng QLCL'),
+    supervisedFrom: dueDay('Giám sát từ ngày', 1),
+    supervisedUntil: dueDay('Giám sát đến ngày', 5),
+    accuracyTestRecords: { is: 'rows', label: 'Kiểm tra tay nghề', of: { ngay: pastDay('Ngày') } },
+  },
+  rising: [['supervisedFrom', 'supervisedUntil']],
+}
+
+export const TRAININGS_HELD: Declaration<Training> = {
+  name: LAB_TRAININGS,
+  // Some study for years.
+  holds: { tuNgay: dueDay('Từ ngày', 3), denNgay: dueDay('Đến ngày', 7) },
+  rising: [['tuNgay', 'denNgay']],
+}
+
+export const ASSESSMENTS_HELD: Declaration<Assessment> = {
+  name: LAB_ASSESSMENTS,
+  holds: { ngayDanhGia: pastDay('Ngày đánh giá') },
 }

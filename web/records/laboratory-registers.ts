@@ -1,5 +1,6 @@
 // The laboratory's registers: providers, chemicals, environment, complaints, risks and others. Times are ISO texts.
 import type { Attachment } from './attachments'
+import type { DayHeld, Declaration, NumberHeld } from './declaration'
 import type { FollowedRecord } from './next-steps'
 import type { StoredDate } from './values'
 
@@ -300,4 +301,102 @@ export interface NonconformingWork extends RegisterRecord {
   tep: Attachment[]
   clause?: string
   severity?: 'major' | 'minor'
+}
+
+/** Of what has happened; a device's clock may run ahead at midnight. */
+export const pastDay = (label: string): DayHeld => ({ is: 'day', label, from: '1990-01-01', ahead: 1 })
+/** Of what is due, or ends. */
+export const dueDay = (label: string, years: number): DayHeld => ({
+  is: 'day',
+  label,
+  from: '1990-01-01',
+  ahead: years * 366,
+})
+const months = (label: string): NumberHeld => ({ is: 'number', label, unit: 'tháng', min: 0, max: 120, whole: true })
+
+export const SUPPLIERS_HELD: Declaration<Supplier> = {
+  name: SUPPLIERS,
+  holds: {
+    ngayPheDuyet: pastDay('Ngày phê duyệt'),
+    ngayDanhGiaLai: pastDay('Ngày đánh giá lại'),
+    chuKyThang: months('Chu kỳ đánh giá'),
+  },
+}
+
+export const CHEMICALS_HELD: Declaration<Chemical> = {
+  name: CHEMICALS,
+  holds: {
+    ngayNhan: pastDay('Ngày nhận'),
+    ngayMo: pastDay('Ngày mở nắp'),
+    ngayPha: pastDay('Ngày pha'),
+    ngayKiemGanNhat: pastDay('Ngày kiểm tra gần nhất'),
+    ngayHuy: pastDay('Ngày hủy'),
+    // Salts and metals keep for decades.
+    hanNSX: { ...dueDay('Hạn nhà sản xuất', 30), usual: 3700 },
+    hanTuPha: dueDay('Hạn dung dịch tự pha', 5),
+    thangSauMo: months('Dùng được sau khi mở'),
+    chuKyKiemThang: months('Chu kỳ kiểm tra'),
+  },
+  rising: [['ngayPha', 'hanTuPha']],
+}
+
+export const ENV_SHEETS_HELD: Declaration<EnvSheet> = {
+  name: ENV_SHEETS,
+  holds: {
+    ngayBatDau: dueDay('Ngày bắt đầu', 1),
+    dongDo: { is: 'rows', label: 'Lần đo', of: { ngay: pastDay('Ngày') } },
+  },
+}
+
+export const COMMITMENTS_HELD: Declaration<Commitment> = {
+  name: COMMITMENTS,
+  holds: { ngayKy: pastDay('Ngày ký'), hieuLucDen: dueDay('Hiệu lực đến', 50) },
+  rising: [['ngayKy', 'hieuLucDen']],
+}
+
+export const RISK_ROUNDS_HELD: Declaration<RiskRound> = {
+  name: RISK_ROUNDS,
+  holds: {
+    nam: { is: 'year', label: 'Năm', from: 2000, ahead: 1 },
+    ngayThucHien: dueDay('Ngày thực hiện', 1),
+    ngayPheDuyet: pastDay('Ngày phê duyệt'),
+    soRuiRo: { is: 'number', label: 'Số rủi ro', min: 0, max: 999, whole: true },
+    soCoHoi: { is: 'number', label: 'Số cơ hội', min: 0, max: 999, whole: true },
+  },
+}
+
+export const REVIEWS_HELD: Declaration<ManagementReview> = {
+  name: REVIEWS,
+  holds: {
+    nam: { is: 'year', label: 'Năm', from: 2000, ahead: 1 },
+    ngayHop: dueDay('Ngày họp', 1),
+    quyetDinh: { is: 'rows', label: 'Quyết định', of: { hanHoanThanh: dueDay('Hạn hoàn thành', 5) } },
+  },
+}
+
+export const CONTROL_SAMPLES_HELD: Declaration<ControlSample> = {
+  name: CONTROL_SAMPLES,
+  holds: { ngayTao: pastDay('Ngày tạo'), hanDung: dueDay('Hạn dùng', 20) },
+  rising: [['ngayTao', 'hanDung']],
+}
+
+export const CONTROL_SHEETS_HELD: Declaration<ControlSheet> = {
+  name: CONTROL_SHEETS,
+  holds: {
+    ngayBatDau: dueDay('Thời gian bắt đầu kiểm soát', 1),
+    dongDo: { is: 'rows', label: 'Lần đo', of: { ngay: pastDay('Ngày') } },
+  },
+}
+
+export const COMPLAINTS_HELD: Declaration<Complaint> = {
+  name: COMPLAINTS,
+  holds: { ngayNhan: pastDay('Ngày nhận'), ngayThongBao: pastDay('Ngày thông báo') },
+  rising: [['ngayNhan', 'ngayThongBao']],
+}
+
+/** In the shared register, whose other entries have none of these fields. */
+export const NONCONFORMING_HELD: Declaration<NonconformingWork> = {
+  name: 'isoNCRs',
+  holds: { ngayPhatHien: pastDay('Ngày phát hiện'), ngayChoPhep: pastDay('Ngày cho phép') },
+  rising: [['ngayPhatHien', 'ngayChoPhep']],
 }

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { ask, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import type { AuditRound, Finding } from '#records/laboratory-assurance'
+import { type AuditRound, type Finding, AUDIT_ROUNDS_HELD } from '#records/laboratory-assurance'
 import {
   _adBuId,
   _adKhoang,
@@ -38,6 +38,7 @@ import { offer } from './assurance-module'
 export const register: Register<AuditRound> = labRegister<AuditRound>({
   book: audits,
   pane: 'adPane',
+  holds: AUDIT_ROUNDS_HELD,
   rights: ['canInput', 'canApprove', 'canManageHR'],
   refusal: 'Không đủ quyền',
   create() {

@@ -138,7 +138,7 @@ function body() {
     <div class="row g-3">
       <div class="col-sm-6 col-lg-3">
         <label class="form-label" for="evDate">Thời gian</label>
-        ${dateField({ id: 'evDate', value: draft.evalDate, disabled: fixed, change: (day) => (draft!.evalDate = day) })}
+        ${dateField({ id: 'evDate', value: draft.evalDate, disabled: fixed, past: true, change: (day) => (draft!.evalDate = day) })}
       </div>
       <div class="col-sm-6 col-lg-3">
         <label class="form-label" for="evLocation">Địa điểm</label>

@@ -180,7 +180,13 @@ async function apply(mine: Import) {
     return showToast(`${news} giấy đã có trong hồ sơ thiết bị nên được bỏ tick — xem lại rồi áp dụng.`, 'warning')
   }
   const over = ready.filter(({ recorded }) => recorded).length
-  const text = over ? `${over} giấy ghi đè bản ghi cũ.` : ''
+  const failed = ready.filter(({ cert }) => cert.calibResult === 'khongdat').length
+  const text = [
+    over && `${over} giấy ghi đè bản ghi cũ.`,
+    failed && `${failed} giấy ghi "Không đạt": thiết bị sẽ là KPH và cần hiệu chuẩn lại.`,
+  ]
+    .filter(Boolean)
+    .join('\n')
   if (!(await ask({ title: `Áp dụng ${ready.length} giấy vào hồ sơ thiết bị?`, text, yes: 'Áp dụng' }))) return
 
   const saving = (mine.saving = { done: 0, count: ready.length })

@@ -8,7 +8,7 @@ import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { suggestions } from '#components/choices'
-import type { DeviceRecord, DeviceRecordKind, LabDevice } from '#records/laboratory-devices'
+import { DEVICE_RECORDS, type DeviceRecord, type DeviceRecordKind, type LabDevice } from '#records/laboratory-devices'
 import { attachments, uploadAttachment } from '#src/chatluong/frame/attachments'
 import { _tbKeHoach, isMain } from '#src/chatluong/equipment/core/control-plan'
 import { _tbCfLoai, _tbKetLuan, recordKinds, figure } from '#src/chatluong/equipment/core/devices'
@@ -17,6 +17,7 @@ import { equipment } from '#src/chatluong/frame/page'
 import { isLocal } from '#utils/device-list'
 import { showDay, today } from '#utils/dates'
 import { userName } from '#utils/current-user'
+import { faultsOf } from '#utils/declared'
 import { safeUrl } from '#utils/html'
 import { nhanHang } from '#src/chatluong/next-steps/next-steps-devices'
 import { changes } from '#utils/merged-members'
@@ -140,6 +141,8 @@ async function save(dossier: Dossier) {
   const entry = entryIn(dossier)
   const { ngay, donVi, soGiay, noiDung, hanKeTiep, uValue, reqValue, unit, ketQua, file } = entry
   if (!ngay) throw new Error('Chưa chọn ngày thực hiện.')
+  const [fault] = faultsOf(DEVICE_RECORDS, { ngay, hanKeTiep, uValue, reqValue }).filter(({ unlikely }) => !unlikely)
+  if (fault) throw new Error(fault.text)
   if (file) entry.uploaded ??= await uploadAttachment(`qlcl/equipmentRecords/${device.id}`, file)
   const { uploaded } = entry
   const fields = {
@@ -166,6 +169,8 @@ async function save(dossier: Dossier) {
   dossier.editing = undefined
   dialog.changed = dossier.checks.changed
   showToast(editing ? 'Đã lưu sửa bản ghi' : `Đã ghi nhận ${_tbCfLoai(kind).ten.toLowerCase()}`)
+  if (isMain(kind) && ketQua === 'Không đạt')
+    showToast('Thiết bị không đạt: đã chuyển sang KPH, cần hiệu chuẩn lại.', 'warning')
   await readAgain(dossier)
 }
 

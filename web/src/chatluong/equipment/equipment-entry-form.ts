@@ -6,8 +6,9 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
-import type { DeviceRecord, DeviceRecordKind, LabDevice } from '#records/laboratory-devices'
+import { DEVICE_RECORDS, type DeviceRecord, type DeviceRecordKind, type LabDevice } from '#records/laboratory-devices'
 import { refusal } from '#src/chatluong/frame/attachments'
 import { isMain } from '#src/chatluong/equipment/core/control-plan'
 import { _tbCfLoai, hasBasis, figure } from '#src/chatluong/equipment/core/devices'
@@ -86,6 +87,7 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
       numberField({
         id: `record-${name}`,
         value: entry[name],
+        ...bounds(DEVICE_RECORDS, name),
         change: (value) => {
           entry[name] = value
           suggestResult(entry, device, kind)
@@ -130,6 +132,8 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
         dateField({
           id: 'record-ngay',
           value: entry.ngay,
+          past: true,
+          ...bounds(DEVICE_RECORDS, 'ngay'),
           change: (day) => {
             entry.ngay = day
             suggestDue(entry, device, kind)
@@ -145,6 +149,7 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
         dateField({
           id: 'record-hanKeTiep',
           value: entry.hanKeTiep,
+          ...bounds(DEVICE_RECORDS, 'hanKeTiep'),
           change: (day) => {
             entry.hanKeTiep = day
             entry.typed.hanKeTiep = true

@@ -110,7 +110,8 @@ function _tbSoPhieuBT(device: LabDevice, month: string) {
 export function chooseBatch(entry: Entry, device: LabDevice, kind: DeviceRecordKind, today: string) {
   const { dot } = entry
   if (!dot) return
-  entry.ngay = today.startsWith(dot) ? today : `${dot}-01`
+  // Done before its month, it was done today at the latest.
+  entry.ngay = today.slice(0, 7) <= dot ? today : `${dot}-01`
   if (kind === 'baotri') entry.soGiay ||= _tbSoPhieuBT(device, dot)
   suggestDue(entry, device, kind)
 }

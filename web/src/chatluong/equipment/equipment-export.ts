@@ -6,7 +6,7 @@ import { asStoredNow } from '#src/chatluong/frame/lists'
 import { equipment } from '#src/chatluong/frame/page'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
-import { devices } from './equipment'
+import { devices, inOrder } from './equipment'
 
 const columns: readonly ReportColumn[] = [
   { ten: 'STT', rong: 5, kieu: 'stt' },
@@ -35,7 +35,7 @@ export async function exportEquipment() {
     tieuDe: 'DANH SÁCH THIẾT BỊ ĐO',
     phuDe: `${equipment.length} thiết bị · ngày lập ${showDay(today())}`,
     cot: columns,
-    dong: equipment.map((device, at) => {
+    dong: inOrder().map((device, at) => {
       const { code, name, brand, model, serial, status, calibDate, nextCalibDate, calibOrg, note } = device
       return [
         at + 1,

@@ -2,15 +2,17 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices, suggestions } from '#components/choices'
-import { type Dialog, openDialog } from '#components/dialog'
+import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw, valueOf } from '#components/screens'
+import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
-import type { DeviceStatus, LabDevice } from '#records/laboratory-devices'
+import { DEVICES, type DeviceStatus, type LabDevice } from '#records/laboratory-devices'
 import { _tbKeHoach, followingPlan, mainOf } from '#src/chatluong/equipment/core/control-plan'
 import {
   _tbDsChiTieu,
   _tbKetLuan,
+  codeKey,
   deviceStatuses,
   hangsBelow,
   hasBasis,
@@ -57,6 +59,8 @@ type Draft = Record<TextField, string> &
     parentId: string
     indicators: Record<string, boolean>
     plan: PlanDraft
+    /** By its latest certificate, not typed. */
+    khongDat?: boolean
   }
 
 function draftOf(device: Partial<LabDevice>): Draft {
@@ -71,6 +75,7 @@ function draftOf(device: Partial<LabDevice>): Draft {
     parentId,
     indicators: Object.fromEntries(indicatorsOfDevice(device as LabDevice).map(({ ma }) => [ma, true])),
     plan: planDraft(_tbKeHoach(device)),
+    khongDat: device.khongDat,
   }
 }
 
@@ -124,6 +129,10 @@ async function save(dialog: Dialog, draft: Draft, id: string | undefined, before
     return false
   }
   if (!draft.code.trim() || !draft.name.trim()) return stop('Vui lòng nhập mã và tên thiết bị')
+  const code = codeKey(draft.code)
+  const twin = code !== codeKey(before.code) && equipment.find((one) => one.id !== id && codeKey(one.code) === code)
+  if (twin && !(await askOnce([`Đã có thiết bị ${nameOfDevice(twin)}. Vẫn lưu thêm mã ${draft.code.trim()}?`], dialog)))
+    return false
   const updatedBy = modules.currentUser?.id ?? null
   const device = id && _tbTim(id)
   if (device) await change(device, before, draft)
@@ -194,7 +203,7 @@ function fieldsOf(draft: Draft) {
         draft[name] = value
         redraw()
       }
-      return column(id, label, width, numberField({ id, value: draft[name], change }))
+      return column(id, label, width, numberField({ id, value: draft[name], change, ...bounds(DEVICES, name) }))
     },
     select: <Name extends 'status' | 'parentId' | 'conclusion'>(
       name: Name,
@@ -228,6 +237,8 @@ function conformity(draft: Draft) {
     return html`<span class="text-secondary"
       >Kết luận <b>${conclusion}</b> do bạn tự đánh giá — app không tính đè lên.</span
     >`
+  if (draft.khongDat)
+    return html`Giấy hiệu chuẩn mới nhất ghi <b>Không đạt</b> → <b class="text-danger">KPH — không phù hợp</b>`
   if (!hasBasis(draft))
     return html`<span class="text-secondary"
       >Khai <b>đơn vị</b>, <b>U</b> và <b>yêu cầu sử dụng</b> thì app tự kết luận PH/KPH. Chưa đủ số liệu thì để trống —

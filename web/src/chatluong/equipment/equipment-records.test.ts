@@ -1,8 +1,12 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
+import { TRASH_COLLECTION } from '#records/lab-trash'
+import { setCurrentUser } from '#utils/current-user'
+import { modules } from '#utils/modules'
 import { batchesOf, chooseBatch, newEntry, suggestDue, suggestResult } from './equipment-entry'
+import { _tbKetLuan } from './core/devices'
 import { mergedPlan, milestonesFrom, planDraft, planOf } from './plan-editor'
 import { changeRecord } from './equipment-records'
 import { mergedChecks } from './return-checks'
@@ -15,6 +19,9 @@ const certificate = (equipId: string, ngay: string, more: Partial<DeviceRecord> 
   ...more,
 })
 const baotri = { chuKy: 3, moc: '2026-01' }
+
+beforeEach(() => void setCurrentUser('tester', { role: 'admin', name: 'tester' }))
+afterEach(() => void (modules.currentUser = null))
 
 test('a paper that two devices read at the same moment is stored once', async () => {
   const backend = await withBackend({ [`${LAB_EQUIPMENT}/a`]: { code: 'A' } })
@@ -67,6 +74,36 @@ test('the plans of devices follow their certificates, and only these', async () 
   await changeRecord({ id, fields: null })
   expect(device('b')).toMatchObject({ plan: { baotri }, calibDate: '', nextCalibDate: '', cycleMonths: null })
   await expect(changeRecord({ id, fields: { noiDung: 'x' } })).rejects.toThrow('đã bị xoá')
+})
+
+test('a device that failed its calibration is unfit until a later certificate, or a person, says otherwise', async () => {
+  vi.setSystemTime(new Date('2026-06-01T03:00:00Z'))
+  onTestFinished(() => void vi.useRealTimers())
+  const stored = { code: 'TS-02', status: 'active', conclusion: 'PH', plan: { hieuchuan: { chuKy: 12, moc: '' } } }
+  const backend = await withBackend({ [`${LAB_EQUIPMENT}/a`]: stored })
+  const device = () => backend.documents.get(`${LAB_EQUIPMENT}/a`) as unknown as LabDevice
+  const failed = certificate('a', '2026-05-20', { hanKeTiep: '2027-05-20', ketQua: 'Không đạt', soGiay: 'K1' })
+  const id = await changeRecord({ fields: failed })
+  expect(device()).toMatchObject({ status: 'calibration-due', khongDat: true })
+  expect(_tbKetLuan(device())).toBe('KPH')
+  await expect(changeRecord({ fields: failed })).rejects.toThrow('Hồ sơ đã có bản ghi ngày 20/05/2026, số K1')
+
+  backend.documents.update(`${LAB_EQUIPMENT}/a`, { conclusion: 'PH' }) // with a correction it does for some tests
+  expect(_tbKetLuan(device())).toBe('PH')
+  await changeRecord({
+    fields: certificate('a', '2026-05-30', { hanKeTiep: '2027-05-30', ketQua: 'Đạt', soGiay: 'K2' }),
+  })
+  expect(device()).toMatchObject({ status: 'active', khongDat: false, nextCalibDate: '2027-05-20' })
+
+  // Evidence is never gone for good.
+  await changeRecord({ id, fields: null })
+  expect(backend.documents.list(TRASH_COLLECTION).map(({ data }) => data.originalId)).toEqual([id])
+  const wrong = [
+    { ngay: '2062-12-22' },
+    { ngay: '2026-05-31', hanKeTiep: '2026-01-01' },
+    { ngay: '2026-05-31', hanKeTiep: '2062-12-17' },
+  ]
+  for (const one of wrong) await expect(changeRecord({ fields: { ...failed, ...one } })).rejects.toThrow(/Ngày|Hạn/)
 })
 
 test('milestones in the form of a device follow its dossier, but never back', () => {

@@ -2,9 +2,16 @@
 // written together with them, in one transaction.
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
-import { _tbKeHoach, isMain, latestOf, mainOf, planFromRecords } from '#src/chatluong/equipment/core/control-plan'
+import {
+  _tbKeHoach,
+  hasFailed,
+  isMain,
+  latestOf,
+  mainOf,
+  planFromRecords,
+} from '#src/chatluong/equipment/core/control-plan'
 import { uncertaintyFrom, uncertaintyWithout } from '#src/chatluong/equipment/core/devices'
-import { today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import {
   collection,
   db,
@@ -41,11 +48,22 @@ export const changeDevice = (id: string, decide: (stored: LabDevice) => Partial<
     return fields
   })
 
-/** The calibration plan by these certificates. Who waited for a calibration has had it. */
+/**
+ * The calibration plan by these certificates. Who waited for a calibration has had it, unless it failed: then the device
+ * waits for the next one, and is unfit, also where somebody had judged it fit before.
+ */
 function planned(device: LabDevice, records: readonly DeviceRecord[]): Partial<LabDevice> {
   const plan = planFromRecords(device, records)
-  const done = device.status === 'calibration-due' && plan.nextCalibDate > today()
-  return { ...plan, ...(done && { status: 'active' }) }
+  const khongDat = hasFailed(records)
+  const fails = khongDat && !device.khongDat
+  const done = !khongDat && device.status === 'calibration-due' && plan.nextCalibDate > today()
+  return {
+    ...plan,
+    ...(khongDat !== !!device.khongDat && { khongDat }),
+    ...(fails && device.conclusion === 'PH' && { conclusion: 'auto' }),
+    ...(fails && device.status !== 'broken' && { status: 'calibration-due' }),
+    ...(done && { status: 'active' }),
+  }
 }
 
 /** Does the register tell of a later calibration than all certificates, `old` too? Its own has not come yet. */
@@ -59,7 +77,7 @@ interface Change {
   id?: string
   /** Of a new one that comes from a paper: the same paper, read on two devices at once, is stored once. */
   paper?: string
-  /** Its new fields; null deletes it for good. */
+  /** Its new fields; null deletes it: a copy stays in the trash. */
   fields: Partial<Omit<DeviceRecord, 'id'>> | null
 }
 
@@ -68,7 +86,21 @@ const isSamePaper = (one: object, other: object) =>
     (field) => (one as Partial<DeviceRecord>)[field] === (other as Partial<DeviceRecord>)[field],
   )
 
-export function changeRecord({ id, paper, fields }: Change) {
+/** Pressed twice, or typed by two people. */
+function refuseSame(record: DeviceRecord, others: readonly DeviceRecord[]) {
+  const isSame = (one: DeviceRecord) =>
+    one.loai === record.loai &&
+    one.ngay === record.ngay &&
+    (one.soGiay ?? '') === (record.soGiay ?? '') &&
+    (isMain(record.loai) || (one.noiDung ?? '') === (record.noiDung ?? ''))
+  if (others.some(isSame))
+    throw new Error(
+      `Hồ sơ đã có bản ghi ngày ${showDay(record.ngay)}, ${record.soGiay ? `số ${record.soGiay}` : 'không có số'}. Sửa bản ghi đó, hoặc nhập số khác.`,
+    )
+}
+
+export async function changeRecord({ id, paper, fields }: Change) {
+  const { keepInTrash } = fields ? {} : await import('#src/chatluong/trash/trash')
   const records = collection(db, EQUIPMENT_RECORDS)
   const place = doc(records, ...(id ? [id] : []))
   return runTransaction(db, async (transaction) => {
@@ -91,6 +123,7 @@ export function changeRecord({ id, paper, fields }: Change) {
       if (!device) continue
       const others = (await recordsOf(device.id)).filter((one) => one.id !== ref.id)
       const own = now?.equipId === device.id ? now : undefined
+      if (own && !old && !paper) refuseSame(own, others)
       const all = own ? [...others, own] : others
       const changes = {
         ...(certificate && !isAhead(device, all, old) && planned(device, all)),
@@ -100,8 +133,10 @@ export function changeRecord({ id, paper, fields }: Change) {
     }
 
     const { updatedBy } = stamps()
-    if (!fields) transaction.delete(ref)
-    else if (old) transaction.update(ref, { ...fields, updatedAt: new Date().toISOString(), updatedBy })
+    if (!fields) {
+      keepInTrash!(transaction, stored!, [old!.soGiay, old!.noiDung].filter(Boolean).join(' · '))
+      transaction.delete(ref)
+    } else if (old) transaction.update(ref, { ...fields, updatedAt: new Date().toISOString(), updatedBy })
     else transaction.set(ref, { ...fields, createdAt: serverTimestamp(), createdBy: updatedBy })
     for (const [deviceId, changes] of updates)
       transaction.update(doc(db, LAB_EQUIPMENT, deviceId), { ...changes, ...stamps() })

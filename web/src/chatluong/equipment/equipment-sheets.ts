@@ -2,11 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
-import { type EquipmentSheet, equipmentSheets, type SheetType } from '#records/equipment-sheets'
+import { EQUIPMENT_SHEETS, type EquipmentSheet, equipmentSheets, type SheetType } from '#records/equipment-sheets'
 import type { DeviceWork } from '#records/laboratory-devices'
 import { _tbKeHoach, betweenCalibrations } from '#src/chatluong/equipment/core/control-plan'
 import { indicatorsOfDevice } from '#src/chatluong/equipment/core/devices'
-import { nameOfDevice } from './equipment'
+import { deviceChoices } from './equipment'
 import { getFormTemplateCode } from '#src/chatluong/frame/form-templates'
 import { _capTv } from '#src/chatluong/frame/libraries'
 import { asStoredNow, labList } from '#src/chatluong/frame/lists'
@@ -75,7 +75,7 @@ export function sheetsTab(type: SheetType) {
     }
     const shown = { ...row }
     const device = { id: '' }
-    const form = draft('plPhieu', row)
+    const form = draft('plPhieu', row, undefined, EQUIPMENT_SHEETS)
     const pick = draft('plMay', device, () => {
       const one = equipment.find(({ id: other }) => other === device.id)
       if (!one) return
@@ -124,10 +124,7 @@ export function sheetsTab(type: SheetType) {
                   {
                     name: 'id',
                     label: 'Lấy từ sổ thiết bị',
-                    options: [
-                      { value: '', label: '— nhập tay —' },
-                      ...equipment.map((one) => ({ value: one.id, label: nameOfDevice(one) })),
-                    ],
+                    options: [{ value: '', label: '— nhập tay —' }, ...deviceChoices()],
                     width: 'full',
                   },
                 ])}

@@ -52,8 +52,11 @@ export const _tbTim = (id?: string) => devices.byId(id)
 export const nameOfDevice = ({ code, name }: Pick<LabDevice, 'code' | 'name'>) =>
   [code, name].filter(Boolean).join(' — ')
 
+/** As the register lists them: by code, parts behind their instrument. */
+export const inOrder = () => _tbSapXepMeCon(equipment).map(({ e }) => e)
+
 /** For selects: `choices(deviceChoices(), chosen, '— Chọn thiết bị —')`. */
-export const deviceChoices = () => equipment.map((device) => ({ value: device.id, label: nameOfDevice(device) }))
+export const deviceChoices = () => inOrder().map((device) => ({ value: device.id, label: nameOfDevice(device) }))
 
 export async function deleteEquipment(id: string) {
   const device = _tbTim(id)

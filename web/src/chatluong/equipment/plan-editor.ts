@@ -4,7 +4,14 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { numberField } from '#components/number-field'
 import { redraw, valueOf } from '#components/screens'
-import type { ControlPlan, DeviceRecord, PlanEntry, PlannedWork } from '#records/laboratory-devices'
+import { bounds } from '#components/stands'
+import {
+  type ControlPlan,
+  type DeviceRecord,
+  DEVICES,
+  type PlanEntry,
+  type PlannedWork,
+} from '#records/laboratory-devices'
 import {
   _tbHienThang,
   _tbMocDay,
@@ -121,6 +128,7 @@ const dayChoice = (row: Row, label: string, change: () => void) =>
   dateField({
     label,
     value: row.moc && _tbMocDay(row.moc),
+    ...bounds(DEVICES, 'calibDate'),
     change: (moc) => {
       Object.assign(row, rowOf({ chuKy: row.chuKy, moc }), { typed: true })
       change()
@@ -135,8 +143,9 @@ function line(row: Row, title: unknown, { ten, theoThang }: Pick<Work, 'ten' | '
       ${numberField({
         label: `Chu kỳ ${ten.toLowerCase()}, tháng`,
         value: row.chuKy || null,
+        ...bounds(DEVICES, 'cycleMonths'),
         change: (months) => {
-          row.chuKy = Math.max(0, Math.round(months ?? 0))
+          row.chuKy = months ?? 0
           change()
           redraw()
         },

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
+import { setCurrentUser } from '#utils/current-user'
+import { modules } from '#utils/modules'
 import { QlclBuoc } from './next-steps'
 import { equipment } from '#src/chatluong/frame/page'
 
@@ -21,6 +23,7 @@ test('the band above the register leads to the newest record of each device, and
     [`${EQUIPMENT_RECORDS}/new`]: sheet('d', '2026-09-01'),
     [`${EQUIPMENT_RECORDS}/orphan`]: sheet('deleted', '2026-09-01'),
   })
+  setCurrentUser('tester', { name: 'tester', role: 'admin' })
   equipment.splice(0, Infinity, { id: 'd', code: 'MX-01', name: 'Máy khuấy', status: 'active', conclusion: 'PH' })
   document.body.innerHTML = '<div id="qlclBuocTomTat"></div>'
   const shown = () => {
@@ -43,5 +46,6 @@ test('the band above the register leads to the newest record of each device, and
   } finally {
     QlclBuoc.dong()
     equipment.length = 0
+    modules.currentUser = null
   }
 })

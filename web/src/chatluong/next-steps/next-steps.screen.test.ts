@@ -19,13 +19,16 @@ const press = async (text: string) => {
 }
 
 test('a step is confirmed in the record itself, beside what others write; one duty counts for all sheets', async () => {
-  const backend = await withBackend({
-    'qualityEquipment/a': {
-      maPhieu: 'P1',
-      buocTiep: { khac: { by: 'b', byName: 'Bình', at: '2026-02-01', ghiChu: '' } },
+  const backend = await withBackend(
+    {
+      'qualityEquipment/a': {
+        maPhieu: 'P1',
+        buocTiep: { khac: { by: 'b', byName: 'Bình', at: '2026-02-01', ghiChu: '' } },
+      },
+      'qualityEquipment/b': { maPhieu: 'P2' },
     },
-    'qualityEquipment/b': { maPhieu: 'P2' },
-  })
+    { as: { uid: 'tester', hoTen: 'Lan' } },
+  )
   vi.stubGlobal('currentUser', { id: 'tester', hoTen: 'Lan' })
   const sheets: Sheet[] = [
     { id: 'a', maPhieu: 'P1', ok: true },

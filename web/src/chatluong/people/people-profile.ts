@@ -3,7 +3,15 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
-import type { AccuracyRow, EducationRow, LabProfile, RewardRow, SalaryRow, WorkRow } from '#records/laboratory-people'
+import {
+  type AccuracyRow,
+  type EducationRow,
+  type LabProfile,
+  type RewardRow,
+  type SalaryRow,
+  type WorkRow,
+  PROFILES_HELD,
+} from '#records/laboratory-people'
 import { testKeyOf } from '#src/chatluong/people/core/job-table'
 import { latexTests, POSITION_LABELS, svrTests } from '#src/chatluong/frame/core/levels'
 import { filledRows, mergedRows } from '#src/chatluong/people/core/people'
@@ -238,7 +246,10 @@ export async function openProfile(given: string) {
   }
   const paid = copyOf(salaries ?? [])
   const disabled = !mayKeepPeople()
-  const owner = <Row extends object>(pane: string, row: Row) => ({ ...draft(pane, row), may: () => !disabled })
+  const owner = <Row extends object>(pane: string, row: Row) => ({
+    ...draft(pane, row, undefined, PROFILES_HELD),
+    may: () => !disabled,
+  })
   openProfileIs(userId)
   openDialog({
     id: 'profileModal',

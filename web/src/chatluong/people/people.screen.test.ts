@@ -101,20 +101,24 @@ test('an assessment takes what two people write, and keeps still once it is sign
   const path = `${LAB_ASSESSMENTS}/an_2026`
   const judge = (place: number) => document.querySelectorAll<HTMLInputElement>('#assessmentModal [type=radio]')[place]!
   QlclHR.openAssessment('an', 2026)
-  judge(0).click()
+  press('Ký phê duyệt')
+  await expect.poll(() => document.body.textContent).toContain('Chưa ký được. Còn thiếu: đánh giá')
+  for (const item of [0, 1, 2, 3, 4]) judge(item * 2).click()
+  type('hrAssess-ketLuan', 'Được')
   press('Lưu nháp')
   await closed('assessmentModal')
   expect(backend.documents.get(path)).toMatchObject({
     status: 'draft',
     nam: 2026,
     createdBy: 'u',
-    noiDung: { n1_trinhDoCM: { dat: true }, n2_kinhNghiem: { dat: null } },
+    noiDung: { n1_trinhDoCM: { dat: true }, n2_kinhNghiem: { dat: true } },
   })
   expect(moLoai).toHaveBeenCalledExactlyOnceWith('danhgianam', expect.objectContaining({ id: 'an_2026' }))
 
   // Somebody else writes a conclusion while the second item is judged.
   QlclHR.openAssessment('an', 2026)
   judge(3).click()
+  type('hrAssess-giaiThichKhongDat', 'Mới vào nghề')
   backend.documents.update(path, { ketLuan: 'Tốt', buocTiep: { in: { by: 'x' } } })
   press('Ký phê duyệt')
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBeTruthy()

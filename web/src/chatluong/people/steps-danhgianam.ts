@@ -1,7 +1,7 @@
 // Yearly assessments of people.
 import { type Assessment, LAB_ASSESSMENTS } from '#records/laboratory-people'
-import { ASSESSED } from '#src/chatluong/people/core/competence'
-import { complete, done, missing } from '#src/chatluong/next-steps/core/next-steps-rules'
+import { assessmentLacks, failedItems } from '#src/chatluong/people/core/competence'
+import { done, missing } from '#src/chatluong/next-steps/core/next-steps-rules'
 import { HEAD, openAssessment, THU_TUC } from '#src/chatluong/people/people-steps'
 import { dangKy, type Registration } from '#src/chatluong/next-steps/next-steps-registry'
 import { dotted } from '#src/chatluong/next-steps/next-steps-shared'
@@ -10,7 +10,6 @@ import { showDay } from '#utils/dates'
 
 const STEP = `${THU_TUC} bước 5`
 const isSigned = ({ status }: Assessment) => status === 'signed'
-const failed = ({ noiDung }: Assessment) => ASSESSED.filter(([key]) => noiDung?.[key]?.dat === false)
 
 export const danhgianam: Registration<Assessment> = {
   thuTuc: THU_TUC,
@@ -23,21 +22,9 @@ export const danhgianam: Registration<Assessment> = {
       ten: 'Đánh giá đủ các nội dung và ghi kết luận',
       ai: HEAD,
       canCu: STEP,
-      kiem({ noiDung, ketLuan, giaiThichKhongDat }) {
-        const left = ASSESSED.filter(([key]) => typeof noiDung?.[key]?.dat !== 'boolean').map(([, name]) => name)
-        const explained =
-          !failed(row).length ||
-          giaiThichKhongDat?.trim() ||
-          failed(row).every(([key]) => noiDung[key]!.giaiThich?.trim())
-        return complete(
-          'phieu',
-          [
-            ...left.map((name) => ['', `đánh giá "${name}"`] as const),
-            [explained, 'giải thích nội dung không đạt'],
-            [ketLuan, 'kết luận'],
-          ],
-          ketLuan,
-        )
+      kiem() {
+        const lacks = assessmentLacks(row)
+        return lacks.length ? missing('phieu', `Còn thiếu: ${lacks.join(', ')}.`) : done(row.ketLuan)
       },
     },
     {
@@ -63,11 +50,11 @@ export const danhgianam: Registration<Assessment> = {
       ten: 'Thực hiện biện pháp cho những nội dung đánh giá không đạt',
       ai: HEAD,
       canCu: STEP,
-      chiKhi: () => failed(row).length,
+      chiKhi: () => failedItems(row).length,
       tay: true,
       goiY: () =>
         [
-          failed(row)
+          failedItems(row)
             .map(([, name]) => name)
             .join(', '),
           row.deXuat && `Đề xuất: ${row.deXuat}`,

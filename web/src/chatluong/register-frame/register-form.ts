@@ -5,8 +5,10 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { bounds } from '#components/stands'
 import { unlessTyped } from '#components/unless-typed'
 import type { Attachment } from '#records/attachments'
+import type { Declaration } from '#records/declaration'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { safeUrl } from '#utils/html'
 import { readNumber } from '#utils/numbers'
@@ -45,14 +47,19 @@ export interface FieldOwner {
   row: object | null
   may: () => boolean
   dat: (field: string, value: unknown) => void
-  /** Element ids begin with `pane`. */
-  options: { pane: string }
+  /** Element ids begin with `pane`. `holds`: what the collection may hold. */
+  options: { pane: string; holds?: Declaration }
 }
 
 /** A record that is filled in in a dialog: `registerFields(draft('mtKv', area), fields)`. */
-export const draft = <Row extends object>(pane: string, row: Row, changed?: (field: string) => void) => ({
+export const draft = <Row extends object>(
+  pane: string,
+  row: Row,
+  changed?: (field: string) => void,
+  holds?: Declaration,
+) => ({
   row,
-  options: { pane },
+  options: { pane, holds },
   may: () => true,
   dat(field: string, value: unknown) {
     Object.assign(row, { [field]: value })
@@ -74,6 +81,8 @@ function registerField(register: FieldOwner, field: Field) {
   const value = (register.row as Record<string, unknown> | null)?.[name]
   const id = field.id ?? `${register.options.pane}-${name}`
   const disabled = field.disabled || !register.may()
+  const { holds } = register.options
+  const held = holds && name in holds.holds ? bounds(holds, name) : {}
   const set = (typed: unknown) => register.dat(name, typed)
   const change = ({ target }: Event) => set((target as HTMLInputElement).value)
   if (kind === 'flag')
@@ -96,8 +105,8 @@ function registerField(register: FieldOwner, field: Field) {
       return html`<select class="form-select" id=${id} ?disabled=${disabled} @change=${change}>
         ${choices(options, String(value ?? ''))}
       </select>`
-    if (kind === 'date') return dateField({ id, value: value as string, disabled, change: set })
-    if (kind === 'number') return numberField({ id, value, unit, signed, disabled, change: set })
+    if (kind === 'date') return dateField({ id, value: value as string, disabled, change: set, ...held })
+    if (kind === 'number') return numberField({ id, value, unit, signed, disabled, change: set, ...held })
     if (kind === 'area')
       return html`<textarea
         class="form-control"

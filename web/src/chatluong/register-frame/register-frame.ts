@@ -6,6 +6,7 @@ import { ask, askToDrop, type Question, reasonOf } from '#components/dialog'
 import { redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'
+import type { Declaration } from '#records/declaration'
 import type { LabPermission } from '#records/laboratory'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { refusal, uploadAttachment } from '#src/chatluong/frame/attachments'
@@ -14,6 +15,7 @@ import { mayInRegister } from '#src/chatluong/frame/rights'
 import { chooseFiles, removeFile } from '#utils/attachments'
 import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 import { askBeforeLeaving } from '#utils/leaving'
+import { faultsOf } from '#utils/declared'
 import { readNumber } from '#utils/numbers'
 import { copyOf, DELETED, NumberTaken, type RecordBook, type Stored } from './register-book'
 
@@ -31,6 +33,8 @@ export interface RegisterFiles<Row> {
 export interface RegisterOptions<Row extends RegisterRecord> {
   book: RecordBook<Row>
   pane: string
+  /** What the collection may hold. */
+  holds?: Declaration
   /** One of them is enough to write. */
   rights: readonly LabPermission[]
   /** Said to others who want a new record. */
@@ -161,6 +165,13 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     return isRead
   }
 
+  /** Of what was typed here: what stood there before keeps nobody from saving the rest. */
+  function impossible(current: Row) {
+    const typed = Object.fromEntries(Object.entries(current).filter(([field]) => isTyped(field)))
+    const faults = options.holds ? faultsOf(options.holds, typed, undefined, current) : []
+    return faults.find(({ unlikely }) => !unlikely)?.text
+  }
+
   async function renumber(added: Row) {
     if (!options.number || !(await book.load())) return
     const { field, next } = options.number
@@ -173,7 +184,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
   async function save(silent: boolean): Promise<boolean> {
     const current = row
     if (!current) return false
-    const wrong = options.check(current, silent)
+    const wrong = options.check(current, silent) || impossible(current)
     if (wrong) {
       showToast(wrong, 'warning')
       return false

@@ -5,7 +5,7 @@ import { narrow } from '#components/narrow'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { DeviceRecord, LabDevice } from '#records/laboratory-devices'
 import { _tbCfLoai } from '#src/chatluong/equipment/core/devices'
-import { _tbTim, devices } from '#src/chatluong/equipment/equipment'
+import { _tbTim, devices, inOrder } from '#src/chatluong/equipment/equipment'
 import { recordsOf } from '#src/chatluong/equipment/equipment-records'
 import { loadFormTemplates, templateList } from '#src/chatluong/frame/form-templates'
 import { ensureCalibListLoaded, offeredInstruments } from '#src/chatluong/equipment/instruments'
@@ -139,7 +139,7 @@ async function print() {
 /** Without a register the calibration list offers its rows. */
 const devicesToChoose = () =>
   equipment.length
-    ? equipment.map(({ id, code = '', name = '' }) => ({ value: id, label: `${code} - ${name}` }))
+    ? inOrder().map(({ id, code = '', name = '' }) => ({ value: id, label: `${code} - ${name}` }))
     : offeredInstruments().map(({ id, soHieu = '', tenThietBi = '' }) => ({
         value: id,
         label: `${soHieu} - ${tenThietBi}`,

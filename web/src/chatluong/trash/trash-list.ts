@@ -4,6 +4,7 @@ import { ask, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
+import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { inBatches } from '#utils/batches'
 import { instantOf } from '#utils/dates'
 import {
@@ -101,10 +102,18 @@ async function replaced(ids: readonly string[]) {
   return there.filter(Boolean).length
 }
 
+/** Certificates tell when their device is due: it is reckoned again with the one that is back. */
+async function putBack(id: string) {
+  const done = await restoreFromTrash(id)
+  if (done.collection === EQUIPMENT_RECORDS)
+    await (await import('#src/chatluong/equipment/equipment-records')).changeRecord({ id: done.id, fields: {} })
+  return done
+}
+
 /** Values of a test sheet that would change are shown one by one, and need their reasons. */
 async function restore(id: string) {
   try {
-    return await restoreFromTrash(id)
+    return await putBack(id)
   } catch (error) {
     if (!(error instanceof Replaces)) throw error
     const answer = await _showAuditReasonModal(error.edits, error.indicator)
@@ -167,7 +176,7 @@ export async function restoreChosen() {
   const newer = await replaced(ids)
   const text = newer ? `${newer} mục đang có bản mới hơn ở vị trí cũ. Các bản đó sẽ vào thùng rác.` : undefined
   if (!(await ask({ title: `Khôi phục ${ids.length} mục đã chọn?`, text, yes: 'Khôi phục' }))) return
-  const { done, failed } = await each(ids, (id) => restoreFromTrash(id))
+  const { done, failed } = await each(ids, putBack)
   told('Khôi phục', done.length, failed)
   await restored(done.map((one) => one.collection))
 }

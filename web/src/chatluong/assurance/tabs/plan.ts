@@ -138,7 +138,9 @@ function openPlanItem(indicator: string) {
             value: item.frequency,
             decimals: 0,
             unit: 'lần/năm',
-            change: (value) => (item.frequency = Math.max(0, Math.trunc(value ?? 0)) || USUAL),
+            max: 366,
+            usual: [1, 60],
+            change: (value) => (item.frequency = value || USUAL),
           })}
         </div>
         ${selectField(

@@ -10,7 +10,7 @@ import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import type { Attachment } from '#records/attachments'
-import type { PtRound, PtRow } from '#records/laboratory-assurance'
+import { type PtRound, type PtRow, PT_ROUNDS_HELD } from '#records/laboratory-assurance'
 import { providers, rounds } from '#src/chatluong/assurance/assurance-books'
 import { offer } from '#src/chatluong/assurance/assurance-module'
 import { _carAdd, _carSoMoi } from '#src/chatluong/assurance/corrections'
@@ -58,6 +58,7 @@ const documents = [
 export const register: Register<PtRound> = labRegister<PtRound>({
   book: rounds,
   pane: 'ptPane',
+  holds: PT_ROUNDS_HELD,
   rights: ['canInput', 'canApprove', 'canManageHR'],
   refusal: 'Không đủ quyền',
   create() {

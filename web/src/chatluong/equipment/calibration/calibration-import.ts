@@ -1,6 +1,7 @@
 // A list of devices from a workbook into the shown year of the calibration list.
 import { ask, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
+import { codeKey } from '#src/chatluong/equipment/core/devices'
 import { devicesIn } from '#src/chatluong/equipment/core/device-list'
 import { calibList, calibration, shownYear } from '#src/chatluong/equipment/instruments'
 import { asStoredNow } from '#src/chatluong/frame/lists'
@@ -19,8 +20,8 @@ export async function importDeviceList() {
       unnumbered: 0,
     }
     await asStoredNow(calibration)
-    const known = new Set(calibList.map(({ soHieu }) => soHieu))
-    const news = found.filter(({ soHieu }) => !known.has(soHieu) && known.add(soHieu))
+    const known = new Set(calibList.map(({ soHieu }) => codeKey(soHieu)))
+    const news = found.filter(({ soHieu }) => !known.has(codeKey(soHieu)) && known.add(codeKey(soHieu)))
     if (!news.length)
       return showToast(
         found.length ? 'Danh mục đã có mọi thiết bị trong tệp' : 'Không tìm thấy thiết bị nào trong tệp',

@@ -5,11 +5,11 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { unlessTyped } from '#components/unless-typed'
 import { nearDevices, type ReadCertificate, textForm } from '#src/chatluong/equipment/core/scanned-certificates'
-import { _tbTim, nameOfDevice } from '#src/chatluong/equipment/equipment'
+import { _tbTim, inOrder, nameOfDevice } from '#src/chatluong/equipment/equipment'
 import { equipment } from '#src/chatluong/frame/page'
 import { showDay } from '#utils/dates'
 import type { Batch } from './certificate-reading'
-import { type ImportRow, lacks, planAfter, verdicts } from './certificate-rows'
+import { faultsIn, type ImportRow, lacks, planAfter, verdicts } from './certificate-rows'
 
 export interface Review {
   rows: readonly ImportRow[]
@@ -167,7 +167,7 @@ function table(review: Review) {
   const counts = new Map<string, number>()
   for (const { equipId } of rows) if (equipId) counts.set(equipId, (counts.get(equipId) ?? 0) + 1)
   return html`<datalist id="calibEquipList">
-      ${equipment.map((device) => {
+      ${inOrder().map((device) => {
         const count = counts.get(device.id)
         return html`<option value=${nameOfDevice(device)}>${count ? `đã gán ${count} giấy trong đợt này` : ''}</option>`
       })}
@@ -313,7 +313,8 @@ function state(row: ImportRow) {
       : nothing
   }
   ${copyOf ? html`<div class="small text-danger">giấy này đã nằm ở trang ${copyOf}</div>` : nothing}
-  ${missing ? html`<div class="small text-danger">⚠ thiếu ${missing} — gõ theo giấy thì mới áp dụng được</div>` : nothing}`
+  ${missing ? html`<div class="small text-danger">⚠ thiếu ${missing} — gõ theo giấy thì mới áp dụng được</div>` : nothing}
+  ${faultsIn(row).map(({ text }) => html`<div class="small text-danger">⚠ ${text} — sửa theo giấy thì mới áp dụng được</div>`)}`
 }
 
 const cell = 'align-top text-wrap'

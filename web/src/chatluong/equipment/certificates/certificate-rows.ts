@@ -1,5 +1,5 @@
 // The certificates of a bundle as somebody looks them over, and the records that they become.
-import type { DeviceRecord, LabDevice } from '#records/laboratory-devices'
+import { DEVICE_RECORDS, type DeviceRecord, type LabDevice } from '#records/laboratory-devices'
 import { _tbKeHoach, mainOf, planFromRecords } from '#src/chatluong/equipment/core/control-plan'
 import { congThang } from '#src/chatluong/frame/core/month-rule'
 import {
@@ -12,6 +12,7 @@ import {
   textForm,
   uncertaintyIn,
 } from '#src/chatluong/equipment/core/scanned-certificates'
+import { faultsOf } from '#utils/declared'
 import type { Recorded } from './certificate-reading'
 
 export interface ImportRow {
@@ -37,7 +38,11 @@ export const numberOf = ({ cert }: ImportRow) => (cert.certNo ?? '').trim()
 /** Without these nobody finds the record again, and no plan follows from it. */
 export const lacks = (row: ImportRow) =>
   [!numberOf(row) && 'số giấy', !row.cert.calibratedAt && 'ngày hiệu chuẩn'].filter(Boolean).join(', ')
-export const isReady = (row: ImportRow) => row.chosen && !!row.equipId && !row.applied && !lacks(row)
+/** Days that cannot be: a year was misread, or mistyped. */
+export const faultsIn = (row: ImportRow) =>
+  faultsOf(DEVICE_RECORDS, recordOf({ ...row, recorded: undefined })).filter(({ unlikely }) => !unlikely)
+export const isReady = (row: ImportRow) =>
+  row.chosen && !!row.equipId && !row.applied && !lacks(row) && !faultsIn(row).length
 
 const same = (one: ReadCertificate, other: ReadCertificate) =>
   (['certNo', 'calibratedAt', 'idCode', 'serial'] as const).every((key) => textForm(one[key]) === textForm(other[key]))

@@ -156,14 +156,28 @@ export const latestOf = (records: readonly DeviceRecord[], ...kinds: string[]) =
     .sort(byDay)
     .pop()
 
+const ofOccasion = (records: readonly DeviceRecord[], { loai, ngay: last }: DeviceRecord) =>
+  records.filter((one) => one.loai === loai && one.ngay && daysBetween(one.ngay, last) <= ONE_OCCASION)
+
+/** Does one of the latest certificates say that the device failed? A later one of the same quantity makes up for it. */
+export function hasFailed(records: readonly DeviceRecord[]) {
+  const latest = latestOf(records, ...mainWorks)
+  if (!latest) return false
+  const byUnit = new Map(
+    ofOccasion(records, latest)
+      .sort(byDay)
+      .map((one) => [one.unit?.trim() ?? '', one]),
+  )
+  return [...byUnit.values()].some(({ ketQua }) => ketQua === 'Không đạt')
+}
+
 /** The main work of a device by its certificates; the other works stay. To be written to the device as it is. */
 export function planFromRecords(device: LabDevice, records: readonly DeviceRecord[]) {
   const { hieuchuan, kiemdinh, ...others } = _tbKeHoach(device)
   const latest = latestOf(records, ...mainWorks)
   if (!latest) return { plan: others, ...followingPlan({}) }
   const work = latest.loai as MainWork
-  const due = records
-    .filter(({ loai, ngay }) => loai === work && ngay && daysBetween(ngay, latest.ngay) <= ONE_OCCASION)
+  const due = ofOccasion(records, latest)
     .map(({ hanKeTiep }) => hanKeTiep)
     .filter((day): day is string => !!day)
     .sort()[0]

@@ -22,10 +22,16 @@ export const figure = (value: unknown) => String(value ?? '').replace('.', ',')
 export const hasBasis = ({ uValue, reqValue, unit }: Pick<LabDevice, 'uValue' | 'reqValue' | 'unit'>) =>
   typeof uValue === 'number' && uValue >= 0 && typeof reqValue === 'number' && reqValue > 0 && !!unit?.trim()
 
-/** Fit for use? What a person has judged is never computed over; without it and without a basis there is no answer. */
-export function _tbKetLuan(device: Pick<LabDevice, 'conclusion' | 'uValue' | 'reqValue' | 'unit'>): Conformity | '' {
-  const { conclusion, uValue, reqValue } = device
+/**
+ * Fit for use? What a person has judged is never computed over, and a failed calibration not by its figures; without
+ * them and without a basis there is no answer.
+ */
+export function _tbKetLuan(
+  device: Pick<LabDevice, 'conclusion' | 'uValue' | 'reqValue' | 'unit' | 'khongDat'>,
+): Conformity | '' {
+  const { conclusion, uValue, reqValue, khongDat } = device
   if (conclusion === 'PH' || conclusion === 'KPH') return conclusion
+  if (khongDat) return 'KPH'
   if (!hasBasis(device)) return ''
   return uValue! <= reqValue! ? 'PH' : 'KPH'
 }
@@ -53,6 +59,9 @@ export function uncertaintyWithout(device: LabDevice, gone: DeviceRecord, others
     .sort((a, b) => (a.ngay < b.ngay ? 1 : -1))
   return before ? { uValue: before.uValue } : {}
 }
+
+/** Codes as they are compared: "cb-01" is CB-01. */
+export const codeKey = (code = '') => code.replace(/\s/g, '').toLowerCase()
 
 const compare = (a: LabDevice, b: LabDevice) => compareText(a.code, b.code)
 

@@ -1,5 +1,5 @@
 // What each position of the laboratory asks of who holds it, as the form begins. The texts are the laboratory's to confirm.
-import type { Requirements } from '#records/laboratory-people'
+import type { Assessment, Requirements } from '#records/laboratory-people'
 import { POSITION_LABELS } from '#src/chatluong/frame/core/levels'
 
 /** The form's columns, in their order. */
@@ -112,3 +112,19 @@ export const ASSESSED: readonly (readonly [key: string, label: string])[] = [
   ['n4_xuLyPhatSinh', 'Việc xử lý, giải quyết các công việc phát sinh trong năm'],
   ['n5_khac', 'Vấn đề khác'],
 ]
+
+/** The items in which somebody failed. */
+export const failedItems = ({ noiDung }: Pick<Assessment, 'noiDung'>) =>
+  ASSESSED.filter(([key]) => noiDung?.[key]?.dat === false)
+
+/** What an assessment needs before it says anything about a person: unsigned until then. */
+export function assessmentLacks(one: Pick<Assessment, 'noiDung' | 'ketLuan' | 'giaiThichKhongDat'>): string[] {
+  const { noiDung, ketLuan, giaiThichKhongDat } = one
+  const left = ASSESSED.filter(([key]) => typeof noiDung?.[key]?.dat !== 'boolean')
+  const explained = giaiThichKhongDat?.trim() || failedItems(one).every(([key]) => noiDung[key]!.giaiThich?.trim())
+  return [
+    ...left.map(([, name]) => `đánh giá "${name}"`),
+    ...(explained ? [] : ['giải thích nội dung không đạt']),
+    ...(ketLuan?.trim() ? [] : ['kết luận']),
+  ]
+}

@@ -5,8 +5,8 @@ import { choices } from '#components/choices'
 import { ask, busyButton, type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import type { Assessment, Judgement } from '#records/laboratory-people'
-import { ASSESSED } from '#src/chatluong/people/core/competence'
+import { type Assessment, type Judgement, ASSESSMENTS_HELD } from '#records/laboratory-people'
+import { ASSESSED, assessmentLacks } from '#src/chatluong/people/core/competence'
 import { laboratoryPeople } from '#src/chatluong/people/core/people'
 import { presentPeople } from '#src/chatluong/frame/organisation'
 import { personnelList } from '#src/chatluong/frame/page'
@@ -199,6 +199,11 @@ function openAssessment(userId: string, of: number | string) {
       showToast('Cần quyền Phê Duyệt (canApprove) để ký', 'error')
       return false
     }
+    const lacks = assessmentLacks(content)
+    if (lacks.length) {
+      showToast(`Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`, 'warning')
+      return false
+    }
     const text = 'Sau khi ký sẽ không sửa được trực tiếp.'
     if (!(await ask({ title: 'Ký phê duyệt phiếu đánh giá?', text, yes: 'Ký phê duyệt' }))) return false
     const { hoTen, name } = modules.currentUser ?? {}
@@ -264,7 +269,7 @@ interface Form {
 }
 
 function form({ userId, content, disabled, stored }: Form) {
-  const owner = { ...draft('hrAssess', content), may: () => !disabled }
+  const owner = { ...draft('hrAssess', content, undefined, ASSESSMENTS_HELD), may: () => !disabled }
   const { ten, ngayKy } = (stored?.status === 'signed' && stored.kyTPQLCL) || {}
   return html`${
       ngayKy

@@ -1,12 +1,13 @@
 // Trainings: planned first, then held, and at last judged by how much they helped.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, openDialog, reasonOf } from '#components/dialog'
+import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { empty } from '#components/screens'
 import { filterSelect } from '#components/select-field'
+import { stands } from '#components/stands'
 import { showToast } from '#components/toast'
 import { unroll } from '#components/unroll'
-import type { Training } from '#records/laboratory-people'
+import { type Training, TRAININGS_HELD } from '#records/laboratory-people'
 import {
   _findPerson,
   codedPeople,
@@ -22,6 +23,7 @@ import { draft, type Field, registerFields } from '#src/chatluong/register-frame
 import { followBadge, followUp, labelOf, oldCopy } from '#src/chatluong/register-frame/register-list'
 import { _currentUserCan } from '#src/chatluong/frame/rights'
 import { showDay } from '#utils/dates'
+import { changes } from '#utils/merged-members'
 import { QlclBuoc } from '#src/chatluong/next-steps/next-steps'
 
 const more = unroll()
@@ -160,7 +162,10 @@ function openTraining(id?: string, known: Partial<Training> = {}) {
   /** What the form has filled itself is no change. */
   const before =
     stored && copyOf<Training>({ ...training, danhGiaHieuQua: training.type === 'completed' ? effect : null })
-  const owner = <Row extends object>(pane: string, row: Row) => ({ ...draft(pane, row), may: mayKeepPeople })
+  const owner = <Row extends object>(pane: string, row: Row) => ({
+    ...draft(pane, row, undefined, TRAININGS_HELD),
+    may: mayKeepPeople,
+  })
   const main = owner('hrTraining', training)
   const judged = owner('hrEffect', effect)
   let fresh: Stored<Training> | undefined
@@ -188,7 +193,7 @@ function openTraining(id?: string, known: Partial<Training> = {}) {
     save: mayKeepPeople()
       ? {
           label: '💾 Lưu',
-          run: orTell(async () => {
+          run: orTell(async (dialog: Dialog) => {
             if (!mayKeepPeople()) {
               showToast('Cần quyền Quản Lý NS hoặc Nhập Liệu', 'error')
               return false
@@ -197,6 +202,8 @@ function openTraining(id?: string, known: Partial<Training> = {}) {
               showToast('Chọn nhân viên', 'warning')
               return false
             }
+            const typed = before ? changes(training, before) : training
+            if (!(await stands(dialog, TRAININGS_HELD, typed, (field) => `hrTraining-${field}`, training))) return false
             const by = myId()
             const { entry, sent } = await trainings.save(
               {

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
-import { type Commitment, COMMITMENTS } from '#records/laboratory-registers'
+import { type Commitment, COMMITMENTS, COMMITMENTS_HELD } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
@@ -27,6 +27,7 @@ const missing = html`<b class="text-danger">chưa có bản ký</b>`
 const register: Register<Commitment> = labRegister<Commitment>({
   book: recordBook(COMMITMENTS),
   pane: 'bmPane',
+  holds: COMMITMENTS_HELD,
   rights: ['canApprove', 'canManageHR'],
   refusal: 'Cần quyền Phê duyệt hoặc Quản lý NS',
   create: () => ({

@@ -3,7 +3,13 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
-import { type Complaint, COMPLAINTS, type NonconformingWork } from '#records/laboratory-registers'
+import {
+  type Complaint,
+  COMPLAINTS,
+  type NonconformingWork,
+  COMPLAINTS_HELD,
+  NONCONFORMING_HELD,
+} from '#records/laboratory-registers'
 import { OLDER_NONCONFORMING } from '#records/shared-register'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -70,6 +76,7 @@ const closing = (trangThai: string, missing: readonly string[]) =>
 
 export const complaintRegister: Register<Complaint> = labRegister<Complaint>({
   ...common,
+  holds: COMPLAINTS_HELD,
   book: complaints,
   files: files('kn'),
   number: { field: 'so', next: complaintNumber },
@@ -108,6 +115,7 @@ export const complaintRegister: Register<Complaint> = labRegister<Complaint>({
 
 export const workRegister: Register<NonconformingWork> = labRegister<NonconformingWork>({
   ...common,
+  holds: NONCONFORMING_HELD,
   book: works,
   files: files('kp'),
   number: { field: 'so', next: workNumber },

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
-import type { EnvArea, EnvReading, EnvSheet } from '#records/laboratory-registers'
+import { type EnvArea, type EnvReading, type EnvSheet, ENV_SHEETS_HELD } from '#records/laboratory-registers'
 import {
   copyOfArea,
   correctionsOf,
@@ -145,9 +145,14 @@ export function createSheet(khuVucId?: string) {
   const row = { khuVucId: first.id, ngayBatDau: today(), nguoiTheoDoi: watcherOf(first) }
   const area = () => areas.byId(row.khuVucId)
   const due = () => _tbTim(area()?.thietBiId)?.nextCalibDate
-  const form = draft('mtPhieu', row, (field) => {
-    if (field === 'khuVucId') row.nguoiTheoDoi = watcherOf(area())
-  })
+  const form = draft(
+    'mtPhieu',
+    row,
+    (field) => {
+      if (field === 'khuVucId') row.nguoiTheoDoi = watcherOf(area())
+    },
+    ENV_SHEETS_HELD,
+  )
   const people = personnelList.map(({ hoTen, name }) => hoTen || name || '').filter(Boolean)
   const warn = (message: string): false => {
     showToast(message, 'warning')

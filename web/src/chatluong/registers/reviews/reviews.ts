@@ -6,7 +6,7 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
-import { type ManagementReview, type ReviewDecision } from '#records/laboratory-registers'
+import { type ManagementReview, type ReviewDecision, REVIEWS_HELD } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { carriedOver, DECISION_GROUPS, DECISION_STATES, emptyDecision, REVIEW_INPUTS } from './core/reviews-rules'
@@ -20,6 +20,7 @@ import { printRegister, printTable } from '#src/chatluong/register-frame/registe
 const register: Register<ManagementReview> = labRegister<ManagementReview>({
   book,
   pane: 'xxPane',
+  holds: REVIEWS_HELD,
   rights: ['canApprove', 'canManageHR'],
   refusal: 'Cần quyền Phê duyệt hoặc Quản lý NS',
   create: () => ({

@@ -5,7 +5,7 @@ import { ask, busyButton, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
-import type { RiskRound } from '#records/laboratory-registers'
+import { type RiskRound, RISK_ROUNDS_HELD } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { missingOf, nextCode } from './core/risks-rules'
@@ -28,6 +28,7 @@ const thisYear = () => +today().slice(0, 4)
 const register: Register<RiskRound> = labRegister<RiskRound>({
   book,
   pane: 'rrPane',
+  holds: RISK_ROUNDS_HELD,
   rights: ['canApprove', 'canManageHR'],
   refusal: 'Cần quyền Phê duyệt hoặc Quản lý NS',
   create: () => ({

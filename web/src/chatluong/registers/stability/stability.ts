@@ -1,7 +1,7 @@
 // Stability of the measuring equipment: control samples, and the sheets on which devices are checked with them.
 import { html, nothing } from 'lit-html'
 import { typedNumber } from '#components/number-field'
-import type { ControlSample } from '#records/laboratory-registers'
+import { type ControlSample, CONTROL_SAMPLES_HELD } from '#records/laboratory-registers'
 import { addMonths, showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
@@ -47,6 +47,7 @@ let screen: keyof typeof screens = 'phieu'
 const register: Register<ControlSample> = labRegister<ControlSample>({
   book: samples,
   pane: 'odPane',
+  holds: CONTROL_SAMPLES_HELD,
   rights: ['canInput', 'canApprove', 'canManageHR'],
   refusal: 'Không có quyền',
   create: () => ({

@@ -1,0 +1,42 @@
+// Steps that people confirm by hand after a record was made are its proof for auditors: everybody confirms in his own name.
+import { isDeepStrictEqual } from 'node:util'
+import { TRASH_COLLECTION } from '#records/lab-trash'
+import type { FollowedRecord, StepTick } from '#records/next-steps'
+import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
+import type { Ask } from './index'
+import { isAdmin, staff } from './people'
+import { noted } from './refusal'
+
+const older: readonly unknown[] = [OLDER_CORRECTIONS, OLDER_NONCONFORMING]
+
+const ticksOf = (record: unknown) => ((record as FollowedRecord | null | undefined)?.buocTiep ?? {}) as Ticks
+type Ticks = Record<string, StepTick | undefined>
+
+/** A new record brings what was confirmed where it stood before: in the bin, or in an older register. */
+function broughtAlong({ id, next, get, earlier }: Ask): Ticks {
+  const from = next?.migratedFrom
+  const moved = older.includes(from) ? ticksOf(get(`${String(from)}/${id}`)) : {}
+  const binned = earlier(TRASH_COLLECTION, 'originalId', '==', id).map(({ originalData }) => ticksOf(originalData))
+  return Object.assign({}, ...binned, moved) as Ticks
+}
+
+/** Is every step that this write confirms confirmed by the caller himself? Taking one back is for everybody. */
+export function ownTicks(ask: Ask): boolean {
+  const { doc, next, caller } = ask
+  const now = Object.entries(ticksOf(next))
+  const before = ticksOf(doc)
+  let news = now.filter(([step, tick]) => !isDeepStrictEqual(tick, before[step]))
+  if (!news.length) return true
+  if (!doc) {
+    if (isAdmin(ask)) return true // a backup
+    const brought = broughtAlong(ask)
+    news = news.filter(([step, tick]) => !isDeepStrictEqual(tick, brought[step]))
+  }
+  const { hoTen, name, username, email } = staff(ask) ?? {}
+  const names = [hoTen, name, username, email, email?.split('@')[0], '']
+  const isOwn = (tick?: StepTick) => tick?.by === caller?.uid && names.includes(tick?.byName)
+  return noted(
+    news.every(([, tick]) => isOwn(tick)),
+    'a step is confirmed in another name',
+  )
+}
