@@ -4,9 +4,9 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import { mayRun } from '#iso/audits/core/audits'
 import { isLaboratory, mayChange, statusOf, STEPS } from '#iso/nonconformities/core/register'
-import { signedContent } from '#records/corrective-actions'
+import { CORRECTIONS_HELD, signedContent } from '#records/corrective-actions'
 import { type AuditPlan, ISO_AUDIT_PLANS, type Nonconformity, QUESTION_SETS } from '#records/iso-audits'
-import { NONCONFORMING_HELD, type NonconformingWork } from '#records/laboratory-registers'
+import type { NonconformingWork } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
 import { workLacks } from '#src/chatluong/registers/complaints/core/complaints-rules'
 import type { Ask, Rules } from './index'
@@ -106,7 +106,7 @@ function answersAudit(ask: Ask) {
 
 export const rules: Rules = {
   [ISO_NCRS]: {
-    holds: NONCONFORMING_HELD,
+    holds: CORRECTIONS_HELD,
     read: (ask) => !!staff(ask),
     write: (ask) =>
       keepsSigned(ask) &&

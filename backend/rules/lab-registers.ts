@@ -15,6 +15,7 @@ import {
   CONTROL_SHEETS_HELD,
   type ControlSheet,
   ENV_AREAS,
+  ENV_AREAS_HELD,
   ENV_SHEETS,
   ENV_SHEETS_HELD,
   type EnvSheet,
@@ -66,7 +67,7 @@ export const rules: Rules = {
     read: keeps.read,
     write: (ask) => keeps.write(ask) && staysWhole(ask, lacksOf),
   },
-  [ENV_AREAS]: namedBy(ENV_SHEETS, 'ts.khuVucId'),
+  [ENV_AREAS]: { holds: ENV_AREAS_HELD, ...namedBy(ENV_SHEETS, 'ts.khuVucId') },
   [ENV_SHEETS]: { holds: ENV_SHEETS_HELD, ...oneOpen<EnvSheet>(ENV_SHEETS, ({ ts }) => ts.khuVucId, hasEnded) },
   [CONTROL_SAMPLES]: { holds: CONTROL_SAMPLES_HELD, ...namedBy(CONTROL_SHEETS, 'ts.mauId') },
   [CONTROL_SHEETS]: {

@@ -19,6 +19,7 @@ import {
   SAMPLES,
   SAMPLING_TRACKING,
   SYNC_EPOCH,
+  ASSIGNMENTS_HELD,
 } from '#records/laboratory'
 import { TEST_CHANGES } from '#records/laboratory-audit'
 import { ISSUED_JOBS } from '#records/laboratory-jobs'
@@ -304,6 +305,9 @@ export const rules: Rules = {
   [LAB_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => (isAdmin(ask) || issuesJobs(ask)) && hasLimits(ask) },
   [UNCERTAINTY_SETTINGS.split('/')[0]!]: { holds: UNCERTAINTIES, read: (ask) => !!staff(ask), write: isAdmin },
   [SYNC_EPOCH.split('/')[0]!]: { read: record.read, write: (ask) => worksInLab(ask) && !!ask.next },
-  [LAB_ASSIGNMENTS]: intoTrash(LAB_ASSIGNMENTS, { read: (ask) => !!staff(ask), write: assigns }),
+  [LAB_ASSIGNMENTS]: {
+    holds: ASSIGNMENTS_HELD,
+    ...intoTrash(LAB_ASSIGNMENTS, { read: (ask) => !!staff(ask), write: assigns }),
+  },
   [LAB_RIGHTS]: { read: (ask) => !!staff(ask), write: () => false },
 }

@@ -1,7 +1,8 @@
 // Corrective actions of the laboratory, as it sees them in the shared register: requests for nonconformities, and repair
 // sheets for what an audit only recommends.
 import type { Attachment } from './attachments'
-import type { RegisterRecord } from './laboratory-registers'
+import type { Declaration } from './declaration'
+import { dueDay, NONCONFORMING_HELD, pastDay, type RegisterRecord } from './laboratory-registers'
 
 export type CorrectionKind = 'yhk' | 'suachua'
 export type CorrectionStatus = 'open' | 'in_progress' | 'submitted' | 'rejected' | 'accepted' | 'closed'
@@ -93,3 +94,18 @@ const content: Record<keyof Content, true> = {
 }
 /** As stored. */
 export const signedContent: readonly string[] = [...Object.keys(content), 'labStatus']
+
+const corrections: Declaration<CorrectiveAction>['holds'] = {
+  createdDate: pastDay('Ngày lập'),
+  ngayNeu: pastDay('Ngày nêu'),
+  ngayPhanTich: pastDay('Ngày phân tích'),
+  ngayPheDuyet: pastDay('Ngày phê duyệt'),
+  ngayHoanThanh: pastDay('Ngày hoàn thành'),
+  boaResponseDate: pastDay('Ngày tổ chức công nhận trả lời'),
+  thoiGianHoanThanh: dueDay('Hạn hoàn thành', 5),
+}
+/** With nonconforming work, which lies in the same register. */
+export const CORRECTIONS_HELD: Declaration = {
+  ...NONCONFORMING_HELD,
+  holds: { ...NONCONFORMING_HELD.holds, ...corrections },
+}

@@ -340,6 +340,24 @@ export const CHEMICALS_HELD: Declaration<Chemical> = {
   rising: [['ngayPha', 'hanTuPha']],
 }
 
+export const ENV_AREAS_HELD: Declaration<EnvArea> = {
+  name: ENV_AREAS,
+  holds: {
+    // From deep freezers to furnaces.
+    tMin: { is: 'number', label: 'Nhiệt độ tối thiểu', unit: '°C', min: -100, max: 1200 },
+    tMax: { is: 'number', label: 'Nhiệt độ tối đa', unit: '°C', min: -100, max: 1200 },
+    hMin: { is: 'number', label: 'Độ ẩm tối thiểu', unit: '%', min: 0, max: 100 },
+    hMax: { is: 'number', label: 'Độ ẩm tối đa', unit: '%', min: 0, max: 100 },
+    uNhiet: { is: 'number', label: 'U nhiệt độ', min: 0, max: 50 },
+    uAm: { is: 'number', label: 'U độ ẩm', min: 0, max: 50 },
+    soLanNgay: { is: 'number', label: 'Số lần ghi mỗi ngày', min: 0, max: 48, whole: true },
+  },
+  rising: [
+    ['tMin', 'tMax'],
+    ['hMin', 'hMax'],
+  ],
+}
+
 export const ENV_SHEETS_HELD: Declaration<EnvSheet> = {
   name: ENV_SHEETS,
   holds: {

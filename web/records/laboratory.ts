@@ -1,4 +1,5 @@
 // The quality laboratory: the collections of its large lists, how devices follow them, and who works there.
+import type { Declaration } from './declaration'
 import { QTY_RULES } from './laboratory-plan'
 import type { StoredDate } from './values'
 
@@ -53,6 +54,15 @@ export interface LabAssignment {
   createdAt?: StoredDate
   updatedAt?: StoredDate
   updatedBy?: string | null
+}
+
+export const ASSIGNMENTS_HELD: Declaration<LabAssignment> = {
+  name: LAB_ASSIGNMENTS,
+  holds: {
+    validFrom: { is: 'day', label: 'Từ ngày', from: '1990-01-01', ahead: 366 },
+    validTo: { is: 'day', label: 'Đến ngày', from: '1990-01-01', ahead: 18_300 },
+  },
+  rising: [['validFrom', 'validTo']],
 }
 
 /** What an account may do by its assignments; the document's id is the account's. Written by the server alone. */

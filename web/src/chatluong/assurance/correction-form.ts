@@ -7,7 +7,7 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'
-import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
+import { type CorrectionKind, type CorrectiveAction, CORRECTIONS_HELD } from '#records/corrective-actions'
 import { AUDIT_ROUNDS, type AuditRound } from '#records/laboratory-assurance'
 import { attachments } from '#src/chatluong/frame/attachments'
 import { INDICATORS, indicatorLabel } from '#src/chatluong/assurance/core/assured'
@@ -241,7 +241,7 @@ function body(sheet: Open) {
     row,
     may: () => may,
     dat: (field: string, value: unknown) => change({ [field]: value }),
-    options: { pane: prefix },
+    options: { pane: prefix, holds: CORRECTIONS_HELD },
   }
   const fields = (...all: readonly (readonly [id: string, name: string, label: string, more?: Partial<Field>])[]) =>
     registerFields(

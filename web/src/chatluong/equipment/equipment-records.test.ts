@@ -87,6 +87,7 @@ test('a device that failed its calibration is unfit until a later certificate, o
   expect(device()).toMatchObject({ status: 'calibration-due', khongDat: true })
   expect(_tbKetLuan(device())).toBe('KPH')
   await expect(changeRecord({ fields: failed })).rejects.toThrow('Hồ sơ đã có bản ghi ngày 20/05/2026, số K1')
+  await expect(changeRecord({ fields: { ...failed, soGiay: '' } })).rejects.toThrow('nhập số của giấy đó')
 
   backend.documents.update(`${LAB_EQUIPMENT}/a`, { conclusion: 'PH' }) // with a correction it does for some tests
   expect(_tbKetLuan(device())).toBe('PH')

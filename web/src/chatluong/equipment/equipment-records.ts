@@ -86,16 +86,16 @@ const isSamePaper = (one: object, other: object) =>
     (field) => (one as Partial<DeviceRecord>)[field] === (other as Partial<DeviceRecord>)[field],
   )
 
-/** Pressed twice, or typed by two people. */
-function refuseSame(record: DeviceRecord, others: readonly DeviceRecord[]) {
+/** Pressed twice, when the form holds only what it suggests, or typed by two people. */
+function refuseSame({ loai, ngay, soGiay = '', noiDung = '' }: DeviceRecord, others: readonly DeviceRecord[]) {
   const isSame = (one: DeviceRecord) =>
-    one.loai === record.loai &&
-    one.ngay === record.ngay &&
-    (one.soGiay ?? '') === (record.soGiay ?? '') &&
-    (isMain(record.loai) || (one.noiDung ?? '') === (record.noiDung ?? ''))
+    one.loai === loai &&
+    one.ngay === ngay &&
+    (!soGiay || one.soGiay === soGiay) &&
+    (isMain(loai) || !noiDung || one.noiDung === noiDung)
   if (others.some(isSame))
     throw new Error(
-      `Hồ sơ đã có bản ghi ngày ${showDay(record.ngay)}, ${record.soGiay ? `số ${record.soGiay}` : 'không có số'}. Sửa bản ghi đó, hoặc nhập số khác.`,
+      `Hồ sơ đã có bản ghi ngày ${showDay(ngay)}${soGiay && `, số ${soGiay}`}. Nếu là giấy khác, nhập số của giấy đó.`,
     )
 }
 

@@ -6,9 +6,11 @@ import { dateField } from '#components/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
+import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
-import type { LabAssignment, LabLevel } from '#records/laboratory'
+import { ASSIGNMENTS_HELD, type LabAssignment, type LabLevel } from '#records/laboratory'
 import { today } from '#utils/dates'
+import { faultsOf } from '#utils/declared'
 import { modules } from '#utils/modules'
 import {
   latexTests,
@@ -128,11 +130,11 @@ const body = (draft: Draft) =>
       )}
       <div class="col-6 col-md-3">
         <label class="form-label k-req" for="staffFrom">Từ ngày</label>
-        ${dateField({ id: 'staffFrom', value: draft.validFrom, change: (day) => (draft.validFrom = day) })}
+        ${dateField({ id: 'staffFrom', value: draft.validFrom, ...bounds(ASSIGNMENTS_HELD, 'validFrom'), change: (day) => (draft.validFrom = day) })}
       </div>
       <div class="col-6 col-md-3">
         <label class="form-label" for="staffTo">Đến ngày</label>
-        ${dateField({ id: 'staffTo', value: draft.validTo, change: (day) => (draft.validTo = day) })}
+        ${dateField({ id: 'staffTo', value: draft.validTo, ...bounds(ASSIGNMENTS_HELD, 'validTo'), change: (day) => (draft.validTo = day) })}
         <div class="form-text">Để trống: không thời hạn</div>
       </div>
     </div>
@@ -191,6 +193,8 @@ async function save(dialog: Dialog, draft: Draft, stored: LabAssignment | undefi
     return stop('Chỉ admin hoặc người có quyền Quản lý NS mới phân công được nhân sự kiểm nghiệm')
   if (!mayAssign(draft) || (stored && !mayAssign(stored)))
     return stop('Không tự phân công cho mình: nhờ admin hoặc người khác có quyền Quản lý NS')
+  const [fault] = faultsOf(ASSIGNMENTS_HELD, { validFrom: draft.validFrom, validTo: draft.validTo })
+  if (fault) return stop(fault.text)
   const record = { ...draft, name, note: draft.note.trim(), validTo: draft.validTo || null }
   const updatedBy = modules.currentUser?.id ?? null
   if (!stored) await assignments.save({ ...record, updatedBy }, undefined, 'Phân công thành công!')

@@ -5,7 +5,7 @@ import { ask, openDialog } from '#components/dialog'
 
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import type { EnvArea } from '#records/laboratory-registers'
+import { type EnvArea, ENV_AREAS_HELD } from '#records/laboratory-registers'
 import {
   isLimited,
   limitsOf,
@@ -19,6 +19,8 @@ import { copyOf, type Stored } from '#src/chatluong/register-frame/register-book
 import { draft, registerFields } from '#src/chatluong/register-frame/register-form'
 import { oldCopy } from '#src/chatluong/register-frame/register-list'
 import { showDay } from '#utils/dates'
+import { faultsOf } from '#utils/declared'
+import { changes } from '#utils/merged-members'
 import { byText, fold } from '#utils/text'
 import { failed, isRefused, mayWrite } from '#src/chatluong/register-frame/register-readings'
 import { areas, sheets } from './environment-store'
@@ -159,7 +161,7 @@ export function openArea(id?: string) {
   if (isRefused()) return
   const was = before && copyOf<EnvArea>(before)
   const row: EnvArea = { ...created(), ...was }
-  const form = draft('mtKv', row)
+  const form = draft('mtKv', row, undefined, ENV_AREAS_HELD)
   const conditions = ({ name, unit, min, max, correction, u }: Quantity) =>
     html`<section class="mt-3" aria-label=${name}>
       <h3 class="h6 mb-2">${name}</h3>
@@ -211,7 +213,9 @@ export function openArea(id?: string) {
         const { ten, tMin, tMax } = row
         const wrong = !ten
           ? 'Nhập tên khu vực'
-          : tMin !== null && tMax !== null && tMin > tMax && 'Nhiệt độ tối thiểu lớn hơn tối đa'
+          : tMin !== null && tMax !== null && tMin > tMax
+            ? 'Nhiệt độ tối thiểu lớn hơn tối đa'
+            : faultsOf(ENV_AREAS_HELD, changes(row, was ?? {}), undefined, row)[0]?.text
         if (wrong) {
           showToast(wrong, 'warning')
           return false
