@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_ASSESSMENTS } from '#records/laboratory-people'
 import { CHEMICALS, CONTROL_SAMPLES, CONTROL_SHEETS, ENV_AREAS, ENV_SHEETS } from '#records/laboratory-registers'
+import { PERSONNEL } from '#records/personnel'
 import { db, deleteDoc, deleteField, doc, setDoc, updateDoc } from '#utils/db'
 
 const refused = { code: 'permission-denied' }
@@ -40,7 +41,10 @@ test('steps are confirmed in one’s own name, and taken back by everybody', asy
   const hien = { by: 'hien', byName: 'Cao Thị Hiền', at: '2026-01-01', ghiChu: '' }
   const own = { by: 'u', byName: 'Lan', at: '2026-01-01', ghiChu: '' }
   await withBackend(
-    { [`${CHEMICALS}/a`]: { ten: 'Axit', buocTiep: { nhan: hien } } },
+    {
+      [`${CHEMICALS}/a`]: { ten: 'Axit', buocTiep: { nhan: hien } },
+      [`${PERSONNEL}/hien`]: { hoTen: 'Cao Thị Hiền' },
+    },
     { as: { uid: 'u', role: 'admin', hoTen: 'Lan' } },
   )
   const place = at(`${CHEMICALS}/a`)

@@ -3,8 +3,9 @@ import { isDeepStrictEqual } from 'node:util'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import type { FollowedRecord, StepTick } from '#records/next-steps'
 import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
+import { signs } from './authors'
 import type { Ask } from './index'
-import { isAdmin, staff } from './people'
+import { isAdmin } from './people'
 import { noted } from './refusal'
 
 const older: readonly unknown[] = [OLDER_CORRECTIONS, OLDER_NONCONFORMING]
@@ -22,7 +23,7 @@ function broughtAlong({ id, next, get, earlier }: Ask): Ticks {
 
 /** Is every step that this write confirms confirmed by the caller himself? Taking one back is for everybody. */
 export function ownTicks(ask: Ask): boolean {
-  const { doc, next, caller } = ask
+  const { doc, next } = ask
   const now = Object.entries(ticksOf(next))
   const before = ticksOf(doc)
   let news = now.filter(([step, tick]) => !isDeepStrictEqual(tick, before[step]))
@@ -32,11 +33,8 @@ export function ownTicks(ask: Ask): boolean {
     const brought = broughtAlong(ask)
     news = news.filter(([step, tick]) => !isDeepStrictEqual(tick, brought[step]))
   }
-  const { hoTen, name, username, email } = staff(ask) ?? {}
-  const names = [hoTen, name, username, email, email?.split('@')[0], '']
-  const isOwn = (tick?: StepTick) => tick?.by === caller?.uid && names.includes(tick?.byName)
   return noted(
-    news.every(([, tick]) => isOwn(tick)),
+    news.every(([, tick]) => signs(ask, tick?.by, tick?.byName)),
     'a step is confirmed in another name',
   )
 }

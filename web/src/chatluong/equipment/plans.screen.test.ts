@@ -71,6 +71,7 @@ test('others draw up versions and drop their drafts, but change nothing that was
   const [issued, draft] = [0, 1].map((lan) => doc(db, path(lan)))
   await expect(updateDoc(draft!, { trangThai: 'active' })).rejects.toEqual(refused)
   await expect(updateDoc(issued!, { trangThai: 'obsolete' })).rejects.toEqual(refused)
+  await expect(updateDoc(draft!, { nguoiDuyet: 'hien', nguoiDuyetTen: 'Hiền' })).rejects.toEqual(refused)
   await expect(deleteDoc(issued!)).rejects.toEqual(refused)
   await deleteDoc(draft!)
   await plans.open()
