@@ -147,7 +147,7 @@ export function _chonChiTieu(stored: string) {
   return choices([...tests, ...own], key, '— Chọn chỉ tiêu —')
 }
 const accuracy: readonly RowColumn<AccuracyRow>[] = [
-  { name: 'ngay', label: 'Ngày', kind: 'date' },
+  { name: 'ngay', label: 'Ngày', kind: 'date', past: true },
   { name: 'chiTieu', label: 'Chỉ tiêu', options: _chonChiTieu, width: 11 },
   { name: 'maMau', label: 'Mã mẫu' },
   { name: 'ketQua', label: 'Kết quả' },

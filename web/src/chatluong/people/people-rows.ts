@@ -12,6 +12,8 @@ export interface RowColumn<Row> {
   label: string
   /** A line of text unless given. */
   kind?: 'date' | 'number'
+  /** A day on which something has happened. */
+  past?: boolean
   decimals?: number
   /** The options of a select. */
   options?: (value: never) => unknown
@@ -38,10 +40,10 @@ export function rowTable<Row extends object>(dialog: Dialog, table: RowTable<Row
     dialog.changed = true
     redraw()
   }
-  const cell = (row: Row, { name, label, kind, decimals, options, read, hint }: RowColumn<Row>) => {
+  const cell = (row: Row, { name, label, kind, past, decimals, options, read, hint }: RowColumn<Row>) => {
     const value = row[name]
     const set = (next: unknown) => Object.assign(row, { [name]: next })
-    if (kind === 'date') return dateField({ label, value: value as string, disabled, change: set })
+    if (kind === 'date') return dateField({ label, value: value as string, past, disabled, change: set })
     if (kind === 'number') return numberField({ label, value, decimals, disabled, change: set })
     const type = ({ target }: Event) => {
       const text = (target as HTMLInputElement).value
