@@ -60,6 +60,7 @@ import {
 } from '#records/laboratory-registers'
 import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { holdsOn } from '#src/chatluong/frame/core/assignments'
+import { evaluationLacks, isRightlyJudged } from '#src/chatluong/assurance/core/evaluation'
 import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/assurance/core/validation-data'
 import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
@@ -258,8 +259,17 @@ function evaluates(ask: Ask) {
   const { doc, next } = ask
   if (!keeps.write(ask)) return false
   const { uid } = ask.caller!
-  if (!isSigned(doc))
-    return !isSigned(next) || (approves(ask) && next!.signedByUserId === uid && next!.performerId !== uid)
+  if (!isSigned(doc)) {
+    if (!isSigned(next)) return true
+    const lacks = evaluationLacks(next!)
+    insist(!lacks.length, `Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`)
+    return (
+      approves(ask) &&
+      next!.signedByUserId === uid &&
+      next!.performerId !== uid &&
+      noted(isRightlyJudged(next!), 'the verdict is not that of the rows')
+    )
+  }
   if (!next) return false
   if (isSigned(next)) return isDeepStrictEqual(evaluated(doc!), evaluated(next))
   return approves(ask) && isDeepStrictEqual(unsigned(doc!), unsigned(next))

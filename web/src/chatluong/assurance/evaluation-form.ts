@@ -18,6 +18,7 @@ import {
 } from '#src/chatluong/assurance/core/assured'
 import {
   contentOf,
+  evaluationLacks,
   type EvaluationContent,
   isJudged,
   isSameContent,
@@ -379,6 +380,8 @@ async function signEval() {
   if (!_currentUserCan('canApprove')) return showToast('Cần quyền Phê duyệt', 'error')
   if (draft?.performerId && draft.performerId === modules.currentUser?.id)
     return showToast('Không ai tự ký phiên đánh giá tay nghề của mình: nhờ người phê duyệt khác ký', 'warning')
+  const lacks = evaluationLacks(draft as Partial<Evaluation>)
+  if (lacks.length) return showToast(`Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`, 'warning')
   if (!(await ask({ title: 'Ký phiên đánh giá?', text: 'Sau khi ký không sửa được.', yes: 'Ký' }))) return
   const { id = null, hoTen, name } = modules.currentUser ?? {}
   try {

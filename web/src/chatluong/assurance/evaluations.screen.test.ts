@@ -40,7 +40,7 @@ const press = (text: string) =>
 const told = (text: string) => expect.poll(() => document.body.textContent).toContain(text)
 
 test('two people work on one evaluation; nobody signs what he has not seen, and signed it stays as it was judged', async () => {
-  const { documents } = await withBackend({ [`${EVALUATIONS}/e`]: draft })
+  const { documents } = await withBackend({ [`${EVALUATIONS}/e`]: { ...draft, performerId: 'lan' } })
   const stored = () => documents.get<Evaluation>(`${EVALUATIONS}/e`)!
   refill(validations.rows, [])
   await evaluations.load()
@@ -94,11 +94,13 @@ test('who only enters results neither signs nor changes what is signed', async (
   await write('b', { correctiveActionId: 'c' })
 })
 
-test('who approves signs the evaluations of others, not his own', async () => {
+test('who approves signs the evaluations of others, not his own, and none that says nothing', async () => {
   await withBackend(
     {
       [`${EVALUATIONS}/own`]: { ...draft, performerId: 'cao' },
       [`${EVALUATIONS}/other`]: { ...draft, performerId: 'lan' },
+      [`${EVALUATIONS}/blank`]: { ...draft, performerId: 'lan', rows: [] },
+      [`${EVALUATIONS}/wrong`]: { ...draft, performerId: 'lan', rows: [{ ...row, result2: 0.9 }] },
       'qualityRoleAssignments/1': { userId: 'cao', permissions: { canApprove: true } },
       'qualityPermIndex/cao': { assignments: ['1'] },
     },
@@ -107,4 +109,6 @@ test('who approves signs the evaluations of others, not his own', async () => {
   const sign = (id: string) => updateDoc(doc(db, EVALUATIONS, id), { status: 'signed', signedByUserId: 'cao' })
   await sign('other')
   await expect(sign('own')).rejects.toThrow()
+  await expect(sign('blank')).rejects.toThrow('Còn thiếu: kết quả')
+  await expect(sign('wrong')).rejects.toThrow() // "pass" stands over a difference of 0,6
 })

@@ -1,6 +1,7 @@
 // How an analyst's repeated measurements are judged: the difference of the two may not exceed the method's limit.
 import type { Evaluation, EvaluationRow } from '#records/laboratory-assurance'
 import { round } from '#utils/numbers'
+import { lacking } from '#src/chatluong/frame/core/lacking'
 import { mergeEntries } from '#src/chatluong/frame/core/merge'
 
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
@@ -29,6 +30,19 @@ export function judgeEvaluation(typed: readonly TypedRow[], allowedR: number | n
     : null
   return { rows, overallResult }
 }
+
+/** What an evaluation needs before it says anything about an analyst: unsigned until then. */
+export const evaluationLacks = ({ performerId, indicator, rows = [] }: Partial<Evaluation>) =>
+  lacking([
+    [performerId, 'người được đánh giá'],
+    [indicator, 'chỉ tiêu'],
+    [rows.some(({ result1, result2 }) => isNumber(result1) && isNumber(result2)), 'kết quả'],
+  ])
+
+/** Its verdict is what its rows say, whoever wrote it. */
+export const isRightlyJudged = ({ rows = [], overallResult }: Partial<Evaluation>) =>
+  overallResult ===
+  (rows.every((row) => judgeRow({ ...row, lot: '', sampleNo: '' }, row.allowedR).pass) ? 'pass' : 'fail')
 
 const fields = ['evalDate', 'location', 'indicator', 'grade', 'performerId', 'evaluatorId', 'conclusion'] as const
 /** What people type. */
