@@ -27,7 +27,7 @@ async function start(assignment: object = assigned) {
       [`${LAB_ASSIGNMENTS}/a`]: assignment,
       [path]: sheet,
     },
-    { as: { uid: 'lan', role: 'user', department: 'lab' } },
+    { as: { uid: 'lan', name: 'Lan', role: 'user', department: 'lab' } },
   )
 }
 const refused = expect.objectContaining({ code: 'permission-denied' })
@@ -83,4 +83,16 @@ test('who only sees the page writes nothing; an entry of the trash ends when its
   await expect(deleteDoc(entry)).rejects.toEqual(refused)
   await setDoc(doc(db, TESTS_SVR, 'old'), originalData)
   await deleteDoc(entry)
+
+  // An older sheet comes back over a newer one, as it was: also a colleague's readings, and what nobody would take today.
+  const older = { ...originalData, rows: [{ lot: '91', sampleNo: 2, result: -1, testers: { an: 'An' } }] }
+  backend.documents.set(`${TRASH_COLLECTION}/t`, {
+    originalCollection: TESTS_SVR,
+    originalId: 'old',
+    originalData: older,
+  })
+  const over = { ...older, rows: [row(1, 20.001), ...older.rows] }
+  await setDoc(doc(db, TESTS_SVR, 'old'), over)
+  backend.documents.delete(`${TRASH_COLLECTION}/t`)
+  await expect(setDoc(doc(db, TESTS_SVR, 'other'), over)).rejects.toThrow('từ 0 đến 100')
 })

@@ -22,6 +22,7 @@ import { followsReadings, rowFaults } from '#src/chatluong/sheets/core/possible'
 import { rowKey } from '#src/chatluong/sheets/core/sheet-merge'
 import { definitionOf, hasValue } from '#src/chatluong/terms/core/indicators'
 import { today } from '#utils/dates'
+import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { intoTrash, isInTrash, mayInLaboratory, worksInLab } from './laboratory'
 import { changed, isAdmin, staff } from './people'
@@ -105,24 +106,22 @@ const samplesOf = { svr: SAMPLES, latex: LATEX_SAMPLES } as const
 const live = (sheet: Data | null) => (sheet?.deletedAt ? [] : rowsOf(sheet))
 const row = (one: unknown): one is TestRow => !!one && typeof one === 'object'
 
-/** What the sheet held before; one that comes back from the bin is not judged anew. */
-function before({ id, doc, earlier }: Ask, kind: Kind) {
-  if (doc) return live(doc)
-  const entries = earlier(TRASH_COLLECTION, 'originalId', '==', id)
-  return entries
+/** What the bin keeps of the sheet: what comes back from it was judged in its time. */
+const binned = ({ id, earlier }: Ask, kind: Kind) =>
+  earlier(TRASH_COLLECTION, 'originalId', '==', id)
     .filter(({ originalCollection }) => originalCollection === nameOf[kind])
     .flatMap(({ originalData }) => rowsOf(originalData as Data))
-}
+
+/** Administrators bring whole backups back as they were. */
+const isBackup = (ask: Ask) =>
+  isAdmin(ask) && String(ask.next?.trimReason).startsWith('restore-') && ask.next?.trimReason !== ask.doc?.trimReason
 
 /** Only what somebody changes is judged. Throws what the person reads. */
 function isMeasurable(ask: Ask, kind: Kind) {
   const { next, doc } = ask
   const definition = definitionOf(kind === 'svr' ? 'SVR' : 'LATEX', String(next?.indicator))
-  // Administrators bring whole backups back as they were.
-  const isBackup =
-    isAdmin(ask) && String(next?.trimReason).startsWith('restore-') && next?.trimReason !== doc?.trimReason
-  if (!next || !definition || isBackup) return true
-  const old = before(ask, kind)
+  if (!next || !definition) return true
+  const old = live(doc)
   const same = new Set(old.map((one) => readings(one, true)))
   const there = new Map(old.filter(row).map((one) => [rowKey(one), one]))
   const numbers = definition.columns.flatMap(({ field, type }) => (type === 'number' || type === 'result' ? field : []))
@@ -131,24 +130,25 @@ function isMeasurable(ask: Ask, kind: Kind) {
     const was = there.get(rowKey(one))
     const fields = numbers.filter((field) => !isDeepStrictEqual(was?.[field] ?? null, one[field] ?? null))
     const fault = rowFaults(definition, one, fields).find(({ unlikely }) => !unlikely)
-    const place = `Lô ${String(one.lot)}, mẫu ${String(one.sampleNo)}`
-    insist(!fault, `${place}: ${fault?.text}`)
-    insist(!fields.length || followsReadings(definition, one), `${place}: kết quả không khớp số đọc.`)
+    const why = fault?.text ?? (fields.length && !followsReadings(definition, one) ? 'kết quả không khớp số đọc.' : '')
+    const isOld = () => binned(ask, kind).some((kept) => readings(kept, true) === readings(one, true))
+    insist(!why || isOld(), `Lô ${String(one.lot)}, mẫu ${String(one.sampleNo)}: ${why}`)
   }
   return true
 }
 
 /** Who typed readings stands beside them, and nobody names another. Samples that move take their rows along as they are. */
 function isSigned(ask: Ask, kind: Kind) {
-  const { caller, next, stored, earlier } = ask
-  const signs = (rows: readonly unknown[]) =>
-    rows.filter(row).flatMap(({ testers }) => Object.entries(testers ?? {}).map(String))
-  const own = signs(before(ask, kind))
-  const others = signs(rowsOf(next)).filter((one) => !one.startsWith(`${caller?.uid},`) && !own.includes(one))
+  const { doc, next, stored, earlier } = ask
+  const testersIn = (rows: readonly unknown[]) =>
+    new Map(rows.filter(row).flatMap(({ testers }) => Object.entries(testers ?? {}).map((one) => [String(one), one])))
+  const known = testersIn(live(doc))
+  const others = [...testersIn(rowsOf(next))].filter(([key, [uid, name]]) => !known.has(key) && !signs(ask, uid, name))
   if (!others.length) return true
-  if (!stored(samplesOf[kind]).length) return false
-  const known = new Set(earlier(nameOf[kind], 'indicator', '==', next?.indicator).flatMap((one) => signs(rowsOf(one))))
-  return others.every((one) => known.has(one))
+  const moves = stored(samplesOf[kind]).length > 0
+  const older = moves ? earlier(nameOf[kind], 'indicator', '==', next?.indicator).flatMap(rowsOf) : []
+  const there = testersIn([...binned(ask, kind), ...older])
+  return others.every(([key]) => there.has(key))
 }
 
 /** A stored value changes, or goes, only with its entry in the log: who, why, and what stood there. */
@@ -187,6 +187,7 @@ const sheets = (kind: Kind): Rule => ({
     const closes = !!next?.submittedBy && next.submittedBy !== doc?.submittedBy
     if (closes && rowsOf(next).some(({ generated }) => generated)) return false
     if (kind === 'svr' && !keepsPublished(ask)) return false
+    if (isBackup(ask)) return true
     if (!isMeasurable(ask, kind) || !noted(isSigned(ask, kind), 'readings in another name')) return false
     if (isAdmin(ask)) return true
     if (doc?.submittedBy) return false

@@ -33,9 +33,9 @@ test('a malformed file is refused with what is wrong', () => {
 
 test('a backup brings records back as they were: times are times, longer sheets become short again', async () => {
   const at = new Date('2026-03-07T01:02:03Z')
-  const row = { lot: '1', sampleNo: 1, result: 2 }
+  const row = { lot: '1', sampleNo: 1, result: 2, testers: { an: 'An' } } // a colleague's
   const backend = await withBackend({
-    [`${TESTS_SVR}/a`]: { indicator: 'CB', testDate: '2026-03-07', rows: [row, row], updatedAt: at },
+    [`${TESTS_SVR}/a`]: { indicator: 'CB', testDate: '2026-03-07', rows: [{ lot: '1' }, { lot: '2' }], updatedAt: at },
     [`${TESTS_SVR}/new`]: { indicator: 'CB', testDate: '2026-03-08', rows: [row] },
   })
   setCurrentUser('tester', { role: 'admin' })

@@ -26,7 +26,7 @@ const row = (sampleNo: number, m2: number): TestRow => ({
 })
 const sheet = (indicator: string, rows: TestRow[]): Omit<TestSheet, 'id'> => ({ indicator, testDate, rows })
 const access = { 'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] } }
-const as = { uid: 'lan', role: 'user', department: 'lab' } as const
+const as = { uid: 'lan', hoTen: 'Lan', role: 'user', department: 'lab' } as const
 const path = (indicator: string) => `${TESTS_SVR}/svr_${indicator}_20260512`
 
 afterEach(() => {
