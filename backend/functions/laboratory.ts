@@ -1,10 +1,25 @@
-// The laboratory's figures for the next opening of its page.
+// The laboratory's figures for the next opening of its page, and published results once more.
+import { publishResults } from '#backend/jobs/quality-reports'
+import { isNamed } from '#backend/rules/quality-reports'
 import { LAB_STATS } from '#records/laboratory-plan'
-import { callable, writersOnly } from './registry'
+import { isPublished, QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
+import { callable, FunctionError, only, writersOnly } from './registry'
 import { countSamples } from './sample-figures'
 
 callable('refreshQualityStats', writersOnly, async ({ backend }) => {
   const figures = await countSamples(backend, undefined)
   backend.documents.set(`${LAB_STATS}/summary`, { ...figures, updatedAt: new Date() })
   return { success: true }
+})
+
+const reporters = only(
+  (ask) => isNamed(ask, 'tkklUids') || isNamed(ask, 'tpknUids'),
+  'Chỉ người lập và người duyệt báo cáo được công bố lại kết quả.',
+)
+callable('publishLotResults', reporters, ({ data, backend: { documents } }) => {
+  const { id } = (data ?? {}) as { id?: unknown }
+  const stored = documents.list<QualityReport>(QUALITY_REPORTS, { where: [['__name__', '==', String(id)]] })[0]
+  if (!stored || !isPublished(stored.data))
+    throw new FunctionError('FAILED_PRECONDITION', 'Phiếu này không còn là bản đang công bố')
+  return publishResults(documents, { ...stored.data, id: stored.id })
 })

@@ -1,8 +1,14 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { QTY_RULES } from '#records/laboratory-plan'
-import { APPROVAL_SETTINGS, QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
-import { db, doc, updateDoc } from '#utils/db'
+import {
+  APPROVAL_SETTINGS,
+  LOT_RESULTS,
+  type LotResult,
+  QUALITY_REPORTS,
+  type QualityReport,
+} from '#records/quality-reports'
+import { db, deleteDoc, doc, updateDoc } from '#utils/db'
 
 const sample = (batchPKN: string, sampleDate: string, factory: string, more = {}) => ({
   batchPKN,
@@ -80,4 +86,44 @@ test('results of published lots stay, for administrators too, until the last rep
   await expect(write('s', [{ ...one, result: 0.01 }, two, empty])).rejects.toEqual(refused)
   backend.documents.update(`${QUALITY_REPORTS}/q`, { status: 'SUPERSEDED' })
   await write('s', [{ ...one, result: 0.01 }, two, empty])
+})
+
+test('buyers see the results that the server finds, of the very lots that were approved', async () => {
+  const lot = (pkn: string, more = {}) => ({ pkn, nm: `${pkn}0`, grade: 'SVR 10', ketLuan: 'A', ...more })
+  const waiting = {
+    status: 'PENDING_APPROVAL',
+    auto: true,
+    sampleDate: '2026-03-02',
+    standard: 'TCCS 112:2022',
+    lotsSnapshot: [lot('1'), lot('2'), lot('3', { nm: '99' })],
+    history: [],
+  }
+  const backend = await withBackend(
+    {
+      [APPROVAL_SETTINGS]: { tpknUids: ['minh'] },
+      [`${QUALITY_REPORTS}/r`]: waiting,
+      'qualitySamples/a': sample('1', '2026-03-02', 'A1'),
+      'qualitySamples/b': sample('2', '2026-03-02', 'A1'),
+      'qualitySamples/c': sample('3', '2026-03-02', 'A1'),
+      'qualityTestsSVR/s': { indicator: 'CB', testDate: '2026-03-02', rows: [row('1', 0.05), row('2', 0.5)] },
+    },
+    { as: { uid: 'minh', role: 'user' } },
+  )
+  const seen = () =>
+    backend.documents
+      .list<LotResult>(LOT_RESULTS)
+      .map(({ data: { pkn, status } }) => `${pkn} ${status}`)
+      .sort()
+  const report = doc(db, QUALITY_REPORTS, 'r')
+  const publish = (lotsSnapshot: object[]) => updateDoc(report, { status: 'PUBLISHED', lotsSnapshot })
+  await expect(publish(waiting.lotsSnapshot)).rejects.toThrow('P.KN 3 nay là của lô khác')
+  await expect(publish([lot('4')])).rejects.toThrow('P.KN 4')
+  await publish([lot('1'), lot('2')]) // the page claims that both are "A"
+  expect(seen()).toEqual(['1 A', '2 RH'])
+
+  const [, failed] = backend.documents.list(LOT_RESULTS, { orderBy: 'pkn' })
+  await expect(deleteDoc(doc(db, failed!.path))).rejects.toThrow()
+  await expect(updateDoc(doc(db, failed!.path), { status: 'A' })).rejects.toThrow()
+  await updateDoc(report, { lotsSnapshot: [lot('1'), lot('2', { withdrawn: true })] })
+  expect(seen()).toEqual(['1 A'])
 })

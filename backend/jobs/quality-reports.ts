@@ -1,46 +1,26 @@
-// Quality reports: daily ones are drawn up at night, and the lots of published ones are kept by their numbers, by which
-// test sheets are locked.
+// Quality reports: daily ones are drawn up at night. The lots of published ones are kept by their numbers, by which test
+// sheets are locked, and buyers see their results.
 import { newId } from '#backend/documents/admin'
+import { judgeLots, reader } from '#backend/rules/lot-verdicts'
 import type { Backend, Data } from '#backend/services'
-import { SAMPLES, TESTS_SVR } from '#records/laboratory'
-import { LAB_SETTINGS, QTY_RULES, type QtyRule, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
+import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
-import type { TestSheet } from '#records/laboratory-sheets'
-import type { AllowableRange, DecisionDocument, GradeTable, StandardDocument } from '#records/laboratory-standards'
 import {
   APPROVAL_SETTINGS,
   type ApprovalSettings,
   isPublished,
+  LOT_RESULTS,
+  type LotResult,
   PUBLISHED_LOTS,
   type PublishedLots,
   QUALITY_REPORTS,
   type QualityReport,
 } from '#records/quality-reports'
 import { dailyReports, openLots } from '#src/chatluong/reports/core/auto-reports'
-import {
-  AUTO_REPORTS_FROM,
-  INTERNAL_QTY,
-  isInternalGrade,
-  SVR10_ML_FIXED_QTY,
-} from '#src/chatluong/terms/core/constants'
-import { evaluate, type SvrLot } from '#src/chatluong/verdicts/core/evaluate'
-import { flagOf, quantityOf } from '#src/chatluong/terms/core/indicators'
-import { LotBook, type LotKey } from '#src/chatluong/terms/core/lot-identity'
-import { gatherLots, type Needed, statusOf } from '#src/chatluong/verdicts/core/lot-status'
-import { productionNumber, RuleBook } from '#src/chatluong/sampling/core/quantity-rules'
-import { reportedKey } from '#src/chatluong/reports/core/report-lots-rules'
-import { getSampSizeTCVN } from '#src/chatluong/sampling/core/sampling-sizes'
-import {
-  DEFAULT_ALLOWABLE_RANGE,
-  DEFAULT_ALLOWABLE_RANGE_TCVN,
-  DEFAULT_DECISION_RULES,
-  DEFAULT_DECISION_RULES_TCVN,
-  DEFAULT_SVR_SPECS,
-  DEFAULT_TCVN_3769_SPECS,
-  DEFAULT_UNCERTAINTY,
-  standardLabels,
-  standardOf,
-} from '#src/chatluong/verdicts/core/standards-rules'
+import { isOfLot, lotResult } from '#src/chatluong/reports/core/public-results'
+import { isOtherLot, reportedKey } from '#src/chatluong/reports/core/report-lots-rules'
+import { AUTO_REPORTS_FROM } from '#src/chatluong/terms/core/constants'
+import type { LotKey } from '#src/chatluong/terms/core/lot-identity'
 import { isDay } from '#utils/dates'
 import { daily, onWrite } from './index'
 
@@ -76,69 +56,59 @@ onWrite(QUALITY_REPORTS, ({ backend: { documents }, id, before, after }) => {
     }
     documents.set(path, { lots } satisfies PublishedLots)
   }
+  showResults(documents, id, before, after)
 })
 
-// ---- daily reports
+// ---- what buyers see of them
 
-/** How lots are judged, by the settings that the laboratory's pages follow too. */
-function judging(documents: Documents) {
-  const setting = <Value>(name: string) => documents.get(`${LAB_SETTINGS}/${name}`) as Value | null
-  const standard = standardOf(setting<{ value?: string }>('activeStandard')?.value)
-  const national = standard === 'TCVN3769'
-  const specs =
-    setting<StandardDocument<GradeTable>>(`standardSpecs_${standard}`)?.specs ??
-    (national ? DEFAULT_TCVN_3769_SPECS : DEFAULT_SVR_SPECS)
-  const decisions = setting<DecisionDocument>(national ? 'decisionRulesTCVN' : 'decisionRules')
-  const rules = decisions?.rules ?? (national ? DEFAULT_DECISION_RULES_TCVN : DEFAULT_DECISION_RULES)
-  const range = decisions?.allowableRange ?? (national ? DEFAULT_ALLOWABLE_RANGE_TCVN : DEFAULT_ALLOWABLE_RANGE)
-  const uncertainty = { ...DEFAULT_UNCERTAINTY, ...documents.get(UNCERTAINTY_SETTINGS) }
-  const specOf = (grade: string) => specs[grade] ?? {}
-  const judge = (lot: SvrLot, grade: string) =>
-    evaluate(lot, {
-      spec: specOf(grade),
-      rules,
-      range: national ? (range as AllowableRange) : ((range as Record<string, AllowableRange>)[grade] ?? {}),
-      uncertainty,
-    })
-  return { standard: standardLabels[standard], specOf, judge }
-}
-
-const whole = (value: unknown) => Math.trunc(Number(value)) || 0
-
-/** `required`: results without which a lot waits for its verdict; `needed`: those that count, also where none is required now. */
-function quantities(documents: Documents): Record<'required' | 'needed', Needed> {
-  const book = new RuleBook(all<QtyRule>(documents, QTY_RULES))
-  /** By the table, else as agreed. Else the most that the sampling plan asks: nothing is reported before it is complete. */
-  const required: Needed = (sample, indicator) => {
-    const { factory, grade = '', materialSource, sampleDate: day = '', batchNM } = sample
-    const flag = flagOf(indicator)
-    const rule = book.inForce(factory, grade, materialSource, flag, { day, number: productionNumber(batchNM) })
-    const stored = rule ? rule.qty : sample[quantityOf(flag)]
-    if (stored !== undefined && stored !== null) return whole(stored)
-    if (isInternalGrade(grade)) return INTERNAL_QTY
-    return grade === 'SVR 10' && flag === 'chkML' ? SVR10_ML_FIXED_QTY : getSampSizeTCVN(flag, 1, 'normal')
-  }
-  const needed: Needed = (sample, indicator, grade) =>
-    required(sample, indicator, grade) || whole(sample[quantityOf(flagOf(indicator))])
-  return { required, needed }
-}
-
-/** The lots with their results and verdicts; `from`: no sheet is older. */
-export function judgeLots(documents: Documents, open: ReadonlyMap<LotKey, SvrSample>, from: string) {
-  const { required, needed } = quantities(documents)
-  const judges = judging(documents)
-  const lots = gatherLots({
-    sheets: all<TestSheet>(documents, TESTS_SVR, { where: [['testDate', '>=', from]] }).filter((one) => !one.deletedAt),
-    book: new LotBook(all<SvrSample>(documents, SAMPLES)),
-    needed,
-    only: new Set(open.keys()),
+/**
+ * Stores the results of a published report's lots as the test sheets have them, which are closed by then; answers how many.
+ * A verdict that buyers have seen stays: another one needs another report.
+ */
+export function publishResults(documents: Documents, report: QualityReport, only?: ReadonlySet<LotKey>): number {
+  const named = new Map(
+    report.lotsSnapshot.flatMap((lot) => (lot.withdrawn ? [] : [[reportedKey(report, lot), lot] as const])),
+  )
+  const keys = new Set([...named.keys()].filter((key) => !only || only.has(key)))
+  const { sampleOf, statusOfLot, judge } = judgeLots(reader(documents), keys, report.standard)
+  const now = new Date().toISOString()
+  const writes = [...keys].flatMap((key) => {
+    const sample = sampleOf(key)
+    const { lot, status } = statusOfLot(key)
+    if (!sample || !lot || isOtherLot(named.get(key)!, sample)) return []
+    const verdict = judge(lot, lot.grade)
+    // Approved with fewer results than are asked for today, it has its verdict all the same.
+    const known = status === 'pending' && !lot.generated ? verdict.status : status
+    const [id, result] = lotResult({ report, sample, lot, status: known, verdict, now })
+    const path = `${LOT_RESULTS}/${id}`
+    const shown = documents.get<LotResult>(path)
+    if (shown && shown.reportId !== report.id && shown.publishedAt > result.publishedAt) return []
+    const { status: _status, statusText: _text, indicators: _checks, ...rest } = result
+    return [{ set: path, data: shown?.reportId === report.id ? rest : result, merge: true }]
   })
-  const statusOfLot = (key: LotKey) => {
-    const lot = lots.get(key)
-    return { lot, status: lot ? statusOf(lot, open.get(key), required, judges.judge) : ('pending' as const) }
-  }
-  return { ...judges, statusOfLot }
+  documents.commit(writes)
+  return writes.length
 }
+
+function showResults(documents: Documents, id: string, before: Data | null, after: Data | null) {
+  const asReport = (data: Data | null) => {
+    const report = data && ({ ...data, id } as unknown as QualityReport)
+    return report && isPublished(report) ? report : undefined
+  }
+  const [old, report] = [asReport(before), asReport(after)]
+  if (!old && !report) return
+  const [was, now] = [old, report].map((one) => (one ? lotsOf(one as unknown as Data, id) : new Set<LotKey>()))
+  const gone = [...was!].filter((key) => !now!.has(key))
+  if (gone.length) {
+    const shown = documents.list<LotResult>(LOT_RESULTS, { where: [['reportId', '==', id]] })
+    const own = shown.filter(({ data }) => gone.some((key) => isOfLot(data, key)))
+    documents.commit(own.map(({ path }) => ({ delete: path })))
+  }
+  const added = new Set([...now!].filter((key) => !was!.has(key)))
+  if (report && added.size) publishResults(documents, report, added)
+}
+
+// ---- daily reports
 
 /** Answers how many reports were drawn up. Once more at the same moment: none. */
 export function lapBaoCaoTuDong({ documents }: Pick<Backend, 'documents'>): number {
@@ -147,7 +117,7 @@ export function lapBaoCaoTuDong({ documents }: Pick<Backend, 'documents'>): numb
   const reports = all<QualityReport>(documents, QUALITY_REPORTS)
   const open = openLots(all<SvrSample>(documents, SAMPLES), reports, from)
   if (!open.size) return 0
-  const { standard, statusOfLot } = judgeLots(documents, open, from)
+  const { standard, statusOfLot } = judgeLots(reader(documents), new Set(open.keys()))
   const drafts = dailyReports(open, reports, statusOfLot, { standard, now: new Date().toISOString() })
   documents.commit(drafts.map((data) => ({ set: `${QUALITY_REPORTS}/${newId()}`, data })))
   return drafts.length

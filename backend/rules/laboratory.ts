@@ -21,12 +21,25 @@ import {
   SYNC_EPOCH,
   ASSIGNMENTS_HELD,
 } from '#records/laboratory'
+import {
+  LATEX_RECEIPT_HELD,
+  LATEX_SAMPLE_HELD,
+  QTY_RULE_HELD,
+  RECEIPT_OF_DAY_HELD,
+  SAMPLE_HELD,
+  SEASON_HELD,
+} from '#records/laboratory-held'
+import type { SvrSample } from '#records/laboratory-samples'
+import { productionNumber, RuleBook } from '#src/chatluong/sampling/core/quantity-rules'
+import { getGradeIndicatorsAt, SVR10_ML_FIXED_QTY } from '#src/chatluong/terms/core/constants'
+import { INDICATOR_KEYS, quantityOf } from '#src/chatluong/terms/core/indicators'
 import { TEST_CHANGES } from '#records/laboratory-audit'
 import { ISSUED_JOBS } from '#records/laboratory-jobs'
 import {
   LAB_SETTINGS,
   LAB_STATS,
   QTY_RULES,
+  type QtyRule,
   QTY_SETTINGS,
   SAMPLING_SEASONS,
   UNCERTAINTY_SETTINGS,
@@ -69,7 +82,7 @@ import { sendsSample } from './latex-workbook'
 import { ownTicks } from './next-steps'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
 import { insist, noted } from './refusal'
-import { sampleSettled } from '#src/chatluong/samples/core/settled'
+import { latexSettled, sampleSettled } from '#src/chatluong/samples/core/settled'
 import { keepsSettled } from './settled'
 
 /** Many see the laboratory's page; who has a task there writes in its books. */
@@ -148,23 +161,56 @@ export const isInTrash = (name: string, { id, stored }: Ask) =>
     ({ originalCollection, originalId }) => originalCollection === name && originalId === id,
   )
 
+/**
+ * What a lot is tested for follows its grade, and how often the quantity table, or what was agreed before. Who may issue
+ * quantities asks for less.
+ */
+function asksEnough(ask: Ask) {
+  const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  if (!sample || mayInLaboratory(ask, 'canEditSampleQty')) return true
+  const { grade, factory, materialSource, sampleDate = '', batchNM } = sample
+  const isSame = old?.grade === grade
+  const byGrade = getGradeIndicatorsAt(grade, sampleDate)
+  return INDICATOR_KEYS.every((flag) => {
+    const field = quantityOf(flag)
+    if (isSame && old?.[flag] === sample[flag] && old?.[field] === sample[field]) return true
+    if (!sample[flag]) return !byGrade?.[flag] || (isSame && !old?.[flag])
+    const [now, before] = [sample[field], isSame && old?.[flag] ? Number(old[field]) || 0 : 0]
+    if (now === undefined || now === null || now >= Math.max(before, 1)) return true
+    if (flag === 'chkML' && grade === 'SVR 10' && now === SVR10_ML_FIXED_QTY) return true
+    const table = new RuleBook(ask.earlier(QTY_RULES, 'indicator', '==', flag) as unknown as QtyRule[])
+    const place = { day: sampleDate, number: productionNumber(batchNM) }
+    return table.inForce(factory, grade, materialSource, flag, place)?.qty === now
+  })
+}
+
 /** A sample keeps its laboratory number, and stays in the book, unless somebody may delete. */
 const sample: Rule = {
+  holds: SAMPLE_HELD,
   read: record.read,
   write: (ask) =>
     worksInLab(ask) &&
     (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete')) &&
+    asksEnough(ask) &&
     keepsSettled(ask, sampleSettled),
 }
 
 /** Results of centrifuged latex are filed by the sample's number: no other sample gets it. */
 const latexSample: Rule = {
+  holds: LATEX_SAMPLE_HELD,
   read: record.read,
   write: (ask) => {
     const { doc, next, find } = ask
     const number = next?.batchPKN
-    const isFree = () => !number || number === doc?.batchPKN || !find(LATEX_SAMPLES, 'batchPKN', '==', number).length
-    return (worksInLab(ask) || sendsSample(ask)) && insist(isFree(), `Số P.KN ${String(number)} đã có mẫu khác.`)
+    // "ltx261224-179" is the same number.
+    const same = [...new Set([number, String(number).toUpperCase()])]
+    const isFree = () =>
+      !number || number === doc?.batchPKN || !same.some((one) => find(LATEX_SAMPLES, 'batchPKN', '==', one).length)
+    return (
+      (worksInLab(ask) || sendsSample(ask)) &&
+      insist(isFree(), `Số P.KN ${String(number)} đã có mẫu khác.`) &&
+      keepsSettled(ask, latexSettled)
+    )
   },
 }
 
@@ -296,9 +342,9 @@ export const rules: Rules = {
   [AUDIT_LOG_COLLECTION]: log,
   [TEST_CHANGES]: log,
   [SAMPLES]: intoTrash(SAMPLES, sample),
-  [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, record),
+  [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, { ...record, holds: RECEIPT_OF_DAY_HELD }),
   [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, latexSample),
-  [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, record),
+  [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, { ...record, holds: LATEX_RECEIPT_HELD }),
   [SAMPLING_TRACKING]: tracking,
   [LAB_EQUIPMENT]: { holds: DEVICES, ...intoTrash(LAB_EQUIPMENT, record) },
   [EQUIPMENT_RECORDS]: { holds: DEVICE_RECORDS, ...intoTrash(EQUIPMENT_RECORDS, record) },
@@ -306,11 +352,15 @@ export const rules: Rules = {
   [PRODUCTS]: catalog,
   // What stands on controlled forms is the administrators' to say.
   [FORM_TEMPLATES]: { ...catalog, holds: TEMPLATES },
-  [QTY_RULES]: { read: (ask) => !!staff(ask), write: issues },
+  [QTY_RULES]: { holds: QTY_RULE_HELD, read: (ask) => !!staff(ask), write: issues },
   [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   // The server counts the samples itself; who works here tells which lots wait.
   [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask) && !!ask.next && ask.id !== 'summary' },
-  [SAMPLING_SEASONS]: { read: (ask) => !!staff(ask), write: (ask) => mayInLaboratory(ask, 'canApprove') },
+  [SAMPLING_SEASONS]: {
+    holds: SEASON_HELD,
+    read: (ask) => !!staff(ask),
+    write: (ask) => mayInLaboratory(ask, 'canApprove'),
+  },
   // Standards and the rules of judgement decide every verdict.
   [LAB_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => (isAdmin(ask) || issuesJobs(ask)) && hasLimits(ask) },
   [UNCERTAINTY_SETTINGS.split('/')[0]!]: { holds: UNCERTAINTIES, read: (ask) => !!staff(ask), write: isAdmin },

@@ -2,6 +2,8 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import type { FileAsk, FileRule } from '#backend/files/contract'
+import { SAMPLES } from '#records/laboratory'
+import type { SvrSample } from '#records/laboratory-samples'
 import {
   APPROVAL_SETTINGS,
   isPublished,
@@ -12,9 +14,12 @@ import {
   REPORT_NUMBERS,
   type ReportStep,
 } from '#records/quality-reports'
+import { isOtherLot, reportedKey } from '#src/chatluong/reports/core/report-lots-rules'
+import { lotKey } from '#src/chatluong/terms/core/lot-identity'
 import type { Ask, Rules } from './index'
 import { worksInLab } from './laboratory'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
+import { insist } from './refusal'
 
 /** Named in the approval settings. */
 export const isNamed = (ask: Asker, list: 'tkklUids' | 'tpknUids') =>
@@ -64,6 +69,25 @@ const signsSteps = ({ caller, doc, next }: Ask) =>
     .slice(doc ? stepsOf(doc).length : 0)
     .every(({ actor }) => actor === caller!.uid)
 
+/** What is approved are the lots that were handed in, or fewer: no others, and none whose number another lot has by now. */
+function holdsOwnLots({ doc, next, earlier }: Ask) {
+  const [before, after] = [doc!, next!] as unknown as [QualityReport, QualityReport]
+  const others = after.lotsSnapshot
+    .filter(({ withdrawn }) => !withdrawn)
+    .filter((lot) => {
+      const isNamed = before.lotsSnapshot.some(
+        ({ pkn, nm, grade }) => pkn === lot.pkn && nm === lot.nm && grade === lot.grade,
+      )
+      const key = reportedKey(after, lot)
+      const own = (earlier(SAMPLES, 'batchPKN', '==', lot.pkn) as unknown as SvrSample[]).filter(
+        (sample) => lotKey(sample) === key,
+      )
+      return !isNamed || (own.length > 0 && own.every((sample) => isOtherLot(lot, sample)))
+    })
+  const numbers = others.map(({ pkn }) => pkn).join(', ')
+  return insist(!others.length, `Số P.KN ${numbers} nay là của lô khác. Trả lại báo cáo để lập lại.`)
+}
+
 function writes(ask: Ask) {
   const { doc, next } = ask
   if (!worksInLab(ask) || (next && !signsSteps(ask))) return false
@@ -78,40 +102,17 @@ function writes(ask: Ask) {
       (has(next, 'DRAFT', 'REJECTED') || (has(next, 'PENDING_APPROVAL') && isSigned(ask)))
     )
   const isOut = has(doc, 'PUBLISHED', 'AMENDED', 'SUPERSEDED')
-  if (!isNamed(ask, 'tpknUids') || (has(next, 'APPROVED', 'PUBLISHED', 'AMENDED') && !isOut && answers(ask)))
-    return false
+  const approves = has(next, 'APPROVED', 'PUBLISHED', 'AMENDED') && !isOut
+  if (!isNamed(ask, 'tpknUids') || (approves && answers(ask))) return false
+  if (approves) return holdsOwnLots(ask)
   return !isOut || (changed(ask).every((field) => afterwards.has(field)) && staysOut(ask) && keepsLots(ask))
-}
-
-const verdict = new Set(['status', 'statusText', 'indicators'])
-/** What is no result: where the report lies, and when this was written. */
-const links = ['certNumber', 'finalPdfUrl', 'publishedAt'] as const
-
-/**
- * What buyers see of a lot is what an approver published: another verdict needs another report. Compilers bring the
- * report's own number and file up to date.
- */
-function publishes(ask: Ask) {
-  const { doc, next, after } = ask
-  const approves = isNamed(ask, 'tpknUids')
-  if (!worksInLab(ask) || !(approves || isNamed(ask, 'tkklUids'))) return false
-  if (!next) return approves
-  const report = after(`${QUALITY_REPORTS}/${String(next.reportId)}`) as QualityReport | null
-  if (!report || !isPublished(report)) return false
-  if (!report.lotsSnapshot.some((lot) => !lot.withdrawn && lot.pkn === next.pkn)) return false
-  const names = changed(ask)
-  if (doc?.reportId === next.reportId && names.some((name) => verdict.has(name))) return false
-  return (
-    approves ||
-    (!!doc &&
-      names.every((name) => name === 'updatedAt' || links.some((link) => link === name && next[link] === report[link])))
-  )
 }
 
 const read = (ask: Ask) => !!staff(ask)
 export const rules: Rules = {
   [QUALITY_REPORTS]: { read, write: writes },
-  [LOT_RESULTS]: { read, write: publishes },
+  // The server writes what buyers see, by the results of the lots.
+  [LOT_RESULTS]: { read, write: () => false },
   [PUBLISHED_LOTS]: { read, write: () => false },
   // Each number is given once.
   [REPORT_NUMBERS]: {

@@ -1,11 +1,22 @@
 // Delivery instructions and the books of quality certificates.
 import { isDeepStrictEqual } from 'node:util'
 import { TRASH_COLLECTION } from '#records/lab-trash'
-import { CERTIFICATES_LATEX, CERTIFICATES_SVR, SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
+import type { Declaration } from '#records/declaration'
+import {
+  CERTIFICATES_LATEX,
+  CERTIFICATES_SVR,
+  LATEX_CERTIFICATE_HELD,
+  SHIPPING_ORDER_HELD,
+  SHIPPING_ORDERS,
+  type ShippingOrder,
+  SVR_CERTIFICATE_HELD,
+} from '#records/quality-shipping'
 import { nextStatus, statusOf } from '#src/chatluong/shipping/core/order-status'
 import type { Ask, Rule, Rules } from './index'
+import { issueFault } from './issued-certificates'
 import { intoTrash, worksInLab } from './laboratory'
 import { isAdmin, staff } from './people'
+import { insist } from './refusal'
 
 /** Does the record come back from the trash as it went in? */
 const comesBack = (name: string, { id, next, earlier }: Ask) =>
@@ -14,7 +25,8 @@ const comesBack = (name: string, { id, next, earlier }: Ask) =>
   )
 
 /** A line belongs to the certificate of an order, which is issued with it, and is written once; only administrators take it out. */
-const book = (name: string): Rule => ({
+const book = (name: string, holds: Declaration): Rule => ({
+  holds,
   read: (ask) => !!staff(ask),
   write(ask) {
     if (!worksInLab(ask)) return false
@@ -26,7 +38,9 @@ const book = (name: string): Rule => ({
       order.certDate === ask.next.certDate &&
       !ask.get(`${SHIPPING_ORDERS}/${id}`)?.certDate &&
       !ask.earlier(name, 'shippingOrderId', '==', id).length
-    return isIssued || comesBack(name, ask)
+    if (!isIssued) return comesBack(name, ask)
+    const fault = issueFault(ask, order as ShippingOrder, order.certDate!)
+    return insist(!fault, fault)
   },
 })
 
@@ -36,23 +50,30 @@ const issued = ({ certNo = '', certDate = '', certRecipient = '' }: Partial<Ship
   certRecipient,
 ]
 
+/** Issued without its line in the book, nobody could ever print it. */
+const hasLine = ({ id, stored }: Ask) =>
+  [CERTIFICATES_SVR, CERTIFICATES_LATEX].some((name) =>
+    stored(name).some(({ shippingOrderId }) => shippingOrderId === id),
+  )
+
 /** Step by step; what the certificate says of itself is written when it is issued, and then stays. */
 function goesOn(ask: Ask) {
   const next = ask.next as unknown as ShippingOrder
   const doc = ask.doc as unknown as ShippingOrder | null
   if (!doc) return (statusOf(next) === 'pending' && !next.certDate) || comesBack(SHIPPING_ORDERS, ask)
   if (statusOf(doc) === 'pending' && statusOf(next) === 'certified')
-    return doc.shippingType !== 'noCert' && !!next.certDate
+    return doc.shippingType !== 'noCert' && !!next.certDate && hasLine(ask)
   return [statusOf(doc), nextStatus(doc)].includes(statusOf(next)) && isDeepStrictEqual(issued(doc), issued(next))
 }
 
 export const rules: Rules = {
   [SHIPPING_ORDERS]: intoTrash(SHIPPING_ORDERS, {
+    holds: SHIPPING_ORDER_HELD,
     read: (ask) => !!staff(ask),
     write: (ask) =>
       worksInLab(ask) &&
       (isAdmin(ask) || (ask.next ? goesOn(ask) : statusOf((ask.doc ?? {}) as Partial<ShippingOrder>) === 'pending')),
   }),
-  [CERTIFICATES_SVR]: book(CERTIFICATES_SVR),
-  [CERTIFICATES_LATEX]: book(CERTIFICATES_LATEX),
+  [CERTIFICATES_SVR]: book(CERTIFICATES_SVR, SVR_CERTIFICATE_HELD),
+  [CERTIFICATES_LATEX]: book(CERTIFICATES_LATEX, LATEX_CERTIFICATE_HELD),
 }

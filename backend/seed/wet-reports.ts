@@ -2,14 +2,14 @@
 // for approval.
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { judgeLots, lapBaoCaoTuDong } from '#backend/jobs/quality-reports'
+import { lapBaoCaoTuDong } from '#backend/jobs/quality-reports'
+import { judgeLots, reader } from '#backend/rules/lot-verdicts'
 import type { Backend } from '#backend/services'
 import { placeName } from '#records/factories'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
-import { LOT_RESULTS, QUALITY_REPORTS, type QualityReport, REPORT_NUMBERS, reportFile } from '#records/quality-reports'
+import { QUALITY_REPORTS, type QualityReport, REPORT_NUMBERS, reportFile } from '#records/quality-reports'
 import { lotKey } from '#src/chatluong/terms/core/lot-identity'
-import { lotResult } from '#src/chatluong/reports/core/public-results'
 import { reportedKey } from '#src/chatluong/reports/core/report-lots-rules'
 import { drawSummary } from '#src/chatluong/reports/core/summary-paper'
 import { inWords, reportLotOf } from '#src/chatluong/reports/core/summary-report'
@@ -41,7 +41,7 @@ export async function sample({ documents, files }: Backend): Promise<SampleRecor
       .list<Omit<SvrSample, 'id'>>(SAMPLES, { where: [['sampleDate', 'in', days]] })
       .map(({ id, data }) => [lotKey(data), { ...data, id }]),
   )
-  const { standard, specOf, judge, statusOfLot } = judgeLots(documents, samples, days[0]!)
+  const { standard, specOf, statusOfLot } = judgeLots(reader(documents), new Set(samples.keys()))
   fontSource.read = (address) => readFile(resolve(import.meta.dirname, `../../web/public${address}`))
   const year = today().slice(0, 4)
   const published = reports.filter(({ sampleDate }) => days.includes(sampleDate))
@@ -75,11 +75,6 @@ export async function sample({ documents, files }: Backend): Promise<SampleRecor
       history: [...waits.history, { ...step, action: 'auto_approve', note: 'Duyệt và công bố báo cáo ngày' }],
     }
     Object.assign(records[`${QUALITY_REPORTS}/${id}`]!, changes)
-    for (const { sample: own, lot, status } of lots) {
-      const report = { ...waits, ...changes }
-      const [name, result] = lotResult({ report, sample: own, lot, status, verdict: judge(lot, lot.grade), now })
-      records[`${LOT_RESULTS}/${name}`] = result
-    }
   }
   records[`${REPORT_NUMBERS}/${year}`] = { last: published.length }
   return records

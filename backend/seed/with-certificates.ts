@@ -1,6 +1,6 @@
 // What left, or is about to leave, with a quality certificate: the laboratory's delivery instructions of the last weeks and
 // its two books of certificates. Only lots that have passed are in them. The factories' containers come before.
-import { judgeLots } from '#backend/jobs/quality-reports'
+import { judgeLots, reader } from '#backend/rules/lot-verdicts'
 import type { Backend } from '#backend/services'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -119,7 +119,7 @@ function rubberOrders({ documents }: Backend): SampleRecords {
   const samples = new Map(
     documents.list<Omit<SvrSample, 'id'>>(SAMPLES).map(({ id, data }) => [lotKey(data), { ...data, id }]),
   )
-  const { statusOfLot } = judgeLots(documents, samples, addDays(today(), -200))
+  const { statusOfLot } = judgeLots(reader(documents), new Set(samples.keys()))
   const made = new Map(
     documents
       .list<FinishedLot>(FINISHED_LOTS)

@@ -25,6 +25,8 @@ export interface TestChange extends CellEdit {
   userEmail: string
   collection: string
   docId: string | null
+  /** The sample that has the number since lots were numbered anew. */
+  sampleId?: string
   indicator: string
   testDate: string
   action: 'update'

@@ -1,4 +1,5 @@
 // Deliveries of finished rubber as the laboratory sees them, and the books of the quality certificates.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const SHIPPING_ORDERS = 'qualityShippingOrders'
@@ -30,6 +31,29 @@ export interface ShippingOrder {
   updatedAt?: StoredDate
 }
 
+/** One indicator on the paper. */
+export interface PrintedIndicator {
+  name: string
+  /** Of each lot, in the order of the columns. */
+  values: string[]
+  limit: string
+  method: string
+  /** Beside the name: "Mean" over "Min-Max", or the unit. */
+  beside: string[]
+}
+/** What the paper says, as it was when the certificate was issued. */
+export interface PrintedCertificate {
+  orderNo: string
+  certNo: string
+  contract: string
+  product: string
+  standard: string
+  /** The lots in the heading, and over the columns. */
+  names: string
+  columns: string[]
+  rows: PrintedIndicator[]
+}
+
 interface CertificateRow {
   id: string
   certDate: string
@@ -39,6 +63,8 @@ interface CertificateRow {
   shippingOrderId: string
   /** The order's lots at that time: it may be changed later, the certificate not. Older lines have none. */
   selectedLots?: string[]
+  /** Written by the server: later readings, numbers and limits do not change an issued certificate. */
+  printed?: PrintedCertificate
   createdAt?: StoredDate
 }
 export const CERTIFICATES_SVR = 'qualityCertRegisterSVR'
@@ -56,4 +82,27 @@ export interface LatexCertificate extends CertificateRow {
   lotNM: string
   productType: string
   note: string
+}
+
+const issued = {
+  certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
+  quantity: { is: 'number', label: 'Số lượng', unit: 'tấn', min: 0, max: 20_000 },
+} as const
+export const SVR_CERTIFICATE_HELD: Declaration<SvrCertificate> = {
+  name: CERTIFICATES_SVR,
+  holds: issued,
+  server: ['printed'],
+}
+export const LATEX_CERTIFICATE_HELD: Declaration<LatexCertificate> = {
+  name: CERTIFICATES_LATEX,
+  holds: issued,
+  server: ['printed'],
+}
+export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
+  name: SHIPPING_ORDERS,
+  holds: {
+    orderDate: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 366, usual: 31 },
+    quantity: { is: 'number', label: 'Số lượng', unit: 'tấn', min: 0, max: 20_000, usual: [0, 2000] },
+    certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
+  },
 }

@@ -6,7 +6,7 @@ import { placeName } from '#records/factories'
 import { isPublished, QUALITY_REPORTS, type QualityReport, type ReportedLot } from '#records/quality-reports'
 import { mayApprove, qualityApprovalConfig } from './approval'
 import { blockFactories } from '#src/chatluong/reports/core/auto-reports'
-import { reportedKey, sealOf } from '#src/chatluong/reports/core/report-lots-rules'
+import { isOtherLot, reportedKey, sealOf } from '#src/chatluong/reports/core/report-lots-rules'
 import { lots } from '#src/chatluong/samples/samples'
 import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
 import { activeStandard } from '#src/chatluong/verdicts/standards'
@@ -20,7 +20,7 @@ import { reportActions } from './report-detail'
 import { _qrGenDraftPDF } from './report-draft'
 import { reportPanels } from './report-list'
 import { _qcLockPublishedRows } from './report-locks'
-import { publishIn, refuseChanged, resultsRead } from './report-publication'
+import { changesSince, publishIn, refuseChanged, resultsRead } from './report-publication'
 import { _qcReports, changeReport, isWaiting, loadQualityReports, storeFile, withFinalFile } from './report-store'
 
 const blocks = [
@@ -41,7 +41,8 @@ export function _qrAutoLotHienTai(report: QualityReport) {
     const key = reportedKey(report, item)
     const lot = tested.get(key)
     const sample = lots().get(key)
-    const status = lot && sample && !sample.deletedAt ? _getLotStatus(lot) : 'pending'
+    const isThere = sample && !sample.deletedAt && !isOtherLot(item, sample)
+    const status = lot && isThere ? _getLotStatus(lot) : 'pending'
     if (lot && status !== 'pending') kept.push({ ...item, ketLuan: status, seal: sealOf(lot) })
     else dropped.push(item)
   }
@@ -82,8 +83,16 @@ async function reportedElsewhere({ id, sampleDate }: QualityReport) {
   return new Set(others.filter(isPublished).flatMap(({ lotsSnapshot }) => lotsSnapshot.map(({ pkn }) => pkn)))
 }
 
-/** Publishes the lots that have a verdict now, with their PDF; the others wait for a supplement. */
-async function _qrAutoDuyet1(report: QualityReport) {
+/** By the standard of today, which its PDF will name. */
+const changesNow = (report: QualityReport) => changesSince(report, activeStandard())
+
+/**
+ * Publishes the lots that have a verdict now, with their PDF; the others wait for a supplement. `agreed`: what has changed
+ * since the report was drawn up, as the approver has read it.
+ */
+async function _qrAutoDuyet1(report: QualityReport, agreed = changesNow(report)) {
+  if (changesNow(report).join() !== agreed.join())
+    throw new Error(`Báo cáo ngày ${showDay(report.sampleDate)} vừa có lô thay đổi: xem lại rồi duyệt lần nữa.`)
   const { kept: judged, dropped } = _qrAutoLotHienTai(report)
   if (!judged.length) throw new Error(NO_LOTS)
   const elsewhere = await reportedElsewhere(report)
@@ -119,10 +128,20 @@ async function qrAutoDuyet(ids: string | readonly string[]) {
   const named = reports.slice(0, 8).map((one) => `• ${_qrAutoTen(one)} — ngày SX ${showDay(one.sampleDate)}`)
   const more = reports.length - named.length
   const count = reports.reduce((sum, { lotsSnapshot }) => sum + lotsSnapshot.length, 0)
+  try {
+    await resultsRead()
+  } catch (error) {
+    return showToast(reasonOf(error), 'error')
+  }
+  const changes = new Map(reports.map((one) => [one, changesNow(one)]))
+  const changed = [...changes.values()].flat()
   const question = [
     `Duyệt và CÔNG BỐ ${reports.length} báo cáo (${count} lô)?\n`,
     ...named,
     ...(more ? [`• … và ${more} báo cáo khác`] : []),
+    ...(changed.length ? [`\n⚠️ Khác với lúc lập báo cáo (${changed.length}):`] : []),
+    ...changed.slice(0, 12).map((one) => `• ${one}`),
+    ...(changed.length > 12 ? [`• … và ${changed.length - 12} thay đổi khác`] : []),
     '\nKết quả sẽ hiện trên mã QR lô hàng (khách hàng xem được).',
   ].join('\n')
   if (!(await showConfirm(question))) return
@@ -134,7 +153,7 @@ async function qrAutoDuyet(ids: string | readonly string[]) {
   const failed: string[] = []
   for (const [at, report] of reports.entries()) {
     showToast(`Đang duyệt ${at + 1}/${reports.length}…`, 'info')
-    await _qrAutoDuyet1(report).catch((error: unknown) => failed.push(reasonOf(error)))
+    await _qrAutoDuyet1(report, changes.get(report)).catch((error: unknown) => failed.push(reasonOf(error)))
   }
   const done = reports.length - failed.length
   const said = [

@@ -10,7 +10,7 @@ import {
   reportFile,
 } from '#records/quality-reports'
 import { logWith } from '#src/chatluong/trash/action-log'
-import { mayCompile } from './approval'
+import { mayApprove, mayCompile } from './approval'
 import { type Chosen, isComplete, lotsOfDay } from '#src/chatluong/reports/core/report-lots-rules'
 import { lotKey } from '#src/chatluong/terms/core/lot-identity'
 import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
@@ -147,9 +147,10 @@ export async function createAmendment(id: string): Promise<string | undefined> {
   const left = skipped.length
     ? `\n\n⚠️ Lô ${skipped.map(({ pkn }) => pkn).join(', ')} chưa đủ kết quả nên KHÔNG có trong bản sửa đổi.`
     : ''
+  const alone = mayApprove() ? ' Bạn lập thì người khác phải ký duyệt.' : ''
   const question = `Lập bản sửa đổi của phiếu ${report.certNumber} với ${eligible.length} lô, theo kết quả hiện tại?
 
-Bản sửa đổi cũng ký hai lần. Phiếu cũ còn hiệu lực tới khi bản sửa đổi được công bố.${left}`
+Bản sửa đổi cũng ký hai lần. Phiếu cũ còn hiệu lực tới khi bản sửa đổi được công bố.${alone}${left}`
   if (!(await showConfirm(question))) return undefined
   const { sampleDate, factory, materialSource } = report
   return createDraft({ sampleDate, factory, materialSource }, eligible, report)

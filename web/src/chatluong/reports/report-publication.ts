@@ -1,29 +1,22 @@
-// Publishing quality reports: a report gets its number, buyers see the results of its lots behind the codes on their labels,
-// and the rows of these lots are locked. All of it is one transaction.
+// Publishing quality reports: a report gets its number. By it the server shows buyers the results of its lots, behind the codes
+// on their labels, and closes the rows of these lots.
 import { html, nothing } from 'lit-html'
 import { askReason, busyButton, reasonOf, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import {
-  isPublished,
-  LOT_RESULTS,
-  type LotResult,
-  QUALITY_REPORTS,
-  type QualityReport,
-  REPORT_NUMBERS,
-} from '#records/quality-reports'
+import { isPublished, QUALITY_REPORTS, type QualityReport, REPORT_NUMBERS } from '#records/quality-reports'
 import type { Standard } from '#records/laboratory-standards'
 import { actor, logWith } from '#src/chatluong/trash/action-log'
 import { mayApprove, mayCompile } from './approval'
-import { isOfLot, lotResult } from '#src/chatluong/reports/core/public-results'
-import { reportedKey, sealOf } from '#src/chatluong/reports/core/report-lots-rules'
+import { changeOf, reportedKey } from '#src/chatluong/reports/core/report-lots-rules'
 import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
 import { lots, sampleList } from '#src/chatluong/samples/samples'
 import { planLoaded } from '#src/chatluong/sampling/sampling-loaded'
 import { sheetLists } from '#src/chatluong/sheets/sheets'
 import { testedLots } from '#src/chatluong/verdicts/tested-lots'
-import { _evalLotChecks, _getLotStatus } from '#src/chatluong/verdicts/verdict'
-import { collection, db, doc, getDoc, getDocsFromServer, query, type Transaction, where, writeBatch } from '#utils/db'
+import { _getLotStatus } from '#src/chatluong/verdicts/verdict'
+import { collection, db, doc, getDocsFromServer, query, type Transaction, where } from '#utils/db'
+import { callFunction } from '#utils/functions'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { openQReportDetail, reportActions, reportedLotActions } from './report-detail'
@@ -37,42 +30,26 @@ export async function resultsRead() {
   if (!whole) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
 }
 
-const held = (report: QualityReport) =>
-  report.lotsSnapshot.flatMap((item) => {
-    const key = reportedKey(report, item)
-    const sample = item.withdrawn ? undefined : lots().get(key)
-    return sample ? [{ item, key, sample }] : []
-  })
-
 const standardIn = ({ standard }: QualityReport): Standard =>
   standard === standardLabels.TCVN3769 ? 'TCVN3769' : 'TCCS112'
 
-/** Fails where a lot has other results now, or another verdict, than the PDF that people sign. */
+/** Fails where a number belongs to another lot now, or its lot has other results or another verdict, than in the PDF that people sign. */
 export function refuseChanged(report: QualityReport, next = 'Cần dựng lại PDF của phiếu rồi ký lại.') {
-  const own = held(report)
-  const tested = testedLots(new Set(own.map(({ key }) => key)))
   // An approved report has no way back: other limits do not keep it from being published.
-  const isOpen = report.status !== 'APPROVED'
-  const changed = own.filter(({ item: { seal, ketLuan }, key }) => {
-    if (!seal) return false
-    const lot = tested.get(key)
-    return !lot || sealOf(lot) !== seal || (isOpen && ketLuan && _getLotStatus(lot, standardIn(report)) !== ketLuan)
-  })
-  if (changed.length)
-    throw new Error(`Kết quả lô ${changed.map(({ item }) => item.pkn).join(', ')} đã đổi sau khi dựng PDF. ${next}`)
+  const standard = report.status === 'APPROVED' ? undefined : standardIn(report)
+  const changes = changesSince(report, standard)
+  if (changes.length) throw new Error(`Có lô đã đổi sau khi dựng PDF: ${changes.join('; ')}. ${next}`)
 }
 
-/** The results of its lots as buyers will see them, by the ids of their documents. */
-function publicResults(report: QualityReport): [id: string, LotResult][] {
-  const own = held(report)
-  const tested = testedLots(new Set(own.map(({ key }) => key)))
-  const standard = standardIn(report)
-  const now = new Date().toISOString()
-  return own.flatMap(({ key, sample }) => {
-    const lot = tested.get(key)
-    if (!lot) return []
-    const status = _getLotStatus(lot, standard)
-    return [lotResult({ report, sample, lot, status, verdict: _evalLotChecks(lot, lot.grade, standard), now })]
+/** What has become of a report's lots since it was drawn up, a line for each. Without a standard verdicts are left out. */
+export function changesSince(report: QualityReport, standard?: Standard): string[] {
+  const own = report.lotsSnapshot.filter(({ withdrawn }) => !withdrawn)
+  const tested = testedLots(new Set(own.map((item) => reportedKey(report, item))))
+  return own.flatMap((item) => {
+    const key = reportedKey(report, item)
+    const [sample, lot] = [lots().get(key), tested.get(key)]
+    const status = standard && lot && _getLotStatus(lot, standard)
+    return changeOf(item, sample, lot, status) ?? []
   })
 }
 
@@ -103,19 +80,13 @@ export async function publishIn(transaction: Transaction, report: QualityReport)
     certNumber,
     publishedAt: new Date().toISOString(),
   }
-  const results = publicResults({ ...report, ...changes })
-  const shown =
-    old && (await getDocsFromServer(query(collection(db, LOT_RESULTS), where('reportId', '==', report.amends))))
   transaction.set(numbers, { last: last + 1 })
   if (place && old) {
-    const kept = new Set(results.map(([id]) => id))
-    for (const { id, ref } of shown!.docs) if (!kept.has(id)) transaction.delete(ref)
     const note = `Được thay bằng bản sửa đổi ${certNumber}`
     const history = [...old.history, stepOf('superseded', note)]
     transaction.update(place, { status: 'SUPERSEDED', amendedBy: report.id, history })
     logWith(transaction, 'superseded', QUALITY_REPORTS, report.amends, { reason: note })
   }
-  for (const [id, result] of results) transaction.set(doc(db, LOT_RESULTS, id), result, { merge: true })
   return changes
 }
 
@@ -135,24 +106,12 @@ export async function qrPublishReport(id: string) {
   await Promise.all([loadQualityReports(), _qcLockPublishedRows(true)])
 }
 
-/**
- * Writes the results of a published report once more; answers whether that went well. A verdict that buyers have seen
- * stays as it was published: another one needs an amendment.
- */
+/** Has the server store the results of a published report's lots once more; answers whether that went well. */
 async function _qlrPublishForReport(id: string, report: QualityReport): Promise<boolean> {
+  if (!report.lotsSnapshot.length) return true
   try {
-    const results = publicResults({ ...report, id })
-    if (!results.length) return true
-    const batch = writeBatch(db)
-    const shown = await Promise.all(results.map(([name]) => getDoc(doc(db, LOT_RESULTS, name))))
-    for (const [at, [name, result]] of results.entries()) {
-      const old = shown[at]!.data() as LotResult | undefined
-      if (old && old.reportId !== id && old.publishedAt > result.publishedAt) continue
-      const { status: _status, statusText: _text, indicators: _checks, ...rest } = result
-      batch.set(doc(db, LOT_RESULTS, name), old?.reportId === id ? rest : result, { merge: true })
-    }
-    await batch.commit()
-    console.info('[qualityLotResults] đã công bố', results.length, report.certNumber || id)
+    const count = await callFunction<number>('publishLotResults', { id })
+    console.info('[qualityLotResults] đã công bố', count, report.certNumber || id)
     return true
   } catch (error) {
     console.warn('[qualityLotResults] ghi kết quả công bố lỗi:', (error as Error).message)
@@ -175,7 +134,6 @@ Bấm nhiều lần vô hại — ghi đè bản cũ.`
   if (!mayCompile() || running || !(await showConfirm(question))) return
   say('⏳ Đang chạy...')
   try {
-    await resultsRead()
     const { docs } = await getDocsFromServer(
       query(collection(db, QUALITY_REPORTS), where('status', 'in', ['PUBLISHED', 'AMENDED'])),
     )
@@ -201,11 +159,6 @@ Bấm nhiều lần vô hại — ghi đè bản cũ.`
 
 // ---- withdrawing a lot
 
-const resultsOfLot = async (key: string) => {
-  const found = await getDocsFromServer(query(collection(db, LOT_RESULTS), where('pkn', '==', key.slice(5))))
-  return found.docs.filter((one) => isOfLot(one.data() as LotResult, key)).map(({ ref }) => ref)
-}
-
 async function qrWithdrawLot(id: string, pkn: string) {
   if (!mayApprove()) return showToast('⛔ Chỉ TPKN hoặc admin được rút lô khỏi phiếu đã công bố', 'error')
   const text = `• Lô sẽ mở khoá để sửa lại kết quả.
@@ -222,12 +175,11 @@ async function qrWithdrawLot(id: string, pkn: string) {
   let isHeld = true
   try {
     const step = { action: 'withdraw_lot', note: `Rút lô P.KN ${pkn} — ${reason}`, reason, metadata: { pkn } }
-    await changeReport(id, step, async (stored, transaction) => {
+    await changeReport(id, step, (stored) => {
       if (!isPublished(stored)) throw new Error('Phiếu này không còn là bản đang công bố')
       isHeld = stored.lotsSnapshot.some((lot) => String(lot.pkn) === String(pkn) && !lot.withdrawn)
       if (!isHeld) throw new Error('Lô này không có trong phiếu (hoặc đã rút rồi)')
       key = reportedKey(stored, { pkn })
-      for (const place of await resultsOfLot(key)) transaction.delete(place)
       const { id: withdrawnBy, name: withdrawnByName } = actor()
       const now = new Date().toISOString()
       const marks = { withdrawn: true, withdrawnAt: now, withdrawnBy, withdrawnByName, withdrawnReason: reason }

@@ -56,6 +56,8 @@ async function refuseTaken(number: string | undefined) {
 
 /** A new sample, or what was changed in a stored one. */
 export async function saveLatexSample(record: Partial<LatexSample>, stored?: LatexSample) {
+  // "ltx261224-179" is no other number.
+  if (record.batchPKN) record = { ...record, batchPKN: record.batchPKN.toUpperCase() }
   const number = record.batchPKN === stored?.batchPKN ? undefined : record.batchPKN
   await refuseTaken(number)
   const updatedBy = modules.currentUser?.id ?? null

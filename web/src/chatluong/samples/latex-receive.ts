@@ -1,6 +1,7 @@
 // The receive book of centrifuged latex: a line for each lot whose sample has reached the laboratory, typed by hand.
 import { html, nothing } from 'lit-html'
 import { ModalForm } from '#components/modal-form'
+import { LATEX_RECEIPT_HELD } from '#records/laboratory-held'
 import type { LatexReceipt } from '#records/laboratory-samples'
 import { getFormTemplateCode } from '#src/chatluong/frame/form-templates'
 import { latexReceiptList, latexReceiveLog } from './samples'
@@ -22,6 +23,7 @@ const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
     { key: 'receiver', label: 'Người nhận' },
     { key: 'note', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
   ],
+  holds: LATEX_RECEIPT_HELD,
   titleConfig: {
     create: () => `Sổ Nhận Mẫu Latex - Phụ lục 6 (${getFormTemplateCode('PL6')})`,
     edit: 'Chỉnh Sửa Nhận Mẫu Latex',

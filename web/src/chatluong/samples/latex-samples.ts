@@ -4,6 +4,7 @@ import { choices } from '#components/choices'
 import { goTo } from '#components/frame'
 import { ModalForm } from '#components/modal-form'
 import { selectField } from '#components/select-field'
+import { LATEX_SAMPLE_HELD } from '#records/laboratory-held'
 import type { LatexSample } from '#records/laboratory-samples'
 import { latexTests } from '#src/chatluong/sheets/core/latex'
 import { statusTexts } from '#src/chatluong/samples/core/sample-book'
@@ -38,6 +39,7 @@ const form = ModalForm.create<LatexSample>('latexSampleModal', {
     })),
     { key: 'note', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
   ],
+  holds: LATEX_SAMPLE_HELD,
   titleConfig: {
     create: () => `Soạn Mẫu Latex - Phụ lục 9 (${getFormTemplateCode('PL9')})`,
     edit: 'Chỉnh Sửa Soạn Mẫu Latex',

@@ -4,10 +4,11 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type Choice, choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { busyButton, type Dialog, openDialog } from '#components/dialog'
+import { askOnce, busyButton, type Dialog, openDialog } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
+import { SAMPLE_HELD } from '#records/laboratory-held'
 import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
 import type { PackingType } from '#records/packaging'
 import { type Checks, checksFor, firstTaken, lotsTaken, runOf, type TypedRow } from '#src/chatluong/samples/core/batch'
@@ -23,7 +24,8 @@ import { lots, samples } from './samples'
 import { getQtyRuleForLot } from '#src/chatluong/sampling/sampling-quantities'
 import { materialSources, sourceName } from './sources'
 import { userName } from '#utils/current-user'
-import { today } from '#utils/dates'
+import { daysBetween, showDay, today } from '#utils/dates'
+import { faultsOf } from '#utils/declared'
 import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import {
@@ -507,6 +509,26 @@ function body() {
 
 const lotsEntered = () => collectGradeRows(entry.rows).reduce((sum, { qty }) => sum + qty, 0)
 
+/** Days from production to the preparation of its sample, at most. */
+const USUAL_WAIT = 31
+
+/** Lots of one row, at most: "200 đến 2009" was meant for 209. */
+const USUAL_LOTS = 40
+
+/** A slip of a year would give the lots numbers of another one. Days that a stored sample has already stay. */
+function isMeant(runs: readonly GradeRow[]) {
+  const { edited, prepDate, sampleDate } = entry
+  if (edited?.prepDate === prepDate && edited.sampleDate === sampleDate) return true
+  const [fault] = faultsOf(SAMPLE_HELD, { prepDate, sampleDate })
+  if (fault) throw new Error(fault.text)
+  const wait = daysBetween(sampleDate, prepDate)
+  const days = `Sản xuất ${showDay(sampleDate)}, soạn mẫu ${showDay(prepDate)}: cách nhau ${wait} ngày.`
+  const many = runs
+    .filter(({ qty }) => qty > USUAL_LOTS)
+    .map(({ grade, from, to, qty }) => `${grade}: lô ${from} đến ${to} là ${qty} lô.`)
+  return askOnce([...(wait > USUAL_WAIT ? [days] : []), ...many], dialog)
+}
+
 async function confirmSaveSampleBatch() {
   const { edited, auto, start, boxes, rows, factory, prepDate, sampleDate, liquidDate6, liquidDate9 } = entry
   const preparer = entry.preparer.trim()
@@ -515,6 +537,7 @@ async function confirmSaveSampleBatch() {
   const runs = collectGradeRows(rows)
   if (!runs.length) throw new Error('Chưa có dòng nào đủ hạng và số lô.')
   const common = { factory, prepDate, sampleDate, liquidDate6, liquidDate9, preparer }
+  if (!(await isMeant(runs))) return false
   const batch = { common, rows: runs, boxes }
   const before = { ...edited }
   if (edited) await saveSample(edited, batch)
@@ -540,6 +563,7 @@ async function confirmSaveSampleBatch() {
     if (grade !== before.grade) void _ghiHangXuongPhieuSVR(String(edited.batchPKN), grade, days)
   }
   redraw()
+  return undefined
 }
 
 /** For a new entry, or on a stored sample. */

@@ -5,6 +5,7 @@ import type { SvrSample } from '#records/laboratory-samples'
 import { addMonths, showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import type {} from '#utils/modules'
+import { getFormTemplateCode } from '#src/chatluong/frame/form-templates'
 import { _getFactoryFullName } from '#src/chatluong/frame/organisation'
 import { _showReportPreview } from '#src/chatluong/frame/preview'
 import { markupOf } from '#components/markup'
@@ -101,6 +102,7 @@ export function printNhanMauLuu(kind: string, id?: string, shown?: readonly Reta
   if (!rows.length)
     return id ? showToast('Không tìm thấy mẫu', 'error') : showToast('Không có lô nào để in nhãn', 'warning')
   const title = `NHÃN MẪU LƯU ${svr ? 'SVR' : 'LATEX'}`
+  const code = getFormTemplateCode(svr ? 'PL2' : 'PL9') // of the book in which the sample stands
   const label = (one: Retained) => {
     const lines: [string, unknown][] = [
       ['Nhà máy', _getFactoryFullName(one.factory)],
@@ -111,7 +113,7 @@ export function printNhanMauLuu(kind: string, id?: string, shown?: readonly Reta
       ['Ngày TL', svr ? showDay(disposalDay(one)) : ''],
     ]
     return html`<div class="l">
-      <div class="a">${svr ? 'Phụ lục 3' : 'Phụ lục 8'}<br />TT-QLCL-01/10</div>
+      <div class="a">${svr ? 'Phụ lục 3' : 'Phụ lục 8'}<br />${code}</div>
       <h1>${title}</h1>
       ${lines.map(([name, value]) => html`<div class="r"><span>${name}</span><b>${value}</b></div>`)}
     </div>`

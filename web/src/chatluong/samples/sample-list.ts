@@ -123,7 +123,7 @@ function nothingFound() {
     ? `${hidden} mẫu đã xóa đang ẩn.`
     : samples.length
       ? prepDate === today()
-        ? 'Hôm nay chưa soạn mẫu nào.'
+        ? `${filter.prepDate === today() ? 'Hôm nay' : `Ngày ${showDay(filter.prepDate)}`} chưa soạn mẫu nào.`
         : 'Không có mẫu nào theo bộ lọc này.'
       : 'Sổ soạn mẫu còn trống.'
   return html`<tr>

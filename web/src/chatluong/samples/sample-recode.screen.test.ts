@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_ASSIGNMENTS, SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
+import { TEST_CHANGES } from '#records/laboratory-audit'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import '#utils/change-stamps'
@@ -81,6 +82,9 @@ test('results, instruments and history follow a lot to its new number; a day goe
       [`${SAMPLING_TRACKING}/auto_A1_SVR_3L_none_105`]: history(0),
       [`${SAMPLING_TRACKING}/auto_A1_SVR_3L_none_2026_106`]: history(1),
       [`${SAMPLING_TRACKING}/auto_A1_SVR_3L_none_106`]: history(3),
+      [`${TEST_CHANGES}/first`]: { lot: '105', testDate: day },
+      [`${TEST_CHANGES}/second`]: { lot: '106', testDate: day },
+      [`${TEST_CHANGES}/year-before`]: { lot: '106', testDate: '2025-03-07' },
     },
     { as: { uid: 'lan', role: 'user', department: 'lab' } },
   )
@@ -111,6 +115,8 @@ test('results, instruments and history follow a lot to its new number; a day goe
   expect(rows('2026-03-08')).toEqual(['108:107', '108'])
   expect(rows('2025-03-07')).toEqual(['106:106', '106'])
   expect(tracked()).toEqual(['106 106 3', '2026_106 106 0', '2026_107 107 1'])
+  const corrected = ['first', 'second', 'year-before'].map((id) => backend.documents.get(`${TEST_CHANGES}/${id}`)!.lot)
+  expect(corrected).toEqual(['106', '107', '106'])
   expect(samples.map((one) => String(one.batchPKN)).sort()).toEqual(['106', '106', '107', '108'])
 
   const deleting = deleteAllSamplesByDate()

@@ -25,7 +25,7 @@ import { db, doc, increment, runTransaction, serverTimestamp, type Transaction }
 import { isLocal } from '#utils/device-list'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { settledNow } from '#utils/settled-now'
+import { firstSettled } from '#utils/settled-now'
 import { sampleSettled } from '#src/chatluong/samples/core/settled'
 import { _getFilteredSamples } from './sample-list'
 import { mayRearrange } from './sample-removal'
@@ -68,10 +68,11 @@ async function store(shown: Renumbering, again: () => Renumbering) {
     const changes = changesOf(shown)
     if (said(changesOf(again())) !== said(changes))
       throw new Error('Sổ soạn mẫu vừa thay đổi. Hãy xem lại các số mới rồi bấm lần nữa.')
-    for (const { sample, from } of changes) {
-      const settled = await settledNow(sampleSettled, sample)
-      if (settled) throw new Error(`Lô P.KN ${from} không đổi số được: ${settled.by}.`)
-    }
+    const settled = await firstSettled(
+      sampleSettled,
+      changes.map(({ sample }) => sample),
+    )
+    if (settled) throw new Error(`Lô P.KN ${settled.record.batchPKN} không đổi số được: ${settled.by}.`)
 
     const next = new Map(changes.map(({ sample, to }) => [sample.id, to]))
     const change = (sheet: TestSheet) =>

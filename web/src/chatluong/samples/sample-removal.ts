@@ -19,7 +19,7 @@ import { db, doc, runTransaction } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { settledNow } from '#utils/settled-now'
+import { firstSettled } from '#utils/settled-now'
 import { sampleSettled } from '#src/chatluong/samples/core/settled'
 import { filter } from './sample-state'
 
@@ -41,11 +41,13 @@ export async function deleteSample(id: string) {
     return
   }
   const { success, waiting, error, deletedAt } = await softDeleteOperational(SAMPLES, id, { reason })
+  const { code } = (error ?? {}) as { code?: string }
+  if (code === 'permission-denied') return showToast(`Không xóa được mẫu. ${reasonOf(error)}`, 'error')
   if (sampleList.byId(id)) sampleList.put(id, { deletedAt, deletedBy, deletedByName, deleteReason: reason })
   if (success) showToast('Đã ẩn mẫu. Vẫn truy cập cho phase/audit. Bật "Hiển thị đã xóa" để khôi phục.', 'info')
   else if (waiting) showToast('Đã xóa offline! Sẽ gửi khi có mạng.', 'warning')
   else {
-    const why = (error as { code?: string } | null)?.code || error?.message || 'lỗi không rõ'
+    const why = code || error?.message || 'lỗi không rõ'
     showToast(
       `Không xóa được trên máy chủ (${why}). Đã ẩn tạm trên máy này. Kiểm tra mạng/quota Firestore rồi tải lại trang.`,
       'error',
@@ -106,10 +108,8 @@ async function _cleanupTestDataForPKNs(keys: ReadonlySet<LotKey>, days: Iterable
 }
 
 async function removeAll(matched: readonly SvrSample[], label: string) {
-  for (const sample of matched) {
-    const settled = await settledNow(sampleSettled, sample)
-    if (settled) throw new Error(`Lô P.KN ${sample.batchPKN} không xóa được: ${settled.by}.`)
-  }
+  const settled = await firstSettled(sampleSettled, matched)
+  if (settled) throw new Error(`Lô P.KN ${settled.record.batchPKN} không xóa được: ${settled.by}.`)
   const gone = new Set(matched.map(({ id }) => id))
   // Older books hold some lots twice: the results stay with the other sample.
   const keys = matched

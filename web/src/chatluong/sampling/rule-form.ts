@@ -4,8 +4,10 @@ import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/date-field'
 import { ask, busyButton, type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { stands } from '#components/stands'
 import { showToast } from '#components/toast'
 import { capped } from '#components/unroll'
+import { QTY_RULE_HELD } from '#records/laboratory-held'
 import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import type { SvrFlag } from '#records/laboratory-samples'
 import { actor } from '#src/chatluong/trash/action-log'
@@ -210,6 +212,8 @@ export function openQtyRuleEdit(factory: string, grade: string, source: string, 
     if (qty === undefined) throw new Error('Nhập số mẫu hợp lệ')
     if (!typed.date) throw new Error('Nhập ngày áp dụng')
     if (!reason) throw new Error('Nhập lý do ban hành (bắt buộc để truy vết hồ sơ)')
+    const idOf = (field: string) => ({ qty: 'qtyRuleQty', fromDate: 'qtyRuleFromDate' })[field]
+    if (!(await stands(dialog, QTY_RULE_HELD, { qty, fromDate: typed.date }, idOf))) return false
     await planLoaded() // without the results the warning below would be silent
     const version = candidate(qty)
     const { affected, toShort } = impactOf(version)

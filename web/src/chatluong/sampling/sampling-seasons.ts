@@ -7,7 +7,9 @@ import { ask, busyButton, type Dialog, openDialog } from '#components/dialog'
 import { table } from '#components/plain-table'
 import { drawNow, redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
+import { stands } from '#components/stands'
 import { showToast } from '#components/toast'
+import { SEASON_HELD } from '#records/laboratory-held'
 import { SAMPLING_SEASONS, type SamplingSeason } from '#records/laboratory-plan'
 import { _getFactoryFullName, factoryChoices } from '#src/chatluong/frame/organisation'
 import { mayInLab } from '#src/chatluong/frame/rights'
@@ -44,7 +46,10 @@ async function saveSeasonRecord(dialog: Dialog) {
   if (!factory || !startDate) throw new Error('Vui lòng nhập đủ Nhà máy & Ngày bắt đầu')
   if (samplingSeasons.some((one) => one.id !== id && one.factory === factory && one.startDate === startDate))
     throw new Error(`Đã có mùa vụ cho NM này ngày ${showDay(startDate)}`)
-  const before = seasonList.byId(id)?.factory
+  const stored = seasonList.byId(id)
+  if (stored?.startDate !== startDate && !(await stands(dialog, SEASON_HELD, { startDate }, () => 'seasonStartDate')))
+    return false
+  const before = stored?.factory
   const saved = await store({
     id: id || `season_${Date.now()}_${random()}`,
     factory,

@@ -1,24 +1,28 @@
 // The quality certificate as a PDF: a column for each lot, a row for each indicator.
 import type { CellHookData } from 'jspdf-autotable'
 import { showToast } from '#components/toast'
-import type { LatexCertificate, ShippingOrder, SvrCertificate } from '#records/quality-shipping'
-import { certificateRows } from '#src/chatluong/shipping/core/certificate'
-import type { SvrLot } from '#src/chatluong/verdicts/core/evaluate'
-import { namesOf } from '#src/chatluong/terms/core/lot-identity'
+import type { LatexCertificate, PrintedCertificate, PrintedIndicator, SvrCertificate } from '#records/quality-shipping'
+import {
+  certificateRows,
+  LATEX_STANDARD,
+  latexRows,
+  overColumn,
+  printedCertificate,
+} from '#src/chatluong/shipping/core/certificate'
 import { department } from '#src/chatluong/frame/paper'
-import { methodOf } from '#src/chatluong/terms/core/methods'
 import { standardLabels } from '#src/chatluong/verdicts/core/standards-rules'
 import { activeStandard, getActiveSpecs, getLatexSpecs } from '#src/chatluong/verdicts/standards'
 import { showDay } from '#utils/dates'
-import { round } from '#utils/numbers'
 import { newPdf, pdfTable } from '#utils/pdf'
 import { settings } from '#utils/settings'
 import { latexLotsOfOrder, lotsOfOrder, orderOf } from './shipping-summary'
 
+type Row = SvrCertificate | LatexCertificate
 const SIDE = 15
 
-async function page(order: ShippingOrder, row: SvrCertificate | LatexCertificate) {
-  const wide = order.productType !== 'Latex' && order.selectedLots.length > 6
+async function page(row: Row, printed: PrintedCertificate) {
+  const latex = 'productType' in row
+  const wide = !latex && printed.columns.length > 6
   const pdf = await newPdf({ orientation: wide ? 'landscape' : 'portrait' })
   const width = pdf.internal.pageSize.getWidth()
   const line = (
@@ -33,18 +37,12 @@ async function page(order: ShippingOrder, row: SvrCertificate | LatexCertificate
   line(department, 21, 10, 'normal', SIDE, 'left')
   line('CHỨNG CHỈ CHẤT LƯỢNG', 33, 16, 'bold')
   line('QUALITY CERTIFICATE', 39, 12, 'italic')
-  // As it was issued, also when the instruction was changed since.
-  const latex = 'productType' in row
-  const product = (latex ? row.productType : row.svrType) || order.productType
-  const contract = latex ? row.contractRef : order.contract
-  const { lotNamePallet, lotNameLoose } = latex ? order : row
-  const named = [lotNamePallet, lotNameLoose].filter(Boolean).join('; ') || namesOf(order.selectedLots).join(', ')
-  const names = named.replace(/(^|[,;]\s*)lô\s+/gi, '$1') // "Lots" stands in front of them, in both languages
-  line(`Số / No: ${(latex ? row.certNo : order.certNo) || '…'}    Ngày / Date: ${showDay(row.certDate)}`, 46, 11)
-  const standard = latex ? 'TCCS 114' : standardLabels[activeStandard()]
+  const { orderNo, certNo, contract, product, standard } = printed
+  const names = printed.names.replace(/(^|[,;]\s*)lô\s+/gi, '$1') // "Lots" stands in front of them, in both languages
+  line(`Số / No: ${certNo || '…'}    Ngày / Date: ${showDay(row.certDate)}`, 46, 11)
   const facts = [
     `Khách hàng / Customer: ${row.customer}`,
-    `Chỉ thị giao hàng / Delivery order: ${order.orderNo}${contract ? `    Hợp đồng / Contract: ${contract}` : ''}`,
+    `Chỉ thị giao hàng / Delivery order: ${orderNo}${contract ? `    Hợp đồng / Contract: ${contract}` : ''}`,
     `Sản phẩm / Product: ${product}    Số lượng / Quantity: ${row.quantity} MT    Tiêu chuẩn / Standard: ${standard}`,
     `Lô hàng / Lots: ${names}${latex && row.lotNM ? `    Lô nhà máy / Factory lots: ${row.lotNM}` : ''}`,
   ].flatMap((text) => pdf.setFontSize(11).splitTextToSize(text, width - 2 * SIDE) as string[])
@@ -70,8 +68,9 @@ function beside(pdf: Pdf, texts: readonly string[], { cell }: CellHookData) {
 const MOST_LOTS = 12
 const MOST_LATEX_LOTS = 4
 
-async function lotTable(pdf: Pdf, own: readonly SvrLot[], grade: string, startY: number) {
-  const rows = certificateRows(own, getActiveSpecs(grade))
+type Table = Pick<PrintedCertificate, 'columns' | 'rows'>
+
+function rubberTable(pdf: Pdf, { columns, rows }: Table, startY: number) {
   const red = { lineColor: [200, 0, 0] as [number, number, number], lineWidth: 0.4 }
   return pdfTable(pdf, {
     startY,
@@ -79,17 +78,17 @@ async function lotTable(pdf: Pdf, own: readonly SvrLot[], grade: string, startY:
     head: [
       [
         { content: 'Chỉ tiêu\nProperties', rowSpan: 2 },
-        { content: 'Kết quả theo lô / Results by lot', colSpan: own.length || 1 },
+        { content: 'Kết quả theo lô / Results by lot', colSpan: columns.length || 1 },
         { content: 'Giới hạn\nLimits', rowSpan: 2, styles: { fontSize: 7 } },
         { content: 'Phương pháp\nTest method', rowSpan: 2 },
       ],
-      own.map(({ lot, nm }) => [lot, nm].filter(Boolean).join('\n')),
+      columns,
     ],
-    body: rows.map(({ cells }) => cells),
+    body: rows.map(cellsOf),
     styles: { fontSize: 8.5, halign: 'center', valign: 'middle' },
     columnStyles: { 0: { halign: 'left', cellWidth: 52 } },
     didParseCell({ column, cell }) {
-      if (column.index > 0 && column.index <= own.length) Object.assign(cell.styles, red)
+      if (column.index > 0 && column.index <= columns.length) Object.assign(cell.styles, red)
     },
     didDrawCell(hook) {
       const texts = hook.section === 'body' && hook.column.index === 0 && rows[hook.row.index]?.beside
@@ -98,65 +97,25 @@ async function lotTable(pdf: Pdf, own: readonly SvrLot[], grade: string, startY:
   })
 }
 
-const continued = (pdf: Pdf, order: ShippingOrder, { certDate }: Pick<SvrCertificate, 'certDate'>) =>
+const latexTable = (pdf: Pdf, { columns, rows }: Table, startY: number) =>
+  pdfTable(pdf, {
+    startY,
+    margin: { left: SIDE, right: SIDE },
+    head: [['Chỉ tiêu / Properties', ...columns, 'Giới hạn / Limits', 'Phương pháp / Test method']],
+    body: rows.map(cellsOf),
+    styles: { fontSize: 9, halign: 'center', valign: 'middle' },
+    columnStyles: { 0: { halign: 'left' } },
+  })
+
+const cellsOf = ({ name, values, limit, method }: PrintedIndicator) => [name, ...values, limit, method]
+
+const continued = (pdf: Pdf, orderNo: string, certDate: string) =>
   pdf
     .addPage()
     .setFont('times', 'italic')
     .setFontSize(10)
     .setTextColor(0)
-    .text(`CTGH ${order.orderNo}, ${showDay(certDate)} (tiếp theo / continued)`, SIDE, SIDE - 3)
-
-async function svr(order: ShippingOrder, row: SvrCertificate) {
-  const { pdf, width, top } = await page(order, row)
-  const own = await lotsOfOrder(order)
-  let end = top
-  for (let from = 0; from < (own.length || 1); from += MOST_LOTS) {
-    if (from) continued(pdf, order, row)
-    end = await lotTable(pdf, own.slice(from, from + MOST_LOTS), row.svrType || order.grade, from ? SIDE : top)
-  }
-  sign(pdf, width, end)
-  return pdf
-}
-
-async function latex(order: ShippingOrder, row: LatexCertificate) {
-  const own = await latexLotsOfOrder(order)
-  const { pdf, width, top } = await page(order, row)
-  const specs = getLatexSpecs(order.grade)
-  const limit = (text: string, value: number | null | undefined) => (value ? `${value} ${text}` : '')
-  const alkalinity = limit('min', specs.alkalinityMin) || limit('max', specs.alkalinityMax)
-  // With the decimals of each method.
-  const lines = [
-    ['Total solids content (TSC), %', 'tsc', 2, limit('min', specs.tscMin), 'TSC'],
-    ['Dry rubber content (DRC), %', 'drc', 2, limit('min', specs.drcMin), 'DRC'],
-    ['Alkalinity (NH3), %', 'nh3', 2, alkalinity, 'NH3'],
-    ['Volatile fatty acid number', 'vfa', 3, '', 'VFA'],
-    ['KOH number', 'koh', 2, limit('max', specs.kohMax), 'KOH'],
-    ['Mechanical stability, s', 'mst', 0, limit('min', specs.mstMin), 'MST'],
-    ['Viscosity, cP', 'viscosity', 0, '', 'Viscosity'],
-  ] as const
-  let end = top
-  for (let from = 0; from < (own.length || 1); from += MOST_LATEX_LOTS) {
-    const columns = own.slice(from, from + MOST_LATEX_LOTS)
-    if (from) continued(pdf, order, row)
-    end = await pdfTable(pdf, {
-      startY: from ? SIDE : top,
-      margin: { left: SIDE, right: SIDE },
-      head: [
-        ['Chỉ tiêu / Properties', ...columns.map(({ lot }) => lot), 'Giới hạn / Limits', 'Phương pháp / Test method'],
-      ],
-      body: lines.map(([name, key, decimals, bound, method]) => [
-        name,
-        ...columns.map(({ [key]: value }) => (value === undefined ? '-' : round(value, decimals).toFixed(decimals))),
-        bound,
-        methodOf(method),
-      ]),
-      styles: { fontSize: 9, halign: 'center', valign: 'middle' },
-      columnStyles: { 0: { halign: 'left' } },
-    })
-  }
-  sign(pdf, width, end)
-  return pdf
-}
+    .text(`CTGH ${orderNo}, ${showDay(certDate)} (tiếp theo / continued)`, SIDE, SIDE - 3)
 
 function sign(pdf: Pdf, width: number, from: number) {
   const room = pdf.internal.pageSize.getHeight() - from > 45
@@ -170,10 +129,37 @@ function sign(pdf: Pdf, width: number, from: number) {
   pdf.setFont('times', 'italic').text('Head of Quality Department', width - 60, y + 5, { align: 'center' })
 }
 
-export async function printCertificate(row: SvrCertificate | LatexCertificate, kind: 'SVR' | 'Latex') {
+/** For certificates from before they kept what they say: with the results as they are now. */
+async function printedNow(row: Row, kind: 'SVR' | 'Latex'): Promise<PrintedCertificate | undefined> {
   const stored = await orderOf(row.shippingOrderId)
-  if (!stored) return showToast('Không tìm thấy chỉ thị giao hàng của chứng chỉ này', 'error')
+  if (!stored) return undefined
   const order = { ...stored, selectedLots: row.selectedLots ?? stored.selectedLots }
-  const pdf = kind === 'Latex' ? await latex(order, row as LatexCertificate) : await svr(order, row as SvrCertificate)
-  pdf.save(`Chung-chi_${order.orderNo}_${row.certDate}.pdf`)
+  if (kind === 'Latex') {
+    const own = await latexLotsOfOrder(order)
+    const rows = latexRows(own, getLatexSpecs(order.grade))
+    return printedCertificate(row, order, { standard: LATEX_STANDARD, columns: own.map(({ lot }) => lot), rows })
+  }
+  const own = await lotsOfOrder(order)
+  const rows = certificateRows(own, getActiveSpecs((row as SvrCertificate).svrType || order.grade))
+  return printedCertificate(row, order, {
+    standard: standardLabels[activeStandard()],
+    columns: own.map(overColumn),
+    rows,
+  })
+}
+
+export async function printCertificate(row: Row, kind: 'SVR' | 'Latex') {
+  const printed = row.printed ?? (await printedNow(row, kind))
+  if (!printed) return showToast('Không tìm thấy chỉ thị giao hàng của chứng chỉ này', 'error')
+  const { pdf, width, top } = await page(row, printed)
+  const [most, draw] = kind === 'Latex' ? ([MOST_LATEX_LOTS, latexTable] as const) : ([MOST_LOTS, rubberTable] as const)
+  let end = top
+  for (let from = 0; from < (printed.columns.length || 1); from += most) {
+    if (from) continued(pdf, printed.orderNo, row.certDate)
+    const shown = <Value>(all: readonly Value[]) => all.slice(from, from + most)
+    const rows = printed.rows.map((one) => ({ ...one, values: shown(one.values) }))
+    end = await draw(pdf, { columns: shown(printed.columns), rows }, from ? SIDE : top)
+  }
+  sign(pdf, width, end)
+  pdf.save(`Chung-chi_${printed.orderNo}_${row.certDate}.pdf`)
 }

@@ -3,8 +3,9 @@ import { html, nothing } from 'lit-html'
 import { busyButton, openDialog, reasonOf } from '#components/dialog'
 
 import { redraw } from '#components/screens'
+import { stands } from '#components/stands'
 import { showToast } from '#components/toast'
-import type { ShippingOrder } from '#records/quality-shipping'
+import { SHIPPING_ORDER_HELD, type ShippingOrder } from '#records/quality-shipping'
 import { namesOf } from '#src/chatluong/terms/core/lot-identity'
 import { factoryChoices } from '#src/chatluong/frame/organisation'
 import { draft, registerFields } from '#src/chatluong/register-frame/register-form'
@@ -143,7 +144,7 @@ export function openShippingOrderModal(id?: string) {
         </div>`,
     save: {
       label: '💾 Lưu',
-      async run() {
+      async run(dialog) {
         if (!row.orderNo.trim()) return warn('Vui lòng nhập số CTGH')
         if (!row.orderDate) return warn('Vui lòng chọn ngày')
         if (!row.customer.trim()) return warn('Vui lòng nhập khách hàng')
@@ -166,6 +167,7 @@ export function openShippingOrderModal(id?: string) {
         const changed = Object.entries(record).filter(
           ([field, value]) => JSON.stringify(value) !== JSON.stringify(stored?.[field as keyof ShippingOrder]),
         )
+        if (!(await stands(dialog, SHIPPING_ORDER_HELD, Object.fromEntries(changed)))) return false
         await orders
           .save(
             stored ? Object.fromEntries(changed) : { ...record, ...first },

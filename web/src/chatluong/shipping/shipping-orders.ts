@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { ask, openDialog, reasonOf } from '#components/dialog'
+import { ask, askOnce, openDialog, reasonOf } from '#components/dialog'
 import { failure, valueOf } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
@@ -205,11 +205,15 @@ function openIssueCertModal(order: ShippingOrder) {
         </div>`,
     save: {
       label: '📄 Cấp chứng chỉ',
-      async run() {
+      async run(dialog) {
         if (!typed.certDate) {
           showToast('Vui lòng chọn ngày cấp', 'warning')
           return false
         }
+        const { certDate } = typed
+        const early = certDate < order.orderDate && `trước ngày chỉ thị (${showDay(order.orderDate)})`
+        const when = early || (certDate > today() && 'sau hôm nay')
+        if (!(await askOnce(when ? [`Ngày cấp ${showDay(certDate)} là ${when}.`] : [], dialog))) return false
         await issue(order.id, typed).catch((error: unknown) => {
           throw new Error(`Lỗi cấp chứng chỉ: ${reasonOf(error)}`)
         })

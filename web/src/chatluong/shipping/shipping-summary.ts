@@ -3,10 +3,10 @@ import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
-import { emptyLot, type SvrLot } from '#src/chatluong/verdicts/core/evaluate'
-import { decidingValues } from '#src/chatluong/shipping/core/certificate'
+import type { SvrLot } from '#src/chatluong/verdicts/core/evaluate'
+import { decidingValues, deliveredLatex, deliveredLots } from '#src/chatluong/shipping/core/certificate'
 import { type LatexLot, latexLots } from '#src/chatluong/sheets/core/latex'
-import { lotKey, namesOf } from '#src/chatluong/terms/core/lot-identity'
+import { lotKey } from '#src/chatluong/terms/core/lot-identity'
 import { latexTable } from '#src/chatluong/verdicts/latex-summary'
 import { latexSampleList, lots } from '#src/chatluong/samples/samples'
 import { planLoaded } from '#src/chatluong/sampling/sampling-loaded'
@@ -37,22 +37,12 @@ export async function lotsOfOrder({ selectedLots, grade }: ShippingOrder): Promi
     const sample = id.includes('/') ? undefined : lots().latest(id)
     return sample ? lotKey(sample) : id
   })
-  const results = testedLots(new Set(keys), { every: true })
-  const names = namesOf(keys)
-  return keys.map((key, at) => {
-    const { batchNM = '', materialSuffix = '' } = lots().get(key) ?? {}
-    const lot = { ...(results.get(key) ?? emptyLot('', { key })), lot: names[at]! }
-    return { ...lot, nm: `${batchNM}${materialSuffix}`, grade: lot.grade || grade }
-  })
+  return deliveredLots(keys, testedLots(new Set(keys), { every: true }), lots().get, grade)
 }
 
 export async function latexLotsOfOrder({ selectedLots, grade }: ShippingOrder): Promise<LatexLot[]> {
   await resultsLoaded(true)
-  const found = latexLots(testsLatex)
-  return selectedLots.map((lot) => {
-    const tested = found.get(lot)
-    return { ...tested, lot, grade: tested?.grade || grade }
-  })
+  return deliveredLatex(selectedLots, latexLots(testsLatex), grade)
 }
 
 const looks: Partial<Record<LotStatus, string>> = { A: 'k-st ok', B: 'k-st warn', pending: 'k-st' }

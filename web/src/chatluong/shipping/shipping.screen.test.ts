@@ -3,12 +3,14 @@ import { laboratoryOf } from '#backend/seed/wet-lab'
 import { withBackend } from '#backend/testing'
 import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import { FINISHED_LOTS } from '#records/finished-lots'
-import { CERTIFICATES_SVR, SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
+import { SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { CERTIFICATES_SVR, SHIPPING_ORDERS, type ShippingOrder, type SvrCertificate } from '#records/quality-shipping'
 import '#src/chatluong/frame/rights'
 import { loadSamples } from '#src/chatluong/samples/samples'
 import { loadSampleQtyRules } from '#src/chatluong/sampling/sampling-quantities'
 import { restoreFromTrash } from '#src/chatluong/trash/trash'
 import { TRASH_COLLECTION } from '#records/lab-trash'
+import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { addDays, today } from '#utils/dates'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -53,7 +55,10 @@ test('an order gets one certificate, whoever else issues it; both go into the tr
 })
 
 test('past the page an order goes its way step by step, and a line of the book comes back from the trash alone', async () => {
-  const lab = { 'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] } }
+  const lab = {
+    'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+    [APPROVAL_SETTINGS]: { tkklUids: ['lan'] },
+  }
   const issued = { status: 'certified', certNo: '7', certDate: '2026-11-05', certRecipient: 'Hòa' }
   const line = { shippingOrderId: 'done', certDate: issued.certDate, customer: 'Lốp Bình Tân', quantity: 4.8 }
   const { documents } = await withBackend(
@@ -75,7 +80,7 @@ test('past the page an order goes its way step by step, and a line of the book c
   await expect(setDoc(doc(db, CERTIFICATES_SVR, 'line'), { ...line, quantity: 48 })).rejects.toEqual(refused)
   await updateDoc(at('done'), { note: 'giao sớm', status: 'signed' })
   await restoreFromTrash('t')
-  expect(documents.get(`${CERTIFICATES_SVR}/line`)).toEqual(line)
+  expect(documents.get(`${CERTIFICATES_SVR}/line`)).toMatchObject(line)
 })
 
 test('lots are offered with the weight of their own factory, and say which order has them', async () => {
@@ -103,4 +108,35 @@ test('lots are offered with the weight of their own factory, and say which order
     [key(1), 3.333, false, 'CT-1'],
   ])
   expect((await shippableLots({ ...goods, factory: 'NMVALT' })).map(({ id }) => id)).toEqual([key(2)])
+})
+
+test('a certificate keeps what it was issued with; a lot that has failed since the order gets none', async () => {
+  const sample = { batchNM: '12', factory: 'A1', grade: 'SVR 3L', sampleDate: '2026-10-02', prepDate: '2026-10-03' }
+  const sheet = (...results: number[]) => ({
+    indicator: 'CB',
+    testDate: '2026-10-03',
+    rows: results.map((result, at) => ({ lot: String(at + 1), sampleNo: 1, grade: 'SVR 3L', result })),
+  })
+  const { documents } = await withBackend({
+    [`${SAMPLES}/a`]: { ...sample, batchPKN: '1', chkCB: true, qtyCB: 1 },
+    [`${SAMPLES}/b`]: { ...sample, batchPKN: '2', chkCB: true, qtyCB: 1 },
+    [`${TESTS_SVR}/s`]: sheet(0.01, 0.5),
+    [`${SHIPPING_ORDERS}/good`]: order('CT-1'),
+    [`${SHIPPING_ORDERS}/bad`]: order('CT-2', { selectedLots: ['2026/1', '2026/2'] }),
+    [`${SHIPPING_ORDERS}/other`]: order('CT-3', { grade: 'SVR 10' }),
+  })
+  await orders.load()
+  await expect(issue('bad', typed)).rejects.toThrow('lô 2 rớt hạng SVR 3L')
+  await expect(issue('other', typed)).rejects.toThrow('1 nay là SVR 3L')
+  await expect(issue('good', { ...typed, certDate: '2016-11-05' })).rejects.toThrow('trước ngày sản xuất')
+  await issue('good', typed)
+  const printed = () => documents.list<SvrCertificate>(CERTIFICATES_SVR)[0]!.data.printed!
+  expect(printed()).toMatchObject({ orderNo: 'CT-1', certNo: '7', names: '1', columns: ['1\n12'] })
+  expect(printed().rows[0]!.values).toEqual(['0.010'])
+  documents.set(`${TESTS_SVR}/s`, sheet(0.02))
+  documents.update(`${SHIPPING_ORDERS}/good`, { orderNo: 'CT-9' })
+  expect([printed().orderNo, printed().rows[0]!.values]).toEqual(['CT-1', ['0.010']])
+  const [line] = documents.list(CERTIFICATES_SVR)
+  const refused = expect.objectContaining({ code: 'permission-denied' })
+  await expect(updateDoc(doc(db, line!.path), { 'printed.certNo': '8' })).rejects.toEqual(refused)
 })

@@ -29,7 +29,7 @@ import { judgeLot, reportLots } from '#src/chatluong/reports/report-lots'
 import { samples } from '#src/chatluong/samples/samples'
 import { planLoaded } from '#src/chatluong/sampling/sampling-loaded'
 import { statusOf } from '#src/chatluong/shipping/core/order-status'
-import { orders } from '#src/chatluong/shipping/shipping-store'
+import { orders, statuses } from '#src/chatluong/shipping/shipping-store'
 import { testedLots } from '#src/chatluong/verdicts/tested-lots'
 import { monthRange, showDay, thisMonth } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/excel-report'
@@ -50,12 +50,13 @@ let problem = ''
 
 const _xhFiltered = () => _xhState.rows.filter(({ grade }) => !_xhState.grade || grade === _xhState.grade)
 
-/** With which instruction each lot left. */
+/** With which instruction each lot left, or is going to leave. */
 function shipments() {
   const found = new Map<LotKey, string>()
   for (const order of orders.rows) {
-    if (statusOf(order) !== 'delivered') continue
-    const text = [order.orderNo, showDay(order.orderDate), order.customer].filter(Boolean).join(' · ')
+    const status = statusOf(order)
+    const waits = status !== 'delivered' && `${statuses[status].label}, chưa giao`
+    const text = [order.orderNo, showDay(order.orderDate), order.customer, waits].filter(Boolean).join(' · ')
     for (const key of order.selectedLots ?? []) found.set(key, [found.get(key), text].filter(Boolean).join('; '))
   }
   return found

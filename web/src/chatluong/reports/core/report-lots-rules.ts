@@ -1,10 +1,11 @@
 // Which lots of a production day can stand in a quality report: those with a result of every indicator they are tested for.
-import { sameFactory } from '#records/factories'
+import { gradeKey, sameFactory } from '#records/factories'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { QualityReport, ReportedLot } from '#records/quality-reports'
 import { resultsOf, type SvrLot, valuesOf } from '#src/chatluong/verdicts/core/evaluate'
 import { INDICATOR_KEYS, indicatorOf } from '#src/chatluong/terms/core/indicators'
 import { type LotKey, lotKey } from '#src/chatluong/terms/core/lot-identity'
+import type { LotStatus } from '#src/chatluong/verdicts/core/lot-status'
 import { judged } from '#src/chatluong/verdicts/core/standards-rules'
 
 export interface Chosen {
@@ -26,6 +27,18 @@ export const reportedKey = (
   { pkn }: Pick<ReportedLot, 'pkn'>,
 ): LotKey => `${(sampleDate || fromDate).slice(0, 4)}/${pkn}`
 
+/** Does the number belong to another lot of the factories now than when the report was drawn up? */
+export function isOtherLot(
+  { nm, grade, factory }: Partial<ReportedLot>,
+  { batchNM = '', materialSuffix = '', ...sample }: SvrSample,
+): boolean {
+  return (
+    (!!nm && nm !== `${batchNM}${materialSuffix}`) ||
+    (!!grade && gradeKey(grade) !== gradeKey(sample.grade ?? '')) ||
+    (!!factory && !sameFactory(sample.factory, factory))
+  )
+}
+
 /** Other results give another seal. */
 export function sealOf(lot: SvrLot): string {
   const text = [lot.grade, ...judged.map((key) => valuesOf(lot, key).join(' '))].join('|')
@@ -36,6 +49,26 @@ export function sealOf(lot: SvrLot): string {
     other = Math.imul(other, 33) ^ sign
   }
   return (one >>> 0).toString(36) + (other >>> 0).toString(36)
+}
+
+const verdicts = { A: 'đạt hạng', B: 'đạt, cần theo dõi', RH: 'RỚT HẠNG' }
+
+/** What has become of a lot since the report was drawn up, in words; undefined: nothing. Without a `status` verdicts are left out. */
+export function changeOf(
+  item: ReportedLot,
+  sample: SvrSample | undefined,
+  lot: SvrLot | undefined,
+  status?: LotStatus,
+): string | undefined {
+  const { pkn, nm, grade, ketLuan, seal } = item
+  if (!sample || sample.deletedAt) return `lô ${pkn} không còn trong sổ`
+  if (isOtherLot(item, sample)) {
+    const { batchNM = '', materialSuffix = '' } = sample
+    return `số ${pkn} là lô ${nm} ${grade} trong báo cáo, nay là lô ${batchNM}${materialSuffix} ${sample.grade ?? ''}`
+  }
+  if (status && ketLuan && status !== ketLuan)
+    return `lô ${pkn}: ${verdicts[ketLuan]} → ${status === 'pending' ? 'chưa đủ kết quả' : verdicts[status]}`
+  return seal && (!lot || sealOf(lot) !== seal) ? `kết quả lô ${pkn} đã đổi` : undefined
 }
 
 /** One sample as an entry of a report. */

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { settledNow } from '#utils/settled-now'
-import { deleteDoc, doc, db, updateDoc } from '#utils/db'
+import { APPROVAL_SETTINGS } from '#records/quality-reports'
+import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
 import { sampleSettled } from './settled'
 
 test('a lot that a certificate, an order, a published or a waiting report names keeps its number', async () => {
@@ -29,4 +30,28 @@ test('a lot that a certificate, an order, a published or a waiting report names 
     await expect(deleteDoc(place(number))).rejects.toThrow('Phải giữ nguyên')
   }
   await updateDoc(place('5'), { batchPKN: '9' })
+})
+
+test('past the page nobody asks less of a lot than its grade and the quantity table do', async () => {
+  const refused = expect.objectContaining({ code: 'permission-denied' })
+  const all = { chkCB: true, chkTRO: true, chkBH: true, chkNITO: true, chkPRI: true, chkMAU: true, chkML: false }
+  const sample = { batchPKN: '7', grade: 'SVR 3L', sampleDate: '2026-03-06', prepDate: '2026-03-07', ...all, qtyTRO: 6 }
+  const lab = { 'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] } }
+  const documents = {
+    ...lab,
+    'qualitySamples/a': sample,
+    'qualityLatexSamples/a': { batchPKN: 'LTX260307-001' },
+    'qualityShippingOrders/o': { orderNo: 'CTL-1', selectedLots: ['LTX260307-001'] },
+    [APPROVAL_SETTINGS]: { knvByIndicator: { CB: ['lan'] } },
+  }
+  const place = doc(db, 'qualitySamples/a')
+  await withBackend(documents, { as: { uid: 'ca', role: 'user', department: 'lab' } })
+  await expect(updateDoc(place, { preparer: 'Ca' })).rejects.toEqual(refused) // the factory sees the page, too
+  await withBackend(documents, { as: { uid: 'lan', role: 'user', department: 'lab' } })
+  await updateDoc(place, { preparer: 'Lan', qtyTRO: 13 })
+  await expect(updateDoc(place, { chkTRO: false })).rejects.toEqual(refused)
+  await expect(updateDoc(place, { qtyTRO: 0 })).rejects.toEqual(refused)
+  await expect(updateDoc(place, { sampleDate: '2027-03-06' })).rejects.toThrow('Ngày')
+  await expect(updateDoc(doc(db, 'qualityLatexSamples/a'), { batchPKN: '2' })).rejects.toThrow('lệnh giao hàng CTL-1')
+  await expect(setDoc(doc(db, 'qualityLatexSamples/b'), { batchPKN: 'ltx260307-001' })).rejects.toThrow('đã có mẫu')
 })

@@ -29,11 +29,43 @@ export const AQL_LEVELS: readonly string[] = steps.slice(1).map(([aql]) => aql)
 /** Of the accepted 95 in 100. */
 const u = 1.6449
 
+/** The part of a normal distribution below x, to seven decimals. */
+function below(x: number): number {
+  if (x < 0) return 1 - below(-x)
+  const t = 1 / (1 + 0.2316419 * x)
+  const series = t * (0.31938153 + t * (-0.356563782 + t * (1.781477937 + t * (-1.821255978 + t * 1.330274429))))
+  return 1 - (Math.exp((-x * x) / 2) / Math.sqrt(2 * Math.PI)) * series
+}
+
+const STEPS = 400
+/** How often a lot with this share outside the limit is accepted by k, over all spreads that n samples may show. */
+function accepted(k: number, n: number, z: number) {
+  const widest = 1 + 6 / Math.sqrt(2 * (n - 1))
+  let [sum, all] = [0, 0]
+  for (let step = 1; step < STEPS; step++) {
+    const spread = (widest * step) / STEPS // of the true one
+    const often = Math.exp((n - 2) * Math.log(spread) - ((n - 1) * (spread ** 2 - 1)) / 2)
+    all += often
+    sum += often * below(Math.sqrt(n) * (z - k * spread))
+  }
+  return sum / all
+}
+
+const known = new Map<string, number>()
 function constant(method: PlanMethod, n: number, z: number) {
   if (method === 'sigma') return z - u / Math.sqrt(n)
-  const a = 1 - u ** 2 / (2 * (n - 1))
-  const b = z ** 2 - u ** 2 / n
-  return (z - Math.sqrt(z ** 2 - a * b)) / a
+  const key = `${n} ${z}`
+  let k = known.get(key)
+  if (k === undefined) {
+    let [low, high] = [0, z]
+    while (high - low > 1e-5) {
+      const middle = (low + high) / 2
+      if (accepted(middle, n, z) > 0.95) low = middle
+      else high = middle
+    }
+    known.set(key, (k = (low + high) / 2))
+  }
+  return k
 }
 
 export interface PlanLine {

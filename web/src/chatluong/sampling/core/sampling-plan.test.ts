@@ -10,6 +10,8 @@ test('the plan has a letter for each lot size, and is stricter when tightened', 
   expect([1, 2, 100, 150_001].map((size) => codeLetter(size, 'II'))).toEqual([undefined, 'B', 'F', undefined])
   const k = (method: 's' | 'sigma', mode: 'normal' | 'tight' | 'reduced') => planLine(method, 'F', '1.00', mode)
   expect(k('sigma', 'normal').k).toBeCloseTo(2.3263 - 1.6449 / Math.sqrt(8), 4)
+  expect(k('s', 'normal').k).toBeCloseTo(1.638, 3)
+  expect(planLine('s', 'B', '1.00', 'normal').k).toBeCloseTo(1.13, 2)
   for (const method of ['s', 'sigma'] as const) {
     expect(k(method, 'tight').n).toBe(k(method, 'normal').n)
     expect(k(method, 'tight').k!).toBeGreaterThan(k(method, 'normal').k!)

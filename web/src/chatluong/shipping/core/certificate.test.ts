@@ -34,7 +34,10 @@ test('a lot shows its mean over its range, or its worst value', () => {
   // Rounded before the statistics it would read 0.41, beyond the limit that the lot has kept.
   expect(certificateValue(emptyLot('58', { TRO: [0.384, 0.385, 0.385, 0.386] }), { key: 'TRO' })).toBe('0.39')
   expect(certificateRows([lot, lot], {})[0]).toEqual({
-    cells: ['1. Dirt content', '0.020', '0.020', '', 'TCVN 6089'],
+    name: '1. Dirt content',
+    values: ['0.020', '0.020'],
+    limit: '',
+    method: 'TCVN 6089',
     beside: ['% wt'],
   })
 })

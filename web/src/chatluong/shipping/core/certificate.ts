@@ -1,8 +1,25 @@
 // What a quality certificate says of its lots: one row for each indicator, with the limit of the grade.
-import type { GradeSpec, Judged } from '#records/laboratory-standards'
+import type { SvrSample } from '#records/laboratory-samples'
+import type { GradeSpec, Judged, LatexSpec } from '#records/laboratory-standards'
+import type {
+  LatexCertificate,
+  PrintedCertificate,
+  PrintedIndicator,
+  ShippingOrder,
+  SvrCertificate,
+} from '#records/quality-shipping'
+import type { LatexLot } from '#src/chatluong/sheets/core/latex'
+import { type LotKey, namesOf } from '#src/chatluong/terms/core/lot-identity'
 import { round, showNumber } from '#utils/numbers'
 import { methodOf } from '#src/chatluong/terms/core/methods'
-import { boundsOf, statistics, type Statistics, type SvrLot, valuesOf } from '#src/chatluong/verdicts/core/evaluate'
+import {
+  boundsOf,
+  emptyLot,
+  statistics,
+  type Statistics,
+  type SvrLot,
+  valuesOf,
+} from '#src/chatluong/verdicts/core/evaluate'
 
 interface Indicator {
   key: 'CB' | 'TRO' | 'NITO' | 'BH' | 'Po' | 'PRI' | 'MAU' | 'ML'
@@ -78,22 +95,85 @@ export function certificateValue(lot: SvrLot, { key, hasSubRows }: Pick<Indicato
   return text(meanAndSpread.has(key) ? statistics(values, 3)?.upper : high)
 }
 
-export interface CertificateRow {
-  cells: string[]
-  /** Beside the name: "Mean" over "Min-Max", or the unit. */
-  beside: readonly string[]
-}
-
-export const certificateRows = (lots: readonly SvrLot[], specs: GradeSpec): CertificateRow[] =>
+export const certificateRows = (lots: readonly SvrLot[], specs: GradeSpec): PrintedIndicator[] =>
   CERTIFICATE_INDICATORS.map((one, at) => ({
-    cells: [
-      `${at + 1}. ${one.name}${one.hasSubRows ? `\n   ${one.second ?? ''}` : ''}`,
-      ...lots.map((lot) => certificateValue(lot, one)),
-      limitText(one, specs),
-      methodOf(one.key),
-    ],
+    name: `${at + 1}. ${one.name}${one.hasSubRows ? `\n   ${one.second ?? ''}` : ''}`,
+    values: lots.map((lot) => certificateValue(lot, one)),
+    limit: limitText(one, specs),
+    method: methodOf(one.key),
     beside: one.hasSubRows ? ['Mean', 'Min-Max'] : one.unit ? [one.unit] : [],
   }))
+
+/** Centrifuged latex, with the decimals of each method. */
+export function latexRows(lots: readonly LatexLot[], specs: LatexSpec): PrintedIndicator[] {
+  const limit = (text: string, value: number | null | undefined) => (value ? `${value} ${text}` : '')
+  const alkalinity = limit('min', specs.alkalinityMin) || limit('max', specs.alkalinityMax)
+  const lines = [
+    ['Total solids content (TSC), %', 'tsc', 2, limit('min', specs.tscMin), 'TSC'],
+    ['Dry rubber content (DRC), %', 'drc', 2, limit('min', specs.drcMin), 'DRC'],
+    ['Alkalinity (NH3), %', 'nh3', 2, alkalinity, 'NH3'],
+    ['Volatile fatty acid number', 'vfa', 3, '', 'VFA'],
+    ['KOH number', 'koh', 2, limit('max', specs.kohMax), 'KOH'],
+    ['Mechanical stability, s', 'mst', 0, limit('min', specs.mstMin), 'MST'],
+    ['Viscosity, cP', 'viscosity', 0, '', 'Viscosity'],
+  ] as const
+  return lines.map(([name, key, places, bound, method]) => ({
+    name,
+    values: lots.map(({ [key]: value }) => (value === undefined ? '-' : round(value, places).toFixed(places))),
+    limit: bound,
+    method: methodOf(method),
+    beside: [],
+  }))
+}
+
+/** The lots of a delivery in its order; one that nobody has tested is empty. */
+export function deliveredLots(
+  keys: readonly LotKey[],
+  results: ReadonlyMap<LotKey, SvrLot>,
+  sampleOf: (key: LotKey) => SvrSample | undefined,
+  grade: string,
+): SvrLot[] {
+  const names = namesOf(keys)
+  return keys.map((key, at) => {
+    const { batchNM = '', materialSuffix = '' } = sampleOf(key) ?? {}
+    const lot = { ...(results.get(key) ?? emptyLot('', { key })), lot: names[at]! }
+    return { ...lot, nm: `${batchNM}${materialSuffix}`, grade: lot.grade || grade }
+  })
+}
+export const deliveredLatex = (
+  numbers: readonly string[],
+  results: ReadonlyMap<string, LatexLot>,
+  grade: string,
+): LatexLot[] =>
+  numbers.map((lot) => {
+    const tested = results.get(lot)
+    return { ...tested, lot, grade: tested?.grade || grade }
+  })
+
+export const LATEX_STANDARD = 'TCCS 114'
+/** The laboratory's number over the factory's. */
+export const overColumn = ({ lot, nm }: Pick<SvrLot, 'lot' | 'nm'>) => [lot, nm].filter(Boolean).join('\n')
+
+type Issued = Omit<SvrCertificate, 'id'> | Omit<LatexCertificate, 'id'>
+
+/** The paper of a line of the books. `results`: its table, with what stands over each column. */
+export function printedCertificate(
+  row: Issued,
+  order: Omit<ShippingOrder, 'id'>,
+  results: Pick<PrintedCertificate, 'standard' | 'columns' | 'rows'>,
+): PrintedCertificate {
+  const latex = 'productType' in row
+  const { lotNamePallet, lotNameLoose } = latex ? order : row
+  const named = [lotNamePallet, lotNameLoose].filter(Boolean).join('; ')
+  return {
+    orderNo: order.orderNo,
+    certNo: (latex ? row.certNo : order.certNo) || '',
+    contract: (latex ? row.contractRef : order.contract) || '',
+    product: (latex ? row.productType : row.svrType) || order.productType,
+    names: named || namesOf(row.selectedLots ?? order.selectedLots).join(', '),
+    ...results,
+  }
+}
 
 // ---- on the screen: the value of each indicator that decides about the delivery
 

@@ -1,0 +1,37 @@
+// An issued quality certificate keeps what its paper says: later readings, numbers and limits leave it as it was.
+import { paperOf } from '#backend/rules/issued-certificates'
+import { reader } from '#backend/rules/lot-verdicts'
+import type { Backend } from '#backend/services'
+import {
+  CERTIFICATES_LATEX,
+  CERTIFICATES_SVR,
+  type LatexCertificate,
+  SHIPPING_ORDERS,
+  type ShippingOrder,
+  type SvrCertificate,
+} from '#records/quality-shipping'
+import { daily, onWrite } from './index'
+
+type Row = Omit<SvrCertificate, 'id'> | Omit<LatexCertificate, 'id'>
+
+function keepPaper({ documents }: Backend, path: string, row: Row) {
+  const order = documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/${row.shippingOrderId}`)
+  if (order) documents.update(path, { printed: paperOf(reader(documents), row, order) })
+}
+
+const books = [CERTIFICATES_SVR, CERTIFICATES_LATEX]
+for (const book of books)
+  onWrite(book, ({ backend, path, before, after }) => {
+    const row = after as unknown as Row | null
+    if (row && !before && !row.printed) keepPaper(backend, path, row)
+  })
+
+/** Those from before they did: from now on. */
+daily('printedCertificates', '03:50', async (backend) => {
+  for (const book of books)
+    for (const { path, data } of backend.documents.list<Row>(book))
+      if (!data.printed) {
+        keepPaper(backend, path, data)
+        await new Promise(setImmediate) // others get their answers in between
+      }
+})

@@ -1,0 +1,18 @@
+// When lots are numbered anew, the log of corrected readings goes on naming the right ones.
+import { SAMPLES } from '#records/laboratory'
+import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
+import type { SvrSample } from '#records/laboratory-samples'
+import { LotBook } from '#src/chatluong/terms/core/lot-identity'
+import { onWrite } from './index'
+
+onWrite(SAMPLES, ({ backend: { documents }, id, before, after }) => {
+  const [was, now] = [before, after] as unknown as [SvrSample | null, SvrSample | null]
+  if (!was?.batchPKN || !now || was.batchPKN === now.batchPKN) return
+  const book = new LotBook([was]) // a lot of another year may have had the number, too
+  const changes = documents.list<TestChange>(TEST_CHANGES, { where: [['lot', '==', was.batchPKN]] })
+  // What an earlier change of the same renumbering brought here has its sample already.
+  const own = changes.filter(({ data }) =>
+    data.sampleId ? data.sampleId === id : !!book.ofRow(data.testDate, was.batchPKN),
+  )
+  documents.commit(own.map(({ path }) => ({ update: path, data: { lot: now.batchPKN, sampleId: id } })))
+})

@@ -1,0 +1,100 @@
+// Quality certificates by the results of their lots: who may get one, and what its paper says.
+import { LATEX_SAMPLES, SAMPLES, TESTS_LATEX } from '#records/laboratory'
+import { LAB_SETTINGS } from '#records/laboratory-plan'
+import type { LatexSample, SvrSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
+import type { LatexTable, StandardDocument } from '#records/laboratory-standards'
+import { gradeKey } from '#records/factories'
+import type { LatexCertificate, PrintedCertificate, ShippingOrder, SvrCertificate } from '#records/quality-shipping'
+import { latexLots, latexVerdict } from '#src/chatluong/sheets/core/latex'
+import {
+  certificateRows,
+  deliveredLatex,
+  deliveredLots,
+  LATEX_STANDARD,
+  latexRows,
+  overColumn,
+  printedCertificate,
+} from '#src/chatluong/shipping/core/certificate'
+import { isInternalGrade } from '#src/chatluong/terms/core/constants'
+import { LotBook, type LotKey, lotKey, numberOf } from '#src/chatluong/terms/core/lot-identity'
+import { type MethodNames, takeMethods } from '#src/chatluong/terms/core/methods'
+import { hasResults } from '#src/chatluong/verdicts/core/evaluate'
+import { DEFAULT_LATEX_SPECS } from '#src/chatluong/verdicts/core/standards-rules'
+import { showDay } from '#utils/dates'
+import { judgeLots, type Reader } from './lot-verdicts'
+
+type Order = Omit<ShippingOrder, 'id'>
+
+/** Older orders hold bare numbers: the latest lot is meant. */
+const keysOf = ({ earlier }: Reader, selected: readonly string[]) =>
+  selected.map((id): LotKey => {
+    if (id.includes('/')) return id
+    const sample = new LotBook(earlier(SAMPLES, 'batchPKN', '==', id) as unknown as SvrSample[]).latest(id)
+    return sample ? lotKey(sample) : id
+  })
+
+function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Order) {
+  const samples = selectedLots.flatMap(
+    (number) => earlier(LATEX_SAMPLES, 'batchPKN', '==', number) as unknown as LatexSample[],
+  )
+  // Results are filed under the day of their sample.
+  const days = [...new Set(samples.map(({ prepDate, sampleDate }) => prepDate || sampleDate || ''))]
+  const sheets = days.flatMap((day) => earlier(TESTS_LATEX, 'testDate', '==', day) as unknown as TestSheet[])
+  const stored = get(`${LAB_SETTINGS}/standardSpecs_latex`) as StandardDocument<LatexTable> | null
+  const specs = (stored?.specs ?? DEFAULT_LATEX_SPECS)[grade] ?? {}
+  return { samples, specs, results: latexLots(sheets.filter((one) => !one.deletedAt)) }
+}
+
+/** Why an order gets no certificate of this day; '' if it may. */
+export function issueFault(from: Reader, order: Order, certDate: string): string {
+  const { selectedLots, grade, productType } = order
+  const failed: string[] = []
+  let made = ''
+  const know = (day = '') => void (made = day > made ? day : made)
+  if (productType === 'Latex') {
+    const { samples, specs, results } = latexResults(from, order)
+    for (const { sampleDate } of samples) know(sampleDate)
+    for (const number of selectedLots) {
+      const lot = results.get(number)
+      if (lot && latexVerdict(lot, specs) === 'failed') failed.push(`${number} không đạt ${grade}`)
+    }
+  } else {
+    const keys = keysOf(from, selectedLots)
+    const { sampleOf, statusOfLot, judge } = judgeLots(from, new Set(keys))
+    for (const key of keys) {
+      const sample = sampleOf(key)
+      if (!sample) continue
+      know(sample.sampleDate)
+      const wanted = grade || sample.grade || ''
+      const { lot } = statusOfLot(key)
+      if (gradeKey(sample.grade) !== gradeKey(wanted)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
+      else if (!lot || !hasResults(lot)) failed.push(`${numberOf(key)} không còn kết quả`)
+      else if (!isInternalGrade(wanted) && judge(lot, wanted).status === 'RH')
+        failed.push(`${numberOf(key)} rớt hạng ${wanted}`)
+    }
+  }
+  if (failed.length) return `Không cấp được chứng chỉ: lô ${failed.join(', ')}. Sửa chỉ thị để bỏ lô này.`
+  return certDate < made ? `Ngày cấp ${showDay(certDate)} trước ngày sản xuất của lô (${showDay(made)}).` : ''
+}
+
+/** What the paper of a line of the books says, by the results as they stand now. */
+export function paperOf(
+  from: Reader,
+  row: Omit<SvrCertificate, 'id'> | Omit<LatexCertificate, 'id'>,
+  stored: Order,
+): PrintedCertificate {
+  takeMethods((from.get(`${LAB_SETTINGS}/testMethods`)?.names ?? {}) as MethodNames)
+  const order = { ...stored, selectedLots: row.selectedLots ?? stored.selectedLots }
+  if ('productType' in row) {
+    const { specs, results } = latexResults(from, order)
+    const own = deliveredLatex(order.selectedLots, results, order.grade)
+    const table = { columns: own.map(({ lot }) => lot), rows: latexRows(own, specs) }
+    return printedCertificate(row, order, { standard: LATEX_STANDARD, ...table })
+  }
+  const keys = keysOf(from, order.selectedLots)
+  const { allResults, sampleOf, specOf, standard } = judgeLots(from, new Set(keys))
+  const own = deliveredLots(keys, allResults(), sampleOf, order.grade)
+  const rows = certificateRows(own, specOf(row.svrType || order.grade))
+  return printedCertificate(row, order, { standard, columns: own.map(overColumn), rows })
+}

@@ -1,0 +1,121 @@
+// What the laboratory's results say of a lot, as the server judges it itself: for reports that are drawn up at night, for what
+// buyers see, and for certificates.
+import type { Backend, Data } from '#backend/services'
+import { SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { LAB_SETTINGS, QTY_RULES, type QtyRule, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
+import type { SvrSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
+import type { AllowableRange, DecisionDocument, GradeTable, StandardDocument } from '#records/laboratory-standards'
+import { productionNumber, RuleBook } from '#src/chatluong/sampling/core/quantity-rules'
+import { getSampSizeTCVN } from '#src/chatluong/sampling/core/sampling-sizes'
+import { INTERNAL_QTY, isInternalGrade, SVR10_ML_FIXED_QTY } from '#src/chatluong/terms/core/constants'
+import { flagOf, quantityOf } from '#src/chatluong/terms/core/indicators'
+import { LotBook, type LotKey, lotKey, numberOf } from '#src/chatluong/terms/core/lot-identity'
+import { evaluate, type SvrLot } from '#src/chatluong/verdicts/core/evaluate'
+import { gatherLots, type Needed, statusOf } from '#src/chatluong/verdicts/core/lot-status'
+import {
+  DEFAULT_ALLOWABLE_RANGE,
+  DEFAULT_ALLOWABLE_RANGE_TCVN,
+  DEFAULT_DECISION_RULES,
+  DEFAULT_DECISION_RULES_TCVN,
+  DEFAULT_SVR_SPECS,
+  DEFAULT_TCVN_3769_SPECS,
+  DEFAULT_UNCERTAINTY,
+  standardLabels,
+  standardOf,
+} from '#src/chatluong/verdicts/core/standards-rules'
+import { addDays, today } from '#utils/dates'
+import type { Ask } from './index'
+
+/** Rules read through `ask`, jobs through `reader(documents)`. */
+export type Reader = Pick<Ask, 'get' | 'earlier'>
+export const reader = (documents: Backend['documents']): Reader => ({
+  get: (path) => documents.get<Data>(path),
+  earlier: (name, ...where) => documents.list(name, { where: [where] }).map(({ id, data }) => ({ ...data, id })),
+})
+
+const AT_ONCE = 30 // values of one `in`
+function oneOf<Row>({ earlier }: Reader, name: string, field: string, values: readonly string[]) {
+  const found: Row[] = []
+  for (let at = 0; at < values.length; at += AT_ONCE)
+    found.push(...(earlier(name, field, 'in', values.slice(at, at + AT_ONCE)) as Row[]))
+  return found
+}
+
+/** How lots are judged, by the settings that the laboratory's pages follow too. `label`: of another standard than today's. */
+function judging({ get }: Reader, label?: string) {
+  const setting = <Value>(name: string) => get(`${LAB_SETTINGS}/${name}`) as Value | null
+  const named = label === standardLabels.TCVN3769 ? 'TCVN3769' : 'TCCS112'
+  const standard = label ? named : standardOf(setting<{ value?: string }>('activeStandard')?.value)
+  const national = standard === 'TCVN3769'
+  const specs =
+    setting<StandardDocument<GradeTable>>(`standardSpecs_${standard}`)?.specs ??
+    (national ? DEFAULT_TCVN_3769_SPECS : DEFAULT_SVR_SPECS)
+  const decisions = setting<DecisionDocument>(national ? 'decisionRulesTCVN' : 'decisionRules')
+  const rules = decisions?.rules ?? (national ? DEFAULT_DECISION_RULES_TCVN : DEFAULT_DECISION_RULES)
+  const range = decisions?.allowableRange ?? (national ? DEFAULT_ALLOWABLE_RANGE_TCVN : DEFAULT_ALLOWABLE_RANGE)
+  const uncertainty = { ...DEFAULT_UNCERTAINTY, ...get(UNCERTAINTY_SETTINGS) }
+  const specOf = (grade: string) => specs[grade] ?? {}
+  const judge = (lot: SvrLot, grade: string) =>
+    evaluate(lot, {
+      spec: specOf(grade),
+      rules,
+      range: national ? (range as AllowableRange) : ((range as Record<string, AllowableRange>)[grade] ?? {}),
+      uncertainty,
+    })
+  return { standard: standardLabels[standard], specOf, judge }
+}
+
+const whole = (value: unknown) => Math.trunc(Number(value)) || 0
+
+/** `required`: results without which a lot waits for its verdict; `needed`: those that count, also where none is required now. */
+function quantities({ earlier }: Reader): Record<'required' | 'needed', Needed> {
+  const book = new RuleBook(earlier(QTY_RULES, 'indicator', '>=', '') as unknown as QtyRule[])
+  /** By the table, else as agreed. Else the most that the sampling plan asks: nothing is reported before it is complete. */
+  const required: Needed = (sample, indicator) => {
+    const { factory, grade = '', materialSource, sampleDate: day = '', batchNM } = sample
+    const flag = flagOf(indicator)
+    const rule = book.inForce(factory, grade, materialSource, flag, { day, number: productionNumber(batchNM) })
+    const stored = rule ? rule.qty : sample[quantityOf(flag)]
+    if (stored !== undefined && stored !== null) return whole(stored)
+    if (isInternalGrade(grade)) return INTERNAL_QTY
+    return grade === 'SVR 10' && flag === 'chkML' ? SVR10_ML_FIXED_QTY : getSampSizeTCVN(flag, 1, 'normal')
+  }
+  const needed: Needed = (sample, indicator, grade) =>
+    required(sample, indicator, grade) || whole(sample[quantityOf(flagOf(indicator))])
+  return { required, needed }
+}
+
+/** Tests are repeated for so long, in days. All sheets since an old lot would take the server a second. */
+const TESTED_FOR = 92
+function sheetsOf(from: Reader, days: readonly string[]) {
+  if (!days.length) return []
+  const last = addDays(days.at(-1)!, TESTED_FOR)
+  const all: string[] = []
+  for (let day = days[0]!; day <= last && day <= addDays(today(), 7); day = addDays(day, 1)) all.push(day)
+  return oneOf<TestSheet>(from, TESTS_SVR, 'testDate', all).filter((one) => !one.deletedAt)
+}
+
+/** The first day on which a lot can have been tested. */
+const firstDay = ({ prepDate = '', sampleDate = '' }: SvrSample) =>
+  [prepDate, sampleDate].filter(Boolean).sort()[0] ?? ''
+
+/** These lots with their results and verdicts. */
+export function judgeLots(from: Reader, keys: ReadonlySet<LotKey>, label?: string) {
+  // Of all years: by them a row of a sheet finds its lot.
+  const found = oneOf<SvrSample>(from, SAMPLES, 'batchPKN', [...new Set([...keys].map(numberOf))])
+  const book = new LotBook(found)
+  const first = found.filter((one) => keys.has(lotKey(one))).map(firstDay)
+  const days = first.filter(Boolean).sort()
+  const { required, needed } = quantities(from)
+  const own = { sheets: sheetsOf(from, days), book, needed, only: keys }
+  const lots = gatherLots(own)
+  const judges = judging(from, label)
+  const statusOfLot = (key: LotKey) => {
+    const lot = lots.get(key)
+    return { lot, status: lot ? statusOf(lot, book.get(key), required, judges.judge) : ('pending' as const) }
+  }
+  /** With every result of every sheet, as certificates name them. */
+  const allResults = () => gatherLots({ ...own, every: true })
+  return { ...judges, sampleOf: book.get, statusOfLot, allResults }
+}
