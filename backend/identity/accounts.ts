@@ -1,6 +1,5 @@
 // The accounts, their passwords and their sessions.
 import { createHash, randomBytes } from 'node:crypto'
-import { chmodSync, closeSync, openSync } from 'node:fs'
 import { openDatabase } from '#backend/database'
 import { Pace } from '#backend/pace'
 import {
@@ -78,22 +77,9 @@ function checkStrength(password: string, email: string) {
   if (isWeak(password, email)) throw new IdentityError('WEAK_PASSWORD', 'WEAK_PASSWORD : Too easy to guess')
 }
 
-/** Passwords, and the key that signs every token: only the server's own user reads the file. */
-function closeToOthers(file: string) {
-  if (file === ':memory:') return
-  closeSync(openSync(file, 'a', 0o600)) // what the database writes beside it gets the same rights
-  for (const end of ['', '-wal', '-shm'])
-    try {
-      chmodSync(file + end, 0o600)
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    }
-}
-
 export type Accounts = ReturnType<typeof openAccounts>
 
 export function openAccounts({ file, cheapHash = false, anybody = false, onMail, onPassword }: IdentityOptions) {
-  closeToOthers(file)
   const db = openDatabase(file, schema)
   db.prepare('insert or ignore into secrets values(?, ?)').run('tokens', randomBytes(32))
   const secret = Buffer.from((db.prepare('select value from secrets').get() as { value: Uint8Array }).value)

@@ -61,6 +61,20 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
   await expect(deleteDoc(own)).rejects.toMatchObject(refused)
 })
 
+test('a worker’s code belongs to one, in whatever letters', async () => {
+  const worker = { idphongban: 'J', idbophan: 'J.1' }
+  await withBackend(
+    {
+      'cansanluong_workers/CN3': { ...worker, idnhanvien: 'CN3', idphongban: 'K' },
+      'sanluong_config/hr_access': { grants: { an: { scope: ['J'], pii: false } } },
+    },
+    { as: { uid: 'an', role: 'user' } },
+  )
+  await setDoc(at('cansanluong_workers/CN4'), { ...worker, idnhanvien: 'CN4' })
+  await expect(setDoc(at('cansanluong_workers/cn3'), { ...worker, idnhanvien: 'cn3' })).rejects.toMatchObject(refused)
+  await expect(setDoc(at('cansanluong_workers/x'), { ...worker, idnhanvien: 'Cn3 ' })).rejects.toMatchObject(refused)
+})
+
 test('an impossible price or DRC factor is stored by nobody; an old one stays when its month ends', async () => {
   await withBackend({ 'cansanluong_config/luong_dongia': { nuoc: -12_000, chen: 9_000 } })
   const prices = (change: object) => setDoc(at('cansanluong_config/luong_dongia'), change)

@@ -89,10 +89,13 @@ const codeOf = ({ doc, id }: Ask) => (doc?.idnhanvien as string | undefined) || 
 
 /** A code belongs to one worker: who takes another's gets his kilograms, his file and his bank account. */
 function isCodeTaken({ id, next, after, find }: Ask) {
-  const code = String(next!.idnhanvien ?? '') || id
-  const places = [code, fileId(code)].filter((one) => isDocumentId(one) && one !== id)
+  const written = String(next!.idnhanvien ?? '') || id
+  // Faces and files lie under the code in capital letters: "cn00003" would reach those of CN00003.
+  const codes = [...new Set([written, written.trim().toUpperCase()])]
+  const places = codes.flatMap((code) => [code, fileId(code)]).filter((one) => isDocumentId(one) && one !== id)
   return (
-    places.some((place) => after(`${COL.workers}/${place}`)) || !!find(COL.workers, 'idnhanvien', '==', code).length
+    places.some((place) => after(`${COL.workers}/${place}`)) ||
+    codes.some((code) => code && find(COL.workers, 'idnhanvien', '==', code).length)
   )
 }
 /** The file goes where the worker is: who makes the worker must keep it. */
