@@ -59,6 +59,14 @@ function keepsFactoryPeople(ask: Ask): boolean {
   return !higher && !back && names.every((name) => keptByFactory.has(name))
 }
 
+/** People who lose their department or position lose what follows from it, and nobody sees why. */
+const isFree = (ask: Ask, field: 'department' | 'position') =>
+  !!ask.next ||
+  insist(
+    !(ask.find(PERSONNEL, field, '==', ask.id) as Personnel[]).some(isEmployed),
+    'Còn người đang thuộc mục này. Chuyển họ sang chỗ khác rồi xóa.',
+  )
+
 const catalog = { read: (ask: Ask) => !!staff(ask), write: isAdmin }
 
 export const rules: Rules = {
@@ -111,10 +119,11 @@ export const rules: Rules = {
   [DEPARTMENTS]: {
     ...catalog,
     write: (ask) =>
-      organises(ask) ||
-      (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department))),
+      (organises(ask) ||
+        (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department)))) &&
+      isFree(ask, 'department'),
   },
-  [POSITIONS]: { ...catalog, write: (ask) => isFactoryAdmin(ask) || organises(ask) },
+  [POSITIONS]: { ...catalog, write: (ask) => (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position') },
   [TEAMS]: { ...catalog, write: organises },
   [FACTORIES]: { ...catalog, write: organises },
   [EMPLOYEE_POSITIONS]: { ...catalog, write: keepsPositions },
