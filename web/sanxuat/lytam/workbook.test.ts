@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import { modules, publish } from '#utils/modules'
 import { _ghiDong, _ngheNgay, _xoaDong, changesOf, findRow, TabLyTam } from './workbook'
 
 const day = '2026-03-02'
@@ -9,12 +10,14 @@ const path = `${WORKBOOK_DAYS}/A2_${day}`
 afterEach(() => {
   TabLyTam._unDay?.stop()
   TabLyTam._unDay = null
+  modules.currentUser = null
 })
 
 test('two people work on the same row and on others, and nothing of either is lost', async () => {
   const backend = await withBackend({
     [path]: { factory: 'A2', ngay: day, xe: { x1: { xe: '12A', can1: 9000, wex: { id: 'w' }, ghiChu: null } } },
   })
+  publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin', name: 'tester' } })
   TabLyTam._ngay = day
   _ngheNgay(day)
   await vi.waitFor(() => expect(TabLyTam._docOk).toBe(true))
