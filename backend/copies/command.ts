@@ -1,6 +1,8 @@
 // `npm run backup -- FOLDER` while people work, `npm run restore -- FOLDER` with the server stopped; `nightly` is the
 // server's own copy, in a process of its own: a whole disk is read.
 import '#backend/environment'
+import { execFileSync } from 'node:child_process'
+import { existsSync, statSync } from 'node:fs'
 import { setPriority } from 'node:os'
 import { isDiskFault } from '#backend/disk'
 import { showDayTime } from '#utils/dates'
@@ -32,7 +34,10 @@ const commands: Record<string, () => Promise<void>> = {
         `Which copy? npm run restore -- FOLDER\n  Those of the last nights:${copies.join('') || ' none'}`,
       )
     }
+    const owner = existsSync(data) ? statSync(data) : undefined
     const { at, replaced } = await restoreData(folder, data)
+    // The server runs as the folder's owner, and could not open what the administrator of the machine has put there.
+    if (owner?.uid && process.getuid?.() === 0) execFileSync('chown', ['-R', `${owner.uid}:${owner.gid}`, data])
     console.log(
       `  ${at ? `The state of ${showDayTime(at)}` : `The state in ${folder}`} is in its place; start the server.`,
     )

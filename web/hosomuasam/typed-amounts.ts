@@ -1,5 +1,6 @@
 // Amounts in fields that save by themselves: what cannot be read stays typed and marked, and the stored one stays, too.
 import { markField } from '#components/field-marks'
+import '#components/retype'
 import { readShown } from '#utils/numbers'
 import { dinhDangSo } from './core/numbers'
 
@@ -12,8 +13,16 @@ export function typedAmount({ value }: Field) {
   return number === null || number < 0 ? undefined : number
 }
 
+const before = new WeakMap<Field, unknown>()
+/** While somebody types: the amount; what was stored before, while the text is none ("1.85O" began as 1,85). */
+export function amountSoFar(field: Field, stored: unknown) {
+  if (!before.has(field)) before.set(field, stored)
+  return typedAmount(field) ?? before.get(field) ?? ''
+}
+
 /** When the field is left: as it was understood, or as it was typed, marked. */
 export function settleAmount(field: Field) {
+  before.delete(field)
   const amount = typedAmount(field)
   if (amount) field.value = dinhDangSo(amount)
   const negative = amount === undefined && readShown(field.value) !== null

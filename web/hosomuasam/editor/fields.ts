@@ -8,7 +8,7 @@ import { ddmm, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { ghiVao } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
-import { settleAmount, typedAmount } from '#hosomuasam/typed-amounts'
+import { amountSoFar, settleAmount } from '#hosomuasam/typed-amounts'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, S } from '#hosomuasam/page'
 import { fieldAt } from '#utils/field-at'
@@ -145,9 +145,7 @@ on<Field>('input', '[data-k]', (field) => {
   const { k, t } = field.dataset
   if (!S.goi || chiXem() || field.type === 'checkbox' || field instanceof HTMLSelectElement) return
   if (t === 'ngay') return field.classList.remove('is-invalid') // taken when the field is left
-  const value = t === 'so' ? typedAmount(field) : field.value
-  if (value === undefined) return
-  ghiO(k!, value)
+  ghiO(k!, t === 'so' ? amountSoFar(field, fieldAt(S.goi, k!)) : field.value)
   henLuu()
   redraw() // what is computed from it
 })

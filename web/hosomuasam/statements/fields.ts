@@ -6,7 +6,7 @@ import { unlessTyped } from '#components/unless-typed'
 import { ddmm, docNgayGanNhat } from '#hosomuasam/core/dates'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { ghiVao } from '#hosomuasam/core/package'
-import { settleAmount, typedAmount } from '#hosomuasam/typed-amounts'
+import { amountSoFar, settleAmount } from '#hosomuasam/typed-amounts'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { chiXem } from '#hosomuasam/page'
@@ -76,8 +76,7 @@ on<Field>('input', '[data-bk]', (field) => {
   if (kieu === 'ngay') return field.classList.remove('is-invalid') // taken when the field is left
   if (kieu === 'nguoi') return // the same
   const { value } = field
-  const amount = kieu === 'so' ? typedAmount(field) : undefined
-  if (kieu === 'so') return amount === undefined ? undefined : take(path!, amount)
+  if (kieu === 'so') return take(path!, amountSoFar(field, fieldAt(B.bk, path!)))
   if (kieu === 'ds') take(path!, tachDs(value, /,/))
   else take(path!, kieu === 'ma' ? value.trim().toUpperCase() : value)
 })
