@@ -13,9 +13,15 @@ export class Pace {
     private readonly every: number,
   ) {}
 
+  /** Further ahead than anybody can come by using it: the clock was wrong, and has been put right since. */
+  private busyUntil(key: string, now: number) {
+    const until = this.until.get(key) ?? 0
+    return until - now > 10 * this.atOnce * this.every ? now : Math.max(until, now)
+  }
+
   has(key: string, amount = 1): boolean {
     const now = Date.now()
-    return Math.max(this.until.get(key) ?? 0, now) + amount * this.every - now <= this.atOnce * this.every
+    return this.busyUntil(key, now) + amount * this.every - now <= this.atOnce * this.every
   }
 
   /** Takes some if there is enough left; else takes nothing and answers false. */
@@ -27,7 +33,7 @@ export class Pace {
 
   /** Takes some however little is left: what it was is known only afterwards. `has(key, 0)` asks whether anything is. */
   spend(key: string, amount: number) {
-    const until = Math.max(this.until.get(key) ?? 0, Date.now()) + amount * this.every
+    const until = this.busyUntil(key, Date.now()) + amount * this.every
     this.until.delete(key) // the latest stand at the end
     this.until.set(key, until)
     if (this.until.size > MOST_KEYS) this.until.delete(this.until.keys().next().value!)
