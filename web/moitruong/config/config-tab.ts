@@ -8,6 +8,7 @@ import { failure, redraw, skeleton } from '#components/screens'
 import type { AuditEntry, Limit, ParamKey, Recipients, StationSettings, StoredThresholds } from '#records/environment'
 import { showDayTime } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
+import { onChanged } from '#utils/news'
 import { readNumber, showNumber } from '#utils/numbers'
 import { stations } from '#moitruong/constants'
 import {
@@ -82,10 +83,14 @@ askBeforeLeaving(() => Object.values(forms).some(isTouched))
 const audit = { entries: null as AuditEntry[] | null, failed: false }
 
 /** Fills the fields anew, but none in which something is typed. */
-export function renderConfig() {
+function fill() {
   if (!isTouched(forms.limits)) forms.limits = limitsForm()
   if (!isTouched(forms.stations)) forms.stations = stationsForm()
   if (!isTouched(forms.mail)) forms.mail = mailForm()
+}
+onChanged('waterSettings', fill) // a link opens this tab before they have come
+export function renderConfig() {
+  fill()
   void loadAudit()
   redraw()
 }

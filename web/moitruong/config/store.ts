@@ -11,9 +11,17 @@ import {
 } from '#records/environment'
 import { type DocumentData, db, doc, getDoc, runTransaction } from '#utils/db'
 import { tellOfOthers } from '#utils/met-fields'
+import { changed } from '#utils/news'
 import { judgeBy, PARAMS, standardOf } from '#moitruong/core/limits'
 import { merged } from '#moitruong/core/merge'
 import { page, stName } from '#moitruong/page'
+
+declare module '#utils/news' {
+  interface News {
+    /** What the stations are judged by has been read. */
+    waterSettings: void
+  }
+}
 
 const place = (name: string) => doc(db, ENV_CONFIG, name)
 
@@ -47,6 +55,7 @@ export async function loadConfigData() {
   if (thresholds) page.judge = judgeBy(standardOf(thresholds))
   if (stations) takeStations(stations)
   if (recipients) takeRecipients(recipients)
+  changed('waterSettings')
   redraw()
 }
 
