@@ -19,7 +19,7 @@ const writes = {
   'bins a lot': change('eudrFinishedLots/own', { deletedAt: 'now' }),
   'packs a lot': change('eudrFinishedLots/far', { packVersion: 2, ...shipped(1) }),
   'says that all of a lot has left': change('eudrFinishedLots/far', shipped(9)),
-  'numbers lots elsewhere': () => setDoc(doc(db, 'sanxuat_lot_counters/far'), { factory: 'A3', next: 9999 }),
+  'numbers lots elsewhere': () => setDoc(doc(db, 'sanxuat_lot_counters/A3__2027'), { factory: 'A3', next: 9999 }),
   'fills a tank': change('eudrBlending/own', { totalWeight: 5 }),
   'moves a tank on': change('eudrBlending/own', { status: 'processing' }),
   'deletes a tank elsewhere': () => deleteDoc(doc(db, 'eudrBlending/far')),

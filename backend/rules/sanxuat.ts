@@ -16,6 +16,10 @@ const planned = recordOf('quanlyca')
 /** What whoever counts bales writes beside the plan of a day. */
 const closing = new Set(['factory', 'date', 'banhChot', 'banhChotNgay'])
 
+/** Without its factory anybody's factory would do, and a number far ahead stops the others' lots. */
+const isNamedCounter = ({ id, next }: Ask) =>
+  typeof next?.factory === 'string' && !!next.factory && id.split('__')[0] === next.factory.replaceAll('/', '_')
+
 const administered = { read, write: isFactoryAdmin }
 
 export const rules: Rules = {
@@ -34,7 +38,7 @@ export const rules: Rules = {
       (!!ask.next && changed(ask).every((name) => closing.has(name)) && mayInFactory(ask, 'mes', 'edit', 'epbanh')),
   },
   // Lots are numbered on the traceability page, too, by whoever may write them.
-  [LOT_COUNTERS]: { read, write: (ask) => (ask.next ? mayMakeLots(ask) : isFactoryAdmin(ask)) },
+  [LOT_COUNTERS]: { read, write: (ask) => (ask.next ? isNamedCounter(ask) && mayMakeLots(ask) : isFactoryAdmin(ask)) },
   // Reckoned by the server alone.
   [BALANCE_DAYS]: { read, write: () => false },
   [OLD_LOTS]: { read: isFactoryAdmin, write: () => false },

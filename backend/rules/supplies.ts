@@ -242,6 +242,7 @@ function writesOrder(ask: Ask) {
       !next.vanBanKy &&
       !next.vbHash &&
       noted(isOfOwnDepartment(ask, next), 'another department') &&
+      noted(next.maDK === next.maDK?.trim().toUpperCase(), 'a code in other letters') &&
       insist(!ask.find(SUPPLY_ORDERS, 'maDK', '==', next.maDK ?? '').length, 'Mã đăng ký này đã có đơn khác.') &&
       takesOrders(ask, next)
     )
