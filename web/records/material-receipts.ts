@@ -1,6 +1,7 @@
 // `materialReceipts`: raw latex that the factory took in from a garden, one receipt for each delivery.
 import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
+import { WEIGHED_TRUCK } from './weighed-trucks'
 
 export const MATERIAL_RECEIPTS = 'materialReceipts'
 
@@ -27,17 +28,9 @@ export interface MaterialReceipt {
   updatedBy?: string | null
 }
 
-const weight = { is: 'number', unit: 'kg', min: 0, max: 80_000 } as const
 /** A truck weighs more when it arrives than when it leaves. */
 export const MATERIAL_RECEIPT_HELD: Declaration<MaterialReceipt> = {
   name: MATERIAL_RECEIPTS,
-  holds: {
-    date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0 },
-    grossWeight: { ...weight, label: 'Cân vào' },
-    tareWeight: { ...weight, label: 'Cân ra' },
-    netWeight: { ...weight, label: 'Khối lượng ròng' },
-    drcPercent: { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100, usual: [10, 80] },
-    dryWeight: { ...weight, label: 'Quy khô' },
-  },
+  holds: WEIGHED_TRUCK,
   rising: [['tareWeight', 'grossWeight']],
 }
