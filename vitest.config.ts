@@ -5,7 +5,7 @@ import { defineConfig } from 'vitest/config'
 const happyDOM = { url: 'about:blank', settings: { fetch: { disableSameOriginPolicy: true } } }
 
 /** Their pages' modules remember what an earlier file showed, so that each gets modules of its own: that takes a second. */
-const alone = ['vpp', 'nhienlieu', 'sanluong/{settings,yield}', 'src/chatluong/{frame,next-steps}'].map(
+const alone = ['vpp', 'nhienlieu', 'sanluong/{settings,yield}', 'chatluong/{frame,next-steps}'].map(
   (folder) => `web/${folder}/**/*.screen.test.ts`,
 )
 

@@ -1,6 +1,6 @@
 // Reads scanned calibration certificates: some pages at a time, as the laboratory's page sends them.
 import { AiError, askAi } from '#backend/outside/ai'
-import type { CalibrationPoint, ReadCertificate } from '#src/chatluong/equipment/core/scanned-certificates'
+import type { CalibrationPoint, ReadCertificate } from '#chatluong/equipment/core/scanned-certificates'
 import { dayOf } from '#utils/dates'
 import { certificateReader } from './printed-certificates'
 import { callable, FunctionError, writersOnly } from './registry'

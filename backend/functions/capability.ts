@@ -1,6 +1,6 @@
 // The AI reads how well production keeps the limits of a grade, and writes what stands out and what to look at.
 import { AiError, askAi, scriptAnswers } from '#backend/outside/ai'
-import { CAPABLE, figure } from '#src/chatluong/statistics/core/capability'
+import { CAPABLE, figure } from '#chatluong/statistics/core/capability'
 import { today } from '#utils/dates'
 import { callable, FunctionError, staffOnly, text } from './registry'
 

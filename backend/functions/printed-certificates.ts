@@ -2,7 +2,7 @@
 // value that ends with "?" is one that the reader is not sure of. Real scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
 import { opening } from '#backend/threads/index'
-import type { ReadCertificate } from '#src/chatluong/equipment/core/scanned-certificates'
+import type { ReadCertificate } from '#chatluong/equipment/core/scanned-certificates'
 import { fold, pairIn } from '#utils/text'
 
 export const certificateReader = 'giayhieuchuan'

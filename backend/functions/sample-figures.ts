@@ -3,12 +3,12 @@ import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, SAMPLES, TESTS_SVR } from '#records/l
 import type { LatexSample, SvrSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { beside } from '#backend/threads/index'
-import { hasResults, resultsOf } from '#src/chatluong/verdicts/core/evaluate'
-import { flagOf, quantityOf, svrIndicators } from '#src/chatluong/terms/core/indicators'
-import { LotBook, type LotKey } from '#src/chatluong/terms/core/lot-identity'
-import { lotResults } from '#src/chatluong/verdicts/core/lot-results'
-import { lotsReceived, receiveBook } from '#src/chatluong/samples/core/receive-book'
-import { countBooks } from '#src/chatluong/samples/core/sample-book'
+import { hasResults, resultsOf } from '#chatluong/verdicts/core/evaluate'
+import { flagOf, quantityOf, svrIndicators } from '#chatluong/terms/core/indicators'
+import { LotBook, type LotKey } from '#chatluong/terms/core/lot-identity'
+import { lotResults } from '#chatluong/verdicts/core/lot-results'
+import { lotsReceived, receiveBook } from '#chatluong/samples/core/receive-book'
+import { countBooks } from '#chatluong/samples/core/sample-book'
 
 /** "A" for lots with all their results, whatever the grade; "pending" for those with some. */
 function progress(samples: readonly SvrSample[], sheets: readonly TestSheet[]): Map<LotKey, string> {

@@ -4,7 +4,7 @@ import type { Backend, Data } from '#backend/services'
 import { LAB_ASSIGNMENTS, LAB_RIGHTS, type LabAssignment, type LabRights } from '#records/laboratory'
 import { LAB_PROFILES, salaryPath } from '#records/laboratory-people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { rightsToStore } from '#src/chatluong/people/core/permission-index'
+import { rightsToStore } from '#chatluong/people/core/permission-index'
 import { today } from '#utils/dates'
 import { daily, onWrite } from './index'
 

@@ -16,11 +16,11 @@ import {
   QUALITY_REPORTS,
   type QualityReport,
 } from '#records/quality-reports'
-import { dailyReports, openLots } from '#src/chatluong/reports/core/auto-reports'
-import { isOfLot, lotResult } from '#src/chatluong/reports/core/public-results'
-import { isOtherLot, reportedKey } from '#src/chatluong/reports/core/report-lots-rules'
-import { AUTO_REPORTS_FROM } from '#src/chatluong/terms/core/constants'
-import type { LotKey } from '#src/chatluong/terms/core/lot-identity'
+import { dailyReports, openLots } from '#chatluong/reports/core/auto-reports'
+import { isOfLot, lotResult } from '#chatluong/reports/core/public-results'
+import { isOtherLot, reportedKey } from '#chatluong/reports/core/report-lots-rules'
+import { AUTO_REPORTS_FROM } from '#chatluong/terms/core/constants'
+import type { LotKey } from '#chatluong/terms/core/lot-identity'
 import { isDay } from '#utils/dates'
 import { daily, onWrite } from './index'
 

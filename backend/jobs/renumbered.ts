@@ -2,7 +2,7 @@
 import { SAMPLES } from '#records/laboratory'
 import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
 import type { SvrSample } from '#records/laboratory-samples'
-import { LotBook } from '#src/chatluong/terms/core/lot-identity'
+import { LotBook } from '#chatluong/terms/core/lot-identity'
 import { onWrite } from './index'
 
 onWrite(SAMPLES, ({ backend: { documents }, id, before, after }) => {

@@ -6,7 +6,7 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import type { LatexTable, StandardDocument } from '#records/laboratory-standards'
 import { gradeKey } from '#records/factories'
 import type { LatexCertificate, PrintedCertificate, ShippingOrder, SvrCertificate } from '#records/quality-shipping'
-import { latexLots, latexVerdict } from '#src/chatluong/sheets/core/latex'
+import { latexLots, latexVerdict } from '#chatluong/sheets/core/latex'
 import {
   certificateRows,
   deliveredLatex,
@@ -15,12 +15,12 @@ import {
   latexRows,
   overColumn,
   printedCertificate,
-} from '#src/chatluong/shipping/core/certificate'
-import { isInternalGrade } from '#src/chatluong/terms/core/constants'
-import { LotBook, type LotKey, lotKey, numberOf } from '#src/chatluong/terms/core/lot-identity'
-import { type MethodNames, takeMethods } from '#src/chatluong/terms/core/methods'
-import { hasResults } from '#src/chatluong/verdicts/core/evaluate'
-import { DEFAULT_LATEX_SPECS } from '#src/chatluong/verdicts/core/standards-rules'
+} from '#chatluong/shipping/core/certificate'
+import { isInternalGrade } from '#chatluong/terms/core/constants'
+import { LotBook, type LotKey, lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { type MethodNames, takeMethods } from '#chatluong/terms/core/methods'
+import { hasResults } from '#chatluong/verdicts/core/evaluate'
+import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
 import { showDay } from '#utils/dates'
 import { judgeLots, type Reader } from './lot-verdicts'
 

@@ -24,9 +24,9 @@ import {
   SUPPLIERS,
 } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
-import { complaintLacks } from '#src/chatluong/registers/complaints/core/complaints-rules'
-import { hasEnded } from '#src/chatluong/registers/environment/core/environment-rules'
-import { controlEnded } from '#src/chatluong/registers/stability/core/stability-rules'
+import { complaintLacks } from '#chatluong/registers/complaints/core/complaints-rules'
+import { hasEnded } from '#chatluong/registers/environment/core/environment-rules'
+import { controlEnded } from '#chatluong/registers/stability/core/stability-rules'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
 import { keeps } from './laboratory'

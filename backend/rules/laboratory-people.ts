@@ -11,7 +11,7 @@ import {
   PROFILES_HELD,
   TRAININGS_HELD,
 } from '#records/laboratory-people'
-import { assessmentLacks, seededPositions } from '#src/chatluong/people/core/competence'
+import { assessmentLacks, seededPositions } from '#chatluong/people/core/competence'
 import type { Ask, Rule, Rules } from './index'
 import { changed, isAdmin, isOwn, staff } from './people'
 import { inLab, mayInLaboratory, onlyTicks, worksInLab } from './laboratory'

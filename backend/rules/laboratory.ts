@@ -30,9 +30,9 @@ import {
   SEASON_HELD,
 } from '#records/laboratory-held'
 import type { SvrSample } from '#records/laboratory-samples'
-import { productionNumber, RuleBook } from '#src/chatluong/sampling/core/quantity-rules'
-import { getGradeIndicatorsAt, SVR10_ML_FIXED_QTY } from '#src/chatluong/terms/core/constants'
-import { INDICATOR_KEYS, quantityOf } from '#src/chatluong/terms/core/indicators'
+import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
+import { getGradeIndicatorsAt, SVR10_ML_FIXED_QTY } from '#chatluong/terms/core/constants'
+import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { TEST_CHANGES } from '#records/laboratory-audit'
 import { ISSUED_JOBS } from '#records/laboratory-jobs'
 import {
@@ -72,9 +72,9 @@ import {
   SUPPLIERS_HELD,
 } from '#records/laboratory-registers'
 import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
-import { holdsOn } from '#src/chatluong/frame/core/assignments'
-import { evaluationLacks, isRightlyJudged } from '#src/chatluong/assurance/core/evaluation'
-import { FIRST_VALIDATION, MV_2023_DATA } from '#src/chatluong/assurance/core/validation-data'
+import { holdsOn } from '#chatluong/frame/core/assignments'
+import { evaluationLacks, isRightlyJudged } from '#chatluong/assurance/core/evaluation'
+import { FIRST_VALIDATION, MV_2023_DATA } from '#chatluong/assurance/core/validation-data'
 import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import type { Ask, Rule, Rules } from './index'
@@ -82,7 +82,7 @@ import { sendsSample } from './latex-workbook'
 import { ownTicks } from './next-steps'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
 import { insist, noted } from './refusal'
-import { latexSettled, sampleSettled } from '#src/chatluong/samples/core/settled'
+import { latexSettled, sampleSettled } from '#chatluong/samples/core/settled'
 import { keepsSettled } from './settled'
 
 /** Many see the laboratory's page; who has a task there writes in its books. */

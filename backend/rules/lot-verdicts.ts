@@ -6,13 +6,13 @@ import { LAB_SETTINGS, QTY_RULES, type QtyRule, UNCERTAINTY_SETTINGS } from '#re
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import type { AllowableRange, DecisionDocument, GradeTable, StandardDocument } from '#records/laboratory-standards'
-import { productionNumber, RuleBook } from '#src/chatluong/sampling/core/quantity-rules'
-import { getSampSizeTCVN } from '#src/chatluong/sampling/core/sampling-sizes'
-import { INTERNAL_QTY, isInternalGrade, SVR10_ML_FIXED_QTY } from '#src/chatluong/terms/core/constants'
-import { flagOf, quantityOf } from '#src/chatluong/terms/core/indicators'
-import { LotBook, type LotKey, lotKey, numberOf } from '#src/chatluong/terms/core/lot-identity'
-import { evaluate, type SvrLot } from '#src/chatluong/verdicts/core/evaluate'
-import { gatherLots, type Needed, statusOf } from '#src/chatluong/verdicts/core/lot-status'
+import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
+import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
+import { INTERNAL_QTY, isInternalGrade, SVR10_ML_FIXED_QTY } from '#chatluong/terms/core/constants'
+import { flagOf, quantityOf } from '#chatluong/terms/core/indicators'
+import { LotBook, type LotKey, lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { evaluate, type SvrLot } from '#chatluong/verdicts/core/evaluate'
+import { gatherLots, type Needed, statusOf } from '#chatluong/verdicts/core/lot-status'
 import {
   DEFAULT_ALLOWABLE_RANGE,
   DEFAULT_ALLOWABLE_RANGE_TCVN,
@@ -23,7 +23,7 @@ import {
   DEFAULT_UNCERTAINTY,
   standardLabels,
   standardOf,
-} from '#src/chatluong/verdicts/core/standards-rules'
+} from '#chatluong/verdicts/core/standards-rules'
 import { addDays, today } from '#utils/dates'
 import type { Ask } from './index'
 

@@ -14,8 +14,8 @@ import {
   REPORT_NUMBERS,
   type ReportStep,
 } from '#records/quality-reports'
-import { isOtherLot, reportedKey } from '#src/chatluong/reports/core/report-lots-rules'
-import { lotKey } from '#src/chatluong/terms/core/lot-identity'
+import { isOtherLot, reportedKey } from '#chatluong/reports/core/report-lots-rules'
+import { lotKey } from '#chatluong/terms/core/lot-identity'
 import type { Ask, Rules } from './index'
 import { worksInLab } from './laboratory'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'

@@ -11,7 +11,7 @@ import {
   type ShippingOrder,
   SVR_CERTIFICATE_HELD,
 } from '#records/quality-shipping'
-import { nextStatus, statusOf } from '#src/chatluong/shipping/core/order-status'
+import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
 import type { Ask, Rule, Rules } from './index'
 import { issueFault } from './issued-certificates'
 import { intoTrash, worksInLab } from './laboratory'

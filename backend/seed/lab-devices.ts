@@ -10,8 +10,8 @@ import {
   type LabDevice,
   type PlannedWork,
 } from '#records/laboratory-devices'
-import { followingPlan } from '#src/chatluong/equipment/core/control-plan'
-import { _tbKetLuan, figure } from '#src/chatluong/equipment/core/devices'
+import { followingPlan } from '#chatluong/equipment/core/control-plan'
+import { _tbKetLuan, figure } from '#chatluong/equipment/core/devices'
 import { addDays, addMonths, showDay, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from './dice'

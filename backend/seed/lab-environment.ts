@@ -7,7 +7,7 @@ import {
   quantities,
   sheetCode,
   violations,
-} from '#src/chatluong/registers/environment/core/environment-rules'
+} from '#chatluong/registers/environment/core/environment-rules'
 import { addDays, addMonths, today, weekdayNumber } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from './dice'

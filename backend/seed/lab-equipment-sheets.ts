@@ -1,8 +1,8 @@
 // Paper forms of the equipment procedure in the sample company, and the register as it was issued for this year.
 import { EQUIPMENT_PLANS, type EquipmentPlan, type EquipmentSheet, equipmentSheets } from '#records/equipment-sheets'
 import type { LabDevice } from '#records/laboratory-devices'
-import { betweenCalibrations } from '#src/chatluong/equipment/core/control-plan'
-import { indicatorsOfDevice } from '#src/chatluong/equipment/core/devices'
+import { betweenCalibrations } from '#chatluong/equipment/core/control-plan'
+import { indicatorsOfDevice } from '#chatluong/equipment/core/devices'
 import { addMonths, today } from '#utils/dates'
 import type { SampleRecords } from './index'
 import { laboratoryDevices } from './lab-devices'

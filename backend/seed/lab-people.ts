@@ -9,7 +9,7 @@ import {
   type LabSalary,
   type Training,
 } from '#records/laboratory-people'
-import { ASSESSED } from '#src/chatluong/people/core/competence'
+import { ASSESSED } from '#chatluong/people/core/competence'
 import { addDays, addMonths, today } from '#utils/dates'
 import type { SampleRecords } from './index'
 

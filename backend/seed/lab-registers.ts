@@ -17,8 +17,8 @@ import {
   type Supplier,
 } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
-import { sharedWork } from '#src/chatluong/registers/complaints/core/complaints-rules'
-import { REVIEW_INPUTS } from '#src/chatluong/registers/reviews/core/reviews-rules'
+import { sharedWork } from '#chatluong/registers/complaints/core/complaints-rules'
+import { REVIEW_INPUTS } from '#chatluong/registers/reviews/core/reviews-rules'
 import { addDays, addMonths, showDay, today } from '#utils/dates'
 import type { SampleRecords } from './index'
 import { attached, confirmed, tester } from './papers'

@@ -14,7 +14,7 @@ import {
   runRules,
   snapshotOf,
   toStep,
-} from '#src/chatluong/registers/stability/core/stability-rules'
+} from '#chatluong/registers/stability/core/stability-rules'
 import { addDays, addMonths, today, weekdayNumber } from '#utils/dates'
 import { dice } from './dice'
 import type { SampleRecords } from './index'

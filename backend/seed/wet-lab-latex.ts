@@ -3,13 +3,8 @@
 import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { LatexReceipt, LatexSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
-import {
-  computeRow,
-  LATEX_INDICATORS_CONFIG,
-  type LatexIndicator,
-  latexFlags,
-} from '#src/chatluong/terms/core/indicators'
-import { latexIndicators, latexTests, nextLatexNumber } from '#src/chatluong/sheets/core/latex'
+import { computeRow, LATEX_INDICATORS_CONFIG, type LatexIndicator, latexFlags } from '#chatluong/terms/core/indicators'
+import { latexIndicators, latexTests, nextLatexNumber } from '#chatluong/sheets/core/latex'
 import { addDays, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from './dice'

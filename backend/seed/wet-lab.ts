@@ -9,18 +9,18 @@ import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-cali
 import { QTY_RULES, type QtyRule, type Tracking } from '#records/laboratory-plan'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet, TimeSlot } from '#records/laboratory-sheets'
-import { getGradeIndicatorsAt, gradeOfProduct, SVR10_ML_FIXED_QTY } from '#src/chatluong/terms/core/constants'
-import { INDICATOR_TIME_EQUIP_CONFIG, instrumentsOf } from '#src/chatluong/sheets/core/equipment-rules'
-import { emptyLot, evaluate } from '#src/chatluong/verdicts/core/evaluate'
-import { computeRow, flagOf, quantityOf, SVR_INDICATORS, svrIndicators } from '#src/chatluong/terms/core/indicators'
-import { _buildTrackingId, type ChainEntry, modeOf, phaseOf } from '#src/chatluong/sampling/core/sampling-chain'
-import { getSampSizeTCVN } from '#src/chatluong/sampling/core/sampling-sizes'
+import { getGradeIndicatorsAt, gradeOfProduct, SVR10_ML_FIXED_QTY } from '#chatluong/terms/core/constants'
+import { INDICATOR_TIME_EQUIP_CONFIG, instrumentsOf } from '#chatluong/sheets/core/equipment-rules'
+import { emptyLot, evaluate } from '#chatluong/verdicts/core/evaluate'
+import { computeRow, flagOf, quantityOf, SVR_INDICATORS, svrIndicators } from '#chatluong/terms/core/indicators'
+import { _buildTrackingId, type ChainEntry, modeOf, phaseOf } from '#chatluong/sampling/core/sampling-chain'
+import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
 import {
   DEFAULT_ALLOWABLE_RANGE,
   DEFAULT_DECISION_RULES,
   DEFAULT_SVR_SPECS,
   DEFAULT_UNCERTAINTY,
-} from '#src/chatluong/verdicts/core/standards-rules'
+} from '#chatluong/verdicts/core/standards-rules'
 import type { Backend } from '#backend/services'
 import { addDays, addMonths, today } from '#utils/dates'
 import { round } from '#utils/numbers'

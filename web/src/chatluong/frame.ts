@@ -1,10 +1,8 @@
 // The frame of the laboratory page: its tabs, by their numbers too, and the links that open one of them.
-import { html } from 'lit-html'
 import { currentTab, goTo, startFrame as start } from '#components/frame'
-import { empty, show } from '#components/screens'
 import { accountChip } from '#profile/account'
 import { modules, publish } from '#utils/modules'
-import { files, isOffered, tabs } from './tabs'
+import { SCREENS, tabs } from './tabs'
 
 const boxed = tabs.map((tab, number) => ({
   ...tab,
@@ -18,17 +16,17 @@ const marked = (tab: (typeof boxed)[number]) => (tab.waits?.() ? { ...tab, label
 export function startFrame() {
   start({
     title: '🧪 Kiểm nghiệm',
-    groups: () => [{ label: 'Kiểm nghiệm', tabs: boxed.filter(isOffered).map(marked) }],
-    files,
+    groups: () => [{ label: 'Kiểm nghiệm', tabs: boxed.map(marked) }],
+    files: SCREENS,
     user: accountChip,
     onTab: (key) => modules.PT?.mark(`tab ${key}`, '', true),
   })
 }
 
-/** By number; `part` is the number of a part inside the tab. A tab that is not offered stays closed. */
+/** By number; `part` is the number of a part inside the tab. */
 export async function showTab(number: number, part?: number) {
   const tab = tabs[number]
-  return !!tab && isOffered(tab) && goTo(tab.key, part)
+  return !!tab && goTo(tab.key, part)
 }
 const showKtSubTab = (part: number) => showTab(5, part)
 const showHtSubTab = (part: number) => showTab(8, part)
@@ -50,9 +48,7 @@ async function _moTheoDuongDan() {
 
 /** The tab of the address, else the first one. */
 export async function openFirst() {
-  if ((await _moTheoDuongDan()) || currentTab()) return
-  if (!(await goTo()))
-    show('page', () => empty('Chưa có phần nào mở cho tài khoản này.', html`<a href="/">← Trang chủ</a>`))
+  if (!(await _moTheoDuongDan()) && !currentTab()) await goTo()
 }
 
 const names = { showTab, showKtSubTab, showHtSubTab, _moTheoDuongDan }

@@ -9,13 +9,13 @@ import { startPage } from '#profile/start'
 import { datedCode } from '#utils/codes'
 import { later, publish } from '#utils/modules'
 import { linkedTab, openFirst, startFrame } from './frame'
-import { _cacheHydrate } from './frame/device'
-import { syncLocalToFirestore } from './frame/lists'
-import './frame/libraries'
-import './register-frame/registers'
-import './frame/rights'
-import './sheets/round'
-import { files, tabs } from './tabs'
+import { _cacheHydrate } from '#chatluong/frame/device'
+import { syncLocalToFirestore } from '#chatluong/frame/lists'
+import '#chatluong/frame/libraries'
+import '#chatluong/register-frame/registers'
+import '#chatluong/frame/rights'
+import '#chatluong/sheets/round'
+import { SCREENS, tabs } from './tabs'
 
 // What several tabs call by name: each file imports a module, or a group of them. They are there before the first tab.
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
@@ -39,9 +39,9 @@ function meanwhile() {
   modulesThere = loadBackground()
   staffRead = modulesThere.then(() => {
     const [tab] = linkedTab() ?? []
-    if (tab !== undefined) void files[`./tabs/${tabs[tab]!.key}.ts`]?.()
-    void start('settings', async () => (await import('./settings-loaded')).settingsLoaded())
-    return start('staff', async () => (await import('./people/staff')).loadStaff())
+    if (tab !== undefined) void SCREENS[`./tabs/${tabs[tab]!.key}.ts`]?.()
+    void start('settings', async () => (await import('#chatluong/settings-loaded')).settingsLoaded())
+    return start('staff', async () => (await import('#chatluong/people/staff')).loadStaff())
   })
   waited = modulesThere.then(() => new Promise((done) => setTimeout(done, 3000)))
 }
@@ -49,9 +49,9 @@ function meanwhile() {
 async function open() {
   await modulesThere
   void start('offline', syncLocalToFirestore)
-  void start('equipment', async () => (await import('./equipment/equipment')).loadEquipment())
+  void start('equipment', async () => (await import('#chatluong/equipment/equipment')).loadEquipment())
   const staff = staffRead.then(redraw)
-  void start('factories', async () => (await import('./frame/organisation')).loadFactories())
+  void start('factories', async () => (await import('#chatluong/frame/organisation')).loadFactories())
   // Which indicators a tester sees is known only then; the first tab shows its books to everybody.
   if (linkedTab()) await Promise.race([staff, waited])
   await openFirst()
@@ -59,12 +59,13 @@ async function open() {
 
 publish({ generateCode: datedCode })
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
-publish(later(() => import('./frame/preview'), '_showReportPreview'))
-publish(later(() => import('./samples/sample-labels'), 'printNhanMauLuu'))
-publish(later(() => import('./first-tab'), 'loadTab0'))
-publish(later(() => import('./catalogs/guides'), 'napHuongDanPhuongPhap', 'moHoSoISO', 'moHoSoISOTheoMa'))
+publish(later(() => import('#chatluong/frame/preview'), '_showReportPreview'))
+publish(later(() => import('#chatluong/samples/sample-labels'), 'printNhanMauLuu'))
+publish(later(() => import('#chatluong/first-tab'), 'loadTab0'))
+publish(later(() => import('#chatluong/catalogs/guides'), 'napHuongDanPhuongPhap', 'moHoSoISO', 'moHoSoISOTheoMa'))
 startFrame()
 await traceIfAsked(() => import('#utils/perf-trace'))
 addEventListener('online', () => void start('offline', syncLocalToFirestore))
-if (navigator.maxTouchPoints > 0) void start('numpad', async () => (await import('./sheets/numpad')).startNumpad())
+if (navigator.maxTouchPoints > 0)
+  void start('numpad', async () => (await import('#chatluong/sheets/numpad')).startNumpad())
 startPage({ meanwhile, open })

@@ -1,2 +1,2 @@
 // The statistics of method validation, for whoever reckons with them by name.
-import '#src/chatluong/assurance/core/mv-calc'
+import '#chatluong/assurance/core/mv-calc'

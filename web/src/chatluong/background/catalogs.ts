@@ -1,3 +1,3 @@
 // How rubber is packed, and what stands on printed forms: every tab may ask.
-import '#src/chatluong/catalogs/packing-types'
-import '#src/chatluong/frame/form-templates'
+import '#chatluong/catalogs/packing-types'
+import '#chatluong/frame/form-templates'

@@ -1,2 +1,2 @@
 // The register of measuring equipment: its devices are chosen in many records.
-import '#src/chatluong/equipment/equipment'
+import '#chatluong/equipment/equipment'

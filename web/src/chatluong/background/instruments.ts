@@ -1,2 +1,2 @@
-import '#src/chatluong/equipment/instruments'
-import '#src/chatluong/frame/analysis-table'
+import '#chatluong/equipment/instruments'
+import '#chatluong/frame/analysis-table'

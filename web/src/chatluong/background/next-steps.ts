@@ -1,2 +1,2 @@
 // Every register shows what is left to do after a record was made.
-import '#src/chatluong/next-steps/next-steps'
+import '#chatluong/next-steps/next-steps'

@@ -1,3 +1,3 @@
 // People, their rights, and the factories: every tab asks for them.
-import '#src/chatluong/frame/organisation'
-import '#src/chatluong/people/staff'
+import '#chatluong/frame/organisation'
+import '#chatluong/people/staff'

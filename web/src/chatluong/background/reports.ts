@@ -1,3 +1,3 @@
 // Who tests, compiles and approves, and which lots are published: test sheets, the sample book and reports ask for it.
-import '#src/chatluong/reports/approval'
-import '#src/chatluong/reports/report-locks'
+import '#chatluong/reports/approval'
+import '#chatluong/reports/report-locks'

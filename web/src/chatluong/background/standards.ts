@@ -1,6 +1,6 @@
 // Standards, rules and verdicts: sheets, summaries and reports ask for them.
-import '#src/chatluong/catalogs/test-methods'
-import '#src/chatluong/verdicts/standards'
-import '#src/chatluong/verdicts/decision-rules'
-import '#src/chatluong/verdicts/verdict'
-import '#src/chatluong/verdicts/verdict-year'
+import '#chatluong/catalogs/test-methods'
+import '#chatluong/verdicts/standards'
+import '#chatluong/verdicts/decision-rules'
+import '#chatluong/verdicts/verdict'
+import '#chatluong/verdicts/verdict-year'

@@ -1,2 +1,2 @@
 // Deleting, which every list offers, also without a line.
-import '#src/chatluong/trash/trash'
+import '#chatluong/trash/trash'

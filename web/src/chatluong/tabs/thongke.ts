@@ -1,14 +1,21 @@
 // Figures on lots, and the workbooks that the company and its group ask for.
 import { html } from 'lit-html'
 import { busyButton } from '#components/dialog'
-import { exportTHChatLuongMu } from '#src/chatluong/statistics/statistics-company'
-import { exportBCTapDoan } from '#src/chatluong/statistics/statistics-group'
-import { exportStatsReport } from '#src/chatluong/statistics/statistics-progress'
-import { subTabs } from '#src/chatluong/frame/sub-tabs'
-import { figures } from '#src/chatluong/tabs'
+import { subTabs } from '#chatluong/frame/sub-tabs'
+import { exportTHChatLuongMu } from '#chatluong/statistics/statistics-company'
+import { exportBCTapDoan } from '#chatluong/statistics/statistics-group'
+import { exportStatsReport } from '#chatluong/statistics/statistics-progress'
 import { publish } from '#utils/modules'
 
-const parts = subTabs(figures, 'tkSub', 'Thống kê', ['thongke', 'tk'])
+const parts = subTabs(
+  'tkSub',
+  'Thống kê',
+  ['thongke', 'tk'],
+  [
+    { icon: '📋', label: 'Kết quả các lô', screen: () => import('#chatluong/reports/summary-tab') },
+    { icon: '🚚', label: 'Chất lượng lô để xuất hàng', screen: () => import('#chatluong/statistics/ranking-tab') },
+  ],
+)
 const look = 'btn btn-outline-secondary'
 
 export const view = () =>
@@ -18,7 +25,6 @@ export const view = () =>
       <button type="button" class=${look} @click=${exportBCTapDoan}>📑 Báo cáo Tập đoàn</button>
     </div>
     ${parts.view()}`
-export const open = (part?: number) => parts.open(part)
+export const { open } = parts
 
-export const loadStats = () => open()
-publish({ loadStats })
+publish({ loadStats: () => open() })

@@ -1,0 +1,104 @@
+// The assurance of test results: the page-wide object through which other modules reach it, and its screen.
+import { html } from 'lit-html'
+import { openTab, redraw, show, type TabFiles } from '#components/screens'
+import { _getIndicator, INDICATORS } from '#chatluong/assurance/core/assured'
+import { companyCode } from '#chatluong/catalogs/company-codes'
+import { whenCalled } from '#chatluong/frame/when-called'
+import { publish } from '#utils/modules'
+import { corrections, evaluations, loadAll, olderTests, plans, rounds, validations } from './assurance-books'
+import { _carAdd, _carSoMoi, _carUpdate, _createCARFromEval, _evalTaoHDKP } from './corrections'
+
+const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
+const tabs = [
+  ['plan', '📅 Kế Hoạch Năm'],
+  ['eval', '🎯 Phiên Đánh Giá'],
+  ['pt', '🏆 Thử Nghiệm Thành Thạo'],
+  ['mv', '📑 Xác Nhận GTSD PP (MV)'],
+] as const
+type Tab = (typeof tabs)[number][0]
+const offered = tabs.filter(([key]) => files[`./tabs/${key}.ts`])
+
+const pane = 'adminSubTab9'
+let chosen: Tab = 'plan'
+
+const view = () =>
+  html`<div class="k-bar align-items-baseline mb-2">
+      <h2 class="h5 m-0">🛡️ ĐẢM BẢO KẾT QUẢ THỬ NGHIỆM</h2>
+      <small class="text-secondary"
+        >(${[companyCode('assuranceProc'), 'ISO 17025 §7.7 / ARL 05 §7.7'].filter(Boolean).join(' / ')})</small
+      >
+    </div>
+    <div class="btn-group flex-wrap mb-3" id="qaTabNav" role="tablist">
+      ${offered.map(
+        ([key, label]) =>
+          html`<button
+            type="button"
+            role="tab"
+            id="qaTab_${key}"
+            aria-selected=${key === chosen}
+            class=${key === chosen ? 'btn btn-primary' : 'btn btn-outline-secondary'}
+            @click=${() => showTab(key)}
+          >
+            ${label}
+          </button>`,
+      )}
+    </div>
+    ${offered.map(([key]) => html`<section id="qaPane_${key}" ?hidden=${key !== chosen}></section>`)}`
+
+async function showTab(key: Tab) {
+  chosen = key
+  show(pane, view)
+  await openTab(files, key, `qaPane_${key}`)
+}
+
+/** The screen, with the tab that was shown last. */
+const init = () => showTab(chosen)
+
+const operations = {
+  INDICATORS,
+  _getIndicator,
+  loadAll,
+  init,
+  showTab,
+  /** For the steps that follow a record. */
+  dsDanhGia: () => evaluations.rows,
+  dsDotPT: () => rounds.rows,
+  _state: {
+    plans: plans.rows,
+    evaluations: evaluations.rows,
+    pts: olderTests.rows,
+    rounds: rounds.rows,
+    validations: validations.rows,
+    cars: corrections.rows,
+  },
+  _cars: corrections.rows,
+  _carSoMoi,
+  _carAdd,
+  _carUpdate,
+  _createCARFromEval,
+  _evalTaoHDKP,
+  _veLaiEval: redraw,
+  _veLaiPT: redraw,
+  _veLaiMV: redraw,
+}
+
+/**
+ * Operations that other modules call by the page-wide name. A file that has more adds them:
+ * `offer({ openEval })`, with `declare module './assurance-module' { interface Assurance { openEval: … } }`.
+ */
+type Operations = typeof operations
+export interface Assurance extends Operations {}
+export const QlclAssurance = operations as Assurance
+export const offer = (more: Partial<Assurance>) => void Object.assign(QlclAssurance, more)
+
+const later = (...part: [load: () => Promise<unknown>, ...names: (keyof Assurance)[]]) =>
+  offer(whenCalled(() => QlclAssurance, ...part))
+later(() => import('./tabs/plan'), 'openPlanItem', '_setPlanYear', 'printPL1')
+later(() => import('./tabs/eval'), 'openEval', 'printPL4')
+later(() => import('./tabs/pt'), 'openRound')
+later(() => import('./tabs/mv'), 'openCreateMV', 'showMVHistory', 'printMV')
+later(() => import('./audits'), 'renderAuditTab', 'openAudit')
+later(() => import('./correction-form'), 'openCAR', 'openFix', 'printCAR', 'printFix')
+later(() => import('./correction-list'), 'renderCARTab', 'printSoCar')
+
+publish({ QlclAssurance })

@@ -1,0 +1,37 @@
+// The parts that show the records of the assurance module. Its lists are loaded once, whichever is opened first.
+import { html } from 'lit-html'
+import { _capState, _dongBoStateChoModule } from '#chatluong/frame/page'
+import { _dangTai } from '#chatluong/register-frame/registers'
+import { QlclAssurance } from './assurance-module'
+
+let loaded = false
+
+/** People and the lists; what failed is loaded at the next opening. */
+async function load() {
+  await _capState()
+  if (loaded) return
+  _dongBoStateChoModule()
+  try {
+    await QlclAssurance.loadAll()
+    loaded = true
+  } catch (error) {
+    console.error('[Hồ Sơ Hệ Thống] nạp Đảm bảo KQ:', (error as Error).message)
+  }
+}
+
+/** Internal audits and corrective actions stand by themselves. */
+export const assurancePart = (pane: string, render: () => unknown) => ({
+  view: () => html`<div id=${pane}></div>`,
+  open: async () => {
+    if (!loaded) _dangTai(pane)
+    await load()
+    render()
+  },
+})
+
+/** Plan, evaluations, proficiency tests and validations. */
+export const view = () => html`<div id="adminSubTab9"></div>`
+export async function open() {
+  await load()
+  await QlclAssurance.init()
+}

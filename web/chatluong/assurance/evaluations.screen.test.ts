@@ -1,0 +1,114 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { LabAssignment } from '#records/laboratory'
+import { EVALUATIONS, type Evaluation } from '#records/laboratory-assurance'
+import { refill, staffAssignments } from '#chatluong/frame/page'
+import { db, doc, updateDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { evaluations, validations } from './assurance-books'
+import './evaluation-form'
+import { QlclAssurance } from './assurance-module'
+
+const before = modules.currentUser
+beforeAll(() => void (modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser))
+afterAll(() => {
+  modules.currentUser = before
+  refill(staffAssignments, [])
+})
+
+const row = { lot: '7', sampleNo: '1', result1: 0.3, result2: 0.31, deviationR: 0.01, allowedR: 0.02, pass: true }
+const draft = {
+  evalDate: '2026-03-07',
+  indicator: 'TRO',
+  grade: 'SVR 10',
+  mvVersion: '2023',
+  conclusion: '',
+  rows: [row],
+  overallResult: 'pass',
+  status: 'draft',
+}
+const field = (label: string) => document.querySelector<HTMLInputElement>(`[aria-label="${label}"], #${label}`)!
+const type = (label: string, value: string) => {
+  field(label).value = value
+  for (const name of ['input', 'change']) field(label).dispatchEvent(new Event(name, { bubbles: true }))
+}
+const press = (text: string) =>
+  [...document.querySelectorAll('button')]
+    .filter((one) => one.textContent?.includes(text))
+    .at(-1)!
+    .click()
+const told = (text: string) => expect.poll(() => document.body.textContent).toContain(text)
+
+test('two people work on one evaluation; nobody signs what he has not seen, and signed it stays as it was judged', async () => {
+  const { documents } = await withBackend({ [`${EVALUATIONS}/e`]: { ...draft, performerId: 'lan' } })
+  const stored = () => documents.get<Evaluation>(`${EVALUATIONS}/e`)!
+  refill(validations.rows, [])
+  await evaluations.load()
+  QlclAssurance.openEval('e')
+  documents.update(`${EVALUATIONS}/e`, { conclusion: 'Đo lại mẫu 1', correctiveActionId: 'c' })
+  type('KQ đo lại, dòng 1', '0,9')
+  await QlclAssurance.saveEval()
+  expect(stored()).toMatchObject({ conclusion: 'Đo lại mẫu 1', overallResult: 'fail', rows: [{ result2: 0.9 }] })
+  expect(evaluations.byId('e')).toMatchObject({ correctiveActionId: 'c', conclusion: 'Đo lại mẫu 1' })
+
+  documents.update(`${EVALUATIONS}/e`, { rows: [row, { ...row, sampleNo: '2' }] })
+  const sign = async () => {
+    QlclAssurance.openEval('e')
+    const done = QlclAssurance.signEval()
+    await expect.poll(() => document.body.textContent).toContain('Sau khi ký không sửa được')
+    press('Ký')
+    await done
+  }
+  await sign()
+  await told('vừa được sửa trên máy khác')
+  expect(stored().status).toBe('draft')
+  QlclAssurance.closeEval()
+  await sign()
+  expect(stored()).toMatchObject({ status: 'signed', signedByUserId: 'tester', overallResult: 'pass' })
+
+  const data = { TRO: { 'SVR 10': { r: 0, rPct: 0, R: 0.001, RPct: 0, bias: 0, U: 0 } } }
+  validations.rows.push({ id: 'strict', version: '2027', status: 'active', data } as never)
+  QlclAssurance.openEval('e')
+  await expect.poll(() => field('evOverall').textContent).toBe('✓ ĐẠT')
+  expect(field('evMVInfo').textContent).toContain('2023')
+  QlclAssurance.closeEval()
+  refill(validations.rows, [])
+})
+
+test('who only enters results neither signs nor changes what is signed', async () => {
+  const assignment = { userId: 'lan', permissions: { canInput: true } } as LabAssignment
+  await withBackend(
+    {
+      [`${EVALUATIONS}/a`]: draft,
+      [`${EVALUATIONS}/b`]: { ...draft, status: 'signed', signedByUserId: 'cao' },
+      'qualityRoleAssignments/1': assignment,
+      'qualityPermIndex/lan': { assignments: ['1'] },
+    },
+    { as: { uid: 'lan', role: 'user', appRolesCache: { chatluong: { roles: ['staff'] } } } },
+  )
+  const write = (id: string, data: object) => updateDoc(doc(db, EVALUATIONS, id), data)
+  await write('a', { conclusion: 'Khá' })
+  await expect(write('a', { status: 'signed', signedByUserId: 'lan' })).rejects.toThrow()
+  await expect(write('b', { conclusion: 'Khá' })).rejects.toThrow()
+  await expect(write('b', { status: 'draft', signedByUserId: null })).rejects.toThrow()
+  await write('b', { correctiveActionId: 'c' })
+})
+
+test('who approves signs the evaluations of others, not his own, and none that says nothing', async () => {
+  await withBackend(
+    {
+      [`${EVALUATIONS}/own`]: { ...draft, performerId: 'cao' },
+      [`${EVALUATIONS}/other`]: { ...draft, performerId: 'lan' },
+      [`${EVALUATIONS}/blank`]: { ...draft, performerId: 'lan', rows: [] },
+      [`${EVALUATIONS}/wrong`]: { ...draft, performerId: 'lan', rows: [{ ...row, result2: 0.9 }] },
+      'qualityRoleAssignments/1': { userId: 'cao', permissions: { canApprove: true } },
+      'qualityPermIndex/cao': { assignments: ['1'] },
+    },
+    { as: { uid: 'cao', role: 'user', appRolesCache: { chatluong: { roles: ['staff'] } } } },
+  )
+  const sign = (id: string) => updateDoc(doc(db, EVALUATIONS, id), { status: 'signed', signedByUserId: 'cao' })
+  await sign('other')
+  await expect(sign('own')).rejects.toThrow()
+  await expect(sign('blank')).rejects.toThrow('Còn thiếu: kết quả')
+  await expect(sign('wrong')).rejects.toThrow() // "pass" stands over a difference of 0,6
+})

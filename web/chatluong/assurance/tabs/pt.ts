@@ -1,0 +1,482 @@
+// Proficiency tests: the rounds of outside programmes in which the laboratory takes part, and how it did.
+import { userName } from '#utils/current-user'
+import { html, nothing } from 'lit-html'
+import { chart } from '#components/chart'
+import { type Choice, choices } from '#components/choices'
+import { ask, busyButton, reasonOf } from '#components/dialog'
+import { numberField, typedNumber } from '#components/number-field'
+import { redraw } from '#components/screens'
+import { selectField } from '#components/select-field'
+import { showToast } from '#components/toast'
+import { unlessTyped } from '#components/unless-typed'
+import type { Attachment } from '#records/attachments'
+import { type PtRound, type PtRow, PT_ROUNDS_HELD } from '#records/laboratory-assurance'
+import { providers, rounds } from '#chatluong/assurance/assurance-books'
+import { offer } from '#chatluong/assurance/assurance-module'
+import { _carAdd, _carSoMoi } from '#chatluong/assurance/corrections'
+import { sheetLink } from '#chatluong/assurance/sheet-link'
+import { attachments } from '#chatluong/frame/attachments'
+import { _getIndicator } from '#chatluong/assurance/core/assured'
+import {
+  belongsTo,
+  changeCell,
+  groupOf,
+  indicatorsOf,
+  isDouble,
+  nextRound,
+} from '#chatluong/assurance/core/proficiency'
+import { huongDanPhuongPhapHtml } from '#chatluong/catalogs/guides'
+import { timCAR } from '#chatluong/assurance/raised-corrections'
+import { personChoices, personName } from '#chatluong/frame/organisation'
+import { registerFields } from '#chatluong/register-frame/register-form'
+import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
+import { registerList } from '#chatluong/register-frame/register-list'
+import { printRegister, printTable } from '#chatluong/register-frame/register-print'
+import { showDay, today } from '#utils/dates'
+
+const labelOf = (ma: string) => _getIndicator(ma)?.label ?? ma
+const nameOf = ({ nam, dot, ...one }: PtRound) => `${groupOf(one)} đợt ${dot}/${nam}`
+const emptyRow = (ma: string): PtRow => ({
+  ma,
+  nguoiThucHien: '',
+  kqPhong: null,
+  giaTriGan: null,
+  sd: null,
+  z: null,
+  kyHieu: null,
+  hoSo: [],
+  ghiChu: '',
+})
+
+const documents = [
+  ['tepDangKy', 'Đăng ký tham gia'],
+  ['tepPhanCong', 'Phân công, hướng dẫn'],
+  ['tepBaoCao', 'Báo cáo của nhà cung cấp'],
+  ['tepKhac', 'Giấy tờ khác'],
+] as const
+
+export const register: Register<PtRound> = labRegister<PtRound>({
+  book: rounds,
+  pane: 'ptPane',
+  holds: PT_ROUNDS_HELD,
+  rights: ['canInput', 'canApprove', 'canManageHR'],
+  refusal: 'Không đủ quyền',
+  create() {
+    const nam = +today().slice(0, 4)
+    return {
+      nam,
+      dot: nextRound(rounds.rows, { nam }),
+      nhom: 'SVR',
+      chuongTrinh: '',
+      nhaCungCap: '',
+      tuNgay: '',
+      denNgay: '',
+      chiTieu: [],
+      createdBy: userName(),
+    }
+  },
+  wholeNumbers: ['nam', 'dot'],
+  check(row) {
+    if (!row.nam || !row.dot) return 'Nhập năm và đợt'
+    if (isDouble(rounds.rows, row)) return `Đã có hồ sơ ${nameOf(row)}`
+    row.updatedBy = userName()
+    return undefined
+  },
+  saved: () => 'Đã lưu hồ sơ đợt PT',
+  deletion: (row) => ({ title: 'Xóa đợt', message: nameOf(row) }),
+  followed: () => 'pt',
+  followsOnlyAdding: true,
+  staysOpen: true,
+  list,
+  detail,
+})
+
+const looks: Record<string, string> = { Đạt: 'k-st ok', '1*': 'k-st warn', '2*': 'k-st bad' }
+const symbol = ({ kyHieu }: PtRow) => (kyHieu ? html`<span class=${looks[kyHieu]!}>${kyHieu}</span>` : '—')
+
+function list() {
+  return html`${registerList(register, {
+    title: 'Thử nghiệm thành thạo',
+    notice: 'ISO/IEC 17025 §7.7.2 — so sánh liên phòng.',
+    form: 'QA-PT',
+    rows: register.ds().filter(({ deleted }) => !deleted),
+    add: 'Đợt mới',
+    empty: 'Chưa có đợt thử nghiệm thành thạo nào',
+    followed: { pt: 'đợt thử nghiệm thành thạo' },
+    columns: [
+      { label: 'Đợt', show: nameOf },
+      { label: 'Chương trình', show: ({ chuongTrinh }) => chuongTrinh, wrap: true },
+      { label: 'Nhà cung cấp', show: ({ nhaCungCap }) => nhaCungCap, wrap: true },
+      { label: 'Thời gian', show: ({ tuNgay, denNgay }) => [tuNgay, denNgay].filter(Boolean).map(showDay).join(' – ') },
+      {
+        label: 'Kết quả',
+        show: ({ chiTieu }) =>
+          html`${chiTieu.map((row) => html`<span class="me-2 text-nowrap">${labelOf(row.ma)} ${symbol(row)}</span>`)}`,
+        wrap: true,
+      },
+    ],
+  })}
+  ${scores()}`
+}
+
+/** The z-scores of the last rounds, indicator by indicator. */
+function scores() {
+  const past = [...rounds.rows].filter(({ deleted }) => !deleted).reverse()
+  const keys = [...new Set(past.flatMap(({ chiTieu }) => chiTieu.filter(({ z }) => z !== null).map(({ ma }) => ma)))]
+  if (!keys.length) return nothing
+  const bound = (value: number, color: string) => ({
+    type: 'line' as const,
+    yMin: value,
+    yMax: value,
+    borderColor: color,
+    borderDash: [6, 4],
+    borderWidth: 1,
+  })
+  return html`<h3 class="h6 mt-4">Z-score qua các đợt</h3>
+    ${chart(
+      {
+        type: 'line',
+        data: {
+          labels: past.map(nameOf),
+          datasets: keys.map((ma) => ({
+            label: labelOf(ma),
+            data: past.map(({ chiTieu }) => chiTieu.find((row) => row.ma === ma)?.z ?? null),
+            spanGaps: true,
+          })),
+        },
+        options: {
+          scales: { y: { suggestedMin: -3.5, suggestedMax: 3.5 } },
+          plugins: {
+            annotation: {
+              annotations: [bound(2, '#b26b00'), bound(-2, '#b26b00'), bound(3, '#a61b1b'), bound(-3, '#a61b1b')],
+            },
+          },
+        },
+      },
+      { label: 'Z-score của các đợt thử nghiệm thành thạo' },
+    )}`
+}
+
+// ---- the open round
+
+function detail(round: PtRound) {
+  const may = register.may()
+  const group = groupOf(round)
+  return html`<div class="k-bar align-items-center mb-3">
+      <button type="button" class="btn btn-outline-secondary" @click=${register.leave}>← Danh sách</button>
+      <h2 class="h5 m-0">${register.open ? nameOf(round) : 'Đợt mới'}</h2>
+      <div class="d-flex gap-2 k-push">
+        <button type="button" class="btn btn-outline-secondary" @click=${printPT}>🖨 In</button>
+        ${may ? busyButton('💾 Lưu', saveRound) : nothing}
+      </div>
+    </div>
+    <div class="card card-body">
+      <div class="row g-3 mb-3">
+        ${selectField(
+          'ptNhom',
+          'Nhóm chỉ tiêu',
+          choices(['SVR', 'Latex'], group),
+          (value) => _ptDoiNhom(value as 'SVR' | 'Latex'),
+          { look: 'col-sm-6 col-lg-4', disabled: !may },
+        )}
+      </div>
+      ${registerFields(register, [
+        { name: 'nam', label: 'Năm', kind: 'number', required: true },
+        { name: 'dot', label: 'Đợt', kind: 'number', required: true },
+        { name: 'chuongTrinh', label: 'Chương trình' },
+        { name: 'nhaCungCap', label: 'Nhà cung cấp', suggest: providerNames() },
+        { name: 'tuNgay', label: 'Từ ngày', kind: 'date' },
+        { name: 'denNgay', label: 'Đến ngày', kind: 'date' },
+      ])}
+      <h3 class="h6 mt-4">Chỉ tiêu, phân công và kết quả</h3>
+      <div class="k-scroll">
+        <table class="table k-table k-edit align-middle mb-2">
+          <thead>
+            <tr>
+              <th>Chỉ tiêu</th>
+              <th>Người thực hiện</th>
+              <th class="k-num">KQ phòng</th>
+              <th class="k-num">Giá trị ấn định</th>
+              <th class="k-num">SD</th>
+              <th class="k-num">Z-score</th>
+              <th>Ký hiệu</th>
+              <th>Ghi chú</th>
+              <th>Hồ sơ</th>
+              <th></th>
+            </tr>
+          </thead>
+          <tbody>
+            ${round.chiTieu.map((row, at) => resultRow(round, row, at, may))}
+          </tbody>
+        </table>
+      </div>
+      ${
+        may
+          ? html`<div>
+              <button type="button" class="btn btn-outline-secondary" @click=${_ptThemChiTieu}>+ Thêm chỉ tiêu</button>
+            </div>`
+          : nothing
+      }
+      <h3 class="h6 mt-4">Giấy tờ của đợt</h3>
+      <div class="row g-3">
+        ${documents.map(
+          ([field, label]) =>
+            html`<div class="col-sm-6 col-lg-3">
+              <b>${label}</b>
+              ${files(round, field, round[field], may)}
+            </div>`,
+        )}
+      </div>
+    </div>`
+}
+
+const providerNames = () =>
+  [
+    ...new Set([...providers.rows.map(({ ten, name }) => ten || name), ...rounds.rows.map((one) => one.nhaCungCap)]),
+  ].filter((name): name is string => !!name)
+
+/** Files of the round or of one of its rows, which may be moved or replaced while a file is being sent. */
+function files(
+  round: PtRound,
+  field: (typeof documents)[number][0] | 'hoSo',
+  list: Attachment[] | undefined,
+  may: boolean,
+) {
+  function put(from: Attachment[] | undefined, to: Attachment[] | undefined) {
+    const holders: { [name in typeof field]?: Attachment[] }[] = field === 'hoSo' ? round.chiTieu : [round]
+    const holder = holders.find((one) => one[field] === from)
+    if (holder) Object.assign(holder, { [field]: to })
+    return !!holder
+  }
+  async function store(next: Attachment[]) {
+    if (register.row !== round) throw new Error('đợt đã đóng trước khi tệp được lưu')
+    if (!put(list, next)) throw new Error('hồ sơ đã đổi trong lúc tải tệp, hãy thử lại')
+    if (await register.luu(true)) return
+    put(next, list)
+    redraw()
+    throw new Error('hồ sơ chưa lưu được')
+  }
+  if (!may && !list?.length) return html`<div class="text-secondary">chưa có</div>`
+  return attachments({
+    files: list,
+    folder: async () => (register.open || (await register.luu(true)) ? `ptRecords/${register.open}` : ''),
+    ...(may && {
+      add: (file: Attachment) => store([...(list ?? []), { ...file, nguoi: userName() }]),
+      remove: (file: Attachment) => store((list ?? []).filter((one) => one !== file)),
+    }),
+    label: '📎 Thêm tệp',
+    removing: 'Xóa tệp này khỏi hồ sơ?',
+    added: 'Đã tải tệp lên',
+  })
+}
+
+/** Also one whose number the round could not keep. */
+const sheetOf = ({ correctiveActionId, ma }: PtRow) => timCAR(correctiveActionId, 'PT', register.open || undefined, ma)
+
+function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
+  const indicator = _getIndicator(row.ma)
+  const sheet = sheetOf(row)
+  const choose = (field: keyof PtRow, label: string, options: readonly (string | Choice)[], first?: string) =>
+    html`<select
+      class="form-select"
+      style="min-width:7.5rem"
+      aria-label="${label}, ${labelOf(row.ma)}"
+      ?disabled=${!may}
+      @change=${({ target }: Event) => _ptSetCell(at, field, (target as HTMLSelectElement).value)}
+    >
+      ${choices(options, row[field] as string, first)}
+    </select>`
+  // The score shows behind the empty field as well: it is reckoned while the person comes there from the field before.
+  const number = (field: 'kqPhong' | 'giaTriGan' | 'sd' | 'z', label: string) =>
+    html`<td style="min-width:6.5rem">
+      ${numberField({
+        label: `${label}, ${labelOf(row.ma)}`,
+        value: row[field],
+        disabled: !may,
+        placeholder: field === 'z' ? typedNumber(row.z) : undefined,
+        signed: field === 'z',
+        change: (value) => _ptSetCell(at, field, value),
+      })}
+    </td>`
+  const own = indicatorsOf(groupOf(round)).map(({ key, label }) => ({ value: key, label }))
+  return html`<tr>
+    <td>
+      ${may ? choose('ma', 'Chỉ tiêu', own) : labelOf(row.ma)}
+      <div class="small text-secondary">${indicator?.method} ${huongDanPhuongPhapHtml(row.ma)}</div>
+    </td>
+    <td>
+      ${may ? choose('nguoiThucHien', 'Người thực hiện', personChoices(), '— chọn KNV —') : personName(row.nguoiThucHien)}
+    </td>
+    ${number('kqPhong', 'KQ phòng')} ${number('giaTriGan', 'Giá trị ấn định')} ${number('sd', 'SD')}
+    ${number('z', 'Z-score')}
+    <td>${may ? choose('kyHieu', 'Ký hiệu', ['Đạt', '1*', '2*'], '—') : symbol(row)}</td>
+    <td>
+      <input
+        class="form-control"
+        style="min-width:8rem"
+        aria-label="Ghi chú, ${labelOf(row.ma)}"
+        ?disabled=${!may}
+        .value=${unlessTyped(row.ghiChu)}
+        @change=${({ target }: Event) => _ptSetCell(at, 'ghiChu', (target as HTMLInputElement).value)}
+      />
+    </td>
+    <td>${files(round, 'hoSo', row.hoSo, may)}</td>
+    <td>
+      <div class="d-flex align-items-center gap-1">
+        ${
+          sheet
+            ? html`<div class="d-flex flex-column align-items-start gap-1">${sheetLink(sheet)}</div>`
+            : may && row.kyHieu === '2*'
+              ? busyButton('Lập phiếu HĐKP', () => _ptTaoCAR(at), { look: 'btn btn-sm btn-outline-danger' })
+              : nothing
+        }
+        ${
+          may
+            ? html`<button
+                type="button"
+                class="btn btn-link text-danger"
+                title="Bỏ chỉ tiêu"
+                aria-label="Bỏ chỉ tiêu ${labelOf(row.ma)}"
+                @click=${() => _ptXoaChiTieu(at)}
+              >
+                🗑
+              </button>`
+            : nothing
+        }
+      </div>
+    </td>
+  </tr>`
+}
+
+// ---- what its controls do
+
+export const openRound = (id?: string) => register.mo(id)
+const closeRound = () => register.dong()
+const saveRound = () => register.luu()
+const _ptSet = (field: string, value: unknown) => register.dat(field, value)
+
+function _ptSetCell(at: number, field: keyof PtRow, value: unknown) {
+  const row = register.row?.chiTieu[at]
+  if (row) register.row!.chiTieu[at] = changeCell(row, field, value)
+  redraw()
+}
+
+async function _ptDoiNhom(group: 'SVR' | 'Latex') {
+  const round = register.row
+  if (!round || groupOf(round) === group) return
+  const others = round.chiTieu.filter((row) => !belongsTo(group, row)).length
+  const text = `Đổi sang nhóm ${group} sẽ bỏ ${others} chỉ tiêu không thuộc nhóm này. Tiếp tục?`
+  if (others && !(await ask({ title: 'Đổi nhóm chỉ tiêu', text, yes: 'Đổi nhóm' }))) return redraw()
+  round.chiTieu = round.chiTieu.filter((row) => belongsTo(group, row))
+  round.nhom = group
+  if (!register.open) round.dot = nextRound(rounds.rows, round)
+  redraw()
+}
+
+function _ptThemChiTieu() {
+  const round = register.row
+  if (!round) return
+  const next = indicatorsOf(groupOf(round)).find(({ key }) => !round.chiTieu.some(({ ma }) => ma === key))
+  if (!next) return showToast(`Đã thêm hết chỉ tiêu nhóm ${groupOf(round)}`, 'warning')
+  round.chiTieu = [...round.chiTieu, emptyRow(next.key)]
+  redraw()
+}
+
+async function _ptXoaChiTieu(at: number) {
+  const round = register.row
+  const row = round?.chiTieu[at]
+  if (!round || !row) return
+  const filled = row.kqPhong !== null || row.z !== null || row.hoSo.length
+  if (
+    filled &&
+    !(await ask({
+      title: `Bỏ chỉ tiêu ${labelOf(row.ma)}?`,
+      text: 'Kết quả và hồ sơ của chỉ tiêu này không còn trong đợt.',
+      yes: 'Bỏ chỉ tiêu',
+      danger: true,
+    }))
+  )
+    return
+  round.chiTieu = round.chiTieu.filter((one) => one !== row)
+  redraw()
+}
+
+/** A corrective action for an unsatisfactory result. */
+async function _ptTaoCAR(at: number) {
+  const round = register.row
+  const row = round?.chiTieu[at]
+  if (!round || !row) return
+  if (sheetOf(row)) return showToast('Chỉ tiêu này đã có phiếu HĐKP', 'warning')
+  if (!register.open && !(await register.luu(true))) return
+  const { nam, dot, chuongTrinh, nhaCungCap } = round
+  const z = row.z === null ? '?' : typedNumber(row.z)
+  let carCode: string
+  try {
+    const sheet = await _carAdd({
+      carCode: _carSoMoi('yhk', +nam),
+      createdDate: today(),
+      source: 'PT',
+      sourceId: register.open!,
+      indicator: row.ma,
+      issueDescription: `PT ký hiệu 2* — chỉ tiêu ${labelOf(row.ma)}, Z-score = ${z} (đợt ${dot}/${nam}, chương trình: ${chuongTrinh}, nhà cung cấp: ${nhaCungCap})`,
+      status: 'open',
+    })
+    // Its cells may have been changed meanwhile.
+    Object.assign(round.chiTieu.find(({ ma }) => ma === row.ma) ?? row, { correctiveActionId: sheet.id })
+    carCode = sheet.carCode
+  } catch (error) {
+    return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+  if (await register.luu(true)) showToast(`Đã lập ${carCode}`)
+}
+
+async function printPT() {
+  await register.renew()
+  const round = register.row
+  if (!round) return
+  const { chuongTrinh, nhaCungCap, tuNgay, denNgay, chiTieu } = round
+  printRegister({
+    title: 'Phiếu theo dõi thử nghiệm thành thạo',
+    subtitle: `ISO/IEC 17025 §7.7.2 — ${nameOf(round)}`,
+    form: 'QA-PT',
+    wide: true,
+    signs: ['Người lập', 'Lãnh đạo phòng'],
+    body: html`<p>
+        <b>Chương trình:</b> ${chuongTrinh} &emsp; <b>Nhà cung cấp:</b> ${nhaCungCap} &emsp; <b>Thời gian:</b>
+        ${[tuNgay, denNgay].filter(Boolean).map(showDay).join(' – ')}
+      </p>
+      ${printTable(chiTieu, [
+        { label: 'TT', show: (_row, at) => at + 1, centred: true },
+        { label: 'Chỉ tiêu', show: ({ ma }) => labelOf(ma) },
+        { label: 'Phương pháp', show: ({ ma }) => _getIndicator(ma)?.method },
+        { label: 'Người thực hiện', show: ({ nguoiThucHien }) => personName(nguoiThucHien) },
+        { label: 'KQ phòng', show: ({ kqPhong }) => typedNumber(kqPhong), centred: true },
+        { label: 'Giá trị ấn định', show: ({ giaTriGan }) => typedNumber(giaTriGan), centred: true },
+        { label: 'SD', show: ({ sd }) => typedNumber(sd), centred: true },
+        { label: 'Z-score', show: ({ z }) => typedNumber(z), centred: true },
+        { label: 'Đánh giá', show: ({ kyHieu }) => kyHieu, centred: true },
+        { label: 'Ghi chú', show: ({ ghiChu }) => ghiChu },
+      ])}`,
+  })
+}
+
+export const view = () => html`<div id="ptPane"></div>`
+export const open = () => register.render()
+
+const operations = {
+  openRound,
+  closeRound,
+  saveRound,
+  _ptSet,
+  _ptSetCell,
+  _ptDoiNhom,
+  _ptThemChiTieu,
+  _ptXoaChiTieu,
+  _ptTaoCAR,
+  printPT,
+}
+offer(operations)
+type Operations = typeof operations
+declare module '#chatluong/assurance/assurance-module' {
+  interface Assurance extends Operations {}
+}

@@ -1,0 +1,31 @@
+// The factories, as the organisation catalogs have them.
+import { html } from 'lit-html'
+import { table } from '#components/plain-table'
+import { failure } from '#components/screens'
+import { factories } from '#chatluong/frame/page'
+import { areFactoriesUnread, loadFactories } from '#chatluong/frame/organisation'
+
+const none = 'Chưa có nhà máy nào. Thêm nhà máy trong App Nhân Sự (categoryDepartments) với mã bắt đầu NM.'
+const unread = () =>
+  failure('Không tải được danh mục nhà máy.', 'Kiểm tra mạng rồi thử lại.', () => void loadFactories())
+
+export const view = () =>
+  html`<div class="card">
+    ${table({
+      columns: [
+        { label: 'Mã', show: ({ code }) => html`<b>${code}</b>` },
+        { label: 'Tên nhà máy', show: ({ name }) => name },
+        { label: 'Mô tả', show: ({ description }) => description, long: true },
+        { label: 'Phụ trách', show: ({ manager }) => manager },
+        { label: 'Điện thoại', show: ({ phone }) => phone },
+        {
+          label: 'Trạng thái',
+          show: ({ active }) =>
+            active === false ? html`<span class="k-st">Ngừng</span>` : html`<span class="k-st ok">Hoạt động</span>`,
+        },
+      ],
+      rows: factories,
+      none: areFactoriesUnread() ? unread() : none,
+    })}
+  </div>`
+export const open = loadFactories

@@ -1,0 +1,53 @@
+// A list of devices from a workbook into the shown year of the calibration list.
+import { ask, reasonOf } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { codeKey } from '#chatluong/equipment/core/devices'
+import { devicesIn } from '#chatluong/equipment/core/device-list'
+import { calibList, calibration, shownYear } from '#chatluong/equipment/instruments'
+import { asStoredNow } from '#chatluong/frame/lists'
+import { chooseFiles } from '#utils/attachments'
+import { readSheets } from '#utils/excel'
+import { modules } from '#utils/modules'
+
+/** Devices whose number the list has already stay as they are. */
+export async function importDeviceList() {
+  const [file] = await chooseFiles('.xlsx,.xls,.csv')
+  if (!file) return
+  try {
+    const sheets = (await readSheets(file)).map(({ rows }) => devicesIn(rows))
+    const { devices: found, unnumbered } = sheets.find(({ devices }) => devices.length) ?? {
+      devices: [],
+      unnumbered: 0,
+    }
+    await asStoredNow(calibration)
+    const known = new Set(calibList.map(({ soHieu }) => codeKey(soHieu)))
+    const news = found.filter(({ soHieu }) => !known.has(codeKey(soHieu)) && known.add(codeKey(soHieu)))
+    if (!news.length)
+      return showToast(
+        found.length ? 'Danh mục đã có mọi thiết bị trong tệp' : 'Không tìm thấy thiết bị nào trong tệp',
+        'warning',
+      )
+    const skipped = found.length - news.length
+    const text = [
+      `Nhập ${news.length} thiết bị vào danh mục năm ${shownYear()}?`,
+      skipped && `${skipped} thiết bị đã có trong danh mục, giữ nguyên.`,
+      unnumbered && `${unnumbered} dòng không có số hiệu, không nhập.`,
+    ]
+      .filter(Boolean)
+      .join('\n\n')
+    if (!(await ask({ title: file.name, text, yes: 'Nhập' }))) return
+    const by = modules.currentUser?.email ?? ''
+    await calibration.add(
+      news.map((one, at) => ({
+        ...one,
+        year: shownYear(),
+        stt: calibList.length + at + 1,
+        createdBy: by,
+        updatedBy: by,
+      })),
+    )
+    showToast(`Đã nhập ${news.length} thiết bị!`)
+  } catch (error) {
+    showToast(`Không đọc được tệp: ${reasonOf(error)}`, 'error')
+  }
+}

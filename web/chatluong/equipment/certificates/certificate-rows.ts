@@ -1,0 +1,136 @@
+// The certificates of a bundle as somebody looks them over, and the records that they become.
+import { DEVICE_RECORDS, type DeviceRecord, type LabDevice } from '#records/laboratory-devices'
+import { _tbKeHoach, mainOf, planFromRecords } from '#chatluong/equipment/core/control-plan'
+import { congThang } from '#chatluong/frame/core/month-rule'
+import {
+  codeForm,
+  cycleBy,
+  deviceOf,
+  endOf,
+  type ReadCertificate,
+  startOf,
+  textForm,
+  uncertaintyIn,
+} from '#chatluong/equipment/core/scanned-certificates'
+import { faultsOf } from '#utils/declared'
+import type { Recorded } from './certificate-reading'
+
+export interface ImportRow {
+  /** As it was read. */
+  read: ReadCertificate
+  /** With what somebody has corrected. */
+  cert: ReadCertificate
+  equipId: string
+  /** How the device was found. */
+  how: string
+  /** What stands in the field of the device when it is not the device's name. */
+  typed?: string
+  chosen: boolean
+  /** The record that has its number. */
+  recorded?: Recorded
+  /** The page on which the same certificate lies once more, further in front. */
+  copyOf?: number
+  /** Already written in this run. */
+  applied?: boolean
+}
+
+export const numberOf = ({ cert }: ImportRow) => (cert.certNo ?? '').trim()
+/** Without these nobody finds the record again, and no plan follows from it. */
+export const lacks = (row: ImportRow) =>
+  [!numberOf(row) && 'số giấy', !row.cert.calibratedAt && 'ngày hiệu chuẩn'].filter(Boolean).join(', ')
+/** Days that cannot be: a year was misread, or mistyped. */
+export const faultsIn = (row: ImportRow) =>
+  faultsOf(DEVICE_RECORDS, recordOf({ ...row, recorded: undefined })).filter(({ unlikely }) => !unlikely)
+export const isReady = (row: ImportRow) =>
+  row.chosen && !!row.equipId && !row.applied && !lacks(row) && !faultsIn(row).length
+
+const same = (one: ReadCertificate, other: ReadCertificate) =>
+  (['certNo', 'calibratedAt', 'idCode', 'serial'] as const).every((key) => textForm(one[key]) === textForm(other[key]))
+
+/** A row for each certificate. `before`: those of an earlier reading, with what was done to them since. */
+export function rowsOf(
+  certificates: readonly ReadCertificate[],
+  devices: readonly LabDevice[],
+  before: readonly ImportRow[] = [],
+): ImportRow[] {
+  const left = new Set(before)
+  return certificates.map((read, at) => {
+    const isPart = ({ read: one }: ImportRow) =>
+      textForm(one.certNo) === textForm(read.certNo) && startOf(one) >= startOf(read) && endOf(one) <= endOf(read)
+    const old = [...left].find(isPart)
+    if (old) left.delete(old)
+    if (old && startOf(old.read) === startOf(read) && endOf(old.read) === endOf(read)) return old
+    const found = deviceOf(read, devices)
+    const copy = read.certNo ? certificates.slice(0, at).find((one) => same(one, read)) : undefined
+    const row: ImportRow = {
+      read,
+      cert: { ...read },
+      equipId: found?.device.id ?? '',
+      how: found?.how ?? 'chưa chọn',
+      chosen: !copy,
+      copyOf: copy && startOf(copy),
+    }
+    if (!old) return row
+    // Pages of it came later: what is stored already has to be written once more.
+    const { equipId, how, chosen, recorded, applied } = old
+    return { ...row, ...(equipId && { equipId, how }), chosen: chosen || !!applied, recorded }
+  })
+}
+
+/** Takes over what is recorded already (`known` by the numbers' `codeForm`), and answers how many rows did not know it: they are not ticked any more. */
+export function markRecorded(rows: readonly ImportRow[], known: ReadonlyMap<string, readonly Recorded[]>) {
+  let news = 0
+  for (const row of rows) {
+    const likeness = ({ ngay, equipId }: Recorded) => +(ngay === row.cert.calibratedAt) + +(equipId === row.equipId)
+    // Two bodies may have given the same number.
+    const [found] = [...(known.get(codeForm(numberOf(row))) ?? [])].sort((a, b) => likeness(b) - likeness(a))
+    if (found && !row.recorded) {
+      row.chosen = false
+      news++
+    }
+    row.recorded = found
+  }
+  return news
+}
+
+export const verdicts: Record<string, readonly [string, string]> = {
+  dat: ['Đạt', 'text-success'],
+  khongdat: ['Không đạt', 'text-danger'],
+  khongketluan: ['Không kết luận', 'text-secondary'],
+}
+
+type Fields = Omit<DeviceRecord, 'id'>
+
+/** The record of a certificate. Over an older one goes only what the certificate says. */
+export function recordOf({ cert, equipId, recorded }: ImportRow, device?: LabDevice): Partial<Fields> {
+  const { calibratedAt: ngay = '', calibDueAt, certOrg = '', certNo = '', calibResult = '' } = cert
+  const cycle = cycleBy(cert, device)
+  const { uValue, unit } = uncertaintyIn(cert.uncertainty)
+  const content = [
+    cert.calibRange && `HC: ${cert.calibRange}`,
+    (cert.sealNo || cert.sealNo2) && `Tem ${[cert.sealNo, cert.sealNo2].filter(Boolean).join(', ')}`,
+    cert.correction && `Hiệu chính ${cert.correction}`,
+    cert.note,
+  ]
+  const fields = {
+    equipId,
+    ngay,
+    donVi: certOrg,
+    soGiay: certNo.trim(),
+    noiDung: content.filter(Boolean).join(' · '),
+    hanKeTiep: calibDueAt || (ngay && cycle ? congThang(ngay, cycle) : ''),
+    uValue,
+    unit: uValue === null ? '' : unit || cert.unit || device?.unit || '',
+    ketQua: calibResult === 'dat' ? 'Đạt' : calibResult === 'khongdat' ? 'Không đạt' : '',
+  } satisfies Partial<Fields>
+  if (recorded) return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== '' && value !== null))
+  return { loai: device?.controlType === 'kiemdinh' ? 'kiemdinh' : 'hieuchuan', ...fields }
+}
+
+/** The milestone and the due date that these certificates leave the device with. */
+export function planAfter(rows: readonly ImportRow[], device: LabDevice) {
+  const records = rows.map((row) => ({ ...recordOf({ ...row, recorded: undefined }, device), id: '' }) as DeviceRecord)
+  const { calibDate, nextCalibDate } = planFromRecords(device, records)
+  const { moc = '' } = mainOf(_tbKeHoach(device)) ?? {}
+  return moc > calibDate ? { from: moc, due: device.nextCalibDate ?? '' } : { from: calibDate, due: nextCalibDate }
+}

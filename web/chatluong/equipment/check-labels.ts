@@ -1,0 +1,44 @@
+// The label of an internal check.
+import { html } from 'lit-html'
+import { _tbTim, deviceChoices } from './equipment'
+import { printNhanKTNoiBo } from '#chatluong/samples/sample-labels'
+import { personChoices } from '#chatluong/frame/organisation'
+import { draft, registerFields } from '#chatluong/register-frame/register-form'
+import { userName } from '#utils/current-user'
+import { today } from '#utils/dates'
+
+let proposed = today()
+const row = { id: '', name: '', number: '', checker: '', day: proposed, result: 'dat' }
+const form = draft('nhanKT', row, (field) => {
+  const device = field === 'id' && _tbTim(row.id)
+  if (device) Object.assign(row, { name: device.name ?? '', number: device.code ?? '' })
+})
+
+export function open() {
+  row.checker ||= userName()
+  const now = today() // the page may have stayed open overnight
+  if (row.day === proposed) row.day = now
+  proposed = now
+}
+
+export const view = () =>
+  html`${registerFields(form, [
+      {
+        name: 'id',
+        label: 'Thiết bị',
+        options: [{ value: '', label: '— chọn thiết bị —' }, ...deviceChoices()],
+        width: 'half',
+      },
+      { name: 'name', label: 'Tên thiết bị', required: true, width: 'half' },
+      { name: 'number', label: 'Số hiệu' },
+      { name: 'checker', label: 'Người kiểm tra', suggest: personChoices().map(({ label }) => label) },
+      { name: 'day', label: 'Ngày kiểm tra', kind: 'date' },
+      {
+        name: 'result',
+        label: 'Kết quả',
+        options: [
+          { value: 'dat', label: 'Đạt' },
+          { value: 'khongdat', label: 'Không đạt' },
+        ],
+      },
+    ])} <button type="button" class="btn btn-primary mt-3" @click=${() => printNhanKTNoiBo(row)}>🖨 In nhãn</button>`

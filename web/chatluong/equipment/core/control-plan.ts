@@ -1,0 +1,188 @@
+// When the laboratory's devices are calibrated, verified, checked and maintained. Every due date is counted from the
+// milestone itself, never from an earlier result: the 31st comes back after a short month.
+import type {
+  ControlPlan,
+  DeviceRecord,
+  DeviceWork,
+  LabDevice,
+  PlanEntry,
+  PlannedWork,
+} from '#records/laboratory-devices'
+import { daysBetween, isDay, showDay, showMonth } from '#utils/dates'
+import { congThang } from '#chatluong/frame/core/month-rule'
+
+export interface Work {
+  ma: DeviceWork
+  ten: string
+  tat: string
+  /** Planned by month, not by day. */
+  theoThang?: boolean
+  /** Reckoned from the main work, never stored. */
+  tuTinh?: boolean
+}
+
+export const TB_VIEC: readonly Work[] = [
+  { ma: 'hieuchuan', ten: 'Hiệu chuẩn', tat: 'HC' },
+  { ma: 'kiemdinh', ten: 'Kiểm định', tat: 'KĐ' },
+  { ma: 'kiemtra', ten: 'Kiểm tra nội bộ', tat: 'KT' },
+  { ma: 'gkhc', ten: 'Kiểm tra giữa kỳ hiệu chuẩn', tat: 'GKHC', theoThang: true, tuTinh: true },
+  { ma: 'baotri', ten: 'Bảo trì', tat: 'BT', theoThang: true },
+]
+const mainWorks = ['hieuchuan', 'kiemdinh'] as const
+export type MainWork = (typeof mainWorks)[number]
+export const isMain = (work: string): work is MainWork => (mainWorks as readonly string[]).includes(work)
+/** What stands beside calibration or verification. */
+export const TB_VIEC_PHU = TB_VIEC.filter(({ ma }) => !isMain(ma))
+
+/** The plan by which a device is controlled, also of one from before plans existed: every reader goes through it. */
+export function _tbKeHoach(
+  device?: Pick<LabDevice, 'plan' | 'calibDate' | 'cycleMonths' | 'controlType'>,
+): ControlPlan {
+  const { plan, calibDate, cycleMonths, controlType } = device ?? {}
+  if (plan && Object.keys(plan).length) return plan
+  if (!calibDate && !((cycleMonths ?? 0) > 0)) return {}
+  return { [controlType === 'kiemdinh' ? 'kiemdinh' : 'hieuchuan']: { chuKy: cycleMonths ?? 0, moc: calibDate ?? '' } }
+}
+
+/** Calibration, else verification. */
+export function mainOf(plan: ControlPlan): (PlanEntry & { ma: MainWork }) | undefined {
+  const ma = mainWorks.find((work) => plan[work])
+  return ma && { ma, ...plan[ma]! }
+}
+
+/** The fields of a device that follow the main work of its plan. */
+export function followingPlan(plan: ControlPlan) {
+  const { ma = '', chuKy = 0, moc = '' } = mainOf(plan) ?? {}
+  return {
+    cycleMonths: chuKy || null,
+    calibDate: moc,
+    nextCalibDate: chuKy > 0 ? congThang(_tbMocDay(moc), chuKy) : '',
+    controlType: ma,
+  } satisfies Partial<LabDevice>
+}
+
+/** A month stands for its first day. */
+export const _tbMocDay = (moc = '') => (/^\d{4}-\d{2}$/.test(moc) ? `${moc}-01` : moc)
+
+const monthNumber = (day: string) => +day.slice(0, 4) * 12 + +day.slice(5, 7)
+const isCycle = (months: number) => Number.isInteger(months) && months >= 1
+
+/** A milestone further back than so many cycles is a slip of the pen. */
+const MOST_CYCLES = 400
+
+/** Month → day on which the work falls due in the year. The series runs backwards from the milestone, too. */
+export function _tbLichViec(moc: string, chuKy: number, year: number): Record<number, number> {
+  const from = _tbMocDay(moc)
+  const due: Record<number, number> = {}
+  if (!isCycle(chuKy) || !isDay(from)) return due
+  for (let month = 1; month <= 12; month++) {
+    const away = year * 12 + month - monthNumber(from)
+    if (away % chuKy === 0 && away / chuKy <= MOST_CYCLES) due[month] = +congThang(from, away).slice(8)
+  }
+  return due
+}
+
+export interface WorkYear {
+  /** The months in which it falls due, ascending. */
+  thang: number[]
+  /** Months. */
+  chuKy: number
+  /** Month → day. */
+  ngay: Record<number, number>
+}
+const workYear = (ngay: Record<number, number>, chuKy: number): WorkYear => ({
+  thang: Object.keys(ngay).map(Number),
+  chuKy,
+  ngay,
+})
+
+/** The check between two calibrations: half a cycle after each. Undefined where the cycle is too short for one. */
+export function betweenCalibrations(plan: ControlPlan) {
+  const { chuKy = 0, moc = '' } = mainOf(plan) ?? {}
+  const from = _tbMocDay(moc)
+  if (!(chuKy > 1) || !isDay(from)) return undefined
+  const half = Math.round(chuKy / 2)
+  return { half, moc: congThang(from, half), chuKy }
+}
+
+/** What falls due on a device in a year. */
+export function _tbLichNam(device: LabDevice, year: number): Partial<Record<DeviceWork, WorkYear>> {
+  const plan = _tbKeHoach(device)
+  const calendar: Partial<Record<DeviceWork, WorkYear>> = {}
+  for (const { ma } of TB_VIEC) {
+    const { chuKy, moc } = plan[ma as PlannedWork] ?? { chuKy: 0, moc: '' }
+    if (chuKy > 0) calendar[ma] = workYear(_tbLichViec(moc, chuKy, year), chuKy)
+  }
+  const between = betweenCalibrations(plan)
+  const checks = between && workYear(_tbLichViec(between.moc, between.chuKy, year), between.half)
+  if (checks?.thang.length) calendar.gkhc = checks
+  return calendar
+}
+
+/** "Tháng 4, 10" or "10/03 · 10/09" of this year, and what people read more softly behind it. */
+export function _tbMoTaDot(moc: string, chuKy: number, theoThang: boolean, year: number): [when: string, more: string] {
+  const from = _tbMocDay(moc)
+  if (!isDay(from) || !isCycle(chuKy)) return ['—', '']
+  const due = Object.entries(_tbLichViec(moc, chuKy, year))
+  if (due.length) {
+    const two = (number: number | string) => String(number).padStart(2, '0')
+    const when = theoThang
+      ? `Tháng ${due.map(([month]) => month).join(', ')}`
+      : due.map(([month, day]) => `${two(day)}/${two(month)}`).join(' · ')
+    return [when, ` · ${year}${due.length > 1 ? ` (${due.length} đợt)` : ''}`]
+  }
+  const away = Math.ceil((year * 12 + 13 - monthNumber(from)) / chuKy) * chuKy
+  const next = congThang(from, away)
+  return ['', `kế tiếp ${theoThang ? _tbHienThang(next) : showDay(next)}`]
+}
+
+/** "Tháng 3/2026" */
+export const _tbHienThang = (day: string) => showMonth(day.slice(0, 7))
+
+// ---- the plan as the certificates give it
+
+/** Certificates of so many days belong to one occasion: a device that measures several quantities gets one for each. */
+const ONE_OCCASION = 60
+const DAYS_OF_A_MONTH = 30.44
+
+/** Whole months between a certificate and the day on which it is due again. */
+export const cycleOf = (from: string, due: string) => Math.max(1, Math.round(daysBetween(from, due) / DAYS_OF_A_MONTH))
+
+const byDay = (a: DeviceRecord, b: DeviceRecord) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0)
+/** The latest record of a kind, by its date. */
+export const latestOf = (records: readonly DeviceRecord[], ...kinds: string[]) =>
+  records
+    .filter(({ loai, ngay }) => kinds.includes(loai) && ngay)
+    .sort(byDay)
+    .pop()
+
+const ofOccasion = (records: readonly DeviceRecord[], { loai, ngay: last }: DeviceRecord) =>
+  records.filter((one) => one.loai === loai && one.ngay && daysBetween(one.ngay, last) <= ONE_OCCASION)
+
+/** Does one of the latest certificates say that the device failed? A later one of the same quantity makes up for it. */
+export function hasFailed(records: readonly DeviceRecord[]) {
+  const latest = latestOf(records, ...mainWorks)
+  if (!latest) return false
+  const byUnit = new Map(
+    ofOccasion(records, latest)
+      .sort(byDay)
+      .map((one) => [one.unit?.trim() ?? '', one]),
+  )
+  return [...byUnit.values()].some(({ ketQua }) => ketQua === 'Không đạt')
+}
+
+/** The main work of a device by its certificates; the other works stay. To be written to the device as it is. */
+export function planFromRecords(device: LabDevice, records: readonly DeviceRecord[]) {
+  const { hieuchuan, kiemdinh, ...others } = _tbKeHoach(device)
+  const latest = latestOf(records, ...mainWorks)
+  if (!latest) return { plan: others, ...followingPlan({}) }
+  const work = latest.loai as MainWork
+  const due = ofOccasion(records, latest)
+    .map(({ hanKeTiep }) => hanKeTiep)
+    .filter((day): day is string => !!day)
+    .sort()[0]
+  const chuKy = due ? cycleOf(latest.ngay, due) : ({ hieuchuan, kiemdinh }[work]?.chuKy ?? 0)
+  const plan: ControlPlan = { ...others, [work]: { chuKy, moc: latest.ngay } }
+  const following = followingPlan(plan)
+  return { plan, ...following, nextCalibDate: due ?? following.nextCalibDate }
+}

@@ -1,0 +1,50 @@
+// The calibration list. `calibList` holds the instruments of one year, this one unless another is looked at: the test
+// sheets offer them.
+import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
+import { following, today } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { labList } from '#chatluong/frame/lists'
+import { refill } from '#chatluong/frame/page'
+
+export const calibList: CalibrationItem[] = []
+export const thisYear = () => +today().slice(0, 4)
+let year = thisYear()
+const follow = following(thisYear)
+
+const byNumber = (a: CalibrationItem, b: CalibrationItem) => (a.stt ?? 0) - (b.stt ?? 0)
+const show = () => refill(calibList, calibration.rows.filter((one) => +one.year === year).sort(byNumber))
+
+export const calibration = labList<CalibrationItem>(CALIBRATION_LIST, { order: byNumber, renewed: show })
+
+export const shownYear = () => year
+export function showYear(chosen: number) {
+  year = chosen
+  show()
+}
+/** The page may have stayed open since last year. */
+export function followYear() {
+  const now = follow(year)
+  if (now !== year) showYear(now)
+}
+
+/** What a test can have used: while the new year has no list yet, the instruments of the last one are still on the bench. */
+export function offeredInstruments() {
+  if (calibList.length) return calibList
+  const last = Math.max(0, ...calibration.rows.map((one) => +one.year).filter((one) => one < year))
+  return calibration.rows.filter((one) => +one.year === last).sort(byNumber)
+}
+
+let loading: Promise<boolean> | undefined
+/** Read once; a failed reading is tried again the next time. */
+export async function ensureCalibListLoaded() {
+  followYear()
+  loading ??= calibration.load()
+  if (!(await loading)) loading = undefined
+}
+
+const names = { calibList, ensureCalibListLoaded }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

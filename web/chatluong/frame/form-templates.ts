@@ -1,0 +1,85 @@
+// The labels and document codes of the laboratory's controlled forms, for everything that is printed or exported.
+import { html, nothing } from 'lit-html'
+import { FORM_TEMPLATES, type FormTemplate } from '#records/form-templates'
+import { escapeHtml } from '#utils/html'
+import { publish } from '#utils/modules'
+import { codeOf, columnsOf, DEFAULT_FORM_TEMPLATES, fieldOf, formOf } from './core/form-templates-rules'
+import { labList } from './lists'
+
+export const templateList = labList<FormTemplate>(FORM_TEMPLATES, { order: 'code', ascending: true })
+const templates = templateList.rows
+
+/** The device's copy is enough for printing; the server's follows. */
+export async function loadFormTemplates() {
+  await templateList.load()
+}
+
+export const getTemplateField = (code: string, field: string) => fieldOf(templates, code, field)
+export const getTemplateIndicatorColumns = (code: string) => columnsOf(templates, code)
+export const getFormTemplateCode = (code: string) => codeOf(templates, code)
+/** Appendix and document code, a line each, for the head of a report. */
+export const _bcMa = (code: string, appendix = '') =>
+  [getTemplateField(code, 'appendixLabel') || appendix, getFormTemplateCode(code)].filter(Boolean)
+
+/** Appendix and document code; each '' when the form has none. */
+export const _bmMa = (code: string): [appendix: string, code: string] => [
+  getTemplateField(code, 'appendixLabel'),
+  getFormTemplateCode(code),
+]
+
+/** The same as markup for the top right of a printed form, '' without both. */
+export function _bmHaiDong(code: string, style = 'font-size:10pt') {
+  const lines = _bmMa(code).filter(Boolean).map(escapeHtml)
+  return lines.length
+    ? `<div style="text-align:right;font-style:italic;${escapeHtml(style)}">${lines.join('<br>')}</div>`
+    : ''
+}
+
+/** Below the title of a register: the form that it keeps, with a way to its procedure. */
+export function _bmThuoc(code: string) {
+  const [appendix, document] = _bmMa(code)
+  if (!appendix && !document) return nothing
+  const { name, procedure } = formOf(templates, code) ?? {}
+  return html`<p class="small text-secondary m-0 pt-1" style="border-top:1px dashed var(--bs-border-color)">
+    <b>📎 Biểu mẫu ${appendix}</b>${name ? ` — ${name}` : nothing}
+    ${document ? html`<span class="opacity-75">(${document})</span>` : nothing}
+    ${
+      procedure
+        ? html` ·
+            <button
+              type="button"
+              class="btn btn-link btn-sm p-0 align-baseline"
+              @click=${async () => (await import('#chatluong/catalogs/guides')).moHoSoISOTheoMa(procedure)}
+            >
+              mở thủ tục ↗
+            </button>`
+        : nothing
+    }
+  </p>`
+}
+
+/** What the table shows: forms that nobody has changed are those of the system. */
+export const shownTemplates = (): FormTemplate[] => {
+  const stored = new Set(templates.map(({ code }) => code))
+  const others = DEFAULT_FORM_TEMPLATES.filter(({ code }) => !stored.has(code))
+  return [...templates, ...others.map((one) => ({ ...one, id: `default_${one.code}` }))].sort((one, other) =>
+    one.code < other.code ? -1 : 1,
+  )
+}
+
+const names = {
+  formTemplates: templates,
+  loadFormTemplates,
+  getTemplateField,
+  getTemplateIndicatorColumns,
+  getFormTemplateCode,
+  _bcMa,
+  _bmMa,
+  _bmHaiDong,
+  _bmThuoc,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,307 @@
+// The laboratory's catalogs and records: shown from the device at once, then as the server has them. What is saved without
+// a network waits on this device and stands in the list all the same.
+//
+//   export const products = labList<Product>(PRODUCTS, { order: 'group', ascending: true })
+//   await products.load()                                  // `products.rows` is filled; a failure stands in `problem`
+//   await products.save(record, id, 'Đã thêm biểu mẫu!')   // throws when refused: the form keeps its input
+import { alsoWaits } from '#components/offline-bar'
+import { redraw } from '#components/screens'
+import { followedNames } from '#records/catalogs'
+import { type ServerList, serverList, type ServerListOptions } from '#components/server-list'
+import { showToast } from '#components/toast'
+import {
+  LAB_ASSIGNMENTS,
+  LAB_EQUIPMENT,
+  LATEX_RECEIVE_LOG,
+  LATEX_SAMPLES,
+  PRODUCTS,
+  RECEIVE_LOG,
+  SAMPLES,
+  SAMPLING_TRACKING,
+  TESTS_LATEX,
+  TESTS_SVR,
+} from '#records/laboratory'
+import {
+  collection,
+  db,
+  doc,
+  FieldValue,
+  getDocs,
+  query,
+  serverTimestamp,
+  Timestamp,
+  updateDoc,
+  where,
+} from '#utils/db'
+import { idNow, isLocal, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { whenIdle } from '#utils/idle'
+import { keptCollection } from '#utils/kept-collection'
+import { publish } from '#utils/modules'
+import { sum } from '#utils/numbers'
+import { whenSaved } from '#utils/when-saved'
+import { _hoiSinhTs, _lsSet, keptRows } from './device'
+import { follow } from './followed-lists'
+import { _soGiaTri, _taiBangLon, ordered } from './whole-lists'
+
+export interface LabRow {
+  id: string
+}
+
+export interface LabListOptions<Row> extends Pick<ServerListOptions<Row>, 'rows' | 'renewed' | 'only'> {
+  /** The field to sort by, `createdAt` unless given: records without it are left out. Or how two records compare. */
+  order?: string | ((a: any, b: any) => number)
+  /** Lowest value of the field first; else the newest or highest. */
+  ascending?: boolean
+  /** What others write is shown at once. A function hears these records as they were and as they are; deleted ones are in `before` alone. */
+  followed?: true | ((before: Row[], now: Row[]) => void)
+  /** Milliseconds after a change until the device's copy follows: writing a very large one stops the typing. */
+  pause?: number
+}
+
+export interface LabList<Row extends LabRow> extends ServerList<Row> {
+  /** Answers the record's id. `said` is the short message after it; without a network people read "Đã lưu offline!". */
+  save: (record: object, id?: string, said?: string) => Promise<string>
+  /** Saves new records that belong together: all are stored, or all wait. At most 500. */
+  add: (records: readonly object[], said?: string) => Promise<string[]>
+  /** Into the trash. */
+  remove: (id: string, label?: string, said?: string) => Promise<void>
+  /** Keeps the rows on the device, after a change of them outside `save`. */
+  keep: () => void
+}
+
+// Unsent records have a place of their own: another tab that writes its list cannot lose them.
+const place = (name: string) => `${name}__local`
+const counts = new Map<string, number>()
+alsoWaits.push(() => sum([...counts.values()]))
+const waiting: ListStore = {
+  read(name) {
+    const kept = deviceValue<unknown[]>(place(name))
+    counts.set(name, kept?.length ?? 0)
+    return _hoiSinhTs(kept)
+  },
+  write(name, rows) {
+    const unsent = (rows as LabRow[]).filter(({ id }) => isLocal(id))
+    counts.set(name, unsent.length)
+    return keepOnDevice(place(name), unsent.length ? unsent : undefined)
+  },
+}
+
+function tell(offline: boolean, said?: string) {
+  if (offline) showToast('Đã lưu offline!', 'warning')
+  else if (said) showToast(said)
+}
+
+const lists = new Map<string, LabList<any>>()
+
+/** Before a list is printed or written out: colleagues may have changed it since the page has read it. */
+export async function asStoredNow({ load }: Pick<ServerList<any>, 'load'>) {
+  if (!(await load())) showToast('Máy chủ không trả lời: đang theo bản trên máy này.', 'warning')
+}
+
+/** Reads the page's list of this collection again, if it has one. */
+export const reloadList = async (name: string) => lists.get(name)?.load()
+
+/** A row as people see it until it is read again: the server's own values are not known yet. */
+function settled(record: object) {
+  const now = Timestamp.now()
+  const entries = Object.entries(record).map(([field, value]) =>
+    value instanceof FieldValue ? [field, value.isEqual(serverTimestamp()) ? now : undefined] : [field, value],
+  )
+  return Object.fromEntries(entries) as Record<string, unknown>
+}
+
+export function labList<Row extends LabRow>(name: string, options: LabListOptions<Row> = {}): LabList<Row> {
+  const { rows, order = 'createdAt', ascending = false, renewed, only, followed, pause = 200 } = options
+  let keeping: ReturnType<typeof setTimeout> | undefined
+  let loading: Promise<boolean> | undefined
+
+  /** Newest first, in front of what the server has. */
+  const unsent = () =>
+    keptList<Row & { unsent?: unknown }>(name, waiting)
+      .map((row) => ({ ...row, unsent: undefined }) as Row)
+      .reverse()
+  const stored = (all: readonly Row[]) => all.filter(({ id }) => !isLocal(id))
+
+  const followedName = followedNames.find((one) => one === name)
+  const whole = followedName && keptCollection<Row>(followedName)
+  const field = typeof order === 'string' ? order : ''
+
+  async function read() {
+    const stored = whole && (await whole.stored())
+    if (whole && !stored) return
+    const arr = stored ? ordered(stored, field) : (await _taiBangLon<Row>(name, field)).arr
+    if (typeof order === 'function') arr.sort(order)
+    else if (ascending) arr.reverse()
+    const here = new Set(arr.map(({ id }) => id))
+    return [...unsent().filter(({ id }) => !here.has(id.slice('local_'.length))), ...arr]
+  }
+
+  const body = serverList<Row>(name, {
+    rows,
+    read,
+    copy: () =>
+      whole
+        ? whole.kept().then((rows) => [...unsent(), ...ordered(rows, field)])
+        : [...unsent(), ...keptRows<Row>(name)],
+    arrived: () => whole || void whenIdle(2000).then(() => _lsSet(name, stored(list.rows))), // first it is drawn
+    only,
+    renewed,
+  })
+  const bare = { ...body }
+
+  async function loadAndSend() {
+    const read = await bare.load()
+    if (read && body.rows.some(({ id }) => isLocal(id))) void send(name)
+    if (read && followed)
+      if (whole) stopWhole ??= whole.follow(() => void news().catch(() => {}))
+      else follow<Row>(name, { rows: body.rows, written, deleted })
+    return read
+  }
+
+  let stopWhole: (() => void) | undefined
+  async function news() {
+    const before = new Map(body.rows.map((row) => [row.id, row]))
+    await bare.renew()
+    const now = body.rows.filter((row) => before.get(row.id) !== row)
+    const same = new Set(body.rows.filter((row) => before.get(row.id) === row))
+    if (typeof followed === 'function')
+      followed(
+        [...before.values()].filter((row) => !same.has(row)),
+        now,
+      )
+  }
+
+  /** Records are replaced, not changed: who has one open compares with what he was shown. */
+  function written(records: Row[]) {
+    const ids = new Set(records.flatMap(({ id }) => [id, `local_${id}`]))
+    const before = body.rows.filter(({ id }) => ids.has(id))
+    const all = [...records, ...body.rows.filter(({ id }) => !ids.has(id))]
+    const sign = ascending ? -1 : 1
+    const field = order as keyof Row
+    body.fill(all.sort(typeof order === 'function' ? order : (a, b) => sign * _soGiaTri(b[field], a[field])))
+    list.keep()
+    if (typeof followed === 'function') followed(before, records)
+  }
+
+  function deleted(id: string) {
+    const before = body.rows.filter((row) => row.id === id)
+    list.drop(id)
+    if (typeof followed === 'function') followed(before, [])
+  }
+
+  function known(id: string) {
+    const now = idNow(name, id, waiting)
+    if (now !== id) renamed(list, id, now)
+    return now
+  }
+
+  const sent = (from: string, to: string) => renamed(list, from, to)
+
+  const begin = () => (loading = loadAndSend().finally(() => (loading = undefined)))
+  let after: Promise<boolean> | undefined
+
+  const list: LabList<Row> = Object.assign(body, {
+    load() {
+      if (!loading) return begin()
+      // Who asks for what is new hears no answer from before.
+      if (!list.fresh) return loading
+      return (after ??= loading.then(() => {
+        after = undefined
+        return begin()
+      }))
+    },
+    async save(record: object, given?: string, said?: string) {
+      const id = given && known(given)
+      let saved = id ?? ''
+      let offline = false
+      if (id && !isLocal(id)) {
+        offline = !(await whenSaved(updateDoc(doc(db, name, id), { ...record, updatedAt: serverTimestamp() })))
+        list.put(id, record)
+      } else {
+        const whole = settled(id ? record : { createdAt: serverTimestamp(), ...record })
+        saved = (await saveWaiting(name, [{ ...whole, ...(id && { id }) }], sent, waiting))[0]!
+        offline = isLocal(saved)
+        list.put(saved, whole)
+      }
+      tell(offline, said)
+      return saved
+    },
+    async add(records: readonly object[], said?: string) {
+      const whole = records.map((record) => settled({ createdAt: serverTimestamp(), ...record }))
+      const ids = await saveWaiting(name, whole, sent, waiting)
+      ids.forEach((id, at) => list.put(id, whole[at]!))
+      tell(ids.some(isLocal), said)
+      return ids
+    },
+    put(id: string, record: object) {
+      bare.put(id, settled(record))
+      list.keep()
+    },
+    async remove(given: string, label?: string, said = 'Đã xóa! Có thể khôi phục trong Thùng rác.') {
+      const id = known(given)
+      if (isLocal(id))
+        waiting.write(
+          name,
+          keptList<Row>(name, waiting).filter((row) => row.id !== id),
+        )
+      else await (await import('#chatluong/trash/trash')).softDelete(name, id, { label })
+      list.drop(id)
+      showToast(said, 'info')
+    },
+    drop(id: string) {
+      bare.drop(id)
+      if (!whole) _lsSet(name, stored(list.rows), true)
+    },
+    keep() {
+      if (whole) return
+      keeping ??= setTimeout(() => {
+        keeping = undefined
+        _lsSet(name, stored(list.rows))
+      }, pause)
+    },
+  })
+  lists.set(name, list)
+  return list
+}
+
+/** An unsent record has become a document. */
+function renamed(list: LabList<any> | undefined, from: string, to: string) {
+  const row = list?.byId(from)
+  if (!list || !row) return
+  row.id = to
+  list.keep()
+  redraw()
+}
+
+const send = (name: string) => sendList(name, (from, to) => renamed(lists.get(name), from, to), waiting)
+
+const sentAtStart = [
+  RECEIVE_LOG,
+  SAMPLES,
+  LATEX_RECEIVE_LOG,
+  LATEX_SAMPLES,
+  TESTS_SVR,
+  TESTS_LATEX,
+  LAB_EQUIPMENT,
+  LAB_ASSIGNMENTS,
+  PRODUCTS,
+  SAMPLING_TRACKING,
+]
+
+/** Sends what was saved without a network; other lists do it when they are loaded. */
+export async function syncLocalToFirestore() {
+  let count = 0
+  for (const name of sentAtStart) count += (await send(name)).sent
+  if (count) showToast(`Đã đồng bộ ${count} bản ghi offline lên Firestore!`)
+}
+
+/** The test sheets of a range of days, from memory where the page has read them. */
+async function _layTestsSVRTheoNgay(from: string, to: string) {
+  const list = lists.get(TESTS_SVR) as LabList<LabRow & { testDate?: string }> | undefined
+  if (list?.fresh) return list.rows.filter(({ testDate = '' }) => testDate >= from && testDate <= to)
+  const inRange = query(collection(db, TESTS_SVR), where('testDate', '>=', from), where('testDate', '<=', to))
+  return (await getDocs(inRange)).docs.map((one) => ({ ...one.data(), id: one.id }) as LabRow & { testDate?: string })
+}
+
+publish({ _layTestsSVRTheoNgay, syncLocalToFirestore })

@@ -1,0 +1,202 @@
+// The panel that shows the next steps of one record: what the data already prove, and what people confirm by hand.
+import { html, nothing } from 'lit-html'
+import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { narrow } from '#components/narrow'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { StepTick, StoredRecord } from '#records/next-steps'
+import { db, deleteField, doc, FieldPath, updateDoc } from '#utils/db'
+import { isLocal } from '#utils/device-list'
+import { modules } from '#utils/modules'
+import { whenSaved } from '#utils/when-saved'
+import type { Evaluation, ListedStep, StepStatus } from '#chatluong/next-steps/core/next-steps-rules'
+
+/** What the panel needs to know of a record. It is asked anew at each drawing. */
+export interface PanelRecord {
+  /** Its collection, where the ticks are kept. */
+  bang: string
+  /** The record as its list has it now. */
+  row: () => StoredRecord
+  title: () => string
+  /** Above the steps. */
+  head: () => unknown
+  thuTuc: string
+  tenThuTuc?: string
+  evaluate: () => Evaluation | undefined
+  /** The button of an action that a step names. */
+  action: (key: string) => { label: string; run: () => unknown } | undefined
+  /** What may stand in the note of a confirmation. */
+  example: string
+  /** After a step was confirmed, or not any more. */
+  changed: () => unknown
+}
+
+let shown: PanelRecord | undefined
+let dialog: Dialog | undefined
+
+export function openPanel(record: PanelRecord) {
+  closePanel()
+  shown = record
+  dialog = openDialog({
+    get title() {
+      return `Bước tiếp theo — ${record.title()}`
+    },
+    size: 'xl',
+    body: () => body(record),
+    closed() {
+      if (shown === record) shown = undefined
+    },
+  })
+}
+
+export function closePanel() {
+  dialog?.close()
+  dialog = undefined
+}
+
+const icons: Record<StepStatus, [icon: string, said: string, look: string]> = {
+  xong: ['✅', 'Đã xong', ''],
+  thieu: ['❗', 'Còn thiếu', 'fw-semibold text-danger'],
+  tay: ['☐', 'Chờ xác nhận', 'fw-semibold text-warning-emphasis'],
+  cho: ['⏸', 'Chờ bước trước', 'text-secondary'],
+}
+
+function body(record: PanelRecord) {
+  const { buoc, xong, tong, du } = record.evaluate() ?? { buoc: [], xong: 0, tong: 0, du: false }
+  const percent = Math.round((xong / (tong || 1)) * 100)
+  const { thuTuc, tenThuTuc } = record
+  return html`<div>${record.head()}</div>
+    <p class="text-secondary mb-2">
+      Theo <strong>${thuTuc}</strong>${tenThuTuc ? ` (${tenThuTuc})` : ''}. ✅ app tự kiểm từ dữ liệu · ☐ việc ngoài
+      hiện trường, người làm xác nhận · ⏸ chờ bước trước.
+    </p>
+    <div class="d-flex align-items-center gap-2 mb-2">
+      <div class="progress flex-fill" role="progressbar" aria-valuenow=${percent} aria-label="Đã xong">
+        <div class=${du ? 'progress-bar' : 'progress-bar bg-warning'} style="width:${percent}%"></div>
+      </div>
+      <strong>${xong}/${tong} bước</strong>
+    </div>
+    <div class="k-scroll">
+      <table class="table k-table">
+        <thead>
+          <tr>
+            <th><span class="visually-hidden">Trạng thái</span></th>
+            <th>Việc cần làm</th>
+            ${
+              narrow.matches
+                ? nothing
+                : html`<th>Người làm</th>
+                    <th><span class="visually-hidden">Thao tác</span></th>`
+            }
+          </tr>
+        </thead>
+        <tbody>
+          ${buoc.map((step, at) => line(record, step, at + 1))}
+        </tbody>
+      </table>
+    </div>`
+}
+
+function line(record: PanelRecord, { buoc, kq }: ListedStep, number: number) {
+  const [icon, said, look] = icons[kq.tt]
+  const press = button(record, { buoc, kq })
+  return html`<tr data-step=${buoc.ma}>
+    <td class="align-top"><span role="img" aria-label=${said} title=${said}>${icon}</span></td>
+    <td class="k-wrap w-100">
+      <div class=${look}>${number}. ${buoc.ten}</div>
+      ${kq.ghi ? html`<div>${kq.ghi}</div>` : nothing} ${kq.goiY ? html`<div>${kq.goiY}</div>` : nothing}
+      <div class="small text-secondary">
+        Căn cứ: ${buoc.canCu || record.thuTuc}${buoc.nhanh ? ` · nhánh ${buoc.nhanh}` : ''}
+      </div>
+      ${narrow.matches ? html`<div class="k-bar align-items-center">${buoc.ai} ${press}</div>` : nothing}
+    </td>
+    ${
+      narrow.matches
+        ? nothing
+        : html`<td class="align-top">${buoc.ai}</td>
+            <td class="align-top text-end">${press}</td>`
+    }
+  </tr>`
+}
+
+function button(record: PanelRecord, { buoc, kq }: ListedStep) {
+  const press = (label: string, run: () => unknown) =>
+    html`<button
+      type="button"
+      class=${narrow.matches ? 'btn btn-outline-secondary' : 'btn btn-sm btn-outline-secondary'}
+      @click=${run}
+    >
+      ${label}
+    </button>`
+  if (modules.__RO_ACTIVE__) return nothing // each of them changes something, or opens a form for it
+  if (buoc.tay)
+    return kq.tt === 'xong'
+      ? press('Bỏ xác nhận', () => unconfirm(buoc.ma))
+      : press('Xác nhận đã làm', () => confirm(buoc.ma))
+  const action = kq.mo && record.action(kq.mo)
+  return action ? press(action.label, () => act(kq.mo!)) : nothing
+}
+
+/** Leaves the panel for the form in which the missing data are entered. */
+export async function act(key: string) {
+  const action = shown?.action(key)
+  if (!action) return
+  closePanel()
+  try {
+    await action.run()
+  } catch (error) {
+    showToast(reasonOf(error), 'error')
+  }
+}
+
+export function confirm(ma: string) {
+  const record = shown
+  if (!record) return
+  const step = record.evaluate()?.buoc.find(({ buoc }) => buoc.ma === ma)?.buoc
+  openDialog({
+    title: 'Xác nhận đã làm',
+    body: ({ element }) =>
+      html`${step && html`<p>${step.ten}</p>`}
+        <label class="form-label" for="${element.id}-note">Ghi chú (không bắt buộc) — vd ${record.example}:</label>
+        <input class="form-control" id="${element.id}-note" autocomplete="off" />`,
+    save: {
+      label: 'Xác nhận',
+      run: ({ element }) => write(record, ma, tickNow(element.querySelector('input')!.value.trim())),
+    },
+  })
+}
+
+export async function unconfirm(ma: string) {
+  const record = shown
+  if (record && (await ask({ title: 'Bỏ xác nhận bước này?', yes: 'Bỏ xác nhận', no: 'Giữ lại' })))
+    await write(record, ma)
+}
+
+function tickNow(ghiChu: string): StepTick {
+  const { id = '', hoTen, name, username, email } = modules.currentUser ?? {}
+  return { by: id, byName: hoTen || name || username || email || '', at: new Date().toISOString(), ghiChu }
+}
+
+/** Writes or takes away a single tick: others may tick other steps, or save the record's form, at the same time. */
+async function write(record: PanelRecord, ma: string, tick?: StepTick) {
+  try {
+    const { id } = record.row()
+    if (isLocal(id)) throw new Error('bản ghi còn nằm trên máy này, chưa gửi lên máy chủ.')
+    const target = doc(db, record.bang, id)
+    const saved = await whenSaved(updateDoc(target, new FieldPath('buocTiep', ma), tick ?? deleteField()))
+    if (!saved) showToast('Đã lưu offline!', 'warning')
+  } catch (error) {
+    showToast(`Không lưu được: ${reasonOf(error)}`, 'error')
+    return false
+  }
+  const row = record.row() // its list may have been read again meanwhile
+  const { [ma]: _, ...others } = row.buocTiep ?? {}
+  row.buocTiep = tick ? { ...others, [ma]: tick } : others
+  redraw()
+  try {
+    await record.changed()
+  } catch (error) {
+    console.warn('[next steps]', error)
+  }
+  return true
+}

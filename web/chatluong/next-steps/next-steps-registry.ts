@@ -1,0 +1,169 @@
+// The kinds of records whose next steps are followed. Each is registered by a file `steps-KIND.ts` beside its subject; these are loaded when
+// the first badge, band or panel is asked for.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { FollowedRecord, StoredRecord } from '#records/next-steps'
+import { type Evaluation, evaluateSteps, type Step } from '#chatluong/next-steps/core/next-steps-rules'
+import { openPanel } from './next-steps-panel'
+
+export interface Registration<Row extends FollowedRecord> {
+  /** Code and revision of the procedure: "TT-QLCL-11/05". */
+  thuTuc: string
+  tenThuTuc?: string
+  /** The collection of the records. */
+  bang: string
+  tieuDe?: (row: Row) => string
+  /** A line or two above the steps. */
+  phu?: (row: Row) => unknown
+  buoc: (row: Row) => readonly Step<Row>[]
+  /** The record's branch; '' while it is undecided. Without it the steps of all branches are shown. */
+  nhanh?: (row: Row) => string | null | undefined
+  /** What the branch will ask for, while it is undecided. */
+  choNhanh?: string
+  /** Records of which people want to hear; all that are not `deleted` when left out. */
+  theoDoi?: (row: Row) => boolean
+  /** What a step's `mo` names: opens the form in which the missing data are entered. */
+  hanhDong?: Record<string, (row: Row) => unknown>
+  nhanNut?: Record<string, string>
+  /** After a tick: the register draws its list. */
+  sauKhiDoi?: (row: Row) => unknown
+}
+
+const kinds = new Map<string, Registration<any>>()
+const files = import.meta.glob(['../**/steps-*.ts', '!**/*.test.ts'])
+let loading: Promise<unknown> | undefined
+
+const loadKinds = () =>
+  (loading ??= Promise.all(
+    Object.entries(files).map(([path, load]) => load().catch((error: unknown) => console.error(`[${path}]`, error))),
+  ).then(redraw))
+
+export function dangKy<Row extends FollowedRecord>(kind: string, registration: Registration<Row>) {
+  kinds.set(kind, registration)
+}
+
+function registered(kind: string) {
+  void loadKinds()
+  return kinds.get(kind)
+}
+
+/** The registers' own objects, by kind and id: a tick shows in their lists at once. */
+const known = new Map<string, StoredRecord>()
+const key = (kind: string, id: string) => `${kind}/${id}`
+const remember = (kind: string, row: StoredRecord) => known.set(key(kind, row.id), row)
+const isStored = (row: FollowedRecord | null | undefined): row is StoredRecord => !!row?.id
+
+function isFollowed({ theoDoi }: Registration<any>, row: FollowedRecord) {
+  try {
+    return theoDoi ? theoDoi(row) : !(row as { deleted?: boolean }).deleted
+  } catch (error) {
+    console.warn('[next steps]', error)
+    return true // its list says what is wrong
+  }
+}
+
+function evaluate({ buoc, nhanh, choNhanh }: Registration<any>, row: FollowedRecord): Evaluation {
+  const cho = {
+    ten: choNhanh ?? 'Các bước tiếp theo tuỳ kết luận ở bước trước',
+    ghi: 'Chờ kết luận ở bước trước.',
+  }
+  return evaluateSteps(() => buoc(row), { nhanh: nhanh && (() => nhanh(row)), cho }, row)
+}
+
+/** A row's badge. On a phone it has a line of its own. */
+export function nhan(kind: string, row: FollowedRecord | null | undefined): unknown {
+  const registration = registered(kind)
+  if (!registration || !isStored(row)) return nothing
+  remember(kind, row)
+  if (!isFollowed(registration, row)) return nothing
+  const steps = evaluate(registration, row)
+  return steps.tong ? badge(steps, 'Bước tiếp', () => moLoai(kind, row.id)) : nothing
+}
+
+export const badge = ({ xong, tong, du }: Evaluation, label: string, open: () => unknown) =>
+  html`<button
+    type="button"
+    class="btn btn-sm rounded-pill d-block d-md-inline-block ${du ? 'btn-outline-primary' : 'btn-outline-danger'}"
+    @click=${(event: Event) => {
+      event.stopPropagation()
+      open()
+    }}
+  >
+    ${du ? `✅ Đủ ${tong} bước` : `▶ ${label} ${xong}/${tong}`}
+  </button>`
+
+/** The band above a register's list: records with work left. */
+export function tomTatHtml(kind: string, rows: readonly FollowedRecord[], label = 'hồ sơ'): unknown {
+  const registration = registered(kind)
+  if (!registration) return nothing
+  const followed = rows.filter(isStored).filter((row) => isFollowed(registration, row))
+  followed.forEach((row) => remember(kind, row))
+  const open = followed.map((row) => ({ row, steps: evaluate(registration, row) })).filter(({ steps }) => !steps.du)
+  if (!open.length) return nothing
+  return band(
+    'warning',
+    html`<strong>${open.length} ${label} chưa làm xong các bước theo ${registration.thuTuc}</strong>`,
+    open.map(({ row, steps: { xong, tong } }) => [
+      registration.tieuDe?.(row) || row.id,
+      () => moLoai(kind, row.id),
+      html` · <strong>${xong}/${tong}</strong> bước`,
+    ]),
+  )
+}
+
+const looks = { warning: 'alert alert-warning py-2 mb-2', danger: 'alert alert-danger py-2 mb-2' }
+
+/** A warning with a list that folds out. */
+export const band = (
+  look: keyof typeof looks,
+  text: unknown,
+  entries: readonly [label: unknown, open: () => unknown, more: unknown][] = [],
+) =>
+  html`<div class=${looks[look]}>
+    ⚠ ${text}
+    ${
+      entries.length
+        ? html`<details>
+            <summary>Xem danh sách</summary>
+            <ul class="k-scroll mb-0" style="max-height:16rem">
+              ${entries.map(
+                ([label, open, more]) =>
+                  html`<li>
+                    <button type="button" class="btn btn-link p-0 align-baseline text-start text-wrap" @click=${open}>
+                      ${label}</button
+                    >${more}
+                  </li>`,
+              )}
+            </ul>
+          </details>`
+        : nothing
+    }
+  </div>`
+
+/** Opens the panel, for registers right after they saved a new record. An id is enough for a record that has a badge. */
+export async function moLoai(kind: string, given: FollowedRecord | string) {
+  await loadKinds()
+  const registration = kinds.get(kind)
+  if (!registration) return
+  if (typeof given === 'object' && isStored(given)) remember(kind, given)
+  const id = (typeof given === 'object' ? given.id : given) ?? ''
+  const row = () => known.get(key(kind, id))!
+  if (!row()) return showToast('Không tìm thấy bản ghi', 'error')
+  const { thuTuc, tenThuTuc, bang, tieuDe, phu, hanhDong, nhanNut, sauKhiDoi } = registration
+  openPanel({
+    bang,
+    row,
+    title: () => tieuDe?.(row()) || 'hồ sơ',
+    head: () => phu?.(row()),
+    thuTuc,
+    tenThuTuc,
+    evaluate: () => evaluate(registration, row()),
+    action(name) {
+      const run = hanhDong?.[name]
+      return run && { label: nhanNut?.[name] ?? '✏️ Mở để sửa', run: () => run(row()) }
+    },
+    example: 'số văn bản, người được thông báo, ngày thực hiện',
+    changed: () => sauKhiDoi?.(row()),
+  })
+}

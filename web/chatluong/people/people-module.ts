@@ -1,0 +1,116 @@
+// The people of the laboratory: the page-wide object through which other modules reach their records, and its screen.
+import { html } from 'lit-html'
+import { tabBar } from '#components/frame'
+import { partInAddress } from '#components/place'
+import { openTab, redraw, show, type TabFiles } from '#components/screens'
+import { checkAccuracyTestCompliance, getSupervisionStatus } from '#chatluong/people/core/people'
+import { whenCalled } from '#chatluong/frame/when-called'
+import { later, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
+import {
+  assessments,
+  computeProfileStatus,
+  loadAll,
+  loadCompetenceRequirements,
+  profiles,
+  requirements,
+  trainings,
+} from './people-books'
+
+const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
+const tabs = [
+  { key: 'list', label: '📋 Danh sách & Hồ sơ' },
+  { key: 'assignment', label: '👥 Phân Công' },
+  { key: 'training', label: '🎓 Đào Tạo' },
+  { key: 'assessment', label: '⭐ Đánh Giá Năng Lực' },
+  { key: 'competence', label: '📑 Yêu Cầu Năng Lực (PL4)' },
+  { key: 'supervision', label: '🔍 Giám Sát NV Mới' },
+] as const
+export type PeopleTab = (typeof tabs)[number]['key']
+const offered = tabs.filter(({ key }) => key === 'assignment' || files[`./tabs/${key}.ts`])
+
+const host = 'adminSubTab1'
+let chosen: PeopleTab =
+  partInAddress({
+    of: 'kythuat',
+    name: 'ns',
+    keys: offered.map(({ key }) => key),
+    read: () => (document.getElementById(host)?.offsetParent ? chosen : undefined), // one of the tab's parts
+    open: showTab,
+  }) ?? 'list'
+
+/** The table of assignments draws itself into `staffPane`. */
+const view = () =>
+  html`<div id="qlclHrNav" class="mb-3">
+      ${tabBar(offered, chosen, (key) => void showTab(key as PeopleTab), 'Nhân sự & năng lực')}
+    </div>
+    ${offered.map(({ key }) =>
+      key === 'assignment'
+        ? html`<section ?hidden=${key !== chosen}><div id="staffPane"></div></section>`
+        : html`<section id="qlclHr_${key}" ?hidden=${key !== chosen}></section>`,
+    )}`
+
+async function showTab(key: PeopleTab) {
+  chosen = key
+  show(host, view)
+  if (key === 'assignment') redraw()
+  else await openTab(files, key, `qlclHr_${key}`)
+}
+
+/** The screen, with the tab that was shown last. */
+function init() {
+  if (document.getElementById(host)) return showTab(chosen)
+}
+
+/** The person whose profile is open, for other modules of the page. */
+export const openProfileIs = (userId: string | null) => publish({ _qlclCurProfileId: userId })
+
+const operations = {
+  init,
+  loadAll,
+  showTab,
+  loadCompetenceRequirements,
+  computeProfileStatus,
+  getSupervisionStatus,
+  checkAccuracyTestCompliance,
+  openProfile: async (userId: string) => (await import('./people-profile')).openProfile(userId),
+  /** The live lists; who changed an entry in place keeps them on the device with `keep`. */
+  _state: () => ({
+    profiles: profiles.rows,
+    competenceReqs: requirements.rows,
+    trainingRecords: trainings.rows,
+    assessments: assessments.rows,
+  }),
+}
+
+/** Forms on paper and as workbooks; who asks for one is told when there is no record yet. */
+interface Forms {
+  printPL1: (userId: string) => unknown
+  printAllProfile: (userId: string) => unknown
+  printPL4: () => unknown
+  printPL5: (userId: string, year: number | string) => unknown
+  exportPL1Excel: (userId: string) => Promise<void>
+  exportPL4Excel: () => Promise<void>
+  exportPL5Excel: (userId: string, year: number | string) => Promise<void>
+}
+const forms = {
+  ...later(() => import('./people-print'), 'printPL1', 'printAllProfile', 'printPL4', 'printPL5'),
+  ...later(() => import('./people-workbooks'), 'exportPL1Excel', 'exportPL4Excel', 'exportPL5Excel'),
+}
+
+/** A tab that has more operations adds them: `offer({ openTraining })`, declared in the interface `People`. */
+type Operations = typeof operations
+export interface People extends Operations, Forms {}
+export const QlclHR = { ...operations, ...forms } as People
+export const offer = (more: Partial<People>) => void Object.assign(QlclHR, more)
+
+const screen = (...part: [load: () => Promise<unknown>, ...names: (keyof People)[]]) =>
+  offer(whenCalled(() => QlclHR, ...part))
+screen(() => import('./tabs/training'), 'openTraining', 'deleteTraining')
+screen(() => import('./tabs/assessment'), 'openAssessment')
+screen(() => import('./tabs/competence'), 'openCompetenceReq')
+
+onChanged('profiles', loadAll)
+
+publish({ QlclHR })
+openProfileIs(null)

@@ -1,0 +1,21 @@
+// People and competence: the personnel records around the table of assignments.
+import { html } from 'lit-html'
+import { redraw } from '#components/screens'
+import { _capState, _dongBoStateChoModule } from '#chatluong/frame/page'
+import { _dangTai } from '#chatluong/register-frame/registers'
+import { QlclHR } from './people-module'
+import { renderStaff } from './staff/staff-table'
+
+let loaded = false
+
+export const view = () => html`<div id="adminSubTab1"></div>`
+
+export async function open() {
+  if (!loaded) _dangTai('adminSubTab1')
+  await _capState()
+  if (!loaded) loaded = (await QlclHR.loadAll()) === true
+  _dongBoStateChoModule()
+  await QlclHR.init()
+  renderStaff()
+  redraw()
+}

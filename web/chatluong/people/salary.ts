@@ -1,0 +1,25 @@
+// The salary rows of a profile, which not everybody who opens it may read.
+import { type LabSalary, salaryPath, type SalaryRow } from '#records/laboratory-people'
+import { _currentUserCan } from '#chatluong/frame/rights'
+import { mergedRows } from '#chatluong/people/core/people'
+import { db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
+import { modules } from '#utils/modules'
+import { myId } from './people-books'
+
+export const mayKeepSalary = () => _currentUserCan('canManageHR')
+const mayReadSalary = (userId: string) => userId === myId() || mayKeepSalary() || modules.currentUser?.role === 'admin'
+
+/** Undefined for those who may not know them. */
+export async function salaryOf(userId: string): Promise<SalaryRow[] | undefined> {
+  if (!mayReadSalary(userId)) return undefined
+  const stored = (await getDoc(doc(db, salaryPath(userId)))).data() as LabSalary | undefined
+  return stored?.heSoLuong ?? []
+}
+
+/** Writes what was changed here into the rows as they are stored. */
+export const saveSalary = (userId: string, before: SalaryRow[], rows: SalaryRow[]) =>
+  runTransaction(db, async (transaction) => {
+    const place = doc(db, salaryPath(userId))
+    const stored = ((await transaction.get(place)).data() as LabSalary | undefined)?.heSoLuong ?? []
+    transaction.set(place, { heSoLuong: mergedRows(before, rows, stored), updatedAt: serverTimestamp() })
+  })

@@ -1,0 +1,50 @@
+// Who does what in the laboratory, and until when. The rights of the whole page rest on this list.
+import { ask, reasonOf } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { LAB_ASSIGNMENTS, type LabAssignment } from '#records/laboratory'
+import { later, modules, publish } from '#utils/modules'
+import { compareText } from '#utils/text'
+import { labList } from '#chatluong/frame/lists'
+import { staffAssignments } from '#chatluong/frame/page'
+import { _canManageStaffAssignments, _isAdminUser } from '#chatluong/frame/rights'
+
+export const assignments = labList<LabAssignment>(LAB_ASSIGNMENTS, {
+  rows: staffAssignments,
+  order: (a: LabAssignment, b: LabAssignment) => compareText(a.name, b.name),
+  followed: true,
+})
+
+export const loadStaff = () => assignments.load()
+globalThis.addEventListener?.('online', () => assignments.problem && void loadStaff())
+
+/** Nobody but an administrator changes his own rights. */
+export function isOwnAssignment({ userId }: Pick<LabAssignment, 'userId'>) {
+  const { id, email } = modules.currentUser ?? {}
+  return !!userId && [id, email, email?.split('@')[0]].includes(userId)
+}
+export const mayAssign = (one: Pick<LabAssignment, 'userId'>) =>
+  _canManageStaffAssignments() && (_isAdminUser() || !isOwnAssignment(one))
+
+export async function deleteStaff(id: string) {
+  const one = assignments.byId(id)
+  if (!one) return
+  if (!mayAssign(one)) return showToast('Chỉ admin hoặc người có quyền Quản lý NS mới xoá được phân công', 'error')
+  const text = `${one.name ?? ''} — các quyền của phân công này hết hiệu lực ngay.`
+  if (!(await ask({ title: 'Xóa phân công này?', text, yes: 'Xóa phân công', no: 'Giữ lại', danger: true }))) return
+  try {
+    await assignments.remove(id, `Phân công: ${one.name ?? id}`)
+  } catch (error) {
+    return showToast(`Không xóa được: ${reasonOf(error)}`, 'error')
+  }
+  await loadStaff()
+}
+
+const names = { loadStaff, deleteStaff }
+publish(names)
+publish(later(() => import('./staff/staff-table'), 'renderStaff'))
+publish(later(() => import('./staff/staff-form'), 'openStaffModal', 'editStaff'))
+publish(later(() => import('./staff/staff-export'), 'exportStaff'))
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,113 @@
+// Who works in the laboratory, and how far each has come in the personnel procedure.
+import { html } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { failure } from '#components/screens'
+import type { FollowedRecord } from '#records/next-steps'
+import { laboratoryPeople, supervisionAlerts } from '#chatluong/people/core/people'
+import { arePeopleUnread, loadPersonnel } from '#chatluong/frame/organisation'
+import { personnelList } from '#chatluong/frame/page'
+import {
+  allBooks,
+  codeOf,
+  computeProfileStatus,
+  nameOf,
+  type Person,
+  positionOf,
+  profileOf,
+  profiles,
+} from '#chatluong/people/people-books'
+import { QlclHR } from '#chatluong/people/people-module'
+import { followBadge, followUp, oldCopy } from '#chatluong/register-frame/register-list'
+
+const steps = [
+  ['hoSo', 'Hồ sơ'],
+  ['daoTao', 'Đào tạo'],
+  ['phanCong', 'Phân công'],
+  ['phanQuyen', 'Phân quyền'],
+  ['danhGia', 'Đánh giá'],
+] as const
+
+/** The record whose steps are followed: what was confirmed for a person is kept in the profile. */
+function _banGhiNhanSu({ id }: Person): FollowedRecord & { userId: string; supervisedFrom?: string } {
+  const profile = profileOf(id)
+  return profile?.id === id ? profile : { id, userId: id, supervisedFrom: profile?.supervisedFrom }
+}
+
+const row = (person: Person) => {
+  const status = computeProfileStatus(person.id)
+  return html`<tr>
+    <td>
+      <b>${nameOf(person)}</b><br />
+      <span class="small text-secondary">${codeOf(person)}</span>
+      ${followBadge('nhansu', _banGhiNhanSu(person))}
+    </td>
+    <td>${positionOf(person.id) || '—'}</td>
+    <td>
+      <div class="d-flex flex-wrap flex-md-nowrap gap-1 align-items-center">
+        ${steps.map(
+          ([key, label]) => html`<span class=${status[key] ? 'k-st ok' : 'k-st'} title=${label}>${label}</span>`,
+        )}
+      </div>
+    </td>
+    <td>
+      <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => QlclHR.openProfile(person.id)}>
+        📂 Mở hồ sơ
+      </button>
+      <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => QlclHR.printPL1(person.id)}>
+        🖨 PL1
+      </button>
+    </td>
+  </tr>`
+}
+
+const nobody = html`⚠ Không tìm thấy nhân viên nào của phòng Chất lượng — danh sách lấy từ app Nhân sự, lọc theo phòng
+ban có chữ "QLCL" hoặc "chất lượng". Kiểm tra phòng ban của nhân viên bên app Nhân sự.`
+
+const readAgain = () => void Promise.all([loadPersonnel(), allBooks.load()])
+
+/** New colleagues whose supervision ends soon, or who have not proven themselves by an accuracy test. */
+function _renderSupervisionAlertsBanner() {
+  const { ending, unproven } = supervisionAlerts(profiles.rows)
+  if (!ending.length && !unproven.length) return ''
+  return html`<div class="alert alert-warning py-2 mb-2">
+    <b>⚠ Cảnh báo ARL 05 §6.2:</b>
+    ${unproven.length ? html`<span class="text-danger fw-semibold">🚨 ${unproven.length} NV thiếu hồ sơ đ/c xác</span>` : ''}
+    ${unproven.length && ending.length ? ' · ' : ''}
+    ${ending.length ? html`<span>⏰ ${ending.length} NV sắp hết giám sát</span>` : ''}
+    <button
+      type="button"
+      class="btn btn-link px-0 py-md-0 align-baseline ms-2"
+      @click=${() => QlclHR.showTab('supervision')}
+    >
+      → Xem chi tiết
+    </button>
+  </div>`
+}
+
+export function view() {
+  if (arePeopleUnread()) return failure('Không tải được danh sách nhân viên.', 'Kiểm tra mạng rồi thử lại.', readAgain)
+  const people = laboratoryPeople(personnelList)
+  return html`${oldCopy(allBooks)} ${_renderSupervisionAlertsBanner()}
+    ${followUp('nhansu', people.map(_banGhiNhanSu), 'nhân viên')}
+    <div class="card k-scroll">
+      <table class="table table-hover k-table k-stack mb-0">
+        <thead>
+          <tr>
+            <th>Họ tên / Mã NV</th>
+            <th>Chức danh</th>
+            <th>Trạng thái 5 bước TT-QLCL-20</th>
+            <th>Thao tác</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${
+            people.length
+              ? repeat(people, ({ id }) => id, row)
+              : html`<tr>
+                  <td colspan="4" class="text-wrap p-3">${nobody}</td>
+                </tr>`
+          }
+        </tbody>
+      </table>
+    </div>`
+}

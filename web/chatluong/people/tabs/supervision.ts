@@ -1,0 +1,108 @@
+// New colleagues: trained first, then supervised until the first year is over, and proven by accuracy tests.
+import { html } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { empty } from '#components/screens'
+import {
+  checkAccuracyTestCompliance,
+  getSupervisionStatus,
+  type Phase,
+  supervisionAlerts,
+} from '#chatluong/people/core/people'
+import { positionLabel } from '#chatluong/frame/core/levels'
+import { profiles } from '#chatluong/people/people-books'
+import { QlclHR } from '#chatluong/people/people-module'
+import { oldCopy } from '#chatluong/register-frame/register-list'
+import { showDay } from '#utils/dates'
+
+const phases: Record<Phase, [label: string, look: string]> = {
+  training: ['🎓 Đào tạo', 'badge fs-6 text-warning-emphasis bg-warning-subtle'],
+  supervised: ['🔍 Giám sát', 'badge fs-6 text-info-emphasis bg-info-subtle'],
+  official: ['✓ Chính thức', 'badge fs-6 text-success-emphasis bg-success-subtle'],
+  none: ['—', 'badge fs-6 text-secondary-emphasis bg-secondary-subtle'],
+}
+const _phaseBadge = (phase: Phase) => html`<span class=${phases[phase][1]}>${phases[phase][0]}</span>`
+
+const _supervisionCard = (title: string, count: number, colour: string, subtitle: string) =>
+  html`<div class="k-kpi" style="border-left-color:var(${colour})">
+    ${title}<b style="color:var(${colour})">${count}</b><small class="text-secondary">${subtitle}</small>
+  </div>`
+
+type Profile = (typeof profiles.rows)[number]
+
+function row(profile: Profile) {
+  const { phase, daysElapsed, daysRemaining, progress, from, until } = getSupervisionStatus(profile)
+  const { total, passed, failed, hasPassed } = checkAccuracyTestCompliance(profile)
+  const percent = Math.round(progress)
+  return html`<tr>
+    <td>
+      <b>${profile.hoTen}</b>
+      <div class="small text-secondary">${positionLabel(profile.chucDanhHienTai)}</div>
+    </td>
+    <td>${_phaseBadge(phase)}</td>
+    <td>${showDay(from)} → ${showDay(until)}</td>
+    <td>
+      <div class="progress" role="progressbar" aria-valuenow=${percent} aria-label="Đã qua" style="min-width:8rem">
+        <div class="progress-bar" style="width:${percent}%"></div>
+      </div>
+      <small class="text-secondary"
+        >${daysElapsed! < 0 ? `bắt đầu sau ${-daysElapsed!} ngày` : `đã qua ${daysElapsed} ngày`} ·
+        ${daysRemaining! > 0 ? `còn ${daysRemaining} ngày` : 'đã hết hạn giám sát'}</small
+      >
+    </td>
+    <td>
+      <span class=${hasPassed ? 'k-st ok' : 'k-st bad'}
+        >${total ? `${passed}/${total} đạt${failed ? ` · ${failed} không đạt` : ''}` : 'chưa có'}</span
+      >
+    </td>
+    <td>
+      <button
+        type="button"
+        class="btn btn-sm btn-outline-secondary"
+        @click=${() => QlclHR.openProfile(profile.userId || profile.id)}
+      >
+        📂 Mở hồ sơ
+      </button>
+    </td>
+  </tr>`
+}
+
+const _renderPlaceholder = (title: string, message: string) =>
+  empty(title, html`<span class="text-secondary">${message}</span>`, '🔍')
+
+export function view() {
+  const shown = profiles.rows.filter((one) => getSupervisionStatus(one).phase !== 'none')
+  if (!shown.length)
+    return html`${oldCopy(profiles)}
+      <div class="card">
+        ${_renderPlaceholder(
+          'Chưa có nhân viên mới nào đang theo dõi',
+          'Ghi ngày bắt đầu giám sát trong hồ sơ cá nhân thì nhân viên hiện ở đây.',
+        )}
+      </div>`
+  const count = (phase: Phase) => shown.filter((one) => getSupervisionStatus(one).phase === phase).length
+  const { ending, unproven } = supervisionAlerts(shown)
+  return html`${oldCopy(profiles)}
+    <div class="k-kpis mb-3">
+      ${_supervisionCard('Đang đào tạo', count('training'), '--k-warn', '60 ngày đầu')}
+      ${_supervisionCard('Đang giám sát', count('supervised'), '--k-info', `${ending.length} người sắp hết hạn`)}
+      ${_supervisionCard('Chính thức', count('official'), '--k-ok', 'đã hết thời gian giám sát')}
+      ${_supervisionCard('Thiếu hồ sơ độ chính xác', unproven.length, '--k-bad', 'chưa có lần kiểm tra nào đạt')}
+    </div>
+    <div class="card k-scroll">
+      <table class="table table-hover k-table k-stack mb-0">
+        <thead>
+          <tr>
+            <th>Nhân viên</th>
+            <th>Giai đoạn</th>
+            <th>Thời gian giám sát</th>
+            <th>Tiến độ</th>
+            <th>Kiểm tra độ chính xác</th>
+            <th>Thao tác</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${repeat(shown, ({ id }) => id, row)}
+        </tbody>
+      </table>
+    </div>`
+}

@@ -1,0 +1,154 @@
+// The records behind a register: few enough to be read whole, with a copy on the device for days without a network.
+import { type ServerList, serverList } from '#components/server-list'
+import type { RegisterRecord } from '#records/laboratory-registers'
+import { _lsSet, keptRows } from '#chatluong/frame/device'
+import { _taiBangLon } from '#chatluong/frame/whole-lists'
+import {
+  arrayRemove,
+  arrayUnion,
+  collection,
+  type CollectionReference,
+  db,
+  deleteDoc,
+  doc,
+  runTransaction,
+  serverTimestamp,
+  setDoc,
+  Timestamp,
+  type Transaction,
+  updateDoc,
+} from '#utils/db'
+import { documentId } from '#utils/text'
+import { isOffline, whenSaved } from '#utils/when-saved'
+
+export type Stored<Row> = Row & { id: string }
+
+export interface RecordBook<Row extends RegisterRecord> extends ServerList<Stored<Row>> {
+  /**
+   * Stores a record, new or as it was `before`: of a known one only what is different is written, so that what others
+   * changed meanwhile stays. Answers whether the server has it; without a network the database client sends it later.
+   */
+  save: (row: Row, before?: Row) => Promise<{ entry: Stored<Row>; sent: boolean }>
+  remove: (id: string) => Promise<void>
+  /** Keeps the list on the device, after a change of its rows outside `save`. */
+  keep: () => void
+}
+
+const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
+
+/** Files that were added or taken away are told one by one: two people may attach at the same time. */
+export function listChange(before: unknown, after: unknown) {
+  if (!Array.isArray(before) || !Array.isArray(after) || ![...before, ...after].every((one) => one?.duong)) return after
+  const missing = (from: unknown[], list: unknown[]) => from.filter((one) => !list.some((other) => same(one, other)))
+  const added = missing(after, before)
+  const gone = missing(before, after)
+  if (!gone.length) return arrayUnion(...added)
+  return added.length ? after : arrayRemove(...gone)
+}
+
+export const DELETED = 'Hồ sơ này đã bị xóa trên máy khác.'
+
+/** Somebody else was given the number a moment before. */
+export class NumberTaken extends Error {}
+
+/** Where a new record lies that gets this number: under the number itself, so that no other one gets it. */
+export async function placeFor<Row extends RegisterRecord>(
+  transaction: Transaction,
+  all: CollectionReference,
+  row: Row,
+  numberOf: (row: Row) => string,
+  written: object,
+) {
+  const place = doc(all, documentId(numberOf(row)))
+  const there = (await transaction.get(place)).data() as Row | undefined
+  // The client sends a transaction again when it has not heard of its end: then this very record is there.
+  const isWritten = () => Object.entries(written).every(([field, value]) => same(there![field as keyof Row], value))
+  if (!there || isWritten()) return place
+  if (numberOf(there) === numberOf(row)) throw new NumberTaken()
+  return doc(all) // that one has been given another number since
+}
+
+export const copyOf = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
+
+export interface BookOptions<Row> {
+  /** How two records compare after a reading. */
+  order?: (a: Row, b: Row) => number
+  /** `createdAt` and `updatedAt` by the server's clock instead of ISO texts. */
+  serverTimes?: boolean
+  /** The number by which people call a record: two new ones never get the same. Not so without a network. */
+  numberOf?: (row: Row) => string
+  /** Ids of new records; else the database chooses them. */
+  newId?: (row: Row) => string
+  /** Lists that several people edit: what one has made of such a list, put together with what is stored by now. */
+  merge?: {
+    [Field in keyof Row]?: (before: Row[Field] | undefined, mine: Row[Field], stored: Row[Field]) => Row[Field]
+  }
+}
+
+export function recordBook<Row extends RegisterRecord>(name: string, options: BookOptions<Row> = {}): RecordBook<Row> {
+  const { order, serverTimes, newId, numberOf, merge = {} } = options
+  const body = serverList<Stored<Row>>(name, {
+    read: async () => (await _taiBangLon<Stored<Row>>(name, '')).arr,
+    copy: () => keptRows<Stored<Row>>(name),
+    arrived: () => book.keep(),
+    order,
+  })
+  const book: RecordBook<Row> = Object.assign(body, {
+    async save(row: Row, before?: Row) {
+      const { id: known, buocTiep: _ticks, ...data } = copyOf(row)
+      const shown = serverTimes ? Timestamp.now() : new Date().toISOString()
+      const now = serverTimes ? serverTimestamp() : shown
+      const all = collection(db, name)
+      let place = doc(all, ...[known ?? newId?.(row)].filter((id) => id !== undefined))
+      if (!known) {
+        const whole = { ...data, createdAt: now, updatedAt: now }
+        const numbered = () =>
+          runTransaction(db, async (transaction) => {
+            place = await placeFor(transaction, all, row, numberOf!, whole)
+            transaction.set(place, whole)
+          }).then(
+            () => true,
+            (error: unknown) => {
+              if (!isOffline(error)) throw error
+              place = doc(all)
+              return whenSaved(setDoc(place, whole))
+            },
+          )
+        const sent = await (numberOf && !book.problem ? numbered() : whenSaved(setDoc(place, whole)))
+        const entry = { ...whole, createdAt: shown, updatedAt: shown, id: place.id } as unknown as Stored<Row>
+        book.rows.unshift(entry)
+        book.keep()
+        return { entry, sent }
+      }
+      const old = (before ?? {}) as Record<string, unknown>
+      const changed = Object.entries(data).filter(([field, value]) => !same(value, old[field]))
+      const update = Object.fromEntries(changed.map(([field, value]) => [field, listChange(old[field], value)]))
+      const together = Object.entries<any>(merge).filter(([field]) => field in update)
+      let sent = true
+      /** As others have left it. */
+      let theirs: object = {}
+      if (together.length)
+        await runTransaction(db, async (transaction) => {
+          const stored = (await transaction.get(place)).data()
+          if (!stored) throw new Error(DELETED)
+          theirs = stored
+          for (const [field, put] of together)
+            update[field] = put(old[field], (data as Record<string, unknown>)[field], stored[field])
+          transaction.update(place, { ...update, updatedAt: now })
+        })
+      else sent = await whenSaved(updateDoc(place, { ...update, updatedAt: now }))
+      const merged = Object.fromEntries(together.map(([field]) => [field, update[field]]))
+      const entry = book.byId(known) ?? ({ id: known } as Stored<Row>)
+      Object.assign(entry, theirs, Object.fromEntries(changed), merged, { updatedAt: shown })
+      book.keep()
+      return { entry, sent }
+    },
+    async remove(id: string) {
+      await whenSaved(deleteDoc(doc(db, name, id)))
+      book.drop(id)
+      book.keep()
+    },
+    keep: () => void _lsSet(name, book.rows, true),
+  })
+  return book
+}

@@ -1,0 +1,149 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { CHEMICALS, type Complaint, COMPLAINTS, REVIEWS, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
+import { _hanThat, reviewDue } from '#utils/laboratory-expiry'
+import { QlclBuoc } from '#chatluong/next-steps/next-steps'
+import { NumberTaken, recordBook } from './register-book'
+import { registerTab } from './registers'
+import { QlclXemXet } from '#chatluong/registers/reviews/reviews'
+import { QlclNCC } from '#chatluong/registers/suppliers/suppliers'
+import { modules } from '#utils/modules'
+
+const stored = {
+  ten: 'Đo lường',
+  loai: 'hieuchuan',
+  phamVi: 'Cân',
+  daPheDuyet: false,
+  ngayPheDuyet: '',
+  tepNangLuc: [],
+}
+
+test('a record is added once, keeps what others changed meanwhile, and hands over only when it is new', async () => {
+  const backend = await withBackend({ [`${SUPPLIERS}/a`]: stored })
+  const moLoai = vi.spyOn(QlclBuoc, 'moLoai').mockResolvedValue()
+  const before = modules.currentUser
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser
+  try {
+    await QlclNCC.loadAll()
+
+    QlclNCC.mo('a')
+    QlclNCC.dat('daPheDuyet', 'true')
+    expect(await QlclNCC.luu()).toBe(false) // an approval has a day
+    QlclNCC.dat('ngayPheDuyet', '2026-01-31')
+    backend.documents.update(`${SUPPLIERS}/a`, { phamVi: 'Cân và quả cân', buocTiep: { mua: { by: 'u' } } })
+    expect(await QlclNCC.luu()).toBe(true)
+    expect(backend.documents.get(`${SUPPLIERS}/a`)).toMatchObject({
+      phamVi: 'Cân và quả cân',
+      daPheDuyet: true,
+      buocTiep: { mua: { by: 'u' } },
+    })
+    expect(moLoai).not.toHaveBeenCalled()
+
+    QlclNCC.mo('a')
+    await QlclNCC.leave()
+    expect(QlclNCC.row).toBeNull()
+
+    QlclNCC.mo()
+    QlclNCC.dat('ten', 'Phòng thử nghiệm B')
+    QlclNCC.dat('loai', 'thunghiem')
+    const leaving = QlclNCC.leave() // what was typed is not dropped by one press
+    const stay = () => [...document.querySelectorAll('button')].find((one) => one.textContent?.trim() === 'Nhập tiếp')
+    ;(await vi.waitUntil(stay))!.click()
+    await leaving
+    expect(await Promise.all([QlclNCC.luu(true), QlclNCC.luu()])).toEqual([true, true])
+    expect(QlclNCC.ds().map(({ ten }) => ten)).toEqual(['Phòng thử nghiệm B', 'Đo lường'])
+    expect(backend.documents.list(SUPPLIERS)).toHaveLength(2)
+    expect(moLoai).toHaveBeenCalledExactlyOnceWith('ncc', QlclNCC.ds()[0])
+    await QlclNCC.leave() // asks nothing: the saved record is closed
+  } finally {
+    modules.currentUser = before
+  }
+})
+
+test('an open record shows what colleagues have stored since, but keeps what is typed', async () => {
+  const backend = await withBackend({ [`${SUPPLIERS}/a`]: stored })
+  const before = modules.currentUser
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser
+  try {
+    await QlclNCC.loadAll()
+    backend.documents.update(`${SUPPLIERS}/a`, { phamVi: 'Nhiệt kế', ten: 'Đo lường Miền Đông' })
+    QlclNCC.mo('a')
+    QlclNCC.dat('ten', 'Đo lường 2')
+    await vi.waitUntil(() => QlclNCC.row?.phamVi === 'Nhiệt kế')
+    expect(QlclNCC.row?.ten).toBe('Đo lường 2')
+    expect(await QlclNCC.luu()).toBe(true)
+    expect(backend.documents.get(`${SUPPLIERS}/a`)).toMatchObject({ phamVi: 'Nhiệt kế', ten: 'Đo lường 2' })
+  } finally {
+    modules.currentUser = before
+  }
+})
+
+test('two new records get two numbers, also at the same moment', async () => {
+  const backend = await withBackend()
+  const numberOf = ({ so }: Complaint) => so
+  const books = [1, 2].map(() => recordBook<Complaint>(COMPLAINTS, { numberOf }))
+  const complaint = (noiDung: string) => ({ so: 'KHN-2026-001/QLCL', noiDung }) as Complaint
+  const results = await Promise.allSettled(books.map((book, at) => book.save(complaint(`Lô ${at}`))))
+  expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  expect(results.find(({ status }) => status === 'rejected')).toMatchObject({ reason: expect.any(NumberTaken) })
+  expect(backend.documents.list(COMPLAINTS)).toHaveLength(1)
+})
+
+test('what the device has kept is shown before the server has answered', async () => {
+  const render = vi.fn()
+  let answer = (_read: boolean) => {}
+  const register = { loadAll: () => new Promise<boolean>((done) => (answer = done)), render, ds: () => [{ id: 'a' }] }
+  const opening = registerTab(register, 'xPane').open()
+  await vi.waitFor(() => expect(render).toHaveBeenCalled())
+  answer(true)
+  await opening
+})
+
+test('the server asks for the rights too; a step may be ticked by everybody in the laboratory', async () => {
+  await withBackend({ [`${CHEMICALS}/a`]: { ten: 'Axit' } }, { as: { uid: 'u', role: 'user' } })
+  const { db, doc, getDocFromServer, updateDoc } = await import('#utils/db')
+  const place = doc(db, CHEMICALS, 'a')
+  await expect(updateDoc(place, { ten: 'Nước' })).rejects.toThrow()
+  expect((await getDocFromServer(place)).data()).toEqual({ ten: 'Axit' })
+})
+
+test('the earliest end counts, and says what it rests on', () => {
+  const bottle = { hanNSX: '2027-01-31', ngayMo: '2026-11-30', thangSauMo: 2 }
+  expect(_hanThat(bottle)).toEqual({ day: '2027-01-30', reason: 'hạn sau khi mở nắp' })
+  expect(_hanThat({ ...bottle, hanNSX: '2027-01-30' })?.reason).toBe('hạn nhà sản xuất')
+  expect(_hanThat({ ...bottle, khongHan: true, chuKyKiemThang: 6 })).toBeUndefined()
+  const provider: Partial<Supplier> = { chuKyThang: 3, ngayPheDuyet: '2026-01-31', ngayDanhGiaLai: '2026-11-30' }
+  expect(reviewDue(provider)).toBe('2027-02-28')
+  expect(reviewDue({ ...provider, chuKyThang: 0 })).toBe('')
+})
+
+test('a record with its signed copy is closed, also for pages that were opened before', async () => {
+  const copy = { ten: 'bien-ban.pdf', duong: 'a' }
+  const review = { nam: 2026, ngayHop: '2026-01-16', chuTri: 'Quản', ketLuan: 'cũ', tepBienBan: [] }
+  const backend = await withBackend({ [`${REVIEWS}/a`]: review })
+  const before = modules.currentUser
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser
+  try {
+    await QlclXemXet.loadAll()
+    QlclXemXet.mo('a')
+    backend.documents.update(`${REVIEWS}/a`, { tepBienBan: [copy] })
+    QlclXemXet.dat('ketLuan', 'mới')
+    expect(await QlclXemXet.luu()).toBe(false)
+    expect(document.body.textContent).toContain('đã được khóa bằng bản ký trên máy khác')
+    expect(QlclXemXet.row?.ketLuan).toBe('mới') // what was typed stays, to be copied
+    QlclXemXet.mo('a')
+    expect(QlclXemXet.options.closed!(QlclXemXet.row!)).toBe(true)
+    QlclXemXet.dong()
+  } finally {
+    modules.currentUser = before
+  }
+  const { db, deleteDoc, doc, updateDoc } = await import('#utils/db')
+  const place = doc(db, REVIEWS, 'a')
+  await expect(deleteDoc(place)).rejects.toThrow()
+  await expect(updateDoc(place, { ketLuan: 'mới' })).rejects.toThrow()
+  await expect(updateDoc(place, { ketLuan: 'mới', tepBienBan: [] })).rejects.toThrow()
+  await updateDoc(place, { 'buocTiep.gui': { by: 'tester', byName: 'tester' } })
+  await updateDoc(place, { tepBienBan: [] })
+  await updateDoc(place, { ketLuan: 'mới' })
+  expect(backend.documents.get(`${REVIEWS}/a`)).toMatchObject({ ketLuan: 'mới', buocTiep: { gui: { by: 'tester' } } })
+})

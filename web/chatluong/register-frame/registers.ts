@@ -1,0 +1,58 @@
+// Registers of the laboratory: page-wide objects that load their records once and draw themselves into a pane.
+import { html } from 'lit-html'
+import { redraw, show, skeleton } from '#components/screens'
+import { modules, publish } from '#utils/modules'
+import { _cacheHydrate } from '#chatluong/frame/device'
+import { _capState, _dongBoStateChoModule } from '#chatluong/frame/page'
+
+export interface LabRegister {
+  /** Loads the collections; the device's copies first. False when the server did not answer. */
+  loadAll: () => Promise<unknown>
+  /** Draws the register into its pane. */
+  render: () => unknown
+  /** Its records, or its sheets: those that the device has kept are shown before the server has answered. */
+  ds?: () => readonly unknown[]
+  dsPhieu?: () => readonly unknown[]
+}
+
+const loaded = new Set<LabRegister>()
+
+export const _dangTai = (pane: string) => show(pane, () => skeleton())
+
+/** Brings a register to the front: loaded once per page, drawn at every opening. What failed is loaded at the next one. */
+async function showRegister(register: LabRegister, pane: string, needsEquipment: boolean) {
+  function draw() {
+    _dongBoStateChoModule()
+    register.render()
+    redraw()
+  }
+  if (!loaded.has(register)) {
+    _dangTai(pane)
+    await _cacheHydrate()
+    const lists = _capState(needsEquipment)
+    const reading = register.loadAll().catch((error: unknown) => {
+      console.error('Không nạp được', pane, error)
+      return false
+    })
+    await Promise.race([reading, new Promise((done) => setTimeout(done))])
+    if ((register.ds ?? register.dsPhieu)?.().length) draw()
+    if ((await reading) !== false) loaded.add(register)
+    draw()
+    await lists
+  }
+  draw()
+}
+
+/** The same by its page-wide name. */
+async function _veModule(name: string, pane: string, needsEquipment = false) {
+  const register = (modules as Record<string, LabRegister | undefined>)[name]
+  if (register) await showRegister(register, pane, needsEquipment)
+}
+
+/** The whole file of a part that shows one register: `export const { view, open } = registerTab(QlclNCC, 'nccPane')`. */
+export const registerTab = (register: LabRegister, pane: string, needsEquipment = false) => ({
+  view: () => html`<div id=${pane}></div>`,
+  open: () => showRegister(register, pane, needsEquipment),
+})
+
+publish({ _veModule, _dangTai })

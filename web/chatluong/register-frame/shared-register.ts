@@ -1,0 +1,236 @@
+// The laboratory's records in the register that it shares with the management system, as a `recordBook`. What still lies in
+// an older register of the laboratory moves over, once and under the same id.
+import { redraw } from '#components/screens'
+import { serverList } from '#components/server-list'
+import type { RegisterRecord } from '#records/laboratory-registers'
+import { ISO_NCRS, type Moved, type SharedFields } from '#records/shared-register'
+import { _lsSet, keptRows } from '#chatluong/frame/device'
+import { writesTo } from '#utils/change-stamps'
+import {
+  collection,
+  db,
+  doc,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  serverTimestamp,
+  Timestamp,
+  where,
+  writeBatch,
+} from '#utils/db'
+import { modules } from '#utils/modules'
+import { isOffline, whenSaved } from '#utils/when-saved'
+import { forgetAction } from '#chatluong/registers/complaints/complaint-actions'
+import { copyOf, DELETED, listChange, placeFor, type RecordBook, type Stored } from './register-book'
+
+export interface SharedBook<Row extends RegisterRecord> {
+  labKind: SharedFields['labKind']
+  /** The older register; also the key of the device's copy. */
+  older: string
+  /**
+   * The shared fields of a record, made of its own as they are stored after the save. Only those are written whose own
+   * fields have changed, unless the laboratory `overrules` what the others have made of them meanwhile.
+   */
+  shared: (row: Row) => Omit<SharedFields, 'domain' | 'labKind' | 'standard'>
+  overrules?: boolean
+  /** A stored document as the laboratory sees it, where that differs. */
+  fromShared?: (stored: Stored<Row>) => Stored<Row>
+  /** Its own fields as they are stored, where that differs. */
+  toShared?: (row: Partial<Row>) => object
+  order?: (a: Row, b: Row) => number
+  /** The id of a new record that may exist only once, made of its cause. */
+  idOf?: (row: Row) => string | undefined
+  /** The number by which people call a record: two new ones never get the same. Not so without a network. */
+  numberOf?: (row: Row) => string
+  /** `createdAt` and `updatedAt` by the server's clock instead of ISO texts. */
+  serverTimes?: boolean
+}
+
+/** A batch, or a transaction. */
+export type Batch = Pick<ReturnType<typeof writeBatch>, 'set' | 'update'>
+export interface SharedRecords<Row extends RegisterRecord> extends RecordBook<Row> {
+  /** `also` writes what belongs to the record, in the same batch. */
+  save: (
+    row: Row,
+    before?: Row,
+    also?: (batch: Batch, id: string) => void,
+  ) => Promise<{ entry: Stored<Row>; sent: boolean }>
+}
+
+/** Two writes each: a batch may hold 500. */
+const AT_ONCE = 200
+
+/** Still in the older register only: its next save moves it. */
+type Legacy = { _legacy?: boolean }
+
+/** A form shows an empty field where the record has none. */
+const filled = (value: unknown) => JSON.stringify(value === '' ? null : (value ?? null))
+
+const different = (now: object, before: object) =>
+  Object.fromEntries(
+    Object.entries(now).filter(([field, value]) => value !== (before as Record<string, unknown>)[field]),
+  )
+
+export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>): SharedRecords<Row> {
+  const {
+    labKind,
+    older,
+    shared,
+    overrules,
+    fromShared = (one) => one,
+    toShared = (row) => row,
+    order,
+    serverTimes,
+  } = options
+  const userId = () => modules.currentUser?.id ?? null
+
+  const common = (row: Row) => ({ domain: 'lab17025', labKind, standard: '17025', ...shared(row) })
+  const time = () => (serverTimes ? Timestamp.now() : new Date().toISOString())
+  const noted = () => ({ migratedToIsoNCRs: true, migratedAt: new Date().toISOString() })
+
+  /** Moves what the older register still holds, and answers it; what could not be moved is marked. */
+  async function moveOlder(known: ReadonlySet<string>) {
+    const { docs } = await getDocsFromServer(collection(db, older))
+    const left = docs
+      .map((one) => ({ ...one.data(), id: one.id }) as Stored<Row> & Moved)
+      .filter(({ id, migratedToIsoNCRs }) => !known.has(id) && !migratedToIsoNCRs)
+    const moved: Stored<Row>[] = []
+    for (let at = 0; at < left.length; at += AT_ONCE) {
+      const part = left.slice(at, at + AT_ONCE)
+      const mark = noted()
+      const batch = writeBatch(db)
+      for (const { id, ...row } of part) {
+        const createdBy = (row as { createdBy?: string }).createdBy ?? userId()
+        const from = { createdBy, migratedFrom: older, migratedAt: mark.migratedAt }
+        const record = row as unknown as Row
+        batch.set(doc(db, ISO_NCRS, id), { ...toShared(record), ...common(record), ...from })
+        batch.update(doc(db, older, id), mark)
+      }
+      try {
+        await batch.commit()
+        moved.push(...part.map((row) => ({ ...row, migratedFrom: older })))
+      } catch (error) {
+        console.warn(`[${older}] chưa chuyển được sang sổ chung:`, (error as Error).message)
+        moved.push(...part.map((row) => ({ ...row, _legacy: true })))
+      }
+    }
+    return moved
+  }
+
+  async function read() {
+    const own = [where('domain', '==', 'lab17025'), where('labKind', '==', labKind)]
+    const ask = () => getDocsFromServer(query(collection(db, ISO_NCRS), ...own))
+    const before = writesTo(ISO_NCRS)
+    let { docs } = await ask()
+    if (writesTo(ISO_NCRS) !== before) ({ docs } = await ask()) // saved on this page meanwhile
+    const found = docs.map((one) => fromShared({ ...one.data(), id: one.id } as Stored<Row>))
+    const moved = await moveOlder(new Set(found.map(({ id }) => id))).catch((error: Error) => {
+      console.warn(`[${older}]`, error.message)
+      return []
+    })
+    return [...found, ...moved]
+  }
+
+  const body = serverList<Stored<Row>>(ISO_NCRS, {
+    read,
+    copy: () => keptRows<Stored<Row>>(older),
+    arrived: () => book.keep(),
+    order,
+  })
+  const book: SharedRecords<Row> = Object.assign(body, {
+    async save(row: Row, before?: Row, also?: (batch: Batch, id: string) => void) {
+      const { id: known, buocTiep: _ticks, _legacy: _mark, ...data } = copyOf(row) as Row & Legacy
+      const all = collection(db, ISO_NCRS)
+      const cause = known ? undefined : options.idOf?.(row)
+      const { numberOf } = options
+      let place = known || cause ? doc(all, (known || cause)!) : doc(all)
+      const entry = book.byId(known) as (Stored<Row> & Legacy & { createdBy?: string }) | undefined
+      const whole = !known || entry?._legacy
+      const old = (before ?? {}) as Record<string, unknown>
+      const changed = Object.entries(data).filter(([field, value]) => whole || filled(value) !== filled(old[field]))
+      const now = serverTimes ? serverTimestamp() : time()
+      const own = toShared(
+        Object.fromEntries(
+          changed.map(([field, value]) => [field, whole ? value : listChange(old[field], value)]),
+        ) as Partial<Row>,
+      )
+      let merged = { ...entry, ...Object.fromEntries(changed) } as Row
+
+      function write(to: Batch, stored?: Row) {
+        const theirs = stored ?? before
+        if (theirs) merged = { ...theirs, ...Object.fromEntries(changed) }
+        const fields = {
+          ...own,
+          ...(whole || overrules || !theirs ? common(whole ? row : merged) : different(common(merged), common(theirs))),
+          updatedAt: now,
+          ...(!known && { createdAt: now, createdBy: userId() }),
+          ...(entry?._legacy && {
+            createdAt: entry.createdAt ?? now,
+            createdBy: entry.createdBy ?? userId(),
+            migratedFrom: older,
+          }),
+        }
+        // A record that the management system has deleted does not come back in parts.
+        if (whole) to.set(place, fields, { merge: true })
+        else to.update(place, fields)
+        if (entry?._legacy) to.set(doc(db, older, place.id), noted(), { merge: true })
+        also?.(to, place.id)
+      }
+
+      /** On top of what others have stored meanwhile. */
+      const together = () =>
+        runTransaction(db, async (transaction) => {
+          if (!known && numberOf) place = await placeFor(transaction, all, row, numberOf, { ...own, createdAt: now })
+          let there: object | undefined
+          for (let nth = 1; ; nth++) {
+            if (cause) place = doc(all, nth > 1 ? `${cause}_${nth}` : cause)
+            there = (await transaction.get(place)).data()
+            // A record that was given another cause since leaves this one free, but not its id.
+            if (!cause || !there || options.idOf?.(there as Row) === cause) break
+          }
+          if (cause && there)
+            throw new Error(`việc này đã có phiếu ${(there as { ncrCode?: string }).ncrCode ?? ''}`.trim())
+          if (!whole && !there) throw new Error(DELETED)
+          write(transaction as unknown as Batch, there && fromShared({ ...there, id: place.id } as Stored<Row>))
+        })
+      const alone = () => {
+        if (!known && numberOf) place = doc(all)
+        const batch = writeBatch(db)
+        write(batch)
+        return whenSaved(batch.commit())
+      }
+      // Whether a cause has its record already is known by the server alone.
+      const offline = globalThis.navigator?.onLine === false && !cause
+      const sent = offline
+        ? await alone()
+        : await together().then(
+            () => true,
+            (error: unknown) => {
+              if (cause || !isOffline(error)) throw error
+              return alone()
+            },
+          )
+      const stored = entry ?? ({ id: place.id, createdAt: time() } as unknown as Stored<Row>)
+      Object.assign(stored, merged, { id: place.id, createdAt: stored.createdAt ?? time(), updatedAt: time() })
+      delete (stored as Legacy)._legacy
+      if (!entry) book.rows.unshift(stored)
+      for (const one of [row, before]) if (one) forgetAction(shared(one).ncrCode)
+      book.keep()
+      redraw()
+      return { entry: stored, sent }
+    },
+    /** With the note on the older record, in one write: it must not come back. */
+    async remove(id: string) {
+      const batch = writeBatch(db)
+      batch.delete(doc(db, ISO_NCRS, id))
+      const entry = book.byId(id) as (Legacy & { migratedFrom?: string }) | undefined
+      if (entry?._legacy || entry?.migratedFrom)
+        batch.set(doc(db, older, id), { ...noted(), deletedFromIsoNCRs: true }, { merge: true })
+      await whenSaved(batch.commit())
+      book.drop(id)
+      book.keep()
+    },
+    keep: () => void _lsSet(older, book.rows, true),
+  })
+  return book
+}

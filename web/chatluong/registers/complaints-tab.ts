@@ -1,0 +1,5 @@
+// Complaints and nonconforming work.
+import { QlclKhieuNai } from '#chatluong/registers/complaints/complaints'
+import { registerTab } from '#chatluong/register-frame/registers'
+
+export const { view, open } = registerTab(QlclKhieuNai, 'knPane')

@@ -1,0 +1,5 @@
+// Temperature and humidity of the laboratory's rooms.
+import { QlclMoiTruong } from '#chatluong/registers/environment/environment'
+import { registerTab } from '#chatluong/register-frame/registers'
+
+export const { view, open } = registerTab(QlclMoiTruong, 'mtPane', true)

@@ -1,0 +1,99 @@
+// The entry of a reading: what the instrument shows, and what that says once it is corrected.
+import { html, nothing } from 'lit-html'
+import type { EnvReading, EnvSheet } from '#records/laboratory-registers'
+import {
+  corrected,
+  figure,
+  isLimited,
+  limitsOf,
+  MT_BUOI,
+  quantities,
+  span,
+  violations,
+} from '#chatluong/registers/environment/core/environment-rules'
+import { personnelList } from '#chatluong/frame/page'
+import { draft } from '#chatluong/register-frame/register-form'
+import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
+import { userName } from '#utils/current-user'
+import { timeNow, today } from '#utils/dates'
+
+/** The first slot of the day that is still open, from the present part of the day on. */
+function nextSlot({ dongDo }: EnvSheet, day: string) {
+  const taken = new Set(dongDo.filter(({ ngay }) => ngay === day).map(({ buoi }) => buoi))
+  const now = timeNow() < '12:00' ? '1' : timeNow() < '18:00' ? '2' : '3'
+  const slots = Object.keys(MT_BUOI)
+  return slots.find((slot) => slot >= now && !taken.has(slot)) ?? slots.find((slot) => !taken.has(slot)) ?? now
+}
+
+const blank = { nhietDo: null, doAm: null }
+const quyDoi = ({ ts }: EnvSheet, row: Pick<EnvReading, 'nhietDoDo' | 'doAmDo'>) =>
+  Object.fromEntries(quantities.map((one) => [one.key, corrected(row[one.read], one, ts)])) as typeof blank
+
+function preview(sheet: EnvSheet, row: EnvReading) {
+  const { ts } = sheet
+  const limits = limitsOf(ts)
+  const reading = { ...row, ...quyDoi(sheet, row) }
+  const reasons = violations(reading, ts)
+  return html`<div role="status">
+    ${quantities.map((one) => {
+      const { name, unit, key, read, correction, min, max } = one
+      if (reading[read] === null) return nothing
+      return html`<div>
+        ${name}: ${figure(reading[read])} + ${figure(limits[correction])} =
+        <b>${figure(reading[key])} ${unit}</b>
+        ${isLimited(ts, one) ? html`<span class="text-secondary">(${span(limits[min], limits[max])})</span>` : nothing}
+      </div>`
+    })}
+    ${
+      reasons.length
+        ? html`<div class="alert alert-danger py-2 mt-2 mb-0">
+            ⚠ <b>Ngoài ngưỡng:</b> ${reasons.join(' · ')}<br />Vẫn ghi được — nhưng phải điền ô <b>Xử lý</b>.
+          </div>`
+        : nothing
+    }
+  </div>`
+}
+
+export function readingEntry(now: () => EnvSheet): ReadingEntry<EnvReading> {
+  const sheet = now()
+  const { hanHC, tenKhuVuc } = sheet.ts
+  const ngay = hanHC && hanHC < today() ? hanHC : today()
+  const row: EnvReading = {
+    ngay,
+    buoi: nextSlot(sheet, ngay),
+    nhietDoDo: null,
+    doAmDo: null,
+    ...blank,
+    nguoiGhi: userName(),
+    xuLy: '',
+    ghiLuc: '',
+  }
+  const people = personnelList.map(({ hoTen, name }) => hoTen || name || '').filter(Boolean)
+  return {
+    title: `📝 Ghi nhận — ${tenKhuVuc}`,
+    form: draft('mtGhi', row),
+    fields: [
+      { name: 'ngay', label: 'Ngày', kind: 'date', required: true, width: 'pair' },
+      {
+        name: 'buoi',
+        label: 'Buổi',
+        options: Object.entries(MT_BUOI).map(([value, label]) => ({ value, label })),
+        width: 'pair',
+      },
+      { name: 'nhietDoDo', label: 'Số đọc nhiệt độ', kind: 'number', signed: true, unit: '°C', width: 'pair' },
+      { name: 'doAmDo', label: 'Số đọc độ ẩm', kind: 'number', unit: '%', width: 'pair' },
+    ],
+    preview: () => preview(sheet, row),
+    remarks: [
+      { name: 'xuLy', label: 'Xử lý', kind: 'area', width: 'full' },
+      { name: 'nguoiGhi', label: 'Người ghi', suggest: people, width: 'full' },
+    ],
+    reading: () => ({
+      ...row,
+      ...quyDoi(sheet, row),
+      nguoiGhi: row.nguoiGhi.trim(),
+      xuLy: row.xuLy.trim(),
+      ghiLuc: new Date().toISOString(),
+    }),
+  }
+}

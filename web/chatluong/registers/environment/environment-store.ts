@@ -1,0 +1,6 @@
+// The records of the environment monitoring.
+import { ENV_AREAS, ENV_SHEETS, type EnvArea, type EnvSheet } from '#records/laboratory-registers'
+import { recordBook } from '#chatluong/register-frame/register-book'
+
+export const areas = recordBook<EnvArea>(ENV_AREAS)
+export const sheets = recordBook<EnvSheet>(ENV_SHEETS)

@@ -1,0 +1,76 @@
+// The entry of a control reading, and what it says about the device.
+import { html, nothing } from 'lit-html'
+import { typedNumber } from '#components/number-field'
+import type { ControlReading, ControlSheet } from '#records/laboratory-registers'
+import { inOrder } from '#chatluong/frame/core/readings'
+import {
+  conclude,
+  correctedValue,
+  dayOf,
+  type RunRule,
+  runRules,
+  showValue,
+} from '#chatluong/registers/stability/core/stability-rules'
+import { tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { personChoices } from '#chatluong/frame/organisation'
+import { draft } from '#chatluong/register-frame/register-form'
+import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
+import { userName } from '#utils/current-user'
+import { today } from '#utils/dates'
+
+export const ruleLines = (all: readonly RunRule[]) =>
+  all.map(({ muc, chu }) => html`<div class=${muc === 'do' ? 'text-danger' : 'text-warning-emphasis'}>⚠ ${chu}</div>`)
+
+const alerts = { '': 'alert-light', dat: 'alert-success', canhbao: 'alert-warning', khongdat: 'alert-danger' }
+
+function preview(sheet: ControlSheet, soDoc: number | null) {
+  const { ts } = sheet
+  if (soDoc === null) return nothing
+  const giaTri = correctedValue(soDoc, ts)
+  const { ma, chu } = conclude(giaTri, ts)
+  return html`<div class="alert ${alerts[ma]} py-2 mb-0" role="status">
+    ${ts.shc ? html`<div>${typedNumber(soDoc)} + ${typedNumber(ts.shc)} = ${showValue(giaTri, ts)} ${ts.donVi}</div>` : nothing}
+    <b>${chu || 'Mẫu không có giới hạn: không kết luận được'}</b>
+    ${ruleLines(runRules([...inOrder(sheet.dongDo, dayOf), { giaTri }], ts))}
+  </div>`
+}
+
+export function controlEntry(now: () => ControlSheet): ReadingEntry<ControlReading> {
+  const { ts, thietBiId } = now()
+  const { hanDung } = ts
+  const row = {
+    ngay: hanDung && hanDung < today() ? hanDung : today(),
+    soDoc: null as number | null,
+    nguoiKiem: userName(),
+    xuLy: '',
+  }
+  return {
+    title: `📝 ${tenMay(thietBiId)} — ${ts.chiTieuTen}`,
+    form: draft('odDo', row),
+    fields: [
+      { name: 'ngay', label: 'Ngày', kind: 'date', required: true, width: 'pair' },
+      {
+        name: 'soDoc',
+        label: 'Số đọc trên máy',
+        kind: 'number',
+        signed: true,
+        unit: ts.donVi,
+        required: true,
+        width: 'pair',
+      },
+    ],
+    preview: () => preview(now(), row.soDoc),
+    remarks: [
+      { name: 'xuLy', label: 'Xử lý', kind: 'area', width: 'full' },
+      { name: 'nguoiKiem', label: 'Người kiểm', suggest: personChoices().map(({ label }) => label), width: 'full' },
+    ],
+    reading: () => ({
+      ngay: row.ngay,
+      soDoc: row.soDoc!,
+      giaTri: row.soDoc === null ? Number.NaN : correctedValue(row.soDoc, ts),
+      nguoiKiem: row.nguoiKiem.trim(),
+      xuLy: row.xuLy.trim(),
+      ghiLuc: new Date().toISOString(),
+    }),
+  }
+}

@@ -1,0 +1,23 @@
+// What the head of a control sheet tells, on the screen and on paper.
+import { typedNumber } from '#components/number-field'
+import type { ControlSheet } from '#records/laboratory-registers'
+import { controlLimits, showValue } from '#chatluong/registers/stability/core/stability-rules'
+import { tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { showDay } from '#utils/dates'
+
+export function controlHead({ ts, thietBiId, ngayBatDau, nguoiLap }: ControlSheet): [name: string, value: string][] {
+  const limits = controlLimits(ts)
+  const value = (number: number) => showValue(number, ts)
+  return [
+    ['Thiết bị', tenMay(thietBiId)],
+    ['Chỉ tiêu', ts.chiTieuTen],
+    ['Mẫu kiểm soát', ts.maMau],
+    ['Thời gian', [ngayBatDau, ts.hanDung].filter(Boolean).map(showDay).join(' – ')],
+    ['Người lập', nguoiLap],
+    ['Mean', limits ? `${value(limits.mean)} ${ts.donVi}` : 'chưa có'],
+    ['±SD', limits ? `${value(limits.low)} – ${value(limits.high)}` : '—'],
+    ['Min – Max', limits ? `${value(limits.min)} – ${value(limits.max)}` : '—'],
+    ['Thiết bị chuẩn', tenMay(ts.tbTheoDoiId) || '—'],
+    ['Số hiệu chính / U', `${typedNumber(ts.shc || 0)} / ${typedNumber(ts.u || 0)}`],
+  ]
+}

@@ -1,0 +1,5 @@
+// External providers.
+import { QlclNCC } from '#chatluong/registers/suppliers/suppliers'
+import { registerTab } from '#chatluong/register-frame/registers'
+
+export const { view, open } = registerTab(QlclNCC, 'nccPane')

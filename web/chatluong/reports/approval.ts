@@ -1,0 +1,80 @@
+// Who approves results: the testers of each indicator, who compiles quality reports and who approves them.
+import { redraw } from '#components/screens'
+import { APPROVAL_SETTINGS, type ApprovalSettings } from '#records/quality-reports'
+import { currentEndpoint } from '#records/signing'
+import { db, doc, runTransaction } from '#utils/db'
+import { isDay } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+import { settings } from '#utils/settings'
+import { AUTO_REPORTS_FROM } from '#chatluong/terms/core/constants'
+import { _isAdminUser } from '#chatluong/frame/rights'
+import { labSetting, readSettings } from '#chatluong/frame/setting'
+
+const kept = labSetting<ApprovalSettings>('qualityApprovalConfig', () => ({
+  strictIsolation: false,
+  knvByIndicator: {},
+  tkklUids: [],
+  tpknUids: [],
+  signEndpoint: settings.signingAddress,
+  autoFrom: AUTO_REPORTS_FROM,
+}))
+/** Filled anew, never replaced. */
+export const qualityApprovalConfig = kept.value
+
+const people = (list: unknown) => (Array.isArray(list) ? [...new Set(list as string[])] : [])
+
+/** What a stored document says; what it does not say, or says wrongly, stays as it is in `before`. */
+export function readApproval(stored: Record<string, any>, before: ApprovalSettings): ApprovalSettings {
+  const { strictIsolation, knvByIndicator, tkklUids, tpknUids, signEndpoint, autoFrom } = stored
+  return {
+    strictIsolation: strictIsolation === true,
+    knvByIndicator: Object.fromEntries(
+      Object.entries((knvByIndicator ?? {}) as object).map(([key, list]) => [key, people(list)]),
+    ),
+    tkklUids: people(tkklUids),
+    tpknUids: people(tpknUids),
+    signEndpoint: currentEndpoint((signEndpoint as string) || before.signEndpoint),
+    autoFrom: isDay(autoFrom) ? autoFrom : before.autoFrom,
+  }
+}
+
+const take = (read: ApprovalSettings) => kept.take(Object.assign(qualityApprovalConfig, read))
+
+export async function loadQualityApprovalConfig() {
+  await readSettings(APPROVAL_SETTINGS, (stored) => take(readApproval(stored, qualityApprovalConfig)))
+  redraw()
+}
+
+/** Changes what is stored at that moment: two administrators do not undo each other's work. A refusal is thrown. */
+export async function changeApproval(edit: (stored: ApprovalSettings) => void) {
+  const changed = await runTransaction(db, async (transaction) => {
+    const place = doc(db, APPROVAL_SETTINGS)
+    const next = readApproval((await transaction.get(place)).data() ?? {}, qualityApprovalConfig)
+    edit(next)
+    transaction.set(place, next)
+    return next
+  })
+  take(changed)
+  redraw()
+}
+
+// ---- roles of the signed-in person. Administrators have none by themselves: ask for them too where they may.
+
+const isIn = (list: readonly string[] | undefined) => !!list?.includes(modules.currentUser?.id ?? '')
+/** Of the indicator, else of any. */
+const _qcIsKnv = (indicator?: string) =>
+  indicator === undefined
+    ? Object.values(qualityApprovalConfig.knvByIndicator).some(isIn)
+    : isIn(qualityApprovalConfig.knvByIndicator[indicator])
+const _qcIsTkkl = () => isIn(qualityApprovalConfig.tkklUids)
+const _qcIsTpkn = () => isIn(qualityApprovalConfig.tpknUids)
+
+export const mayCompile = () => !modules.__RO_ACTIVE__ && (_qcIsTkkl() || _isAdminUser())
+export const mayApprove = () => !modules.__RO_ACTIVE__ && (_qcIsTpkn() || _isAdminUser())
+
+const names = { qualityApprovalConfig, loadQualityApprovalConfig, _qcIsKnv, _qcIsTkkl, _qcIsTpkn }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

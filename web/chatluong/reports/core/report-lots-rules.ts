@@ -1,0 +1,100 @@
+// Which lots of a production day can stand in a quality report: those with a result of every indicator they are tested for.
+import { gradeKey, sameFactory } from '#records/factories'
+import type { SvrSample } from '#records/laboratory-samples'
+import type { QualityReport, ReportedLot } from '#records/quality-reports'
+import { resultsOf, type SvrLot, valuesOf } from '#chatluong/verdicts/core/evaluate'
+import { INDICATOR_KEYS, indicatorOf } from '#chatluong/terms/core/indicators'
+import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
+import type { LotStatus } from '#chatluong/verdicts/core/lot-status'
+import { judged } from '#chatluong/verdicts/core/standards-rules'
+
+export interface Chosen {
+  /** Production day. */
+  sampleDate: string
+  /** '': all. */
+  factory: string
+  materialSource: string
+}
+
+export const isChosen = ({ factory, materialSource }: Omit<Chosen, 'sampleDate'>, sample: SvrSample) =>
+  !sample.deletedAt &&
+  (!factory || sameFactory(sample.factory, factory)) &&
+  (!materialSource || (sample.materialSource ?? '') === materialSource)
+
+/** A lot of a report as everything else names it, "2026/57". */
+export const reportedKey = (
+  { sampleDate, fromDate = '' }: Pick<QualityReport, 'sampleDate' | 'fromDate'>,
+  { pkn }: Pick<ReportedLot, 'pkn'>,
+): LotKey => `${(sampleDate || fromDate).slice(0, 4)}/${pkn}`
+
+/** Does the number belong to another lot of the factories now than when the report was drawn up? */
+export function isOtherLot(
+  { nm, grade, factory }: Partial<ReportedLot>,
+  { batchNM = '', materialSuffix = '', ...sample }: SvrSample,
+): boolean {
+  return (
+    (!!nm && nm !== `${batchNM}${materialSuffix}`) ||
+    (!!grade && gradeKey(grade) !== gradeKey(sample.grade ?? '')) ||
+    (!!factory && !sameFactory(sample.factory, factory))
+  )
+}
+
+/** Other results give another seal. */
+export function sealOf(lot: SvrLot): string {
+  const text = [lot.grade, ...judged.map((key) => valuesOf(lot, key).join(' '))].join('|')
+  let [one, other] = [5381, 52711]
+  for (let at = 0; at < text.length; at++) {
+    const sign = text.charCodeAt(at)
+    one = Math.imul(one, 33) ^ sign
+    other = Math.imul(other, 33) ^ sign
+  }
+  return (one >>> 0).toString(36) + (other >>> 0).toString(36)
+}
+
+const verdicts = { A: 'đạt hạng', B: 'đạt, cần theo dõi', RH: 'RỚT HẠNG' }
+
+/** What has become of a lot since the report was drawn up, in words; undefined: nothing. Without a `status` verdicts are left out. */
+export function changeOf(
+  item: ReportedLot,
+  sample: SvrSample | undefined,
+  lot: SvrLot | undefined,
+  status?: LotStatus,
+): string | undefined {
+  const { pkn, nm, grade, ketLuan, seal } = item
+  if (!sample || sample.deletedAt) return `lô ${pkn} không còn trong sổ`
+  if (isOtherLot(item, sample)) {
+    const { batchNM = '', materialSuffix = '' } = sample
+    return `số ${pkn} là lô ${nm} ${grade} trong báo cáo, nay là lô ${batchNM}${materialSuffix} ${sample.grade ?? ''}`
+  }
+  if (status && ketLuan && status !== ketLuan)
+    return `lô ${pkn}: ${verdicts[ketLuan]} → ${status === 'pending' ? 'chưa đủ kết quả' : verdicts[status]}`
+  return seal && (!lot || sealOf(lot) !== seal) ? `kết quả lô ${pkn} đã đổi` : undefined
+}
+
+/** One sample as an entry of a report. */
+export function reportedLot(sample: SvrSample, found: SvrLot | undefined): ReportedLot {
+  const { batchPKN = '', batchNM = '', materialSuffix = '', grade = '', factory = '', materialSource = '' } = sample
+  const required = INDICATOR_KEYS.filter((flag) => sample[flag]).map(indicatorOf)
+  return {
+    pkn: String(batchPKN),
+    nm: `${batchNM}${materialSuffix}`,
+    grade,
+    factory,
+    source: materialSource,
+    required,
+    missing: required.filter((indicator) => !found || !resultsOf(found, indicator).length),
+    ...(found && { seal: sealOf(found) }),
+  }
+}
+
+/** Every lot of the day, those that still lack results with what is `missing`. */
+export function lotsOfDay(
+  samples: readonly SvrSample[],
+  results: ReadonlyMap<LotKey, SvrLot>,
+  chosen: Chosen,
+): ReportedLot[] {
+  return samples
+    .filter((sample) => sample.sampleDate === chosen.sampleDate && isChosen(chosen, sample))
+    .map((sample) => reportedLot(sample, results.get(lotKey(sample))))
+}
+export const isComplete = ({ missing }: ReportedLot) => !missing.length

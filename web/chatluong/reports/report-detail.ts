@@ -1,0 +1,188 @@
+// One quality report: what it holds, its files, what happened to it, and what can be done next.
+import { html, nothing } from 'lit-html'
+import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { table } from '#components/plain-table'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import {
+  isPublished,
+  QUALITY_REPORTS,
+  type QualityReport,
+  type ReportedLot,
+  type ReportStep,
+} from '#records/quality-reports'
+import { mayCompile } from './approval'
+import { statusTexts } from '#chatluong/reports/core/public-results'
+import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { _isAdminUser } from '#chatluong/frame/rights'
+import { sourceName } from '#chatluong/samples/sources'
+import { showDayTime } from '#utils/dates'
+import { db, doc, getDoc } from '#utils/db'
+import { safeUrl } from '#utils/html'
+import { createAmendment, qrDeleteDraft, qrRegenDraftPdf } from './report-draft'
+import { statusBadge } from './report-labels'
+import { _qcReports, _qrIsDraftLike, isWaiting, loadQualityReports, showPeriod } from './report-store'
+
+/** Buttons for the next steps of a report; each says by itself for which states and people it is there. */
+export const reportActions: ((report: QualityReport) => unknown)[] = []
+/** The same for one of its lots. */
+export const reportedLotActions: ((report: QualityReport, lot: ReportedLot) => unknown)[] = []
+
+let shown: { id: string; dialog: Dialog; read?: QualityReport } | undefined
+
+/** Shows the report, or what the list has of it now, when it is open already. */
+export async function openQReportDetail(id: string) {
+  if (shown?.id !== id) shown?.dialog.close()
+  const listed = _qcReports.some((report) => report.id === id)
+  let read: QualityReport | undefined
+  if (!listed) {
+    try {
+      const snapshot = await getDoc(doc(db, QUALITY_REPORTS, id))
+      if (!snapshot.exists()) return showToast('Không tìm thấy phiếu', 'error')
+      read = { ...snapshot.data(), id } as QualityReport
+    } catch (error) {
+      return showToast(`Không mở được báo cáo: ${reasonOf(error)}`, 'error')
+    }
+  }
+  if (shown) {
+    shown.read = read
+    return redraw()
+  }
+  const report = () => _qcReports.find((one) => one.id === id) ?? shown?.read ?? read!
+  const dialog = openDialog({
+    get title() {
+      return report().certNumber ? `Báo cáo ${report().certNumber}` : `Báo cáo ngày ${showPeriod(report())}`
+    },
+    size: 'xl',
+    guard: false,
+    body: () => body(report()),
+    buttons: () => actions(report()),
+    closed: () => (shown = undefined),
+  })
+  shown = { id, dialog, read }
+}
+const closeReport = () => shown?.dialog.close()
+
+const actions = (report: QualityReport) => {
+  const button = { look: 'btn btn-outline-secondary', busy: 'Đang làm…' }
+  return html`${
+    _qrIsDraftLike(report) && _isAdminUser()
+      ? busyButton('🗑️ Xoá nháp', async () => (await qrDeleteDraft(report.id)) && closeReport(), {
+          ...button,
+          look: 'btn btn-outline-danger',
+        })
+      : nothing
+  }
+  ${
+    _qrIsDraftLike(report) && mayCompile()
+      ? busyButton('🔄 Dựng lại PDF', () => qrRegenDraftPdf(report.id), button)
+      : nothing
+  }
+  ${isPublished(report) && report.needsAmendment && mayCompile() ? busyButton('✏️ Lập bản sửa đổi', () => amend(report), button) : nothing}
+  ${reportActions.map((action) => action(report))}`
+}
+
+async function amend({ id }: QualityReport) {
+  const created = await createAmendment(id)
+  if (!created) return
+  showToast('✓ Đã lập bản sửa đổi: xem PDF rồi ký.', 'success')
+  await loadQualityReports()
+  await openQReportDetail(created)
+}
+
+const files = (report: QualityReport) => {
+  const { draftPdfUrl, signedPdfUrl, finalPdfUrl } = report
+  const all = [
+    [draftPdfUrl, '📄 Bản nháp'],
+    // What was sent back has to be signed anew.
+    [_qrIsDraftLike(report) ? '' : signedPdfUrl, '✍️ Bản ký lần 1'],
+    [finalPdfUrl, '📢 Bản chính thức'],
+  ] as const
+  const there = all.filter(([address]) => address)
+  return there.length
+    ? there.map(
+        ([address, label]) =>
+          html`<a class="btn btn-outline-secondary btn-sm me-2" target="_blank" rel="noopener" href=${safeUrl(address)}
+            >${label}</a
+          >`,
+      )
+    : isWaiting(report)
+      ? 'Tệp PDF được lưu khi duyệt. Trước đó, "Xem PDF" dựng bản theo kết quả hiện tại.'
+      : 'Chưa có tệp PDF'
+}
+
+function body(report: QualityReport) {
+  const { status, needsAmendment, rejectReason, rejectedByName, lotsSnapshot, history } = report
+  const facts: [string, unknown][] = [
+    ['Trạng thái', statusBadge(status)],
+    ['Số báo cáo', report.certNumber || '—'],
+    ...(report.amends ? ([['Thay cho phiếu', report.amendsNumber]] as [string, unknown][]) : []),
+    ['Ngày sản xuất', showPeriod(report)],
+    ['Nhà máy', _getFactoryFullName(report.factory) || 'Toàn công ty'],
+    ['Nguồn nguyên liệu', sourceName(report.materialSource) || 'Tất cả nguồn'],
+    ['Tiêu chuẩn', report.standard],
+    ['Người lập', `${report.createdByName} · ${showDayTime(report.createdAt)}`],
+    ...(report.publishedAt ? ([['Công bố lúc', showDayTime(report.publishedAt)]] as [string, unknown][]) : []),
+  ]
+  return html`${
+      needsAmendment && isPublished(report)
+        ? html`<p class="alert alert-warning">⚠️ Có lô đã bị thu hồi sau khi công bố: cần phát hành bản sửa đổi.</p>`
+        : nothing
+    }
+    ${
+      status === 'REJECTED' && rejectReason
+        ? html`<p class="alert alert-danger"><b>${rejectedByName} trả lại:</b> ${rejectReason}</p>`
+        : nothing
+    }
+    <dl class="row g-2 mb-2">
+      ${facts.map(
+        ([label, value]) =>
+          html`<div class="col-6 col-lg-3">
+            <dt class="text-secondary fw-normal">${label}</dt>
+            <dd class="m-0">${value}</dd>
+          </div>`,
+      )}
+    </dl>
+    <p>${files(report)}</p>
+    <h3 class="h6">Các lô (${lotsSnapshot.length})</h3>
+    ${lotTable(report)}
+    <h3 class="h6 mt-3">Lịch sử</h3>
+    <ol class="list-unstyled mb-0">
+      ${[...history].reverse().map(step)}
+    </ol>`
+}
+
+const step = ({ timestamp, actorName, note }: ReportStep) =>
+  html`<li><span class="text-secondary">${showDayTime(timestamp)}</span> · <b>${actorName}</b> · ${note}</li>`
+
+const verdictLooks = { A: 'k-st ok', B: 'k-st warn', RH: 'k-st bad' }
+
+function lotTable(report: QualityReport) {
+  const withActions = reportedLotActions.length > 0
+  const judged = report.lotsSnapshot.some(({ ketLuan }) => ketLuan)
+  return table({
+    columns: [
+      { label: 'P.KN', show: (lot) => html`<b>${lot.pkn}</b>` },
+      { label: 'Lô NM', show: (lot) => lot.nm },
+      { label: 'Hạng', show: (lot) => lot.grade },
+      !!judged && {
+        label: 'Kết luận',
+        show: (lot) => lot.ketLuan && html`<span class=${verdictLooks[lot.ketLuan]}>${statusTexts[lot.ketLuan]}</span>`,
+      },
+      { label: 'Nhà máy', show: (lot) => _getFactoryFullName(lot.factory) },
+      {
+        label: 'Chỉ tiêu',
+        show: (lot) =>
+          lot.withdrawn
+            ? html`<span class="k-st bad">Đã thu hồi</span> ${lot.withdrawnReason}
+                <small>(${lot.withdrawnByName}, ${showDayTime(lot.withdrawnAt)})</small>`
+            : lot.required.join(', '),
+        long: true,
+      },
+      !!withActions && { label: '', show: (lot) => reportedLotActions.map((action) => action(report, lot)) },
+    ],
+    rows: [...report.lotsSnapshot].sort((one, other) => Number(one.pkn) - Number(other.pkn)),
+    rowClass: (lot) => (lot.withdrawn ? 'text-secondary' : ''),
+    height: '22rem',
+  })
+}

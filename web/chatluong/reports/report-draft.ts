@@ -1,0 +1,236 @@
+// Drafts of quality reports: drawn up from the lots of a production day, built anew, deleted.
+import { ask, reasonOf, showConfirm } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import {
+  isPublished,
+  QUALITY_REPORTS,
+  type QualityReport,
+  type ReportedLot,
+  reportFile,
+} from '#records/quality-reports'
+import { logWith } from '#chatluong/trash/action-log'
+import { mayApprove, mayCompile } from './approval'
+import { type Chosen, isComplete, lotsOfDay } from '#chatluong/reports/core/report-lots-rules'
+import { lotKey } from '#chatluong/terms/core/lot-identity'
+import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
+import type { SummaryPaper } from '#chatluong/reports/core/summary-paper'
+import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { _isAdminUser } from '#chatluong/frame/rights'
+import { lots, samples } from '#chatluong/samples/samples'
+import { planLoaded } from '#chatluong/sampling/sampling-loaded'
+import { sourceName } from '#chatluong/samples/sources'
+import { activeStandard } from '#chatluong/verdicts/standards'
+import { testedLots } from '#chatluong/verdicts/tested-lots'
+import { _getLotStatus } from '#chatluong/verdicts/verdict'
+import { removeFile } from '#utils/attachments'
+import {
+  collection,
+  db,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  where,
+  writeBatch,
+} from '#utils/db'
+import { _qrIsDraftLike, changeReport, loadQualityReports, reportedKey, stepOf, storeFile } from './report-store'
+import { reportLots } from './report-lots'
+import { _lastPdfSignAnchors, exportReportPDF } from './summary-pdf'
+
+type DraftLots = Pick<QualityReport, 'factory' | 'materialSource' | 'sampleDate'> & { lotsSnapshot: ReportedLot[] }
+
+/** The PDF of a report from the results as they are now; withdrawn lots are left out. Its signature boxes come along. */
+export async function _qrGenDraftPDF(report: DraftLots, approved?: SummaryPaper['approved']) {
+  const { factory, materialSource, sampleDate, lotsSnapshot } = report
+  const there = lotsSnapshot.filter(({ withdrawn }) => !withdrawn)
+  const data = reportLots(there.flatMap((lot) => lots().get(reportedKey(report, lot)) ?? []))
+  const pdf = await exportReportPDF({
+    data,
+    dateFrom: sampleDate,
+    dateTo: sampleDate,
+    factoryLabel: factory ? _getFactoryFullName(factory) : 'TOÀN CÔNG TY',
+    filterText: materialSource && `Nguồn NL: ${sourceName(materialSource)}`,
+    approved,
+    returnDoc: true,
+  })
+  if (!pdf) throw new Error('Không dựng được PDF — không có lô nào tra được dữ liệu.')
+  return { file: pdf.output('blob'), signAnchors: _lastPdfSignAnchors }
+}
+
+const standardNow = () => standardLabels[activeStandard()]
+
+/** The lots of a production day as the server has them: complete ones with their verdict, and those that still lack results. */
+export async function scanLots(chosen: Chosen) {
+  if (!(await planLoaded({ again: true })))
+    throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
+  const own = samples.filter(({ sampleDate }) => sampleDate === chosen.sampleDate)
+  const tested = testedLots(new Set(own.map(lotKey)))
+  const all = lotsOfDay(own, tested, chosen)
+  const judged = all.filter(isComplete).map((item): ReportedLot => {
+    const lot = tested.get(reportedKey(chosen, item))
+    const ketLuan = lot ? _getLotStatus(lot) : 'pending'
+    return ketLuan === 'pending' ? item : { ...item, ketLuan }
+  })
+  return { eligible: judged, skipped: all.filter((lot) => !isComplete(lot)) }
+}
+
+export const NOT_COMPILER = '⛔ Chỉ TKKL/Admin mới tạo báo cáo được'
+
+/** Draws up a draft and answers its id. The file goes first: there is no report without its PDF. */
+export async function createDraft(
+  chosen: Chosen,
+  eligible: ReportedLot[],
+  amended?: Pick<QualityReport, 'id' | 'certNumber'>,
+): Promise<string> {
+  if (!mayCompile()) throw new Error(NOT_COMPILER)
+  const place = doc(collection(db, QUALITY_REPORTS))
+  const { file, signAnchors } = await _qrGenDraftPDF({ ...chosen, lotsSnapshot: eligible }).catch((error: unknown) => {
+    throw new Error(`Lỗi gen PDF: ${reasonOf(error)}`, { cause: error })
+  })
+  const path = reportFile(place.id, 'draft')
+  const created = stepOf(
+    'created',
+    amended
+      ? `TKKL lập bản sửa đổi của phiếu ${amended.certNumber} với ${eligible.length} lô`
+      : `TKKL tạo nháp từ ${eligible.length} lô`,
+  )
+  try {
+    const report: Omit<QualityReport, 'id'> = {
+      type: 'SVR',
+      ...chosen,
+      standard: standardNow(),
+      status: 'DRAFT',
+      createdBy: created.actor,
+      createdByName: created.actorName,
+      createdAt: created.timestamp,
+      lotsSnapshot: eligible,
+      signAnchors,
+      certNumber: '',
+      history: [created],
+      draftPdfUrl: await storeFile(place.id, 'draftPdfUrl', file),
+      signedPdfUrl: '',
+      finalPdfUrl: '',
+      ...(amended && { amends: amended.id, amendsNumber: amended.certNumber }),
+    }
+    const batch = writeBatch(db)
+    batch.set(place, report)
+    const metadata = { type: report.type, sampleDate: report.sampleDate, lots: eligible.length }
+    logWith(batch, 'create', QUALITY_REPORTS, place.id, { reason: 'TKKL create draft', metadata })
+    await batch.commit()
+  } catch (error) {
+    void removeFile(path)
+    throw new Error(`Lỗi tạo báo cáo: ${reasonOf(error)}`, { cause: error })
+  }
+  return place.id
+}
+
+/** What stands in an amendment: the lots of the report that it replaces, withdrawn ones too, by their results now. */
+async function lotsOfAmended(report: QualityReport) {
+  const all = await scanLots({ sampleDate: report.sampleDate, factory: '', materialSource: '' })
+  const isOwn = ({ pkn }: ReportedLot) => report.lotsSnapshot.some((lot) => lot.pkn === pkn)
+  return { eligible: all.eligible.filter(isOwn), skipped: all.skipped.filter(isOwn) }
+}
+
+/** A new report, which replaces the published one as soon as it is published itself. Answers its id. */
+export async function createAmendment(id: string): Promise<string | undefined> {
+  const report = await stored(id)
+  if (!report || !isPublished(report)) throw new Error('Phiếu này không còn là bản đang công bố')
+  const { docs } = await getDocsFromServer(query(collection(db, QUALITY_REPORTS), where('amends', '==', id)))
+  if (docs.length) {
+    const { createdByName } = docs[0]!.data() as QualityReport
+    throw new Error(`${createdByName} đã lập bản sửa đổi của phiếu này. Mở bản đó trong danh sách để làm tiếp.`)
+  }
+  const { eligible, skipped } = await lotsOfAmended(report)
+  if (!eligible.length) throw new Error('Không có lô nào đủ kết quả để lập bản sửa đổi')
+  const left = skipped.length
+    ? `\n\n⚠️ Lô ${skipped.map(({ pkn }) => pkn).join(', ')} chưa đủ kết quả nên KHÔNG có trong bản sửa đổi.`
+    : ''
+  const alone = mayApprove() ? ' Bạn lập thì người khác phải ký duyệt.' : ''
+  const question = `Lập bản sửa đổi của phiếu ${report.certNumber} với ${eligible.length} lô, theo kết quả hiện tại?
+
+Bản sửa đổi cũng ký hai lần. Phiếu cũ còn hiệu lực tới khi bản sửa đổi được công bố.${alone}${left}`
+  if (!(await showConfirm(question))) return undefined
+  const { sampleDate, factory, materialSource } = report
+  return createDraft({ sampleDate, factory, materialSource }, eligible, report)
+}
+
+async function stored(id: string): Promise<QualityReport | undefined> {
+  const snapshot = await getDocFromServer(doc(db, QUALITY_REPORTS, id))
+  return snapshot.exists() ? ({ ...snapshot.data(), id } as QualityReport) : undefined
+}
+
+const ONLY_DRAFTS = 'Chỉ tạo lại được PDF của phiếu NHÁP'
+
+/** Takes the lots and results as they are now. */
+export async function qrRegenDraftPdf(id: string) {
+  try {
+    if (!mayCompile()) throw new Error(NOT_COMPILER)
+    const report = await stored(id)
+    if (!report) return showToast('Không tìm thấy phiếu', 'error')
+    if (!_qrIsDraftLike(report)) return showToast(ONLY_DRAFTS, 'warning')
+    const question =
+      'Quét lại lô và dựng lại PDF cho phiếu nháp này?\n\nDanh sách lô và bản PDF sẽ được thay bằng dữ liệu MỚI NHẤT.'
+    if (!(await showConfirm(question))) return
+    const { sampleDate, factory, materialSource } = report
+    const amended = report.amends ? await stored(report.amends) : undefined
+    const { eligible } = amended
+      ? await lotsOfAmended(amended)
+      : await scanLots({ sampleDate, factory, materialSource })
+    if (!eligible.length) return showToast('Không có lô đủ điều kiện cho ngày SX này', 'warning')
+    const { file, signAnchors } = await _qrGenDraftPDF({ ...report, lotsSnapshot: eligible })
+    const standard = standardNow() // which the PDF names
+    const draftPdfUrl = await storeFile(id, 'draftPdfUrl', file)
+    const note = `Dựng lại PDF nháp — ${eligible.length} lô`
+    await changeReport(id, { action: 'regen_draft', note }, (now) => {
+      if (!_qrIsDraftLike(now)) throw new Error(ONLY_DRAFTS)
+      return { draftPdfUrl, lotsSnapshot: eligible, signAnchors, standard, updatedAt: new Date().toISOString() }
+    })
+    showToast(`✅ Đã dựng lại PDF (${eligible.length} lô)`, 'success')
+  } catch (error) {
+    return showToast(`Lỗi dựng lại PDF: ${reasonOf(error)}`, 'error')
+  }
+  await loadQualityReports()
+}
+
+const refusal = (report: QualityReport | undefined) =>
+  !report
+    ? 'Không tìm thấy phiếu'
+    : !_qrIsDraftLike(report)
+      ? '⛔ Chỉ xoá được phiếu NHÁP. Phiếu đã công bố phải phát hành bản sửa đổi.'
+      : _isAdminUser()
+        ? ''
+        : '⛔ Chỉ admin được xoá phiếu'
+
+/** For good, with its files. Answers whether the report is gone. */
+export async function qrDeleteDraft(id: string): Promise<boolean> {
+  try {
+    const report = await stored(id)
+    const refused = refusal(report)
+    if (refused) {
+      showToast(refused, 'error')
+      return false
+    }
+    const text = `• ${report!.lotsSnapshot.length} lô trong nháp\n• Tệp PDF nháp cũng bị xoá\n\nKhông hoàn tác được.`
+    if (!(await ask({ title: 'XOÁ HẲN phiếu nháp này?', text, yes: 'Xoá phiếu', no: 'Giữ lại', danger: true })))
+      return false
+    await runTransaction(db, async (transaction) => {
+      const place = doc(db, QUALITY_REPORTS, id)
+      const now = (await transaction.get(place)).data() as QualityReport | undefined
+      const changed = refusal(now)
+      if (changed) throw new Error(changed)
+      const metadata = { status: now!.status, lots: now!.lotsSnapshot.length }
+      transaction.delete(place)
+      logWith(transaction, 'delete', QUALITY_REPORTS, id, { reason: 'Xoá phiếu nháp', metadata })
+    })
+  } catch (error) {
+    showToast(`Lỗi xoá: ${reasonOf(error)}`, 'error')
+    return false
+  }
+  for (const name of ['draft', 'signed-1', 'final'] as const) void removeFile(reportFile(id, name))
+  showToast('🗑️ Đã xoá phiếu nháp', 'success')
+  await loadQualityReports()
+  redraw()
+  return true
+}

@@ -1,0 +1,74 @@
+// Lots whose results are published: their rows on the test sheets are locked, and nobody deletes or renumbers them.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { PUBLISHED_LOTS, type PublishedLots } from '#records/quality-reports'
+import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
+import { lots } from '#chatluong/samples/samples'
+import { collection, db, getDocs } from '#utils/db'
+import { publish } from '#utils/modules'
+
+let known: ReadonlySet<LotKey> | undefined
+let reading: Promise<ReadonlySet<LotKey>> | undefined
+/** Of two readings under way the later one holds, whichever answers first. */
+let turn = 0
+let shown = 0
+
+async function read() {
+  const own = ++turn
+  const { docs, metadata } = await getDocs(collection(db, PUBLISHED_LOTS))
+  if (metadata.fromCache && !docs.length) throw new Error('Không đọc được danh sách lô đã công bố. Kiểm tra mạng.')
+  const found = new Set(
+    docs.flatMap((year) => Object.keys((year.data() as PublishedLots).lots).map((n) => `${year.id}/${n}`)),
+  )
+  if (own < shown) return known ?? found
+  shown = own
+  known = found
+  publish({ _qcPubPkns: known })
+  return known
+}
+
+/** The lots of published reports by their keys, "2026/57"; fails when they cannot be read. */
+export async function _qcLoadPublishedPkns(force = false): Promise<ReadonlySet<LotKey>> {
+  if (known && !force) return known
+  const own = force || !reading ? read() : reading
+  reading = own
+  try {
+    return await own
+  } finally {
+    if (reading === own) reading = undefined
+  }
+}
+
+/** By the key, or by the number alone: then its latest lot is meant. */
+export function _qcIsLotPublished(lot: unknown) {
+  const latest = String(lot).includes('/') ? undefined : lots().latest(lot)
+  return !!known?.has(latest ? lotKey(latest) : String(lot))
+}
+
+/** Rows are locked as soon as it is known which. The server refuses changes in any case. */
+export async function _qcLockPublishedRows(force = false) {
+  try {
+    await _qcLoadPublishedPkns(force)
+  } catch (error) {
+    console.warn('[khoá công bố] không đọc được phiếu:', (error as Error).message)
+  }
+  redraw()
+}
+
+export const LOCKED = 'Lô đã công bố — muốn sửa thì rút lô khỏi phiếu công bố (tab Báo cáo công bố)'
+export const lockNote = (count: number) =>
+  html`<p class="alert alert-success mb-0 py-2" id="svrPubLockNote" ?hidden=${!count}>
+    ${
+      count
+        ? html`🔒 <b>${count} dòng</b> thuộc lô đã công bố nên bị khoá. Muốn sửa: tab <b>Báo cáo công bố</b> → mở phiếu
+            → <b>Rút lô khỏi phiếu</b>.`
+        : nothing
+    }
+  </p>`
+
+const names = { _qcLoadPublishedPkns, _qcIsLotPublished, _qcLockPublishedRows }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

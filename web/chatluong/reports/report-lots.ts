@@ -1,0 +1,28 @@
+// The lots of a report with their results, and what it says of each.
+import type { SvrSample } from '#records/laboratory-samples'
+import type { Standard } from '#records/laboratory-standards'
+import type { DateKind } from '#chatluong/sheets/core/gathering'
+import { lotKey } from '#chatluong/terms/core/lot-identity'
+import { inWords, type JudgedLot, type ReportLot, reportLotOf } from '#chatluong/reports/core/summary-report'
+import { testedLots } from '#chatluong/verdicts/tested-lots'
+import { _getLotStatus, missingResults } from '#chatluong/verdicts/verdict'
+
+export type { JudgedLot }
+
+const number = ({ lot }: ReportLot) => parseInt(lot, 10) || 0
+
+/** In the order of their numbers; also lots without results. `by`: the day that the report names. */
+export function reportLots(samples: readonly SvrSample[], by?: DateKind): ReportLot[] {
+  const chosen = new Map(samples.filter(({ batchPKN }) => batchPKN).map((sample) => [lotKey(sample), sample]))
+  const results = testedLots(new Set(chosen.keys()))
+  const found = [...chosen].map(([key, sample]) => reportLotOf(sample, results.get(key), by))
+  const year = ({ key = '' }: ReportLot) => key.slice(0, 4)
+  return found.sort((one, other) => year(one).localeCompare(year(other)) || number(one) - number(other))
+}
+
+export const judgeLot = (lot: ReportLot, standard?: Standard): JudgedLot =>
+  inWords(
+    lot,
+    _getLotStatus(lot, standard),
+    missingResults(lot).map(({ indicator }) => indicator),
+  )

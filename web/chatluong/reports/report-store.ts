@@ -1,0 +1,141 @@
+// Quality reports: the list of the tab, and how a report is changed.
+import { redraw } from '#components/screens'
+import { reasonOf } from '#components/dialog'
+import { showToast } from '#components/toast'
+import { QUALITY_REPORTS, type QualityReport, reportFile, type ReportStatus } from '#records/quality-reports'
+import { type ActionDetails, actor, logWith } from '#chatluong/trash/action-log'
+import { reportedKey } from '#chatluong/reports/core/report-lots-rules'
+import { refill } from '#chatluong/frame/page'
+import { removeFile, uploadFile } from '#utils/attachments'
+import { addMonths, monthOf, showDay, today } from '#utils/dates'
+import { answered, collection, db, doc, getDocs, query, runTransaction, type Transaction, where } from '#utils/db'
+import { getDownloadURL, ref, storage } from '#utils/files'
+
+/** Those of the chosen period, newest first; then others that were drawn up by themselves and wait for approval. */
+export const _qcReports: QualityReport[] = []
+
+export const reportList = {
+  type: 'SVR' as QualityReport['type'],
+  from: '',
+  to: '',
+  status: '' as ReportStatus | '',
+  loading: false,
+  /** The list is empty because it could not be read. */
+  failed: false,
+}
+
+/** May still be rebuilt and deleted. */
+export const _qrIsDraftLike = ({ status }: Pick<QualityReport, 'status'>) => status === 'DRAFT' || status === 'REJECTED'
+/** A daily report that nobody has approved yet. */
+export const isWaiting = ({ auto, status }: QualityReport) => auto === true && status === 'PENDING_APPROVAL'
+
+type Period = Pick<QualityReport, 'sampleDate' | 'fromDate' | 'toDate'>
+export { reportedKey }
+
+export const showPeriod = ({ sampleDate, fromDate, toDate }: Period) =>
+  sampleDate ? showDay(sampleDate) : `${showDay(fromDate)} → ${showDay(toDate)}`
+
+export function inPeriod(reports: readonly QualityReport[], from: string, to: string): QualityReport[] {
+  const isIn = ({ sampleDate, fromDate = '' }: QualityReport) => {
+    const day = sampleDate || fromDate
+    return (!from || day >= from) && (!to || day <= to)
+  }
+  // Those of one night are drawn up together: then the latest production day goes first.
+  const time = ({ createdAt = '', sampleDate = '' }: Partial<QualityReport>) => `${createdAt} ${sampleDate}`
+  return [
+    ...reports.filter(isIn).sort((one, other) => (time(one) < time(other) ? 1 : time(one) > time(other) ? -1 : 0)),
+    ...reports.filter((report) => isWaiting(report) && !isIn(report)),
+  ]
+}
+
+let turn = 0
+/** Nobody chose it: on a page that stays open the period goes on with the days. */
+let usualEnd = ''
+export async function loadQualityReports() {
+  const own = ++turn
+  reportList.from ||= `${addMonths(monthOf(today()), -1)}-01`
+  if (!reportList.to || reportList.to === usualEnd) reportList.to = usualEnd = today()
+  const { type } = reportList
+  reportList.loading = true
+  redraw()
+  try {
+    const { docs } = answered(await getDocs(query(collection(db, QUALITY_REPORTS), where('type', '==', type))))
+    if (own !== turn) return // meanwhile something else was chosen
+    const all = docs.map((one) => ({ ...one.data(), id: one.id }) as QualityReport)
+    refill(_qcReports, inPeriod(all, reportList.from, reportList.to))
+    reportList.failed = false
+  } catch (error) {
+    if (own !== turn) return
+    refill(_qcReports, [])
+    reportList.failed = true
+    showToast(`Tải báo cáo lỗi: ${reasonOf(error)}`, 'error')
+  }
+  reportList.loading = false
+  redraw()
+}
+
+// ---- changes
+
+export const stepOf = (action: string, note: string) => {
+  const { id, name } = actor()
+  return { action, actor: id, actorName: name, timestamp: new Date().toISOString(), note }
+}
+
+const files = { draftPdfUrl: 'draft', signedPdfUrl: 'signed-1', finalPdfUrl: 'final' } as const
+type FileField = keyof typeof files
+const OVERTAKEN = 'Người khác vừa xử lý phiếu này cùng lúc. Mở lại phiếu để xem.'
+
+/** Answers the address of a report's file. */
+export async function storeFile(id: string, field: FileField, file: Blob) {
+  try {
+    return await uploadFile(reportFile(id, files[field]), file)
+  } catch (error) {
+    if ((error as { code?: string }).code !== 'storage/unauthorized') throw error
+    throw new Error(OVERTAKEN, { cause: error }) // in its new state the report takes no other file
+  }
+}
+
+/** Two people who sign or approve at once store theirs under one name: the earlier address opens nothing any more. */
+async function refuseReplaced(id: string, changes: Partial<QualityReport>) {
+  for (const [field, name] of Object.entries(files) as [FileField, 'draft' | 'signed-1' | 'final'][])
+    if (changes[field] && (await getDownloadURL(ref(storage, reportFile(id, name)))) !== changes[field])
+      throw new Error(OVERTAKEN)
+}
+
+/** Publishes by a final file that was just stored. When that fails, the next approver may store his. */
+export async function withFinalFile<Answer>(id: string, publish: () => Promise<Answer>) {
+  try {
+    return await publish()
+  } catch (error) {
+    await removeFile(reportFile(id, 'final'))
+    throw error
+  }
+}
+
+export interface Step extends ActionDetails {
+  /** As the report's history and the log of actions name it. */
+  action: string
+  note: string
+}
+
+/**
+ * Takes a report one step further: `change` gets it as it is stored at that moment, and answers what changes, or throws
+ * why it may not. What belongs to the step goes into the same transaction. Answers the report as it is then.
+ */
+export const changeReport = (
+  id: string,
+  { action, note, reason = note, ...details }: Step,
+  change: (stored: QualityReport, transaction: Transaction) => Partial<QualityReport> | Promise<Partial<QualityReport>>,
+): Promise<QualityReport> =>
+  runTransaction(db, async (transaction) => {
+    const place = doc(db, QUALITY_REPORTS, id)
+    const snapshot = await transaction.get(place)
+    if (!snapshot.exists()) throw new Error('Không tìm thấy phiếu')
+    const stored = { ...snapshot.data(), id } as QualityReport
+    const changes = await change(stored, transaction)
+    await refuseReplaced(id, changes)
+    const history = [...(stored.history ?? []), stepOf(action, note)]
+    transaction.update(place, { ...changes, history })
+    logWith(transaction, action, QUALITY_REPORTS, id, { reason, ...details })
+    return { ...stored, ...changes, history }
+  })

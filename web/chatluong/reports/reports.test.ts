@@ -1,0 +1,108 @@
+import { afterEach, expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import type { SvrSample } from '#records/laboratory-samples'
+import { APPROVAL_SETTINGS, QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
+import { changeApproval, qualityApprovalConfig, readApproval } from './approval'
+import { emptyLot } from '#chatluong/verdicts/core/evaluate'
+import { lotsOfDay } from '#chatluong/reports/core/report-lots-rules'
+import { setCurrentUser } from '#utils/current-user'
+import { db, deleteDoc, doc, setDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { changeReport, inPeriod, stepOf, storeFile } from './report-store'
+
+const initial = { ...qualityApprovalConfig }
+afterEach(() => {
+  Object.assign(qualityApprovalConfig, initial)
+  modules.currentUser = null
+})
+
+const report = (more: Partial<QualityReport>) =>
+  ({ type: 'SVR', status: 'DRAFT', lotsSnapshot: [], history: [], createdAt: '', ...more }) as unknown as QualityReport
+
+test('a lot can stand in a report once every indicator that it is tested for has a result', () => {
+  const sample = (batchPKN: string, more: Partial<SvrSample> = {}): SvrSample => ({
+    id: batchPKN,
+    batchPKN,
+    sampleDate: '2026-12-01',
+    factory: 'A3',
+    chkPRI: true,
+    chkCB: true,
+    ...more,
+  })
+  const samples = [
+    sample('1'),
+    sample('2', { chkCB: false, chkPRI: false }),
+    sample('3', { factory: 'NMMO' }),
+    sample('4', { factory: 'A1' }),
+    sample('5', { deletedAt: 'now' }),
+  ]
+  const results = new Map([
+    ['2026/1', emptyLot('1', { CB: [0.02] })],
+    ['2025/3', emptyLot('3', { CB: [0.02], PRI_pri: [70] })], // the same number a year ago
+  ])
+  const found = lotsOfDay(samples, results, { sampleDate: '2026-12-01', factory: 'A3', materialSource: '' })
+  expect(found.map(({ pkn, missing }) => [pkn, ...missing])).toEqual([['1', 'PRI'], ['2'], ['3', 'CB', 'PRI']])
+})
+
+test('the list has the period, newest first, then what else waits for approval', () => {
+  const all = [
+    report({ id: 'old', sampleDate: '2026-10-01', createdAt: '1' }),
+    report({ id: 'auto', sampleDate: '2026-10-02', createdAt: '9', auto: true, status: 'PENDING_APPROVAL' }),
+    report({ id: 'a', sampleDate: '2026-12-01', createdAt: '2' }),
+    report({ id: 'b', sampleDate: '', fromDate: '2026-12-31', createdAt: '3' }),
+    report({ id: 'undated' }),
+  ]
+  expect(inPeriod(all, '2026-12-01', '2026-12-31').map(({ id }) => id)).toEqual(['b', 'a', 'auto'])
+})
+
+test('settings of approval: odd values count as none, and two administrators keep each other’s changes', async () => {
+  const before = { ...initial, autoFrom: '2026-05-01' }
+  expect(readApproval({ strictIsolation: 'true', tkklUids: 'an', autoFrom: '1-5-2026' }, before)).toEqual({
+    ...before,
+    tkklUids: [],
+  })
+  const backend = await withBackend({ [APPROVAL_SETTINGS]: { tkklUids: ['an'] } })
+  await changeApproval(({ tpknUids }) => tpknUids.push('binh'))
+  backend.documents.update(APPROVAL_SETTINGS, { tkklUids: ['an', 'chi'] })
+  await changeApproval((stored) => (stored.knvByIndicator.CB = ['dung']))
+  expect(backend.documents.get(APPROVAL_SETTINGS)).toMatchObject({
+    tkklUids: ['an', 'chi'],
+    tpknUids: ['binh'],
+    knvByIndicator: { CB: ['dung'] },
+  })
+})
+
+test('compilers hand their drafts in; then only approvers go on, and a published report stays as it is', async () => {
+  const refused = expect.objectContaining({ code: 'permission-denied' })
+  const settings = { [APPROVAL_SETTINGS]: { tkklUids: ['lan'], tpknUids: ['minh'] } }
+  const start = async (uid: string, reports: Record<string, object> = {}) => {
+    const backend = await withBackend({ ...settings, ...reports }, { as: { uid, role: 'user' } })
+    setCurrentUser(uid, { name: uid })
+    return backend
+  }
+  const at = (id: string) => doc(db, QUALITY_REPORTS, id)
+  const { id: _, ...draft } = report({ createdBy: 'lan' })
+  const step = { action: 'a', note: 'n' }
+
+  const backend = await start('lan')
+  await expect(setDoc(at('x'), { ...draft, status: 'PUBLISHED' })).rejects.toEqual(refused)
+  await setDoc(at('a'), { ...draft, history: [stepOf('created', '1')] })
+  await expect(changeReport('a', step, () => ({ status: 'PENDING_APPROVAL' }))).rejects.toEqual(refused) // unsigned
+  await expect(changeReport('a', step, () => ({ createdBy: 'minh' }))).rejects.toEqual(refused)
+  await changeReport('a', { ...step, action: 'sign_1' }, () => ({ status: 'PENDING_APPROVAL' }))
+  expect(backend.documents.get(`${QUALITY_REPORTS}/a`)).toMatchObject({
+    status: 'PENDING_APPROVAL',
+    history: [{ note: '1' }, { note: 'n', actor: 'lan' }],
+  })
+  await expect(changeReport('a', step, () => ({ status: 'APPROVED' }))).rejects.toEqual(refused)
+  await expect(deleteDoc(at('a'))).rejects.toEqual(refused)
+
+  await start('minh', { [`${QUALITY_REPORTS}/a`]: { ...draft, status: 'PENDING_APPROVAL' } })
+  const pdf = new Blob(['%PDF'], { type: 'application/pdf' })
+  const finalPdfUrl = await storeFile('a', 'finalPdfUrl', pdf)
+  await expect(storeFile('a', 'finalPdfUrl', pdf)).rejects.toThrow('Người khác') // a second approver at the same time
+  await changeReport('a', step, () => ({ status: 'PUBLISHED', certNumber: '7', finalPdfUrl }))
+  await expect(changeReport('a', step, () => ({ certNumber: '8' }))).rejects.toEqual(refused)
+  await changeReport('a', step, () => ({ needsAmendment: true }))
+  await expect(setDoc(at('a'), { ...draft, status: 'SUPERSEDED' })).rejects.toEqual(refused)
+})

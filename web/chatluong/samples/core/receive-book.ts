@@ -1,0 +1,76 @@
+// The receive book of block rubber: made of the sample book, a line for each day and factory.
+import type { SampleDelivery, SvrSample } from '#records/laboratory-samples'
+import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
+
+export interface LotRange {
+  grade: string
+  suffix: string
+  /** Production numbers. */
+  from: string
+  to: string
+}
+
+export interface ReceiveLine {
+  /** "2026-10-14|A1" */
+  id: string
+  receiveDate: string
+  factory: string
+  gradeRows: LotRange[]
+  totalLots: number
+  deliveredBy: string
+  receiveBy: string
+  note: string
+}
+
+const deliveryKey = (receiveDate: string, factory: string) => `${receiveDate}|${factory}`
+
+/** Numbers that follow each other; one that comes twice begins anew: 5, 5, 6 are 5 and 5–6. */
+export function runsOf(numbers: readonly number[]): [from: number, to: number][] {
+  const runs: [number, number][] = []
+  for (const number of [...numbers].sort((a, b) => a - b)) {
+    const last = runs.at(-1)
+    if (last && number === last[1] + 1) last[1] = number
+    else runs.push([number, number])
+  }
+  return runs
+}
+
+export function receiveBook(samples: Iterable<SvrSample>, deliveries: Iterable<SampleDelivery>): ReceiveLine[] {
+  const days = new Map<string, SvrSample[]>()
+  for (const sample of samples) {
+    const day = sample.prepDate || sample.sampleDate
+    if (sample.deletedAt || (sample.type && sample.type !== 'SVR') || !day || !sample.factory) continue
+    const key = deliveryKey(day, sample.factory)
+    const same = days.get(key)
+    if (same) same.push(sample)
+    else days.set(key, [sample])
+  }
+  const known = new Map<string, SampleDelivery>()
+  for (const delivery of deliveries) known.set(deliveryKey(delivery.receiveDate, delivery.factory), delivery)
+  const lines = [...days].map(([id, all]): ReceiveLine => {
+    const numbers = new Map<string, { grade: string; suffix: string; all: number[] }>()
+    for (const { grade = '', materialSuffix: suffix = '', batchNM } of all) {
+      const number = productionNumber(batchNM)
+      const key = `${grade}|${suffix}`
+      if (!numbers.has(key)) numbers.set(key, { grade, suffix, all: [] })
+      if (number) numbers.get(key)!.all.push(number)
+    }
+    const gradeRows = [...numbers.values()].flatMap(({ grade, suffix, all: own }) =>
+      runsOf(own).map(([from, to]) => ({ grade, suffix, from: String(from), to: String(to) })),
+    )
+    const { deliveredBy = '', receiveBy = '', note = '' } = known.get(id) ?? {}
+    return {
+      id,
+      receiveDate: id.slice(0, id.indexOf('|')),
+      factory: all[0]!.factory!,
+      gradeRows,
+      totalLots: gradeRows.reduce((sum, { from, to }) => sum + Number(to) - Number(from) + 1, 0),
+      deliveredBy,
+      receiveBy,
+      note,
+    }
+  })
+  return lines.sort((one, other) => other.receiveDate.localeCompare(one.receiveDate))
+}
+
+export const lotsReceived = (lines: readonly ReceiveLine[]) => lines.reduce((sum, { totalLots }) => sum + totalLots, 0)

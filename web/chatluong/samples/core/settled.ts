@@ -1,0 +1,60 @@
+// A lot keeps its laboratory number and stays in the book once others go by them: reports that were signed or published,
+// delivery orders, certificates.
+import { PUBLISHED_LOTS, type PublishedLots, QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
+import {
+  CERTIFICATES_LATEX,
+  CERTIFICATES_SVR,
+  type LatexCertificate,
+  SHIPPING_ORDERS,
+  type ShippingOrder,
+  type SvrCertificate,
+} from '#records/quality-shipping'
+import { reportedKey } from '#chatluong/reports/core/report-lots-rules'
+import { INDICATOR_KEYS } from '#chatluong/terms/core/indicators'
+import { lotKey, type Numbered, numberOf, productionYear } from '#chatluong/terms/core/lot-identity'
+import type { Find, Settled } from '#utils/settled'
+
+const named = ['batchPKN', 'sampleDate'] as const
+/** What a published result or a certificate says of the lot, and what it had to be tested for. */
+const declared = [
+  ...named,
+  'factory',
+  'grade',
+  'batchNM',
+  'materialSuffix',
+  'materialSource',
+  ...INDICATOR_KEYS,
+] as const
+
+export function sampleSettled(sample: Numbered, find: Find): Settled | undefined {
+  const key = lotKey(sample)
+  const [year, number] = [productionYear(sample), numberOf(key)]
+  if (!year || !number) return undefined
+  const published = find(PUBLISHED_LOTS, '__name__', '==', year) as readonly PublishedLots[]
+  const waiting = find(QUALITY_REPORTS, 'status', '==', 'PENDING_APPROVAL') as readonly QualityReport[]
+  const naming = <Item>(collection: string) =>
+    find(collection, 'selectedLots', 'array-contains', key) as readonly Item[]
+  const out = [
+    ...published.flatMap(({ lots }) => (lots[number] ? ['kết quả đã công bố'] : [])),
+    ...naming<SvrCertificate>(CERTIFICATES_SVR).map(({ soTT }) => `giấy chứng nhận của lệnh ${soTT}`),
+  ]
+  const by = [
+    ...out,
+    ...waiting.flatMap((one) =>
+      one.lotsSnapshot.some((lot) => !lot.withdrawn && reportedKey(one, lot) === key) ? ['báo cáo đang chờ duyệt'] : [],
+    ),
+    ...naming<ShippingOrder>(SHIPPING_ORDERS).map(({ orderNo }) => `lệnh giao hàng ${orderNo}`),
+  ]
+  return by.length ? { by: [...new Set(by)].join(', '), fields: out.length ? declared : named } : undefined
+}
+
+/** Centrifuged latex is named by its number alone, which is unique. */
+export function latexSettled({ batchPKN }: Numbered, find: Find): Settled | undefined {
+  if (!batchPKN) return undefined
+  const naming = <Item>(name: string) => find(name, 'selectedLots', 'array-contains', batchPKN) as readonly Item[]
+  const by = [
+    ...naming<LatexCertificate>(CERTIFICATES_LATEX).map(({ certNo }) => `giấy chứng nhận ${certNo || 'chưa có số'}`),
+    ...naming<ShippingOrder>(SHIPPING_ORDERS).map(({ orderNo }) => `lệnh giao hàng ${orderNo}`),
+  ]
+  return by.length ? { by: by.join(', '), fields: ['batchPKN'] } : undefined
+}

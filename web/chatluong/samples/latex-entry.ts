@@ -1,0 +1,116 @@
+// Saving a sample of centrifuged latex. Its results are filed by its number and day, so no other sample may have the
+// number, and they go along when one of the two changes.
+import { TESTS_LATEX } from '#records/laboratory'
+import type { LatexSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
+import { showToast } from '#components/toast'
+import { filedAs, nextLatexNumber, refile } from '#chatluong/sheets/core/latex'
+import { latexSampleList, latexSamples } from './samples'
+import { loadTestsLatex, sheetId, sheetLists, testsLatex } from '#chatluong/sheets/sheets'
+import { today } from '#utils/dates'
+import {
+  collection,
+  db,
+  doc,
+  type FirestoreError,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  serverTimestamp,
+  where,
+} from '#utils/db'
+import { isLocal } from '#utils/device-list'
+import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
+import { isOffline } from '#utils/when-saved'
+
+/** Numbers of samples, and of results whose sample was deleted. */
+const usedNumbers = () =>
+  new Set(
+    [...latexSamples, ...testsLatex.flatMap(({ rows = [] }) => rows.map(({ lot }) => ({ batchPKN: String(lot) })))].map(
+      ({ batchPKN = '' }) => batchPKN,
+    ),
+  )
+
+export const generateLatexBatchPKN = () => nextLatexNumber(latexSamples.length, usedNumbers(), today())
+
+/** Without a network only this device is asked. */
+async function isTaken(number: string) {
+  if (!sheetLists.LATEX.fresh) await loadTestsLatex()
+  if (usedNumbers().has(number)) return true
+  if (navigator.onLine === false) return false
+  try {
+    const same = query(collection(db, latexSampleList.name), where('batchPKN', '==', number))
+    return !(await getDocsFromServer(same)).empty
+  } catch (error) {
+    if (isOffline(error)) return false
+    throw error
+  }
+}
+
+async function refuseTaken(number: string | undefined) {
+  if (!number || !(await isTaken(number))) return
+  await latexSampleList.load() // the free one is free everywhere
+  throw new Error(`Số P.KN ${number} đã dùng rồi. Số còn trống: ${generateLatexBatchPKN()}.`)
+}
+
+/** A new sample, or what was changed in a stored one. */
+export async function saveLatexSample(record: Partial<LatexSample>, stored?: LatexSample) {
+  // "ltx261224-179" is no other number.
+  if (record.batchPKN) record = { ...record, batchPKN: record.batchPKN.toUpperCase() }
+  const number = record.batchPKN === stored?.batchPKN ? undefined : record.batchPKN
+  await refuseTaken(number)
+  const updatedBy = modules.currentUser?.id ?? null
+  const { sampleDate } = record
+  const whole = { ...record, ...(sampleDate && { prepDate: sampleDate }), type: 'Latex' as const, updatedBy }
+  if (!stored) {
+    const fresh = { ...whole, status: 'pending', result: null, createdBy: updatedBy }
+    try {
+      await latexSampleList.save(fresh, undefined, 'Soạn mẫu latex thành công!')
+    } catch (error) {
+      await refuseTaken(number) // by somebody who saved at the same moment
+      throw error
+    }
+  } else if (!(await moveResults(stored, whole)))
+    await latexSampleList.save(whole, stored.id, 'Cập nhật soạn mẫu latex thành công!')
+}
+
+/** Saves the sample together with its results. False: it has none that would have to move. */
+async function moveResults(stored: LatexSample, record: Partial<LatexSample>) {
+  const [from, to] = [filedAs(stored), filedAs({ ...stored, ...record })]
+  if (isLocal(stored.id) || !from.lot || (from.lot === to.lot && from.day === to.day)) return false
+  if (!sheetLists.LATEX.fresh) await loadTestsLatex()
+  const holding = testsLatex.filter(({ rows }) => rows?.some(({ lot }) => String(lot) === from.lot))
+  if (!holding.length && (sheetLists.LATEX.fresh || stored.status === 'pending')) return false
+  if (!sheetLists.LATEX.fresh)
+    throw new Error('Mẫu đã có kết quả thử nghiệm: cần có mạng để đổi ngày hoặc số P.KN của mẫu.')
+  if (!to.lot) throw new Error('Mẫu đã có kết quả thử nghiệm: không bỏ trống số P.KN được.')
+  const idOf = (indicator: string) => sheetId('LATEX', indicator, to.day)
+  const written = await runTransaction(db, async (transaction) => {
+    const ids = [...new Set(holding.flatMap(({ id, indicator }) => [id, idOf(indicator)]))]
+    const read = await Promise.all(ids.map((id) => transaction.get(doc(db, TESTS_LATEX, id))))
+    const there = new Map(
+      read.flatMap((one) => (one.exists() ? [[one.id, { ...one.data(), id: one.id } as TestSheet]] : [])),
+    )
+    const sheets = refile([...there.values()], from, to, idOf)
+    for (const { id, ...sheet } of sheets) {
+      const ref = doc(db, TESTS_LATEX, id)
+      const { rows, equipAssignments } = sheet
+      const stamps = { updatedAt: serverTimestamp() }
+      if (there.has(id))
+        transaction.update(ref, { rows, equipAssignments, trimReason: `refile-${Date.now()}`, ...stamps })
+      else transaction.set(ref, { ...sheet, ...stamps, createdAt: serverTimestamp() })
+    }
+    transaction.update(doc(db, latexSampleList.name, stored.id), { ...record, updatedAt: serverTimestamp() })
+    return sheets
+  }).catch((error: FirestoreError) => {
+    if (error.code !== 'permission-denied') throw error
+    const text = 'Mẫu đã có kết quả của chỉ tiêu do người khác phụ trách: nhờ quản trị viên đổi ngày hoặc số P.KN.'
+    throw new Error(text, { cause: error })
+  })
+  latexSampleList.put(stored.id, record)
+  for (const { id, ...sheet } of written) sheetLists.LATEX.put(id, sheet)
+  changed('sheets', { kind: 'LATEX', days: [from.day, to.day] })
+  showToast('Cập nhật soạn mẫu latex thành công!')
+  return true
+}

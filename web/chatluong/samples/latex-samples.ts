@@ -1,0 +1,171 @@
+// The sample book of centrifuged latex: what was prepared, for which tests, and how far they are.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { goTo } from '#components/frame'
+import { ModalForm } from '#components/modal-form'
+import { selectField } from '#components/select-field'
+import { LATEX_SAMPLE_HELD } from '#records/laboratory-held'
+import type { LatexSample } from '#records/laboratory-samples'
+import { latexTests } from '#chatluong/sheets/core/latex'
+import { statusTexts } from '#chatluong/samples/core/sample-book'
+import { getFormTemplateCode } from '#chatluong/frame/form-templates'
+import { latexSampleList, latexSamples } from './samples'
+import { showDay, today } from '#utils/dates'
+import { typedChanges } from '#chatluong/frame/core/merge'
+import { publish } from '#utils/modules'
+import { matches } from '#utils/text'
+import { generateLatexBatchPKN, saveLatexSample } from './latex-entry'
+import { latexBook, latexGrades, removeRecord, rowButton, trimmed } from './latex-frame'
+import { mayWriteBook, printNhanMauLuu } from './sample-list'
+
+/** An older sample without marks is tested for all but its viscosity. */
+const isAsked = (sample: Partial<LatexSample>, flag: keyof LatexSample) =>
+  flag === 'chkViscosity' ? sample[flag] === true : sample[flag] !== false
+
+const form = ModalForm.create<LatexSample>('latexSampleModal', {
+  fields: [
+    { key: 'sampleDate', label: 'Ngày soạn', type: 'date', required: true, defaultValue: () => today() },
+    { key: 'batchPKN', label: 'Số lô P.KN', defaultValue: generateLatexBatchPKN },
+    { key: 'batchNM', label: 'Số lô NM', required: true },
+    { key: 'grade', label: 'Hạng dự kiến', type: 'select', required: true, placeholder: '-- Chọn --' },
+    { key: 'storage', label: 'Nơi lưu mẫu' },
+    { key: 'preparer', label: 'Người soạn' },
+    { key: 'tests', label: 'Chỉ tiêu kiểm nghiệm', type: 'section' },
+    ...latexTests.map(([key, label]) => ({
+      key,
+      label,
+      type: 'checkbox' as const,
+      defaultValue: isAsked({}, key),
+    })),
+    { key: 'note', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
+  ],
+  holds: LATEX_SAMPLE_HELD,
+  titleConfig: {
+    create: () => `Soạn Mẫu Latex - Phụ lục 9 (${getFormTemplateCode('PL9')})`,
+    edit: 'Chỉnh Sửa Soạn Mẫu Latex',
+  },
+  missing: 'Vui lòng nhập Ngày, Số Lô NM và Hạng Dự Kiến',
+  onOpen: (record, _id, opened) => opened.setFieldOptions('grade', latexGrades(record?.grade)),
+  async onSave(typed, id, shown) {
+    const record = {
+      ...trimmed(typed, 'batchPKN', 'batchNM', 'grade', 'storage', 'preparer', 'note'),
+      ...Object.fromEntries(latexTests.map(([flag]) => [flag, !!typed[flag]])),
+      sampleDate: typed.sampleDate as string,
+    }
+    const stored = latexSampleList.byId(id)
+    if (!stored || !shown) return saveLatexSample(record)
+    // An older sample gets its marks.
+    const marks = latexTests.filter(([flag]) => stored[flag] === undefined).map(([flag]) => [flag, !!typed[flag]])
+    await saveLatexSample({ ...typedChanges(record, shown), ...Object.fromEntries(marks) }, stored)
+  },
+})
+
+const edit = (sample: LatexSample) =>
+  form.open({ ...sample, ...Object.fromEntries(latexTests.map(([flag]) => [flag, isAsked(sample, flag)])) })
+
+const remove = ({ id, batchPKN }: LatexSample) =>
+  removeRecord(
+    latexSampleList,
+    id,
+    'Bạn có chắc muốn xóa mẫu soạn latex này?',
+    'Đã xóa mẫu latex! Có thể khôi phục trong Thùng rác.',
+    batchPKN && `Mẫu soạn Latex ${batchPKN}`,
+  )
+
+const looks = { pending: 'k-st warn', testing: 'k-st info', completed: 'k-st ok' }
+
+const line = (sample: LatexSample) => {
+  const { id, sampleDate, batchNM, batchPKN, grade, storage, preparer, status = 'pending' } = sample
+  return html`<tr>
+    <td>${showDay(sampleDate)}</td>
+    <td><b>${batchNM}</b></td>
+    <td><b>${batchPKN}</b></td>
+    <td>${grade}</td>
+    ${latexTests.map(
+      ([flag]) =>
+        html`<td class="text-center">
+          ${sample[flag] ? html`<span class="text-success">✓</span>` : html`<span class="text-secondary">-</span>`}
+        </td>`,
+    )}
+    <td>${storage}</td>
+    <td>${preparer}</td>
+    <td><span class=${looks[status] ?? 'k-st'}>${statusTexts[status] ?? status}</span></td>
+    <td class="text-end text-nowrap">
+      ${batchPKN ? rowButton('🧪', 'Thử nghiệm', batchPKN, () => startLatexTest(id)) : nothing}
+      ${mayWriteBook() ? rowButton('✏️', 'Sửa', batchPKN, () => edit(sample)) : nothing}
+      ${rowButton('🏷️', 'In nhãn mẫu lưu', batchPKN, () => printNhanMauLuu('Latex', id))}
+      ${mayWriteBook() ? rowButton('🗑️', 'Xóa', batchPKN, () => remove(sample)) : nothing}
+    </td>
+  </tr>`
+}
+
+/** Opens the test sheets of its day, with a row for the lot on each sheet that it needs. */
+async function startLatexTest(id: string) {
+  const sample = latexSampleList.byId(id)
+  if (!sample) return
+  const { testSample } = await import('#chatluong/sheets/sheet-latex')
+  testSample(sample)
+  await goTo('latex')
+}
+
+// ---- the book
+
+const search = { id: 'latexSampleSearch', hint: 'Số lô, P.KN, người soạn', text: '' }
+let status = ''
+
+const _getFilteredLatexSamples = () =>
+  latexSamples.filter(
+    (sample) =>
+      (!status || sample.status === status) && matches(search.text, sample.batchNM, sample.batchPKN, sample.preparer),
+  )
+
+const statusFilter = () =>
+  selectField(
+    'latexStatusFilter',
+    'Trạng thái',
+    choices(
+      Object.entries(statusTexts).map(([value, label]) => ({ value, label })),
+      status,
+      'Tất cả',
+    ),
+    (value) => (status = value),
+  )
+
+export const latexSamplesView = () =>
+  latexBook({
+    list: latexSampleList,
+    name: 'sổ soạn mẫu latex',
+    search,
+    filters: html`${statusFilter()}
+      <button
+        type="button"
+        class="btn btn-outline-secondary"
+        title="In nhãn mẫu lưu của các mẫu đang hiện"
+        @click=${() => printNhanMauLuu('Latex', '', _getFilteredLatexSamples())}
+      >
+        🏷️ In nhãn
+      </button>`,
+    shown: _getFilteredLatexSamples(),
+    head: [
+      'Ngày soạn',
+      'Số lô NM',
+      'Số lô P.KN',
+      'Hạng dự kiến',
+      ...latexTests.map(([, label]) => [label, 'text-center'] as const),
+      'Nơi lưu mẫu',
+      'Người soạn',
+      'Trạng thái',
+    ],
+    bodyId: 'latexSamplesTableBody',
+    line,
+    nothingFound: latexSamples.length ? 'Không có mẫu nào theo bộ lọc này.' : 'Chưa có mẫu soạn latex nào',
+    exported: async () => (await import('./latex-export')).exportLatexSamples(),
+    add: { label: 'Soạn mẫu', open: () => form.open() },
+  })
+
+const names = { _getFilteredLatexSamples }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

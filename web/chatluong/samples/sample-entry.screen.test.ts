@@ -1,0 +1,92 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import { countSamples } from '#backend/functions/sample-figures'
+import { withBackend } from '#backend/testing'
+import { QTY_RULES } from '#records/laboratory-plan'
+import { SAMPLES } from '#records/laboratory'
+import type { SvrSample } from '#records/laboratory-samples'
+import '#utils/change-stamps'
+import { checksFor } from '#chatluong/samples/core/batch'
+import { _cacheHydrate } from '#chatluong/frame/device'
+import { loadSamples, sampleList, samples } from './samples'
+import { loadSampleQtyRules } from '#chatluong/sampling/sampling-quantities'
+import { collectGradeRows, type Common, saveBatch, saveSample } from './sample-entry'
+
+const sampleDate = '2026-01-04'
+const common: Common = {
+  factory: 'A1',
+  prepDate: '2026-01-06',
+  sampleDate,
+  liquidDate6: '2026-07-04',
+  liquidDate9: '2026-10-04',
+  preparer: 'Nghiệm',
+}
+const stored = (more: Partial<SvrSample>) => ({
+  factory: 'A1',
+  grade: 'SVR 3L',
+  sampleDate: '2026-01-02',
+  prepDate: '2026-01-04',
+  createdAt: new Date('2026-01-04'),
+  _syncAt: new Date('2026-01-04'),
+  ...more,
+})
+const batch = (from: string, to = '') => {
+  const empty = { materialSource: 'congty', baleTypeId: '', wrapTypeId: '', palletTypeId: '' }
+  const rows = collectGradeRows([{ idx: 1, grade: 'SVR 3L', from, to, ...empty }])
+  return { common, rows, boxes: checksFor(['SVR 3L'], sampleDate) }
+}
+
+beforeAll(_cacheHydrate)
+
+test('numbers and lots are looked up where others store them; a change leaves the agreed quantities', async () => {
+  const backend = await withBackend({
+    [`${SAMPLES}/a`]: stored({ batchNM: '1', batchPKN: '4' }),
+    [`${SAMPLES}/before`]: stored({ batchNM: '50', batchPKN: '900', sampleDate: '2025-12-30' }),
+    [`${QTY_RULES}/r`]: {
+      factory: 'A1',
+      grade: 'SVR 3L',
+      materialSource: 'congty',
+      indicator: 'chkCB',
+      qty: 6,
+      fromBatchNM: 0,
+      fromDate: '2026-01-01',
+      createdAt: '2026-01-01T00:00:00Z',
+    },
+  })
+  const book = () =>
+    backend.documents
+      .list<SvrSample>(SAMPLES)
+      .map(({ data }) => `${data.batchNM}: ${data.batchPKN}`)
+      .sort()
+  await Promise.all([loadSamples(), loadSampleQtyRules()])
+  // Meanwhile a colleague has entered a lot.
+  backend.documents.set(`${SAMPLES}/b`, stored({ batchNM: '2', batchPKN: '5' }))
+
+  await expect(saveBatch(batch('1', '3'))).rejects.toThrow('Lô NM 1 hạng SVR 3L đã tồn tại')
+  await expect(saveBatch(batch('2', '3'))).rejects.toThrow('Lô NM 2 hạng SVR 3L đã tồn tại')
+  await expect(saveBatch({ ...batch('10', '11'), start: 5 })).rejects.toThrow('Số P.KN 5 đã có trong năm 2026')
+  // Two windows save at the same moment.
+  const both = await Promise.all([saveBatch(batch('10', '12')), saveBatch(batch('20', '21'))])
+  expect(both.map(({ count }) => count)).toEqual([3, 2])
+  const numbers = book().map((line) => Number(line.split(': ')[1]))
+  expect(numbers.sort((one, other) => one - other)).toEqual([4, 5, 6, 7, 8, 9, 10, 900])
+
+  const sample = samples.find(({ batchNM }) => batchNM === '10')!
+  expect(sample).toMatchObject({ chkCB: true, qtyCB: 6, chkML: false, qtyML: 0, chkMAU: true, status: 'pending' })
+  await sampleList.save({ qtyCB: 13 }, sample.id)
+  await saveSample(sample, { ...batch('15'), common: { ...common, preparer: 'Lộc' } })
+  expect(backend.documents.get(`${SAMPLES}/${sample.id}`)).toMatchObject({ batchNM: '15', qtyCB: 13, preparer: 'Lộc' })
+  await expect(saveSample(sample, batch('11'))).rejects.toThrow('đã tồn tại')
+  expect(await countSamples(backend, undefined)).toMatchObject({ totalSVRLots: 8, svrPending: 8 })
+})
+
+test('without a network the batch waits on the device, under the next numbers', async () => {
+  const backend = await withBackend({ [`${SAMPLES}/a`]: stored({ batchNM: '1', batchPKN: '4' }) })
+  await loadSamples()
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  const add = vi.spyOn(sampleList, 'add').mockResolvedValue([])
+  expect(await saveBatch(batch('10', '11'))).toMatchObject({ first: 5, count: 2 })
+  const [records] = add.mock.calls[0]!
+  expect(records).toMatchObject([{ batchNM: '10', batchPKN: '5' }, { batchNM: '11', batchPKN: '6' }]) // prettier-ignore
+  expect((records[0] as SvrSample).id).toMatch(/^local_/)
+  expect(backend.documents.list(SAMPLES)).toHaveLength(1)
+})

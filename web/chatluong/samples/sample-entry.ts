@@ -1,0 +1,277 @@
+// Saving what was entered in the form of the sample book: every production number of every row becomes a sample with a
+// laboratory number of its own.
+import { showToast } from '#components/toast'
+import { factoriesOf } from '#records/factories'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { SAMPLES, SYNC_EPOCH } from '#records/laboratory'
+import type { Packing, SvrFlag, SvrSample } from '#records/laboratory-samples'
+import type { BaleType } from '#records/packaging'
+import { lotDay } from '#sanxuat/lots/core/finished-lots'
+import {
+  _effectiveChecksForGrade,
+  type Checks,
+  checkLotOverlaps,
+  type GradeRun,
+  runOf,
+  type TypedRow,
+} from '#chatluong/samples/core/batch'
+import { gradeOfProduct } from '#chatluong/terms/core/constants'
+import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
+import { productionYear } from '#chatluong/terms/core/lot-identity'
+import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
+import { nextNumber } from '#chatluong/samples/core/sample-book'
+import { baleList, palletList, wrapList } from '#chatluong/catalogs/packing-types'
+import { sampleList, samples } from './samples'
+import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
+import { sourceOf } from './sources'
+import {
+  collection,
+  db,
+  doc,
+  type FirestoreError,
+  getDocs,
+  getDocsFromServer,
+  increment,
+  query,
+  type QueryConstraint,
+  runTransaction,
+  serverTimestamp,
+  type Transaction,
+  where,
+} from '#utils/db'
+import { isLocal, localId } from '#utils/device-list'
+import { compareText } from '#utils/text'
+import { isOffline, whenSaved } from '#utils/when-saved'
+
+/** The laboratory number that a new sample of this production year gets. */
+export const getNextPKN = (year: number | string) => nextNumber(samples, year)
+
+export interface GradeRow extends GradeRun, Packing {
+  materialSource: string
+}
+
+/** The rows that name a grade and at least one lot. */
+export function collectGradeRows(rows: readonly TypedRow[]): GradeRow[] {
+  return rows.flatMap((row) => {
+    const run = runOf(row)
+    if (!row.grade || !run.qty) return []
+    const bale: Partial<BaleType> = baleList.byId(row.baleTypeId) ?? {}
+    return {
+      grade: row.grade,
+      ...run,
+      materialSource: row.materialSource,
+      materialSuffix: sourceOf(row.materialSource)?.suffix ?? '',
+      baleTypeId: row.baleTypeId,
+      baleTypeName: bale.name ?? '',
+      baleWeight: Number(bale.baleWeight) || 0,
+      balesPerPackage: Number(bale.balesPerPackage) || 0,
+      packagesPerLot: Number(bale.packagesPerLot) || 0,
+      wrapTypeId: row.wrapTypeId,
+      wrapTypeName: wrapList.byId(row.wrapTypeId)?.name ?? '',
+      palletTypeId: row.palletTypeId,
+      palletTypeName: palletList.byId(row.palletTypeId)?.name ?? '',
+    }
+  })
+}
+
+export type Common = Required<
+  Pick<SvrSample, 'factory' | 'prepDate' | 'sampleDate' | 'liquidDate6' | 'liquidDate9' | 'preparer'>
+>
+
+/** What the lot is tested for, and with how many samples. What was agreed for a stored sample stays, unless its grade changed. */
+function asked(common: Common, row: GradeRow, batchNM: string, boxes: Checks, stored?: SvrSample, batchPKN?: string) {
+  const checks = _effectiveChecksForGrade(row.grade, boxes, common.sampleDate)
+  const quantity = (flag: SvrFlag) => {
+    if (!checks[flag]) return 0
+    const kept = stored?.grade === row.grade && stored[flag] ? Number(stored[quantityOf(flag)]) : 0
+    return (
+      kept ||
+      getAutoSampleQty(common.factory, row.grade, flag, row.materialSource, common.sampleDate, batchPKN, batchNM)
+    )
+  }
+  return { ...checks, ...Object.fromEntries(INDICATOR_KEYS.map((flag) => [quantityOf(flag), quantity(flag)])) }
+}
+
+function recordOf(common: Common, row: GradeRow, number: number, boxes: Checks, stored?: SvrSample) {
+  const { from: _from, to: _to, qty: _qty, ...rest } = row
+  const batchNM = String(number)
+  return { ...common, ...rest, batchNM, ...asked(common, row, batchNM, boxes, stored, stored?.batchPKN) }
+}
+type NewSample = ReturnType<typeof recordOf> & Pick<SvrSample, 'batchPKN' | 'status' | 'type'>
+
+const AT_ONCE = 30 // values of one `in`
+
+/** The samples with one of these values, as the server has them now. */
+async function stored(field: 'batchPKN' | 'batchNM', values: readonly string[], ...more: QueryConstraint[]) {
+  const found: SvrSample[] = []
+  for (let at = 0; at < values.length; at += AT_ONCE) {
+    const some = where(field, 'in', values.slice(at, at + AT_ONCE))
+    const { docs } = await getDocsFromServer(query(collection(db, SAMPLES), some, ...more))
+    found.push(...docs.map((one) => ({ ...one.data(), id: one.id }) as SvrSample))
+  }
+  return found
+}
+
+/** Only one at a time changes which lots and numbers a production year has. */
+const inTurn = (year: string, work: (transaction: Transaction) => Promise<void>) =>
+  runTransaction(db, async (transaction) => {
+    const entry = doc(db, SYNC_EPOCH.split('/')[0]!, `pkn-${year}`)
+    await transaction.get(entry)
+    await work(transaction)
+    transaction.set(entry, { n: increment(1) }, { merge: true })
+  })
+
+/** Fails when the server has a sample of one of these lots, which this page may not know. */
+async function refuseDouble(rows: readonly GradeRow[], common: Common, editId?: string) {
+  const numbers = rows.flatMap(({ from, qty }) => Array.from({ length: qty }, (_, at) => String(from + at)))
+  const there = await stored('batchNM', [...new Set(numbers)], where('factory', '==', common.factory))
+  const double = checkLotOverlaps(rows, productionYear(common), editId, common.factory, there)
+  if (double) throw new Error(double)
+}
+
+/** Goes on only when the network is missing. */
+function refused(error: unknown) {
+  if ((error as FirestoreError).code === 'aborted')
+    throw new Error('Nhiều người đang lưu cùng lúc. Hãy bấm lưu lần nữa.', { cause: error })
+  if (!isOffline(error)) throw error
+}
+
+export interface Batch {
+  common: Common
+  rows: readonly GradeRow[]
+  boxes: Checks
+  /** The first laboratory number; without it the next free ones are taken. */
+  start?: number
+}
+
+/**
+ * So long a slow server may take. Without a network the wait ends earlier by itself; a copy on the device that overtakes the
+ * server's would bring numbers that others have got meanwhile.
+ */
+const PATIENCE = 40_000
+
+/** Samples of one entry are written together. */
+const MOST = 400
+
+/**
+ * Saves all or none, and answers the first laboratory number; `waiting`: there is no network. Others may be entering samples
+ * of the same year: numbers and lots are looked up at the server, and only one entry of a year is written at a time.
+ */
+export async function saveBatch({ common, rows, boxes, start }: Batch) {
+  const year = productionYear(common)
+  const overlap = checkLotOverlaps(rows, year, undefined, common.factory, samples)
+  if (overlap) throw new Error(overlap)
+  const drafts = rows.flatMap((row) =>
+    Array.from({ length: row.qty }, (_, at) => recordOf(common, row, row.from + at, boxes)),
+  )
+  if (drafts.length > MOST) throw new Error(`Một lần soạn tối đa ${MOST} lô; phiếu này có ${drafts.length} lô.`)
+  const ids = drafts.map(localId)
+  const numbered = (first: number) =>
+    drafts.map((draft, at): NewSample => {
+      return { ...draft, batchPKN: String(first + at), status: 'pending', type: 'SVR' }
+    })
+  const numbersFrom = (first: number) => drafts.map((_, at) => String(first + at))
+  const taken = (number: number) => new Error(`Số P.KN ${number} đã có trong năm ${year}. Hãy chọn số bắt đầu khác.`)
+  const highest = (book: readonly SvrSample[]) =>
+    Math.max(0, ...book.filter((one) => productionYear(one) === year).map(({ batchPKN }) => productionNumber(batchPKN)))
+  const inBook = (first: number) => {
+    const numbers = new Set(numbersFrom(first))
+    return highest(samples.filter(({ batchPKN }) => numbers.has(String(batchPKN))))
+  }
+  if (start && inBook(start)) throw taken(inBook(start))
+
+  let first = start ?? getNextPKN(year)
+  const write = () =>
+    inTurn(year, async (transaction) => {
+      await refuseDouble(rows, common)
+      for (;;) {
+        const last = highest(await stored('batchPKN', numbersFrom(first)))
+        if (!last) break
+        if (start) throw taken(last)
+        first = last + 1
+      }
+      const now = serverTimestamp()
+      for (const [at, record] of numbered(first).entries())
+        transaction.set(doc(db, SAMPLES, documentOf(ids[at]!)), { ...record, createdAt: now, updatedAt: now })
+    })
+  let saved = false
+  try {
+    saved = navigator.onLine !== false && (await whenSaved(write(), PATIENCE))
+  } catch (error) {
+    refused(error)
+  }
+  // Without a network they wait on this device, under the numbers that are free as far as it knows.
+  if (!saved) await sampleList.add(numbered(first).map((record, at) => ({ ...record, id: ids[at] })))
+  else
+    for (const [at, record] of numbered(first).entries())
+      sampleList.put(documentOf(ids[at]!), { ...record, createdAt: serverTimestamp() })
+  return { first, count: drafts.length, waiting: !saved }
+}
+const documentOf = (id: string) => id.slice('local_'.length)
+
+const copies = [
+  ['materialSource', 'materialSuffix'],
+  ['baleTypeId', 'baleTypeName', 'baleWeight', 'balesPerPackage', 'packagesPerLot'],
+  ['wrapTypeId', 'wrapTypeName'],
+  ['palletTypeId', 'palletTypeName'],
+] as const
+
+/** With the production year they say which lot a sample is. */
+const identity = ['factory', 'grade', 'batchNM', 'materialSuffix'] as const
+
+/** Saves what was changed in one sample. It keeps its laboratory number. */
+export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omit<Batch, 'start'>) {
+  const [row] = rows
+  if (!row || rows.length > 1 || row.qty > 1) throw new Error('Đang sửa một mẫu: chỉ nhập một lô.')
+  const year = productionYear(common)
+  const overlap = checkLotOverlaps(rows, year, sample.id, common.factory, samples)
+  if (overlap) throw new Error(overlap)
+  const isTaken = (one: SvrSample) =>
+    one.id !== sample.id && productionYear(one) === year && one.batchPKN === sample.batchPKN
+  const isMoved = year !== productionYear(sample)
+  const taken = () =>
+    new Error(`Số P.KN ${sample.batchPKN} đã có trong năm ${year}: không đổi được năm sản xuất của mẫu này.`)
+  if (isMoved && samples.some(isTaken)) throw taken()
+  const record: Partial<NewSample> = recordOf(common, row, row.from, boxes, sample)
+  // What was copied from a catalog stays as it was then, unless another entry was chosen.
+  for (const [id, ...copied] of copies)
+    if (record[id] === (sample[id] ?? '')) for (const field of copied) delete record[field]
+  const was = sample as unknown as Record<string, unknown>
+  const changes = Object.fromEntries(
+    Object.entries(record).filter(([field, value]) => value !== was[field] && (value || was[field])),
+  )
+  const isOther = isMoved || identity.some((field) => field in changes)
+  if (isOther && !isLocal(sample.id) && navigator.onLine !== false)
+    try {
+      const write = inTurn(year, async (transaction) => {
+        await refuseDouble(rows, common, sample.id)
+        if (isMoved && (await stored('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)) throw taken()
+        transaction.update(doc(db, SAMPLES, sample.id), { ...changes, updatedAt: serverTimestamp() })
+      })
+      if (await whenSaved(write, PATIENCE)) {
+        sampleList.put(sample.id, changes)
+        showToast('Đã cập nhật mẫu!')
+        return
+      }
+    } catch (error) {
+      refused(error)
+    }
+  await sampleList.save(changes, sample.id, 'Đã cập nhật mẫu!')
+}
+
+// ---- lots that the factory has finished
+
+/** Those of a production day, in the order of their numbers. */
+export async function finishedLots(factory: string, day: string) {
+  const codes = factoriesOf(factory)
+  const ofDay = async (field: 'productionDate' | 'packDate') => {
+    const wanted = [where('factory', 'in', codes.length ? codes : [factory]), where(field, '==', day)]
+    return (await getDocs(query(collection(db, FINISHED_LOTS), ...wanted))).docs
+  }
+  const found = (await Promise.all([ofDay('productionDate'), ofDay('packDate')])).flat()
+  const lots = new Map(found.map((one) => [one.id, { ...one.data(), id: one.id } as FinishedLot]))
+  return [...lots.values()]
+    .filter((lot) => !lot.deletedAt && !lot.latexStorage && lot.batchNM && lotDay(lot) === day)
+    .map((lot) => ({ ...lot, grade: gradeOfProduct(lot.product), batchNM: String(lot.batchNM) }))
+    .sort((one, other) => compareText(one.batchNM, other.batchNM))
+}

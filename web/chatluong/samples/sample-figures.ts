@@ -1,0 +1,100 @@
+// The figure cards above the books: first as the server has kept them, then exact, from what the page has loaded.
+import { html } from 'lit-html'
+import { busyButton, reasonOf } from '#components/dialog'
+import { narrow } from '#components/narrow'
+import { redraw } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { showToast } from '#components/toast'
+import { LAB_STATS } from '#records/laboratory-plan'
+import { type BookFigures, countBooks } from '#chatluong/samples/core/sample-book'
+import { latexReceiveLog, latexSamples, sampleList, samples } from './samples'
+import { callFunction } from '#utils/functions'
+import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
+import { readTogether } from '#chatluong/frame/setting'
+import { receivedLots } from './sample-receive'
+import { lotVerdicts } from '#chatluong/verdicts/verdict-year'
+
+let figures: Partial<BookFigures> | undefined
+/** Nothing older comes over exact figures. */
+let exact = false
+/** They are counted when they are drawn next: one save changes several records. */
+let stale = false
+
+export async function paintKpiFromPrecompute() {
+  if (exact) return
+  try {
+    const stored = (await readTogether(`${LAB_STATS}/summary`)) as BookFigures | undefined
+    if (!stored || exact) return
+    figures = stored
+    redraw()
+  } catch {
+    // The exact figures follow.
+  }
+}
+
+export function updateSampleStats() {
+  if (!samples.length && !sampleList.fresh) return // nothing has been read yet, which is not nothing
+  exact = true
+  stale = true
+  publish({ __kpiExactPainted: true })
+  redraw()
+}
+onChanged('samples', updateSampleStats)
+onChanged('verdicts', updateSampleStats)
+
+function count() {
+  if (!stale) return
+  stale = false
+  const received = { svr: receivedLots(), latex: latexReceiveLog.length }
+  figures = countBooks({ samples, latexSamples, received, results: lotVerdicts() })
+}
+
+async function refreshQualityStatsNow() {
+  try {
+    await callFunction('refreshQualityStats', {})
+    showToast('✅ Đã làm mới thống kê (thẻ KPI sẽ hiện nhanh ở lần mở sau)')
+  } catch (error) {
+    showToast(`Lỗi làm mới: ${reasonOf(error)}`, 'error')
+  }
+}
+
+const cards = [
+  ['totalSamples', '📦 Tổng số lô', 'totalSVRLots', 'totalLatexLots'],
+  ['pendingSamples', '⏳ Chờ kiểm nghiệm', 'svrPending', 'latexPending'],
+  ['testingSamples', '🧪 Đang kiểm nghiệm', 'svrTesting', 'latexTesting'],
+  ['completedSamples', '✅ Hoàn thành', 'svrCompleted', 'latexCompleted'],
+] as const
+
+export const figuresView = () => {
+  count()
+  const figure = (key: keyof BookFigures) => figures && (figures[key] ?? 0)
+  return tiles(
+    cards.map(([id, label, svr, latex]) => ({
+      id,
+      label,
+      value: figures && figure(svr)! + figure(latex)!,
+      note: html`SVR <span id="${id}SVR">${figure(svr) ?? '–'}</span> · Latex
+        <span id="${id}Latex">${figure(latex) ?? '–'}</span>`,
+    })),
+    'Số lô theo trạng thái',
+    { line: true },
+  )
+}
+
+export const refreshButton = () =>
+  busyButton(
+    narrow.matches ? html`<span aria-label="Làm mới thống kê">🔄</span>` : '🔄 Làm mới thống kê',
+    refreshQualityStatsNow,
+    {
+      look: 'btn btn-outline-secondary',
+      busy: '⏳ Đang tính…',
+    },
+  )
+
+const names = { paintKpiFromPrecompute, updateSampleStats, refreshQualityStatsNow }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,240 @@
+// The sample book of block rubber: its list with filters, and what can be done with a sample.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { dayPicker } from '#components/day-picker'
+import { type MenuItem, menuButton } from '#components/menu'
+import { kept } from '#components/place'
+import { failure, redraw, skeleton, type View } from '#components/screens'
+import { searchField } from '#components/search-field'
+import { selectField } from '#components/select-field'
+import { unroll } from '#components/unroll'
+import type { SvrSample } from '#records/laboratory-samples'
+import { SVR10_ML_FIXED_QTY, SVR10_ML_FROM_DATE } from '#chatluong/terms/core/constants'
+import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#chatluong/terms/core/indicators'
+import { lotKey } from '#chatluong/terms/core/lot-identity'
+import { bookOrder, liquidationOf, passes, statusTexts } from '#chatluong/samples/core/sample-book'
+import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { loadSamples, lots, sampleList, samples } from './samples'
+import { showDay, today } from '#utils/dates'
+import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
+import { isLocal } from '#utils/device-list'
+import { later, modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
+import { filter } from './sample-state'
+
+const further = unroll()
+
+/** More in the menu of a sample, and more buttons above the list; who builds one adds it here. */
+export const sampleActions: ((sample: SvrSample) => MenuItem | false | undefined)[] = []
+export const bookButtons: View[] = []
+
+export const mayWriteBook = () => !modules.__RO_ACTIVE__
+
+export const { printNhanMauLuu } = later(() => import('./sample-labels'), 'printNhanMauLuu')
+
+/** What the four filters leave, hidden samples too. */
+export const _getFilteredSamples = () => samples.filter((sample) => passes(sample, filter))
+
+/** The list follows by itself; others say that something has changed. */
+const _applyAllSampleFilters = () => redraw()
+
+/** Lots of SVR 10 are tested for their viscosity, from a production day on. Samples from before the rule are mended. */
+function _normalizeSvr10ML() {
+  if (!mayWriteBook()) return
+  const wanted = { chkML: true, qtyML: SVR10_ML_FIXED_QTY }
+  const late = samples.filter(
+    ({ grade, sampleDate = '', chkML, qtyML }) =>
+      grade === 'SVR 10' &&
+      sampleDate >= SVR10_ML_FROM_DATE &&
+      !(chkML === true && Number(qtyML) === SVR10_ML_FIXED_QTY),
+  )
+  let written = 0
+  for (const sample of late) {
+    Object.assign(sample, wanted)
+    if (isLocal(sample.id) || sample.deletedAt) continue
+    written++
+    updateDoc(doc(db, sampleList.name, sample.id), { ...wanted, updatedAt: serverTimestamp() }).catch(
+      (error: unknown) => console.warn('[SVR10-ML] chưa ghi được lô', sample.id, error),
+    )
+  }
+  if (!written) return
+  sampleList.keep()
+  console.info(`[SVR10-ML] Bổ sung Mooney cho ${written} lô SVR 10 (NSX >= ${SVR10_ML_FROM_DATE}).`)
+}
+onChanged('samplesRead', (kind) => kind === 'SVR' && _normalizeSvr10ML())
+
+// ---- the table
+
+const badges = { pending: 'k-st warn', testing: 'k-st info', completed: 'k-st ok' }
+
+function status(sample: SvrSample) {
+  if (sample.deletedAt) return html`<span class="k-st">Đã xóa</span>`
+  const state = sample.status ?? 'pending'
+  const double = lots()
+    .all(lotKey(sample))
+    .some((one) => one !== sample && !one.deletedAt)
+  return html`<span class=${badges[state]}>${statusTexts[state]}</span>
+    ${isLocal(sample.id) ? html`<span class="k-st warn">Chưa gửi</span>` : nothing}
+    ${double ? html`<span class="k-st bad" title="Hai mẫu cùng số P.KN trong năm sản xuất">Trùng P.KN</span>` : nothing}`
+}
+
+const edit = async (sample: SvrSample) => (await import('./sample-entry-form')).openSampleForm(sample)
+
+const line = (sample: SvrSample) => {
+  const { batchNM, materialSuffix, batchPKN, grade, factory, sampleDate, prepDate, preparer, deletedAt } = sample
+  const more = sampleActions.map((action) => action(sample)).filter(Boolean)
+  return html`<tr class=${deletedAt ? 'text-secondary' : ''}>
+    <td><b>${batchPKN}</b></td>
+    <td>${batchNM}${materialSuffix}</td>
+    <td>${grade}</td>
+    <td>${_getFactoryFullName(factory)}</td>
+    <td>${showDay(sampleDate)}</td>
+    <td>${showDay(prepDate)}</td>
+    ${INDICATOR_KEYS.map((flag) => html`<td class="k-num">${(sample[flag] && sample[quantityOf(flag)]) || ''}</td>`)}
+    <td>${showDay(liquidationOf(sample))}</td>
+    <td>${preparer}</td>
+    <td>${status(sample)}</td>
+    <td class="text-end">
+      ${
+        mayWriteBook() && !deletedAt
+          ? html`<button
+              type="button"
+              class="btn btn-link"
+              aria-label="Sửa mẫu ${batchPKN}"
+              title="Sửa mẫu"
+              @click=${() => edit(sample)}
+            >
+              ✏️
+            </button>`
+          : nothing
+      }
+      ${menuButton(`Việc khác với mẫu ${batchPKN}`, more)}
+    </td>
+  </tr>`
+}
+
+const columns = 10 + INDICATOR_KEYS.length
+
+function nothingFound() {
+  const { prepDate, deleted } = filter
+  const hidden = deleted ? 0 : _getFilteredSamples().length
+  const what = hidden
+    ? `${hidden} mẫu đã xóa đang ẩn.`
+    : samples.length
+      ? prepDate === today()
+        ? `${filter.prepDate === today() ? 'Hôm nay' : `Ngày ${showDay(filter.prepDate)}`} chưa soạn mẫu nào.`
+        : 'Không có mẫu nào theo bộ lọc này.'
+      : 'Sổ soạn mẫu còn trống.'
+  return html`<tr>
+    <td colspan=${columns} class="k-wrap py-4 text-center">
+      <strong>${what}</strong> ${
+        samples.length && !hidden
+          ? html`<button type="button" class="btn btn-link" @click=${showAll}>Xem tất cả các ngày</button>`
+          : nothing
+      }
+    </td>
+  </tr>`
+}
+function showAll() {
+  Object.assign(filter, { prepDate: '', sampleDate: '', status: '', search: '' })
+  redraw()
+}
+
+const change = (field: 'prepDate' | 'sampleDate' | 'status' | 'search') => (value: string) => {
+  filter[field] = value
+  redraw()
+}
+
+const preparationDays = () =>
+  new Set(samples.flatMap(({ deletedAt, prepDate }) => (prepDate && !deletedAt ? [prepDate] : [])))
+
+const filters = () =>
+  html`<div>
+      <label class="form-label" for="samplePrepDateFilter">Ngày soạn mẫu</label>
+      ${dayPicker(
+        kept({
+          id: 'samplePrepDateFilter',
+          value: filter.prepDate,
+          marked: preparationDays,
+          hint: 'Có dữ liệu',
+          optional: true,
+          change: change('prepDate'),
+        }),
+      )}
+    </div>
+    <div>
+      <label class="form-label" for="sampleDateFilter">Ngày sản xuất</label>
+      ${dateField({ id: 'sampleDateFilter', value: filter.sampleDate, change: change('sampleDate') })}
+    </div>
+    ${selectField(
+      'sampleStatusFilter',
+      'Trạng thái',
+      choices(
+        Object.entries(statusTexts).map(([value, label]) => ({ value, label })),
+        filter.status,
+        'Tất cả',
+      ),
+      (value) => change('status')(value),
+    )}
+    ${searchField('sampleSearch', 'Số lô, P.KN, nhà máy, người soạn', filter.search, change('search'))}
+    <label class="form-check mb-2">
+      <input
+        class="form-check-input"
+        type="checkbox"
+        .checked=${filter.deleted}
+        @change=${({ target }: Event) => {
+          filter.deleted = (target as HTMLInputElement).checked
+          redraw()
+        }}
+      />
+      Hiển thị đã xóa
+    </label>`
+
+export function bookView() {
+  const shown = _getFilteredSamples()
+    .filter(({ deletedAt }) => filter.deleted || !deletedAt)
+    .sort(bookOrder)
+  return html`<div class="d-flex flex-column gap-2">
+    <div class="k-bar">
+      ${filters()}<span class="k-push d-flex gap-2 flex-wrap">${bookButtons.map((button) => button())}</span>
+    </div>
+    ${sampleList.problem && failure('Không đọc được sổ soạn mẫu.', 'Số liệu dưới đây là bản trên máy.', () => void loadSamples())}
+    <div class="card">
+      ${
+        samples.length || sampleList.fresh || sampleList.problem
+          ? html`<div class="k-scroll" style="max-height:70vh">
+                <table class="table table-hover k-table">
+                  <thead>
+                    <tr>
+                      <th>P.KN</th>
+                      <th>Lô NM</th>
+                      <th>Hạng Dự Kiến</th>
+                      <th>Nhà máy</th>
+                      <th>Ngày SX</th>
+                      <th>Ngày SM</th>
+                      ${INDICATOR_KEYS.map((flag) => html`<th class="k-num" title=${INDICATOR_LABELS[flag]}>${indicatorOf(flag)}</th>`)}
+                      <th>Thanh lý</th>
+                      <th>Người soạn</th>
+                      <th>Trạng thái</th>
+                      <th></th>
+                    </tr>
+                  </thead>
+                  <tbody id="samplesTableBody">
+                    ${shown.length ? further(shown, columns, line, 'mẫu') : nothingFound()}
+                  </tbody>
+                </table>
+              </div>
+              <div class="card-footer bg-white">${shown.length} mẫu</div>`
+          : skeleton()
+      }
+    </div>
+  </div>`
+}
+
+const names = { _getFilteredSamples, _applyAllSampleFilters, _normalizeSvr10ML }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

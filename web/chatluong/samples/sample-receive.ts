@@ -1,0 +1,204 @@
+// The receive book of block rubber. Its lines follow from the sample book; stored is only who brought and who took.
+import { html, nothing } from 'lit-html'
+import { tabBar } from '#components/frame'
+import { dateRange, presets } from '#components/date-range'
+import { suggestions } from '#components/choices'
+import { openDialog } from '#components/dialog'
+import { failure, redraw } from '#components/screens'
+import { unroll } from '#components/unroll'
+import { RECEIVE_LOG } from '#records/laboratory'
+import type { SampleDelivery } from '#records/laboratory-samples'
+import { lotsReceived, receiveBook, type LotRange, type ReceiveLine } from '#chatluong/samples/core/receive-book'
+import { labList } from '#chatluong/frame/lists'
+import { _getFactoryFullName, presentPeople } from '#chatluong/frame/organisation'
+import { lots, samples } from './samples'
+import { instantOf, showDay } from '#utils/dates'
+import { changes } from '#utils/merged-members'
+import { modules, publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
+import { received } from './sample-state'
+
+const more = unroll()
+
+/** Samples of a lot. */
+const OF_A_LOT = 14
+
+const at = ({ updatedAt, createdAt }: SampleDelivery) => instantOf(updatedAt ?? createdAt)?.getTime() ?? 0
+const deliveries = labList<SampleDelivery>(RECEIVE_LOG, {
+  order: (one: SampleDelivery, other: SampleDelivery) => at(one) - at(other), // of two for one day the newer holds
+  renewed: () => (lines = undefined),
+  followed: true,
+})
+export const loadReceiveLog = () => deliveries.load()
+
+let lines: ReceiveLine[] | undefined
+let madeOf: object | undefined
+const book = () => {
+  if (!lines || madeOf !== lots()) lines = receiveBook(samples, deliveries.rows)
+  madeOf = lots()
+  return lines
+}
+export const receivedLots = () => lotsReceived(book())
+
+export function _buildReceiveLogFromSamples() {
+  lines = undefined
+  redraw()
+}
+
+// ---- the table
+
+const factoriesOfBook = () => [...new Set(book().map(({ factory }) => factory))].sort()
+
+function selectRcvFactory(code: string) {
+  received.factory = code
+  redraw()
+}
+
+const chip = ({ grade, from, to, suffix }: LotRange) =>
+  html`<span class="badge bg-primary-subtle text-body fw-normal fs-6 me-1"
+    ><b>${grade}</b>: ${from === to ? from : `${from} - ${to}`}${suffix && ` (${suffix})`}</span
+  >`
+
+const line = ({ id, receiveDate, gradeRows, totalLots, deliveredBy, receiveBy, note }: ReceiveLine, first: boolean) =>
+  html`<tr>
+    <td>${first ? showDay(receiveDate) : ''}</td>
+    <td class="k-wrap">${gradeRows.length ? gradeRows.map(chip) : '-'}</td>
+    <td class="k-num">${totalLots}</td>
+    <td class="k-num">${showNumber(totalLots * OF_A_LOT)}</td>
+    <td>${deliveredBy}</td>
+    <td title=${note || nothing}>${receiveBy}</td>
+    <td>
+      ${
+        modules.__RO_ACTIVE__
+          ? nothing
+          : html`<button
+              type="button"
+              class="btn btn-link"
+              title="Cập nhật người giao/nhận"
+              aria-label="Cập nhật người giao/nhận"
+              @click=${() => openReceiveMetaModal(id)}
+            >
+              ✏️
+            </button>`
+      }
+    </td>
+  </tr>`
+
+export function receiveView() {
+  const factories = factoriesOfBook()
+  const factory = factories.includes(received.factory) ? received.factory : (factories[0] ?? '')
+  const { from, to } = received
+  const shown = book().filter(
+    (one) => one.factory === factory && (!from || one.receiveDate >= from) && (!to || one.receiveDate <= to),
+  )
+  return html`<div class="d-flex flex-column gap-2">
+    <div class="k-bar">
+      ${dateRange({
+        kept: true,
+        from,
+        to,
+        fromId: 'rcvDateFrom',
+        toId: 'rcvDateTo',
+        label: 'Ngày nhận',
+        presets: [presets.today, presets.week, presets.month],
+        change(range) {
+          Object.assign(received, range)
+          redraw()
+        },
+      })}
+    </div>
+    ${deliveries.problem && failure('Không đọc được người giao, người nhận.', 'Bảng dưới đây theo bản trên máy.', () => void loadReceiveLog())}
+    <div class="card">
+      ${
+        factories.length
+          ? tabBar(
+              factories.map((key) => ({ key, label: _getFactoryFullName(key) })),
+              factory,
+              selectRcvFactory,
+              'Nhà máy',
+            )
+          : nothing
+      }
+      <div class="k-scroll">
+        <table class="table table-hover k-table">
+          <thead>
+            <tr>
+              <th>Ngày nhận</th>
+              <th>Hạng, số lô nhà máy</th>
+              <th class="k-num">Tổng số lô</th>
+              <th class="k-num">Số mẫu</th>
+              <th>Người giao</th>
+              <th>Người nhận</th>
+              <th></th>
+            </tr>
+          </thead>
+          <tbody id="receiveLogBody">
+            ${
+              shown.length
+                ? more(shown, 7, (one, place) => line(one, one.receiveDate !== shown[place - 1]?.receiveDate))
+                : html`<tr>
+                    <td colspan="7" class="k-wrap">Chưa có dữ liệu nhận mẫu. Hãy soạn mẫu ở tab PL2.</td>
+                  </tr>`
+            }
+          </tbody>
+        </table>
+      </div>
+    </div>
+  </div>`
+}
+
+// ---- who brought them, who took them
+
+function openReceiveMetaModal(key: string) {
+  const [receiveDate = '', factory = ''] = key.split('|')
+  const stored = () =>
+    deliveries.rows.filter((one) => one.receiveDate === receiveDate && one.factory === factory).at(-1)
+  const shown = pick(stored())
+  const typed = { ...shown }
+  const field = (name: keyof typeof typed, label: string, list?: string) =>
+    html`<div class="mb-2">
+      <label class="form-label" for="rcv-${name}">${label}</label>
+      <input
+        class="form-control"
+        id="rcv-${name}"
+        autocomplete="off"
+        list=${list ?? nothing}
+        .value=${typed[name]}
+        @input=${({ target }: Event) => (typed[name] = (target as HTMLInputElement).value)}
+      />
+    </div>`
+  openDialog({
+    id: 'receiveModal',
+    title: 'Người giao, người nhận mẫu',
+    body: () =>
+      html`<p>Ngày: ${showDay(receiveDate)} | Nhà máy: ${factory}</p>
+        ${field('deliveredBy', 'Người giao')} ${field('receiveBy', 'Người nhận', 'rcv-people')}
+        ${field('note', 'Ghi chú')}
+        <datalist id="rcv-people">
+          ${suggestions(presentPeople().map(({ hoTen, name }) => hoTen || name || ''))}
+        </datalist>`,
+    save: {
+      label: '💾 Lưu',
+      async run() {
+        const { deliveredBy, receiveBy, note } = typed
+        const fields = { deliveredBy: deliveredBy.trim(), receiveBy: receiveBy.trim(), note: note.trim() }
+        const id = stored()?.id
+        // Who brought them and who took them are often written by two people.
+        const record = { receiveDate, factory, ...(id ? changes(fields, shown) : fields) }
+        await deliveries.save({ ...record, updatedBy: modules.currentUser?.id ?? null }, id, 'Cập nhật thành công!')
+      },
+    },
+  })
+}
+const pick = ({ deliveredBy = '', receiveBy = '', note = '' }: Partial<SampleDelivery> = {}) => ({
+  deliveredBy,
+  receiveBy,
+  note,
+})
+
+const names = { loadReceiveLog, _buildReceiveLogFromSamples, selectRcvFactory, openReceiveMetaModal }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,49 @@
+// What else can be done with the sample book: hide and restore samples, delete those of a day, number them anew, look for
+// lots that wait in vain.
+import { html } from 'lit-html'
+import { menuButton } from '#components/menu'
+import { bookOrder } from '#chatluong/samples/core/sample-book'
+import { _canEditSampleQty } from '#chatluong/sampling/sampling-rights'
+import { _getFilteredSamples, bookButtons, mayWriteBook, printNhanMauLuu, sampleActions } from './sample-list'
+import { deleteAllSamplesByDate, deleteSample, mayRearrange, restoreSample } from './sample-removal'
+
+sampleActions.push(({ id, deletedAt }) => {
+  if (!mayWriteBook()) return undefined
+  return deletedAt
+    ? { label: '↩ Khôi phục mẫu', run: () => restoreSample(id) }
+    : { label: '🗑️ Xóa mẫu', run: () => deleteSample(id), danger: true, apart: true }
+})
+
+sampleActions.push(({ id, deletedAt }) =>
+  deletedAt ? undefined : { label: '🏷️ In nhãn mẫu lưu', run: () => printNhanMauLuu('SVR', id) },
+)
+bookButtons.push(
+  () =>
+    html`<button
+      type="button"
+      class="btn btn-outline-secondary"
+      title="In nhãn mẫu lưu của các lô đang hiện"
+      @click=${() => printNhanMauLuu('SVR', '', _getFilteredSamples().sort(bookOrder))}
+    >
+      🏷️ In nhãn
+    </button>`,
+)
+
+const items = () => [
+  ...(_canEditSampleQty()
+    ? [
+        {
+          label: '🔓 Rà soát lô kẹt',
+          run: async () => (await import('#chatluong/verdicts/stuck-lots')).openStuckLotReview(),
+        },
+      ]
+    : []),
+  ...(mayRearrange()
+    ? [
+        { label: '🔢 Mã hóa lại số P.KN', run: async () => (await import('./sample-recode')).openRecodePKN() },
+        { label: '🗑️ Xóa các mẫu của ngày đang chọn', run: deleteAllSamplesByDate, danger: true, apart: true },
+      ]
+    : []),
+]
+
+bookButtons.push(() => menuButton('Việc khác với sổ', items(), 'btn btn-outline-secondary'))

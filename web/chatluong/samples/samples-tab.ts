@@ -1,0 +1,72 @@
+// Samples: figures of the day, the books of what the laboratory received, and the samples prepared from it.
+import { html, nothing } from 'lit-html'
+import { tabBar } from '#components/frame'
+import { partInAddress } from '#components/place'
+import { redraw, type View } from '#components/screens'
+import { figuresView, refreshButton } from './sample-figures'
+import { latexReceiveView } from './latex-receive'
+import { latexSamplesView } from './latex-samples'
+import { bookButtons, bookView, mayWriteBook } from './sample-list'
+import { receiveView } from './sample-receive'
+import { followDay } from './sample-state'
+import './sample-upkeep'
+import { loadTab0 } from '#chatluong/first-tab'
+import { maySetSources } from './sources'
+import { whenIdle } from '#utils/idle'
+import { modules } from '#utils/modules'
+
+interface Book {
+  key: string
+  label: string
+  view: View
+}
+/** The books by their form, in the order of their buttons. What they read is loaded by `loadTab0`. */
+export const books: Book[] = [
+  { key: 'PL1', label: '📥 PL1 · Sổ nhận mẫu SVR', view: receiveView },
+  { key: 'PL2', label: '🧾 PL2 · Sổ soạn mẫu SVR', view: bookView },
+  { key: 'PL6', label: '💧 PL6 · Nhận mẫu Latex', view: latexReceiveView },
+  { key: 'PL9', label: '💧 PL9 · Soạn mẫu Latex', view: latexSamplesView },
+]
+let front: string =
+  partInAddress({ of: 'mau', keys: books.map(({ key }) => key), read: () => front, open: turnTo }) ?? 'PL2'
+function turnTo(key: string) {
+  front = key
+  redraw()
+}
+
+const press = (label: string, run: () => unknown, look = 'btn btn-outline-secondary') =>
+  html`<button type="button" class=${look} @click=${run}>${label}</button>`
+bookButtons.push(
+  () =>
+    mayWriteBook() && maySetSources()
+      ? press('⚙️ Nguồn NL', async () => (await import('./source-form')).openSourceForm())
+      : nothing,
+  () => press('📄 In sổ', async () => (await import('./sample-print')).openExportRangePDFModal()),
+  () =>
+    mayWriteBook()
+      ? press('➕ Soạn mẫu', async () => (await entryForm()).openSampleForm(), 'btn btn-primary')
+      : nothing,
+)
+
+export function view() {
+  followDay()
+  return html`<div class="d-flex flex-column gap-2">
+    ${figuresView()}
+    <div class="d-flex align-items-stretch">
+      <div class="flex-fill" style="min-width:0">${tabBar(books, front, turnTo, 'Sổ')}</div>
+      ${
+        modules.__RO_ACTIVE__
+          ? nothing
+          : html`<span class="d-flex align-items-center border-bottom ps-2">${refreshButton()}</span>`
+      }
+    </div>
+    ${books.find(({ key }) => key === front)!.view()}
+  </div>`
+}
+const entryForm = () => import('./sample-entry-form')
+export async function open() {
+  await loadTab0()
+  void whenIdle(5000)
+    .then(entryForm)
+    .catch(() => {}) // samples are entered without a network, too
+}

@@ -1,0 +1,97 @@
+// The sample books of the page: lots of block rubber and samples of centrifuged latex, hidden ones too.
+import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
+import type { LatexReceipt, LatexSample, SvrSample } from '#records/laboratory-samples'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
+import { LotBook, type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
+import { labList } from '#chatluong/frame/lists'
+import type { SheetKind } from '#chatluong/terms/core/indicators'
+
+let book: LotBook<SvrSample> | undefined
+let latexByNumber: Map<string, LatexSample> | undefined
+
+export const sampleList = labList<SvrSample>(SAMPLES, { renewed: () => _invalidateSampleByPknIdx(), followed: true })
+export const latexSampleList = labList<LatexSample>(LATEX_SAMPLES, {
+  renewed() {
+    latexByNumber = undefined
+    changed('samples')
+  },
+  followed: true,
+})
+export const latexReceiptList = labList<LatexReceipt>(LATEX_RECEIVE_LOG, {
+  order: 'receiveDate',
+  renewed: () => changed('samples'),
+  followed: true,
+})
+/** Whoever changes a record in place calls `sampleList.keep()`, and `_invalidateSampleByPknIdx()` for its number or dates. */
+export const samples = sampleList.rows
+export const latexSamples = latexSampleList.rows
+export const latexReceiveLog = latexReceiptList.rows
+
+/** Finds the lot of a number, a key or a row of a test sheet. */
+export const lots = () => (book ??= new LotBook(samples))
+
+/** Numbers of latex name their day: no other sample has the same. */
+export function latexSampleOf(number: unknown) {
+  latexByNumber ??= new Map(
+    latexSamples.flatMap((one) => (one.batchPKN && !one.deletedAt ? [[String(one.batchPKN), one]] : [])),
+  )
+  return latexByNumber.get(String(number ?? ''))
+}
+
+let grades: Map<LotKey, string> | undefined
+
+/** The grade that the living samples of a lot agree on; '' when there is none, or two. */
+export function gradeOfLot(key: LotKey): string {
+  if (!grades) {
+    grades = new Map()
+    for (const sample of samples) {
+      const { batchPKN, grade, deletedAt } = sample
+      if (!batchPKN || !grade || deletedAt) continue
+      const own = lotKey(sample)
+      grades.set(own, (grades.get(own) ?? grade) === grade ? grade : '')
+    }
+  }
+  return grades.get(key) ?? ''
+}
+/** That of the lot to which a row belongs. */
+export const bookGrade = (testDate: string, lot: unknown) => gradeOfLot(lots().keyOfRow(testDate, lot)) || undefined
+
+function _invalidateSampleByPknIdx() {
+  book = undefined
+  grades = undefined
+  changed('samples')
+}
+
+export async function loadSamples() {
+  await sampleList.load()
+  changed('samplesRead', 'SVR')
+}
+export async function loadLatexSamples() {
+  await latexSampleList.load()
+  changed('samplesRead', 'LATEX')
+}
+export const loadLatexReceiveLog = () => latexReceiptList.load()
+
+const names = {
+  samples,
+  latexSamples,
+  latexReceiveLog,
+  loadSamples,
+  loadLatexSamples,
+  loadLatexReceiveLog,
+  _invalidateSampleByPknIdx,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
+declare module '#utils/news' {
+  interface News {
+    /** The sample books and receive books show something else: they were read, or one of their records has changed. */
+    samples: void
+    /** A sample book was read from the server, as far as it answered. */
+    samplesRead: SheetKind
+  }
+}

@@ -1,0 +1,102 @@
+// Where the material of the lots comes from. Lots, samples and rules hold a source's id; the factory and traceability
+// pages read the same list.
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
+import { TOLL_PARTNERS } from '#records/toll'
+import { collection, db, doc, getDocs, runTransaction, setDoc } from '#utils/db'
+import { publish } from '#utils/modules'
+import { compareText } from '#utils/text'
+import { isOffline, whenSaved } from '#utils/when-saved'
+import { refill } from '#chatluong/frame/page'
+import { mayInLab } from '#chatluong/frame/rights'
+import { labSetting, readSettings } from '#chatluong/frame/setting'
+
+const PATH = `${MATERIAL_SOURCES}/default`
+/** What records from before this list name. */
+const first = (): MaterialSource[] => [
+  { id: 'company', name: 'Công ty', suffix: '' },
+  { id: 'purchase', name: 'Thu mua', suffix: '' },
+  { id: 'toll', name: 'Gia công', suffix: '' },
+]
+const setting = labSetting(MATERIAL_SOURCES, first)
+export const materialSources: MaterialSource[] = [...setting.value]
+/** The server has answered on this page. */
+let fresh = false
+
+function take(list: readonly MaterialSource[] | undefined) {
+  if (!list) return
+  setting.take([...list])
+  refill(materialSources, list)
+}
+
+export const sourceOf = (id: string | undefined) => materialSources.find((source) => source.id === id)
+/** For people; older records hold ids that no list has. */
+export const sourceName = (id = '') => sourceOf(id)?.name ?? first().find((source) => source.id === id)?.name ?? id
+/** Lots of such a source begin with reduced inspection. */
+export const _isStraightReducedSource = (id = '') => !!sourceOf(id)?.straightReduced
+
+export const loadMaterialSources = () =>
+  readSettings(PATH, ({ sources }) => {
+    fresh = true
+    take(sources as MaterialSource[] | undefined)
+  })
+
+/** Who may change them: they decide how many samples a lot needs. */
+export const maySetSources = () => mayInLab('canEditSampleQty')
+
+const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
+/** Replaces the list that `before` was. A refusal is thrown; without a network it waits on the device. */
+export async function storeSources(sources: MaterialSource[], before: readonly MaterialSource[]) {
+  if (!maySetSources()) throw new Error('Bạn không có quyền sửa nguồn nguyên liệu.')
+  const ref = doc(db, PATH)
+  const replace = () =>
+    runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(ref)).data()?.sources as MaterialSource[] | undefined
+      if (stored && !same(stored, before))
+        throw new Error('Người khác vừa sửa danh sách này. Hãy đóng, mở lại rồi sửa tiếp.')
+      transaction.set(ref, { sources })
+    })
+  let saved = false
+  try {
+    saved = navigator.onLine !== false && (await whenSaved(replace()))
+  } catch (error) {
+    if (!isOffline(error)) throw error
+  }
+  if (!saved) {
+    // Saved over a list that was never read here, it would wipe what others have.
+    if (!fresh) throw new Error('Không có mạng, và danh sách chưa được đọc từ máy chủ.')
+    saved = await whenSaved(setDoc(ref, { sources }))
+  }
+  take(sources)
+  showToast(saved ? 'Đã lưu thiết lập nguồn NL!' : 'Đã lưu offline!', saved ? 'success' : 'warning')
+  redraw()
+}
+
+// ---- processing partners whose material a source may be
+
+export const _msrcPartners: { id: string; name: string }[] = []
+export async function _loadMsrcPartners() {
+  try {
+    const { docs } = await getDocs(collection(db, TOLL_PARTNERS))
+    const there = docs.map((one) => ({ id: one.id, ...one.data() }) as Record<string, string | undefined>)
+    const named = there
+      .filter(({ deletedAt }) => !deletedAt)
+      .map(({ id, name, code }) => ({ id: id!, name: name || code || id! }))
+    refill(
+      _msrcPartners,
+      named.sort((one, other) => compareText(one.name, other.name)),
+    )
+    redraw()
+  } catch (error) {
+    console.warn('load eudrTollPartners:', (error as Error).message)
+  }
+}
+
+const names = { materialSources, loadMaterialSources, _isStraightReducedSource }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,35 @@
+// What quantities and verdicts rest on, as the server has it. Nobody writes by a list that could not be read.
+import { _cacheHydrate } from '#chatluong/frame/device'
+import { loadSettings, settingsLoaded } from '#chatluong/settings-loaded'
+import { loadSamples, sampleList } from '#chatluong/samples/samples'
+import { loadTestsSVR, sheetLists } from '#chatluong/sheets/sheets'
+import {
+  _invalidateQualifiesLiveCache,
+  loadSamplingSeasons,
+  loadSampTracking,
+  seasonList,
+  trackingList,
+} from './sampling-plan'
+import { loadSampleQtyRules, ruleList } from './sampling-quantities'
+
+/** Limits and rules that were read a moment ago are those of the server, ms. */
+const YOUNG = 5000
+
+/** False when something is missing. `again`: a page that is open since the morning asks for what changed since. */
+export async function planLoaded({ again = false } = {}) {
+  const lists = [
+    [sampleList, loadSamples],
+    [sheetLists.SVR, loadTestsSVR],
+    [trackingList, loadSampTracking],
+    [seasonList, loadSamplingSeasons],
+    [ruleList, loadSampleQtyRules],
+  ] as const
+  const old = new Set(lists.flatMap(([list]) => (again && list.fresh ? list.name : [])))
+  await _cacheHydrate() // the device's copies are shown first
+  const read = async ([list, load]: (typeof lists)[number]) => (list.fresh && !old.has(list.name)) || load()
+  const settings = again ? loadSettings(YOUNG) : settingsLoaded()
+  await read(lists[0]) // the others' answers are large, and would hold up the samples, which are shown first
+  await Promise.all([settings, ...lists.slice(1).map(read)])
+  if (again) _invalidateQualifiesLiveCache() // by other limits other lots qualify
+  return lists.every(([list]) => list.fresh && !(again && list.problem))
+}

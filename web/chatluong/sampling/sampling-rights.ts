@@ -1,0 +1,38 @@
+// Who may issue quantities: with the right, and for the indicators that are the person's own. Administrators may all.
+import type { SvrFlag } from '#records/laboratory-samples'
+import { INDICATOR_LABELS, indicatorOf } from '#chatluong/terms/core/indicators'
+import { staffAssignments } from '#chatluong/frame/page'
+import { _isAdminUser, ownAssignment } from '#chatluong/frame/rights'
+import { today } from '#utils/dates'
+import { modules, publish } from '#utils/modules'
+
+const _myStaffAssignment = () => ownAssignment({ byUserName: true }) ?? null
+
+/** Without an indicator: for any. */
+export function _canEditSampleQty(indicator?: SvrFlag): boolean {
+  if (modules.__RO_ACTIVE__) return false
+  if (_isAdminUser()) return true
+  const own = _myStaffAssignment()
+  return own?.permissions?.canEditSampleQty === true && (!indicator || !!own.svrIndicators?.[indicatorOf(indicator)])
+}
+
+/** Why not, for the person. */
+export function _sampleQtyDenyReason(indicator?: SvrFlag): string {
+  const own = _myStaffAssignment()
+  if (own)
+    return own.permissions?.canEditSampleQty === true && indicator
+      ? `Bạn không được phân công chỉ tiêu ${INDICATOR_LABELS[indicator]}.`
+      : 'Phân công của bạn chưa được tick quyền "📊 Ban hành số mẫu".'
+  const { id, email } = modules.currentUser ?? {}
+  const others = staffAssignments.filter(({ userId, deleted }) => !deleted && !!userId && [id, email].includes(userId))
+  if (others.some(({ validFrom }) => (validFrom ?? '') > today())) return 'Phân công của bạn chưa tới ngày hiệu lực.'
+  if (others.length) return 'Phân công của bạn đã hết hiệu lực.'
+  return 'Bạn chưa có dòng phân công trong "Phân công nhân sự" — nhờ admin tạo và tick "📊 Ban hành số mẫu".'
+}
+
+const names = { _canEditSampleQty, _sampleQtyDenyReason }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

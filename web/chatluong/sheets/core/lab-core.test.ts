@@ -1,0 +1,112 @@
+import { expect, test } from 'vitest'
+import { gather } from './gathering'
+import { computeRow, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
+import { codeOf, columnsOf, fieldOf } from '#chatluong/frame/core/form-templates-rules'
+import { lotKey, LotBook } from '#chatluong/terms/core/lot-identity'
+import { changeOf, joinChanges, mergeRows, mergeRuns } from './sheet-merge'
+
+const sample = (sampleDate: string, prepDate: string, more = {}) => ({
+  id: sampleDate,
+  batchPKN: '57',
+  sampleDate,
+  prepDate,
+  ...more,
+})
+
+test('numbers begin again each year: a row belongs to the lot of its days', () => {
+  const [older, hidden, newer] = [
+    sample('2026-02-10', '2026-02-12'),
+    sample('2026-02-10', '2026-02-12', { deletedAt: 'x' }),
+    sample('2027-02-01', '2027-02-02'),
+  ]
+  const book = new LotBook([newer, hidden, older])
+  expect([older, newer].map(lotKey)).toEqual(['2026/57', '2027/57'])
+  expect(book.ofRow('2026-02-12', '57')).toBe(older)
+  expect(book.ofRow('2027-02-02', 57)).toBe(newer)
+  expect(book.ofRow('2026-02-20', '57')).toBe(older) // prepared again on another day
+  expect(book.ofRow('2025-03-01', '57')).toBeUndefined()
+  expect(book.keyOfRow('2025-03-01', '57')).toBe('2025/57')
+  expect(book.get('2026/57')).toBe(older)
+  expect(book.latest('57')).toBe(newer)
+})
+
+test.each([
+  ['PRI', { Po1: 40, Po2: 42, Po3: 41, P30_1: 30, P30_2: 31, P30_3: 29 }, 73.1707],
+  ['PRI', { Po1: 40, Po2: 42, Po3: null, P30_1: 30, P30_2: 31, P30_3: 29 }, null],
+  ['PRI', { Po1: 0, Po2: 0, Po3: 0, P30_1: 30, P30_2: 31, P30_3: 29 }, null],
+  ['CB', { m0: 10, m1: 20, m2: 20.002 }, 0.02],
+  ['NITO', { N: 0.01, m: 0.1, Vmt: 2.6, Vmtr: 0.1 }, 0.35],
+  ['BH', { m7: 250, m8: 249, m9: 10, m10: 9.99 }, 0.4996],
+  ['MAU', { Lov1: 2.5, Lov2: 3 }, 2.75],
+] as const)('%s of %o', (key, readings, result) => {
+  const row = { lot: '1', sampleNo: 1, ...readings }
+  computeRow(SVR_INDICATORS[key], row)
+  expect(row).toHaveProperty('result', result)
+})
+
+test('what several testers typed stands side by side; nobody overwrites unseen', () => {
+  const definition = SVR_INDICATORS.CB
+  const row = (sampleNo: number, more = {}) => ({ lot: '57', sampleNo, ...more })
+  const stored = [row(1, { m0: 10, m1: 20 }), row(2, { archived: true })]
+  const mine = [
+    changeOf(definition, stored[0], { ...stored[0]!, m2: 20.002, result: 0.02 })!,
+    changeOf(definition, undefined, row(2, { m0: 5 }))!,
+    changeOf(definition, undefined, row(3))!,
+  ]
+  const theirs = [row(1, { m0: 8, m1: 20 }), row(2, { m0: 7 }), row(4, { m0: 1 })]
+  const merged = mergeRows(definition, theirs, mine)
+  expect(merged.rows).toEqual([
+    row(1, { m0: 8, m1: 20, m2: 20.002, result: 0.025 }),
+    row(2, { m0: 7, result: null }),
+    row(4, { m0: 1 }),
+    row(3),
+  ])
+  expect(merged.conflicts).toEqual([{ lot: '57', sampleNo: 2, field: 'm0', mine: 5, theirs: 7 }])
+  expect(mergeRows(definition, merged.rows, mine).rows).toEqual(merged.rows) // sent twice
+  // A tester corrects himself before the first number has arrived, or after.
+  const corrected = joinChanges(mine, [changeOf(definition, row(2, { m0: 5 }), row(2, { m0: 6 }))!])
+  for (const there of [[], [row(2, { m0: 5 })]])
+    expect(mergeRows(definition, there, corrected).rows).toContainEqual(row(2, { m0: 6, result: null }))
+
+  const [a, b, c] = ['a', 'b', 'c'].map((name) => ({ lots: [name], equipNames: [name] })) as [object, object, object]
+  expect(mergeRuns([a, c], [a], [b])).toEqual([c, b])
+})
+
+test('a day is gathered from the sheets of both its dates', () => {
+  const samples = [sample('2026-02-10', '2026-02-12'), sample('2025-02-12', '2025-02-13')]
+  const sheet = (id: string, testDate: string, rows: object[], more = {}) =>
+    ({ id, indicator: 'PRI', testDate, rows: rows.map((row) => ({ lot: '57', ...row })), ...more }) as never
+  const sheets = [
+    sheet('merged', '2026-02-12', [{ sampleNo: 1, result: 1 }], { deletedAt: 'x' }),
+    sheet('day', '2026-02-12', [
+      { sampleNo: 1, result: null },
+      { sampleNo: 2, result: 0 },
+      { sampleNo: 3, archived: true },
+    ]),
+    sheet('old', '2026-02-10', [
+      { sampleNo: 1, result: 70 },
+      { sampleNo: 2, result: 71 },
+      { lot: '9', sampleNo: 1 },
+    ]),
+  ]
+  const { PRI } = gather('SVR', sheets, samples, 'prepDate', '2026-02-12')
+  expect(PRI!.rows.map(({ sampleNo, result }) => [sampleNo, result])).toEqual([
+    [1, 70],
+    [2, 0],
+  ])
+  expect(PRI).toMatchObject({ docId: 'day', docIds: { '2026-02-10': 'old' } })
+  expect(gather('SVR', sheets, samples, 'sampleDate', '2026-02-10').PRI).toMatchObject({ docId: null, rows: [{}, {}] })
+})
+
+test('a form without a code of its own is known by procedure and revision; an emptied label stays empty', () => {
+  expect(codeOf([], 'KT-NCC')).toBe('TT-QLCL-11/05')
+  const own = { id: '1', code: 'KT-NCC', name: 'x', procedure: 'TT-1', revision: 3, status: 'active', fields: {} }
+  expect(codeOf([own], 'KT-NCC')).toBe('TT-1/03')
+  expect(codeOf([{ ...own, fields: { docCode: 'A/1' } }], 'KT-NCC')).toBe('A/1')
+  const revised = (revision: unknown) => codeOf([{ ...own, revision: revision as number }], 'KT-NCC')
+  expect([revised('5'), revised('A')]).toEqual(['TT-1/05', 'TT-1'])
+  expect(codeOf([{ ...own, status: 'inactive' }], 'KT-NCC')).toBe('TT-QLCL-11/05')
+  expect(fieldOf([{ ...own, code: 'PL1', fields: { title: '' } }], 'PL1', 'title')).toBe('')
+  columnsOf([], 'new').pop()
+  expect(columnsOf([], 'new')).toHaveLength(7)
+})

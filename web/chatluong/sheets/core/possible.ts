@@ -1,0 +1,54 @@
+// What cannot have been measured: weighings that were swapped, a digit too many. The sheet says so while somebody types, and
+// the server stores none of it. What each column takes stands with it (`terms/core/indicators`).
+import type { NumberHeld } from '#records/declaration'
+import type { TestRow } from '#records/laboratory-sheets'
+import { type Fault, faultOf } from '#utils/declared'
+import {
+  formulaResult,
+  hasResult,
+  hasValue,
+  type IndicatorDefinition,
+  type SheetColumn,
+  spanOf,
+} from '#chatluong/terms/core/indicators'
+
+const heldIn = (column: SheetColumn): NumberHeld => {
+  const [min, max] = spanOf(column)
+  return { is: 'number', label: column.label, min, max, usual: column.usual }
+}
+
+/** What speaks against this value in the column; `unlikely` where it can be, but hardly is. */
+export const cellFault = (column: SheetColumn, value: unknown): Fault | undefined =>
+  column.type === 'number' || column.type === 'result'
+    ? faultOf({ name: '', holds: { [column.field]: heldIn(column) } }, column.field, value)
+    : undefined
+
+/** The result that the row's readings give; the row itself has none where it cannot be. */
+export const resultShown = (definition: IndicatorDefinition, row: TestRow) =>
+  hasValue(row.result) ? row.result : formulaResult(definition, row)
+
+/** Of these fields of a row, with the result that follows from them. */
+export function rowFaults(definition: IndicatorDefinition, row: TestRow, fields: readonly string[]): Fault[] {
+  const changed = definition.columns.filter(({ field, type }) => type !== 'text' && fields.includes(field))
+  if (!changed.length) return []
+  const faults = definition.columns.flatMap((column) => {
+    if (column.field === 'result') return cellFault(column, resultShown(definition, row)) ?? []
+    return changed.includes(column) && column.field !== 'sampleNo' ? (cellFault(column, row[column.field]) ?? []) : []
+  })
+  const { TSC, DRC } = row
+  if (
+    hasValue(TSC) &&
+    hasValue(DRC) &&
+    Number(DRC) > Number(TSC) &&
+    fields.some((one) => one === 'TSC' || one === 'DRC')
+  )
+    faults.push({ field: 'DRC', text: 'DRC (%): không thể cao hơn TSC' })
+  return faults
+}
+
+/** Does the stored result say what the readings say? Rows from before formulas have a result alone. */
+export function followsReadings(definition: IndicatorDefinition, row: TestRow) {
+  const result = formulaResult(definition, row)
+  if (result === null) return true
+  return hasValue(row.result) ? Math.abs(Number(row.result) - result) < 0.001 : !hasResult(definition, { result })
+}

@@ -1,0 +1,71 @@
+// A lot has the grade that the sample book gives it. Rows of test sheets carry a copy, which follows the book.
+import { showToast } from '#components/toast'
+import type { TestRow } from '#records/laboratory-sheets'
+import { publish } from '#utils/modules'
+import { changed, onChanged } from '#utils/news'
+import { _isAdminUser } from '#chatluong/frame/rights'
+import { bookGrade, gradeOfLot, lots, samples } from '#chatluong/samples/samples'
+import { lotKey } from '#chatluong/terms/core/lot-identity'
+import { changeSheet } from './sheet-changes'
+import { readDay, testsSVR } from './sheets'
+
+/** By the lot's key, "2026/57"; a number alone means its latest lot. '' when the book names no grade, or two. */
+function _gradeTheoSoMau(lot: string) {
+  const latest = lot.includes('/') ? undefined : lots().latest(lot)
+  return gradeOfLot(latest ? lotKey(latest) : lot)
+}
+
+/** Answers how many rows of this day's sheet had another grade. They are changed in memory only. */
+function _dongBoHangDongPhieu(rows: readonly TestRow[], testDate: string) {
+  let count = 0
+  for (const row of rows) {
+    const grade = bookGrade(testDate, row.lot)
+    if (!grade || row.grade === grade) continue
+    row.grade = grade
+    count++
+  }
+  return count
+}
+
+export function _dongBoHangTestsSVR() {
+  if (!samples.length) return 0
+  let sum = 0
+  for (const { rows = [], testDate } of testsSVR) sum += _dongBoHangDongPhieu(rows, testDate)
+  if (sum) console.info(`[Hạng lô] Đã chỉnh ${sum} dòng phiếu SVR theo hạng ở Sổ soạn mẫu.`)
+  return sum
+}
+for (const topic of ['samplesRead', 'sheetsRead'] as const)
+  onChanged(topic, (kind) => kind === 'SVR' && _dongBoHangTestsSVR())
+
+/** Writes the grade of a lot into the sheets of the days on which its rows can stand. */
+export async function _ghiHangXuongPhieuSVR(lot: string, grade: string, days: readonly (string | undefined)[]) {
+  let total = 0
+  const isOld = (row: TestRow) => String(row.lot) === lot && row.grade !== grade
+  try {
+    for (const day of new Set(days)) {
+      if (!day) continue
+      const before = total
+      for (const sheet of await readDay('SVR', day)) {
+        // A closed sheet is its administrators' alone; on the page its rows follow the book all the same.
+        if (!sheet.rows?.some(isOld) || (sheet.submittedBy && !_isAdminUser())) continue
+        let count = 0
+        await changeSheet('SVR', sheet.id, ({ rows = [] }) => {
+          count = rows.filter(isOld).length
+          return count ? { rows: rows.map((row) => (isOld(row) ? { ...row, grade } : row)) } : undefined
+        })
+        total += count
+      }
+      if (total === before) changed('sheets', { kind: 'SVR', days: [day] }) // else each written sheet has told it
+    }
+  } catch (error) {
+    console.warn(`[Hạng lô] chưa ghi được hạng xuống phiếu lô ${lot}:`, (error as Error).message)
+  }
+  if (total) showToast(`Đã cập nhật hạng ${grade} cho ${total} dòng kết quả của lô ${lot}`, 'info')
+}
+
+const names = { _gradeTheoSoMau, _dongBoHangDongPhieu, _dongBoHangTestsSVR, _ghiHangXuongPhieuSVR }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,71 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { TRASH_COLLECTION } from '#records/lab-trash'
+import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
+import type { LatexSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
+import { modules } from '#utils/modules'
+import { saveLatexSample } from '#chatluong/samples/latex-entry'
+import { latexSampleList, loadLatexSamples } from '#chatluong/samples/samples'
+import { deleteLots } from './delete-lots'
+import { day, grid } from './sheet-latex'
+import { loadTestsLatex } from './sheets'
+
+const DAY = '2026-05-12'
+const sample = (nth: number, more: Partial<LatexSample> = {}) => ({
+  batchPKN: `LTX260512-00${nth}`,
+  batchNM: `AD${nth}`,
+  grade: 'Zudor AD',
+  sampleDate: DAY,
+  prepDate: DAY,
+  chkTSC: true,
+  status: 'pending',
+  createdAt: new Date(),
+  ...more,
+})
+
+const before = modules.currentUser
+afterEach(() => void (modules.currentUser = before))
+
+test('a lot of latex is tested, corrected and deleted from its sheet', async () => {
+  const backend = await withBackend({
+    [`${LATEX_SAMPLES}/a`]: sample(1, { nguon: 'lytam', lyTamLoId: 'bon-1' }),
+    [`${LATEX_SAMPLES}/b`]: sample(2),
+    [`${LATEX_SAMPLES}/c`]: sample(3, { sampleDate: '2026-05-13', prepDate: '2026-05-13' }),
+  })
+  const stored = (date: string) => backend.documents.get(`${TESTS_LATEX}/latex_TSC_${date}`) as TestSheet | null
+  const sampleNow = (id: string) => backend.documents.get(`${LATEX_SAMPLES}/${id}`) as LatexSample
+  const lotsOf = (date: string) => stored(date)?.rows?.map(({ lot }) => lot)
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof before
+  await Promise.all([loadLatexSamples(), loadTestsLatex()])
+  await day.open('prepDate', DAY)
+
+  for (const nth of [1, 2, 3]) {
+    grid.add('TSC')
+    grid.fill('TSC', nth - 1, 'lot', `LTX260512-00${nth}`)
+    grid.fill('TSC', nth - 1, 'm1', '2')
+    grid.fill('TSC', nth - 1, 'k1', '1,24')
+  }
+  // The third is a sample of the next day: it is saved there, and leaves this one.
+  expect(await day.save('TSC')).toMatchObject({ unknown: [], moved: [{ lot: 'LTX260512-003', day: '2026-05-13' }] })
+  expect([lotsOf('20260512'), lotsOf('20260513')]).toEqual([['LTX260512-001', 'LTX260512-002'], ['LTX260512-003']])
+  expect([day.sheets.TSC!.rows.length, day.unsaved('TSC')]).toEqual([2, 0])
+  await vi.waitFor(() => expect(sampleNow('a').status).toBe('completed'))
+
+  // Another number and day: its results go along, and what the factory wrote stays.
+  const first = () => latexSampleList.byId('a')!
+  await expect(saveLatexSample({ batchPKN: 'LTX260512-002', sampleDate: DAY }, first())).rejects.toThrow('đã dùng')
+  await saveLatexSample({ batchPKN: 'LTX260513-009', sampleDate: '2026-05-13' }, first())
+  expect([lotsOf('20260512'), lotsOf('20260513')]).toEqual([['LTX260512-002'], ['LTX260512-003', 'LTX260513-009']])
+  expect(sampleNow('a')).toMatchObject({ lyTamLoId: 'bon-1', prepDate: '2026-05-13', batchNM: 'AD1' })
+
+  // A sheet is shortened, or goes into the trash as a whole.
+  const remove = (...lots: string[]) => deleteLots({ day, grid, indicator: 'TSC' }, new Set(lots), 'Nhầm lô')
+  await day.open('prepDate', '2026-05-13')
+  await remove('LTX260512-003')
+  expect(lotsOf('20260513')).toEqual(['LTX260513-009'])
+  await remove('LTX260513-009')
+  expect(stored('20260513')).toBeNull()
+  const trash = backend.documents.list<{ originalData: TestSheet }>(TRASH_COLLECTION)
+  expect(trash.map(({ data }) => data.originalData.rows)).toMatchObject([[{ lot: 'LTX260513-009', result: 62 }]])
+}, 30_000)

@@ -1,0 +1,216 @@
+// Results of centrifuged latex: the sheet of each indicator for a day, the summary of its lots, and how the year stands.
+import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/dialog'
+import { dayInAddress, partInAddress } from '#components/place'
+import { empty, failure, redraw, skeleton, type View } from '#components/screens'
+import { tiles } from '#components/tiles'
+import { LATEX_INDICATORS_CONFIG, type LatexIndicator } from '#chatluong/terms/core/indicators'
+import { latexIndicators } from '#chatluong/sheets/core/latex'
+import { _cacheHydrate } from '#chatluong/frame/device'
+import { settingsLoaded } from '#chatluong/settings-loaded'
+import { renderLatexSummary } from '#chatluong/verdicts/latex-summary'
+import { latexSampleList, loadLatexSamples } from '#chatluong/samples/samples'
+import { mayDeleteLots, openDeleteIndicatorModal } from './delete-lots'
+import { equipmentLabel, openEquipment } from './sheet-equipment'
+import { keepInView } from './keep-in-view'
+import {
+  beginLots,
+  day,
+  debouncedLoadLatex,
+  grid,
+  initLatexSheet,
+  isLocked,
+  latex,
+  loadLatexIndicatorSheet,
+  lotsWithoutRow,
+  maySee,
+  openIndicator,
+  samplesOfDay,
+  saveLatexSheet,
+  SUMMARY,
+  switchLatexIndicator,
+  updateLatexStats,
+  yearNow,
+} from './sheet-latex'
+import { printDayButtons, printSheetButton } from './print-buttons'
+import { refusedNotice } from './sheet-refused'
+import { indicatorTabs, sheetDay, unreadBook } from './sheet-choice'
+import { askAhead, loadTestsLatex, sheetLists } from './sheets'
+import { askBeforeLeaving } from '#utils/leaving'
+import { today } from '#utils/dates'
+
+const figures = () => {
+  const year = yearNow()
+  return tiles(
+    [
+      {
+        id: 'totalLatexLots',
+        label: 'Lô đã nhận',
+        value: year?.total,
+        note: html`<span id="latexStatsDateRange">Từ 01/01/${today().slice(0, 4)}</span>`,
+      },
+      { id: 'passedLatexLots', label: 'Đạt', value: year?.passed },
+      { id: 'failedLatexLots', label: 'Không đạt', value: year?.failed },
+      { id: 'pendingLatexLots', label: 'Chờ kết quả', value: year?.waiting },
+    ],
+    'Latex trong năm',
+  )
+}
+
+const tabLabels: Record<string, string> = {
+  ...Object.fromEntries(latexIndicators.map((key) => [key, LATEX_INDICATORS_CONFIG[key].label])),
+  [SUMMARY]: 'Tổng hợp',
+}
+
+latex.tab =
+  partInAddress({
+    of: 'latex',
+    keys: Object.keys(tabLabels),
+    read: () => latex.tab,
+    open: (key) => switchLatexIndicator(key),
+  }) ?? latex.tab
+latex.date = dayInAddress(
+  'latex',
+  () => latex.date,
+  (day) => {
+    latex.date = day
+    return debouncedLoadLatex()
+  },
+)
+
+const tabs = () =>
+  indicatorTabs(
+    'LATEX',
+    Object.entries(tabLabels).filter(([key]) => maySee(key)),
+    latex.tab,
+    (key) => switchLatexIndicator(key),
+  )
+
+const dates = () => sheetDay('LATEX', latex, debouncedLoadLatex)
+
+function equipment(key: LatexIndicator) {
+  const state = day.sheets[key]!
+  const open = () =>
+    openEquipment({
+      kind: 'LATEX',
+      indicator: key,
+      state: () => day.sheets[key]!,
+      date: day.date,
+      lots: samplesOfDay().flatMap(({ batchPKN }) => batchPKN || []),
+      readOnly: isLocked(),
+    })
+  return html`<button
+    type="button"
+    class="btn btn-outline-secondary text-truncate"
+    style="max-width:24rem"
+    id="latexEquipAssignLabel"
+    ?disabled=${day.loading || (!state.rows.length && !latexSampleList.fresh)}
+    @click=${open}
+  >
+    ⚙️ ${equipmentLabel(state.equipAssignments)}
+  </button>`
+}
+
+/** The lots that still need a row, and an empty one for any other. */
+function addButtons(key: LatexIndicator) {
+  if (isLocked()) return nothing
+  const missing = lotsWithoutRow(key)
+  return html`${
+      missing.length
+        ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => beginLots(missing)}>
+            ➕ Thêm ${missing.length} lô chưa có dòng
+          </button>`
+        : nothing
+    } <button type="button" class="btn btn-outline-secondary" @click=${() => grid.add(key)}>➕ Thêm dòng</button>`
+}
+
+function saveBar(key: LatexIndicator) {
+  const unsaved = day.unsaved(key)
+  const wrong = grid.wrong(key)
+  if (isLocked()) return nothing
+  return html`<div class="k-save">
+    ${unsaved ? html`<span class="k-st info">${unsaved} ô chưa lưu</span>` : nothing}
+    ${wrong ? html`<span class="k-st bad">${wrong} ô phải sửa</span>` : nothing}
+    <span class="text-secondary d-none d-md-inline"><b>Enter</b> xuống dòng, <b>Tab</b> sang ô bên.</span>
+    <span class="k-push d-flex gap-2 flex-wrap">
+      ${addButtons(key)} ${busyButton('💾 Lưu phiếu', saveLatexSheet)}
+    </span>
+  </div>`
+}
+
+function sheet(key: LatexIndicator) {
+  const { testMethod, appendix } = LATEX_INDICATORS_CONFIG[key]
+  const { rows } = day.sheets[key]!
+  const lots = samplesOfDay().length
+  return html`<div class="k-bar align-items-center">
+      ${dates()}
+      <span class="text-secondary" id="latexTestMethod">${testMethod} (${appendix})</span>
+      ${equipment(key)} ${rows.length ? grid.shared(key) : nothing}
+      ${
+        rows.length
+          ? html`<span class="k-push d-flex gap-2">
+              ${printSheetButton('LATEX')}
+              ${
+                mayDeleteLots({ day, indicator: key })
+                  ? html`<button
+                      type="button"
+                      class="btn btn-outline-secondary"
+                      @click=${() => openDeleteIndicatorModal({ day, grid, indicator: key })}
+                    >
+                      🗑️ Xóa dữ liệu lô
+                    </button>`
+                  : nothing
+              }
+            </span>`
+          : nothing
+      }
+    </div>
+    ${day.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadLatexIndicatorSheet())}
+    <div class="card">
+      ${
+        day.loading
+          ? skeleton('Đang tải dữ liệu...')
+          : rows.length
+            ? [grid.view(key, 'latexSheetBody'), saveBar(key)]
+            : (!lots && unreadBook(latexSampleList, ready, open)) ||
+              empty(
+                lots
+                  ? 'Chưa có số liệu của chỉ tiêu này trong ngày đã chọn.'
+                  : 'Không có mẫu latex nào trong ngày đã chọn.',
+                html`<span class="d-flex gap-2 flex-wrap justify-content-center"
+                  >${lots ? addButtons(key) : 'Chọn ngày khác, hoặc soạn mẫu ở tab Nhận mẫu.'}</span
+                >`,
+              )
+      }
+    </div>`
+}
+
+export const view: View = () => {
+  const key = openIndicator()
+  return html`<div class="d-flex flex-column gap-2">
+    ${refusedNotice('LATEX')} ${figures()} ${tabs()}
+    ${key ? sheet(key) : html`<div class="k-bar">${dates()} ${printDayButtons('LATEX', latex)}</div>`}
+    <div id="latexSummaryArea" ?hidden=${!!key}>${key ? nothing : renderLatexSummary()}</div>
+  </div>`
+}
+
+/** The day that the tab shows has been read once. */
+let ready = false
+
+export async function open() {
+  keepInView()
+  await _cacheHydrate()
+  if (!ready) askAhead('LATEX', latex.date || today())
+  // Which lots belong to a day, the sample book says.
+  await Promise.all([
+    settingsLoaded(),
+    latexSampleList.fresh || loadLatexSamples(),
+    sheetLists.LATEX.fresh || loadTestsLatex(),
+  ])
+  updateLatexStats()
+  await initLatexSheet()
+  ready = true
+  redraw()
+}
+
+askBeforeLeaving(() => day.anyUnsaved())

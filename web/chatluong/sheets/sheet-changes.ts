@@ -1,0 +1,371 @@
+// Writing test sheets. Whatever changes a stored sheet reads it again in a transaction: several testers fill one sheet at
+// the same time, and repairs run beside them.
+//
+//   await saveSheets([{ kind: 'SVR', indicator: 'PRI', testDate, rows: [changeOf(definition, stored, row)!] }])
+//   await changeSheet('SVR', id, ({ rows = [] }) => ({ rows: rows.filter(…) }), 'bulk-delete-lots') // fewer rows: say why
+import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
+import { alsoWaits } from '#components/offline-bar'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import {
+  db,
+  deleteField,
+  doc,
+  type FirestoreError,
+  getDoc,
+  runTransaction,
+  serverTimestamp,
+  type Transaction,
+} from '#utils/db'
+import { showDay } from '#utils/dates'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
+import { exclusive } from '#utils/upload-queue'
+import { whenSaved } from '#utils/when-saved'
+import { definitionOf, type SheetKind } from '#chatluong/terms/core/indicators'
+import {
+  besideStored,
+  type Conflict,
+  joinChanges,
+  mergeRows,
+  mergeRuns,
+  replacingStored,
+  type RowChange,
+  rowKey,
+  type Tester,
+} from './core/sheet-merge'
+import { reasonOf } from '#utils/reason'
+import { _isAdminUser } from '#chatluong/frame/rights'
+import { _writeAuditLog, type CellReasons } from '#chatluong/trash/trash-reasons'
+import { editsOf } from './core/edits'
+import { sheetId, sheetLists } from './sheets'
+import { _qcLockPublishedRows } from '#chatluong/reports/report-locks'
+
+/** What was typed on one page for one sheet. */
+export interface SheetChange {
+  kind: SheetKind
+  indicator: string
+  testDate: string
+  /** The stored sheet, where the page has read it. */
+  id?: string
+  rows: RowChange[]
+  runs?: { was: EquipmentRun[]; now: EquipmentRun[] }
+  /** Who has typed it; nobody else sends it. */
+  tester?: Tester
+  /** Why stored values change. */
+  reasons?: CellReasons
+}
+export interface Saved {
+  /** The sheets as they are stored now; none while they wait for the network. */
+  sheets: TestSheet[]
+  /** Cells in which somebody else's value stayed. */
+  conflicts: (Conflict & { sheet: string })[]
+  offline: boolean
+}
+
+/** A sheet that its tester has closed; an administrator opens it again. */
+export class SheetClosed extends Error {}
+
+const refOf = (kind: SheetKind, id: string) => doc(db, sheetLists[kind].name, id)
+const nameOf = (change: SheetChange) => change.id ?? sheetId(change.kind, change.indicator, change.testDate)
+
+function shown(kind: SheetKind, sheets: readonly TestSheet[], typed = false) {
+  const before = sheets.flatMap(({ id }) => sheetLists[kind].byId(id) ?? []).map((sheet) => ({ ...sheet }))
+  for (const { id, ...sheet } of sheets) sheetLists[kind].put(id, sheet)
+  changed('sheets', { kind, days: sheets.map(({ testDate }) => testDate), written: [...before, ...sheets], typed })
+}
+
+// ---- what testers type
+
+async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offline'>> {
+  const result = await runTransaction(db, async (transaction) => {
+    const refs = changes.map((change) => refOf(change.kind, nameOf(change)))
+    const there = await Promise.all(refs.map((ref) => transaction.get(ref)))
+    const sheets: TestSheet[] = []
+    const conflicts: Saved['conflicts'] = []
+    for (const [at, change] of changes.entries()) {
+      const { kind, indicator, testDate, runs, tester, reasons } = change
+      const ref = refs[at]!
+      const stored = there[at]!.data() as TestSheet | undefined
+      const old = stored?.deletedAt ? undefined : stored
+      if (old?.submittedBy)
+        throw new SheetClosed(`Phiếu đã được ${old.submittedByName ?? 'KNV'} hoàn tất, chỉ quản trị viên mở khoá được.`)
+      const merged = mergeRows(definitionOf(kind, indicator)!, old?.rows ?? [], change.rows, tester)
+      if (!_isAdminUser()) {
+        const sheet = { collection: sheetLists[kind].name, docId: ref.id, indicator, testDate }
+        _writeAuditLog(transaction, sheet, editsOf(old?.rows ?? [], merged.rows, indicator), reasons)
+      }
+      for (const conflict of merged.conflicts) conflicts.push({ ...conflict, sheet: ref.id })
+      const fields = {
+        rows: merged.rows,
+        equipAssignments: runs
+          ? mergeRuns(old?.equipAssignments ?? [], runs.was, runs.now)
+          : (old?.equipAssignments ?? []),
+        tester: old?.tester || tester?.name || '',
+      }
+      const stamps = { updatedAt: serverTimestamp() }
+      if (stored)
+        transaction.update(ref, {
+          ...fields,
+          ...stamps,
+          ...(!old && { deletedAt: deleteField(), trimReason: `restart-${Date.now()}` }),
+          ...(!stored.createdAt && { createdAt: serverTimestamp() }),
+        })
+      else transaction.set(ref, { indicator, testDate, ...fields, ...stamps, createdAt: serverTimestamp() })
+      const now = { updatedAt: new Date(), createdAt: stored?.createdAt ?? new Date() }
+      sheets.push({ ...old, indicator, testDate, ...fields, ...now, id: ref.id })
+    }
+    return { sheets, conflicts }
+  })
+  for (const kind of new Set(changes.map((one) => one.kind)))
+    shown(
+      kind,
+      result.sheets.filter((_, at) => changes[at]!.kind === kind),
+      true,
+    )
+  changed(
+    'readings',
+    result.sheets.filter((_, at) => changes[at]!.kind === 'SVR'),
+  )
+  return result
+}
+
+// Without a network the typed cells wait on the device, joined into one change for each sheet.
+const WAITING = 'qualityTests__waiting'
+export interface Waiting extends SheetChange {
+  id: string
+  /**
+   * Why these readings are not in the sheet. They stay here, beside what the sheet holds, until a person sends them again
+   * or drops them; the sheet doesn't show them.
+   */
+  refused?: string
+  /** The reason: somebody else has stored other values. */
+  clash?: boolean
+}
+const waiting = () => deviceValue<Waiting[]>(WAITING) ?? []
+alsoWaits.push(() => waiting().filter(({ refused }) => !refused).length)
+const isOf = (a: Waiting, b: Waiting) =>
+  a.kind === b.kind && a.id === b.id && a.tester?.id === b.tester?.id && !a.refused && !b.refused
+/** Whoever signs in on the device next does not store it in his name. */
+const isOwn = ({ tester }: Waiting) => typeof tester !== 'object' || tester.id === modules.currentUser?.id
+
+/** What this device has typed and the server does not have. The page shows it on top of the sheet. */
+export const waitingChanges = (kind: SheetKind, id?: string) =>
+  waiting().filter((change) => change.kind === kind && (!id || change.id === id) && !change.refused)
+export const refusedChanges = (kind: SheetKind) =>
+  waiting().filter((change) => change.kind === kind && !!change.refused)
+export const hasRefusedReadings = (kind: SheetKind) => refusedChanges(kind).length > 0
+
+function hold(changes: readonly Waiting[]) {
+  const all = waiting()
+  for (const change of changes) {
+    const at = all.findIndex((one) => isOf(one, change))
+    const old = all[at]
+    const reasons = { ...old?.reasons, ...change.reasons }
+    if (old) all[at] = { ...old, ...change, reasons, rows: joinChanges(old.rows, change.rows) }
+    else all.push(change)
+    if (old?.runs && change.runs) all[at]!.runs = { was: old.runs.was, now: change.runs.now }
+    else if (old?.runs) all[at]!.runs = old.runs
+  }
+  if (keepOnDevice(WAITING, all) === false) throw new Error('Bộ nhớ trên máy đã đầy, chưa lưu được.')
+  return all.filter((one) => changes.some((change) => isOf(one, change)))
+}
+function drop(changes: readonly Waiting[], instead: readonly Waiting[] = []) {
+  const sent = changes.map((change) => JSON.stringify(change))
+  const left = [...waiting().filter((one) => !sent.includes(JSON.stringify(one))), ...instead] // typed meanwhile: waits on
+  keepOnDevice(WAITING, left.length ? left : undefined)
+}
+
+const noNetwork = new Set([
+  'unavailable',
+  'deadline-exceeded',
+  'cancelled',
+  'aborted',
+  'internal',
+  'unknown',
+  'unauthenticated',
+])
+const isOffline = (error: unknown) => noNetwork.has((error as FirestoreError).code)
+
+/**
+ * Saves what was typed, all sheets or none; it may wait on the device for the network. Throws when it is refused: then
+ * nothing waits, and the page keeps its cells.
+ */
+export async function saveSheets(changes: readonly SheetChange[]): Promise<Saved> {
+  const before = waiting()
+  const all = hold(changes.map((change) => ({ ...change, id: nameOf(change) })))
+  let saved: Saved = { sheets: [], conflicts: [], offline: true }
+  let answered = false
+  const sending = write(all).then(
+    (result) => {
+      // Nobody waits for the answer any more: the next sending tells what stayed.
+      if (answered && result.conflicts.length) return void sendSheets()
+      drop(all)
+      saved = { ...result, offline: false }
+    },
+    (error: unknown) => {
+      if (isOffline(error)) return
+      if (answered) return void sendSheets()
+      throw error
+    },
+  )
+  try {
+    await whenSaved(sending)
+  } catch (error) {
+    keepOnDevice(WAITING, before.length ? before : undefined)
+    throw error
+  } finally {
+    answered = true
+  }
+  return saved
+}
+
+const nameForPeople = ({ kind, indicator, testDate }: SheetChange) =>
+  `${definitionOf(kind, indicator)?.label ?? indicator} ngày ${showDay(testDate)}`
+
+const whyRefused = (error: unknown) =>
+  (error as FirestoreError).code === 'permission-denied'
+    ? 'Kết quả của lô đã công bố, phiếu đã khóa, hoặc bạn không được nhập chỉ tiêu này.'
+    : reasonOf(error)
+
+/** Cells in which somebody else's values stayed. */
+function clashOf(change: Waiting, conflicts: readonly Conflict[]): Waiting[] {
+  const rows = change.rows.flatMap((row) => {
+    const cells = Object.entries(row.cells).flatMap(([field, cell]) => {
+      const found = conflicts.find((one) => one.field === field && rowKey(one) === rowKey(row))
+      return found ? [[field, { ...cell, stored: found.theirs }]] : []
+    })
+    return cells.length ? [{ ...row, cells: Object.fromEntries(cells) as RowChange['cells'] }] : []
+  })
+  return rows.length ? [{ ...change, rows, runs: undefined, clash: true, refused: 'Người khác đã nhập số khác.' }] : []
+}
+
+/** Sends one change; answers what of it did not get into the sheet. */
+const send = async (change: Waiting) => clashOf(change, (await write([change])).conflicts)
+
+async function refusedFor(change: Waiting, error: unknown): Promise<Waiting> {
+  const sheet = (await getDoc(refOf(change.kind, change.id))).data() as TestSheet | undefined
+  return { ...change, rows: besideStored(change.rows, sheet?.rows ?? []), refused: whyRefused(error) }
+}
+
+/** A lot that the server refuses holds back no other lot of its sheet. */
+async function sendByLot(change: Waiting, refusal: unknown): Promise<Waiting[]> {
+  const lots = [...new Set(change.rows.map(({ lot }) => String(lot)))]
+  if (refusal instanceof SheetClosed || (lots.length < 2 && !(lots.length && change.runs)))
+    return [await refusedFor(change, refusal)]
+  const parts: Waiting[] = lots.map((lot) => ({
+    ...change,
+    runs: undefined,
+    rows: change.rows.filter((row) => String(row.lot) === lot),
+  }))
+  if (change.runs) parts.push({ ...change, rows: [] })
+  const left = new Map<string, Waiting>()
+  for (const part of parts) {
+    const own = await send(part).catch((error: unknown) => {
+      if (isOffline(error)) throw error // the whole change goes once more; what arrived is not written twice
+      return refusedFor(part, error).then((one) => [one])
+    })
+    for (const one of own) {
+      const same = left.get(one.refused!)
+      left.set(one.refused!, same ? { ...same, rows: [...same.rows, ...one.rows], runs: same.runs ?? one.runs } : one)
+    }
+  }
+  return [...left.values()]
+}
+
+/** Sends what waits. What does not get into its sheet waits on, for the tester to decide. */
+export const sendSheets = () =>
+  exclusive('send sheets', async () => {
+    for (const change of waiting().filter((one) => !one.refused && isOwn(one)))
+      try {
+        const left = await send(change).catch((error: unknown) => {
+          if (isOffline(error)) throw error
+          return sendByLot(change, error)
+        })
+        const typedOn = !waiting().some((one) => JSON.stringify(one) === JSON.stringify(change))
+        if (typedOn) continue // it goes whole with the next sending
+        drop([change], left)
+        if (!left.length) continue
+        // The page doesn't go on showing them as part of the sheet.
+        changed('sheets', { kind: change.kind, days: [change.testDate], atOnce: true })
+        if (change.kind === 'SVR') void _qcLockPublishedRows(true)
+        const clash = left.every((one) => one.clash)
+        const what = clash
+          ? 'người khác đã nhập số khác với số bạn nhập lúc mất mạng. Phiếu giữ số của họ.'
+          : 'máy chủ không nhận số liệu đã nhập lúc mất mạng.'
+        showToast(
+          `Phiếu ${nameForPeople(change)}: ${what} Mở tab Kết quả ${change.kind === 'SVR' ? 'SVR' : 'Latex'} để xem.`,
+          clash ? 'warning' : 'error',
+        )
+      } catch (error) {
+        console.warn(`[phiếu] ${change.id} chưa gửi được:`, error)
+      }
+    redraw()
+  })
+
+/** Readings that cannot be saved any more, with what the sheet holds: for the tester to read. */
+export function keepRefused(changes: readonly SheetChange[], refused: string) {
+  if (!changes.length) return
+  keepOnDevice(WAITING, [...waiting(), ...changes.map((change) => ({ ...change, id: nameOf(change), refused }))])
+  redraw()
+}
+
+export function dropRefused(change: Waiting) {
+  drop([change])
+  redraw()
+}
+
+/** The person wants these readings in the sheet, in the place of what it holds. Throws what people read. */
+export async function sendRefused(change: Waiting, reasons?: CellReasons) {
+  const { refused: _reason, clash: _clash, ...own } = change
+  const { conflicts } = await saveSheets([{ ...own, reasons, rows: replacingStored(change.rows) }]).catch(
+    (error: unknown) => {
+      throw new Error(whyRefused(error))
+    },
+  )
+  drop([change], clashOf(change, conflicts))
+  redraw()
+}
+
+// ---- everything else
+
+type Change = (sheet: TestSheet) => Partial<TestSheet> | undefined
+
+/** The same within a transaction of the caller's: its reads come first. */
+export function changeIn(transaction: Transaction, kind: SheetKind, sheet: TestSheet, change: Change, why?: string) {
+  const fields = change(sheet)
+  if (!fields) return undefined
+  const shorter = fields.rows && fields.rows.length < (sheet.rows?.length ?? 0)
+  if (shorter && !why) throw new Error(`Phiếu ${sheet.id}: bớt dòng phải có lý do`)
+  const whole = { ...fields, ...(shorter && { trimReason: `${why}-${Date.now()}` }) }
+  transaction.update(refOf(kind, sheet.id), { ...whole, updatedAt: serverTimestamp() })
+  return { ...sheet, ...whole, updatedAt: new Date() }
+}
+
+/**
+ * Changes a stored sheet by what is in it now; `change` may run several times, and answers the fields to write, or
+ * nothing. Fewer rows need `why`. Answers the sheet as it is then; undefined when nothing was written.
+ */
+export async function changeSheet(kind: SheetKind, id: string, change: Change, why?: string) {
+  const sheet = await runTransaction(db, async (transaction) => {
+    const stored = await transaction.get(refOf(kind, id))
+    if (!stored.exists()) return undefined
+    return changeIn(transaction, kind, { ...stored.data(), id } as TestSheet, change, why)
+  })
+  if (sheet) shown(kind, [sheet])
+  return sheet
+}
+
+publish({ hasRefusedReadings })
+declare module '#utils/modules' {
+  interface Modules {
+    hasRefusedReadings: typeof hasRefusedReadings
+  }
+}
+declare module '#utils/news' {
+  interface News {
+    /** What testers typed is stored in these sheets of block rubber. */
+    readings: readonly TestSheet[]
+  }
+}

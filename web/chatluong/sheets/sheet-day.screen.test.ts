@@ -1,0 +1,73 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { modules } from '#utils/modules'
+import { onChanged } from '#utils/news'
+import { loadSamples } from '#chatluong/samples/samples'
+import { openEquipment } from './sheet-equipment'
+import { loadTestsSVR } from './sheets'
+import { day, loadSVRIndicatorSheet, svr } from './svr'
+
+const testDate = '2026-05-12'
+const sample = (batchPKN: string, grade = 'SVR 3L') => ({
+  batchPKN,
+  grade,
+  chkCB: true,
+  qtyCB: 1,
+  sampleDate: '2026-05-10',
+  prepDate: testDate,
+  createdAt: new Date(),
+  _syncAt: new Date(),
+})
+const run = (name: string) => ({ lots: ['57'], equipNames: [name] })
+const sheet = (m0: number, ...names: string[]) => ({
+  indicator: 'CB',
+  testDate,
+  rows: [{ lot: '57', sampleNo: 1, grade: 'SVR 3L', m0 }],
+  equipAssignments: names.map(run),
+  createdAt: new Date(),
+  _syncAt: new Date(),
+})
+
+test('what colleagues change shows once the cell is left; instruments that are being chosen stay', async () => {
+  const path = `${TESTS_SVR}/svr_CB_20260512`
+  const backend = await withBackend({ [`${SAMPLES}/a`]: sample('57'), [path]: sheet(10, 'A') })
+  const before = modules.currentUser
+  modules.currentUser = { id: 'a', role: 'admin' } as typeof modules.currentUser
+  await loadSamples()
+  await loadTestsSVR()
+  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
+  await loadSVRIndicatorSheet()
+  const shown = () => day.sheets.CB!.rows.map(({ lot, grade, m0 }) => [lot, grade, m0])
+
+  const cell = document.body.appendChild(document.createElement('div'))
+  cell.id = 'svrSheetBody'
+  const input = cell.appendChild(document.createElement('input'))
+  input.focus()
+  const state = () => day.sheets.CB!
+  openEquipment({ kind: 'SVR', indicator: 'CB', state, lots: [], date: testDate, readOnly: false })
+  input.focus()
+  const known = vi.fn()
+  onChanged('sheets', known)
+  backend.documents.commit([
+    { set: `${SAMPLES}/a`, data: sample('57', 'SVR 5') },
+    { set: `${SAMPLES}/b`, data: sample('58') },
+    { set: path, data: sheet(11, 'A', 'B') },
+  ])
+  await vi.waitFor(() => expect(known).toHaveBeenCalled())
+  expect(shown()).toEqual([['57', 'SVR 3L', 10]])
+
+  input.blur()
+  await vi.waitFor(() =>
+    expect(shown()).toEqual([
+      ['57', 'SVR 5', 11],
+      ['58', 'SVR 3L', null],
+    ]),
+  )
+  document.querySelector<HTMLButtonElement>('#equipAssignModal [aria-label="Xóa lần 1"]')!.click()
+  const done = [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.includes('Xong'))!
+  done.click()
+  await vi.waitFor(() => expect(day.sheets.CB!.equipAssignments).toEqual([run('B')]))
+  cell.remove()
+  modules.currentUser = before
+})

@@ -1,0 +1,40 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { setCurrentUser } from '#utils/current-user'
+import { modules } from '#utils/modules'
+import { loadSamples } from '#chatluong/samples/samples'
+import { sheetDay } from './sheet-day'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  modules.currentUser = null
+})
+
+test('what was typed comes back when the phone has ended the page, and not when the person left it', async () => {
+  const testDate = '2026-05-12'
+  const sample = { batchPKN: '57', grade: 'SVR 3L', chkCB: true, sampleDate: testDate, prepDate: testDate }
+  await withBackend({
+    [`${SAMPLES}/a`]: { ...sample, createdAt: new Date() },
+    [`${TESTS_SVR}/svr_CB_20260512`]: { indicator: 'CB', testDate, rows: [{ lot: '57', sampleNo: 1, m0: 5 }] },
+  })
+  setCurrentUser('tester', { role: 'admin' })
+  await loadSamples()
+  const hidden = vi.spyOn(document, 'hidden', 'get')
+  const turn = (away: boolean) => {
+    hidden.mockReturnValue(away)
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+  const open = async () => {
+    const day = sheetDay('SVR')
+    await day.open('prepDate', testDate)
+    return day.sheets.CB!.rows[0]!
+  }
+  const row = await open()
+  row.m1 = 20.1
+  turn(true) // the phone ends the page
+  expect(await open()).toMatchObject({ m0: 5, m1: 20.1 })
+  turn(true)
+  window.dispatchEvent(new Event('pagehide'))
+  expect((await open()).m1 ?? null).toBeNull()
+}, 20_000)

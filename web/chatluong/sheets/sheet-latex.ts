@@ -1,0 +1,234 @@
+// The test sheets of centrifuged latex on the page. A sheet has the rows that were stored, and those that somebody begins;
+// the screen that shows them is the tab `latex`.
+import { askOnce } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { LATEX_SAMPLES } from '#records/laboratory'
+import type { LatexSample } from '#records/laboratory-samples'
+import type { TestRow } from '#records/laboratory-sheets'
+import { type DateKind, samplesOf } from '#chatluong/sheets/core/gathering'
+import {
+  computeRow,
+  hasResult,
+  hasValue,
+  LATEX_INDICATORS_CONFIG,
+  type LatexIndicator,
+  latexFlags,
+} from '#chatluong/terms/core/indicators'
+import {
+  filedAs,
+  latexIndicators,
+  latexLots,
+  latexStatuses,
+  type LatexYear,
+  latexYear,
+} from '#chatluong/sheets/core/latex'
+import { newRow } from '#chatluong/sheets/core/typing'
+import { fillsIndicator, seesIndicator } from '#chatluong/frame/rights'
+import { latexSampleList, latexSampleOf, latexSamples } from '#chatluong/samples/samples'
+import { testsLatex } from './sheets'
+import { getLatexSpecs } from '#chatluong/verdicts/standards'
+import { following, today } from '#utils/dates'
+import { db, doc, updateDoc } from '#utils/db'
+import { isLocal } from '#utils/device-list'
+import { modules, publish } from '#utils/modules'
+import { changed, onChanged } from '#utils/news'
+import { showNumber } from '#utils/numbers'
+import { sheetDay } from './sheet-day'
+import { sheetGrid } from './sheet-grid'
+import { tellSaved } from './sheet-saved'
+
+export const SUMMARY = 'TONGHOP'
+export const latex = {
+  /** An indicator, or the summary. */
+  tab: 'TSC',
+  by: 'prepDate' as DateKind,
+  date: '',
+}
+const isIndicator = (key: string): key is LatexIndicator => Object.hasOwn(LATEX_INDICATORS_CONFIG, key)
+export const openIndicator = () => (isIndicator(latex.tab) ? latex.tab : undefined)
+
+export const maySee = (key: string) => seesIndicator('latex', key)
+export const isLocked = () => !fillsIndicator('latex', latex.tab)
+
+// ---- rows
+
+export const samplesOfDay = () => samplesOf('LATEX', latexSamples, day.by, day.date)
+const isAsked = (sample: LatexSample, key: LatexIndicator) => latexFlags[key].some((flag) => sample[flag])
+
+/** The lots of the day that are tested for the indicator and have no row yet. */
+export function lotsWithoutRow(key: LatexIndicator) {
+  const there = new Set(day.sheets[key]!.rows.map(({ lot }) => String(lot)))
+  return samplesOfDay().filter((one) => one.batchPKN && isAsked(one, key) && !there.has(one.batchPKN))
+}
+
+/** Somebody has begun to test them: each of their sheets has a row for them. */
+const begun = new Set<string>()
+function fillRows(indicator: string) {
+  const key = indicator as LatexIndicator
+  for (const { id, batchPKN, grade } of lotsWithoutRow(key))
+    if (begun.has(id))
+      day.sheets[key]!.rows.push({ ...newRow(LATEX_INDICATORS_CONFIG[key]), lot: batchPKN!, sampleNo: 1, grade })
+}
+
+export function beginLots(samples: readonly LatexSample[]) {
+  for (const { id } of samples) begun.add(id)
+  latexIndicators.forEach(fillRows)
+  grid.renew()
+}
+
+/** Volatile acids and KOH count for 100 g of solids: what the lot's other sheets say comes along with the readings. */
+function takeSolids() {
+  for (const key of ['VFA', 'KOH'] as const) {
+    if (!fillsIndicator('latex', key)) continue
+    const definition = LATEX_INDICATORS_CONFIG[key]
+    for (const row of day.sheets[key]!.rows) {
+      if (!hasValue(row.m) && !hasValue(row.V)) continue
+      for (const part of ['TSC', 'DRC'] as const) {
+        const measured = (one: TestRow) =>
+          one.lot === row.lot && hasResult(LATEX_INDICATORS_CONFIG[part], one) && !one.generated
+        const found = day.sheets[part]!.rows.filter(measured).at(-1)
+        if (!found || hasValue(row[part]) || !definition.columns.some(({ field }) => field === part)) continue
+        row[part] = found.result
+        computeRow(definition, row)
+        grid.changed(row)
+      }
+    }
+  }
+}
+
+// ---- the day and its grid
+
+export const day = sheetDay('LATEX', {
+  fill: fillRows,
+  busy: () => !!document.activeElement?.closest('#latexSheetBody') || grid.wrong() > 0,
+  elsewhere: ({ lot }) => latexSampleOf(lot),
+  taken() {
+    takeSolids()
+    _syncLatexSampleStatuses()
+  },
+})
+export const latexSheetState = day.sheets
+
+export const grid = sheetGrid({
+  day,
+  sampleOf: ({ lot }) => latexSampleOf(lot),
+  lots: () => samplesOfDay().flatMap(({ batchPKN }) => batchPKN || []),
+  specs: getLatexSpecs,
+  limits: () => getLatexSpecs(),
+  filled: takeSolids,
+  readOnly: isLocked,
+})
+
+/** Samples follow what is stored of their results. What the device alone knows does not tell how far they are. */
+export function _syncLatexSampleStatuses() {
+  if (modules.__RO_ACTIVE__ || !day.whole) return
+  const changes = latexStatuses(samplesOfDay(), day.storedRows)
+  if (!changes.length) return
+  for (const { sample, status } of changes) {
+    const was = sample.status
+    sample.status = status
+    if (isLocal(sample.id)) continue
+    updateDoc(doc(db, LATEX_SAMPLES, sample.id), { status }).catch((error: Error) => {
+      sample.status = was
+      console.warn('Sync latex sample status error:', error.message)
+    })
+  }
+  latexSampleList.keep()
+  changed('samples')
+  redraw()
+}
+
+// ---- the year
+
+let year: LatexYear | undefined
+let stale = false
+/** The limits may arrive after the books. */
+let judgedBy: object | undefined
+export function updateLatexStats() {
+  stale = true
+  redraw()
+}
+/** How the latex of the year stands; nothing until its books were read. */
+export function yearNow() {
+  const limits = getLatexSpecs()
+  if (stale || (year && judgedBy !== limits)) year = latexYear(latexSamples, testsLatex, getLatexSpecs, today())
+  stale = false
+  judgedBy = limits
+  return year
+}
+onChanged('samples', () => year && updateLatexStats())
+for (const topic of ['samplesRead', 'sheetsRead'] as const)
+  onChanged(topic, (kind) => kind === 'LATEX' && updateLatexStats())
+onChanged('sheets', ({ kind }) => kind === 'LATEX' && updateLatexStats())
+
+// ---- what people do
+
+export function switchLatexIndicator(key: string) {
+  latex.tab = key
+  redraw()
+}
+
+/** The rows of the day as the server has them now. The latest choice counts. */
+export const loadLatexIndicatorSheet = async () => latex.date && day.open(latex.by, latex.date)
+
+let planned: ReturnType<typeof setTimeout> | undefined
+export function debouncedLoadLatex() {
+  clearTimeout(planned)
+  planned = setTimeout(() => void loadLatexIndicatorSheet(), 300)
+  redraw()
+}
+
+const follow = following(today)
+
+export async function initLatexSheet() {
+  latex.date = follow(latex.date || today())
+  if (!maySee(latex.tab)) latex.tab = latexIndicators.find(maySee) ?? SUMMARY
+  await loadLatexIndicatorSheet()
+}
+
+/** The tab opens with this sample next: on its day, with the first of its sheets that is the person's. */
+export function testSample(sample: LatexSample) {
+  begun.add(sample.id)
+  latex.by = 'prepDate'
+  follow(latex.date) // a sample of yesterday keeps its day
+  latex.date = filedAs(sample).day
+  latex.tab = latexIndicators.find((key) => isAsked(sample, key) && maySee(key)) ?? latex.tab
+}
+
+/** Rubber is a part of the solids: where a lot has more of it, one of the two sheets is wrong. */
+function overTotal(key: LatexIndicator) {
+  if (key !== 'TSC' && key !== 'DRC') return []
+  const lots = latexLots(
+    (['TSC', 'DRC'] as const).map((indicator) => ({ indicator, rows: day.sheets[indicator]!.rows })),
+  )
+  return [...lots.values()].flatMap(({ lot, tsc, drc }) =>
+    tsc !== undefined && drc !== undefined && drc > tsc
+      ? `Lô ${lot}: DRC ${showNumber(drc)} % cao hơn TSC ${showNumber(tsc)} %`
+      : [],
+  )
+}
+
+export async function saveLatexSheet() {
+  const key = openIndicator()
+  if (!key) return
+  if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
+  if (!(await grid.stands(key)) || !(await askOnce(overTotal(key), grid))) return
+  tellSaved(await day.save(key), LATEX_INDICATORS_CONFIG[key].label)
+}
+
+const names = {
+  latexSheetState,
+  initLatexSheet,
+  switchLatexIndicator,
+  updateLatexStats,
+  /** The latex sheets of a day have changed outside their screen. */
+  _invalidateLatexCache(written: string, atOnce = false) {
+    day.forget(written, atOnce)
+    updateLatexStats()
+  },
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,0 +1,275 @@
+// The test sheets of the page: all of them in memory, those of a day as the server has them, and how many results each
+// lot has. Writing is in `sheet-changes`.
+import { stampedLists, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
+import type { LabSample } from '#records/laboratory-samples'
+import type { TestRow, TestSheet } from '#records/laboratory-sheets'
+import { showToast } from '#components/toast'
+import { showDay } from '#utils/dates'
+import { collection, db, getDocs, query, type QuerySnapshot, where } from '#utils/db'
+import { publish } from '#utils/modules'
+import { readWhole } from '#utils/whole-collection'
+import { changed } from '#utils/news'
+import { type DateKind, daysToRead, gather, parseSheets } from './core/gathering'
+import { definitionOf, hasResult, type SheetKind } from '#chatluong/terms/core/indicators'
+import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
+import { labList, type LabList } from '#chatluong/frame/lists'
+import { bookGrade, latexSamples, lots, samples } from '#chatluong/samples/samples'
+import { _soGiaTri, changedSince } from '#chatluong/frame/whole-lists'
+
+/** Sheets that others have written, or deleted: then `now` is without them. */
+const followed = (kind: SheetKind) => (before: TestSheet[], now: TestSheet[]) => {
+  // What this page has written comes back, too.
+  const said = (sheet?: TestSheet) => JSON.stringify([sheet?.rows, sheet?.equipAssignments, sheet?.submittedBy])
+  const other = now.filter((sheet) => said(sheet) !== said(before.find(({ id }) => id === sheet.id)))
+  const gone = before.filter(({ id }) => !now.some((sheet) => sheet.id === id))
+  const days = [...other, ...gone].map(({ testDate }) => testDate)
+  if (days.length) changed('sheets', { kind, days, written: [...before, ...other] })
+}
+
+export const sheetLists: Record<SheetKind, LabList<TestSheet>> = {
+  SVR: labList<TestSheet>(TESTS_SVR, {
+    only: ({ deletedAt }) => !deletedAt,
+    renewed: () => (index = undefined),
+    followed: followed('SVR'),
+    pause: 30_000,
+  }),
+  LATEX: labList<TestSheet>(TESTS_LATEX, { followed: followed('LATEX') }),
+}
+export const testsSVR = sheetLists.SVR.rows
+export const testsLatex = sheetLists.LATEX.rows
+export const samplesFor = (kind: SheetKind): readonly LabSample[] => (kind === 'SVR' ? samples : latexSamples)
+
+/** Whatever stands in the id must do in an address. */
+const named = (kind: SheetKind, indicator: string, testDate: string) =>
+  `${kind === 'SVR' ? 'svr' : 'latex'}_${indicator.replace(/[^A-Za-z0-9]/g, '_')}_${testDate.replaceAll('-', '')}`
+
+function _buildTestsSVRId(indicator: string, testDate: string) {
+  if (!indicator || !testDate) throw new Error('_buildTestsSVRId: indicator + testDate bắt buộc')
+  return named('SVR', indicator, testDate)
+}
+
+/** The stored sheet of an indicator and a day, or the id that a new one gets. */
+export function sheetId(kind: SheetKind, indicator: string, testDate: string) {
+  const id = kind === 'SVR' ? _buildTestsSVRId(indicator, testDate) : named(kind, indicator, testDate)
+  const { rows } = sheetLists[kind]
+  const there = rows.filter((sheet) => sheet.indicator === indicator && sheet.testDate === testDate)
+  return there.some((sheet) => sheet.id === id) ? id : (there[0]?.id ?? id)
+}
+
+// ---- all sheets
+
+export async function loadTestsSVR() {
+  void sheetLists.SVR.showCopy()
+  await sheetLists.SVR.load()
+  changed('sheetsRead', 'SVR')
+  validateTestsSVRIntegrity()
+}
+export async function loadTestsLatex() {
+  await sheetLists.LATEX.load()
+  changed('sheetsRead', 'LATEX')
+}
+
+/** All sheets as the server has them now. Fails when it does not answer. */
+export async function sheetsNow(kind: SheetKind): Promise<readonly TestSheet[]> {
+  const { name, rows, fresh, load } = sheetLists[kind]
+  if (!fresh || !stampedLists.includes(name)) {
+    if (!(await load())) throw new Error(sheetLists[kind].problem)
+    return rows
+  }
+  const newer = await changedSince(name, rows)
+  const ids = new Set(newer.map(({ id }) => id))
+  return [...rows.filter(({ id }) => !ids.has(id)), ...newer]
+}
+
+/** Two living sheets of one indicator and day: readers take the fuller one, but somebody must join them. */
+function validateTestsSVRIntegrity({ silent = false } = {}) {
+  const groups = new Map<string, { id: string; updatedAt: unknown }[]>()
+  for (const { id, indicator, testDate, updatedAt, createdAt } of testsSVR) {
+    if (!indicator || !testDate) continue
+    const key = `${indicator}|${testDate}`
+    groups.set(key, [...(groups.get(key) ?? []), { id, updatedAt: updatedAt ?? createdAt }])
+  }
+  const dupGroups = [...groups].filter(([, docs]) => docs.length > 1).map(([key, docs]) => ({ key, docs }))
+  if (!silent && !dupGroups.length) console.warn(`[integrity] qualityTestsSVR sạch — ${groups.size} combo unique.`)
+  if (!silent && dupGroups.length) {
+    console.error(`🚨 [integrity] PHÁT HIỆN ${dupGroups.length} GROUP TRÙNG trong qualityTestsSVR!`)
+    console.table(
+      dupGroups.map(({ key, docs }) => ({ combo: key, count: docs.length, ids: docs.map(({ id }) => id).join(' | ') })),
+    )
+    showToast(`⚠️ testsSVR phát hiện ${dupGroups.length} (indicator,testDate) trùng — liên hệ IT`, 'error')
+  }
+  return { ok: !dupGroups.length, dupGroups }
+}
+
+// ---- the sheets of a day
+
+const sheetsIn = (snapshot: QuerySnapshot) => snapshot.docs.map((one) => ({ ...one.data(), id: one.id }) as TestSheet)
+
+async function askDay(kind: SheetKind, day: string) {
+  const { name, rows } = sheetLists[kind]
+  const all = collection(db, name)
+  try {
+    const found = await readWhole(all, [['testDate', '==', day]])
+    return { sheets: found.map(({ id, data }) => ({ ...data, id }) as unknown as TestSheet), whole: true }
+  } catch {
+    // The SDK knows what the device has, or why the server refuses.
+  }
+  const snapshot = await getDocs(query(all, where('testDate', '==', day)))
+  const read = sheetsIn(snapshot)
+  if (!snapshot.metadata.fromCache) return { sheets: read, whole: true }
+  // No network: what the page knows of the day counts as well.
+  await sheetLists[kind].showCopy()
+  const ids = new Set(read.map(({ id }) => id))
+  return { sheets: [...read, ...rows.filter(({ id, testDate }) => testDate === day && !ids.has(id))], whole: false }
+}
+
+/** Older answers are of no use, ms. */
+const YOUNG = 10_000
+let ahead: { kind: SheetKind; day: string; at: number; answer: ReturnType<typeof askDay> } | undefined
+/** Asks for the sheets of a day while the sample book is still being read; the next who reads them takes the answer. */
+export function askAhead(kind: SheetKind, day: string) {
+  const answer = askDay(kind, day)
+  answer.catch(() => {})
+  ahead = { kind, day, at: Date.now(), answer }
+}
+function askedAhead(kind: SheetKind, day: string) {
+  if (ahead?.kind !== kind || ahead.day !== day) return undefined
+  const { answer, at } = ahead
+  ahead = undefined
+  return Date.now() - at < YOUNG ? answer : undefined
+}
+
+/** The stored sheets of a day. Fails when they cannot be read. */
+export const readDay = async (kind: SheetKind, day: string) => (await askDay(kind, day)).sheets
+
+/**
+ * The sheets that concern the samples prepared, or produced, on a day. Fails when they cannot be read; without a
+ * network they are not `whole`.
+ */
+export async function readSheets(kind: SheetKind, by: DateKind, day: string) {
+  const days = daysToRead(kind, samplesFor(kind), by, day)
+  const read = await Promise.all(days.map((one) => askedAhead(kind, one) ?? askDay(kind, one)))
+  return { sheets: read.flatMap(({ sheets }) => sheets), whole: read.every(({ whole }) => whole) }
+}
+
+/** They as one sheet for each indicator, with the grades of the sample book. */
+export function gatherDay(kind: SheetKind, by: DateKind, day: string, sheets: readonly TestSheet[]) {
+  const gathering = gather(kind, sheets, samplesFor(kind), by, day)
+  if (kind === 'SVR')
+    for (const { rows } of Object.values(gathering))
+      for (const row of rows) row.grade = bookGrade(day, row.lot) ?? row.grade
+  return gathering
+}
+const fetchDay = async (kind: SheetKind, by: DateKind, day: string) =>
+  gatherDay(kind, by, day, (await readSheets(kind, by, day)).sheets)
+
+export const _fetchSVRByPrepDate = (day: string) => fetchDay('SVR', 'prepDate', day)
+const _fetchSVRBySampleDate = (day: string) => fetchDay('SVR', 'sampleDate', day)
+const _fetchLatexByPrepDate = (day: string) => fetchDay('LATEX', 'prepDate', day)
+const _fetchLatexBySampleDate = (day: string) => fetchDay('LATEX', 'sampleDate', day)
+const _parseSVRSnap = (snapshot: QuerySnapshot, day: string) => parseSheets('SVR', sheetsIn(snapshot), day)
+const _parseLatexSnap = (snapshot: QuerySnapshot) => parseSheets('LATEX', sheetsIn(snapshot), '')
+
+// ---- the results of each lot
+
+export interface SampleEntry {
+  sampleNo: unknown
+  result: unknown
+  archived: boolean
+  testDate: string
+  generated: boolean
+}
+let index: Map<string, Map<LotKey, SampleEntry[]>> | undefined
+let indexedBy: object | undefined
+
+const changeOf = ({ updatedAt }: TestSheet) =>
+  typeof updatedAt === 'string' ? { seconds: Date.parse(updatedAt) / 1000, nanoseconds: 0 } : updatedAt
+
+/** By indicator and lot. Built anew only after sheets or samples have changed. */
+export function _scGetCsIndex() {
+  const book = lots()
+  if (index && indexedBy === book) return index
+  index = new Map()
+  indexedBy = book
+  for (const sheet of [...testsSVR].sort((a, b) => _soGiaTri(changeOf(a), changeOf(b)))) {
+    const { indicator, testDate, rows } = sheet
+    let byLot = index.get(indicator)
+    if (!byLot) index.set(indicator, (byLot = new Map()))
+    for (const [at, row] of (rows ?? []).entries()) {
+      const key = book.keyOfRow(testDate, row.lot)
+      const { sampleNo, result, archived, generated } = row
+      const entry = { sampleNo: sampleNo ?? at, result, archived: !!archived, testDate, generated: !!generated }
+      const entries = byLot.get(key)
+      if (entries) entries.push(entry)
+      else byLot.set(key, [entry])
+    }
+  }
+  return index
+}
+
+/** The lot as a sample or by its key, "2026/57"; a number alone means its latest lot. */
+export function countFilledSamples(lot: Parameters<typeof lotKey>[0] | string, indicator: string, prepDate?: string) {
+  if (!testsSVR.length) return { filled: 0, total: 0, hasData: false }
+  const latest = typeof lot === 'string' && !lot.includes('/') ? lots().latest(lot) : lot
+  const key = typeof latest === 'object' ? lotKey(latest) : (latest ?? '')
+  const all = new Set<string>()
+  const filled = new Set<string>()
+  for (const entry of _scGetCsIndex().get(indicator)?.get(key) ?? []) {
+    if (entry.archived || (prepDate && entry.testDate && entry.testDate !== prepDate)) continue
+    all.add(String(entry.sampleNo))
+    if (hasResult(definitionOf('SVR', indicator), { result: entry.result as TestRow['result'] }) && !entry.generated)
+      filled.add(String(entry.sampleNo))
+  }
+  return { filled: filled.size, total: all.size, hasData: true }
+}
+
+/** The day of preparation that a printed sheet names: several, when the lots of a production day were prepared on several. */
+export function _resolvePrepDateForPhieu(type: string, dateType: string, day: string, lot?: string) {
+  if (dateType !== 'sampleDate') return day
+  const book = samplesFor(type === 'SVR' ? 'SVR' : 'LATEX')
+  const of = book.filter(
+    (one) => !one.deletedAt && one.sampleDate === day && (!lot || String(one.batchPKN) === String(lot)),
+  )
+  const days = [...new Set(of.map(({ prepDate }) => prepDate || ''))].filter(Boolean).sort()
+  return days.length > 1 ? days.map(showDay).join(', ') : (days[0] ?? day)
+}
+
+const names = {
+  testsSVR,
+  testsLatex,
+  loadTestsSVR,
+  loadTestsLatex,
+  validateTestsSVRIntegrity,
+  _buildTestsSVRId,
+  _fetchSVRByPrepDate,
+  _fetchSVRBySampleDate,
+  _fetchLatexByPrepDate,
+  _fetchLatexBySampleDate,
+  _parseSVRSnap,
+  _parseLatexSnap,
+  _scGetCsIndex,
+  countFilledSamples,
+  _resolvePrepDateForPhieu,
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
+declare module '#utils/news' {
+  interface News {
+    /** All test sheets were read from the server, as far as it answered. */
+    sheetsRead: SheetKind
+    /** The test sheets of these days are no longer what pages have read of them: they were written, or their samples. */
+    sheets: {
+      kind: SheetKind
+      days: Iterable<string | undefined>
+      /** Also under the hands of somebody who is typing there. */
+      atOnce?: boolean
+      /** By testers on this page: a day that is saving them shows them by itself. */
+      typed?: boolean
+      /** Those that were written, as they were before and are now. */
+      written?: readonly TestSheet[]
+    }
+  }
+}

@@ -1,0 +1,55 @@
+// Samples of block rubber follow their results: waiting, being tested, done.
+import { redraw } from '#components/screens'
+import { SAMPLES } from '#records/laboratory'
+import type { TestRow } from '#records/laboratory-sheets'
+import { hasResults } from '#chatluong/verdicts/core/evaluate'
+import { samplesOf } from '#chatluong/sheets/core/gathering'
+import { lotKey } from '#chatluong/terms/core/lot-identity'
+import { lotResults } from '#chatluong/verdicts/core/lot-results'
+import { stateOf } from '#chatluong/samples/core/sample-book'
+import { sampleList, samples } from '#chatluong/samples/samples'
+import { _getLotStatus, neededResults } from '#chatluong/verdicts/verdict'
+import { db, doc, updateDoc } from '#utils/db'
+import { isLocal } from '#utils/device-list'
+import { modules, publish } from '#utils/modules'
+import { changed, onChanged } from '#utils/news'
+import { day } from './svr'
+
+/** By the sheets of the day as the server has them. What the device alone knows does not tell how far a lot is. */
+function _syncSVRSampleStatuses() {
+  if (modules.__RO_ACTIVE__ || !day.whole) return
+  const own = samplesOf('SVR', samples, day.by, day.date).filter(({ batchPKN, archived }) => batchPKN && !archived)
+  const byNumber = new Map(own.map((sample) => [String(sample.batchPKN), sample]))
+  const sampleOf = ({ lot }: TestRow) => byNumber.get(String(lot))
+  const found = lotResults({
+    rows: (indicator) => day.storedRows(indicator).filter(sampleOf),
+    sampleOf,
+    keyOf: (row) => lotKey(sampleOf(row)!),
+    needed: neededResults,
+  })
+  const verdicts = new Map(found.filter(hasResults).map((lot) => [lot.key!, _getLotStatus(lot)]))
+  const changes = own.flatMap((sample) => {
+    const status = stateOf(sample, verdicts)
+    return status === (sample.status ?? 'pending') ? [] : [{ sample, status, was: sample.status }]
+  })
+  if (!changes.length) return
+  for (const { sample, status, was } of changes) {
+    sample.status = status
+    if (isLocal(sample.id)) continue
+    updateDoc(doc(db, SAMPLES, sample.id), { status }).catch((error: Error) => {
+      sample.status = was
+      console.warn('Sync SVR sample status error:', error.message)
+    })
+  }
+  sampleList.keep()
+  changed('samples')
+  redraw()
+}
+onChanged('openDay', _syncSVRSampleStatuses)
+
+const names = { _syncSVRSampleStatuses }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

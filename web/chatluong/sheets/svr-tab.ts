@@ -1,0 +1,243 @@
+// Results of block rubber: the sheet of each indicator for a day, and the summary of its lots.
+import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/dialog'
+import { dayInAddress, partInAddress } from '#components/place'
+import { empty, failure, redraw, skeleton, type View } from '#components/screens'
+import type { SvrIndicator } from '#records/laboratory-samples'
+import { askBeforeLeaving } from '#utils/leaving'
+import { today } from '#utils/dates'
+import { later, publish } from '#utils/modules'
+import { SVR_INDICATORS, svrIndicators } from '#chatluong/terms/core/indicators'
+import { equipmentLabel, openEquipment } from './sheet-equipment'
+import { mayDeleteLots, openDeleteIndicatorModal } from './delete-lots'
+import { lockNote } from '#chatluong/reports/report-locks'
+import { refusedNotice } from './sheet-refused'
+import { indicatorTabs, sheetDay, unreadBook } from './sheet-choice'
+import { keepInView } from './keep-in-view'
+import { fillButton } from './practice-fill'
+import { printDayButtons, printSheetButton } from './print-buttons'
+import { permissionBanner } from './sheet-submission'
+import {
+  addRow,
+  day,
+  debouncedLoadSVR,
+  filterSVRSheetByLot,
+  grid,
+  initSVRSheet,
+  isLocked,
+  loadSVRIndicatorSheet,
+  lockedRows,
+  lockRows,
+  type LotTag,
+  lotsOf,
+  lotTags,
+  maySee,
+  openIndicator,
+  saveSVRSheet,
+  SUMMARY,
+  svr,
+  switchSVRIndicator,
+} from './svr'
+import '#chatluong/verdicts/verdict-summary'
+import './svr-statuses'
+import { _cacheHydrate } from '#chatluong/frame/device'
+import { settingsLoaded } from '#chatluong/settings-loaded'
+import { loadSamples, sampleList } from '#chatluong/samples/samples'
+import { loadSampTracking, trackingList } from '#chatluong/sampling/sampling-plan'
+import { askAhead, loadTestsSVR, sheetLists } from './sheets'
+
+/** Further buttons of a sheet; who builds one adds it here. */
+export const sheetButtons: View[] = [fillButton, () => printSheetButton('SVR')]
+
+const tabLabels: Record<string, string> = {
+  ...Object.fromEntries(svrIndicators.map((key) => [key, SVR_INDICATORS[key].label])),
+  [SUMMARY]: 'Tổng hợp',
+}
+
+svr.tab =
+  partInAddress({
+    of: 'svr',
+    keys: Object.keys(tabLabels),
+    read: () => svr.tab,
+    open: (key) => switchSVRIndicator(key),
+  }) ?? svr.tab
+svr.date = dayInAddress(
+  'svr',
+  () => svr.date,
+  (day) => {
+    svr.date = day
+    return loadSVRIndicatorSheet()
+  },
+)
+
+const tabs = () =>
+  indicatorTabs(
+    'SVR',
+    Object.entries(tabLabels).filter(([key]) => maySee(key)),
+    svr.tab,
+    (key) => switchSVRIndicator(key),
+  )
+
+const dates = () => sheetDay('SVR', svr, debouncedLoadSVR)
+
+const shortFactory = (code = '') => code.replace('NMVALT', 'VA').replace('NMMO', 'MO')
+
+function tag({ sample, lot, results, needed, data }: LotTag) {
+  const { factory = '', batchNM = '', materialSuffix = '', grade = '' } = sample
+  const done = results >= needed
+  const look = svr.lot === lot ? '' : done ? 'text-success' : results ? 'text-warning-emphasis' : 'text-secondary'
+  const state = done ? 'Đủ mẫu' : `Còn thiếu ${needed - results} mẫu`
+  return html`<button
+    type="button"
+    class=${svr.lot === lot ? 'btn btn-outline-secondary btn-sm active' : 'btn btn-outline-secondary btn-sm'}
+    aria-pressed=${svr.lot === lot}
+    title="${factory} - Lô NM ${batchNM}${materialSuffix} - ${grade}"
+    @click=${() => filterSVRSheetByLot(lot)}
+  >
+    <b>${lot}</b> ${shortFactory(factory)}${data ? html` <span title="Đã có số liệu">●</span>` : nothing}
+    ${
+      needed > 0
+        ? html`<span class="ms-1 ${look}" title="${state} — có kết quả ${results} / yêu cầu ${needed}"
+            >${results}/${needed}${done ? ' ✓' : ''}</span
+          >`
+        : nothing
+    }
+  </button>`
+}
+
+function lotStrip(key: SvrIndicator) {
+  const tags = lotTags(key)
+  if (!tags.length) return nothing
+  return html`<div
+    class="k-bar gap-1 overflow-auto"
+    id="svrLotTags"
+    style="max-height:7rem"
+    role="group"
+    aria-label="Lô"
+  >
+    <button
+      type="button"
+      class=${svr.lot === null ? 'btn btn-outline-secondary btn-sm active' : 'btn btn-outline-secondary btn-sm'}
+      aria-pressed=${svr.lot === null}
+      title="Hiển thị tất cả"
+      @click=${() => filterSVRSheetByLot(null)}
+    >
+      Tất cả (${tags.length} lô)
+    </button>
+    ${tags.map(tag)}
+  </div>`
+}
+
+function equipment(key: SvrIndicator) {
+  const state = day.sheets[key]!
+  const open = () =>
+    openEquipment({
+      kind: 'SVR',
+      indicator: key,
+      state: () => day.sheets[key]!,
+      date: day.date,
+      lots: lotsOf(key).map(({ batchPKN }) => String(batchPKN)),
+      readOnly: isLocked(),
+    })
+  return html`<button
+    type="button"
+    class="btn btn-outline-secondary text-truncate"
+    style="max-width:24rem"
+    id="svrEquipAssignLabel"
+    ?disabled=${day.loading || (!state.rows.length && !sampleList.fresh)}
+    @click=${open}
+  >
+    ⚙️ ${equipmentLabel(state.equipAssignments)}
+  </button>`
+}
+
+function saveBar(key: SvrIndicator) {
+  const { submittedBy, submittedByName } = day.sheets[key]!
+  const unsaved = day.unsaved(key)
+  const wrong = grid.wrong(key)
+  if (isLocked() && !submittedBy) return nothing
+  return html`<div class="k-save">
+    ${unsaved ? html`<span class="k-st info">${unsaved} ô chưa lưu</span>` : nothing}
+    ${wrong ? html`<span class="k-st bad">${wrong} ô phải sửa</span>` : nothing}
+    ${submittedBy ? html`<span class="k-st ok">Đã hoàn tất: ${submittedByName}</span>` : nothing}
+    <span class="text-secondary d-none d-md-inline"><b>Enter</b> xuống dòng, <b>Tab</b> sang ô bên.</span>
+    <span class="k-push d-flex gap-2">
+      ${
+        isLocked()
+          ? nothing
+          : html`<button type="button" class="btn btn-outline-secondary" @click=${addRow}>➕ Thêm dòng</button>
+              ${busyButton('💾 Lưu phiếu', saveSVRSheet)}`
+      }
+    </span>
+  </div>`
+}
+
+function sheet(key: SvrIndicator) {
+  const { testMethod, appendix } = SVR_INDICATORS[key]
+  const { rows } = day.sheets[key]!
+  return html`<div class="k-bar align-items-center">
+      ${dates()}
+      <span class="text-secondary" id="svrTestMethod">${testMethod} (${appendix})</span>
+      ${equipment(key)} ${grid.shared(key)}
+      <span class="k-push d-flex gap-2">${sheetButtons.map((button) => button())}</span>
+    </div>
+    <div id="svrPermissionBanner">${permissionBanner()}</div>
+    ${lockNote(lockedRows(key))} ${lotStrip(key)}
+    ${day.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadSVRIndicatorSheet())}
+    ${
+      day.loading
+        ? html`<div class="card">${skeleton('Đang tải dữ liệu...')}</div>`
+        : rows.length
+          ? html`<div class="card">${grid.view(key, 'svrSheetBody')}${saveBar(key)}</div>`
+          : html`<div class="card">
+              ${
+                unreadBook(sampleList, ready, open) ??
+                empty(
+                  'Không có lô nào thử chỉ tiêu này trong ngày đã chọn.',
+                  'Chọn ngày khác, hoặc soạn mẫu ở tab Nhận mẫu.',
+                )
+              }
+            </div>`
+    }`
+}
+
+export const view: View = () => {
+  const key = openIndicator()
+  return html`<div class="d-flex flex-column gap-2">
+    ${refusedNotice('SVR')} ${tabs()}
+    ${key ? sheet(key) : html`<div class="k-bar">${dates()} ${printDayButtons('SVR', svr)}</div>`}
+    <div id="svrSummary" ?hidden=${!!key}></div>
+  </div>`
+}
+
+/** The day that the tab shows has been read once. */
+let ready = false
+
+export async function open() {
+  keepInView()
+  await _cacheHydrate()
+  // Which lots belong to a day, the sample book says; how many samples they need, rules and history.
+  if (!ready) askAhead('SVR', svr.date || today())
+  await Promise.all([settingsLoaded(), sampleList.fresh || loadSamples(), trackingList.fresh || loadSampTracking()])
+  if (ready) void lockRows(true) // what was published since the tab was last open
+  await initSVRSheet()
+  // Their answer is large: the day's own sheets come first. From then on the page hears of changes.
+  if (!sheetLists.SVR.fresh) void loadTestsSVR().then(() => day.refresh())
+  ready = true
+  redraw()
+}
+
+sheetButtons.push(() => {
+  const key = openIndicator()
+  if (!key || !day.sheets[key]!.rows.length || !mayDeleteLots({ day, indicator: key })) return nothing
+  return html`<button
+    type="button"
+    class="btn btn-outline-secondary"
+    @click=${() => openDeleteIndicatorModal({ day, grid, indicator: key })}
+  >
+    🗑️ Xóa dữ liệu lô
+  </button>`
+})
+
+askBeforeLeaving(() => day.anyUnsaved())
+publish(later(() => import('./sheet-rounding'), 'previewRoundingChanges'))

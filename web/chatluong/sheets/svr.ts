@@ -1,0 +1,272 @@
+// The test sheets of block rubber on the page: the day and the indicator that are open, the rows that its samples ask
+// for, and the lots with what is still missing. The screen that shows them is the tab `svr`.
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
+import type { TestRow } from '#records/laboratory-sheets'
+import { following, today } from '#utils/dates'
+import { publish } from '#utils/modules'
+import { changed } from '#utils/news'
+import { type DateKind, samplesOf, type SheetState } from '#chatluong/sheets/core/gathering'
+import {
+  flagOf,
+  hasResult,
+  hasValue,
+  namingFields,
+  quantityOf,
+  SVR_INDICATORS,
+  svrIndicators,
+} from '#chatluong/terms/core/indicators'
+import { lotKey } from '#chatluong/terms/core/lot-identity'
+import { resolutionOf } from '#chatluong/sheets/core/equipment-rules'
+import { newRow, nextSampleNo } from '#chatluong/sheets/core/typing'
+import { _qcIsLotPublished, _qcLockPublishedRows, LOCKED } from '#chatluong/reports/report-locks'
+import { fillsIndicator, seesIndicator } from '#chatluong/frame/rights'
+import { lots, samples } from '#chatluong/samples/samples'
+import { getSampleQty } from '#chatluong/sampling/sampling-quantities'
+import { keepRefused } from './sheet-changes'
+import { getActiveSpecs, gradeTable } from '#chatluong/verdicts/standards'
+import { neededResults, requiredResults } from '#chatluong/verdicts/verdict'
+import { sheetDay } from './sheet-day'
+import { sheetGrid } from './sheet-grid'
+import { tellSaved } from './sheet-saved'
+
+export const SUMMARY = 'TONGHOP'
+export const svr = {
+  /** An indicator, or the summary. */
+  tab: 'CB',
+  by: 'prepDate' as DateKind,
+  date: '',
+  /** Only this lot is shown. */
+  lot: null as string | null,
+}
+const isIndicator = (key: string): key is SvrIndicator => Object.hasOwn(SVR_INDICATORS, key)
+export const openIndicator = () => (isIndicator(svr.tab) ? svr.tab : undefined)
+
+// ---- rights
+
+export const maySee = (key: string) => seesIndicator('svr', key)
+export const mayEdit = (key: string) => fillsIndicator('svr', key)
+export const isLocked = () => !mayEdit(svr.tab) || !!day.sheets[svr.tab]?.submittedBy
+
+// ---- rows
+
+const isAsked = (sample: SvrSample, key: SvrIndicator) =>
+  sample[flagOf(key)] === true && getSampleQty(sample.grade, flagOf(key)) > 0
+let ofDay: { book: object; day: string; samples: SvrSample[]; byLot: Map<string, SvrSample> } | undefined
+/** Found once for each day: every cell asks. */
+function samplesOfDay() {
+  const [book, now] = [lots(), `${day.by} ${day.date}`]
+  if (ofDay?.book !== book || ofDay.day !== now) {
+    const found = samplesOf('SVR', samples, day.by, day.date)
+    ofDay = { book, day: now, samples: found, byLot: new Map(found.map((one) => [String(one.batchPKN), one])) }
+  }
+  return ofDay
+}
+/** The lots of the day that are tested for the indicator. */
+export const lotsOf = (key: SvrIndicator) => samplesOfDay().samples.filter((sample) => isAsked(sample, key))
+
+const rowsFor = (sample: SvrSample, key: SvrIndicator, count: number) =>
+  Array.from({ length: count }, (_, at): TestRow => ({
+    ...newRow(SVR_INDICATORS[key]),
+    lot: String(sample.batchPKN),
+    sampleNo: at + 1,
+    grade: sample.grade,
+  }))
+
+const text = new Intl.Collator('vi')
+const byFactory = (a: SvrSample, b: SvrSample) =>
+  text.compare(a.factory ?? '', b.factory ?? '') ||
+  text.compare(a.grade ?? '', b.grade ?? '') ||
+  Number(a.batchNM) - Number(b.batchNM)
+
+/** Lots without rows get as many as they need. */
+function fillRows(indicator: string) {
+  const key = indicator as SvrIndicator
+  const state = day.sheets[key]!
+  const there = new Set(state.rows.map(({ lot }) => String(lot)))
+  for (const sample of lotsOf(key).sort(byFactory)) {
+    const lot = String(sample.batchPKN)
+    if (there.has(lot)) for (const row of state.rows) if (String(row.lot) === lot) row.grade = sample.grade || row.grade
+    if (!there.has(lot)) state.rows.push(...rowsFor(sample, key, neededResults(sample, key)))
+    there.add(lot)
+  }
+}
+
+// ---- the day and its grid
+
+/** Texts that are no number yet stand in their cells alone: a sheet that is read anew would lose them. */
+const busy = () => !!document.activeElement?.closest('#svrSheetBody') || grid.wrong() > 0
+
+export const day = sheetDay('SVR', {
+  fill: fillRows,
+  fixed: (row) => isOut(row),
+  refused: (changes) => keepRefused(changes, 'Lô đã công bố trước khi bạn lưu.'),
+  busy,
+  taken() {
+    changed('openDay')
+    void lockRows()
+  },
+})
+export const svrSheetState = day.sheets
+
+/** The sample of the open day to which a row belongs. */
+export const sampleOf = ({ lot }: TestRow) => samplesOfDay().byLot.get(String(lot))
+
+/** Does the row belong to a lot whose result is published? */
+export function isOut(row: TestRow) {
+  const sample = row.lot ? sampleOf(row) : undefined
+  return !!row.lot && _qcIsLotPublished(sample ? lotKey(sample) : lots().keyOfRow(day.date, row.lot))
+}
+/** Rows of the open sheet that are locked because of that. */
+export const lockedRows = (key: SvrIndicator) => day.sheets[key]!.rows.filter(isOut).length
+
+/** What was typed into rows of lots that have been published since is told above the sheet, which shows what is stored. */
+export async function lockRows(force = false) {
+  await _qcLockPublishedRows(force)
+  day.release()
+}
+
+export const grid = sheetGrid({
+  day,
+  shows: ({ lot }) => svr.lot === null || String(lot) === svr.lot,
+  sampleOf,
+  specs: getActiveSpecs,
+  limits: gradeTable,
+  stepOf: (lot) => getMLResolutionForLot(lot),
+  readOnly: isLocked,
+  fixed: (row) => (isOut(row) ? LOCKED : undefined),
+})
+
+const runsOf = (state: SheetState | undefined) => state?.equipAssignments ?? []
+const getMLResolutionForLot = (lot: string) => resolutionOf(runsOf(svrSheetState.ML), lot)
+
+export interface LotTag {
+  sample: SvrSample
+  lot: string
+  results: number
+  needed: number
+  /** Somebody has filled in something. */
+  data: boolean
+}
+
+/** The lots of a sheet, by number. */
+export function lotTags(key: SvrIndicator): LotTag[] {
+  const counts = new Map<string, { results: number; data: boolean }>()
+  for (const row of day.sheets[key]!.rows) {
+    const lot = String(row.lot)
+    const count = counts.get(lot) ?? { results: 0, data: false }
+    if (!row.archived && hasResult(SVR_INDICATORS[key], row) && !row.generated) count.results++
+    count.data ||= Object.entries(row).some(([field, value]) => !namingFields.includes(field) && hasValue(value))
+    counts.set(lot, count)
+  }
+  return lotsOf(key)
+    .sort((a, b) => Number(a.batchPKN) - Number(b.batchPKN))
+    .map((sample) => {
+      const lot = String(sample.batchPKN)
+      return { sample, lot, needed: requiredResults(sample, key), results: 0, data: false, ...counts.get(lot) }
+    })
+}
+
+// ---- what people do
+
+export function filterSVRSheetByLot(lot: string | null) {
+  svr.lot = lot
+  const key = openIndicator()
+  const state = key && day.sheets[key]
+  if (key && state && lot !== null && !state.rows.some((row) => String(row.lot) === lot)) {
+    const sample = lotsOf(key).find(({ batchPKN }) => String(batchPKN) === lot)
+    if (sample) state.rows.push(...rowsFor(sample, key, Number(sample[quantityOf(flagOf(key))]) || 4))
+  }
+  redraw()
+}
+
+export function switchSVRIndicator(key: string) {
+  if (!maySee(key)) return showToast('⛔ Bạn không có quyền truy cập CT này (KNV chỉ thấy CT được phân công)', 'error')
+  svr.tab = key
+  svr.lot = null
+  if (key === SUMMARY) changed('openSummary')
+  redraw()
+}
+
+/** The rows of the day as the server has them now. The latest choice counts. */
+export async function loadSVRIndicatorSheet() {
+  if (!svr.date) return
+  if (svr.date !== day.date || svr.by !== day.by) svr.lot = null
+  await day.open(svr.by, svr.date)
+}
+
+let planned: ReturnType<typeof setTimeout> | undefined
+export function debouncedLoadSVR() {
+  clearTimeout(planned)
+  planned = setTimeout(() => void loadSVRIndicatorSheet(), 300)
+  redraw()
+}
+
+const follow = following(today)
+
+export async function initSVRSheet() {
+  svr.date = follow(svr.date || today())
+  if (!maySee(svr.tab)) svr.tab = svrIndicators.find(maySee) ?? SUMMARY
+  await loadSVRIndicatorSheet()
+}
+
+export function addRow() {
+  const key = openIndicator()
+  if (!key) return
+  const { lot } = svr
+  if (lot === null) return grid.add(key)
+  const rows = day.sheets[key]!.rows.filter((row) => String(row.lot) === lot)
+  const sample = lotsOf(key).find(({ batchPKN }) => String(batchPKN) === lot)
+  const limit = Number(sample?.[quantityOf(flagOf(key))]) || 0
+  grid.add(key, { lot, sampleNo: nextSampleNo(rows, limit), grade: rows.find((row) => row.grade)?.grade })
+}
+
+export async function saveSVRSheet() {
+  const key = openIndicator()
+  if (!key) return
+  if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
+  if (!(await grid.stands(key))) return
+  const locked = lockedRows(key)
+  /** Another device may have published a lot meanwhile. */
+  const moreLocked = async () => {
+    await lockRows(true)
+    return lockedRows(key) !== locked
+  }
+  try {
+    const saved = await day.save(key)
+    if (!saved.disputed || !(await moreLocked())) return tellSaved(saved, SVR_INDICATORS[key].label)
+    showToast('Có lô vừa được công bố với số của người khác. Số bạn nhập cho lô đó ghi ở đầu trang.', 'warning')
+  } catch (error) {
+    if (!(await moreLocked())) throw error
+    showToast(
+      'Có lô vừa được công bố nên dòng của lô đó đã khoá; số bạn nhập ghi ở đầu trang. Bấm Lưu lần nữa để lưu các lô còn lại.',
+      'warning',
+    )
+  }
+}
+
+const names = {
+  svrSheetState,
+  initSVRSheet,
+  switchSVRIndicator,
+  debouncedLoadSVR,
+  loadSVRIndicatorSheet,
+  filterSVRSheetByLot,
+  saveSVRSheet,
+  getMLResolutionForLot,
+  _invalidateSVRCache: (written: string, atOnce = false) => day.forget(written, atOnce),
+}
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
+declare module '#utils/news' {
+  interface News {
+    /** The sheets of the open day of block rubber are on the page, anew. */
+    openDay: void
+    /** Somebody has turned to the summary of that day. */
+    openSummary: void
+  }
+}

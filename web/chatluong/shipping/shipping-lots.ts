@@ -1,0 +1,108 @@
+// Lots that may be delivered: those that have passed, with what they weigh.
+import { sameFactory } from '#records/factories'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import type { LabSample, SvrSample } from '#records/laboratory-samples'
+import type { ShippingOrder } from '#records/quality-shipping'
+import { gradeOfProduct } from '#chatluong/terms/core/constants'
+import { latexLots, latexVerdict } from '#chatluong/sheets/core/latex'
+import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { reportLots } from '#chatluong/reports/report-lots'
+import { latexSamples, samples } from '#chatluong/samples/samples'
+import { testsLatex } from '#chatluong/sheets/sheets'
+import { getLatexSpecs } from '#chatluong/verdicts/standards'
+import { _getLotStatus } from '#chatluong/verdicts/verdict'
+import { collection, db } from '#utils/db'
+import { addMonths, today } from '#utils/dates'
+import { round } from '#utils/numbers'
+import { readMany } from '#utils/whole-collection'
+import { orders } from './shipping-store'
+import { resultsLoaded } from './shipping-summary'
+
+export interface ShippableLot {
+  id: string
+  name: string
+  nm: string
+  day: string
+  /** Tonnes; 0 when the factory's lot is not found. */
+  weight: number
+  /** Number of another order that has the lot already. */
+  taken?: string
+  /** Of the order that is edited, as it is stored. */
+  own?: boolean
+  /** It keeps its grade, but the statistics of its results warn. */
+  warned?: boolean
+}
+
+/** A lot waits this long at most. */
+const MONTHS = 12
+
+/** The factories' lots since a day, by grade, day and number; the factories number theirs apart. */
+async function packed(from: string) {
+  const found = new Map<string, FinishedLot[]>()
+  for (const { data } of await readMany<FinishedLot>(collection(db, FINISHED_LOTS), [['productionDate', '>=', from]])) {
+    if (data.deletedAt) continue
+    const name = `${gradeOfProduct(data.product)}|${data.productionDate}|${data.batchNM}`
+    found.set(name, [...(found.get(name) ?? []), data])
+  }
+  /** Tonnes. */
+  return ({ factory, grade, sampleDate, batchNM, materialSuffix = '', lotWeightTon }: SvrSample) => {
+    const lot = found
+      .get(`${grade}|${sampleDate}|${batchNM}`)
+      ?.find((one) => sameFactory(one.factory, factory) && (one.materialSuffix ?? '') === materialSuffix)
+    return round(Number(lot?.totalWeight ?? lot?.weightKg ?? 0) / 1000, 3) || Number(lotWeightTon) || 0
+  }
+}
+
+/** `stored`: the order that is edited. Its lots come first, however old they are. */
+export async function shippableLots(
+  { productType, grade, factory }: Pick<ShippingOrder, 'productType' | 'grade' | 'factory'>,
+  stored?: ShippingOrder,
+): Promise<ShippableLot[]> {
+  const latex = productType === 'Latex'
+  await resultsLoaded(latex)
+  const own = new Set(stored?.selectedLots)
+  const taken = new Map(
+    orders.rows
+      .filter(({ id }) => id !== stored?.id)
+      .flatMap(({ selectedLots, orderNo }) => selectedLots.map((lot) => [lot, orderNo] as const)),
+  )
+  const from = addMonths(today(), -MONTHS)
+  const dayOf = ({ sampleDate, prepDate }: LabSample) => sampleDate || prepDate || ''
+  const fits = (one: LabSample, id: string) =>
+    !one.deletedAt && one.grade === grade && (dayOf(one) >= from || own.has(id))
+  const shown = (one: Omit<SvrSample, 'type'>, id: string, weight: number): ShippableLot => ({
+    id,
+    name: latex ? id : numberOf(id),
+    nm: `${one.batchNM ?? ''}${one.materialSuffix ?? ''}`,
+    day: dayOf(one),
+    weight,
+    taken: taken.get(id),
+    own: own.has(id),
+  })
+  const found = latex ? passedLatex() : await passedRubber()
+  return found.sort(
+    (a, b) =>
+      Number(b.own) - Number(a.own) ||
+      (a.day < b.day ? 1 : a.day > b.day ? -1 : a.name.localeCompare(b.name, 'vi', { numeric: true })),
+  )
+
+  function passedLatex() {
+    const results = latexLots(testsLatex)
+    return latexSamples.flatMap((one) => {
+      const id = String(one.batchPKN ?? '')
+      const lot = fits(one, id) && results.get(id)
+      return lot && latexVerdict(lot, getLatexSpecs(grade)) === 'passed' ? [shown(one, id, 0)] : []
+    })
+  }
+  async function passedRubber() {
+    const wanted = samples.filter((one) => fits(one, lotKey(one)) && (!factory || sameFactory(one.factory, factory)))
+    const verdicts = new Map(reportLots(wanted).map((lot) => [lot.key, _getLotStatus(lot)]))
+    const passed = (one: SvrSample) => ['A', 'B'].includes(verdicts.get(lotKey(one)) ?? '')
+    const days = wanted.map(({ sampleDate = '' }) => sampleDate).sort()
+    const tonnes = await packed(days[0] ?? from)
+    return wanted.filter(passed).map((one) => ({
+      ...shown(one, lotKey(one), tonnes(one)),
+      ...(verdicts.get(lotKey(one)) === 'B' && { warned: true }),
+    }))
+  }
+}

@@ -1,0 +1,183 @@
+// A delivery instruction: customer, goods, and the lots that have passed.
+import { html, nothing } from 'lit-html'
+import { busyButton, openDialog, reasonOf } from '#components/dialog'
+
+import { redraw } from '#components/screens'
+import { stands } from '#components/stands'
+import { showToast } from '#components/toast'
+import { SHIPPING_ORDER_HELD, type ShippingOrder } from '#records/quality-shipping'
+import { namesOf } from '#chatluong/terms/core/lot-identity'
+import { factoryChoices } from '#chatluong/frame/organisation'
+import { draft, registerFields } from '#chatluong/register-frame/register-form'
+import { defaultTable, getLatexSpecs } from '#chatluong/verdicts/standards'
+import { showDay, today } from '#utils/dates'
+import { round, showNumber, sum } from '#utils/numbers'
+import { shippableLots, type ShippableLot } from './shipping-lots'
+import { orders } from './shipping-store'
+
+type Form = Omit<
+  ShippingOrder,
+  'id' | 'quantity' | 'status' | 'certNo' | 'certDate' | 'certRecipient' | 'createdAt' | 'updatedAt'
+> & { quantity: number | null }
+
+const gradesOf = (type: ShippingOrder['productType']) =>
+  Object.keys(type === 'Latex' ? getLatexSpecs() : defaultTable('TCCS112'))
+
+export function openShippingOrderModal(id?: string) {
+  const stored = orders.byId(id)
+  const row: Form = {
+    orderNo: stored?.orderNo ?? '',
+    orderDate: stored?.orderDate ?? today(),
+    customer: stored?.customer ?? '',
+    contract: stored?.contract ?? '',
+    productType: stored?.productType ?? 'SVR',
+    grade: stored?.grade ?? '',
+    factory: stored?.factory ?? '',
+    quantity: stored?.quantity || null,
+    shippingType: stored?.shippingType ?? 'withCert',
+    selectedLots: [], // ticked anew, among those that pass today
+    lotNamePallet: stored?.lotNamePallet ?? '',
+    lotNameLoose: stored?.lotNameLoose ?? '',
+    note: stored?.note ?? '',
+  }
+  row.grade ||= gradesOf(row.productType)[0] ?? ''
+  let lots: ShippableLot[] | undefined
+  const form = draft('ctgh', row, (field) => {
+    if (!['productType', 'grade', 'factory'].includes(field)) return
+    if (field === 'productType') row.grade = gradesOf(row.productType)[0] ?? ''
+    lots = undefined // they are others now
+    row.selectedLots = []
+  })
+
+  const ticked = () => (lots ?? []).filter((lot) => row.selectedLots.includes(lot.id))
+  const total = () => round(sum(ticked().map(({ weight }) => weight)), 2)
+  function tick(lot: ShippableLot, on: boolean) {
+    row.selectedLots = (lots ?? [])
+      .map((one) => one.id)
+      .filter((one) => (one === lot.id ? on : row.selectedLots.includes(one)))
+    row.lotNamePallet = namesOf(row.selectedLots)
+      .map((name) => `Lô ${name}`)
+      .join(', ')
+    if (row.productType !== 'Latex') row.quantity = total() || null
+    redraw()
+  }
+  async function loadLots() {
+    const asked = JSON.stringify([row.productType, row.grade, row.factory])
+    const found = await shippableLots(row, stored)
+    if (asked !== JSON.stringify([row.productType, row.grade, row.factory])) return // others were chosen meanwhile
+    lots = found
+    row.selectedLots = row.selectedLots.filter((id) => found.some((one) => one.id === id))
+    redraw()
+  }
+
+  const lotList = () => {
+    if (!lots) return html`<p class="text-secondary">Bấm "Tải lô đạt" để xem danh sách lô</p>`
+    if (!lots.length) return html`<p class="text-secondary">Không có lô nào đạt cho hạng này trong 12 tháng qua.</p>`
+    return html`<div class="k-scroll border rounded p-2" style="max-height:14rem">
+      <div class="row row-cols-1 row-cols-sm-2 row-cols-lg-3 g-1">
+        ${lots.map(
+          (lot) =>
+            html`<label class="col d-flex gap-2">
+              <input
+                class="form-check-input"
+                type="checkbox"
+                .checked=${row.selectedLots.includes(lot.id)}
+                @change=${({ target }: Event) => tick(lot, (target as HTMLInputElement).checked)}
+              />
+              <span
+                ><b>${lot.name}</b> ${lot.nm && `(${lot.nm})`} · ${showDay(lot.day)} ·
+                ${lot.weight ? `${showNumber(lot.weight)} tấn` : 'chưa rõ khối lượng'}
+                ${lot.warned ? html`<span class="k-st warn">Đạt, cần theo dõi (B)</span>` : nothing}
+                ${lot.own ? html`<i>· trong chỉ thị này</i>` : lot.taken ? html`<i>· đã ở CTGH ${lot.taken}</i>` : nothing}</span
+              >
+            </label>`,
+        )}
+      </div>
+    </div>`
+  }
+  const warn = (text: string, kind: 'warning' | 'error' = 'warning'): false => {
+    showToast(text, kind)
+    return false
+  }
+  openDialog({
+    id: 'shippingOrderModal',
+    size: 'xl',
+    title: stored ? 'Sửa Chỉ Thị Giao Hàng' : 'Thêm Chỉ Thị Giao Hàng',
+    body: () =>
+      html`${registerFields(form, [
+          { name: 'orderNo', label: 'Số CTGH', required: true },
+          { name: 'orderDate', label: 'Ngày', kind: 'date', required: true },
+          { name: 'customer', label: 'Khách hàng', required: true },
+          { name: 'contract', label: 'Hợp đồng' },
+          {
+            name: 'productType',
+            label: 'Sản phẩm',
+            options: [
+              { value: 'SVR', label: 'SVR' },
+              { value: 'Latex', label: 'Latex' },
+            ],
+          },
+          { name: 'grade', label: 'Hạng', options: gradesOf(row.productType) },
+          { name: 'factory', label: 'Nhà máy', options: [{ value: '', label: 'Mọi nhà máy' }, ...factoryChoices()] },
+          {
+            name: 'shippingType',
+            label: 'Chứng chỉ',
+            options: [
+              { value: 'withCert', label: 'Có CC' },
+              { value: 'noCert', label: 'Không CC' },
+            ],
+          },
+        ])}
+        <div class="k-bar align-items-center my-3">
+          <h3 class="h6 m-0">Lô hàng <span class="text-danger">*</span></h3>
+          ${busyButton('Tải lô đạt', loadLots, { look: 'btn btn-outline-primary', busy: 'Đang tải…' })}
+          ${lots ? html`<span>${row.selectedLots.length} lô đã chọn · ${showNumber(total())} tấn</span>` : nothing}
+        </div>
+        ${lotList()}
+        <div class="mt-3">
+          ${registerFields(form, [
+            { name: 'quantity', label: 'Số lượng', kind: 'number', unit: 'tấn' },
+            { name: 'lotNamePallet', label: 'Tên lô hàng pallet' },
+            { name: 'lotNameLoose', label: 'Tên lô hàng rời' },
+            { name: 'note', label: 'Ghi chú', width: 'full' },
+          ])}
+        </div>`,
+    save: {
+      label: '💾 Lưu',
+      async run(dialog) {
+        if (!row.orderNo.trim()) return warn('Vui lòng nhập số CTGH')
+        if (!row.orderDate) return warn('Vui lòng chọn ngày')
+        if (!row.customer.trim()) return warn('Vui lòng nhập khách hàng')
+        if (!row.selectedLots.length) return warn('Vui lòng chọn ít nhất 1 lô')
+        const weight = total()
+        const quantity = row.quantity || 0
+        if (
+          row.shippingType === 'withCert' &&
+          row.productType !== 'Latex' &&
+          ticked().every((lot) => lot.weight) && // else the sum is not that of the delivery
+          Math.abs(weight - quantity) > 0.01 + 1e-9
+        )
+          return warn(
+            `Số lượng không khớp! Đã nhập: ${showNumber(quantity)} tấn, tổng KL lô chọn: ${showNumber(weight)} tấn`,
+            'error',
+          )
+        const texts = ['orderNo', 'customer', 'contract', 'lotNamePallet', 'lotNameLoose', 'note'] as const
+        const record = { ...row, quantity, ...Object.fromEntries(texts.map((key) => [key, row[key].trim()])) }
+        const first = { status: 'pending', certNo: '', certDate: '', certRecipient: '' }
+        const changed = Object.entries(record).filter(
+          ([field, value]) => JSON.stringify(value) !== JSON.stringify(stored?.[field as keyof ShippingOrder]),
+        )
+        if (!(await stands(dialog, SHIPPING_ORDER_HELD, Object.fromEntries(changed)))) return false
+        await orders
+          .save(
+            stored ? Object.fromEntries(changed) : { ...record, ...first },
+            stored?.id,
+            stored ? 'Đã cập nhật chỉ thị giao hàng' : 'Đã thêm chỉ thị giao hàng',
+          )
+          .catch((error: unknown) => {
+            throw new Error(`Lỗi lưu dữ liệu: ${reasonOf(error)}`)
+          })
+      },
+    },
+  })
+}

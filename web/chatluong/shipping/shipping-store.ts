@@ -1,0 +1,87 @@
+// The delivery instructions, and what moves them on. An order and its certificate are written together.
+import { redraw } from '#components/screens'
+import {
+  CERTIFICATES_LATEX,
+  CERTIFICATES_SVR,
+  SHIPPING_ORDERS,
+  type ShippingOrder,
+  type ShippingStatus,
+} from '#records/quality-shipping'
+import { _isAdminUser } from '#chatluong/frame/rights'
+import { bookLine, type Issue } from '#chatluong/shipping/core/certificate-book'
+import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
+import { labList } from '#chatluong/frame/lists'
+import { softDelete, softDeleteBatch } from '#chatluong/trash/trash'
+import {
+  collection,
+  db,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  serverTimestamp,
+  where,
+} from '#utils/db'
+
+export const orders = labList<ShippingOrder>(SHIPPING_ORDERS, { order: 'orderDate' })
+
+export const statuses: Record<ShippingStatus, { label: string; done: string; look: string }> = {
+  pending: { label: 'Chờ cấp', done: '', look: 'k-st warn' },
+  certified: { label: 'Đã cấp CC', done: 'Đã cấp CC', look: 'k-st info' },
+  signed: { label: 'Đã ký', done: 'Đã ký duyệt', look: 'k-st info' },
+  delivered: { label: 'Đã giao', done: 'Đã giao hàng', look: 'k-st ok' },
+}
+/** Changes an order by what is stored at that moment. */
+async function change(id: string, decide: (stored: ShippingOrder) => Partial<ShippingOrder>) {
+  const place = doc(db, SHIPPING_ORDERS, id)
+  const fields = await runTransaction(db, async (transaction) => {
+    const stored = (await transaction.get(place)).data() as ShippingOrder | undefined
+    if (!stored) throw new Error('Chỉ thị này đã bị xóa trên máy khác.')
+    const next = decide(stored)
+    transaction.update(place, { ...next, updatedAt: serverTimestamp() })
+    return next
+  })
+  orders.put(id, fields)
+  redraw()
+}
+
+const moved = () => new Error('Chỉ thị này đã đổi trạng thái trên máy khác. Tải lại rồi xem.')
+
+export const moveOn = (id: string, to: ShippingStatus) =>
+  change(id, (stored) => {
+    if (nextStatus(stored) !== to) throw moved()
+    return { status: to }
+  })
+
+/** The certificate with its line in the book; an order gets one, whoever else presses the button. */
+export async function issue(id: string, typed: Issue) {
+  const place = doc(db, SHIPPING_ORDERS, id)
+  const { certNo, certDate, certRecipient } = typed
+  const fields = { status: 'certified', certNo, certDate, certRecipient } as const
+  await runTransaction(db, async (transaction) => {
+    const order = (await transaction.get(place)).data() as ShippingOrder | undefined
+    if (!order) throw new Error('Không tìm thấy chỉ thị')
+    if (statusOf(order) !== 'pending' || order.shippingType === 'noCert') throw moved()
+    const [book, line] = bookLine(order, id, typed)
+    transaction.update(place, { ...fields, updatedAt: serverTimestamp() })
+    transaction.set(doc(collection(db, book)), { ...line, createdAt: serverTimestamp() })
+  })
+  orders.put(id, fields)
+  redraw()
+}
+
+/** Into the trash, with the certificates; answers how many. The administrators' right once one is issued. */
+export async function removeOrder({ id, orderNo }: ShippingOrder) {
+  const stored = (await getDocFromServer(doc(db, SHIPPING_ORDERS, id))).data() as ShippingOrder | undefined
+  if (stored && statusOf(stored) !== 'pending' && !_isAdminUser()) throw moved()
+  let count = 0
+  for (const name of [CERTIFICATES_SVR, CERTIFICATES_LATEX]) {
+    const found = await getDocsFromServer(query(collection(db, name), where('shippingOrderId', '==', id)))
+    const ids = found.docs.map((one) => one.id)
+    if (ids.length) count += (await softDeleteBatch(name, ids, { label: `Chứng chỉ của ${orderNo}` })).count
+  }
+  await softDelete(SHIPPING_ORDERS, id, { label: `CTGH ${orderNo}` })
+  await orders.load()
+  return count
+}

@@ -1,0 +1,142 @@
+import { afterAll, expect, test } from 'vitest'
+import { laboratoryOf } from '#backend/seed/wet-lab'
+import { withBackend } from '#backend/testing'
+import { LAB_ASSIGNMENTS } from '#records/laboratory'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { CERTIFICATES_SVR, SHIPPING_ORDERS, type ShippingOrder, type SvrCertificate } from '#records/quality-shipping'
+import '#chatluong/frame/rights'
+import { loadSamples } from '#chatluong/samples/samples'
+import { loadSampleQtyRules } from '#chatluong/sampling/sampling-quantities'
+import { restoreFromTrash } from '#chatluong/trash/trash'
+import { TRASH_COLLECTION } from '#records/lab-trash'
+import { APPROVAL_SETTINGS } from '#records/quality-reports'
+import { addDays, today } from '#utils/dates'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { modules } from '#utils/modules'
+import { shippableLots } from './shipping-lots'
+import { issue, orders, removeOrder } from './shipping-store'
+
+const before = modules.currentUser
+afterAll(() => void (modules.currentUser = before))
+const actAs = (role: string) => void (modules.currentUser = { id: 'tester', role } as typeof modules.currentUser)
+
+const order = (orderNo: string, more: Partial<ShippingOrder> = {}) => ({
+  orderNo,
+  orderDate: '2026-11-02',
+  customer: 'Lốp Bình Tân',
+  productType: 'SVR',
+  grade: 'SVR 3L',
+  quantity: 4.8,
+  shippingType: 'withCert',
+  selectedLots: ['2026/1'],
+  status: 'pending',
+  ...more,
+})
+const typed = { certNo: '7', certDate: '2026-11-05', certRecipient: 'Hòa', contractRef: '', lotNM: '' }
+
+test('an order gets one certificate, whoever else issues it; both go into the trash together', async () => {
+  const { documents } = await withBackend({ [`${SHIPPING_ORDERS}/a`]: order('CT-1') })
+  await orders.load()
+  await issue('a', typed)
+  await expect(issue('a', { ...typed, certNo: '8' })).rejects.toThrow('đã đổi trạng thái')
+  expect(documents.get(`${SHIPPING_ORDERS}/a`)).toMatchObject({ status: 'certified', certNo: '7' })
+  expect(documents.list(CERTIFICATES_SVR).map(({ data }) => data)).toMatchObject([
+    { soTT: 'CT-1', svrType: 'SVR 3L', quantity: 4.8, shippingOrderId: 'a', lotNamePallet: '' },
+  ])
+  // The certificate came after this page had read the order.
+  const asRead = { ...orders.byId('a')!, status: 'pending' as const }
+  actAs('user')
+  await expect(removeOrder(asRead)).rejects.toThrow('đã đổi trạng thái')
+  expect(documents.list(CERTIFICATES_SVR)).toHaveLength(1)
+  actAs('admin')
+  expect(await removeOrder(asRead)).toBe(1)
+  expect([documents.list(CERTIFICATES_SVR), documents.list(SHIPPING_ORDERS)]).toEqual([[], []])
+})
+
+test('past the page an order goes its way step by step, and a line of the book comes back from the trash alone', async () => {
+  const lab = {
+    'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+    [APPROVAL_SETTINGS]: { tkklUids: ['lan'] },
+  }
+  const issued = { status: 'certified', certNo: '7', certDate: '2026-11-05', certRecipient: 'Hòa' }
+  const line = { shippingOrderId: 'done', certDate: issued.certDate, customer: 'Lốp Bình Tân', quantity: 4.8 }
+  const { documents } = await withBackend(
+    {
+      ...lab,
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan' },
+      [`${SHIPPING_ORDERS}/new`]: order('CT-1'),
+      [`${SHIPPING_ORDERS}/done`]: order('CT-2', issued as Partial<ShippingOrder>),
+      [`${TRASH_COLLECTION}/t`]: { originalCollection: CERTIFICATES_SVR, originalId: 'line', originalData: line },
+    },
+    { as: { uid: 'lan', role: 'user', department: 'lab' } },
+  )
+  const refused = expect.objectContaining({ code: 'permission-denied' })
+  const at = (id: string) => doc(db, SHIPPING_ORDERS, id)
+  await expect(updateDoc(at('new'), { status: 'delivered' })).rejects.toEqual(refused)
+  await expect(updateDoc(at('done'), { certNo: '8' })).rejects.toEqual(refused)
+  await expect(updateDoc(at('done'), { status: 'pending' })).rejects.toEqual(refused)
+  await expect(setDoc(at('made-up'), order('CT-3', issued as Partial<ShippingOrder>))).rejects.toEqual(refused)
+  await expect(setDoc(doc(db, CERTIFICATES_SVR, 'line'), { ...line, quantity: 48 })).rejects.toEqual(refused)
+  await updateDoc(at('done'), { note: 'giao sớm', status: 'signed' })
+  await restoreFromTrash('t')
+  expect(documents.get(`${CERTIFICATES_SVR}/line`)).toMatchObject(line)
+})
+
+test('lots are offered with the weight of their own factory, and say which order has them', async () => {
+  const day = addDays(today(), -9)
+  const lot = (factory: string, totalWeight: number) => ({
+    factory,
+    product: 'SVR3L',
+    batchNM: '12',
+    productionDate: day,
+    totalWeight,
+  })
+  const made = [lot('A3', 3333), lot('A1', 4799.52)]
+  const key = (number: number) => `${day.slice(0, 4)}/${number}`
+  await withBackend({
+    ...laboratoryOf(made, today()),
+    ...Object.fromEntries(made.map((one) => [`${FINISHED_LOTS}/${one.factory}`, one])),
+    [`${SHIPPING_ORDERS}/a`]: order('CT-1', { selectedLots: [key(1)] }),
+    [`${SHIPPING_ORDERS}/b`]: order('CT-2', { selectedLots: [key(2)] }),
+  })
+  await Promise.all([orders.load(), loadSamples(), loadSampleQtyRules()])
+  const goods = { productType: 'SVR', grade: 'SVR 3L', factory: '' } as const
+  const found = await shippableLots(goods, orders.byId('b'))
+  expect(found.map(({ id, weight, own, taken }) => [id, weight, own, taken])).toEqual([
+    [key(2), 4.8, true, undefined],
+    [key(1), 3.333, false, 'CT-1'],
+  ])
+  expect((await shippableLots({ ...goods, factory: 'NMVALT' })).map(({ id }) => id)).toEqual([key(2)])
+})
+
+test('a certificate keeps what it was issued with; a lot that has failed since the order gets none', async () => {
+  const sample = { batchNM: '12', factory: 'A1', grade: 'SVR 3L', sampleDate: '2026-10-02', prepDate: '2026-10-03' }
+  const sheet = (...results: number[]) => ({
+    indicator: 'CB',
+    testDate: '2026-10-03',
+    rows: results.map((result, at) => ({ lot: String(at + 1), sampleNo: 1, grade: 'SVR 3L', result })),
+  })
+  const { documents } = await withBackend({
+    [`${SAMPLES}/a`]: { ...sample, batchPKN: '1', chkCB: true, qtyCB: 1 },
+    [`${SAMPLES}/b`]: { ...sample, batchPKN: '2', chkCB: true, qtyCB: 1 },
+    [`${TESTS_SVR}/s`]: sheet(0.01, 0.5),
+    [`${SHIPPING_ORDERS}/good`]: order('CT-1'),
+    [`${SHIPPING_ORDERS}/bad`]: order('CT-2', { selectedLots: ['2026/1', '2026/2'] }),
+    [`${SHIPPING_ORDERS}/other`]: order('CT-3', { grade: 'SVR 10' }),
+  })
+  await orders.load()
+  await expect(issue('bad', typed)).rejects.toThrow('lô 2 rớt hạng SVR 3L')
+  await expect(issue('other', typed)).rejects.toThrow('1 nay là SVR 3L')
+  await expect(issue('good', { ...typed, certDate: '2016-11-05' })).rejects.toThrow('trước ngày sản xuất')
+  await issue('good', typed)
+  const printed = () => documents.list<SvrCertificate>(CERTIFICATES_SVR)[0]!.data.printed!
+  expect(printed()).toMatchObject({ orderNo: 'CT-1', certNo: '7', names: '1', columns: ['1\n12'] })
+  expect(printed().rows[0]!.values).toEqual(['0.010'])
+  documents.set(`${TESTS_SVR}/s`, sheet(0.02))
+  documents.update(`${SHIPPING_ORDERS}/good`, { orderNo: 'CT-9' })
+  expect([printed().orderNo, printed().rows[0]!.values]).toEqual(['CT-1', ['0.010']])
+  const [line] = documents.list(CERTIFICATES_SVR)
+  const refused = expect.objectContaining({ code: 'permission-denied' })
+  await expect(updateDoc(doc(db, line!.path), { 'printed.certNo': '8' })).rejects.toEqual(refused)
+})

@@ -1,0 +1,304 @@
+// The lots of one factory and month with their figures and verdicts, for whoever puts a shipment together.
+import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
+import { dateField } from '#components/date-field'
+import { busyButton, reasonOf } from '#components/dialog'
+import { empty, failure, redraw, skeleton } from '#components/screens'
+import { selectField } from '#components/select-field'
+import { showToast } from '#components/toast'
+import { capped } from '#components/unroll'
+import { sameFactory } from '#records/factories'
+import { SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
+import { emptyLot, resultsOf, type SvrLot } from '#chatluong/verdicts/core/evaluate'
+import { svrIndicators } from '#chatluong/terms/core/indicators'
+import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
+import {
+  asSpreadsheet,
+  blocks,
+  figuresIn,
+  type RankedLot,
+  rankingColumns,
+  rankingFigures,
+  showFigure,
+} from '#chatluong/statistics/core/ranking'
+import { judgedLabels } from '#chatluong/verdicts/core/standards-rules'
+import { figureTitles } from '#chatluong/reports/core/summary-report'
+import { _capTv } from '#chatluong/frame/libraries'
+import { _getFactoryFullName, factoryChoices } from '#chatluong/frame/organisation'
+import { judgeLot, reportLots } from '#chatluong/reports/report-lots'
+import { samples } from '#chatluong/samples/samples'
+import { planLoaded } from '#chatluong/sampling/sampling-loaded'
+import { statusOf } from '#chatluong/shipping/core/order-status'
+import { orders, statuses } from '#chatluong/shipping/shipping-store'
+import { testedLots } from '#chatluong/verdicts/tested-lots'
+import { monthRange, showDay, thisMonth } from '#utils/dates'
+import { BaoCaoExcel } from '#utils/excel-report'
+import { publish } from '#utils/modules'
+
+const TITLE = 'CHẤT LƯỢNG LÔ ĐỂ XUẤT HÀNG'
+
+const _xhState = {
+  rows: [] as RankedLot[],
+  /** Ticked lots by their number. */
+  sel: {} as Record<string, boolean>,
+  month: '',
+  factory: '',
+  grade: '',
+}
+let state: 'new' | 'loading' | 'shown' = 'new'
+let problem = ''
+
+const _xhFiltered = () => _xhState.rows.filter(({ grade }) => !_xhState.grade || grade === _xhState.grade)
+
+/** With which instruction each lot left, or is going to leave. */
+function shipments() {
+  const found = new Map<LotKey, string>()
+  for (const order of orders.rows) {
+    const status = statusOf(order)
+    const waits = status !== 'delivered' && `${statuses[status].label}, chưa giao`
+    const text = [order.orderNo, showDay(order.orderDate), order.customer, waits].filter(Boolean).join(' · ')
+    for (const key of order.selectedLots ?? []) found.set(key, [found.get(key), text].filter(Boolean).join('; '))
+  }
+  return found
+}
+
+/** Indicators with more results than the lot needs. */
+const testedAgain = (all: SvrLot, judged: SvrLot) =>
+  svrIndicators
+    .map((key) => ({ key, more: resultsOf(all, key).length - resultsOf(judged, key).length }))
+    .filter(({ more }) => more > 0)
+    .map(({ key, more }) => `${judgedLabels[key]} +${more} mẫu`)
+    .join(', ')
+
+function rank(): RankedLot[] {
+  const { from, to } = monthRange(_xhState.month)
+  const chosen = samples.filter(
+    ({ deletedAt, sampleDate = '', factory }) =>
+      !deletedAt && sampleDate >= from && sampleDate <= to && sameFactory(factory, _xhState.factory),
+  )
+  const every = testedLots(new Set(chosen.map(lotKey)), { every: true })
+  const shipped = shipments()
+  return reportLots(chosen).map((lot) => {
+    const key = lot.key!
+    const all = every.get(key) ?? emptyLot(lot.lot)
+    return {
+      lot: lot.lot,
+      nm: lot.nm,
+      grade: lot.grade,
+      ...rankingFigures(all),
+      xepLoai: judgeLot(lot).verdict,
+      xuat: shipped.get(key) ?? '',
+      kiem: testedAgain(all, lot),
+    }
+  })
+}
+
+/** The rows as the server has them now. False when somebody chose another month meanwhile: its own press asks for it. */
+async function readRows() {
+  const { month, factory } = _xhState
+  const read = await Promise.all([planLoaded({ again: true }), orders.load()])
+  if (month !== _xhState.month || factory !== _xhState.factory) return false
+  if (read.includes(false)) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
+  _xhState.rows = rank()
+  return true
+}
+
+async function preview() {
+  state = 'loading'
+  problem = ''
+  redraw()
+  try {
+    if (!(await readRows())) return
+    _xhState.sel = {}
+    state = 'shown'
+  } catch (error) {
+    problem = reasonOf(error)
+    state = 'new'
+  }
+  redraw()
+}
+
+// ---- out of the page
+
+async function _xhCopySelected() {
+  const ticked = _xhFiltered().filter(({ lot }) => _xhState.sel[lot])
+  if (!ticked.length) return showToast('Tick chọn ít nhất 1 lô trước khi Copy', 'warning')
+  const { html: table, text } = asSpreadsheet(ticked)
+  try {
+    if (typeof ClipboardItem === 'undefined') await navigator.clipboard.writeText(text)
+    else {
+      const forms = { 'text/html': table, 'text/plain': text }
+      const blobs = Object.entries(forms).map(([type, content]) => [type, new Blob([content], { type })])
+      await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs) as Record<string, Blob>)])
+    }
+    showToast(`Đã copy ${ticked.length} lô — sang Excel bấm Ctrl+V`)
+  } catch (error) {
+    console.error(error)
+    showToast(`Không copy được: ${(error as Error).message}`, 'error')
+  }
+}
+
+async function _xhExportExcel() {
+  if (!_xhFiltered().length) return showToast('Bấm Xem trước, hoặc kỳ này không có lô', 'warning')
+  if (!(await readRows())) return // the preview may be the morning's
+  redraw()
+  const rows = _xhFiltered()
+  await _capTv('excel')
+  const { factory, month, grade } = _xhState
+  const [year, number] = month.split('-')
+  const code = { kieu: 'ma' } as const
+  await BaoCaoExcel.xuat({
+    tenTep: `ChatLuongLoXuatHang_${factory}_${month}.xlsx`,
+    sheet: 'Lo xuat hang',
+    huong: 'ngang',
+    tieuDe: TITLE,
+    phuDe: `Nhà máy ${_getFactoryFullName(factory).replace(/^Nhà máy /, '')} · Tháng ${number}/${year}${grade && ` · Hạng ${grade}`} (theo ngày sản xuất)`,
+    cot: [
+      { ten: 'STT', rong: 5, kieu: 'stt' },
+      { ten: 'Lô P.KN', rong: 9, ...code },
+      { ten: 'Lô NM', rong: 9, ...code },
+      { ten: 'Hạng dự kiến', rong: 10, ...code },
+      ...rankingColumns.map((column) => ({ ...column, rong: 7, ...code })),
+      { ten: 'Xếp loại', rong: 12, ...code },
+      { ten: 'Đã xuất (CTGH)', rong: 26, kieu: 'chu', xuong: true },
+      { ten: 'Kiểm lại', rong: 22, kieu: 'chu', xuong: true },
+    ],
+    dong: rows.map((row, at) => [
+      at + 1,
+      row.lot,
+      row.nm,
+      row.grade,
+      ...figuresIn(row).map(showFigure),
+      row.xepLoai,
+      row.xuat || 'Chưa xuất',
+      row.kiem,
+    ]),
+    ky: ['NGƯỜI DUYỆT', 'NGƯỜI LẬP BIỂU'],
+  })
+}
+
+// ---- the screen
+
+/** Another month or factory: the rows are not theirs. */
+function ask(change: Partial<typeof _xhState>) {
+  Object.assign(_xhState, change, { rows: [], sel: {} })
+  state = 'new'
+  problem = ''
+  redraw()
+}
+
+function tickAll({ target }: Event) {
+  for (const { lot } of _xhFiltered()) _xhState.sel[lot] = (target as HTMLInputElement).checked
+  redraw()
+}
+
+const line = (row: RankedLot) =>
+  html`<tr class=${_xhState.sel[row.lot] ? 'table-active' : ''}>
+    <td>
+      <input
+        type="checkbox"
+        class="form-check-input"
+        aria-label="Chọn lô ${row.lot}"
+        .checked=${!!_xhState.sel[row.lot]}
+        @change=${() => {
+          _xhState.sel[row.lot] = !_xhState.sel[row.lot]
+          redraw()
+        }}
+      />
+    </td>
+    <td class="k-name"><b>${row.lot}</b></td>
+    <td>${row.nm}</td>
+    <td class="text-nowrap">${row.grade}</td>
+    ${figuresIn(row).map((figure) => html`<td class="k-num">${showFigure(figure)}</td>`)}
+    <td class=${row.xepLoai === 'Rớt hạng' ? 'text-danger fw-bold k-end' : 'fw-bold k-end'}>${row.xepLoai}</td>
+    <td class="k-wrap">${row.xuat || html`<span class="text-secondary">Chưa xuất</span>`}</td>
+    <td class="k-wrap">${row.kiem}</td>
+  </tr>`
+
+const table = (rows: readonly RankedLot[]) =>
+  html`<div class="card k-scroll" style="max-height:75vh">
+    <table class="table table-hover k-table" id="xhTable">
+      <thead class="k-heads text-center">
+        <tr>
+          <th rowspan="2">
+            <input
+              type="checkbox"
+              class="form-check-input"
+              aria-label="Chọn tất cả"
+              .checked=${rows.every(({ lot }) => _xhState.sel[lot])}
+              @change=${tickAll}
+            />
+          </th>
+          <th rowspan="2" class="k-name">Lô P.KN</th>
+          <th rowspan="2">Lô NM</th>
+          <th rowspan="2">Hạng<br />dự kiến</th>
+          ${blocks.map(({ title, figures }) => html`<th colspan=${figures.length}>${title}</th>`)}
+          <th rowspan="2" class="k-end">Xếp loại</th>
+          <th rowspan="2">Đã xuất (CTGH)</th>
+          <th rowspan="2">Kiểm lại</th>
+        </tr>
+        <tr>
+          ${blocks.flatMap(({ figures }) => figures.map((figure) => html`<th>${figureTitles[figure]}</th>`))}
+        </tr>
+      </thead>
+      <tbody>
+        ${capped(rows, 600, 29, line, 'lô')}
+      </tbody>
+    </table>
+  </div>`
+
+export function rankingView() {
+  const rows = _xhFiltered()
+  const ticked = rows.filter(({ lot }) => _xhState.sel[lot]).length
+  const { month, factory, grade } = _xhState
+  return html`<section class="card card-body">
+      <h2 class="h6">${TITLE}</h2>
+      <div class="k-bar">
+        ${selectField('xhFactory', 'Nhà máy', choices(factoryChoices(), factory), (value) => ask({ factory: value }))}
+        <div>
+          <label class="form-label" for="xhMonth">Tháng sản xuất</label>
+          ${dateField({ id: 'xhMonth', month: true, value: month, change: (value) => value && ask({ month: value }) })}
+        </div>
+        ${selectField(
+          'xhGrade',
+          'Hạng',
+          choices(SAMPLE_GRADE_OPTIONS, grade, 'Tất cả hạng'),
+          (value) => (_xhState.grade = value),
+        )}
+        ${busyButton('👁 Xem trước', preview, { id: 'xhPreview', busy: 'Đang tính…' })}
+        <span class="k-push d-flex gap-2">
+          <button type="button" class="btn btn-outline-secondary" id="xhCopy" @click=${_xhCopySelected}>
+            📋 Copy${ticked ? ` ${ticked} lô` : nothing}
+          </button>
+          ${busyButton('📥 Xuất Excel', _xhExportExcel, { look: 'btn btn-outline-secondary', busy: 'Đang lập…' })}
+        </span>
+      </div>
+    </section>
+    ${problem ? failure('Không lập được bảng.', problem, () => void preview()) : nothing}
+    ${
+      state === 'loading'
+        ? html`<div class="card">${skeleton('Đang tải dữ liệu...')}</div>`
+        : rows.length
+          ? table(rows)
+          : html`<div class="card">
+              ${
+                state === 'shown'
+                  ? empty('Không có lô nào của nhà máy trong tháng này', 'Chọn tháng, nhà máy hoặc hạng khác.')
+                  : empty('Chưa có bảng', 'Chọn nhà máy và tháng, rồi bấm Xem trước.', '🚚')
+              }
+            </div>`
+    }`
+}
+
+export function openRanking() {
+  _xhState.month ||= thisMonth()
+  _xhState.factory ||= factoryChoices().find(({ value }) => value !== 'A2')?.value ?? ''
+  redraw()
+}
+
+const names = { _xhState, _xhFiltered, _xhCopySelected, _xhExportExcel }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

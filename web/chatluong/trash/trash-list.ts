@@ -1,0 +1,205 @@
+// What lies in the trash: the newest 200 records, of all kinds or of one. They are put back or ended one by one, several
+// at a time, or all whose time is over.
+import { ask, reasonOf } from '#components/dialog'
+import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
+import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
+import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
+import { inBatches } from '#utils/batches'
+import { instantOf } from '#utils/dates'
+import {
+  collection,
+  db,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  limit,
+  orderBy,
+  query,
+  Timestamp,
+  where,
+} from '#utils/db'
+import { compareText } from '#utils/text'
+import { reloadList } from '#chatluong/frame/lists'
+import { permanentDeleteFromTrash, Replaces, restoreFromTrash } from './trash'
+import { updateTrashBadge } from './trash-badge'
+import { trashLabel } from './trash-labels'
+import { _showAuditReasonModal, byCell } from './trash-reasons'
+
+export const MOST = 200
+
+export const trash = {
+  items: [] as TrashEntry[],
+  /** Collection that is shown; '' for all. */
+  kind: '',
+  words: '',
+  chosen: new Set<string>(),
+  loading: false,
+  problem: '',
+}
+
+export const isExpired = ({ expiresAt }: TrashEntry, now = Date.now()) =>
+  (instantOf(expiresAt)?.getTime() ?? Infinity) < now
+
+let reading = 0
+export async function loadTrash() {
+  const mine = ++reading
+  Object.assign(trash, { loading: true, problem: '' })
+  redraw()
+  const all = collection(db, TRASH_COLLECTION)
+  const kind = trash.kind ? [where('originalCollection', '==', trash.kind)] : []
+  try {
+    const { docs } = await getDocsFromServer(query(all, ...kind, orderBy('deletedAt', 'desc'), limit(MOST)))
+    if (mine !== reading) return // another kind was chosen meanwhile
+    trash.items = docs.map((one) => ({ ...(one.data() as TrashEntry), id: one.id }))
+    trash.chosen.clear()
+  } catch (error) {
+    if (mine !== reading) return
+    trash.problem = reasonOf(error)
+  }
+  trash.loading = false
+  redraw()
+  void updateTrashBadge()
+}
+
+export const kinds = () =>
+  [...new Set([...trash.items.map((one) => one.originalCollection), ...(trash.kind ? [trash.kind] : [])])]
+    .sort(compareText)
+    .map((value) => ({ value, label: trashLabel(value) }))
+
+/** Records that went together have one label: the numbers of the lot tell them apart. */
+export function nameInTrash({ label, originalId, originalData }: TrashEntry): string {
+  const { batchPKN, batchNM, grade } = originalData as Record<string, unknown>
+  const marks = [batchPKN && `P.KN ${batchPKN}`, batchNM && `lô ${batchNM}`, grade].filter(
+    (mark) => mark && !label.includes(String(mark)),
+  )
+  return [label || originalId, ...marks].join(' · ')
+}
+
+export function shownTrash() {
+  const words = trash.words.toLowerCase()
+  return trash.items.filter((entry) =>
+    [nameInTrash(entry), entry.originalCollection, trashLabel(entry.originalCollection), entry.deletedByName].some(
+      (text) => (text ?? '').toLowerCase().includes(words),
+    ),
+  )
+}
+
+/** The lists that the page shows get their records back, too. */
+async function restored(collections: Iterable<string>) {
+  for (const name of new Set(collections)) void reloadList(name)
+  await loadTrash()
+}
+
+/** How many of these records have a newer one in their place; it goes into the trash in its turn. */
+async function replaced(ids: readonly string[]) {
+  const entries = trash.items.filter(({ id }) => ids.includes(id))
+  const there = await Promise.all(
+    entries.map(({ originalCollection, originalId }) =>
+      getDocFromServer(doc(db, originalCollection, originalId)).then((record) => record.exists()),
+    ),
+  )
+  return there.filter(Boolean).length
+}
+
+/** Certificates tell when their device is due: it is reckoned again with the one that is back. */
+async function putBack(id: string) {
+  const done = await restoreFromTrash(id)
+  if (done.collection === EQUIPMENT_RECORDS)
+    await (await import('#chatluong/equipment/equipment-records')).changeRecord({ id: done.id, fields: {} })
+  return done
+}
+
+/** Values of a test sheet that would change are shown one by one, and need their reasons. */
+async function restore(id: string) {
+  try {
+    return await putBack(id)
+  } catch (error) {
+    if (!(error instanceof Replaces)) throw error
+    const answer = await _showAuditReasonModal(error.edits, error.indicator)
+    return answer && restoreFromTrash(id, byCell(error.edits, answer.reasons))
+  }
+}
+
+export async function restoreOne(id: string) {
+  try {
+    const text = (await replaced([id])) ? 'Ở đó đang có một bản mới hơn. Bản đó sẽ vào thùng rác.' : undefined
+    if (!(await ask({ title: 'Khôi phục dữ liệu này về vị trí ban đầu?', text, yes: 'Khôi phục' }))) return
+    const done = await restore(id)
+    if (!done) return
+    const { collection: name } = done
+    showToast(`Khôi phục thành công! (${trashLabel(name)})`)
+    await restored([name])
+  } catch (error) {
+    showToast(`Lỗi khôi phục: ${reasonOf(error)}`, 'error')
+  }
+}
+
+const forGood = { text: 'Không thể hoàn tác!', yes: 'Xóa vĩnh viễn', no: 'Giữ lại', danger: true }
+
+export async function endOne(id: string) {
+  if (!(await ask({ title: 'Xóa VĨNH VIỄN dữ liệu này?', ...forGood }))) return
+  try {
+    await permanentDeleteFromTrash(id)
+    showToast('Đã xóa vĩnh viễn!')
+    await loadTrash()
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+}
+
+/** One after the other; a failure does not stop the rest. */
+async function each<Result>(ids: readonly string[], work: (id: string) => Promise<Result>) {
+  const done: Result[] = []
+  for (const id of ids)
+    await work(id).then(
+      (result) => done.push(result),
+      (error: unknown) => {
+        console.error(`[thùng rác] ${id}:`, error)
+        if (error instanceof Replaces) showToast(error.message, 'warning')
+      },
+    )
+  return { done, failed: ids.length - done.length }
+}
+
+const chosenIds = () => {
+  const ids = shownTrash().flatMap(({ id }) => (trash.chosen.has(id) ? id : []))
+  if (!ids.length) showToast('Chưa chọn mục nào', 'warning')
+  return ids
+}
+const told = (what: string, count: number, failed: number) =>
+  showToast(`${what} ${count} mục${failed ? `, ${failed} lỗi` : ''}`, failed ? 'warning' : 'success')
+
+export async function restoreChosen() {
+  const ids = chosenIds()
+  if (!ids.length) return
+  const newer = await replaced(ids)
+  const text = newer ? `${newer} mục đang có bản mới hơn ở vị trí cũ. Các bản đó sẽ vào thùng rác.` : undefined
+  if (!(await ask({ title: `Khôi phục ${ids.length} mục đã chọn?`, text, yes: 'Khôi phục' }))) return
+  const { done, failed } = await each(ids, putBack)
+  told('Khôi phục', done.length, failed)
+  await restored(done.map((one) => one.collection))
+}
+
+export async function endChosen() {
+  const ids = chosenIds()
+  if (!ids.length || !(await ask({ title: `Xóa VĨNH VIỄN ${ids.length} mục?`, ...forGood }))) return
+  const { done, failed } = await each(ids, permanentDeleteFromTrash)
+  told('Đã xóa vĩnh viễn', done.length, failed)
+  await loadTrash()
+}
+
+/** All kinds, also beyond those that are listed. */
+export async function purgeExpiredTrash() {
+  if (!(await ask({ title: 'Xóa vĩnh viễn tất cả mục đã hết hạn 30 ngày?', ...forGood }))) return
+  try {
+    const over = where('expiresAt', '<', Timestamp.now())
+    const { docs } = await getDocsFromServer(query(collection(db, TRASH_COLLECTION), over))
+    if (!docs.length) return showToast('Không có mục hết hạn', 'info')
+    await inBatches(db, docs, (batch, one) => batch.delete(one.ref), 500)
+    showToast(`Đã xóa vĩnh viễn ${docs.length} mục hết hạn`)
+  } catch (error) {
+    showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+  }
+  await loadTrash()
+}

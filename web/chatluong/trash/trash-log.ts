@@ -1,0 +1,75 @@
+// The log of changed test values, as the page has read it.
+import { showToast } from '#components/toast'
+import { redraw } from '#components/screens'
+import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
+import { dayOfEntry, logCsv, passesLog } from '#chatluong/sheets/core/edits'
+import { addDays, following, today } from '#utils/dates'
+import { collection, db, getDocs, limit, orderBy, query } from '#utils/db'
+import { publish } from '#utils/modules'
+import { saveFile } from '#utils/save-file'
+import { reasonOf } from '#utils/reason'
+
+export const NEWEST = 2000
+
+export const log = {
+  /** Days of the sheets, both included. */
+  from: '',
+  to: '',
+  collection: '',
+  indicator: '',
+  search: '',
+  /** Undefined until the first reading. */
+  entries: undefined as TestChange[] | undefined,
+  loading: false,
+  problem: '',
+}
+
+let latest = 0
+export async function loadAuditLog() {
+  const turn = ++latest
+  log.loading = true
+  log.problem = ''
+  redraw()
+  try {
+    const newest = query(collection(db, TEST_CHANGES), orderBy('timestamp', 'desc'), limit(NEWEST))
+    const { docs } = await getDocs(newest)
+    if (turn !== latest) return
+    const { from, to } = log
+    log.entries = docs
+      .map((one) => ({ ...one.data(), id: one.id }) as TestChange)
+      .filter((entry) => (!from || dayOfEntry(entry) >= from) && (!to || dayOfEntry(entry) <= to))
+  } catch (error) {
+    if (turn !== latest) return
+    log.problem = reasonOf(error)
+  }
+  log.loading = false
+  redraw()
+}
+
+const follow = following(today)
+
+export async function initAuditLogTab() {
+  if (!log.from) {
+    log.to = today()
+    log.from = addDays(log.to, -30)
+  }
+  log.to = follow(log.to)
+  await loadAuditLog()
+}
+
+/** What the kind, the indicator and the words leave. */
+export const _filterAuditForExport = () => (log.entries ?? []).filter((entry) => passesLog(entry, log))
+
+export function exportAuditLogCSV() {
+  const entries = _filterAuditForExport()
+  if (!entries.length) return showToast('Không có dữ liệu để xuất', 'warning')
+  saveFile(`audit_log_${today()}.csv`, logCsv(entries), 'text/csv;charset=utf-8;')
+  showToast(`Đã xuất ${entries.length} bản ghi`)
+}
+
+const names = { initAuditLogTab, loadAuditLog, renderAuditLog: redraw, exportAuditLogCSV }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

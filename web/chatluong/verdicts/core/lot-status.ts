@@ -1,0 +1,82 @@
+// Does a lot still wait for results, and what is its verdict? Nothing is read here: pages and the server ask with what each
+// of them knows.
+import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
+import { getGradeIndicatorsAt, isInternalGrade } from '#chatluong/terms/core/constants'
+import { hasResults, resultsOf, type SvrLot, type Verdict } from './evaluate'
+import { flagOf, hasValue, svrIndicators } from '#chatluong/terms/core/indicators'
+import { type LotBook, type LotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { lotResults, type ResultSource } from './lot-results'
+
+export type LotStatus = 'pending' | Verdict['status']
+/** Samples that a lot needs of an indicator; 0: none, or not known. */
+export type Needed = ResultSource['needed']
+
+/** Is the indicator asked for, by the sample and by its grade? */
+export function isRequired(sample: SvrSample, indicator: SvrIndicator) {
+  const flag = flagOf(indicator)
+  const set = getGradeIndicatorsAt(sample.grade, sample.sampleDate)
+  return !!sample[flag] && (!set || set[flag])
+}
+
+/** Indicators that wait for results, with how many there are and how many it takes. */
+export const missingOf = (lot: SvrLot, sample: SvrSample | undefined, neededOf: Needed) =>
+  !sample
+    ? []
+    : svrIndicators.flatMap((indicator) => {
+        if (!isRequired(sample, indicator)) return []
+        const [needed, done] = [neededOf(sample, indicator, lot.grade), resultsOf(lot, indicator).length]
+        return done < needed ? [{ indicator, done, needed }] : []
+      })
+
+export function statusOf(
+  lot: SvrLot,
+  sample: SvrSample | undefined,
+  needed: Needed,
+  judge: (lot: SvrLot, grade: string) => Verdict,
+): LotStatus {
+  const grade = lot.grade || sample?.grade || ''
+  if (!hasResults(lot) || missingOf(lot, sample, needed).length) return 'pending'
+  // Readings that nobody measured do not make a verdict.
+  if (lot.generated && !sample) return 'pending'
+  return isInternalGrade(grade) ? 'A' : judge(lot, grade).status
+}
+
+interface Sheets {
+  sheets: readonly TestSheet[]
+  book: LotBook<SvrSample>
+  needed: Needed
+  only?: ReadonlySet<LotKey>
+  every?: boolean
+}
+type Row = NonNullable<TestSheet['rows']>[number]
+
+/** The lots with their results, from the sheets of all days. */
+export function gatherLots({ sheets, book, needed, only, every = false }: Sheets): Map<LotKey, SvrLot> {
+  const numbers = only && new Set([...only].map(numberOf))
+  const keys = new Map<Row, LotKey>()
+  /** By indicator, lot and sample: where a sample stands on two sheets, the one with a result counts. */
+  const found = new Map<string, Map<string, Row>>()
+  for (const [sheet, { indicator, testDate, rows = [] }] of sheets.entries()) {
+    let own = found.get(indicator)
+    if (!own) found.set(indicator, (own = new Map()))
+    for (const [line, row] of rows.entries()) {
+      if (row.archived || (numbers && !numbers.has(String(row.lot)))) continue
+      const key = book.keyOfRow(testDate, row.lot)
+      if (only && !only.has(key)) continue
+      const place = every ? `${sheet}|${line}` : `${key}|${row.sampleNo}`
+      const there = own.get(place)
+      if (there && (hasValue(there.result) || !hasValue(row.result))) continue
+      own.set(place, row)
+      keys.set(row, key)
+    }
+  }
+  const results = lotResults({
+    rows: (indicator: SvrIndicator) => [...(found.get(indicator)?.values() ?? [])],
+    keyOf: (row) => keys.get(row)!,
+    sampleOf: (row) => book.get(keys.get(row)!),
+    needed: every ? () => 0 : needed,
+  })
+  for (const lot of results) lot.grade = book.get(lot.key!)?.grade || lot.grade
+  return new Map(results.map((lot) => [lot.key!, lot]))
+}

@@ -1,0 +1,158 @@
+// The verdicts of all lots as the page knows them: the figure cards follow them, and other pages read which lots wait.
+import { LAB_STATS } from '#records/laboratory-plan'
+import type { SvrSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
+import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
+import { type LotKey, lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
+import { type LastWrite, pendingLots, waitForWrite } from '#chatluong/verdicts/core/pending-lots'
+import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
+import { settingsLoaded } from '#chatluong/settings-loaded'
+import { lots, sampleList, samples } from '#chatluong/samples/samples'
+import { ruleList } from '#chatluong/sampling/sampling-quantities'
+import { sheetLists } from '#chatluong/sheets/sheets'
+import { testedLots } from './tested-lots'
+import { _getLotStatus, failures } from './verdict'
+import type { LotResults } from '#chatluong/samples/core/sample-book'
+import { auth } from '#utils/backend'
+import { today } from '#utils/dates'
+import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { whenIdle } from '#utils/idle'
+import { modules, publish } from '#utils/modules'
+import { changed, onChanged } from '#utils/news'
+
+let planned: ReturnType<typeof setTimeout> | undefined
+const tested = new Map<LotKey, SvrLot>()
+const verdicts = new Map<LotKey, string>()
+/** Lots whose verdict may be another; undefined: any. */
+let touched: Set<LotKey> | undefined
+let reckoned = false
+/** The verdicts of all lots by their keys, once they have been reckoned. */
+export const lotVerdicts = (): LotResults | undefined => (reckoned ? verdicts : undefined)
+/** Rises with every change: a run that began before it ends. */
+let turn = 0
+
+/** Samples or quantities have changed, or only these sheets. Several calls at once are one. */
+export function updateSVRStats(sheets?: readonly TestSheet[]) {
+  turn++
+  if (!sheets) touched = undefined
+  for (const { testDate, rows = [] } of sheets ?? [])
+    for (const { lot } of rows) touched?.add(lots().keyOfRow(testDate, lot))
+  planned ??= setTimeout(() => {
+    planned = undefined
+    reckon().catch((error: unknown) => console.error('[thống kê SVR]', error))
+  }, 50)
+}
+
+/** What the verdict of a lot takes from the book, by lot, as it was judged last. */
+let grounds = new Map<LotKey, string>()
+/** The lots whose samples are others now: entered, corrected, hidden or back. */
+function touchBySamples() {
+  const now = new Map<LotKey, string>()
+  for (const sample of samples) {
+    const { deletedAt, factory, grade, materialSource, sampleDate, prepDate, batchNM } = sample
+    const own = [!deletedAt, factory, grade, materialSource, sampleDate, prepDate, batchNM]
+    for (const flag of INDICATOR_KEYS) own.push(sample[flag] && String(sample[quantityOf(flag)]))
+    const key = lotKey(sample)
+    now.set(key, `${now.get(key) ?? ''}${own.join('|')}\n`)
+  }
+  for (const key of new Set([...now.keys(), ...grounds.keys()]))
+    if (now.get(key) !== grounds.get(key)) touched?.add(key)
+  grounds = now
+}
+
+onChanged('samples', () => updateSVRStats([]))
+for (const topic of ['samplesRead', 'sheetsRead'] as const)
+  onChanged(topic, (kind) => kind === 'SVR' && updateSVRStats())
+onChanged('sheets', ({ kind, written }) => kind === 'SVR' && written && updateSVRStats(written))
+onChanged('standards', () => updateSVRStats())
+
+/** So many lots at once: people go on typing in between. */
+const CHUNK = 150
+
+/** The open tab comes first: what it reads brings a call of its own. Longer than this nobody waits for a slow network, ms. */
+const PATIENCE = 3000
+let late: ReturnType<typeof setTimeout> | undefined
+const isReading = ({ fresh, problem }: typeof sampleList | typeof sheetLists.SVR) => !fresh && !problem
+
+async function reckon() {
+  if (!samples.length) return
+  if (isReading(sampleList) || (sheetLists.SVR.rows.length && isReading(sheetLists.SVR))) {
+    late ??= setTimeout(() => reckonNow().catch(console.error), PATIENCE)
+    return
+  }
+  await reckonNow()
+}
+
+async function reckonNow() {
+  if (!sheetLists.SVR.rows.length) return changed('verdicts')
+  const own = turn
+  await settingsLoaded()
+  touchBySamples()
+  const keys = [...(touched ?? new Set(samples.filter(({ deletedAt }) => !deletedAt).map(lotKey)))]
+  for (let at = 0; at < keys.length; at += CHUNK) {
+    await whenIdle(at ? 50 : 1000)
+    if (own !== turn) return
+    const chunk = keys.slice(at, at + CHUNK)
+    const results = testedLots(new Set(chunk))
+    for (const key of chunk) {
+      const lot = results.get(key)
+      if (lot && hasResults(lot)) {
+        tested.set(key, lot)
+        verdicts.set(key, _getLotStatus(lot))
+      } else {
+        tested.delete(key)
+        verdicts.delete(key)
+      }
+    }
+  }
+  touched = new Set()
+  reckoned = true
+  publish({ _svrLotResults: verdicts })
+  changed('verdicts')
+  // A device's old copy tells nobody anything.
+  if (![sampleList, sheetLists.SVR, ruleList].every(({ fresh }) => fresh)) return
+  const year = today().slice(0, 4)
+  const living = samples.filter((one) => !one.deletedAt && !one.archived && productionYear(one) === year)
+  _publishPendingLots(living, verdicts, tested)
+}
+
+// ---- what other pages read
+
+let last: LastWrite = { signature: '', at: -Infinity }
+let writing: ReturnType<typeof setTimeout> | undefined
+
+/** At most once in two minutes, with the latest figures. */
+function _publishPendingLots(
+  own: readonly SvrSample[],
+  verdicts: ReadonlyMap<LotKey, string>,
+  tested: ReadonlyMap<LotKey, SvrLot>,
+) {
+  if (!auth.currentUser || modules.__RO_ACTIVE__) return
+  const { digest, signature } = pendingLots(own, verdicts, (key) => {
+    const lot = tested.get(key)
+    return lot ? failures(lot).map(({ name, display, limit }) => `${name} = ${display} (giới hạn ${limit})`) : []
+  })
+  const wait = waitForWrite(last, signature, Date.now())
+  if (wait === undefined) return
+  clearTimeout(writing)
+  writing = setTimeout(() => {
+    last = { signature, at: Date.now() }
+    const by = auth.currentUser?.uid ?? ''
+    setDoc(doc(db, LAB_STATS, 'pendingLots'), { ...digest, by, computedAt: serverTimestamp() }).catch(
+      (error: unknown) => console.warn('[pendingLots] ghi lỗi:', error),
+    )
+  }, wait)
+}
+
+const names = { updateSVRStats, _publishPendingLots }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}
+declare module '#utils/news' {
+  interface News {
+    /** Lots have been judged anew. */
+    verdicts: void
+  }
+}

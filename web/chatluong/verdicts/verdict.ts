@@ -1,0 +1,48 @@
+// The verdict on a lot under the active standard: waiting for results, its grade, its grade with a warning, or failed.
+import { type Check, evaluate, type SvrLot, type Verdict } from './core/evaluate'
+import { flagOf, quantityOf } from '#chatluong/terms/core/indicators'
+import { type LotStatus, missingOf, statusOf } from './core/lot-status'
+import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
+import { publish } from '#utils/modules'
+import { getAllowableRange, getDecisionRules, uncertaintyNow } from './decision-rules'
+import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
+import { lots } from '#chatluong/samples/samples'
+import { activeStandard, getActiveSpecs } from './standards'
+
+export { isRequired, type LotStatus } from './core/lot-status'
+
+/** By the active standard, unless another is named. */
+export const _evalLotChecks = (lot: SvrLot, grade = lot.grade, standard = activeStandard()): Verdict =>
+  evaluate(lot, {
+    spec: getActiveSpecs(grade, standard),
+    rules: getDecisionRules(standard),
+    range: getAllowableRange(grade, standard),
+    uncertainty: uncertaintyNow(),
+  })
+
+/** Results without which a lot waits for its verdict; 0: none, as where the quantity table asks for no samples any more. */
+export const requiredResults = (sample: SvrSample, indicator: SvrIndicator, grade = sample.grade) => {
+  const { factory, materialSource, sampleDate, batchPKN } = sample
+  return getAutoSampleQty(factory, sample.grade || grade, flagOf(indicator), materialSource, sampleDate, batchPKN)
+}
+/** Samples that are tested of a lot, and whose results count: also those that were agreed and are not required now. */
+export const neededResults = (sample: SvrSample, indicator: SvrIndicator, grade = sample.grade) =>
+  requiredResults(sample, indicator, grade) || Number(sample[quantityOf(flagOf(indicator))]) || 0
+
+const sampleOfLot = ({ key, lot }: SvrLot) => (key ? lots().get(key) : lots().latest(lot))
+
+/** Indicators that wait for results, with how many there are and how many it takes. */
+export const missingResults = (lot: SvrLot) => missingOf(lot, sampleOfLot(lot), requiredResults)
+
+export const _getLotStatus = (lot: SvrLot, standard = activeStandard()): LotStatus =>
+  statusOf(lot, sampleOfLot(lot), requiredResults, (one, grade) => _evalLotChecks(one, grade, standard))
+
+/** Why a lot failed. */
+export const failures = (lot: SvrLot): Check[] => _evalLotChecks(lot).items.filter(({ status }) => status === 'RH')
+
+const names = { _evalLotChecks, _getLotStatus }
+publish(names)
+type Names = typeof names
+declare module '#utils/modules' {
+  interface Modules extends Names {}
+}

@@ -1,6 +1,0 @@
-// The records of the environment monitoring.
-import { ENV_AREAS, ENV_SHEETS, type EnvArea, type EnvSheet } from '#records/laboratory-registers'
-import { recordBook } from '#src/chatluong/register-frame/register-book'
-
-export const areas = recordBook<EnvArea>(ENV_AREAS)
-export const sheets = recordBook<EnvSheet>(ENV_SHEETS)

@@ -1,5 +1,0 @@
-// The rounds in which risks and opportunities are looked for.
-import { RISK_ROUNDS, type RiskRound } from '#records/laboratory-registers'
-import { recordBook } from '#src/chatluong/register-frame/register-book'
-
-export const rounds = recordBook<RiskRound>(RISK_ROUNDS, { numberOf: ({ maDot }) => maDot })

@@ -1,6 +1,0 @@
-// The records of the stability checks.
-import { CONTROL_SAMPLES, CONTROL_SHEETS, type ControlSample, type ControlSheet } from '#records/laboratory-registers'
-import { recordBook } from '#src/chatluong/register-frame/register-book'
-
-export const samples = recordBook<ControlSample>(CONTROL_SAMPLES)
-export const sheets = recordBook<ControlSheet>(CONTROL_SHEETS)

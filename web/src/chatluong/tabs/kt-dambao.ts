@@ -1,4 +1,0 @@
-// Assurance of test results.
-import { assuranceTab } from '#src/chatluong/assurance/assurance-tab'
-
-export const { view, open } = assuranceTab

@@ -1,2 +1,0 @@
-// People and competence.
-export { open, view } from '#src/chatluong/people/people-tab'

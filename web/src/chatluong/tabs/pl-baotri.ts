@@ -1,4 +1,0 @@
-// Maintenance.
-import { sheetsTab } from '#src/chatluong/equipment/equipment-sheets'
-
-export const { view, open } = sheetsTab('BT')

@@ -1,6 +1,0 @@
-// Figures and verdicts of the lots of a period.
-import { html } from 'lit-html'
-import { reopenSummary, summaryReport } from '#src/chatluong/reports/report-summary'
-
-export const view = () => html`<div id="summaryReportModal" class="d-grid gap-2">${summaryReport()}</div>`
-export const open = reopenSummary

@@ -1,6 +1,0 @@
-// The lots of a month, for shipments.
-import { html } from 'lit-html'
-import { openRanking, rankingView } from '#src/chatluong/statistics/statistics-ranking'
-
-export const view = () => html`<div class="d-grid gap-2">${rankingView()}</div>`
-export const open = openRanking
