@@ -269,6 +269,53 @@ test('what has left the company stays as it was declared, until the statement is
   expect(documents.get('eudrFinishedLots/l')).toMatchObject({ product: 'SVR5' })
 })
 
+test('while everybody may do all, what others trust in is not everybody’s', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const office = { role: 'user', department: 'x' }
+  const filed = { diId: 'i', status: 'submitted', createdBy: 'an@x' }
+  const partners = { tollPartnerId: 'p1', createdBy: 'partner@x' }
+  const own = { tollPartnerId: 'p1', createdBy: 'binh@x' }
+  const records = {
+    'categoryPersonnel/binh': { ...office, email: 'binh@x' },
+    'appConfig/companyStamp': { imageBase64: 'AA' },
+    'eudrDDS/draft': { diId: 'i', plotCodes: [], netMassKg: 0, createdBy: 'an@x' },
+    'eudrDDS/filed': filed,
+    'eudrDDS/partner': { ...partners, diId: 'i', plotCodes: [], netMassKg: 0 },
+    'eudrDocuments/proof': { refType: 'dds', refId: 'filed' },
+    'eudrOrders/partner': { ...partners, orderCode: 'P', buyerName: 'K' },
+    'eudrOrders/colleague': { ...own, orderCode: 'C' },
+    'eudrTollDeliveries/r': partners,
+    'eudrTollPartners/p1': { name: 'P' },
+    'app_settings/partnerPlots_p1': {},
+  }
+  const change = (path: string, data: object) => outcome(updateDoc(doc(db, path), data))
+  const remove = (path: string) => outcome(deleteDoc(doc(db, path)))
+  const attempts = async () => [
+    await outcome(getDoc(doc(db, 'appConfig/companyStamp'))),
+    await change('eudrDDS/filed', { euReferenceNumber: '25FR' }),
+    await remove('eudrDocuments/proof'),
+    await change('eudrOrders/partner', { buyerName: 'L' }),
+    await remove('eudrTollDeliveries/r'),
+    await remove('eudrTollPartners/p1'),
+    await change('eudrDDS/partner', { status: 'submitted' }),
+  ]
+  await withBackend(records, { as: { uid: 'clerk', ...office } as never })
+  expect(new Set(await attempts())).toEqual(new Set(['permission-denied']))
+  expect(await change('eudrDDS/filed', { status: 'approved' })).toBe('permission-denied')
+  expect(await change('eudrDDS/draft', { createdBy: 'clerk@test.example' })).toBe('permission-denied')
+  expect(await outcome(setDoc(doc(db, 'eudrConfig/access'), { enabled: false }))).toBe('permission-denied')
+  // The day's work goes on.
+  expect(await change('eudrOrders/partner', { status: 'delivering', containerIds: ['c'] })).toBe('ok')
+  expect(await change('eudrOrders/colleague', { buyerName: 'L' })).toBe('ok')
+  expect(await change('eudrDDS/draft', { status: 'submitted', updatedBy: 'clerk@test.example' })).toBe('ok')
+  expect(await change('eudrDDS/draft', { euReferenceNumber: '25FR' })).toBe('ok') // who filed it
+
+  const appRolesCache = { eudr: { customPermissions: { granted: ['dds:create'] } } }
+  await withBackend(records, { as: { uid: 'clerk', ...office, appRolesCache } as never })
+  expect(await attempts()).toEqual(['ok', 'ok', 'permission-denied', 'ok', 'ok', 'ok', 'ok'])
+  expect(await change('eudrDDS/filed', { signedPdfUrl: 'https://x' })).toBe('permission-denied')
+})
+
 test('the company’s stamp reaches only who issues statements', async () => {
   const stamp = { 'appConfig/companyStamp_hanhchinh': { imageBase64: 'AA' }, 'appConfig/else': { n: 1 } }
   const switched = { 'eudrConfig/access': { enabled: true } }

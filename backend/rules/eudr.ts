@@ -11,6 +11,7 @@ import { APP_SETTINGS, GARDEN_MAP_BEFORE } from '#records/garden-map'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { BUYERS, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { PACKAGES } from '#records/packages'
+import { type Personnel, PERSONNEL } from '#records/personnel'
 import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import { filedPlots, STATEMENT_HELD, STATEMENTS } from '#records/statements'
@@ -48,7 +49,15 @@ import { mayInLaboratory } from './laboratory'
 import { changed, isAdmin, mayWrite, partnerOf, staff } from './people'
 import { insist, noted } from './refusal'
 import { keepsSettled } from './settled'
-import { mayApprove, mayTrace, mayWithdraw, worksInTraceability } from './traceability-rights'
+import {
+  isEntrusted,
+  keepsPapers,
+  mayApprove,
+  mayFollowUp,
+  mayTrace,
+  mayWithdraw,
+  worksInTraceability,
+} from './traceability-rights'
 
 const isOwn = (ask: Ask, record: Data | null) => !!record && record.tollPartnerId === partnerOf(ask)
 
@@ -95,6 +104,29 @@ const shared = (company: (ask: Ask) => boolean, partner = (_ask: Ask) => true): 
   read: (ask) => !!staff(ask) || (!!partnerOf(ask) && (!ask.doc || isOwn(ask, ask.doc))),
   write: (ask) => (partnerOf(ask) ? byPartner(ask) && partner(ask) : company(ask)),
 })
+
+/** Partners' accounts have a record among the people, too, but no department. */
+function isByPartner({ doc, earlier }: Ask) {
+  if (!doc?.tollPartnerId) return false
+  const { createdBy } = doc
+  const authors = createdBy
+    ? ['email', 'username'].flatMap((field) => earlier(PERSONNEL, field, '==', createdBy) as Personnel[])
+    : []
+  return !authors.some(({ department, role }) => department || role === 'admin')
+}
+/** What the company's packing and weighing write into a partner's records. */
+const ownWork = /^(status|containerIds|compliance|ddsId|ddsCode|outputs|updatedAt|updatedBy)$/
+const OF_PARTNER = 'Hồ sơ này do đối tác lập: chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa, xóa được.'
+/** Records that partners write as well: what another firm wrote is not everybody's, also while everybody may do all. */
+const ofBoth = (company: (ask: Ask) => boolean, partner?: (ask: Ask) => boolean, own = ownWork) =>
+  shared(
+    (ask) =>
+      company(ask) &&
+      ((!!ask.next && changed(ask).every((field) => own.test(field))) ||
+        isEntrusted(ask) ||
+        insist(!isByPartner(ask), OF_PARTNER)),
+    partner,
+  )
 /** What a truck has taken along, or a vehicle taken over, is not deleted under it. */
 const isTaken = (ask: Ask, by: string, field: string) =>
   !ask.next && !!ask.find(by, field, 'array-contains', ask.id).length
@@ -239,6 +271,21 @@ function signsOneself(ask: Ask) {
   return [name, hoTen, username, 'unknown'].includes(signedBy as string)
 }
 
+const WITHDRAWN = 'Tờ khai đã nộp: chỉ người lập, quản trị viên hoặc người được giao quyền duyệt DDS mới xóa được.'
+const FILED = 'Tờ khai đã nộp: chỉ người lập, người nộp hoặc người được giao quyền DDS mới sửa được.'
+const APPROVES = 'Chỉ quản trị viên hoặc người được giao quyền duyệt DDS mới ký, duyệt được.'
+/** What was filed is for those who answer for it, and a signature for those who may sign; authors stay as they are. */
+function keepsTrail(ask: Ask) {
+  const { caller, doc, next } = ask
+  if (!next) return !isFiled(doc!) || insist(mayWithdraw(ask), WITHDRAWN)
+  const names = changed(ask)
+  if (names.includes('createdBy') && (doc || ![caller?.email, 'unknown'].includes(next.createdBy as string)))
+    return false
+  const signs = (next.status === 'approved' && doc?.status !== 'approved') || names.some((name) => signature.has(name))
+  if (signs) return insist(mayApprove(ask), APPROVES)
+  return !doc || (doc.status ?? 'draft') === 'draft' || insist(mayFollowUp(ask), FILED)
+}
+
 /**
  * A partner files for itself, in its own name and about a delivery of its own: the gardens that a statement names are
  * shown to its owner. What the company approves, it approves itself.
@@ -254,8 +301,6 @@ function filesForItself(ask: Ask) {
     (!isFiled(next) || !!next.diId)
   )
 }
-
-const WITHDRAWN = 'Tờ khai đã nộp: chỉ người lập, quản trị viên hoặc người được giao quyền duyệt DDS mới xóa được.'
 
 const ofServer = (id: string) => id === GARDEN_SCREENING || id === GARDEN_MAP_BEFORE || id.startsWith(PARTNER_SCREENING)
 
@@ -286,24 +331,19 @@ export const rules: Rules = {
   ),
   [CONTAINERS]: {
     holds: CONTAINER_HELD,
-    ...shared((ask) => mayTrace(ask, 'containers') && keepsContainer(ask), keepsContainer),
+    ...ofBoth((ask) => mayTrace(ask, 'containers') && keepsContainer(ask), keepsContainer),
   },
-  [ORDERS]: { holds: ORDER_HELD, ...shared((ask) => mayTrace(ask, 'orders') && keepsOrder(ask), keepsOrder) },
+  [ORDERS]: { holds: ORDER_HELD, ...ofBoth((ask) => mayTrace(ask, 'orders') && keepsOrder(ask), keepsOrder) },
   [INSTRUCTIONS]: {
     holds: INSTRUCTION_HELD,
-    ...shared((ask) => mayTrace(ask, 'delivery') && keepsInstruction(ask), keepsInstruction),
+    ...ofBoth((ask) => mayTrace(ask, 'delivery') && keepsInstruction(ask), keepsInstruction),
   },
   [STATEMENTS]: {
     holds: STATEMENT_HELD,
-    ...shared(
-      (ask) =>
-        mayTrace(ask, 'dds') &&
-        keepsFiled(ask) &&
-        (ask.doc?.status === ask.next?.status || ask.next?.status !== 'approved' || mayApprove(ask)) &&
-        signsOneself(ask) &&
-        (!!ask.next || !isFiled(ask.doc ?? {}) || insist(mayWithdraw(ask), WITHDRAWN)) &&
-        declaresAll(ask),
+    ...ofBoth(
+      (ask) => mayTrace(ask, 'dds') && keepsFiled(ask) && signsOneself(ask) && keepsTrail(ask) && declaresAll(ask),
       (ask) => keepsFiled(ask) && filesForItself(ask) && declaresAll(ask),
+      /^updated/, // a partner files for itself
     ),
   },
   // The back end takes them from the garden when the statement is filed.
@@ -311,7 +351,7 @@ export const rules: Rules = {
     read: (ask) => !!staff(ask) || isOwn(ask, ask.get(`${STATEMENTS}/${ask.above.statement}`)),
     write: () => false,
   },
-  [EUDR_DOCUMENTS]: shared(worksInTraceability),
+  [EUDR_DOCUMENTS]: ofBoth((ask) => worksInTraceability(ask) && keepsPapers(ask, ask.doc?.refType, ask.doc?.refId)),
   // Of the company's plots only administrators correct what the map says, and partners only their own.
   [PLOT_OVERRIDES]: {
     holds: PLOT_OVERRIDE_HELD,
@@ -319,14 +359,14 @@ export const rules: Rules = {
   },
   [TOLL_RECEIPTS]: {
     holds: RECEIPT_HELD,
-    ...shared(
+    ...ofBoth(
       (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs'),
       (ask) => keepsSource(ask) || !isShipped(ask, ask.id),
     ),
   },
   [TOLL_SHIPMENTS]: {
     holds: SHIPMENT_HELD,
-    ...shared(
+    ...ofBoth(
       (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds'),
       (ask) => keepsSource(ask) || !isReloaded(ask, ask.id),
     ),
@@ -334,22 +374,22 @@ export const rules: Rules = {
   // Only the factory accepts vehicles; what it has accepted stays as it is.
   [TOLL_TRANSSHIPMENTS]: {
     holds: TRANSSHIPMENT_HELD,
-    ...shared(
+    ...ofBoth(
       (ask) => worksInTraceability(ask) || (!!ask.doc && !!ask.next && onlyWeighs(ask) && weighsIn(ask)),
       (ask) =>
         isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)) && (keepsSource(ask) || !accepted(ask.doc).length),
     ),
   },
-  [TOLL_POINTS]: shared(worksInTraceability),
+  [TOLL_POINTS]: ofBoth(worksInTraceability),
   [TOLL_STOCK]: shared((ask) => !!ask.next && weighsIn(ask)),
   // The laboratory keeps them: they decide how many samples a lot needs.
   [MATERIAL_SOURCES]: company((ask) => mayInLaboratory(ask, 'canEditSampleQty')),
   [TOLL_PARTNERS]: {
     read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
-    write: worksInTraceability,
+    write: (ask) => worksInTraceability(ask) && (!ask.doc || isEntrusted(ask)),
   },
   // A partner has buyers of its own.
-  [BUYERS]: shared(worksInTraceability),
+  [BUYERS]: ofBoth(worksInTraceability),
   // Whether rights count is not for those whom they bind.
   eudrConfig: company((ask) => (`eudrConfig/${ask.id}` === ACCESS_SWITCH ? isAdmin(ask) : worksInTraceability(ask))),
   [BLENDING_DAYS]: company((ask) => worksInTraceability(ask) || worksInFactory(ask)),
@@ -371,7 +411,9 @@ export const rules: Rules = {
     write: (ask) => {
       if (ofServer(ask.id)) return false
       if (partnerOf(ask)) return ask.id === PARTNER_PLOTS + partnerOf(ask)
-      return isAdmin(ask) || (ask.id.startsWith(PARTNER_PLOTS) && !!ask.next && worksInTraceability(ask))
+      if (isAdmin(ask)) return true
+      const isPartners = ask.id.startsWith(PARTNER_PLOTS) && !!ask.next
+      return isPartners && worksInTraceability(ask) && (!ask.doc || isEntrusted(ask))
     },
   },
 }

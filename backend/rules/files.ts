@@ -21,7 +21,7 @@ import { procurementFiles } from './procurement'
 import { reportFiles } from './quality-reports'
 import { mayStorePdf } from './supervision-minutes'
 import { productPictures } from './supplies'
-import { mayApprove } from './traceability-rights'
+import { keepsPapers, mayApprove } from './traceability-rights'
 import { workerPhotos } from './workforce'
 
 const MB = 1024 ** 2
@@ -57,7 +57,10 @@ export const fileRules: FileRules = {
   eudr_docs: {
     read,
     write: (ask) =>
-      isSignedStatement(ask) ? mayApprove(askForFile(ask, 'eudr')) : writes(ask, 'eudr') && !(ask.next && ask.file),
+      isSignedStatement(ask)
+        ? mayApprove(askForFile(ask, 'eudr'))
+        : writes(ask, 'eudr') &&
+          (ask.next ? !ask.file : keepsPapers(askForFile(ask, 'eudr'), ask.rest[0], ask.rest[1])),
   },
   [CARBON_FILES]: carbonFiles,
   _health: { read: (ask) => !!ask.caller, write: () => false },

@@ -1,8 +1,11 @@
 // What the company's people may do in traceability: the page's own rights, asked again on the server. While access is
-// not controlled, everybody who opens the page may do all.
+// not controlled, everybody who opens the page may do its daily work: plan, pack, draw up and file. What others trust in
+// is never open to everybody: the trail of what was filed, signatures, the company's stamp, and what partners wrote.
 import type { Data } from '#backend/services'
 import { ACCESS_SWITCH, type AccessSwitch } from '#records/channels'
+import { STATEMENTS } from '#records/statements'
 import type { TabKey } from '#sanxuat/core/rights'
+import { isFiled } from '#eudr/settled'
 import { permissionsIn } from './app-rights'
 import { mayOnTabs } from './factory-rights'
 import type { Ask } from './index'
@@ -67,11 +70,24 @@ export function mayTrace(ask: Ask, area: string, ...tabs: TabKey[]) {
 /** For what no permission names: the partners, their deliveries, buyers and papers. */
 export const worksInTraceability = (ask: Ask) => mayInTraceability(ask, anywhere, null)
 
-/** Approves due-diligence statements. */
-export const mayApprove = (ask: Ask) => mayInTraceability(ask, ['dds:approve'], null)
+const isAuthor = ({ caller, doc }: Pick<Ask, 'caller' | 'doc'>, ...fields: string[]) =>
+  !!caller?.email && fields.some((field) => doc?.[field] === caller.email)
+
+/** Approves due-diligence statements, and signs them. */
+export const mayApprove = (ask: Ask) => isGranted(ask, ['dds:approve'], null)
 /** What was filed with the EU is withdrawn by who made it, or was made responsible for it, never by everybody. */
-export const mayWithdraw = (ask: Ask) =>
-  isGranted(ask, ['dds:approve'], null) || (!!ask.caller?.email && ask.doc?.createdBy === ask.caller.email)
+export const mayWithdraw = (ask: Ask) => mayApprove(ask) || isAuthor(ask, 'createdBy')
+/** The EU's answer is entered by who made the statement, who filed it, or who issues statements. */
+export const mayFollowUp = (ask: Ask) => issuesStatements(ask) || isAuthor(ask, 'createdBy', 'updatedBy')
 
 /** Their papers carry the company's stamp. */
-export const issuesStatements = (ask: Ask) => mayInTraceability(ask, ['dds:create', 'dds:approve'], null)
+export const issuesStatements = (ask: Ask) => isGranted(ask, ['dds:create', 'dds:approve'], null)
+
+/** Was somebody given work in traceability? */
+export const isEntrusted = (ask: Ask) => isGranted(ask, anywhere, null)
+
+/** What was attached to a filed statement goes only with those who answer for it. */
+export function keepsPapers(ask: Ask, kind: unknown, id: unknown) {
+  const statement = kind === 'dds' && id ? ask.get(`${STATEMENTS}/${id as string}`) : null
+  return !statement || !isFiled(statement) || mayWithdraw({ ...ask, doc: statement })
+}

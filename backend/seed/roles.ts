@@ -33,6 +33,7 @@ const granted: Record<string, UserRoles['appRoles']> = {
     sanluong: { roles: ['viewer'], departments: [] },
     nhansu: { roles: ['nhan_su'], departments: [] },
     nortanegreen: { roles: ['QUAN_TRI'], departments: [] },
+    eudr: { roles: ['truy_xuat'], departments: [] },
   },
   sanxuat: { nortanegreen: { roles: ['NHAP_LIEU'], departments: [] } },
   kiemnghiem: { itam: { roles: ['can_bo'], departments: ['chat-luong'] } },

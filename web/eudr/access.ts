@@ -58,6 +58,16 @@ export const EudrAccess = {
     return false
   },
 
+  /** For signing and approving, which nobody may who was not given them: the server asks the same, whatever the switch says. */
+  isGiven: (permission: string) =>
+    EudrAccess.canAt(permission) && (!!modules.eudrIsPartner || Permissions.may(`eudr.${permission}`)),
+
+  guardGiven(permission: string) {
+    if (EudrAccess.isGiven(permission)) return true
+    notify('Việc này chỉ dành cho quản trị viên hoặc người được giao quyền duyệt DDS.', 'warning')
+    return false
+  },
+
   /**
    * For what writes lots and tanks: they are the factory's. While everybody may do all on this page, the server still asks
    * who was given them, here or on these tabs of the factory.

@@ -34,7 +34,7 @@ Khai theo số liệu hiện nay?`
 const steps: Partial<Record<StatementStatus, string>> = { submitted: 'nộp', approved: 'ký & duyệt' }
 
 export async function setStatus(id: string, status: StatementStatus): Promise<void> {
-  if (!EudrAccess.guard(status === 'approved' ? 'dds:approve' : 'dds:create')) return
+  if (!(status === 'approved' ? EudrAccess.guardGiven('dds:approve') : EudrAccess.guard('dds:create'))) return
   const draft = book.byId(id)
   let declared: Partial<Statement> | undefined = {}
   try {

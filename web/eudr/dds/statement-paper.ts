@@ -85,7 +85,7 @@ async function keepSigned({ id, code }: Statement, address: string): Promise<str
 }
 
 export async function signDDS(id: string) {
-  if (!book.byId(id) || !EudrAccess.guard('dds:approve')) return
+  if (!book.byId(id) || !EudrAccess.guardGiven('dds:approve')) return
   try {
     // What is signed is what is stored, not what this page read some time ago.
     const read = (await FirestoreService.getDoc(STATEMENTS, id)) as Statement | null

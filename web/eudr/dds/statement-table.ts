@@ -72,7 +72,10 @@ function row(statement: Statement) {
       ${status === 'draft' && may('create') ? action('📤', 'Nộp', () => EudrDDS.setStatus(id, 'submitted')) : nothing}
       ${
         // The signing service is open to the company's people alone. A signed file that was not kept is signed again.
-        (status !== 'approved' || statement.signedPdfTam) && may('approve') && !modules.eudrIsPartner
+        (status !== 'approved' || statement.signedPdfTam) &&
+        may('approve') &&
+        EudrAccess.isGiven('dds:approve') &&
+        !modules.eudrIsPartner
           ? action('✍️', 'Ký số', () => EudrDDS.signDDS(id))
           : nothing
       }
