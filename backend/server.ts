@@ -11,7 +11,6 @@ import { serveDocuments } from './documents/http'
 import { openStore, type StoreOptions } from './documents/store'
 import { Documents } from './documents/streams'
 import { openFiles } from './files/index'
-import { noteOwnPassword } from './functions/grants'
 import { openFunctions } from './functions/index'
 import { sendJson, TooLarge } from './http'
 import { type Identity, openIdentity, type IdentityOptions } from './identity/index'
@@ -78,17 +77,10 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const identity: Identity = openIdentity({
     file: file('identity.db'),
     onMail: (mail) => sendPasswordLetter(backend, mail),
-    onPassword(uid, knownBy) {
-      forgetRights(store)
-      try {
-        if (knownBy) noteOwnPassword(backend, uid, knownBy)
-      } catch (error) {
-        console.error('[rights]', error) // the new password stands
-      }
-    },
+    onPassword: () => forgetRights(store),
     ...options.identity,
   })
-  watchPasswords(store, (uid) => identity.getUser(uid)?.passwordBy)
+  watchPasswords(store, identity)
   const { verify } = identity
   const mayOf: MayOf = (caller, reading) => (right) => !!caller && holds(rightsIn(store, caller.uid), right, reading)
   const common = { verify, get, mayOf }

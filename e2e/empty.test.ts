@@ -43,7 +43,7 @@ test('the password from the terminal opens nothing but the way to one of his own
   await page.locator('#dongy').check()
   await page.locator('#btn').click()
   const dialog = page.locator('#dialogs .modal')
-  await dialog.getByText('Mật khẩu này do người khác đặt.').waitFor()
+  await dialog.getByText('Người lập tài khoản có thể còn biết mật khẩu này.').waitFor()
   const fields = dialog.locator('input')
   await fields.nth(0).fill('from the terminal')
   await fields.nth(1).fill(PASSWORD)

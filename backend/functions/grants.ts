@@ -2,9 +2,6 @@
 import type { Admin } from '#backend/documents/admin'
 import { type AppRights, type Personnel, PERSONNEL } from '#records/personnel'
 import { type AppGrant, PERMISSION_LOG, type RightsChange, USER_ROLES, type UserRoles } from '#records/rights'
-import { openedByChoice } from '#backend/rules/kept-rights'
-import type { Backend } from '#backend/services'
-import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 
 /** There an empty list of departments means all of them. */
@@ -95,23 +92,4 @@ export function endExpired(documents: Admin, userId?: string) {
       log,
     )
   }
-}
-
-/**
- * Whoever made an account may take a password for it himself, and then holds what he gave it: administrators see in
- * their log of rights who was given more than the giver has.
- */
-export function noteOwnPassword({ documents, store }: Backend, uid: string, maker: string) {
-  const rights = openedByChoice(store, uid, maker)
-  if (!rights.length) return
-  const nameOf = (id: string) => userName(documents.get<Personnel>(`${PERSONNEL}/${id}`)) || id
-  documents.add(PERMISSION_LOG, {
-    timestamp: new Date(),
-    action: 'GRANT_ROLE',
-    actor: { userId: maker, name: nameOf(maker) },
-    appId: 'nhansu',
-    target: { userId: uid, userName: nameOf(uid) },
-    changes: { before: [], after: rights },
-    ip: 'account',
-  } satisfies RightsChange)
 }

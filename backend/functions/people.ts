@@ -2,7 +2,7 @@
 import { IdentityError } from '#backend/identity/contract'
 import { isAdmin } from '#backend/rules/people'
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
-import { mayGive } from '#backend/rules/rights-given'
+import { mayGiveOwn } from '#backend/rules/rights-given'
 import { rightsOf } from '#backend/rules/rights-of'
 import { finding, keeper } from '#backend/rules/unit-people'
 import type { Backend } from '#backend/services'
@@ -47,10 +47,11 @@ function keeping(call: Call) {
   return keeper({ ...asker(call), find: finding(call.backend.documents) }) ?? refuse()
 }
 
-/** Who sets a password can sign in with it. */
+/** Who sets a password can sign in with it. Whoever leaves or pauses comes back with what he had. */
 function hasMore({ backend: { store }, caller }: Call, id: string, person: Personnel) {
   const mine = rightsIn(store, caller.uid)
-  return [...rightsOf(readerOf(store), id, person, true)].some((right) => !mayGive(mine, right))
+  const employed = { ...person, status: 'active', disabled: false } as const
+  return [...rightsOf(readerOf(store), id, employed, true)].some((right) => !mayGiveOwn(mine, right))
 }
 
 callable('resetPersonnelPassword', writersOnly, async (call) => {
@@ -62,7 +63,7 @@ callable('resetPersonnelPassword', writersOnly, async (call) => {
   if (hasMore(call, id, person))
     throw new FunctionError(
       'PERMISSION_DENIED',
-      'Người này có những quyền mà bạn không có. Hãy nhờ quản trị viên đặt lại mật khẩu.',
+      'Người này giữ chức vụ quản lý hoặc có những quyền mà bạn không có. Hãy nhờ quản trị viên đặt lại mật khẩu.',
     )
   return setPassword(call.backend, call.caller.uid, id, checkedPassword(call.data.newPassword))
 })
@@ -87,7 +88,11 @@ function newPerson(call: Call) {
   const { me, teams, levelOf } = keeping(call)
   if (!isAdmin(asker(call)) && !mayBecome(me, teams, person, levelOf)) refuse()
   // Lists of names may hold this one already.
-  if (hasMore(call, '-', { ...person, email: accountEmail(username) })) refuse()
+  if (hasMore(call, '-', { ...person, email: accountEmail(username) }))
+    throw new FunctionError(
+      'PERMISSION_DENIED',
+      'Vai trò, chức vụ hoặc tên đăng nhập này đem lại quyền quản lý. Hãy lập tài khoản với vai trò và chức vụ thường, rồi nhờ quản trị viên giao quyền.',
+    )
   return person
 }
 

@@ -165,7 +165,7 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
 
   'gui-ma-xac-minh': async (call) => {
     const { data, backend } = call
-    const uid = signedIn(call)
+    const uid = withOwnPassword(call)
     const email = text(data.email, 200)
     if (!/^[^@\s]+@[^@\s]+\.[^@\s]{2,}$/.test(email)) throw new FunctionError('INVALID_ARGUMENT', 'Nhập email hợp lệ.')
     await checkPassword(call, data.matKhau)
@@ -181,7 +181,7 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
   },
 
   'xac-minh': async (call) => {
-    const uid = signedIn(call)
+    const uid = withOwnPassword(call)
     const right = await redeem(call.backend, uid, 'claimed', sixDigits(call.data.ma))
     if (!right) throw wrongCode()
     const { email, phone } = right
@@ -210,6 +210,17 @@ async function checkPassword({ caller, backend, request }: OpenCall, password: u
 function signedIn({ caller }: OpenCall) {
   if (!caller) throw new FunctionError('UNAUTHENTICATED', 'Phiên đăng nhập hết hạn — đăng nhập lại.')
   return caller.uid
+}
+
+/** Else whoever made the account could keep a way back into it. */
+function withOwnPassword(call: OpenCall) {
+  const uid = signedIn(call)
+  if (call.backend.identity.getUser(uid)?.passwordBy !== undefined)
+    throw new FunctionError(
+      'FAILED_PRECONDITION',
+      'Hãy đổi sang mật khẩu của riêng bạn trước, rồi khai email khôi phục.',
+    )
+  return uid
 }
 
 plain('khoiPhucTaiKhoan', everybody, async (call) => {

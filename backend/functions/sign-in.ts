@@ -1,8 +1,9 @@
 // What pages ask around the sign-in: how many tries are left, and room for a new account.
 import { senderOf } from '#backend/http'
 import { isEmail } from '#backend/identity/contract'
+import { mayWrite } from '#backend/rules/people'
 import { settings } from '#utils/settings'
-import { callable, everybody, plain, text, writersOnly } from './registry'
+import { callable, everybody, only, plain, text } from './registry'
 
 export const emailOf = (username: string) => {
   const name = username.trim().toLowerCase()
@@ -16,7 +17,11 @@ plain('trackFailedLoginHttp', everybody, ({ data, backend, request }) => {
 })
 
 /** The identity service does not learn who makes an account for somebody else: a colleague says so here before. */
-callable('expectAccount', writersOnly, ({ data, caller, backend }) => {
+const makesAccounts = only(
+  (ask) => mayWrite(ask) && (ask.may('people.keep:*') || ask.may('factory')),
+  'Bạn không có quyền lập tài khoản cho người khác.',
+)
+callable('expectAccount', makesAccounts, ({ data, caller, backend }) => {
   const email = text(data.email, 254)
   // What is wrong with another one the identity service says.
   if (isEmail(email)) backend.identity.expectAccount(email, caller.uid)

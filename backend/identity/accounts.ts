@@ -20,6 +20,9 @@ const schema = `
     disabled integer not null, locked integer not null, claims text not null, created integer not null,
     seen integer not null, session text not null, since integer not null);
   create table if not exists strange_passwords(uid text primary key, by text not null);
+  create table if not exists hands(uid text not null, by text not null, primary key(uid, by)) without rowid;
+  create index if not exists hands_by on hands(by);
+  insert or ignore into hands select uid, by from strange_passwords where by <> '';
   create table if not exists codes(code text primary key, uid text not null, kind text not null, until integer not null);
   create table if not exists secrets(name text primary key, value blob not null);`
 
@@ -102,6 +105,13 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     note: db.prepare('insert or replace into strange_passwords values(?, ?)'),
     forget: db.prepare('delete from strange_passwords where uid = ?'),
   }
+  /** The same for ever: the owner's own choice may be theirs, too. */
+  const hands = {
+    of: db.prepare('select by from hands where uid = ?'),
+    accounts: db.prepare('select uid from hands where by = ?'),
+    note: db.prepare('insert or ignore into hands values(?, ?)'),
+    forget: db.prepare('delete from hands where uid = ?'),
+  }
   const accountOf = (row: Row): Account => ({
     ...toAccount(row),
     passwordBy: (makers.of.get(row.uid) as { by: string } | undefined)?.by,
@@ -110,12 +120,12 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
   const saveWithPassword = db.transaction((row: Row, by: string | undefined) => {
     if (by === undefined) makers.forget.run(row.uid)
     else makers.note.run(row.uid, by)
+    if (by) hands.note.run(row.uid, by)
     return save(row)
   })
   const saveAndTell = (row: Row, by: string | undefined) => {
-    const { passwordBy } = accountOf(row)
     const saved = saveWithPassword(row, by)
-    onPassword?.(row.uid, by === undefined ? passwordBy : undefined)
+    onPassword?.()
     return saved
   }
 
@@ -288,8 +298,14 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     get,
     getByEmail,
     list: () => (db.prepare('select * from accounts order by email').all() as Row[]).map(accountOf),
+    madeBy: (by: string) => (hands.accounts.all(by) as { uid: string }[]).map(({ uid }) => uid),
+    makersOf: (uid: string) => (hands.of.all(uid) as { by: string }[]).map(({ by }) => by),
+    askForPassword(this: void, uid: string) {
+      if (!makers.of.get(uid)) makers.note.run(uid, uid)
+    },
     remove: (uid: string) => {
       makers.forget.run(uid)
+      hands.forget.run(uid)
       return db.prepare('delete from accounts where uid = ?').run(uid).changes > 0
     },
     revoke: (uid: string) =>
@@ -324,7 +340,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
       return update(account.uid, { password })
     },
     clear: () => {
-      db.exec('delete from accounts; delete from strange_passwords; delete from codes')
+      db.exec('delete from accounts; delete from strange_passwords; delete from hands; delete from codes')
       for (const each of [guesses, allGuesses, wrong, expected, ...letters]) each.clear()
     },
     close: () => db.close(),

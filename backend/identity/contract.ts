@@ -44,8 +44,8 @@ export interface IdentityOptions {
   /** Tests only: whoever asks gets an account. */
   anybody?: boolean
   onMail?: (mail: IdentityMail) => void
-  /** After each new password. `knownBy`: who knew the former one, when the owner has chosen this one himself. */
-  onPassword?: (uid: string, knownBy?: string) => void
+  /** After each new password: what the account may do can follow from who knows it. */
+  onPassword?: () => void
 }
 
 export const isEmail = (typed: string) =>
@@ -80,6 +80,12 @@ export interface Identity extends Service {
   getUser: (uid: string) => Account | null
   getUserByEmail: (email: string) => Account | null
   listUsers: () => Account[]
+  /** Who ever set the account's password for its owner: they may know the present one, too. */
+  makersOf: (uid: string) => string[]
+  /** The other way round: whose password somebody ever set. */
+  madeBy: (by: string) => string[]
+  /** At the next sign-in its owner is asked to choose another password; until then nothing is taken from him. */
+  askForPassword: (uid: string) => void
   /** The account if the password is right, also when it is disabled or locked. */
   checkPassword: (email: string, password: string) => Promise<Account | null>
   /**

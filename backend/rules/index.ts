@@ -11,11 +11,11 @@ import { fieldAt, parsePath, textOf } from '#backend/documents/values'
 import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
 import type { Caller, Data } from '#backend/contract'
-import { readerOf, rightsIn } from './kept-rights'
+import { gainedBy, rightsIn } from './kept-rights'
 import { holds, type Right, type Rights } from '#utils/rights'
 import { PERSONNEL } from '#records/personnel'
 import { asked, noted, refuse } from './refusal'
-import { follows, gained, isSource } from './rights-given'
+import { follows, isSource, OF_OWN_MAKING } from './rights-given'
 import type { Declaration } from '#records/declaration'
 import { Holdings } from './held'
 
@@ -349,11 +349,11 @@ export class Judge {
   /** Nobody brings about a right that he may not give. */
   private checkRights(changes: Change[]) {
     if (!this.caller || !changes.some(({ path }) => isSource(folderOf(path)))) return
-    const written = new Map(changes.map(({ path, after }) => [path, after && fromFields(after.fields)]))
-    const right = gained(readerOf(this.store), written, this.caller.uid, this.mine)
-    if (!right) return
-    noted(false, `it would bring about "${right}"`)
-    this.why = 'Việc này đem lại một quyền mà bạn không được trao: hãy nhờ quản trị viên.'
+    const written = Object.fromEntries(changes.map(({ path, after }) => [path, after && fromFields(after.fields)]))
+    const gain = gainedBy(this.store, this.caller.uid, written)
+    if (!gain) return
+    noted(false, `it would bring about "${gain.right}"`)
+    this.why = gain.own ? OF_OWN_MAKING : 'Việc này đem lại một quyền mà bạn không được trao: hãy nhờ quản trị viên.'
     throw this.refused('writing', changes.find(({ path }) => isSource(folderOf(path)))!.path)
   }
 

@@ -3,11 +3,12 @@ import { Admin } from '#backend/documents/admin'
 import type { Data } from '#backend/contract'
 import { type Store, StoreError } from '#backend/documents/contract'
 import { fromFields } from '#backend/documents/plain'
+import type { Identity } from '#backend/identity/contract'
 import { COL } from '#records/garden'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { today } from '#utils/dates'
 import type { Rights } from '#utils/rights'
-import { decisive, follows, gained, same } from './rights-given'
+import { decisive, follows, gained, type Hand, same } from './rights-given'
 import { type Reader, rightsOf, within } from './rights-of'
 
 interface Book {
@@ -19,10 +20,10 @@ interface Book {
 }
 const books = new WeakMap<Store, Book>()
 
-/** Who set an account's password, while it is not its owner's own choice: see `Account.passwordBy`. */
-type PasswordBy = (uid: string) => string | undefined
-const passwords = new WeakMap<Store, PasswordBy>()
-export const watchPasswords = (store: Store, passwordBy: PasswordBy) => void passwords.set(store, passwordBy)
+/** Who knows whose password: see `Account.passwordBy` and `makersOf`. */
+type Passwords = Pick<Identity, 'getUser' | 'madeBy' | 'makersOf'>
+const passwords = new WeakMap<Store, Passwords>()
+export const watchPasswords = (store: Store, identity: Passwords) => void passwords.set(store, identity)
 /** After a new password. */
 export const forgetRights = (store: Store) => books.get(store)?.rights.clear()
 
@@ -52,12 +53,30 @@ export function readerOf(store: Store): Reader {
   }
 }
 
+/** The accounts that somebody made or gave a password; older records name their maker themselves. */
+function handOf(store: Store, by: string): Hand {
+  const [reader, identity] = [readerOf(store), passwords.get(store)]
+  return {
+    has: (uid) => !!identity?.makersOf(uid).includes(by) || reader.get(`${PERSONNEL}/${uid}`)?.createdBy === by,
+    all: () => [
+      ...(identity?.madeBy(by) ?? []),
+      ...reader.find(PERSONNEL, 'createdBy', '==', by).map(({ id }) => String(id)),
+    ],
+  }
+}
+
 /**
- * For server functions, which write past the judge: the first right that these documents would bring about and that this
- * person may not give; '' for none. Null: a deletion.
+ * The first right that these documents would bring about and that this person may not give; null for none. Server
+ * functions, which write past the judge, ask for themselves. Null as a document: a deletion.
  */
 export const gainedBy = (store: Store, uid: string, writes: Record<string, object | null>) =>
-  gained(readerOf(store), new Map(Object.entries(writes)) as Map<string, Data | null>, uid, () => rightsIn(store, uid))
+  gained(
+    readerOf(store),
+    new Map(Object.entries(writes)) as Map<string, Data | null>,
+    uid,
+    () => rightsIn(store, uid),
+    handOf(store, uid),
+  )
 
 /** Of these the other fields change every day. */
 const fields: Record<string, readonly string[]> = { [PERSONNEL]: decisive, [COL.workers]: ['idphongban'] }
@@ -96,20 +115,12 @@ export function rightsIn(store: Store, uid: string, asked: readonly string[] = [
   const known = book.rights.get(uid)
   if (known) return known
   const reader = readerOf(store)
-  const maker = passwords.get(store)?.(uid)
+  const maker = passwords.get(store)?.getUser(uid)?.passwordBy
   let rights = rightsOf(reader, uid)
   if (maker && maker !== uid && !asked.includes(maker))
     rights = within(rights, asHeld(store, reader, maker, [...asked, uid]))
   if (!asked.length) book.rights.set(uid, rights)
   return rights
-}
-
-/** What opens when somebody takes a password of his own; `maker` knew the former one. */
-export function openedByChoice(store: Store, uid: string, maker: string) {
-  const reader = readerOf(store)
-  const all = rightsOf(reader, uid)
-  const before = within(all, asHeld(store, reader, maker, [uid]))
-  return [...all].filter((right) => !before.has(right))
 }
 
 /** Who has left still knows the password: what he held then counts. */

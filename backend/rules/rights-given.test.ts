@@ -23,7 +23,6 @@ import { GUARD_POINTS } from '#records/guards'
 import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import { PERSONNEL } from '#records/personnel'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
-import { PERMISSION_LOG } from '#records/rights'
 import { app } from '#utils/backend'
 import { settings } from '#utils/settings'
 
@@ -106,6 +105,12 @@ async function readsOf(uid: string) {
   )
   return asked.filter((name) => name)
 }
+/** Signed in, somebody takes a password of his own choice. */
+const chooses = (uid: string) =>
+  post('identitytoolkit.googleapis.com/v1/accounts:update', {
+    idToken: backend.identity.tokenFor(uid),
+    password: `his own choice ${Math.random()}`,
+  })
 /** Which of them went through. */
 async function done(tries: Record<string, () => Promise<unknown>>) {
   const found = []
@@ -180,20 +185,65 @@ test('an account whose password somebody else knows has no more rights over othe
   const record = { hoTen: 'Hai', username: 'truong-hai', email: signUp.email, role: 'user', status: 'active' }
   expect(await clerk.set(records(second), { ...record, department: 'hanh-chinh' })).toBe(true)
   for (const uid of [made, second]) {
-    expect(await clerk.change(records(uid), { position: 'truong-phong', positionId: 'truong-phong' })).toBe(true)
+    expect(await admin.change(records(uid), { position: 'truong-phong', positionId: 'truong-phong' })).toBe(true)
     expect(await as(uid).reads(CHECKINS, 'hanh-chinh')).toBe(false)
     expect(await admin.change(records(uid), { role: 'admin' })).toBe(true)
     expect(await as(uid).change('categoryPositions/nhan-vien', { level: 1 })).toBe(false)
     expect(await admin.change(records(uid), { role: 'user' })).toBe(true)
-    await post('identitytoolkit.googleapis.com/v1/accounts:update', {
-      idToken: backend.identity.tokenFor(uid),
-      password: 'his own choice',
-    })
+    await chooses(uid)
     expect(await readsOf(uid)).toEqual([])
     expect(await as(uid).reads(CHECKINS, 'hanh-chinh')).toBe(true) // of his own people
-    const log = backend.documents.list(PERMISSION_LOG, { where: [['target.userId', '==', uid]] })
-    expect(log).toMatchObject([{ data: { action: 'GRANT_ROLE', actor: { userId: 'vanphong' } } }])
   }
+})
+
+const head = { position: 'truong-phong', positionId: 'truong-phong' }
+
+test('whoever made an account, or once set its password, makes no leader of it by any way', async () => {
+  const [puppet, second] = [await clerk.hires('bu-nhin'), await clerk.hires('bu-nhin-2')]
+  for (const uid of [puppet, second]) await chooses(uid)
+  await clerk.set('categoryPositions/moi', { name: 'Chuyên viên mới', level: 6 })
+  expect(await clerk.change(records(puppet), { position: 'moi', positionId: 'moi' })).toBe(true)
+  const of =
+    (data: Data, who = clerk, uid = puppet) =>
+    () =>
+      who.change(records(uid), data)
+  const tries: Record<string, () => Promise<unknown>> = {
+    'head of a department': of(head),
+    'by a word': of({ assignments: [{ isPrimary: true, positionId: 'moi', positionName: 'Quản lý' }] }),
+    'by the name of the position': () => clerk.change('categoryPositions/moi', { name: 'Trưởng phòng' }),
+    'by its level': () => clerk.change('categoryPositions/moi', { level: 3 }),
+    'by another position': () => clerk.set('employeePositions/9', { userId: puppet, positionId: 'truong-phong' }),
+    'head of a team': () => clerk.set(`${TEAMS}/moi`, { name: 'Tổ', department: 'hanh-chinh', managerId: puppet }),
+    'into closed plans': of({ department: 'ke-hoach' }),
+    'a manager from the start': () => clerk.hires('quan-ly', { role: 'vpp' }),
+    'a head from the start': () => clerk.hires('truong', { position: 'truong-phong' }),
+    'one puppet by the other': of(head, as(puppet), second),
+    'an account in the other’s name': () => as(puppet).calls('expectAccount', { email: address('ba') }),
+    'while he is away': async () =>
+      (await clerk.change(records(puppet), { status: 'resigned', disabled: true, ...head })) &&
+      (await clerk.change(records(puppet), { status: 'active', disabled: false })),
+    'a head’s password': () => clerk.calls('resetPersonnelPassword', { personnelId: 'nv0017', newPassword: PASSWORD }),
+  }
+  expect(await done(tries)).toEqual([])
+  // A head who is dismissed, gets another password and comes back.
+  const old = await admin.hires('truong-cu', { position: 'truong-phong' })
+  expect(await done({ dismissed: of({ status: 'resigned', disabled: true }, clerk, old) })).toEqual(['dismissed'])
+  expect(await clerk.calls('resetPersonnelPassword', { personnelId: old, newPassword: PASSWORD })).toBe(false)
+})
+
+test('who begins to lead chooses a password and a recovery address that nobody else knows', async () => {
+  const lan = await clerk.hires('lan')
+  await chooses(lan)
+  const recovery = `accountRecovery/${lan}`
+  backend.documents.set(recovery, { email: 'somebody@mail.test', verifiedAt: new Date() })
+  expect(await admin.change(records(lan), { phone: '0901' })).toBe(true)
+  expect(backend.documents.get(recovery)).not.toBeNull()
+  expect(await admin.change(records(lan), head)).toBe(true)
+  expect(backend.documents.get(recovery)).toBeNull()
+  expect(backend.identity.getUser(lan)!.passwordBy).toBe(lan)
+  expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true) // his work goes on meanwhile
+  await chooses(lan)
+  expect(backend.identity.getUser(lan)!.passwordBy).toBeUndefined()
 })
 
 test('who keeps the people of one department does not take another’s', async () => {
@@ -222,22 +272,19 @@ test('an honest day: hired, moved, promoted, dismissed, back again; a forgotten 
   ]
   const tries = {
     'a new password': () => clerk.calls('resetPersonnelPassword', { personnelId: lan, newPassword: PASSWORD }),
-    'moved and promoted': of({
-      department: 'ke-hoach',
-      position: 'truong-phong',
-      positionId: 'truong-phong',
-      assignments,
-    }),
+    'another place': of({ department: 'ke-toan', position: 'nhan-vien', positionId: 'nhan-vien' }),
+    'promoted by an administrator': () => admin.change(records(lan), { department: 'ke-hoach', ...head, assignments }),
+    'a colleague promoted': of(head, 'nv0022'),
     'the old head steps back': of({ position: 'chuyen-vien', positionId: 'chuyen-vien' }, 'nv0021'),
-    dismissed: of({ status: 'resigned', disabled: true }),
-    'back again': of({ status: 'active', disabled: false }),
+    dismissed: of({ status: 'resigned', disabled: true }, 'nv0023'),
+    'back again': of({ status: 'active', disabled: false }, 'nv0023'),
     'the director’s telephone': of({ phone: '0901' }, DIRECTOR),
     'another position': () =>
-      clerk.set('employeePositions/1', { userId: lan, departmentId: 'ke-toan', positionId: 'pho-phong' }),
+      clerk.set('employeePositions/1', { userId: 'nv0022', departmentId: 'ke-toan', positionId: 'pho-phong' }),
     'a new position': () => clerk.set('categoryPositions/to-pho', { name: 'Tổ phó', level: 5 }),
     'a position’s name': () => clerk.change('categoryPositions/truong-phong', { name: 'Trưởng phòng, ban' }),
     'a new team with its head': () =>
-      clerk.set(`${TEAMS}/moi`, { name: 'Tổ mới', department: 'ke-hoach', managerId: lan }),
+      clerk.set(`${TEAMS}/moi`, { name: 'Tổ mới', department: 'ke-hoach', managerId: 'nv0022' }),
     'a department’s name': () => clerk.change('categoryDepartments/ke-hoach', { name: 'Phòng Kế hoạch Vật tư' }),
     'a new administrator': () => admin.change(records(lan), { role: 'admin' }),
   }

@@ -41,6 +41,35 @@ export function mayGive(held: Rights, right: string) {
   return withPlace.test(right) || rankOf(right) >= HEADS || (places && withRoles.test(right))
 }
 
+/** What those hold who lead nobody, approve nothing and give nobody a right. */
+const ofEverybody =
+  /^(!|staff$|own\.|open\.|procurement\.|faces:|rank\.[5-9]|supervision\.|fuel\.station|factory:|garden\.see$|laboratory\.(?!canApprove|canManageHR))/
+const inApplications =
+  /^(role|nhansu|vpp|itam|eudr|iso-hoso|sanluong|diemdanh|nortanegreen)\.(?!.*(approve|admin|manage))/i
+
+/** Does it set somebody above his colleagues? */
+export const leads = (right: string) => !ofEverybody.test(right) && !inApplications.test(right)
+
+/**
+ * To an account that he made, or whose password he ever set: he may still be the one who signs in. Whoever leads others is
+ * appointed by somebody else.
+ */
+export const mayGiveOwn = (held: Rights, right: string) => held.has(ALL) || (!leads(right) && mayGive(held, right))
+
+export const OF_OWN_MAKING =
+  'Bạn đã lập tài khoản hoặc đặt mật khẩu cho người này, nên chức vụ và quyền quản lý của người này do quản trị viên hoặc một cán bộ nhân sự khác giao. Hãy lưu với chức vụ thường, rồi nhờ họ bổ nhiệm.'
+
+/** The accounts that the writer may be able to use himself. */
+export interface Hand {
+  has: (uid: string) => boolean
+  all: () => string[]
+}
+/** `own`: only because the writer made the account. */
+export interface Gain {
+  right: string
+  own: boolean
+}
+
 /** The first right that somebody gets and the writer may not give; none: ''. */
 function firstGained(old: Rights, next: Rights, may: (right: string) => boolean) {
   for (const right of next) if (!right.startsWith('!') && !holds(old, right) && !may(right)) return right
@@ -182,19 +211,25 @@ export const follows = new Set<string>([
   'hoiAICauHinh',
 ])
 
-/**
- * The first right that these writes bring about and that the writer may not give; none: ''. `mine`: what he held before.
- */
+/** Does somebody have this position, or belong to this department? */
+const isAt = ({ get, find }: Reader, uid: string, place: string) =>
+  JSON.stringify([get(`${PERSONNEL}/${uid}`), find(EMPLOYEE_POSITIONS, 'userId', '==', uid)]).includes(
+    JSON.stringify(place),
+  )
+
+/** The first right that these writes bring about and that the writer may not give. `mine`: what he held before. */
 export function gained(
   before: Reader,
   written: ReadonlyMap<string, Data | null>,
   writer: string,
   mine: () => Rights,
-): string {
+  hand: Hand,
+): Gain | null {
   const writes = [...written].filter(([path]) => folderOf(path) in ways)
-  if (!writes.length || mine().has(ALL)) return ''
+  if (!writes.length || mine().has(ALL)) return null
   const after = readerAfter(before, written)
   const may = (right: string) => mayGive(mine(), right)
+  const mayOwn = (right: string) => mayGiveOwn(mine(), right)
   const people = new Set<unknown>()
   for (const [path, data] of writes) {
     const write = { id: idOf(path), before: before.get(path), after: data }
@@ -202,10 +237,11 @@ export function gained(
     some.forEach((uid) => people.add(uid))
     if (places) {
       const [old, next] = [new Set(places[0]), new Set(places[1])]
-      const found = firstGained(old, next, may) || (write.before && firstLowered(old, next, may))
-      if (found) return found
+      const right = firstGained(old, next, may) || (write.before && firstLowered(old, next, may))
+      if (right) return { right, own: false }
       // Who keeps a catalogue may gain by it himself: by his own position, department or unit.
       people.add(writer)
+      if (firstGained(old, next, mayOwn)) for (const uid of hand.all()) if (isAt(after, uid, write.id)) people.add(uid)
     }
   }
   for (const uid of people) {
@@ -213,11 +249,13 @@ export function gained(
     const [old, next] = [rightsOf(before, uid, undefined, true), rightsOf(after, uid, undefined, true)]
     const records = [before, after].map((reader) => reader.get(`${PERSONNEL}/${uid}`))
     // To himself nobody gives what he may give to others.
-    const found =
-      firstGained(old, next, uid === writer ? (right) => holds(mine(), right) : may) ||
+    const right =
+      firstGained(old, next, uid === writer ? (one) => holds(mine(), one) : may) ||
       firstLowered(old, next, may) ||
       movesDirector(old, records, may)
-    if (found) return `${uid} ${found}`
+    if (right) return { right: `${uid} ${right}`, own: false }
+    const led = uid !== writer && hand.has(uid) && firstGained(old, next, mayOwn)
+    if (led) return { right: `${uid} ${led}`, own: true }
   }
-  return ''
+  return null
 }

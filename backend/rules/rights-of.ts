@@ -193,7 +193,8 @@ function rolesHeld(reader: Reader, uid: string, person: Personnel, positions: It
 const namesOf = (uid: string, { email, username }: Personnel) =>
   new Set([uid, email, email?.split('@')[0], username].filter((one) => !!one))
 
-function listed(reader: Reader, uid: string, person: Personnel) {
+/** `soon`: also what begins on a later day. */
+function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
   const rights: string[] = []
   const { department = '' } = person
   const factory = reader.get(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`) as FactoryRightsDocument | null
@@ -232,7 +233,7 @@ function listed(reader: Reader, uid: string, person: Personnel) {
   // Not from `qualityPermIndex`: the server makes it after the commit.
   for (const name of namesOf(uid, person))
     for (const one of reader.find(LAB_ASSIGNMENTS, 'userId', '==', name) as unknown as LabAssignment[])
-      if (holdsOn(today(), one)) {
+      if (holdsOn(today(), soon ? { ...one, validFrom: null } : one)) {
         rights.push('laboratory.work')
         for (const [right, on] of Object.entries(one.permissions ?? {})) if (on) rights.push(`laboratory.${right}`)
       }
@@ -331,7 +332,7 @@ export function rightsOf(
   )
     add(ranks(HEADS))
 
-  add(listed(reader, uid, person))
+  add(listed(reader, uid, person, generously))
   return rights
 }
 

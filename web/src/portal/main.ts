@@ -76,7 +76,8 @@ async function knowsPassword(account: User) {
 async function askForOwnPassword(account: User) {
   if (!(await knowsPassword(account))) return
   const [{ openPassword }, { db }] = await Promise.all([import('#profile/password-dialog'), import('#utils/db')])
-  const why = 'Mật khẩu này do người khác đặt. Hãy chọn mật khẩu của riêng bạn: trước đó một số quyền chưa mở.'
+  const why =
+    'Người lập tài khoản có thể còn biết mật khẩu này. Hãy chọn mật khẩu của riêng bạn: trước đó có thể một số quyền chưa mở.'
   await openPassword({ auth, db, getCurrentUser: () => null }, why)
   await knowsPassword(account)
 }
@@ -237,7 +238,7 @@ const menuPane = (account: User) =>
       ${
         isGiven
           ? html`<div class="alert alert-warning d-flex flex-wrap align-items-center gap-2">
-              <span class="flex-fill">Mật khẩu của bạn do người khác đặt.</span>
+              <span class="flex-fill">Người khác có thể còn biết mật khẩu của bạn.</span>
               <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => askForOwnPassword(account)}>
                 Đổi mật khẩu
               </button>
