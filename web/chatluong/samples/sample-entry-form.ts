@@ -1,57 +1,42 @@
-// The form of the sample book: what the laboratory prepares on one day for one factory, row by row; or one stored sample.
+// The form of the sample book: what the laboratory prepares on one day for one factory, or one stored sample. Its rows are
+// `sample-entry-rows`.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { repeat } from 'lit-html/directives/repeat.js'
-import { type Choice, choices, suggestions } from '#components/choices'
+import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { askOnce, busyButton, type Dialog, openDialog } from '#components/dialog'
+import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { SAMPLE_HELD } from '#records/laboratory-held'
 import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
-import type { PackingType } from '#records/packaging'
-import { type Checks, checksFor, firstTaken, lotsTaken, runOf, type TypedRow } from '#chatluong/samples/core/batch'
-import { getGradeIndicatorsAt, SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
+import { type Checks, checksFor, runOf, type TypedRow } from '#chatluong/samples/core/batch'
+import { getGradeIndicatorsAt } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS } from '#chatluong/terms/core/indicators'
-import { productionYear } from '#chatluong/terms/core/lot-identity'
 import { ANY_NUMBER, productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { liquidationDates } from '#chatluong/samples/core/sample-book'
 import { _dongBoHangTestsSVR, _ghiHangXuongPhieuSVR } from '#chatluong/sheets/grades'
 import { factoryChoices, presentPeople } from '#chatluong/frame/organisation'
-import { baleList, lotWeightTon, palletList, wrapList } from '#chatluong/catalogs/packing-types'
-import { lots, samples } from './samples'
+import { samples } from './samples'
 import { getQtyRuleForLot } from '#chatluong/sampling/sampling-quantities'
-import { materialSources, sourceName } from './sources'
+import { sourceName } from './sources'
 import { userName } from '#utils/current-user'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { changed } from '#utils/news'
-import { showNumber } from '#utils/numbers'
-import {
-  collectGradeRows,
-  type Common,
-  finishedLots,
-  type GradeRow,
-  getNextPKN,
-  saveBatch,
-  saveSample,
-} from './sample-entry'
+import { collectGradeRows, type Common, type GradeRow, getNextPKN, saveBatch, saveSample } from './sample-entry'
+import { addRow, type RowsForm, rowsView, yearOf } from './sample-entry-rows'
 import { filter, followDay } from './sample-state'
 
-interface Entry extends Common {
-  /** The stored sample that is being changed. */
-  edited?: SvrSample
+interface Entry extends Common, RowsForm {
   auto: boolean
   start: string
   boxes: Checks
   /** A grade was chosen: colour and viscosity follow it. */
   byGrade: boolean
-  rows: TypedRow[]
 }
 let entry: Entry
 let dialog: Dialog
-let lastRow = 0
 
 const isOpen = () => !!dialog?.element.isConnected
 function typed() {
@@ -59,102 +44,15 @@ function typed() {
   redraw()
 }
 
-// ---- rows
-
-export function addSampleGradeRow(
-  grade = '',
-  from: number | string = '',
-  to: number | string = '',
-  source = '',
-  bale = '',
-  wrap = '',
-  pallet = '',
-) {
-  const offered = (list: readonly PackingType[], id: string) =>
-    list.some((type) => type.id === id && type.status === 'active') ? id : ''
-  const row: TypedRow = {
-    idx: ++lastRow,
-    grade: SAMPLE_GRADE_OPTIONS.includes(grade) ? grade : '',
-    materialSource: (materialSources.find(({ id }) => id === source) ?? materialSources[0])?.id ?? '',
-    baleTypeId: offered(baleList.rows, bale),
-    wrapTypeId: offered(wrapList.rows, wrap),
-    palletTypeId: offered(palletList.rows, pallet),
-    from: String(from),
-    to: String(to),
-  }
-  entry.rows.push(row)
-  return row
-}
-function removeSampleGradeRow(idx: number) {
-  entry.rows = entry.rows.filter((row) => row.idx !== idx)
-  updateSampleCheckboxes()
-  typed()
-}
-
-/** Enter goes down, and begins a further row like the last one. */
-function nextRow(event: KeyboardEvent, row: TypedRow, field: 'from' | 'to') {
-  if (event.key !== 'Enter' || event.isComposing) return
-  event.preventDefault() // it would save the form
-  const at = entry.rows.indexOf(row)
-  if (!entry.edited && at === entry.rows.length - 1 && runOf(row).qty) {
-    const { grade, materialSource, baleTypeId, wrapTypeId, palletTypeId } = row
-    addSampleGradeRow(grade, '', '', materialSource, baleTypeId, wrapTypeId, palletTypeId)
-  }
-  drawNow()
-  document.getElementById(`grade-${entry.rows[at + 1] ? 'from' : field}-${(entry.rows[at + 1] ?? row).idx}`)?.focus()
-}
-
-async function loadFinishedLotsForSampling() {
-  const { factory, sampleDate, rows } = entry
-  if (!factory) return showToast('Chọn Nhà Máy trước', 'warning')
-  // All samples of the form get its production day: lots of other days would be stored under a wrong one.
-  if (!sampleDate) return showToast('Chọn Ngày Sản Xuất trước', 'warning')
-  try {
-    const key = (grade = '', source = '', from = '') => `${grade}|${source}|${from.trim()}`
-    const there = new Set(rows.filter(({ from }) => from).map((row) => key(row.grade, row.materialSource, row.from)))
-    const found = (await finishedLots(factory, sampleDate)).filter(
-      (lot) => !there.has(key(lot.grade, lot.materialSource, lot.fromBatchNM || lot.batchNM)),
-    )
-    if (!found.length) return showToast(`Không có lô thành phẩm mới từ Sản xuất cho NM ${factory}`, 'info')
-    entry.rows = rows.filter(({ from, to }) => from || to) // the empty row of the beginning
-    for (const lot of found)
-      addSampleGradeRow(
-        lot.grade,
-        lot.fromBatchNM || lot.batchNM,
-        lot.toBatchNM || lot.batchNM,
-        lot.materialSource,
-        lot.baleTypeId,
-        lot.wrapTypeId,
-        lot.palletTypeId,
-      )
-    updateSampleCheckboxes()
-    typed()
-    showToast(`Đã nạp ${found.length} lô từ Sản xuất → kiểm tra Hạng/Nguồn rồi lưu`)
-  } catch (error) {
-    console.error('[finished lots]', error)
-    showToast(`Lỗi tải lô từ Sản xuất: ${(error as Error).message}`, 'error')
-  }
-}
-
 // ---- what follows from other fields
 
-const year = () => productionYear(entry) || today().slice(0, 4)
-const firstNumber = () => (entry.auto ? getNextPKN(year()) : productionNumber(entry.start))
+const firstNumber = () => (entry.auto ? getNextPKN(yearOf(entry)) : productionNumber(entry.start))
 
 function updateSampleCheckboxes() {
   const grades = entry.rows.map(({ grade }) => grade).filter(Boolean)
   if (!grades.length) return
   entry.boxes = checksFor(grades, entry.sampleDate)
   entry.byGrade = true
-}
-
-let taken: { of: object; year: string; lots: ReadonlySet<string> } | undefined
-/** Does a lot of the row have its sample already? Made anew only after the book has changed. */
-function isTaken(row: TypedRow) {
-  const book = lots()
-  if (taken?.of !== book || taken.year !== year())
-    taken = { of: book, year: year(), lots: lotsTaken(samples, year(), entry.edited?.id) }
-  return !!firstTaken(collectGradeRows([row]), entry.factory, taken.lots)
 }
 
 const set =
@@ -169,132 +67,6 @@ const set =
   }
 
 // ---- the view
-
-const select = (
-  id: string,
-  label: string,
-  list: readonly Choice[],
-  value: string,
-  change: (value: string) => void,
-  first?: string,
-) =>
-  html`<select
-    class="form-select form-select-sm"
-    style="min-width:7.2rem"
-    id=${id}
-    aria-label=${label}
-    @change=${({ target }: Event) => change((target as HTMLSelectElement).value)}
-  >
-    ${choices(list, value, first)}
-  </select>`
-
-/** A stored value that the list does not have is offered as well. */
-const withKept = (list: Choice[], kept: string, label = kept) =>
-  list.some(({ value }) => value === kept) ? list : [...list, { value: kept, label: label || '--' }]
-
-const packing = (list: readonly PackingType[], kept: string, more: (type: PackingType) => string = () => '') =>
-  list
-    .filter(({ id, status }) => status === 'active' || id === kept)
-    .map((type) => ({ value: type.id, label: `${type.name ?? type.code ?? type.id}${more(type)}` }))
-
-function gradeRow(row: TypedRow) {
-  const { idx } = row
-  const pick = (field: 'materialSource' | 'baleTypeId' | 'wrapTypeId' | 'palletTypeId') => (value: string) => {
-    row[field] = value
-    typed()
-  }
-  const number = (field: 'from' | 'to', hint: string) =>
-    html`<input
-      class="form-control form-control-sm"
-      style="width:6rem"
-      id="grade-${field}-${idx}"
-      inputmode="numeric"
-      autocomplete="off"
-      placeholder=${hint}
-      aria-label="Lô nhà máy: ${hint}"
-      .value=${live(row[field])}
-      @input=${({ target }: Event) => {
-        row[field] = (target as HTMLInputElement).value
-        redraw()
-      }}
-      @keydown=${(event: KeyboardEvent) => nextRow(event, row, field)}
-    />`
-  const { qty } = runOf(row)
-  const begun = !!(row.from || row.to)
-  const trouble = !begun || !qty ? '' : !row.grade ? 'thiếu hạng' : isTaken(row) ? 'đã có trong sổ' : ''
-  return html`<tr>
-    <td>
-      ${select(
-        `grade-${idx}`,
-        'Hạng',
-        withKept(
-          ['', ...SAMPLE_GRADE_OPTIONS].map((grade) => ({ value: grade, label: grade || '--' })),
-          row.grade,
-        ),
-        row.grade,
-        (grade) => {
-          row.grade = grade
-          updateSampleCheckboxes()
-          typed()
-        },
-      )}
-    </td>
-    <td>
-      ${select(
-        `grade-source-${idx}`,
-        'Nguồn nguyên liệu',
-        withKept(
-          materialSources.map(({ id, name, suffix }) => ({ value: id, label: suffix ? `${name} (${suffix})` : name })),
-          row.materialSource,
-          sourceName(row.materialSource),
-        ),
-        row.materialSource,
-        pick('materialSource'),
-      )}
-    </td>
-    <td>${number('from', 'Bắt đầu')}</td>
-    <td>${number('to', 'Kết thúc')}</td>
-    <td class="k-num">
-      <b class=${begun && !qty ? 'text-danger' : ''}>${qty}</b
-      >${trouble && html`<br /><span class="text-danger">${trouble}</span>`}
-    </td>
-    <td>
-      ${select(
-        `grade-bale-${idx}`,
-        'Loại bành',
-        packing(baleList.rows, row.baleTypeId, ({ id }) => {
-          const { baleWeight, balesPerPackage, packagesPerLot } = baleList.byId(id)!
-          const tons = lotWeightTon(Number(baleWeight) || 0, Number(balesPerPackage) || 0, Number(packagesPerLot) || 0)
-          return ` (${showNumber(tons, 2)}T)`
-        }),
-        row.baleTypeId,
-        pick('baleTypeId'),
-        '--',
-      )}
-    </td>
-    <td>
-      ${select(`grade-wrap-${idx}`, 'Loại bọc', packing(wrapList.rows, row.wrapTypeId), row.wrapTypeId, pick('wrapTypeId'), '--')}
-    </td>
-    <td>
-      ${select(`grade-pallet-${idx}`, 'Loại palet', packing(palletList.rows, row.palletTypeId), row.palletTypeId, pick('palletTypeId'), '--')}
-    </td>
-    <td>
-      ${
-        entry.edited
-          ? nothing
-          : html`<button
-              type="button"
-              class="btn btn-link text-danger"
-              title="Xóa dòng"
-              aria-label="Xóa dòng"
-              @click=${() => removeSampleGradeRow(idx)}
-            >
-              ×
-            </button>`
-      }
-    </td>
-  </tr>`
-}
 
 const day = (id: string, label: string, field: keyof Common, required = false) =>
   html`<div class="col-6 col-lg-3">
@@ -436,7 +208,7 @@ function preparedBefore() {
 }
 
 function body() {
-  const { rows, edited, factory, preparer } = entry
+  const { factory, preparer } = entry
   const factories = factoryChoices()
   if (factory && !factories.some(({ value }) => value === factory)) factories.push({ value: factory, label: factory })
   return html`<div class="row g-2">
@@ -466,45 +238,7 @@ function body() {
       </div>
       ${day('liquidDate6', 'Thanh lý mẫu SVR', 'liquidDate6')} ${day('liquidDate9', 'Thanh lý mẫu CV', 'liquidDate9')}
     </div>
-    ${preparedBefore()}
-    <div class="k-scroll mt-3">
-      <table class="table k-table k-edit">
-        <thead>
-          <tr>
-            <th>Hạng</th>
-            <th>Nguồn NL</th>
-            <th>Lô NM từ</th>
-            <th>đến</th>
-            <th class="k-num">Số lô</th>
-            <th>Loại bành</th>
-            <th>Loại bọc</th>
-            <th>Loại palet</th>
-            <th></th>
-          </tr>
-        </thead>
-        <tbody id="sampleGradeRows">
-          ${repeat(rows, ({ idx }) => idx, gradeRow)}
-        </tbody>
-      </table>
-    </div>
-    ${
-      edited
-        ? nothing
-        : html`<div class="k-bar mt-2">
-            <button
-              type="button"
-              class="btn btn-outline-secondary"
-              @click=${() => {
-                addSampleGradeRow()
-                typed()
-              }}
-            >
-              ➕ Thêm dòng
-            </button>
-            ${busyButton('📥 Nạp lô từ Sản xuất', loadFinishedLotsForSampling, { look: 'btn btn-outline-secondary', busy: 'Đang nạp…' })}
-          </div>`
-    }
-    ${indicatorBoxes()} ${quantities()}`
+    ${preparedBefore()} ${rowsView(entry)} ${indicatorBoxes()} ${quantities()}`
 }
 
 const lotsEntered = () => collectGradeRows(entry.rows).reduce((sum, { qty }) => sum + qty, 0)
@@ -569,7 +303,6 @@ async function confirmSaveSampleBatch() {
 /** For a new entry, or on a stored sample. */
 export function openSampleForm(sample?: SvrSample) {
   if (isOpen()) return
-  taken = undefined
   followDay()
   const {
     factory = '',
@@ -592,14 +325,20 @@ export function openSampleForm(sample?: SvrSample) {
     boxes: Object.fromEntries(INDICATOR_KEYS.map((flag) => [flag, !!sample?.[flag]])) as Checks,
     byGrade: false,
     rows: [],
+    typed,
+    regraded() {
+      updateSampleCheckboxes()
+      typed()
+    },
   }
+  addRow(entry)
   if (sample) {
     const { grade = '', materialSource = '', baleTypeId = '', wrapTypeId = '', palletTypeId = '' } = sample
     // What the catalogs no longer offer stays chosen.
-    Object.assign(addSampleGradeRow(), { grade, materialSource, baleTypeId, wrapTypeId, palletTypeId })
-    entry.rows[0]!.from = sample.batchNM ?? ''
+    const from = sample.batchNM ?? ''
+    Object.assign(entry.rows[0]!, { grade, materialSource, baleTypeId, wrapTypeId, palletTypeId, from })
     entry.byGrade = !!getGradeIndicatorsAt(grade, sampleDate)
-  } else addSampleGradeRow()
+  }
   dialog = openDialog({
     id: 'sampleModal',
     title: sample ? `Sửa mẫu P.KN ${sample.batchPKN ?? ''}` : 'Soạn mẫu SVR',
