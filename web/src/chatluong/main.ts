@@ -9,12 +9,6 @@ import { startPage } from '#profile/start'
 import { datedCode } from '#utils/codes'
 import { later, publish } from '#utils/modules'
 import { linkedTab, openFirst, startFrame } from './frame'
-import { _cacheHydrate } from '#chatluong/frame/device'
-import { syncLocalToFirestore } from '#chatluong/frame/lists'
-import '#chatluong/frame/libraries'
-import '#chatluong/register-frame/registers'
-import '#chatluong/frame/rights'
-import '#chatluong/sheets/round'
 import { SCREENS, tabs } from './tabs'
 
 // What several tabs call by name: each file imports a module, or a group of them. They are there before the first tab.
@@ -35,7 +29,6 @@ let staffRead: Promise<unknown>
 let waited: Promise<unknown>
 
 function meanwhile() {
-  void _cacheHydrate()
   modulesThere = loadBackground()
   staffRead = modulesThere.then(() => {
     const [tab] = linkedTab() ?? []
@@ -48,7 +41,7 @@ function meanwhile() {
 
 async function open() {
   await modulesThere
-  void start('offline', syncLocalToFirestore)
+  void start('offline', async () => (await import('#chatluong/frame/lists')).syncLocalToFirestore())
   void start('equipment', async () => (await import('#chatluong/equipment/equipment')).loadEquipment())
   const staff = staffRead.then(redraw)
   void start('factories', async () => (await import('#chatluong/frame/organisation')).loadFactories())
@@ -65,7 +58,6 @@ publish(later(() => import('#chatluong/first-tab'), 'loadTab0'))
 publish(later(() => import('#chatluong/catalogs/guides'), 'napHuongDanPhuongPhap', 'moHoSoISO', 'moHoSoISOTheoMa'))
 startFrame()
 await traceIfAsked(() => import('#utils/perf-trace'))
-addEventListener('online', () => void start('offline', syncLocalToFirestore))
 if (navigator.maxTouchPoints > 0)
   void start('numpad', async () => (await import('#chatluong/sheets/numpad')).startNumpad())
 startPage({ meanwhile, open })
