@@ -142,7 +142,7 @@ test('an assignment gives its rights, goes into the trash and comes back with wh
   expect(approves()).toBe(false)
 
   await page.locator('button[data-tab=quantri]').click()
-  await page.locator('[data-tab=qt-thungrac]').click()
+  await page.getByText('🗑️ Thùng rác').click()
   await page.getByLabel('Chọn tất cả').check()
   const [gone] = suite.backend.documents.list('_trash', { where: [['originalId', '==', 'nv0018-1']] })
   suite.backend.documents.delete(gone!.path) // by somebody else, meanwhile
