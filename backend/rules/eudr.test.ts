@@ -198,6 +198,43 @@ test('nothing leaves twice, whoever stores the container', async () => {
   expect(await outcome(hidden)).toBe('permission-denied')
 })
 
+test('what the store gave out by vouchers does not leave again in a container', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const lot = { factory: 'A1', product: 'SVR3L', baleWeight: 33.33, totalBales: 144, totalWeight: 4799.52 }
+  const former = { ...lot, code: '7K', productionDate: '2025-03-01' }
+  await withBackend({
+    'eudrFinishedLots/old': former,
+    'eudrFinishedLots/new': { ...former, productionDate: '2026-03-01' },
+  })
+  const voucher = { type: 'out', product: 'SVR 3L', factory: 'A1', date: new Date('2026-04-01') }
+  const give = (id: string, more: object) => setDoc(doc(db, 'warehouseItems', id), { ...voucher, ...more })
+  await expect(give('a', { batchNo: '7k', quantity: 4802 })).rejects.toThrow('Lô 7k chỉ còn 4.799,52 kg trong kho.')
+  await give('a', { batchNo: '7k', quantity: 4000 })
+  await expect(give('b', { batchNo: '7K', quantity: 801 })).rejects.toThrow('Lô 7K chỉ còn 799,52 kg')
+  await give('c', { batchNo: '7K', quantity: 4000, date: new Date('2025-04-01') }) // that was last year's
+  await give('d', { batchNo: 'of somebody else', quantity: 9000 })
+  const pack = (bales: number) =>
+    setDoc(doc(db, 'eudrContainers/c'), {
+      lotIds: ['new'],
+      lotEntries: [{ lotId: 'new', bales, weight: bales * 33.33 }],
+    })
+  await expect(pack(25)).rejects.toThrow('chỉ còn 24 trong kho (120 đã xuất theo phiếu kho).')
+  await pack(24)
+})
+
+test('capitals and blanks make no other code', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const lot = { factory: 'A3', product: 'SVR3L', year: 2026, batchNM: '7', code: '7K' }
+  await withBackend({ 'eudrOrders/o': { orderCode: 'HD 1/12-Eu', tollPartnerId: '' }, 'eudrFinishedLots/l': lot })
+  const order = (orderCode: string) => setDoc(doc(db, 'eudrOrders/new'), { orderCode, tollPartnerId: '' })
+  await expect(order('hd1/12-eU')).rejects.toThrow('Đã có hợp đồng HD 1/12-Eu.')
+  await order('HD 11/2-EU')
+  const make = (more: object) => setDoc(doc(db, 'eudrFinishedLots/new'), { ...lot, ...more })
+  await expect(make({ code: '7k', factory: 'A4' })).rejects.toThrow('Đã có lô 7k năm 2026.') // one store
+  for (const other of [{ year: 2025 }, { factory: 'A1' }, { product: 'SVR5' }, { origin: 'external' }])
+    await make(other)
+})
+
 test('what a statement declares stays as it was filed', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   await withBackend({ 'eudrDDS/d': { plotCodes: ['x'] } })

@@ -2,14 +2,14 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { BLENDING, BLENDING_DAYS, type Fill, TANK_HELD } from '#records/blending'
-import { ACCESS_SWITCH } from '#records/channels'
+import { ACCESS_SWITCH, type ChannelConfig, CHANNELS, EUDR_SETTINGS, OPERATOR_HELD } from '#records/channels'
 import { shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
 import { type Container, CONTAINER_HELD, CONTAINERS, type LotEntry } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
 import { type FinishedLot, FINISHED_LOT_HELD, FINISHED_LOTS } from '#records/finished-lots'
 import { APP_SETTINGS, GARDEN_MAP_BEFORE } from '#records/garden-map'
 import { MATERIAL_SOURCES } from '#records/material-sources'
-import { BUYERS, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
+import { BUYERS, type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { PACKAGES } from '#records/packages'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES } from '#records/plots'
@@ -28,9 +28,11 @@ import {
   TRANSSHIPMENT_HELD,
 } from '#records/toll'
 import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
-import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
+import { baleWeightOfLot, isDouble, lotCode, lotGrade, lotYear } from '#sanxuat/lots/core/finished-lots'
+import { outByVouchers } from '#sanxuat/warehouse/core/stock'
+import { faultsOf } from '#utils/declared'
 import { sum } from '#utils/numbers'
-import { documentId } from '#utils/text'
+import { codeKey, documentId } from '#utils/text'
 import { declaredPlots, netMass } from '#eudr/dds/core/statement'
 import {
   containerSettled,
@@ -42,7 +44,7 @@ import {
   orderSettled,
   tankSettled,
 } from '#eudr/settled'
-import { mayWriteLot, mayWriteTank, onlyPacks } from './factory-goods'
+import { mayWriteLot, mayWriteTank, namesakes, onlyPacks, spellings } from './factory-goods'
 import { isFactoryAdmin, mayOnTabs, worksInFactory } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { mayInLaboratory } from './laboratory'
@@ -172,16 +174,43 @@ function keepsShipped(ask: Ask) {
 /** Buyers find contract and container by their codes. A partner's may be called like one of the company's. */
 function hasOwnCode({ doc, next, find }: Ask, collection: string, field: string, what: string) {
   const code = next?.[field]
-  if (!code || code === doc?.[field]) return true
-  const owner = next.tollPartnerId || ''
-  const twins = find(collection, field, '==', code).filter(({ tollPartnerId }) => (tollPartnerId || '') === owner)
-  return insist(!twins.length, `Đã có ${what} ${code as string}.`)
+  const key = codeKey(code)
+  if (!key || key === codeKey(doc?.[field])) return true
+  const owner = next!.tollPartnerId || ''
+  const alike = spellings(String(code)).flatMap((one) => find(collection, field, '==', one))
+  // There are few contracts, and their numbers are typed: all are compared.
+  if (collection === ORDERS) alike.push(...find(ORDERS, 'tollPartnerId', '==', owner))
+  const twin = alike.find((one) => (one.tollPartnerId || '') === owner && codeKey(one[field]) === key)
+  return insist(!twin, `Đã có ${what} ${String(twin?.[field])}.`)
 }
 
-const keepsLot = (ask: Ask) => keepsShipped(ask) && keepsSettled(ask, lotSettled)
+/** Numbers of one series are given once: people and labels know a lot by them. Those of bought lots are their makers'. */
+function hasOwnNumber({ id, doc, next, find }: Ask) {
+  const [was, is] = [doc, next].map((one) => one as FinishedLot | null)
+  if (!is || is.deletedAt || is.latexStorage || is.isRange || is.origin === 'external' || !is.batchNM) return true
+  const named = (lot: FinishedLot) => [lotCode(lot), lot.factory, lotGrade(lot), lotYear(lot)].map(codeKey).join(' ')
+  if (was && !was.deletedAt && named(was) === named(is)) return true
+  const name = { id, code: lotCode(is), year: lotYear(is) ?? 0, factory: is.factory ?? '', product: lotGrade(is) }
+  const twin = (find(FINISHED_LOTS, 'batchNM', '==', is.batchNM) as unknown as FinishedLot[]).find(
+    (lot) => !lot.latexStorage && lot.origin !== 'external' && isDouble(lot, name),
+  )
+  return insist(!twin, `Đã có lô ${name.code} năm ${name.year}.`)
+}
+
+const keepsLot = (ask: Ask) => keepsShipped(ask) && keepsSettled(ask, lotSettled) && hasOwnNumber(ask)
+
+/** Whole bales that the store gave out by vouchers. Where containers are no shipments for it, they tell of the same goods. */
+function outOfStore(ask: Ask, lot: FinishedLot) {
+  const { globals } = (ask.get(CHANNELS) ?? {}) as ChannelConfig
+  const bale = lot.latexStorage ? 0 : baleWeightOfLot(lot)
+  if (!lot.code || !bale || globals?.containerShipsWarehouse === false) return 0
+  const { lots, vouchers } = namesakes(ask, lot.code)
+  return vouchers.length ? Math.max(0, Math.floor(outByVouchers(lot, vouchers, lots) / bale + 0.01)) : 0
+}
 
 /** Nothing leaves twice: all containers together hold no more of a lot than there is. Lines that stood there may stay. */
-function fitsStock({ id: own, doc, next, find, after }: Ask) {
+function fitsStock(ask: Ask) {
+  const { id: own, doc, next, find, after } = ask
   if (!next) return true
   const lotById = (id: string) => ({ ...after(`${FINISHED_LOTS}/${id}`), id }) as FinishedLot
   const [before, now] = [doc, next].map((one) => unitsInContainers([{ ...one, id: own } as Container], lotById))
@@ -194,7 +223,7 @@ function fitsStock({ id: own, doc, next, find, after }: Ask) {
   const weighs = (entry: LotEntry) => {
     const lot = lotById(entry.lotId)
     const kg = entry.bales * (lot.latexStorage ? 1 : baleWeightOfLot(lot))
-    return !kg || Math.abs(entry.weight - kg) <= 1 + kg / 100
+    return (!kg && entry.bales > 0) || Math.abs(entry.weight - kg) <= 1 + kg / 100
   }
   const fresh = entries.filter((entry) => !old.some((one) => isDeepStrictEqual(one, entry)))
   const total = sum(entries.map(({ weight }) => weight))
@@ -204,8 +233,10 @@ function fitsStock({ id: own, doc, next, find, after }: Ask) {
     if (units <= (before!.get(id) ?? 0)) continue
     const lot = lotById(id)
     const others = find(CONTAINERS, 'lotIds', 'array-contains', id) as unknown as Container[]
-    const free = unitsOf(lot) - unitsByHand(lot) - (unitsInContainers(others, lotById).get(id) ?? 0)
-    insist(!lot.deletedAt && units <= free, `Lô ${lot.code ?? ''} chỉ còn ${Math.max(0, free)} trong kho.`)
+    const out = outOfStore(ask, lot)
+    const free = unitsOf(lot) - unitsByHand(lot) - (unitsInContainers(others, lotById).get(id) ?? 0) - out
+    const by = out ? ` (${out} đã xuất theo phiếu kho)` : ''
+    insist(!lot.deletedAt && units <= free, `Lô ${lot.code ?? ''} chỉ còn ${Math.max(0, free)} trong kho${by}.`)
   }
   return true
 }
@@ -223,7 +254,15 @@ const keepsContainer = (ask: Ask) =>
   !joinsFiled(ask) &&
   hasOwnCode(ask, CONTAINERS, 'containerCode', 'container') &&
   fitsStock(ask)
-const keepsInstruction = (ask: Ask) => keepsSettled(ask, instructionSettled)
+function keepsInstruction(ask: Ask) {
+  const { doc, next, after } = ask
+  const { deliveryDate, orderId } = (next ?? {}) as Partial<Instruction>
+  const order = deliveryDate && deliveryDate !== doc?.deliveryDate && orderId ? after(`${ORDERS}/${orderId}`) : null
+  return (
+    insist(!(String(order?.contractDate ?? '') > (deliveryDate ?? '')), 'Ngày giao trước ngày hợp đồng.') &&
+    keepsSettled(ask, instructionSettled)
+  )
+}
 const keepsOrder = (ask: Ask) => keepsSettled(ask, orderSettled) && hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')
 
 /** The EU's numbers and the signature come after the filing. */
@@ -411,6 +450,7 @@ export const rules: Rules = {
     write: (ask) => {
       if (ofServer(ask.id)) return false
       if (partnerOf(ask)) return ask.id === PARTNER_PLOTS + partnerOf(ask)
+      if (ask.id === EUDR_SETTINGS && ask.next && faultsOf(OPERATOR_HELD, ask.next).length) return false
       if (isAdmin(ask)) return true
       const isPartners = ask.id.startsWith(PARTNER_PLOTS) && !!ask.next
       return isPartners && worksInTraceability(ask) && (!ask.doc || isEntrusted(ask))

@@ -5,9 +5,11 @@ import type { Data } from '#backend/services'
 import { shipmentFields } from '#eudr/containers/core/shipped'
 import { BLENDING, type Tank } from '#records/blending'
 import { type Container, CONTAINERS } from '#records/containers'
-import type { FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { AROUND } from '#eudr/blending/core/tanks'
 import { addDays } from '#utils/dates'
+import { codeKey } from '#utils/text'
 import { mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask } from './index'
 import { changed } from './people'
@@ -90,6 +92,19 @@ export function onlyPacks(ask: Ask) {
     told.eudrShippedBales === eudrShippedBales &&
     told.shipments.length === shipments?.length
   )
+}
+
+/** How people write one code. */
+export const spellings = (code: string) => [...new Set([code, codeKey(code), codeKey(code).toLowerCase()])]
+
+/** Lots of this number, and the store's vouchers that name it. */
+export function namesakes({ find }: Ask, number: string) {
+  return {
+    lots: spellings(number).flatMap((one) => find(FINISHED_LOTS, 'code', '==', one)) as unknown as FinishedLot[],
+    vouchers: spellings(number).flatMap((one) =>
+      find(WAREHOUSE_VOUCHERS, 'batchNo', '==', one),
+    ) as unknown as WarehouseVoucher[],
+  }
 }
 
 export const mayWriteLot = (ask: Ask) =>

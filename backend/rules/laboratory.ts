@@ -77,6 +77,7 @@ import { evaluationLacks, isRightlyJudged } from '#chatluong/assurance/core/eval
 import { FIRST_VALIDATION, MV_2023_DATA } from '#chatluong/assurance/core/validation-data'
 import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
+import { codeKey } from '#utils/text'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-workbook'
 import { ownTicks } from './next-steps'
@@ -202,13 +203,15 @@ const latexSample: Rule = {
   write: (ask) => {
     const { doc, next, find } = ask
     const number = next?.batchPKN
-    // "ltx261224-179" is the same number.
-    const same = [...new Set([number, String(number).toUpperCase()])]
+    // "ltx261224-179" and "LTX 261224-179" are the same number: a new one is written in one way only.
+    const same = [...new Set([number, codeKey(number)])]
     const isFree = () =>
       !number || number === doc?.batchPKN || !same.some((one) => find(LATEX_SAMPLES, 'batchPKN', '==', one).length)
+    const isPlain = !number || number === doc?.batchPKN || number === codeKey(number)
     return (
       (worksInLab(ask) || sendsSample(ask)) &&
       insist(isFree(), `Số P.KN ${String(number)} đã có mẫu khác.`) &&
+      insist(isPlain, `Số P.KN viết liền, bằng chữ hoa: ${codeKey(number)}.`) &&
       keepsSettled(ask, latexSettled)
     )
   },

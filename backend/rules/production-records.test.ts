@@ -23,6 +23,8 @@ const ovenList = 'stageData.say.trolleyDrying'
 
 const writes = {
   'corrects the treatment': batch('a', { 'stageData.xulymu.params.paramPHSauPL': 7 }),
+  'mistypes a DRC': batch('a', { 'stageData.xulymu.params.paramDRCSau': 400 }),
+  'takes latex out of a trough': batch('a', { 'stageData.taodong.params.channels': [{ muong: 1, klTuoi: -5 }] }),
   'measures a trough': batch('a', { 'stageData.taodong.params.paramSoMuong': 7 }),
   'deletes a batch': batch('a', { deletedAt: 'now' }),
   'takes one out of the bin': batch('old', { deletedAt: null }),
@@ -89,7 +91,7 @@ test.each<[who: string, rights: FactoryRights, may: Write[]]>([
   [
     'a shift leader',
     { tabs: { mes: flagsOf('VCE') }, factories: ['A1', 'A4'] },
-    all.filter((name) => !/delete|bin|another factory|before/.test(name)),
+    all.filter((name) => !/delete|bin|another factory|before|mistypes|out of a trough/.test(name)),
   ],
   [
     'a shift leader without a factory, who works at A3',

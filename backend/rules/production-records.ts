@@ -12,13 +12,15 @@ import {
 } from '#records/line-records'
 import { OVEN_DAYS } from '#records/oven-days'
 import { BATCH_HELD, PRODUCTION_BATCHES } from '#records/production-batches'
-import { BATCH_STAGES, LINE_STAGES, type Stage, STAGES } from '#records/production-stages'
+import { BATCH_STAGES, LINE_STAGES, type Stage, type StageParams, STAGES } from '#records/production-stages'
+import { impossibleIn } from '#sanxuat/core/parameter-fields'
 import { mergedStages } from '#sanxuat/core/stages'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { beganAt, dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
+import { insist } from './refusal'
 
 type Action = 'create' | 'edit' | 'delete'
 
@@ -43,15 +45,25 @@ const stamps = new Set(['updatedAt', 'updatedBy', 'timeline', 'madeFrom'])
 const entriesOf = (record: Data | null) => (record?.stageData ?? {}) as Record<string, Data | undefined>
 const changedEntries = ({ doc, next }: Ask) => changed({ doc: entriesOf(doc), next: entriesOf(next) })
 
+/** The forms judge the same values. */
+function isPossible(ask: Ask) {
+  for (const stage of ask.next ? changedEntries(ask) : []) {
+    const [was, is] = [ask.doc, ask.next].map((one) => entriesOf(one)[stage]?.params as StageParams | undefined)
+    const fault = impossibleIn(is, was)
+    insist(!fault, `Không thể có: ${fault}`)
+  }
+  return true
+}
+
 /** Out of the bin and away for good: an administrator's. */
 const record = (mayChange: (ask: Ask, field: string) => boolean): Rule => ({
   read,
   write(ask) {
     const { doc, next } = ask
-    if (isFactoryAdmin(ask)) return true
+    if (isFactoryAdmin(ask)) return isPossible(ask)
     if (!next || (doc?.deletedAt && !next.deletedAt)) return false
     const works = (['edit', 'create', 'delete'] as const).some((action) => mayOnTabs(ask, action, 'mes', 'donggoi'))
-    return works && changed(ask).every((field) => stamps.has(field) || mayChange(ask, field))
+    return works && changed(ask).every((field) => stamps.has(field) || mayChange(ask, field)) && isPossible(ask)
   },
 })
 

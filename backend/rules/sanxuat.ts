@@ -3,12 +3,15 @@ import { BALANCE_DAYS } from '#records/balance-days'
 import { LOT_COUNTERS, OLD_LOTS } from '#records/finished-lots'
 import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
-import { VOUCHER_HELD, WAREHOUSE_VOUCHERS } from '#records/warehouse-vouchers'
+import { VOUCHER_HELD, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
-import { mayMakeLots } from './factory-goods'
+import { lotOfVoucher, outByVouchers, shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
+import { round, showNumber } from '#utils/numbers'
+import { mayMakeLots, namesakes } from './factory-goods'
 import { isFactoryAdmin, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from './index'
 import { changed, staff } from './people'
+import { insist } from './refusal'
 
 const read = (ask: Ask) => !!staff(ask)
 
@@ -20,6 +23,19 @@ const closing = new Set(['factory', 'date', 'banhChot', 'banhChotNgay'])
 const isNamedCounter = ({ id, next }: Ask) =>
   typeof next?.factory === 'string' && !!next.factory && id.split('__')[0] === next.factory.replaceAll('/', '_')
 
+const ofVoucher = 'type quantity batchNo product date factory'.split(' ')
+/** No lot gives out more than it has, in containers and by vouchers together. */
+function isInStore(ask: Ask) {
+  const next = ask.next as WarehouseVoucher | null
+  if (next?.type !== 'out' || !next.batchNo || !changed(ask).some((name) => ofVoucher.includes(name))) return true
+  const { lots, vouchers } = namesakes(ask, next.batchNo)
+  const lot = lotOfVoucher(next, lots)
+  if (!lot) return true
+  const left = round(weightOf(lot) - shippedWeight(lot) - outByVouchers(lot, vouchers, lots), 2)
+  // Scales and whole kilograms
+  return insist(next.quantity <= left + 1, `Lô ${next.batchNo} chỉ còn ${showNumber(Math.max(0, left))} kg trong kho.`)
+}
+
 const administered = { read, write: isFactoryAdmin }
 
 export const rules: Rules = {
@@ -29,7 +45,7 @@ export const rules: Rules = {
   [WAREHOUSE_VOUCHERS]: {
     holds: VOUCHER_HELD,
     read,
-    write: (ask) => mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create'),
+    write: (ask) => mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create') && isInStore(ask),
   },
   [SHIFT_SCHEDULES]: {
     read,

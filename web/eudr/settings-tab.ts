@@ -9,8 +9,7 @@ import { unlessTyped } from '#components/unless-typed'
 import { EudrAccess } from '#eudr/access'
 import { EudrChannels } from '#eudr/channels'
 import { EudrSettings } from '#eudr/settings'
-import type { ChannelKey, ChannelProfile, EudrOperator } from '#records/channels'
-import type { Declaration } from '#records/declaration'
+import { type ChannelKey, type ChannelProfile, type EudrOperator, OPERATOR_HELD } from '#records/channels'
 import { faultOf } from '#utils/declared'
 import { modules } from '#utils/modules'
 
@@ -25,14 +24,6 @@ const fields: [name: TextField, id: string, label: string][] = [
   ['certificate', 'setCertificate', 'Chứng chỉ'],
   ['cutoffYear', 'setCutoffYear', 'Năm mốc không phá rừng'],
 ]
-
-/** Beyond these years the rules go on with the former one. */
-const CUTOFF: Declaration = {
-  name: '',
-  holds: {
-    cutoffYear: { is: 'year', label: 'Năm mốc', from: 2000, ahead: 2100 - new Date().getFullYear(), texts: true },
-  },
-}
 
 type Flag = 'requireEori' | 'blockNonCompliant' | 'requireDDS' | 'publicTraceGeo'
 const flags: [Flag, label: string, about: string][] = [
@@ -57,7 +48,7 @@ const operatorReadOnly = () => readOnly() || !EudrAccess.isAdmin()
 async function save() {
   if (operatorReadOnly()) return // Enter sends the form, too
   const text = Object.fromEntries(fields.map(([name, id]) => [name, typed(id)])) as Record<TextField, string>
-  const fault = faultOf(CUTOFF, 'cutoffYear', text.cutoffYear.trim())
+  const fault = faultOf(OPERATOR_HELD, 'cutoffYear', text.cutoffYear.trim())
   markField(document.getElementById('setCutoffYear')!, fault)
   if (fault) return
   const stamp = document.getElementById('setDdsStamp') as HTMLInputElement

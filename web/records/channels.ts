@@ -1,5 +1,7 @@
 // Sales channels of traceability, `eudrConfig/channels`; whether access is controlled; the operator's own settings.
 
+import type { Declaration } from './declaration'
+
 export const CHANNELS = 'eudrConfig/channels'
 export const ACCESS_SWITCH = 'eudrConfig/access'
 export const EUDR_SETTINGS = 'eudrSettings' // a document of `app_settings`
@@ -44,6 +46,12 @@ export interface AccessSwitch {
 
 /** The operator until the settings name one. */
 export const OPERATOR = 'Công ty TNHH PT Cao su Dorvan Belrath'
+
+/** The year after which no forest may have been cut: a coming one would excuse every plot. */
+export const OPERATOR_HELD: Declaration<EudrOperator> = {
+  name: '',
+  holds: { cutoffYear: { is: 'year', label: 'Năm mốc', from: 2000, ahead: 0, texts: true } },
+}
 
 export interface EudrOperator {
   operatorName: string

@@ -136,6 +136,7 @@ export const ORDER_HELD: Declaration<Order> = {
     deliveryDate,
     status: { is: 'choice', label: 'Trạng thái', of: Object.keys(orderStatus) as OrderStatus[] },
   },
+  rising: [['contractDate', 'deliveryDate']],
 }
 
 const count = (label: string, max: number) => ({ is: 'number', label, min: 0, max, whole: true }) as const

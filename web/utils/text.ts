@@ -40,6 +40,12 @@ export const normCode = (value: unknown) =>
         .replace(/[^A-Z0-9]/g, '')
     : ''
 
+/** "hd 7/ab" and "HD7/AB" are one code, "HD-1/12" and "HD-11/2" are two. */
+export const codeKey = (code: unknown) =>
+  String(code ?? '')
+    .replace(/\s+/g, '')
+    .toUpperCase()
+
 /** Vietnamese letters as plain ones, "Đội" as "Doi"; all else stays. For fonts and readers that know no Vietnamese. */
 export const plainLetters = (value: unknown) =>
   String(value ?? '')

@@ -22,6 +22,7 @@ import {
 import { isLocal } from '#utils/device-list'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
+import { codeKey } from '#utils/text'
 import { isOffline } from '#utils/when-saved'
 
 /** Numbers of samples, and of results whose sample was deleted. */
@@ -57,7 +58,7 @@ async function refuseTaken(number: string | undefined) {
 /** A new sample, or what was changed in a stored one. */
 export async function saveLatexSample(record: Partial<LatexSample>, stored?: LatexSample) {
   // "ltx261224-179" is no other number.
-  if (record.batchPKN) record = { ...record, batchPKN: record.batchPKN.toUpperCase() }
+  if (record.batchPKN) record = { ...record, batchPKN: codeKey(record.batchPKN) }
   const number = record.batchPKN === stored?.batchPKN ? undefined : record.batchPKN
   await refuseTaken(number)
   const updatedBy = modules.currentUser?.id ?? null

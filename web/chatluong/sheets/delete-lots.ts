@@ -8,17 +8,19 @@ import { showToast } from '#components/toast'
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
 import { editKey, removedRows } from '#chatluong/sheets/core/edits'
 import { definitionOf } from '#chatluong/terms/core/indicators'
+import type { Numbered } from '#chatluong/terms/core/lot-identity'
 import { changeIn, sendSheets } from './sheet-changes'
 import { fillsIndicator, mayInLab } from '#chatluong/frame/rights'
+import { latexSettled, sampleSettled } from '#chatluong/samples/core/settled'
 import { lots } from '#chatluong/samples/samples'
 import { sheetLists } from './sheets'
 import { keepInTrash } from '#chatluong/trash/trash'
 import { _writeAuditLog } from '#chatluong/trash/trash-reasons'
 import { showDay } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
-import { _qcLoadPublishedPkns } from '#chatluong/reports/report-locks'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
+import { firstSettled } from '#utils/settled-now'
 import type { SheetDay } from './sheet-day'
 import type { SheetGrid } from './sheet-grid'
 
@@ -35,10 +37,14 @@ export const mayDeleteLots = ({ day, indicator }: Pick<Open, 'day' | 'indicator'
   !day.sheets[indicator]?.submittedBy &&
   (fillsIndicator(day.kind === 'SVR' ? 'svr' : 'latex', indicator) || mayInLab('canDelete'))
 
-async function refusePublished({ day }: Open, numbers: ReadonlySet<string>) {
-  const published = day.kind === 'SVR' ? await _qcLoadPublishedPkns() : undefined
-  const closed = [...numbers].filter((lot) => published?.has(lots().keyOfRow(day.date, lot)))
-  if (closed.length) throw new Error(`Lô ${closed.join(', ')} đã công bố kết quả: không xóa được số liệu.`)
+/** What others go by is not emptied: published results, reports that wait, certificates, delivery orders. */
+async function refuseSettled({ day }: Open, numbers: ReadonlySet<string>) {
+  const isSvr = day.kind === 'SVR'
+  const samples = [...numbers].map(
+    (lot): Numbered => (isSvr ? lots().ofRow(day.date, lot) : undefined) ?? { batchPKN: lot, sampleDate: day.date },
+  )
+  const settled = await firstSettled(isSvr ? sampleSettled : latexSettled, samples)
+  if (settled) throw new Error(`Không xóa được số liệu của lô ${settled.record.batchPKN}: ${settled.by}.`)
 }
 
 /** Instruments that tested nothing else go with the lots. */
@@ -57,7 +63,7 @@ export async function deleteLots(open: Open, numbers: ReadonlySet<string>, reaso
   const count = state.rows.filter(({ lot }) => isGone(lot)).length
   if (!count) return showToast('Không tìm thấy dữ liệu cần xóa', 'warning')
   if (!mayDeleteLots(open)) throw new Error('Bạn không có quyền xóa số liệu của phiếu này.')
-  await refusePublished(open, numbers)
+  await refuseSettled(open, numbers)
   // The sheets of other days are read for their rows of these lots.
   const holding = new Set(
     Object.entries(state.daysOf ?? {}).flatMap(([row, days]) =>

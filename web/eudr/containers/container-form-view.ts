@@ -29,6 +29,7 @@ import {
   heldByDrafts,
   instructionNow,
   isLatex,
+  isRefused,
   offeredInstructions,
   packing as act,
   passes,
@@ -153,10 +154,13 @@ function pill(lot: FinishedLot) {
 }
 
 const row = (lot: FinishedLot, free: number) => {
-  const units = state!.open.entries.get(lot.id) ?? 0
-  const shown = units > 0 || passes(lot)
+  const { open } = state!
+  const units = open.entries.get(lot.id) ?? 0
+  const text = open.typed.get(lot.id) ?? (units ? String(units) : '')
+  const refused = isRefused(open, lot.id)
+  const shown = units > 0 || refused || passes(lot)
   return guard(
-    [lot, units, free, shown, containers.length, state!.open.id],
+    [lot, units, text, free, shown, containers.length, open.id],
     () =>
       html`<div
         class="d-flex align-items-center gap-2 px-2 py-1 border-bottom ${units ? 'fw-bold bg-success-subtle' : ''}"
@@ -188,17 +192,16 @@ const row = (lot: FinishedLot, free: number) => {
           Lấy hết
         </button>
         <input
-          class="form-control form-control-sm text-end"
+          class="form-control form-control-sm text-end ${refused ? 'is-invalid' : ''}"
+          aria-invalid=${refused}
+          title=${refused ? `Số ${unit()} phải là số nguyên` : ''}
           style="width:6rem"
           inputmode="numeric"
           autocomplete="off"
           aria-label="Số ${unit()} của lô ${lot.code}"
-          .value=${live(units ? String(units) : '')}
-          @input=${(event: Event) => {
-            const input = event.target as HTMLInputElement
-            const taken = act.setUnits(lot, input.value)
-            if (input.value && input.value !== String(taken)) input.value = String(taken)
-          }}
+          .value=${live(text)}
+          @input=${(event: Event) => act.setUnits(lot, valueOf(event))}
+          @change=${() => act.settleUnits(lot)}
           @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault()}
         />
       </div>`,

@@ -20,7 +20,7 @@ import { syncOrderContainers } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { round } from '#utils/numbers'
+import { readAmount, round } from '#utils/numbers'
 import { type Settled, unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import { compareText, fold } from '#utils/text'
@@ -44,6 +44,8 @@ export interface Draft {
   status: ContainerStatus
   /** Units by lot. */
   entries: Map<string, number>
+  /** What stands in the fields that were typed in, as long as it may still become another number. */
+  typed: Map<string, string>
 }
 
 export interface PackForm {
@@ -112,10 +114,16 @@ function draftOf(seq: number, saved?: Container): Draft {
     dest: saved?.destination ?? '',
     status: saved?.status ?? 'packing',
     entries: unitsSaved(saved),
+    typed: new Map(),
   }
 }
 
-const picks = ({ entries }: Draft) => [...entries.values()].some((units) => units > 0)
+const isWhole = (text: string) => !text.trim() || /^\d+$/.test(String(readAmount(text)))
+/** "12,5" bales are none: the person has to say how many. */
+export const isRefused = ({ typed }: Draft, lotId: string) => !isWhole(typed.get(lotId) ?? '')
+
+const picks = ({ entries, typed }: Draft) =>
+  [...entries.values()].some((units) => units > 0) || [...typed.values()].some((text) => !isWhole(text))
 
 /** The open slot's content stays; a slot that was opened and left empty keeps nothing. */
 function keepDraft() {
@@ -292,13 +300,21 @@ export const packing = {
   },
 
   /** The number is cut back to what the lot still has. */
-  setUnits(lot: FinishedLot, typed: string): number {
+  setUnits(lot: FinishedLot, text: string) {
+    const { entries, typed } = form!.open
     const most = freeUnits(lot, heldByDrafts())
-    const units = Math.min(most, Math.max(0, parseInt(typed.replace(/\D/g, ''), 10) || 0))
-    if (units) form!.open.entries.set(lot.id, units)
-    else form!.open.entries.delete(lot.id)
+    const wanted = (isWhole(text) && readAmount(text)) || 0
+    if (wanted > most) typed.delete(lot.id)
+    else typed.set(lot.id, text)
+    if (wanted) entries.set(lot.id, Math.min(wanted, most))
+    if (!Math.min(wanted, most)) entries.delete(lot.id)
     redraw()
-    return units
+  },
+  /** The field was left: what was understood stands there. */
+  settleUnits(lot: FinishedLot) {
+    const { open } = form!
+    if (!isRefused(open, lot.id)) open.typed.delete(lot.id)
+    redraw()
   },
 
   set(change: Partial<Omit<PackForm, 'open' | 'drafts' | 'lots'>>) {
@@ -326,6 +342,9 @@ export const packing = {
     const drafts = [...form!.drafts.values()].filter(changed)
     if (!drafts.length) return 'Chưa chọn lô nào cho container.'
     if (drafts.some(({ code }) => !code.trim())) return 'Chưa nhập mã container.'
+    for (const draft of drafts)
+      for (const [id, text] of draft.typed)
+        if (isRefused(draft, id)) return `Lô ${lotById(id)?.code ?? id}: “${text}” không phải là số ${unit()} nguyên.`
     if (!EudrAccess.guard(drafts.some(({ saved }) => !saved) ? 'containers:create' : 'containers:edit'))
       return 'Bạn không có quyền lưu container.'
     try {
@@ -372,6 +391,7 @@ function changed(draft: Draft) {
   const old = unitsSaved(saved)
   const picked = [...draft.entries].filter(([, units]) => units > 0)
   return (
+    [...draft.typed.values()].some((text) => !isWhole(text)) ||
     saved.diId !== form?.diId ||
     picked.length !== old.size ||
     picked.some(([id, units]) => old.get(id) !== units) ||

@@ -30,7 +30,7 @@ import { bounds } from '#components/stands'
 import { field } from '#eudr/field'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
-import { today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { changes, mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
@@ -302,6 +302,9 @@ async function save(dialog: Dialog) {
   if (!diCode) return stop('Nhập số chỉ thị')
   if (!mine.orderId) return stop('Chọn hợp đồng trước')
   if (!mine.factory) return stop('Chọn nhà máy giao hàng')
+  const signed = order?.contractDate
+  if (signed && mine.deliveryDate && mine.deliveryDate < signed && mine.deliveryDate !== mine.stored?.deliveryDate)
+    return stop(`Ngày giao ${showDay(mine.deliveryDate)} trước ngày hợp đồng ${showDay(signed)}`)
   if (!EudrAccess.guard(mine.stored ? 'delivery:edit' : 'delivery:create', mine.factory)) return false
   const { kg, baleTypeId, baleTypeName } = stockNow()
   const wanted = mine.tons ?? 0

@@ -1,10 +1,11 @@
 // Packages of a finished lot and their labels. They are made when labels are printed, not when a lot is saved.
 import { html } from 'lit-html'
 import { openPrintSheet } from '#components/print-sheet'
-import { productName } from '#records/factories'
+import { placeName, productName } from '#records/factories'
 import { type FinishedLot } from '#records/finished-lots'
 import { type Package, PACKAGES, type TrolleyShare } from '#records/packages'
 import { EudrCompliance } from '#eudr/compliance'
+import { lotYear } from '#sanxuat/lots/core/finished-lots'
 import { collection, db, deleteField, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
@@ -131,7 +132,12 @@ async function printForLot(lotId: string, { lot, crateAllocations }: PackageOpti
         <div class="fs-1 fw-bold lh-1">${lot.code} · ${letter}</div>
         <img src=${qr} alt="Mã QR kiện ${letter}" style="width:62mm;height:62mm" />
         <dl class="k-facts text-start mx-auto" style="max-width:80mm">
-          ${row('Số bành', bales)} ${row('Khối lượng', weight && `${showNumber(weight, 2)} kg`)}
+          ${
+            // Numbers begin again each year, at each factory.
+            row('Nhà máy', placeName(lot.factory ?? ''))
+          }
+          ${row('Số lô của năm', lotYear(lot))} ${row('Số bành', bales)}
+          ${row('Khối lượng', weight && `${showNumber(weight, 2)} kg`)}
           ${row('Ngày sản xuất', showDay(lot.productionDate))} ${row('Chứng chỉ', EudrCompliance.cocLabel(lot.coc))}
         </dl>
       </section>`,

@@ -18,6 +18,7 @@ import { FirestoreService } from '#utils/firestore-service'
 import { round, showNumber } from '#utils/numbers'
 import { unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
+import { codeKey } from '#utils/text'
 import { _curSrc, _lotFactory, _planLots, _sourceToPartner, form as state, type LotForm, ofTanks } from './lot-form'
 import { book, lots, lotStore } from './lot-store'
 
@@ -179,7 +180,8 @@ async function create(form: LotForm) {
 async function edit(form: LotForm) {
   const lot = form.lot!
   const common = shared(form)
-  const number = form.number.trim()
+  const typed = form.number.trim()
+  const number = typed === String(lot.batchNM ?? '') ? typed : codeKey(typed)
   const now: Record<string, unknown> = {
     ...common,
     ...numbered(number, common.materialSuffix),
@@ -230,8 +232,8 @@ async function refuseDouble(
     return (
       one.id !== id &&
       !lot.deletedAt &&
-      String(lot.batchNM) === number &&
-      (lot.materialSuffix ?? '') === (materialSuffix ?? '') &&
+      codeKey(lot.batchNM) === codeKey(number) &&
+      codeKey(lot.materialSuffix) === codeKey(materialSuffix) &&
       (lot.year ?? year) === year
     )
   })

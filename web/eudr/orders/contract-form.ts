@@ -33,8 +33,8 @@ import { FirestoreService } from '#utils/firestore-service'
 import { safeUrl } from '#utils/html'
 import { changes, mergedRows } from '#utils/merged-members'
 import { modules } from '#utils/modules'
-import { compareText, normCode } from '#utils/text'
-import { bounds } from '#components/stands'
+import { codeKey, compareText } from '#utils/text'
+import { bounds, stands } from '#components/stands'
 import { whenSaved } from '#utils/when-saved'
 import { ddsOf, statementLabel } from './contract-lock'
 import { book, buyers, upsertBuyer } from './contract-store'
@@ -319,10 +319,10 @@ async function save(dialog: Dialog) {
       dialog.problem = '✕ Chưa nhập số hợp đồng.'
       return false
     }
-    const code = normCode(mine.orderCode)
-    const twin = book.rows.find((one) => one.id !== mine.id && normCode(one.orderCode ?? '') === code)
+    const code = codeKey(mine.orderCode)
+    const twin = book.rows.find((one) => one.id !== mine.id && codeKey(one.orderCode) === code)
     // Buyers find their goods by this number.
-    if (twin && code !== normCode(stored?.orderCode ?? '')) {
+    if (twin && code !== codeKey(stored?.orderCode)) {
       dialog.problem = `✕ Đã có hợp đồng số ${twin.orderCode}${twin.buyerName ? ` (${twin.buyerName})` : ''}.`
       return false
     }
@@ -339,6 +339,7 @@ async function save(dialog: Dialog) {
     data.origin = data.tollPartnerId ? 'toll' : 'company'
   }
   const fields = changes(data, { ...stored })
+  if (!(await stands(dialog, ORDER_HELD, fields, (name) => `order-${name}`, { ...stored, ...data }))) return false
   const sent = await whenSaved(
     stored
       ? FirestoreService.updateDoc(ORDERS, stored.id, fields)

@@ -1,4 +1,7 @@
 // How the parameters of the stages are typed, and what a new sheet proposes. Their names stand in `parameters`.
+import type { StageParams } from '#records/production-stages'
+import { readAmount, readNumber, showNumber } from '#utils/numbers'
+import { parameterLabel, parameterLabels } from './parameters'
 import { familyOf } from './stages'
 
 export interface ParameterField {
@@ -51,6 +54,31 @@ const fields = new Map<string, ParameterField>([
 
 const number: ParameterField = { kind: 'number' }
 export const parameterField = (id: string) => fields.get(id) ?? number
+
+/** Percentages and pH have an end: DRC 324 is 32,4. `id`: of a parameter, or of a reading in a table of the stage. */
+export function mostOf(id: string) {
+  const label = parameterLabels[id] ?? ''
+  if (label.endsWith('(%)') || /^drc/i.test(id)) return 100
+  return label.startsWith('pH') || /^ph([A-Z_]|$)/.test(id) ? 14 : Infinity
+}
+
+/** What a stage holds that cannot be, in words; '' for nothing. What stood there before is no fault of this write. */
+export function impossibleIn(params: StageParams = {}, before: StageParams = {}): string {
+  for (const [id, value] of Object.entries(params)) {
+    const was = before[id]
+    if (Array.isArray(value)) {
+      const old = Array.isArray(was) ? (was as StageParams[]) : []
+      for (const [at, row] of (value as (StageParams | null)[]).entries()) {
+        const fault = row && typeof row === 'object' && impossibleIn(row, old[at])
+        if (fault) return fault
+      }
+    } else if (value !== was && value !== '' && parameterField(id).kind === 'number') {
+      const number = (parameterField(id).amount ? readAmount : readNumber)(value)
+      if (number !== null && (number < 0 || number > mostOf(id))) return `${parameterLabel(id)}: ${showNumber(number)}`
+    }
+  }
+  return ''
+}
 
 /** What the fields of a new sheet hold. */
 export function proposedParameters(product: string): Record<string, string> {

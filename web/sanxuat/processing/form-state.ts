@@ -2,8 +2,7 @@
 // read and write them here, and the fields are drawn from here. One form is open at a time.
 import { redraw } from '#components/screens'
 import { readTyped } from '#components/number-field'
-import { parameterField } from '#sanxuat/core/parameter-fields'
-import { parameterLabels } from '#sanxuat/core/parameters'
+import { mostOf, parameterField } from '#sanxuat/core/parameter-fields'
 import { readNumber, round, showNumber } from '#utils/numbers'
 
 interface Held {
@@ -99,13 +98,6 @@ export function put(id: string, value: unknown) {
 export function putList(name: string, list: readonly unknown[]) {
   if (!following) typing = ''
   form.lists[name] = list
-}
-
-/** Percentages and pH have an end: DRC 324 is 32,4. */
-function mostOf(id: string) {
-  const label = parameterLabels[id] ?? ''
-  if (label.endsWith('(%)')) return 100
-  return label.startsWith('pH') || id.startsWith('phMuong_') ? 14 : Infinity
 }
 
 /** Something stands in the field that is no number, or cannot be; not while it is being typed. */

@@ -22,6 +22,7 @@ import {
   markCompartmentFull,
   miscCompartmentStatus,
   miscStorageLogs,
+  partnersRubber,
   reopenCompartment,
   storage,
 } from './scrap-storage'
@@ -89,7 +90,10 @@ function card({ id, status, startDate, fullDate, totalWeight, totalDry }: Compar
 
 function cards() {
   const all = Object.values(miscCompartmentStatus).sort((a, b) => compareText(a.id, b.id))
-  const free = (scrapCompartments[storage.factory] ?? []).filter((name) => !miscCompartmentStatus[name])
+  const free = (scrapCompartments[storage.factory] ?? []).filter(
+    (name) => !miscCompartmentStatus[name] && !partnersRubber.has(name),
+  )
+  const partners = [...partnersRubber].map(([name, weight]) => `ngăn ${name} (${kg(weight)} kg)`)
   return html`${
     all.length
       ? html`<section class="k-kpis" id="compartmentCards" aria-label="Ngăn lưu trữ">
@@ -97,6 +101,7 @@ function cards() {
         </section>`
       : nothing
   }
+  ${partners.length ? html`<p class="m-0">🤝 Mủ gia công của đối tác, ghi ở Truy xuất: ${partners.join(', ')}</p>` : nothing}
   ${free.length ? html`<p class="text-secondary m-0">Ngăn trống: ${free.join(', ')}</p>` : nothing}`
 }
 

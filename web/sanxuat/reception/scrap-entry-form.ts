@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dataset } from '#components/dataset'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { askOnce, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { numberField, readTyped, typedNumber } from '#components/number-field'
 import { failure, redraw } from '#components/screens'
 import { SxPerm } from '#sanxuat/perm'
@@ -15,7 +15,15 @@ import { notify } from '#utils/notify'
 import { scrapCompartments } from './constants'
 import { columns, holderOf, kindOf, kinds, type ScrapTruck, truckTotals } from './core/scrap-storage'
 import { followDay } from './reception-day'
-import { addEntry, isFull, loadMiscStorage, miscStorageLogs, readScrapTrucks, storage } from './scrap-storage'
+import {
+  addEntry,
+  isFull,
+  loadMiscStorage,
+  miscStorageLogs,
+  partnersRubber,
+  readScrapTrucks,
+  storage,
+} from './scrap-storage'
 
 const KG = { amount: true } as const
 const targets = [
@@ -230,6 +238,9 @@ async function save() {
   }
   if (!compartment || !(weight > 0)) return refuse('Vui lòng chọn ngăn và nhập trọng lượng')
   if (isFull(compartment)) return refuse(`Ngăn ${compartment} đã đầy, không thể nhập thêm!`)
+  const partners = partnersRubber.get(compartment)
+  const mixes = `Ngăn ${compartment} đang có ${showNumber(partners, 0)} kg mủ gia công của đối tác`
+  if (!(await askOnce(partners ? [mixes] : [], dialog!))) return false
   const from = trucks.filter(({ ticket }) => ticked.has(ticket))
   await addEntry({
     compartment,

@@ -2,6 +2,7 @@
 // follow its entries in the same transaction.
 import { reasonOf, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { BLENDING, type BlendingTank } from '#records/blending'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { SCRAP_COMPARTMENTS, SCRAP_ENTRIES, type ScrapCompartment, type ScrapEntry } from '#records/scrap-storage'
 import { SanxuatFactories } from '#sanxuat/page'
@@ -36,6 +37,22 @@ export const miscStorageLogs: Entry[] = []
 /** By name. */
 export const miscCompartmentStatus: Record<string, Compartment> = {}
 
+/**
+ * Partners' rubber by compartment, kg: traceability books it with its trucks and gardens, and this book never does. A
+ * compartment that it fills is not empty.
+ */
+export const partnersRubber = new Map<string, number>()
+
+async function readPartnersRubber(factory: string) {
+  const conditions = [where('factory', '==', factory), where('materialType', '==', 'coagulum')]
+  const { docs } = answered(await getDocs(query(collection(db, BLENDING), ...conditions)))
+  const bins = docs.map((one) => one.data() as BlendingTank)
+  partnersRubber.clear()
+  for (const { binNumber, status, tollPartnerId, totalWeight = 0, deletedAt } of bins)
+    if (tollPartnerId && status !== 'done' && !deletedAt && totalWeight > 0)
+      partnersRubber.set(String(binNumber), (partnersRubber.get(String(binNumber)) ?? 0) + totalWeight)
+}
+
 export const storage = {
   /** The day whose entries are listed and whose trucks are offered; empty: all days. */
   day: '',
@@ -65,6 +82,7 @@ export async function loadMiscStorage() {
     const [entries, compartments] = await Promise.all(
       [SCRAP_ENTRIES, SCRAP_COMPARTMENTS].map(async (name) => answered(await getDocs(ofFactory(name, factory))).docs),
     )
+    await readPartnersRubber(factory)
     if (factory !== here()) return
     const read = entries!.map((one) => ({ ...(one.data() as ScrapEntry), id: one.id }))
     miscStorageLogs.splice(0, Infinity, ...read.sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0)))

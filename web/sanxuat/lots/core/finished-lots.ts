@@ -1,7 +1,7 @@
 // Reading a finished lot, whose fields have two names, and the series in which lots are numbered.
 import type { FinishedLot } from '#records/finished-lots'
 import type { BaleType } from '#records/packaging'
-import { compareText } from '#utils/text'
+import { codeKey, compareText } from '#utils/text'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 
 type Read<Field extends keyof FinishedLot> = Partial<Pick<FinishedLot, Field>>
@@ -78,7 +78,7 @@ export interface LotName {
 export const isDouble = (lot: FinishedLot, { id, code, year, factory, product }: LotName) =>
   lot.id !== id &&
   !lot.deletedAt &&
-  lotCode(lot) === code &&
+  codeKey(lotCode(lot)) === codeKey(code) &&
   storeOf(lot.factory || factory) === storeOf(factory) &&
   (!lot.product || !product || gradeKey(lot.product) === gradeKey(product)) &&
   (lotYear(lot) ?? year) === year

@@ -3,9 +3,10 @@ import type { FinishedLot } from '#records/finished-lots'
 import type { WarehouseVoucher } from '#records/warehouse-vouchers'
 import { dayOf } from '#utils/dates'
 import { readNumber, round } from '#utils/numbers'
-import { gradeKey, lotGrade, lotWeight } from '#sanxuat/lots/core/finished-lots'
+import { gradeKey, lotCode, lotDay, lotGrade, lotWeight, storeOf } from '#sanxuat/lots/core/finished-lots'
+import { codeKey, compareText } from '#utils/text'
 
-const weightOf = (lot: FinishedLot) => readNumber(lotWeight(lot)) ?? 0
+export const weightOf = (lot: FinishedLot) => readNumber(lotWeight(lot)) ?? 0
 
 /** Partial shipments are in it. */
 export const shippedWeight = (lot: FinishedLot) =>
@@ -47,6 +48,33 @@ const total = <Item>(items: readonly Item[], of: (item: Item) => number) =>
   items.reduce((sum, item) => sum + of(item), 0)
 const moved = (vouchers: readonly WarehouseVoucher[], way: WarehouseVoucher['type']) =>
   total(vouchers, ({ type, quantity }) => (type === way ? (readNumber(quantity) ?? 0) : 0))
+
+type Named = Pick<WarehouseVoucher, 'batchNo' | 'product' | 'date' | 'factory'>
+
+/** The lot that a voucher names. Numbers begin again each year: it is the last one that was there on that day. */
+export function lotOfVoucher({ batchNo, product, date, factory }: Named, lots: readonly FinishedLot[]) {
+  const [number, day] = [codeKey(batchNo), dayOf(date)]
+  return lots
+    .filter(
+      (lot) =>
+        !lot.deletedAt &&
+        codeKey(lotCode(lot)) === number &&
+        gradeKey(lotGrade(lot)) === gradeKey(product) &&
+        (!factory || storeOf(lot.factory) === storeOf(factory)) &&
+        lotDay(lot) <= day,
+    )
+    .sort((one, other) => compareText(lotDay(other), lotDay(one)))[0]
+}
+
+/** Kilograms of a lot that went out by vouchers, without what came back. */
+export const outByVouchers = (
+  lot: FinishedLot,
+  vouchers: readonly WarehouseVoucher[],
+  lots: readonly FinishedLot[],
+): number => {
+  const own = vouchers.filter((voucher) => lotOfVoucher(voucher, lots)?.id === lot.id)
+  return round(moved(own, 'out') - moved(own, 'in'), 3)
+}
 
 const flowOfLots = (lots: readonly FinishedLot[]) => flow(total(lots, weightOf), total(lots, shippedWeight))
 function flowOf(lots: readonly FinishedLot[], vouchers: readonly WarehouseVoucher[]) {
