@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SupervisionMinutes } from '#records/supervision-minutes'
+import { today } from '#utils/dates'
 import { useSuite } from './journey'
 
 const suite = useSuite()
@@ -77,4 +78,68 @@ test('several people write the minutes at once, and sign a PDF that holds what e
   expect(Object.values(stored().chuKy).map(({ cach }) => cach)).toEqual(['pki', 'pki', 'pki'])
   await team.getByText('🔒 Hoàn thành').waitFor()
   await expect.poll(() => team.locator('#bbNhacKy').getByText(stored().maBienBan).count()).toBe(0)
+})
+
+test('a morning without a line: the minutes open, keep what is typed over a reload, and join what a colleague wrote', async () => {
+  const { documents } = suite.backend
+  const minutes = () =>
+    documents.list<Record<string, any>>('giamsatBienBan', {
+      where: [
+        ['toGiamSatId', '==', 'tgs3'],
+        ['ngay', '==', today()],
+      ],
+    })
+  const page = await suite.open('/', { as: 'kiemnghiem', phone: true })
+  const choose = async (on = page) => {
+    await on.selectOption('#bbToGS', 'tgs3')
+    await on.selectOption('#bbDoi', { label: 'Đội sản xuất Veloa' })
+    await on.selectOption('#bbDiem', { index: 1 })
+  }
+  await page.evaluate(() => navigator.serviceWorker.ready.then(() => {}))
+  await page.goto('/app-giamsatmu')
+  await page.getByText('Theo đội (lũy kế kỳ)').waitFor()
+  await page.waitForTimeout(6000) // files and lists of the field tabs come when the page is idle
+  await page.context().setOffline(true)
+  await page.goto('/app-giamsatmu?tab=bb')
+  await choose()
+  await page.fill('#bb_m1_gioCao', '245')
+  await page.fill('#bb_m1_nhanXet', 'Điểm mở cửa muộn')
+  await page.waitForTimeout(800)
+  await page.reload()
+  await expect.poll(() => page.inputValue('#bb_m1_nhanXet')).toBe('Điểm mở cửa muộn')
+  await page.getByText('💾 Lưu tất cả').click()
+  await page.getByText(/1 mục chờ gửi/).waitFor()
+  await page.fill('#bb_m3_coMat', '24')
+  await page.getByText('💾 Lưu tất cả').click()
+  await page.waitForTimeout(1000)
+  await page.getByText(/1 mục chờ gửi/).waitFor()
+
+  // Meanwhile a colleague with a line begins the same minutes.
+  const leader = await suite.open('/app-giamsatmu?tab=bb', { as: 'admin' })
+  await choose(leader)
+  await leader.fill('#bb_m1_gioCao', '230')
+  await leader.fill('#bb_m1_nhanXet', 'Đủ người')
+  await leader.locator('#bbKhoi_m1').getByText('💾 Lưu mục').click()
+  await leader.getByText('Đã lưu 1. Giờ giấc').waitFor()
+
+  await page.context().setOffline(false)
+  const refused = page.locator('#bbChuaVao')
+  await refused.getByText(/Điểm mở cửa muộn/).waitFor()
+  const [{ id, data }] = minutes() as [ReturnType<typeof minutes>[0]]
+  documents.set(
+    `giamsatBienBan/${id}`,
+    {
+      thanhVien: [...data.thanhVien, { uid: 'kiemnghiem', ten: 'K', vai: 'tv' }],
+      thanhVienUids: [...data.thanhVienUids, 'kiemnghiem'],
+      phanCong: { m1: 'kiemnghiem', m3: 'kiemnghiem' },
+    },
+    { merge: true },
+  )
+  await refused.getByText('↻ Gửi lại').click()
+  await expect.poll(() => refused.count()).toBe(0)
+  expect(minutes()).toHaveLength(1)
+  const { m1, m3 } = minutes()[0]!.data
+  expect(m1.nhanXet).toContain('Đủ người\nĐiểm mở cửa muộn')
+  expect([m1.gioCao, m1.nhanXet].join()).toMatch(/02:30.*02:45|02:45.*02:30/s)
+  expect(m3.coMat).toBe('24')
 })

@@ -54,14 +54,16 @@ function mayBegin(next: SupervisionMinutes, uid: string) {
   return isDraft && next.uid === uid && isMirrored(next)
 }
 
-/** A block belongs to who enters it; the production side adds its comment. */
-function maySaveBlock(before: SupervisionMinutes, next: SupervisionMinutes, names: string[], uid: string) {
-  const [block, ...more] = names.filter((name) => name in BB_KHOI)
-  if (!block || more.length || !within(names, [block, 'lichSu', ...TRACES])) return false
+/** Blocks belong to who enters them; the production side adds its comments. */
+function maySaveBlocks(before: SupervisionMinutes, next: SupervisionMinutes, names: string[], uid: string) {
+  const blocks = names.filter((name) => name in BB_KHOI)
+  if (!within(names, [...blocks, 'lichSu', ...TRACES])) return false
   if (!growsBy(before.lichSu, next.lichSu, uid)) return false
-  const [old, now] = [before, next].map((one) => (one as unknown as Record<string, MinutesBlock>)[block] ?? null)
-  if (bbCoQuyen(before, uid, block)) return now?._boi === uid
-  return bbCoQuyenO(before, uid, block, COMMENT) && within(changed({ doc: old!, next: now! }), [COMMENT])
+  return blocks.every((block) => {
+    const [old, now] = [before, next].map((one) => (one as unknown as Record<string, MinutesBlock>)[block] ?? null)
+    if (bbCoQuyen(before, uid, block)) return now?._boi === uid
+    return bbCoQuyenO(before, uid, block, COMMENT) && within(changed({ doc: old!, next: now! }), [COMMENT])
+  })
 }
 
 /** One's own rows, with a confirmation that claims no digital signature. */
@@ -103,7 +105,7 @@ function mayChange(ask: Ask) {
     )
   }
   if (names.includes('chuKy')) return maySign(before, next, names, uid)
-  if (names.some((name) => name in BB_KHOI)) return maySaveBlock(before, next, names, uid)
+  if (names.some((name) => name in BB_KHOI)) return maySaveBlocks(before, next, names, uid)
   // A new version of the PDF, before anybody has signed one.
   if (names.includes('pdfVersion'))
     return (

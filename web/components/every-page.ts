@@ -1,9 +1,23 @@
-// Runs on the portal and on every application page, behind their start: looks at the device's clock, and brings the AI
-// assistant.
+// Runs on the portal and on every application page, behind their start: looks at the device's clock, keeps the page for days
+// without a network, and brings the AI assistant.
 import { whenIdle } from '#utils/idle'
+
+/** Whoever came by a link, not through the portal, has no worker yet: it is told what this page has loaded without it. */
+async function keepPage() {
+  const { serviceWorker } = navigator
+  if (!import.meta.env.PROD || !serviceWorker || serviceWorker.controller) return
+  const taken = new Promise((done) => serviceWorker.addEventListener('controllerchange', done, { once: true }))
+  await serviceWorker.register('/firebase-messaging-sw.js')
+  await taken
+  const files = performance.getEntriesByType('resource').map(({ name }) => name)
+  ;(await serviceWorker.ready).active?.postMessage({ keep: location.href, files })
+}
 
 // A page inside another one leaves it to the outer one.
 if (top === self) {
+  void whenIdle(3000)
+    .then(keepPage)
+    .catch(() => {})
   import('./clock').then(({ watchClock }) => watchClock()).catch(() => {})
   void whenIdle(8000)
     // Who waited long for the page has a slow line, and that belongs to the first tab now.

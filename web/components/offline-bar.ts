@@ -7,6 +7,16 @@ import { sum } from '#utils/numbers'
 import { redraw } from './screens'
 
 onChanged('line', redraw)
+let isRestored = false
+onChanged('restored', () => {
+  isRestored = true
+  redraw()
+})
+const restored = () =>
+  html`<div class="alert alert-warning k-bar align-items-center m-0 py-1" role="alert">
+    <span class="flex-fill">Máy chủ vừa được khôi phục từ bản sao. Số liệu đang hiện có thể không còn đúng.</span>
+    <button type="button" class="btn btn-link" @click=${() => location.reload()}>Tải lại trang</button>
+  </div>`
 
 /** What a page keeps on the device in a way of its own: how much of it waits. */
 export const alsoWaits: (() => number)[] = []
@@ -28,7 +38,7 @@ export function offlineBar(
   addEventListener('offline', redraw)
   const waiting = own + sum(alsoWaits.map((count) => count()))
   const isThere = !lineIsAway()
-  if (isThere && !waiting) return nothing
+  if (isThere && !waiting) return isRestored ? restored() : nothing
   const rest = waiting ? `${waiting} ${thing} chờ gửi` : ''
   const text = isThere ? `Đang gửi. Còn ${rest}` : `Mất mạng. ${rest || meanwhile}`
   return html`<div class="k-offline" role="status">

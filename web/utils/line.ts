@@ -6,6 +6,8 @@ declare module './news' {
   interface News {
     /** The server answers again, or no longer. */
     line: { there: boolean }
+    /** A copy was put back on the server: what the page has read no longer holds. */
+    restored: void
   }
 }
 
@@ -28,11 +30,17 @@ function tell(now: boolean) {
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
+/** The id of the server's data. */
+let data = ''
+
 /** Any answer counts, also that there is no such file. */
 async function ask(ms: number) {
   const limit = new AbortController()
   setTimeout(() => limit.abort(), ms)
-  await fetch('/version.json', { cache: 'no-store', signal: limit.signal })
+  const { headers } = await fetch('/version.json', { cache: 'no-store', signal: limit.signal })
+  const now = headers.get('x-data') ?? data
+  if (data && now !== data) changed('restored')
+  data = now
 }
 
 /** Longer than a slow line needs for a few bytes, ms. */

@@ -9,8 +9,9 @@ import { auth } from './backend'
 import { db, doc, runTransaction } from './db'
 import { keepOnDevice } from './device-store'
 import { fieldStore, fieldStoreReady } from './field-store'
+import { lineIsAway } from './line'
 import { changed } from './news'
-import { type Queued, uploadQueue } from './upload-queue'
+import { ifFree, type Queued, uploadQueue } from './upload-queue'
 import { isOffline, whenSaved } from './when-saved'
 
 /** A photo that has not been sent, and where it goes. */
@@ -51,7 +52,8 @@ export const waiting: WaitingEntry[] = []
 /** A record that lies on this device alone: nobody can correct or delete it yet. */
 export const isWaiting = (id: string) => waiting.some(({ data }) => (data as { id?: string }).id === id)
 const isMine = ({ by }: Entry) => by === auth.currentUser?.uid
-async function look(arrived = 0, refused = 0) {
+/** Reads what waits, for who shows it. */
+export async function look(arrived = 0, refused = 0) {
   await fieldStoreReady
   const all = await queue.all()
   waiting.splice(0, waiting.length, ...all.filter(isMine))
@@ -103,6 +105,12 @@ export async function sendEntries(only: (entry: WaitingEntry) => boolean = ({ pr
   return { sent, refusal }
 }
 
+/** Once more, with what has changed since it was refused. */
+export async function sendAgain(entry: WaitingEntry, data: object = {}) {
+  await fieldStore()?.put('entries', { ...entry, data: { ...entry.data, ...data } })
+  return sendEntries(({ id }) => id === entry.id)
+}
+
 /** The person gives up an entry that was refused. */
 export async function dropEntry(entry: WaitingEntry) {
   await queue.remove(entry)
@@ -113,17 +121,41 @@ interface How {
   title: string
   photos?: Picture[]
 }
-/** `store` ends when the server has the entry, and fails otherwise; with the same data again it changes nothing. */
-export function entryOf<Data extends object>(kind: string, store: (data: Data) => Promise<unknown>) {
+/**
+ * `store` ends when the server has the entry, and fails otherwise; with the same data again it changes nothing. Before it
+ * fails, it may take out of the data what has arrived. `join`: what waits of the same `id` becomes one entry.
+ */
+export function entryOf<Data extends object>(
+  kind: string,
+  store: (data: Data) => Promise<unknown>,
+  join?: (older: Data, newer: Data) => Data,
+) {
   ways.set(kind, store)
+  async function add(entry: Entry) {
+    let id: number | undefined
+    const joined = async () => {
+      const { id: of } = entry.data as { id?: string }
+      const same = (await queue.all()).filter(
+        (one) => one.kind === kind && isMine(one) && !one.problem && (one.data as { id?: string }).id === of,
+      )
+      const data = same.reduceRight((newer, { data: older }) => join!(older as Data, newer), entry.data as Data)
+      id = await queue.add({ ...entry, data }, same)
+    }
+    // One that is on its way must arrive as it is.
+    return join && (await ifFree(`send ${queue.name}`, joined)) ? id : queue.add(entry)
+  }
   /** True when it has arrived, false while it waits. A refusal is thrown, and nothing waits. */
   async function save(data: Data, { title, photos = [] }: How): Promise<boolean> {
     await fieldStoreReady
     const entry: Entry = { kind, title, data, photos, by: auth.currentUser?.uid ?? '', at: new Date().toISOString() }
-    const id = await queue.add(entry).catch(() => undefined)
+    const id = await add(entry).catch(() => undefined)
     if (id === undefined) {
       await deliver(entry) // the device keeps nothing: only the server can
       return true
+    }
+    if (lineIsAway()) {
+      await look()
+      return false // sent when the line is back
     }
     let outcome: Awaited<ReturnType<typeof sendEntries>> | undefined
     await whenSaved(sendEntries((one) => one.id === id).then((found) => (outcome = found)))

@@ -13,6 +13,13 @@ export async function exclusive<Result>(name: string, work: () => Promise<Result
   return turn
 }
 
+/** Does the work unless another of this name is running; false then, and where the browser cannot tell. */
+export const ifFree = async (name: string, work: () => Promise<unknown>): Promise<boolean> =>
+  !!(await globalThis.navigator?.locks?.request(name, { ifAvailable: true }, async (lock) => {
+    if (lock) await work()
+    return !!lock
+  }))
+
 /** Where the items wait. */
 export interface Waiting<Item> {
   name: string
@@ -64,12 +71,14 @@ export interface Queued {
 export function uploadQueue<Item extends object>(database: () => IDBPDatabase | undefined, store: string) {
   const queue = {
     name: store,
-    async add(item: Item): Promise<number> {
+    /** `instead` of these, which the item holds as well. */
+    async add(item: Item, instead: readonly Queued[] = []): Promise<number> {
       const open = database()
       if (!open) throw new Error('Bộ nhớ trên máy chưa mở được')
       void globalThis.navigator?.storage?.persist?.().catch(() => {}) // or a full device may delete what waits
       // Strict: on the disk, not only on its way there, should the battery die.
       const writing = open.transaction(store, 'readwrite', { durability: 'strict' })
+      for (const one of instead) void writing.store.delete(one.id)
       const [id] = await Promise.all([writing.store.add({ documentId: newCode(), ...item }), writing.done])
       return id as number
     },

@@ -46,6 +46,8 @@ async function openFile(request: Request) {
   return response
 }
 
+const isFile = ({ origin, pathname }: URL) => origin === location.origin && /^\/(assets|fonts|images)\//.test(pathname)
+
 self.addEventListener('fetch', (event) => {
   const { request } = event
   const url = new URL(request.url)
@@ -57,7 +59,17 @@ self.addEventListener('fetch', (event) => {
     const copy = fresh.then((response) => (response.ok && isBuilt(page) ? keep(page, response.clone()) : undefined))
     event.waitUntil(copy.catch(() => {}))
     event.respondWith(openPage(event, url, fresh))
-  } else if (/^\/(assets|fonts|images)\//.test(url.pathname)) event.respondWith(openFile(request))
+  } else if (isFile(url)) event.respondWith(openFile(request))
+})
+
+/** A page that was there before this worker, and the files that it has loaded. */
+self.addEventListener('message', (event) => {
+  const { keep: address, files = [] } = (event.data ?? {}) as { keep?: string; files?: string[] }
+  const page = address && BUILT_FILES.length ? pageOf(new URL(address)) : ''
+  if (!page || !isBuilt(page)) return
+  const wanted = files.map((file) => new URL(file)).filter(isFile)
+  const all = [fetch(page).then((response) => keep(page, response)), ...wanted.map((url) => openFile(new Request(url)))]
+  event.waitUntil(Promise.allSettled(all))
 })
 
 /** A new build: the kept pages are read again, then the files of the old one go. */

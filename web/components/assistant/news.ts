@@ -1,5 +1,6 @@
 // What the assistant brings by itself: the news bulletin, the reminder bubbles beside the button, the count of open work.
 import { html, nothing, render } from 'lit-html'
+import { narrow } from '#components/narrow'
 import type { Bulletin, NewItems, WorkList } from '#utils/assistant/protocol'
 import { daysBetween, showDay } from '#utils/dates'
 import { deviceText, keepOnDevice } from '#utils/device-store'
@@ -79,7 +80,18 @@ interface Bubble {
   follows?: boolean
 }
 
+/**
+ * It never lies over what people read or press: it stands in the free part of the top bar, or waits as a mark on the button,
+ * and the panel says the rest.
+ */
 function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubble) {
+  const button = follows && buttonWasMoved() ? document.querySelector('.hoiai-nut') : null
+  const bar = button ? undefined : topBar()
+  const place = bar && freeIn(bar)
+  if (narrow.matches || (bar && !place)) {
+    st.moi = true
+    return panel.ve()
+  }
   const element = document.createElement('div')
   element.className = 'hoiai-bong'
   element.setAttribute('role', 'status')
@@ -100,8 +112,6 @@ function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubbl
       ></button>`,
     element,
   )
-  const button = follows && buttonWasMoved() ? document.querySelector('.hoiai-nut') : null
-  const bar = button ? undefined : topBar()
   if (button) {
     const { left, top } = button.getBoundingClientRect()
     Object.assign(element.style, {
@@ -110,22 +120,25 @@ function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubbl
       bottom: `${Math.max(8, innerHeight - top + 10)}px`,
     })
   }
-  const place = bar && placeIn(bar)
   if (place) {
     element.classList.add('hoiai-dai')
     Object.assign(element.style, place)
-    bar.append(element)
+    bar!.append(element)
   } else document.body.append(element)
   bubble = { element, timer: setTimeout(boBong, seconds * 1000) }
 }
 
-/** Over the page's title: nothing moves away under a finger, and no button is covered. */
-function placeIn(bar: Element) {
-  const title = bar.querySelector('.k-title')?.getBoundingClientRect()
-  if (!title || title.width < 70) return undefined
-  const { left, right } = bar.getBoundingClientRect()
-  const width = innerWidth < 768 ? title.width : Math.min(title.width / 2, 480)
-  return { left: `${title.right - left - width}px`, right: `${right - title.right}px` }
+/** Behind the words of the page's title. */
+function freeIn(bar: Element) {
+  const title = bar.querySelector('.k-title')
+  if (!title) return undefined
+  const words = document.createRange()
+  words.selectNodeContents(title)
+  const { right } = title.getBoundingClientRect()
+  const width = Math.min(right - words.getBoundingClientRect().right - 16, 480)
+  if (width < 240) return undefined
+  const edges = bar.getBoundingClientRect()
+  return { left: `${right - edges.left - width}px`, right: `${edges.right - right}px` }
 }
 
 const shortened = (text: string) => (text.length > 110 ? `${text.slice(0, 108)}…` : text)
@@ -175,6 +188,13 @@ function moiThu(moi: NewItems['moi']) {
         →</small
       >`,
   })
+}
+
+/** The panel is open, and greets with the same words. */
+export function daXemMoi() {
+  if (!st.moi) return
+  st.moi = false
+  keepOnDevice(KHOA_NHAC, '1')
 }
 
 /** The introduction, until somebody dismisses it. */

@@ -16,7 +16,7 @@ import { datViTri, docViTri, keoTha } from './button'
 import { callFn, hoiLuong } from './calls'
 import { HoiAIBieuDo } from './charts'
 import { viTriLo } from './lot-location'
-import { boBong, demViec, hoiTinMoi, moBanTin, moViec, nhac } from './news'
+import { boBong, daXemMoi, demViec, hoiTinMoi, moBanTin, moViec, nhac } from './news'
 import { CAU_HOI } from './questions'
 import { APP, converse, docLuu, type Entry, luu, panel, st, type View } from './state'
 import { dungDoc, readButton } from './reading'
@@ -289,6 +289,7 @@ function moKhung() {
   if (st.mo) return
   st.mo = true
   boBong()
+  daXemMoi()
   frame = document.createElement('section')
   frame.className = 'hoiai-khung'
   frame.setAttribute('aria-label', 'Trợ lý số liệu AI')
@@ -454,7 +455,11 @@ function veNut() {
         <b><span class="hoiai-chu">Trợ lý</span> <span class="hoiai-ai">AI</span></b>
         <small>Hỏi số liệu · giữ để kéo</small>
       </span>
-      ${count(st.tinChuaXem, `${st.tinChuaXem} tin mới`)}`,
+      ${
+        st.moi && !st.tinChuaXem
+          ? html`<span class="hoiai-dem" title="Trợ lý có lời mời">!</span>`
+          : count(st.tinChuaXem, `${st.tinChuaXem} tin mới`)
+      }`,
     button,
   )
 }

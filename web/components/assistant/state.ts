@@ -54,6 +54,8 @@ const fresh = () => ({
   tinMoi: undefined as NewItems['tin'] | undefined,
   tinChuaXem: 0,
   viecMo: 0,
+  /** An invitation waits in the panel. */
+  moi: false,
   /** The wake words are listened for at this moment. */
   nghe: false,
 })

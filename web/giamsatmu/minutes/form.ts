@@ -5,6 +5,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField, showDate } from '#components/date-field'
 import { busyButton } from '#components/dialog'
+import { takenBack } from '#components/field-form'
 import { failure, redraw, skeleton } from '#components/screens'
 import { dates, doiName, teamsByName, toNameHT } from '#giamsatmu/page'
 import { showDay, today } from '#utils/dates'
@@ -19,6 +20,7 @@ import {
   bbMoi,
   choosePlace,
   current,
+  entryHere,
   form,
   isTyped,
   mayEdit,
@@ -26,12 +28,15 @@ import {
   placeChosen,
   pointChoices,
   readOnly,
+  since,
   storedBlock,
 } from './minutes'
+import type { MinutesEntry } from './minutes-entry'
 import { bbGiao } from './people'
 import { bbSave, bbSaveBlock } from './saving'
 import { bbKhoiKy } from './signing-table'
 import { bbThanhTrangThai } from './states'
+import { refusedHere } from './refused'
 
 // ---- day, group, team, point
 
@@ -105,14 +110,17 @@ export function _bbHead(block: string) {
   const given = current().phanCong?.[block]
   const saves = mayEdit(block) || mayEditField(block, 'yKienDSX')
   const isLeader = !readOnly() && bbLaToTruong(form.data, _uid()) && bbTrangThai(form.data) === 'nhap'
+  const waits = block in ((entryHere()?.data as MinutesEntry | undefined)?.blocks ?? {})
   return html`<div class="d-flex flex-wrap align-items-center gap-2 mb-2">
     <h3 class="h6 m-0">${label}${required ? ' (*)' : ' (nếu có)'}</h3>
     <span class="no-print d-flex flex-wrap align-items-center gap-2 ms-auto">
       ${given ? html`<span class="k-st info text-wrap">Giao: ${nameOf(given)}</span>` : nothing}
       ${
-        _luc
-          ? html`<span class="k-st ok text-wrap">Đã nhập · ${_ten || _boi} · ${showStamp(_luc)}</span>`
-          : html`<span class="k-st">Chưa nhập</span>`
+        waits
+          ? html`<span class="k-st warn text-wrap">Chờ gửi · ${showStamp(_luc)}</span>`
+          : _luc
+            ? html`<span class="k-st ok text-wrap">Đã nhập · ${_ten || _boi} · ${showStamp(_luc)}</span>`
+            : html`<span class="k-st">Chưa nhập</span>`
       }
       ${
         saves
@@ -171,7 +179,7 @@ export const bbRender = redraw
 export const minutesForm = () =>
   html`${placeBar()}
   ${form.error ? failure('Chưa tra được biên bản của ngày và điểm này.', form.error, () => void bbLoad()) : nothing}
-  ${bbThanhTrangThai()} ${form.loading && !form.data ? skeleton() : sheet()}
+  ${takenBack(since)} ${bbThanhTrangThai()} ${refusedHere()} ${form.loading && !form.data ? skeleton() : sheet()}
   ${
     !readOnly() && (!form.id || Object.keys(BB_KHOI).some(mayEdit))
       ? html`<div class="k-save no-print">

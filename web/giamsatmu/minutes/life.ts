@@ -15,7 +15,7 @@ import { BB_KHOI } from './core/blocks'
 import { bbDaCoChuKy, bbLaToTruong, bbTrangThai, bbXoaDuoc, blockOf, mayReopen } from './core/rights'
 import { stamp } from './core/values'
 import { bbList } from './list'
-import { _uid, bbLoad, empty, form, isTyped } from './minutes'
+import { _uid, bbLoad, empty, entryHere, form, isTyped } from './minutes'
 import { _bbModal, bbLoi } from './modal'
 import { bbBanBuoc, bbBanDong, bbBanKhoaHuy, bbBanMo, bbDangBan, isCancelled, type OverlayTask } from './overlay'
 import { newVersion, readAgain } from './pdf'
@@ -38,7 +38,10 @@ const change = (id: string, decide: (stored: SupervisionMinutes) => object | und
 
 /** The PDF holds what is saved: text that still stands in the form goes there first. */
 async function settleTyped() {
-  if (!isTyped()) return true
+  if (!isTyped()) {
+    if (entryHere()) toast('Còn nội dung chờ gửi lên máy chủ. Khi nào gửi xong thì bấm lại.', 'info')
+    return !entryHere()
+  }
   const text = 'Có mục vừa nhập mà chưa lưu. Bản PDF chỉ có những gì đã lưu.'
   if (!(await question('Lưu nội dung vừa nhập?', text, 'Lưu rồi tiếp tục'))) return false
   return saveTyped()

@@ -1,16 +1,24 @@
 // The minutes in the form: found by day, group, team and reception point, and written block by block.
 // What somebody types lies over the stored record until its block is saved.
 import { askToDrop, reasonOf } from '#components/dialog'
+import { keptForm } from '#components/field-form'
 import { redraw } from '#components/screens'
 import { _dtn, dates, toast, TOS } from '#giamsatmu/page'
 import { type MinutesMember, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { today } from '#utils/dates'
-import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { collection, db, doc, getDocs, getDocsFromCache, query, type QuerySnapshot, where } from '#utils/db'
+import { lineIsAway } from '#utils/line'
 import { modules } from '#utils/modules'
-import { byText } from '#utils/text'
+import { onChanged } from '#utils/news'
+import { look, waiting } from '#utils/outbox'
+import { getDocSoon } from '#utils/read-soon'
+import { byText, documentId } from '#utils/text'
+import { isOffline } from '#utils/when-saved'
 import { BLOCK_FIELDS } from './core/blocks'
+import { laid } from './core/entered'
 import { bbCoQuyen, bbCoQuyenO, bbTrangThai, blockOf } from './core/rights'
 import { bbGio } from './core/values'
+import { MINUTES_KIND, type MinutesEntry } from './minutes-entry'
 import { bbDangBan } from './overlay'
 
 /** What the leader arranges before the first block is saved. */
@@ -40,8 +48,10 @@ export const form = {
   id: '',
   data: null as SupervisionMinutes | null,
   loading: false,
-  /** Why the look-up failed: until it succeeds nothing can be saved. */
+  /** Why the look-up was refused: until it succeeds nothing can be saved. */
   error: '',
+  /** The server has not said yet whether there are minutes: what is entered goes on top of them. */
+  unasked: false,
   /** The lots of the day, for the choice of those that count, and whether it is open. */
   dayLots: [] as DayLot[],
   lotPanel: false,
@@ -49,6 +59,8 @@ export const form = {
   number: '',
   /** By block and field. */
   typed: {} as Record<string, Record<string, unknown>>,
+  /** What these fields showed before. */
+  seen: {} as Record<string, Record<string, unknown>>,
   arranged: { phanCong: {} } as Arranged,
 }
 
@@ -73,7 +85,25 @@ export const mayEditField = (block: string, field: string) => isOpen() && bbCoQu
 
 // ---- what the form shows
 
-export const storedBlock = (block: string) => blockOf(form.data, block)
+/** One for each day, group, team and reception point, whoever comes first. */
+export const minutesId = () => form.id || documentId(Object.values(place()).join('_'))
+
+/** What this person has saved here and the server has not yet, or has refused. */
+export const entryHere = (refused = false) =>
+  waiting.find(
+    ({ kind, data, problem }) =>
+      kind === MINUTES_KIND && (data as MinutesEntry).id === minutesId() && !!problem === refused,
+  )
+
+/** With what waits on the device. */
+export function storedBlock(block: string) {
+  const stored = blockOf(form.data, block)
+  const { first, blocks } = (entryHere()?.data ?? {}) as Partial<MinutesEntry>
+  const entered = blocks?.[block]
+  if (!entered || !first) return stored
+  const by = { uid: first.uid, ten: first.nguoiLap }
+  return { ...stored, ...laid(block, stored, entered, by), _boi: by.uid, _ten: by.ten, _luc: entered.luc }
+}
 /** From the confirmation on the sheet shows what is signed: text that can no longer be saved does not stand in it. */
 export const typedIn = (block: string, field = '') =>
   bbTrangThai(form.data) === 'nhap' || bbCoQuyenO(form.data, _uid(), block, field) ? form.typed[block] : undefined
@@ -81,7 +111,10 @@ export const valueOf = (block: string, field: string) =>
   String(typedIn(block, field)?.[field] ?? storedBlock(block)[field] ?? '')
 
 export function type(block: string, field: string, value: unknown) {
+  const seen = (form.seen[block] ??= {})
+  if (!(field in seen)) seen[field] = storedBlock(block)[field] ?? ''
   ;(form.typed[block] ??= {})[field] = value
+  keepTyped()
 }
 
 /** The block's fields as they are stored. */
@@ -95,21 +128,56 @@ export function bbThuDOM(block: string): Record<string, unknown> {
 export const isTyped = () => Object.values(form.typed).some((fields) => Object.keys(fields).length)
 /** Does the sheet show text that is not stored? */
 export const showsTyped = () =>
+  !!entryHere() ||
   Object.entries(form.typed).some(([block, fields]) => Object.keys(fields).some((field) => typedIn(block, field)))
 /** Before other minutes come into the form. */
 export const mayLeave = async () => !isTyped() || (await askToDrop())
+
+// ---- over a reload
+
+const kept = keptForm({
+  name: 'giamsat/bienban',
+  read: () => ({ ...place(), typed: form.typed, seen: form.seen, arranged: form.arranged }),
+  restore({ day, ...state }: ReturnType<typeof place> & Pick<typeof form, 'typed' | 'seen' | 'arranged'>) {
+    dates.bbNgay = day
+    Object.assign(form, state)
+  },
+})
+/** What is typed lies on the device until it is saved, or dropped on purpose. */
+export const keepTyped = () =>
+  isTyped() || (form.arranged.thanhVien && !form.data && !entryHere()) ? kept.keepSoon() : kept.drop()
+/** Since when the text has lain there that came back with the page. */
+export let since = ''
+export async function takeBack() {
+  since = await kept.takeBack(() => isTyped() || !!form.id)
+  await look()
+  // Nothing is half typed: the page goes on with what waits here for the line.
+  const entry = waiting.filter(({ kind }) => kind === MINUTES_KIND).at(-1)?.data as MinutesEntry | undefined
+  if (since || !entry || placeChosen()) return
+  const { ngay, toGiamSatId, doiId, diemGiao } = entry.first
+  if (ngay === today()) Object.assign(form, { group: toGiamSatId, team: doiId, point: diemGiao })
+}
 
 // ---- opening
 
 /** Forgets what stands in the form, but not where it is about. */
 export function empty() {
-  Object.assign(form, { id: '', data: null, typed: {}, arranged: { phanCong: {} }, error: '', dayLots: [] })
+  kept.drop()
+  since = ''
+  const none = { typed: {}, seen: {}, arranged: { phanCong: {} } }
+  Object.assign(form, { id: '', data: null, ...none, error: '', unasked: false, dayLots: [] })
 }
 /** What was typed before the place was known belongs to whatever is found there. */
-const keepTyped = ({ typed, arranged }: typeof form) => {
+const goOn = ({ typed, seen, arranged }: typeof form) => {
+  const at = since
   empty()
-  Object.assign(form, { typed, arranged })
+  since = at
+  Object.assign(form, { typed, seen, arranged })
+  keepTyped()
 }
+
+/** All of today's: the SDK answers with them where the line is gone. */
+export const readDay = () => getDocs(query(collection(db, SUPERVISION_MINUTES), where('ngay', '==', today())))
 
 let asked = 0
 let shownPlace = ''
@@ -126,29 +194,58 @@ export async function bbLoad() {
   const { day, group, team, point } = place()
   const isOther = placeKey() !== shownPlace
   if (isOther && isComplete(shownPlace)) empty()
-  else if (isOther) keepTyped(form)
+  else if (isOther) goOn(form)
   shownPlace = placeKey()
   // Read again, the form stays open under the hands of who works in it.
   Object.assign(form, { error: '', loading: isOther && placeChosen(), lotPanel: false })
   redraw()
   if (!placeChosen()) return
-  try {
-    const found = await getDocs(
-      query(collection(db, SUPERVISION_MINUTES), where('ngay', '==', day), where('toGiamSatId', '==', group)),
-    )
-    if (mine !== asked) return
+  const same = query(collection(db, SUPERVISION_MINUTES), where('ngay', '==', day), where('toGiamSatId', '==', group))
+  const take = (found: QuerySnapshot) => {
     const all = found.docs.map((one) => ({ id: one.id, data: one.data() as SupervisionMinutes }))
     const one = all.find(({ data }) => data.doiId === team && data.diemGiao === point)
-    if (!one && found.metadata.fromCache) throw new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
-    if (isOther && one && isTyped()) toast('Điểm này đã có biên bản. Xem lại nội dung vừa nhập trước khi lưu.', 'info')
-    Object.assign(form, { id: one?.id ?? '', data: one?.data ?? null })
+    if (isOther && one && !form.data && isTyped())
+      toast('Điểm này đã có biên bản. Xem lại nội dung vừa nhập trước khi lưu.', 'info')
+    form.unasked = found.metadata.fromCache
+    if (one || !form.unasked) Object.assign(form, { id: one?.id ?? '', data: one?.data ?? null })
+  }
+  const answer = getDocs(same)
+  try {
+    const late = new Promise((done) => setTimeout(done, lineIsAway() ? 0 : PATIENCE))
+    const found = await Promise.race([answer, late.then(() => getDocsFromCache(same))])
+    if (mine !== asked) return
+    take(found)
+    if (form.unasked)
+      void answer.then(
+        (one) => {
+          if (mine !== asked || one.metadata.fromCache || bbDangBan()) return
+          take(one)
+          redraw()
+        },
+        (error: unknown) => console.warn('biên bản:', error),
+      )
   } catch (error) {
     console.warn('biên bản:', error)
-    if (mine === asked && !form.data) form.error = reasonOf(error) // else the form goes on with what it has
+    if (mine === asked && isOffline(error)) form.unasked = true
+    else if (mine === asked && !form.data) form.error = reasonOf(error) // else the form goes on with what it has
+  }
+  const first = !form.data && (entryHere()?.data as MinutesEntry | undefined)?.first
+  if (first && !form.arranged.thanhVien) {
+    const { toTruongUid, toTruongTen, thanhVien, phanCong } = first
+    form.arranged = { toTruongUid, toTruongTen, thanhVien, phanCong }
   }
   if (mine === asked) form.loading = false
   redraw()
 }
+
+/** Who stands in the garden starts to write: the server may answer meanwhile, ms. */
+const PATIENCE = 3000
+globalThis.addEventListener?.('online', () => form.unasked && void bbLoad())
+onChanged('supervisionMinutes', ({ id, data }) => {
+  const { day, group, team, point } = place()
+  const isHere = [data.ngay, data.toGiamSatId, data.doiId, data.diemGiao].join() === [day, group, team, point].join()
+  if (isHere) Object.assign(form, { id, data, unasked: false })
+})
 
 let formDay = dates.bbNgay
 /** Over midnight an empty form of today goes on to the new day. True: the minutes of that day must be looked up. */
@@ -169,7 +266,7 @@ export async function bbMo(id: string) {
   redraw()
   let data: SupervisionMinutes | undefined
   try {
-    data = (await getDoc(doc(db, SUPERVISION_MINUTES, id))).data() as typeof data
+    data = (await getDocSoon(doc(db, SUPERVISION_MINUTES, id))).data() as typeof data
   } catch (error) {
     return toast(`Lỗi tải: ${reasonOf(error)}`, 'err')
   } finally {
@@ -206,8 +303,9 @@ export async function choosePlace(choice: Partial<Record<'day' | 'group' | 'team
   }
   const { day, ...rest } = choice
   if (day) dates.bbNgay = day
-  if (placeChosen()) form.typed = {}
+  if (placeChosen()) Object.assign(form, { typed: {}, seen: {} })
   Object.assign(form, rest)
+  keepTyped()
   await bbLoad()
   return true
 }

@@ -16,8 +16,9 @@ import { db, doc, FieldPath, runTransaction, serverTimestamp, updateDoc } from '
 import { byText, fold, matches } from '#utils/text'
 import { BB_KHOI } from './core/blocks'
 import { bbTenVai, bbVaiMa, FROZEN, mayArrange, membership, type Minutes } from './core/rights'
-import { _uid, current, form } from './minutes'
+import { _uid, current, entryHere, form, keepTyped } from './minutes'
 import { _bbModal } from './modal'
+import { write } from './saving'
 
 const people: Person[] = []
 const nameOf = ({ name, ten, tenChucVu }: Position & { ten?: string; tenChucVu?: string } = {}) =>
@@ -183,6 +184,12 @@ function membersOf(leader: MinutesMember, group: Group): MinutesMember[] {
   return [{ ...leader, vai: 'tt' }, ...others.filter(({ uid, vai }) => uid !== leader.uid || vai !== 'tv')]
 }
 
+/** Before the minutes are on the server, the arrangement goes with what waits for it, or with the first save. */
+async function keepArranged() {
+  if (entryHere()) await write([])
+  else keepTyped()
+}
+
 const SIGNED_PART = 'Tổ giám sát đã đổi — bấm “🔄 Dựng lại bản PDF” để có đủ ô ký.'
 
 /** Who leads and who belongs to the group. */
@@ -216,7 +223,10 @@ export async function bbMoLapTo() {
         })
         Object.assign(form.data!, fields)
         if (form.data!.pdfUrl) toast(SIGNED_PART, 'info')
-      } else Object.assign(form.arranged, fields)
+      } else {
+        Object.assign(form.arranged, fields)
+        await keepArranged()
+      }
       toast('Đã lập tổ giám sát', 'ok')
       redraw()
       return true
@@ -257,6 +267,7 @@ export function bbGiao(block: string) {
           _uid(),
         )
       ;(current().phanCong ??= {})[block] = uid
+      if (!form.id) await keepArranged()
       redraw()
     },
   )

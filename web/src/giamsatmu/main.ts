@@ -87,7 +87,10 @@ async function open(user: CurrentUser) {
   await followLink()
   // What is filled in among the trees is there before the network is gone.
   await whenIdle(10_000)
-  for (const key of ['entry', 'kt']) void files[`./tabs/${key}.ts`]?.().catch(() => {})
+  for (const key of ['bb', 'entry', 'kt', 'bp', 'nv'])
+    await files[`./tabs/${key}.ts`]?.()
+      .then((tab) => (tab as { prepare?: () => unknown }).prepare?.())
+      .catch((error: unknown) => console.warn(`[${key}]`, error))
 }
 
 /** `?bb=ID` opens a record of minutes, `?tab=plan` a tab; else the overview. */
@@ -103,4 +106,4 @@ const { toast, esc, fmt, today, _cnDaiDien, cnList, cnName, toName, kpi, nextDay
 publish({ toast, esc, fmt, today, logout, switchTab, _cnDaiDien, cnList, cnName, fillCnOptions, fillToOptions, toName })
 publish({ kpi, nextDay, _dayShift, loadMaster, reloadAll, initDates })
 
-startPage({ meanwhile: () => (catalogsRead = page.loadMaster()), open }) // the catalogs need no rights
+startPage({ meanwhile: () => (catalogsRead = page.loadMaster()), open, field: true }) // the catalogs need no rights

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { _bbChuDau, _bbMaDiem, _bbMaDoi, _bbMaGon, codeStart, lastNumber, withNumber } from './code'
+import { laid } from './entered'
 import { bbGio } from './values'
 
 test('a typed time becomes HH:MM, or none', () => {
@@ -26,4 +27,31 @@ test('the code of minutes names day, team, point and group, and counts on', () =
   expect(start).toBe('GS-261119-CX-SO5-T2-')
   expect(lastNumber(start, [`${start}01`, `${start}07`, `${start}bis`, 'GS-261119-CX-SO5-T1-09', undefined])).toBe(7)
   expect([withNumber(start, 8), withNumber(start, 100)]).toEqual([`${start}08`, `${start}100`])
+})
+
+test('of two people who entered the same item, one of them without a line, neither loses a word', () => {
+  const stored = {
+    gioCao: '02:30',
+    gioTrut: '',
+    nhanXet: 'Đủ người',
+    vuon: 'sach|co',
+    _boi: 'an',
+    _ten: 'An',
+    _luc: '2026-11-19T07:00:00',
+  }
+  const by = { uid: 'binh', ten: 'Bình' }
+  const entered = (block: string, fields: object, luc: string, seen = {}) =>
+    laid(block, stored, { fields: { ...fields }, seen, luc }, by)
+  const [later, earlier] = ['2026-11-19T08:00:00', '2026-11-19T06:00:00']
+  const note = 'Đủ người\nGiờ bắt đầu cạo: '
+  const cases: [ReturnType<typeof laid>, object][] = [
+    [entered('m1', { gioTrut: '09:00' }, earlier), { gioTrut: '09:00' }],
+    [entered('m1', { gioCao: '02:45' }, later), { gioCao: '02:45', nhanXet: `${note}02:30 (An)` }],
+    [entered('m1', { gioCao: '02:45' }, earlier), { gioCao: '02:30', nhanXet: `${note}02:45 (Bình)` }],
+    [entered('m1', { gioCao: '02:45' }, later, { gioCao: '02:30' }), { gioCao: '02:45' }], // he has seen it
+    [entered('m1', { nhanXet: 'Mở cửa muộn' }, earlier), { nhanXet: 'Đủ người\nMở cửa muộn' }],
+    [entered('m1', { nhanXet: 'Đủ người' }, later), { nhanXet: 'Đủ người' }],
+    [entered('m2', { vuon: 'co|benh' }, later), { vuon: 'sach|co|benh' }],
+  ]
+  for (const [found, expected] of cases) expect(found).toEqual(expected)
 })

@@ -3,7 +3,19 @@ import { inAddress } from '#components/place'
 import { redraw } from '#components/screens'
 import { minutesForm } from '#giamsatmu/minutes/form'
 import { bbList, bbSub, minutesList, subBar } from '#giamsatmu/minutes/list'
-import { bbLoad, bbMo, form, isTyped, panes, turnDay } from '#giamsatmu/minutes/minutes'
+import {
+  bbLoad,
+  bbMo,
+  form,
+  isTyped,
+  minutesId,
+  panes,
+  placeChosen,
+  readDay,
+  takeBack,
+  turnDay,
+} from '#giamsatmu/minutes/minutes'
+import { bbNapNhanSu } from '#giamsatmu/minutes/people'
 import { readLots } from '#giamsatmu/minutes/production'
 import { askBeforeLeaving } from '#utils/leaving'
 
@@ -12,8 +24,16 @@ export const view = () => [subBar(), panes.shown === 'ds' ? minutesList() : minu
 export async function open(id?: string) {
   turnDay()
   void readLots().then(redraw)
-  await (id ? bbMo(id) : bbLoad())
+  await takeBack()
+  const isHere = placeChosen() && minutesId() === id
+  await (id && !isHere ? bbMo(id) : bbLoad())
   await bbList()
+}
+
+/** A garden has no line: the minutes of the day and the people who may belong to a group lie on the device before. */
+export async function prepare() {
+  await readDay()
+  await bbNapNhanSu()
 }
 
 askBeforeLeaving(isTyped)

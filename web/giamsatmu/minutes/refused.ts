@@ -1,0 +1,55 @@
+// What this person entered without a line and the minutes did not take: it stays readable, and is sent again once he may.
+import { html, nothing } from 'lit-html'
+import { ask, busyButton } from '#components/dialog'
+import { dropEntry, sendAgain } from '#utils/outbox'
+import { BB_KHOI, BLOCK_FIELDS } from './core/blocks'
+import { bbLaToTruong } from './core/rights'
+import { showStamp } from './core/values'
+import { _uid, entryHere, form } from './minutes'
+import type { MinutesEntry } from './minutes-entry'
+
+function wordsOf(block: string, fields: Record<string, unknown>) {
+  const told = (BLOCK_FIELDS[block] ?? []).flatMap((field) => {
+    const value = String(fields[field.name] ?? '')
+    if (!value) return []
+    const chosen = field.kind === 'tick' ? value.split('|') : []
+    const labels = chosen.map((key) => (field.kind === 'tick' && field.values.find(([one]) => one === key)?.[1]) || key)
+    return [`${field.label}: ${labels.join(', ') || value}`]
+  })
+  return told.join(' · ')
+}
+
+export function refusedHere() {
+  const entry = entryHere(true)
+  if (!entry) return nothing
+  const { blocks } = entry.data as MinutesEntry
+  const leader = form.data && !bbLaToTruong(form.data, _uid()) ? form.data.toTruongTen : ''
+  const sure = { title: 'Bỏ nội dung này?', text: entry.title, yes: 'Bỏ', no: 'Giữ lại', danger: true }
+  return html`<section class="alert alert-danger m-0 no-print" id="bbChuaVao">
+    <strong>Nội dung bạn nhập chưa vào biên bản:</strong> ${entry.problem}
+    <ul class="my-2">
+      ${Object.entries(blocks).map(
+        ([block, { fields, luc }]) =>
+          html`<li>${BB_KHOI[block]?.[0] ?? block} (${showStamp(luc)}): ${wordsOf(block, fields) || 'để trống'}</li>`,
+      )}
+    </ul>
+    ${
+      leader
+        ? html`<p class="mb-2">
+            Nhờ tổ trưởng <strong>${leader}</strong> thêm bạn vào tổ giám sát và giao cho bạn những mục này, rồi bấm gửi
+            lại.
+          </p>`
+        : nothing
+    }
+    <div class="k-bar">
+      ${busyButton('↻ Gửi lại', () => sendAgain(entry, { known: !!form.data }), { busy: 'Đang gửi…' })}
+      <button
+        type="button"
+        class="btn btn-outline-danger"
+        @click=${async () => (await ask(sure)) && (await dropEntry(entry))}
+      >
+        Bỏ
+      </button>
+    </div>
+  </section>`
+}
