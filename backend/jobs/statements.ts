@@ -1,6 +1,6 @@
 // A filed statement keeps the plots that it declares as they were: its papers and the buyers' page are made from them,
 // whatever becomes of the garden.
-import { withPlotsOfNow } from '#backend/functions/trace'
+import { withPlotsOfNow } from '#backend/trace/plots'
 import type { Backend } from '#backend/services'
 import { type FiledPlot, filedPlots, type Statement, STATEMENTS } from '#records/statements'
 import { containersOf } from '#eudr/dds/core/statement'

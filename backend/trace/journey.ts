@@ -1,0 +1,233 @@
+// The way of the rubber in some lots: tanks and compartments, trucks, reception points, and what the laboratory found.
+import { kindsFor } from '#eudr/blending/core/fills'
+import { isCompartment } from '#eudr/blending/core/tanks'
+import {
+  _lotDeliveryRange,
+  _lotReceptionDate,
+  type TracedPoint,
+  type TracedResult,
+  type TracedTank,
+  type TracedTrip,
+  type Trip,
+  tripsOf,
+} from '#eudr/trace/core/way-back'
+import { teamCatalog, truckList } from '#eudr/trucks/core/truck-days'
+import type { BlendingTank } from '#records/blending'
+import { gradeKey, sameFactory } from '#records/factories'
+import type { FinishedLot } from '#records/finished-lots'
+import { COL } from '#records/garden'
+import { type Handover, HANDOVERS } from '#records/handovers'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
+import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
+import {
+  TOLL_RECEIPTS,
+  TOLL_SHIPMENTS,
+  TOLL_TRANSSHIPMENTS,
+  type TollReceipt,
+  type TollShipment,
+  type TollTransshipment,
+} from '#records/toll'
+import type { ReceptionPoint, Unit } from '#records/units'
+import { type FreshKg, type Loai, type Weighing, WEIGHINGS } from '#records/weighings'
+import { readNumber } from '#utils/numbers'
+import { all, type Documents, one } from './records'
+import { companyFirst, type Source, speaksFor } from './source'
+
+const vehicles = (trips: Iterable<Trip>) => [...trips].map(({ ngay, xe }) => ({ ngay, xe }))
+
+export function tanksOf(lots: readonly FinishedLot[], { tankById }: Source): TracedTank[] {
+  const storage = lots.flatMap((lot): TracedTank[] => {
+    if (lot.blendingRefs?.length || !lot.vehicleRefs?.length) return []
+    return [
+      {
+        kind: 'latex',
+        code: lot.code ?? '',
+        date: lot.date ?? '',
+        lastDate: lot.lastFillDate ?? '',
+        category: '',
+        tankNo: String(lot.tankNo ?? ''),
+        plots: (lot.declaredSource?.plotCodes ?? lot.plotCodes ?? []).length,
+        vehicles: lot.vehicleRefs.map(({ ngay = '', soXe = '' }) => ({ ngay, xe: soXe })),
+      },
+    ]
+  })
+  const ids = [...new Set(lots.flatMap(({ blendingRefs = [] }) => blendingRefs))]
+  const tanks = ids.flatMap((id): TracedTank[] => {
+    const tank = tankById(id)
+    if (!tank) return []
+    const bin = isCompartment(tank)
+    return [
+      {
+        kind: bin ? 'bin' : 'tank',
+        code: bin ? `${tank.binNumber ?? '?'}/${tank.binCycle ?? 1}` : tank.code || tank.id,
+        date: tank.date,
+        lastDate: '',
+        category: tank.binCategory ?? '',
+        tankNo: String(tank.tankNo ?? ''),
+        plots: tank.plotCodes?.length ?? 0,
+        vehicles: vehicles(tripsOf([tank]).values()),
+      },
+    ]
+  })
+  return [...storage, ...tanks]
+}
+
+const kgOf = (record: FreshKg, kinds: ReadonlySet<Loai>) =>
+  [...kinds].reduce((sum, kind) => sum + (readNumber(record[kind]) ?? 0), 0)
+
+/**
+ * What the reception points handed to the trucks that went into the lots' tanks, and how often they weighed. A partner may
+ * name any truck: what the company weighed stands only behind the company's own records.
+ */
+export function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<string>, source: Source): TracedTrip[] {
+  const { documents, tankById } = source
+  const tanks = [...new Set(lots.flatMap(({ blendingRefs = [] }) => blendingRefs))].flatMap((id) => tankById(id) ?? [])
+  const stored = lots.flatMap(({ vehicleRefs = [], tollPartnerId }) =>
+    vehicleRefs.map(({ ngay, soXe, deliveryId }) => ({
+      date: ngay ?? '',
+      vehicleRefs: [{ ngay, vehicleNo: soXe, deliveryId }],
+      tollPartnerId,
+    })),
+  )
+  const trips = new Map<string, Trip & { kinds: Set<Loai> }>()
+  for (const tank of companyFirst<BlendingTank>([...tanks, ...stored]))
+    for (const [key, trip] of tripsOf([tank])) {
+      const known = trips.get(key) ?? { ...trip, kinds: new Set() }
+      const kinds: readonly Loai[] = isCompartment(tank) ? kindsFor(tank.binCategory ?? '') : ['nuoc']
+      if (!tank.tollPartnerId) for (const kind of kinds) known.kinds.add(kind)
+      trips.set(key, known)
+    }
+  const units = all<Unit>(documents, COL.doi)
+  const catalog = teamCatalog(units as never)
+  const points = new Map(
+    all<ReceptionPoint>(documents, COL.to).map((point) => [point.idbophan || point.id, point.ten_to]),
+  )
+  const nameOf = (team = '') => catalog.nameOf(team) ?? team
+  const ofDay = <Data extends object>(name: string, field: string, day: string) =>
+    all<Data>(documents, name, { where: [[field, '==', day]] })
+
+  const answer = (
+    ngay: string,
+    xe: string,
+    team: string,
+    at: Iterable<string> = [],
+    weighed: readonly number[] = [],
+  ) => ({
+    ngay,
+    xe,
+    team: nameOf(team),
+    points: [...at].flatMap((point) => points.get(point) ?? []),
+    weighings: weighed.length,
+    kg: weighed.reduce((sum, kg) => sum + kg, 0),
+  })
+
+  if (!trips.size) {
+    const range = _lotDeliveryRange(lots.map((lot) => _lotReceptionDate(lot, tankById)))
+    if (!range || !teams.size) return []
+    const handovers = all<Handover>(documents, HANDOVERS, {
+      where: [
+        ['ngay', '>=', range.from],
+        ['ngay', '<=', range.to],
+      ],
+    })
+    return handovers
+      .filter(({ deleted, idphongban = '' }) => !deleted && teams.has(idphongban))
+      .map((one) => answer(one.ngay, one.vehicleNo ?? '', one.idphongban ?? '', [one.idbophan ?? '']))
+  }
+  const days = new Map<string, (Trip & { kinds: Set<Loai> })[]>()
+  for (const trip of trips.values()) days.set(trip.ngay, [...(days.get(trip.ngay) ?? []), trip])
+  return [...days]
+    .sort(([one], [other]) => (one < other ? -1 : 1))
+    .flatMap(([day, ofThisDay]) => {
+      const handovers = ofDay<Handover>(HANDOVERS, 'ngay', day).filter(({ deleted }) => !deleted)
+      const weighings = ofDay<Weighing>(WEIGHINGS, 'ngay', day).filter(({ deleted }) => !deleted)
+      const { rows } = truckList({ harvest: ofDay<HarvestRecord>(HARVEST, 'importDate', day), handovers }, catalog)
+      return ofThisDay.map(({ id, xe, doi, kinds }) => {
+        if (!kinds.size) return answer(day, xe, doi)
+        const truck = rows.find((row) => row.id === id)
+        const code = truck?._doiCode ?? ''
+        const at = new Set(truck?._points ?? [])
+        const weighed = code
+          ? weighings
+              .filter(({ idphongban, idbophan = '' }) => idphongban === code && at.has(idbophan))
+              .map((one) => kgOf(one, kinds))
+              .filter((kg) => kg > 0)
+          : []
+        return answer(day, xe, code || doi, at, weighed)
+      })
+    })
+}
+
+/** Where partners took in what went into the lots' compartments. A partner's compartment tells of that partner alone. */
+export function pointsOf(lots: readonly FinishedLot[], { documents, tankById }: Source): TracedPoint[] {
+  // Compartments name company vehicles: the transshipment and the place there. Older ones name shipments.
+  const reloaded = (id: string) =>
+    one<Omit<TollTransshipment, 'id'>>(documents, TOLL_TRANSSHIPMENTS, id.split('#')[0])?.inputShipmentIds ?? []
+  const receipts = new Map<string, TollReceipt>()
+  for (const tank of new Set(lots.flatMap(({ blendingRefs = [] }) => blendingRefs.map(tankById)))) {
+    const vehicles = (tank?.fills ?? []).flatMap(({ shipmentRefs = [] }) => shipmentRefs)
+    const shipments = new Set(vehicles.flatMap((id) => (id.includes('#') ? reloaded(id) : [id])))
+    for (const shipment of shipments)
+      for (const id of one<Omit<TollShipment, 'id'>>(documents, TOLL_SHIPMENTS, shipment)?.receiptRefs ?? []) {
+        const receipt = receipts.has(id) ? undefined : one<Omit<TollReceipt, 'id'>>(documents, TOLL_RECEIPTS, id)
+        if (receipt && speaksFor(tank!, receipt)) receipts.set(id, receipt)
+      }
+  }
+  const groups = new Map<string, TracedPoint>()
+  for (const { receptionPointName: name = '', ngay, vehicleNo = '', subtype, freshKg } of receipts.values()) {
+    const group = groups.get(name) ?? { name, receipts: [] }
+    group.receipts.push({ ngay, vehicleNo, subtype, freshKg })
+    groups.set(name, group)
+  }
+  return [...groups.values()]
+}
+
+/** Older stock lists have ranges of lots; none is longer. */
+const LONGEST = 100
+
+/** What the laboratory has published of a lot: the factory's number, of the same product, source and year. */
+export function resultsOfLot(documents: Documents, lot: FinishedLot): TracedResult[] {
+  const {
+    product,
+    grade,
+    productionDate = '',
+    materialSource = '',
+    latexStorage,
+    isRange,
+    batchNM,
+    tollPartnerId,
+  } = lot
+  const { sources = [] } = documents.get<{ sources?: MaterialSource[] }>(`${MATERIAL_SOURCES}/default`) ?? {}
+  // A partner writes its lots itself: of the laboratory's results only those of its own material are about them.
+  if (tollPartnerId && !sources.some((one) => one.id === materialSource && one.partnerId === tollPartnerId)) return []
+  const year = productionDate.slice(0, 4) || String(lot.year ?? '')
+  if (latexStorage || !year) return []
+  const first = Number(lot.fromBatchNM ?? batchNM)
+  const count = Math.min(Number(lot.toBatchNM) - first + 1 || 0, LONGEST)
+  const numbers = isRange ? Array.from({ length: Math.max(0, count) }, (_, at) => String(first + at)) : [batchNM]
+  return numbers
+    .flatMap((number) =>
+      number ? documents.list<LotResult>(LOT_RESULTS, { where: [['batchNM', '==', String(number)]] }) : [],
+    )
+    .map(({ data }) => data)
+    .filter(
+      (one) =>
+        one.productionDate.startsWith(year) &&
+        sameFactory(one.factory, lot.factory) &&
+        [product, grade].some((name) => !!name && gradeKey(one.grade) === gradeKey(name)) &&
+        one.materialSource === materialSource,
+    )
+    .map((one) => ({
+      lotCode: one.lotCode,
+      grade: one.grade,
+      productionDate: one.productionDate,
+      testDate: one.testDate,
+      standard: one.standard,
+      status: one.status,
+      statusText: one.statusText,
+      certNumber: one.certNumber,
+      publishedAt: one.publishedAt,
+      indicators: one.indicators,
+    }))
+}

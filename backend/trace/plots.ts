@@ -1,0 +1,94 @@
+// The garden plots that goods name: of the company, put together at most once a minute, and of its partners.
+import type { CatalogLot, CatalogUnit } from '#eudr/plots/lot-matching'
+import { gardenPlots, type Overrides, partnerPlots } from '#eudr/plots/plot-records'
+import { gardenSearch } from '#eudr/plots/plot-search'
+import { plotsOf } from '#eudr/toll/core/partner-plots'
+import { COL } from '#records/garden'
+import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
+import { type Plot, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
+import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
+import { type PartnerPlotsDocument, TOLL_PARTNERS, type TollPartner } from '#records/toll'
+import type { ReceptionPoint } from '#records/units'
+import { normCode } from '#utils/text'
+import { all, type Documents, one } from './records'
+
+const KEEP = 60_000
+type Find = (code: string) => Plot[] | undefined
+let garden: { of: Documents; until: number; find: Find; overrides: Overrides } | undefined
+
+function piecesBy(plots: readonly Plot[], keyOf: (plot: Plot) => string) {
+  const pieces = new Map<string, Plot[]>()
+  for (const plot of plots) pieces.set(keyOf(plot), [...(pieces.get(keyOf(plot)) ?? []), plot])
+  return pieces
+}
+
+export function companyPlots(documents: Documents) {
+  if (garden && garden.of === documents && garden.until > Date.now()) return garden
+  const stored = documents.get<GardenMapDocument>(`${APP_SETTINGS}/${GARDEN_MAP}`)
+  const overrides = Object.fromEntries(all<PlotOverride>(documents, PLOT_OVERRIDES).map(({ id, ...own }) => [id, own]))
+  const [lots, units] = [all<CatalogLot>(documents, COL.lo), all<CatalogUnit>(documents, COL.doi)]
+  const plots = gardenPlots({
+    map: JSON.parse(stored?.data ?? '{"features":[]}') as GardenMap,
+    lots,
+    units,
+    points: all<ReceptionPoint>(documents, COL.to),
+    overrides,
+    verdicts: documents.get<ScreeningDocument>(`${APP_SETTINGS}/${GARDEN_SCREENING}`)?.results ?? {},
+  })
+  const pieces = piecesBy(plots, ({ id }) => id)
+  const search = gardenSearch(plots, lots, units)
+  garden = { of: documents, until: Date.now() + KEEP, find: (code) => pieces.get(search(code)?.id ?? ''), overrides }
+  return garden
+}
+
+/** Partners write their maps: one that cannot be read is that partner's trouble. */
+function plotsOfPartner(documents: Documents, id: string): Map<string, Plot[]> {
+  try {
+    return readPlotsOf(documents, id)
+  } catch (error) {
+    console.warn(`[trace] the map of ${id}:`, (error as Error).message)
+    return new Map()
+  }
+}
+
+function readPlotsOf(documents: Documents, id: string): Map<string, Plot[]> {
+  const stored = one<PartnerPlotsDocument>(documents, APP_SETTINGS, PARTNER_PLOTS + id)
+  const partner = one<TollPartner>(documents, TOLL_PARTNERS, id)
+  if (!stored || !partner) return new Map()
+  const features = (stored.geojson ? JSON.parse(stored.geojson) : (stored.features ?? [])) as Parameters<
+    typeof plotsOf
+  >[0]
+  const verdicts = one<ScreeningDocument>(documents, APP_SETTINGS, PARTNER_SCREENING + id)?.results
+  const plots = partnerPlots(plotsOf(features, partner, verdicts), id, companyPlots(documents).overrides)
+  return piecesBy(plots, ({ code }) => normCode(code))
+}
+
+/** The pieces of the plot that goods of this partner, or of the company, name: the owner's own come first. */
+export function plotFinder(documents: Documents) {
+  const { find } = companyPlots(documents)
+  const read = new Map<string, Map<string, Plot[]>>()
+  const ofPartner = (id: string, code: string) => {
+    if (!read.has(id)) read.set(id, plotsOfPartner(documents, id))
+    return read.get(id)!.get(normCode(code))
+  }
+  let partners: string[] | undefined
+  const located = (plots: Plot[] | undefined) => !!plots?.some(({ geometry }) => geometry)
+  return (code: string, owner = ''): Plot[] | undefined => {
+    const near = [owner ? ofPartner(owner, code) : undefined, find(code)]
+    const known = near.find(located)
+    if (known) return known
+    partners ??= documents.list(TOLL_PARTNERS).map(({ id }) => id)
+    const others = partners.map((id) => ofPartner(id, code))
+    return others.find(located) ?? [...near, ...others].find((plots) => plots?.length)
+  }
+}
+
+/** For what is kept for good: the garden is read anew, and for this alone. */
+export function withPlotsOfNow(documents: Documents, work: (find: ReturnType<typeof plotFinder>) => void) {
+  garden = undefined
+  try {
+    work(plotFinder(documents))
+  } finally {
+    garden = undefined
+  }
+}
