@@ -118,7 +118,7 @@ function isByPartner({ doc, earlier }: Ask) {
 }
 /** What the company's packing and weighing write into a partner's records. */
 const ownWork = /^(status|containerIds|compliance|ddsId|ddsCode|outputs|updatedAt|updatedBy)$/
-const OF_PARTNER = 'Hồ sơ này do đối tác lập: chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa, xóa được.'
+const OF_PARTNER = 'Hồ sơ của đối tác: chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa, xóa được.'
 /** Records that partners write as well: what another firm wrote is not everybody's, also while everybody may do all. */
 const ofBoth = (company: (ask: Ask) => boolean, partner?: (ask: Ask) => boolean, own = ownWork) =>
   shared(
@@ -425,7 +425,7 @@ export const rules: Rules = {
   [MATERIAL_SOURCES]: company((ask) => mayInLaboratory(ask, 'canEditSampleQty')),
   [TOLL_PARTNERS]: {
     read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
-    write: (ask) => worksInTraceability(ask) && (!ask.doc || isEntrusted(ask)),
+    write: (ask) => worksInTraceability(ask) && (!ask.doc || insist(isEntrusted(ask), OF_PARTNER)),
   },
   // A partner has buyers of its own.
   [BUYERS]: ofBoth(worksInTraceability),
@@ -453,7 +453,7 @@ export const rules: Rules = {
       if (ask.id === EUDR_SETTINGS && ask.next && faultsOf(OPERATOR_HELD, ask.next).length) return false
       if (isAdmin(ask)) return true
       const isPartners = ask.id.startsWith(PARTNER_PLOTS) && !!ask.next
-      return isPartners && worksInTraceability(ask) && (!ask.doc || isEntrusted(ask))
+      return isPartners && worksInTraceability(ask) && (!ask.doc || insist(isEntrusted(ask), OF_PARTNER))
     },
   },
 }

@@ -71,6 +71,8 @@ export async function printKienForLot(id: string) {
   const summary: FinishedLot = {
     id,
     code: lotCode(lot),
+    factory: lot.factory,
+    year: lot.year,
     product: lot.product,
     totalBales: bales,
     totalWeight: lotWeight(lot),
