@@ -129,16 +129,22 @@ function contractOf(documents: Documents, container: Container) {
 
 type Filed = Omit<Statement, 'id'> & { deletedAt?: unknown }
 
+const standing = ({ status }: Statement) => (status === 'approved' ? 2 : status === 'submitted' ? 1 : 0)
+
 /**
  * The contract may still name a statement that was deleted. Each delivery has a statement of its own: a container shows
  * that of its instruction or of the whole contract, never that of another delivery.
  */
 function storedStatement(documents: Documents, order: Order, container?: Container) {
-  const fits = ({ diId }: Statement) => !container?.diId || !diId || diId === container.diId
+  const fits = ({ diId, orderId }: Statement) =>
+    (!orderId || orderId === order.id) && (!container?.diId || !diId || diId === container.diId)
   const found = [
     one<Filed>(documents, STATEMENTS, order.ddsId),
     ...all<Filed>(documents, STATEMENTS, { where: [['orderId', '==', order.id]] }),
-  ].filter((statement) => !!statement && isLive(statement) && speaksFor(statement, order) && fits(statement))
+  ]
+    .filter((statement) => !!statement && isLive(statement) && speaksFor(statement, order) && fits(statement))
+    // A draft hides no filed statement.
+    .sort((one, other) => standing(other!) - standing(one!))
   return found.find((statement) => !!container?.diId && statement!.diId === container.diId) ?? found[0]
 }
 

@@ -1,11 +1,13 @@
 // A filed statement keeps the plots that it declares as they were: its papers and the buyers' page are made from them,
 // whatever becomes of the garden.
+import { isDeepStrictEqual } from 'node:util'
 import { withPlotsOfNow } from '#backend/trace/plots'
 import type { Backend } from '#backend/services'
 import { type FiledPlot, filedPlots, type Statement, STATEMENTS } from '#records/statements'
-import { containersOf } from '#eudr/dds/core/statement'
+import { assess, containersOf, declaredPlots } from '#eudr/dds/core/statement'
 import { isFiled } from '#eudr/settled'
 import { type Container, CONTAINERS } from '#records/containers'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type Order, ORDERS } from '#records/orders'
 import { addDays, dayOf, today } from '#utils/dates'
 import { daily, onWrite } from './index'
@@ -26,28 +28,46 @@ function keepContainers({ documents }: Backend, id: string, statement: Omit<Stat
 }
 
 type Declared = Pick<Statement, 'plotCodes' | 'tollPartnerId'>
+type Find = Parameters<Parameters<typeof withPlotsOfNow>[1]>[0]
 
-function keepPlots({ documents }: Backend, id: string, { plotCodes = [], tollPartnerId }: Declared) {
-  withPlotsOfNow(documents, (find) =>
-    documents.commit(
-      plotCodes.flatMap((named, at) => {
-        const pieces = find(named, tollPartnerId)
-        const [plot] = pieces ?? []
-        if (!plot) return []
-        const { code, name, team, area, year, certificate, status } = plot
-        const outlines = JSON.stringify(pieces!.flatMap(({ geometry }) => geometry ?? []))
-        const data = { named, id: plot.id, code, name, team, area, year, certificate, status, outlines }
-        const filed: FiledPlot = { ...data, tollPartnerId: plot.tollPartnerId ?? '' }
-        return [{ set: `${filedPlots(id)}/${at}`, data: filed }]
-      }),
-    ),
+const keepPlots = ({ documents }: Backend, id: string, { plotCodes = [], tollPartnerId }: Declared, find: Find) =>
+  documents.commit(
+    plotCodes.flatMap((named, at) => {
+      const pieces = find(named, tollPartnerId)
+      const [plot] = pieces ?? []
+      if (!plot) return []
+      const { code, name, team, area, year, certificate, status } = plot
+      const outlines = JSON.stringify(pieces!.flatMap(({ geometry }) => geometry ?? []))
+      const data = { named, id: plot.id, code, name, team, area, year, certificate, status, outlines }
+      const filed: FiledPlot = { ...data, tollPartnerId: plot.tollPartnerId ?? '' }
+      return [{ set: `${filedPlots(id)}/${at}`, data: filed }]
+    }),
   )
+
+/** Buyers go by the risk: it is that of the plots and lots, whatever the page has sent. */
+function keepRisk({ documents }: Backend, id: string, statement: Omit<Statement, 'id'>, find: Find) {
+  const { plotCodes = [], tollPartnerId, missingPlots, riskStats, riskLevel, checklist, diId } = statement
+  if (!riskLevel || !diId) return // of before there were assessments
+  const packed = documents.list<Container>(CONTAINERS, { where: [['diId', '==', diId]] }).map(({ data }) => data)
+  const lotById = (lot: string) => ({ ...documents.get<FinishedLot>(`${FINISHED_LOTS}/${lot}`), id: lot })
+  const plotOf = (code: string) => {
+    const pieces = find(code, tollPartnerId)
+    return pieces?.[0] && { ...pieces[0], outlines: pieces.flatMap(({ geometry }) => geometry ?? []) }
+  }
+  const { geoLocation, ...risk } = assess(plotCodes, plotOf, declaredPlots(packed, lotById).silent.length)
+  if (isDeepStrictEqual(risk, { missingPlots, riskStats, riskLevel })) return
+  const deforestationFree = geoLocation && risk.riskLevel === 'low'
+  documents.update(`${STATEMENTS}/${id}`, { ...risk, checklist: { ...checklist, geoLocation, deforestationFree } })
 }
 
 onWrite(STATEMENTS, ({ backend, id, before, after }) => {
   if (after && isFiled(after) && !(before && isFiled(before))) {
-    keepContainers(backend, id, after as Omit<Statement, 'id'>)
-    return keepPlots(backend, id, after)
+    const statement = after as Omit<Statement, 'id'>
+    keepContainers(backend, id, statement)
+    return withPlotsOfNow(backend.documents, (find) => {
+      keepPlots(backend, id, statement, find)
+      keepRisk(backend, id, statement, find)
+    })
   }
   if (after) return
   const { documents } = backend
@@ -66,6 +86,7 @@ daily('filedPlots', '03:40', (backend) => {
   for (const { id, data } of documents.list<Statement>(STATEMENTS)) {
     if (!isFiled(data)) continue
     keepContainers(backend, id, data)
-    if (data.plotCodes?.length && !documents.count(filedPlots(id), { limit: 1 })) keepPlots(backend, id, data)
+    if (data.plotCodes?.length && !documents.count(filedPlots(id), { limit: 1 }))
+      withPlotsOfNow(documents, (find) => keepPlots(backend, id, data, find))
   }
 })

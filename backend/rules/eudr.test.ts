@@ -309,7 +309,7 @@ test('what has left the company stays as it was declared, until the statement is
 test('while everybody may do all, what others trust in is not everybody’s', async () => {
   vi.spyOn(console, 'info').mockReturnValue()
   const office = { role: 'user', department: 'x' }
-  const filed = { diId: 'i', status: 'submitted', createdBy: 'an@x' }
+  const filed = { diId: 'j', status: 'submitted', createdBy: 'an@x' }
   const partners = { tollPartnerId: 'p1', createdBy: 'partner@x' }
   const own = { tollPartnerId: 'p1', createdBy: 'binh@x' }
   const records = {
@@ -346,6 +346,8 @@ test('while everybody may do all, what others trust in is not everybody’s', as
   expect(await change('eudrOrders/colleague', { buyerName: 'L' })).toBe('ok')
   expect(await change('eudrDDS/draft', { status: 'submitted', updatedBy: 'clerk@test.example' })).toBe('ok')
   expect(await change('eudrDDS/draft', { euReferenceNumber: '25FR' })).toBe('ok') // who filed it
+  expect(await outcome(setDoc(doc(db, 'eudrDDS/second'), { diId: 'i', plotCodes: [], netMassKg: 0 }))).toBe('ok')
+  expect(await change('eudrDDS/second', { status: 'submitted' })).toBe('permission-denied') // buyers would be shown this one
 
   const appRolesCache = { eudr: { customPermissions: { granted: ['dds:create'] } } }
   await withBackend(records, { as: { uid: 'clerk', ...office, appRolesCache } as never })

@@ -53,6 +53,7 @@ import { insist, noted } from './refusal'
 import { keepsSettled } from './settled'
 import {
   isEntrusted,
+  issuesStatements,
   keepsPapers,
   mayApprove,
   mayFollowUp,
@@ -310,7 +311,8 @@ function signsOneself(ask: Ask) {
   return [name, hoTen, username, 'unknown'].includes(signedBy as string)
 }
 
-const WITHDRAWN = 'Tờ khai đã nộp: chỉ người lập, quản trị viên hoặc người được giao quyền duyệt DDS mới xóa được.'
+const WITHDRAWN =
+  'Tờ khai đã nộp: chỉ quản trị viên, người được giao quyền duyệt DDS, hoặc người lập khi chưa ký duyệt, mới xóa được.'
 const FILED = 'Tờ khai đã nộp: chỉ người lập, người nộp hoặc người được giao quyền DDS mới sửa được.'
 const APPROVES = 'Chỉ quản trị viên hoặc người được giao quyền duyệt DDS mới ký, duyệt được.'
 /** What was filed is for those who answer for it, and a signature for those who may sign; authors stay as they are. */
@@ -322,6 +324,8 @@ function keepsTrail(ask: Ask) {
     return false
   const signs = (next.status === 'approved' && doc?.status !== 'approved') || names.some((name) => signature.has(name))
   if (signs) return insist(mayApprove(ask), APPROVES)
+  const isSecond = next.status === 'submitted' && !isFiled(doc ?? {}) && !!filedFor(next, ask.earlier).length
+  if (isSecond) return insist(issuesStatements(ask), 'Chỉ thị này đã có tờ khai đã nộp.')
   return !doc || (doc.status ?? 'draft') === 'draft' || insist(mayFollowUp(ask), FILED)
 }
 
@@ -429,8 +433,8 @@ export const rules: Rules = {
   },
   // A partner has buyers of its own.
   [BUYERS]: ofBoth(worksInTraceability),
-  // Whether rights count is not for those whom they bind.
-  eudrConfig: company((ask) => (`eudrConfig/${ask.id}` === ACCESS_SWITCH ? isAdmin(ask) : worksInTraceability(ask))),
+  // Whether rights count is not for those whom they bind, nor is what keeps goods from leaving.
+  eudrConfig: company((ask) => (`eudrConfig/${ask.id}` === ACCESS_SWITCH ? isAdmin(ask) : isEntrusted(ask))),
   [BLENDING_DAYS]: company((ask) => worksInTraceability(ask) || worksInFactory(ask)),
   // Entries are added under one's own name and never changed.
   [AUDIT_LOG]: {

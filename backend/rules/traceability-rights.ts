@@ -75,8 +75,9 @@ const isAuthor = ({ caller, doc }: Pick<Ask, 'caller' | 'doc'>, ...fields: strin
 
 /** Approves due-diligence statements, and signs them. */
 export const mayApprove = (ask: Ask) => isGranted(ask, ['dds:approve'], null)
-/** What was filed with the EU is withdrawn by who made it, or was made responsible for it, never by everybody. */
-export const mayWithdraw = (ask: Ask) => mayApprove(ask) || isAuthor(ask, 'createdBy')
+/** What was filed with the EU is withdrawn by who made it, until it is signed; else by who may sign, never by everybody. */
+export const mayWithdraw = (ask: Ask) =>
+  mayApprove(ask) || (ask.doc?.status !== 'approved' && isAuthor(ask, 'createdBy'))
 /** The EU's answer is entered by who made the statement, who filed it, or who issues statements. */
 export const mayFollowUp = (ask: Ask) => issuesStatements(ask) || isAuthor(ask, 'createdBy', 'updatedBy')
 

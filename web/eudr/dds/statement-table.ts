@@ -11,7 +11,9 @@ import { book as containerBook } from '#eudr/containers/container-store'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { book as lotBook } from '#eudr/lots/lot-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
+import { isFiled } from '#eudr/settled'
 import { showDay } from '#utils/dates'
+import { FirestoreService } from '#utils/firestore-service'
 import { safeUrl } from '#utils/html'
 import { modules } from '#utils/modules'
 import { book, riskBadge, statusOf } from './statement-store'
@@ -28,6 +30,12 @@ export async function initStatements() {
 }
 
 const may = (action: string) => !modules.__RO_ACTIVE__ && EudrAccess.canAt(`dds:${action}`)
+
+/** What was filed is withdrawn by who made it, until it is signed, or by who may sign: the server asks the same. */
+const mayRemove = (statement: Statement) =>
+  !isFiled(statement) ||
+  EudrAccess.isGiven('dds:approve') ||
+  (statement.status !== 'approved' && statement.createdBy === FirestoreService.getCurrentUserEmail())
 
 function row(statement: Statement) {
   const { id, code = '', diId, diCode, deliveryDate, containerCount, riskLevel, euReferenceNumber } = statement
@@ -92,7 +100,7 @@ function row(statement: Statement) {
             >`
           : nothing
       }
-      ${may('approve') ? action('🗑️', 'Xóa', () => EudrDDS.remove(id)) : nothing}
+      ${may('approve') && mayRemove(statement) ? action('🗑️', 'Xóa', () => EudrDDS.remove(id)) : nothing}
     </td>
   </tr>`
 }

@@ -39,7 +39,7 @@ export interface Assessment {
 
 export function assess(
   plotCodes: readonly string[],
-  find: (code: string) => SourcePlot | undefined,
+  find: (code: string) => Pick<SourcePlot, 'status' | 'outlines'> | undefined,
   silentLots = 0,
 ): Assessment {
   const riskStats = { compliant: 0, non_compliant: 0, pending: 0 }
