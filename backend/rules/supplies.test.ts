@@ -17,6 +17,7 @@ import { ref, storage, uploadBytes } from '#utils/files'
 
 const refused = { code: 'permission-denied' }
 const items = [{ productId: 'a', name: 'Giấy', unit: 'Ram', quantity: 2 }]
+let codes = 0
 const order = (more: Partial<SupplyOrder>): Partial<SupplyOrder> => ({
   requesterId: 'an',
   sessionId: 's',
@@ -24,17 +25,19 @@ const order = (more: Partial<SupplyOrder>): Partial<SupplyOrder> => ({
   status: 'Chờ ký eOffice',
   items,
   itemCount: 2,
+  maDK: `VPP-2612-${String(++codes).replaceAll('0', 'A').replaceAll('1', 'B').padStart(4, 'Z')}`,
   ...more,
 })
-const waiting = { status: 'Chờ Xuất Kho', vanBanKy: { so: '1' } } as const
+const waiting = { status: 'Chờ Xuất Kho', vanBanKy: { so: '1', nhanBoi: 'an' } } as const
 const issued = { status: 'Đã Xuất Kho', deliveryStatus: 'Chờ xác nhận', deliveryType: 'individual' } as const
 const documents = {
   'categoryDepartments/kt': { name: 'Phòng Kỹ thuật' },
   'vpp_sessions/s': { name: 'Quý 1', status: 'open' },
-  'vpp_products/a': { name: 'Giấy', status: 'active' },
+  'vpp_products/a': { name: 'Giấy', unit: 'Ram', status: 'active' },
   'vpp_orders/mine': order({}),
-  'vpp_orders/theirs': order({ requesterId: 'binh', maDK: 'VPP-1' }),
+  'vpp_orders/theirs': order({ requesterId: 'binh', maDK: 'VPP-2612-AAAA' }),
   'vpp_sessions/ended': { name: 'Quý trước', endDate: new Date('2026-01-31') },
+  'vpp_sessions/closed': { name: 'Đã đóng', status: 'closed', closedAt: new Date('2026-01-31') },
   'vpp_orders/ready': order(waiting),
   'vpp_orders/issued': order(issued),
   'vpp_orders/earlier': order({ ...issued, sessionId: 'before' }),
@@ -43,6 +46,7 @@ const documents = {
   'roleDefinitions/vpp_vanthu': { appId: 'vpp', roleId: 'vanthu', permissions: ['session:manage'] },
   'roleDefinitions/vpp_kho': { appId: 'vpp', roleId: 'kho', permissions: ['warehouse:issue'] },
 }
+const people = { 'categoryPersonnel/binh': { name: 'Bình', status: 'active' } }
 const person = (...roles: string[]) =>
   ({ uid: 'an', role: 'user', department: 'kt', appRolesCache: { vpp: { roles } } }) as const
 const at = (id: string) => doc(db, 'vpp_orders', id)
@@ -51,7 +55,7 @@ const issue = { ...issued, receiverId: 'an', 'approvals.warehouse': { issuedBy: 
 const receipt = { deliveryStatus: 'Đã nhận', 'approvals.received': { receivedBy: 'an' } }
 
 test('an employee changes his own waiting order and confirms what he got, nothing else', async () => {
-  const { documents: stored, settled } = await withBackend(documents, { as: person() })
+  const { documents: stored, settled } = await withBackend({ ...documents, ...people }, { as: person() })
   const more = [{ ...items[0]!, quantity: 5 }]
   await updateDoc(at('mine'), { items: more, itemCount: 5 })
   await setDoc(at('new'), order({}))
@@ -64,7 +68,15 @@ test('an employee changes his own waiting order and confirms what he got, nothin
     ['past the letter', () => updateDoc(at('mine'), accepted)],
     ['a colleague’s', () => updateDoc(at('theirs'), { items: more, itemCount: 5 })],
     ['in another’s name', () => setDoc(at('other'), order({ requesterId: 'binh' }))],
-    ['under a colleague’s code', () => setDoc(at('other'), order({ maDK: 'VPP-1' }))],
+    ['under a colleague’s code', () => setDoc(at('other'), order({ maDK: 'VPP-2612-AAAA' }))],
+    ['in a colleague’s name', () => setDoc(at('other'), order({ requesterName: 'Bình' }))],
+    ['a name of its own for a product', () => setDoc(at('other'), order({ items: [{ ...items[0]!, name: 'Vàng' }] }))],
+    ['with the number of a letter to come', () => setDoc(at('other'), order({ vbSo: '12/ĐN' }))],
+    [
+      'with a history',
+      () => setDoc(at('other'), order({ history: [{ action: 'approved', userId: 'binh' }] as never })),
+    ],
+    ['into a session closed long ago', () => setDoc(at('other'), order({ sessionId: 'closed' }))],
     ['for another department', () => setDoc(at('other'), order({ department: 'Phòng khác' }))],
     ['into a session that has ended', () => setDoc(at('other'), order({ sessionId: 'ended' }))],
     ['born accepted', () => setDoc(at('other'), order(accepted))],

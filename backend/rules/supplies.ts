@@ -6,9 +6,13 @@ import type { Data } from '#backend/services'
 import { type Department, DEPARTMENTS, POSITIONS } from '#records/departments'
 import { EMPLOYEE_POSITIONS, type EmployeePosition } from '#records/personnel'
 import {
+  type HistoryEntry,
   type OrderLine,
+  ORDERS_HELD,
   type OrderStatus,
+  SESSIONS_HELD,
   type Stage,
+  type StageEntry,
   SUPPLY_NOTICES,
   SUPPLY_ORDERS,
   SUPPLY_PRODUCTS,
@@ -17,28 +21,42 @@ import {
   SUPPLY_TEMPLATES,
   type SupplyNotice,
   type SupplyOrder,
+  type SupplyProduct,
   type SupplySession,
 } from '#records/supplies'
-import { CHANGEABLE, ISSUED, PICTURE_LIMIT, READY, TT_CHO_KY, TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
+import {
+  CHANGEABLE,
+  ISSUED,
+  KY_TU_MA,
+  PICTURE_LIMIT,
+  READY,
+  TT_CHO_KY,
+  TT_CHO_VAN_BAN,
+  TT_SAU_KY,
+} from '#vpp/constants'
 import { levels } from '#vpp/core/approval-levels'
 import { executiveScope, isInScope, unitScope } from '#vpp/core/department-scope'
 import { countOf } from '#vpp/core/lines'
 import { closedNow } from '#vpp/core/ordering-window'
-import { approvesAt, HEAD_LEVEL, headsUnit, supplyRights } from '#vpp/core/rights'
-import { allowedIn, askForFile } from './app-rights'
+import { approvesAt, HEAD_LEVEL, headsUnit, rightsBy } from '#vpp/core/rights'
+import { dayOf, today } from '#utils/dates'
+import { signs } from './authors'
 import type { Ask, Rules } from './index'
 import { insist, noted } from './refusal'
-import { type Asker, changed, isAdmin, isOwn, mayWrite, opens, positionOf, staff } from './people'
+import { type Asker, changed, isAdmin, isJustNow, isOwn, positionOf, staff } from './people'
+
+/** Of who belongs to no department. */
+const NO_UNIT = 'Chưa xác định'
+const CODE = new RegExp(`^VPP-\\d{4}-[${KY_TU_MA}]{4}$`)
 
 const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
-const reads = (ask: Asker) => opens(ask, 'vpp')
-const writes = (ask: Asker) => mayWrite(ask) && opens(ask, 'vpp')
+type Able = Pick<Ask, 'may'>
+/** Whoever finds the page in the menu orders; auditors look. */
+const comes = (ask: Able) => ask.may('open.vpp')
 
-/** The same flags as on the page. */
-const rightsOf = (ask: Ask) => supplyRights(isAdmin(ask), (permission) => allowedIn(ask, 'vpp', permission))
-const isSupplyAdmin = (ask: Ask) => writes(ask) && rightsOf(ask).isAdmin
-const isClerk = (ask: Ask) => writes(ask) && rightsOf(ask).isVanthu
-const isWarehouse = (ask: Ask) => writes(ask) && rightsOf(ask).isWarehouse
+const isSupplyAdmin = (ask: Able) => comes(ask) && rightsBy(ask.may).isAdmin
+const isClerk = (ask: Able) => comes(ask) && rightsBy(ask.may).isVanthu
+const isWarehouse = (ask: Able) => comes(ask) && rightsBy(ask.may).isWarehouse
 
 // ---- orders
 
@@ -48,9 +66,13 @@ const isWhole = (items: unknown): items is OrderLine[] =>
   items.every((line: OrderLine) => Number.isInteger(line.quantity) && line.quantity > 0)
 const isCounted = ({ items, itemCount }: SupplyOrder) => isWhole(items) && itemCount === countOf(items)
 
-/** What was written down stays. */
-const isAddedTo = (before: unknown[] = [], after: unknown[] = []) =>
-  before.every((entry, at) => isDeepStrictEqual(entry, after[at]))
+/** What was written down stays, and what is added bears the writer's own name. */
+function tells(ask: Ask, before: HistoryEntry[] = [], after: HistoryEntry[] = []) {
+  return (
+    before.every((entry, at) => isDeepStrictEqual(entry, after[at])) &&
+    after.slice(before.length).every(({ userId, userName }) => signs(ask, userId, userName))
+  )
+}
 
 const only = (ask: Ask, ...names: string[]) =>
   changed(ask).every((name) => ['updatedAt', 'updatedBy', 'history'].includes(name) || names.includes(name))
@@ -80,22 +102,21 @@ function leadership(ask: Ask) {
   const heads = held.filter(({ positionId }) =>
     headsUnit(positionId ? (ask.get(`${POSITIONS}/${positionId}`)?.level as number | undefined) : null),
   )
-  const allows = (permission: string) => allowedIn(ask, 'vpp', permission)
   return {
-    rights: supplyRights(isAdmin(ask), allows, heads.length ? HEAD_LEVEL : null),
+    rights: rightsBy(ask.may, heads.length ? HEAD_LEVEL : null),
     heads: heads.flatMap(({ departmentId }) => departmentId ?? []),
   }
 }
 
 function isApprover(ask: Ask) {
-  if (!writes(ask)) return false
+  if (!comes(ask)) return false
   const { isApprover: approves, isLDKhoi, isLD } = leadership(ask).rights
   return approves || isLDKhoi || isLD
 }
 
-/** May he decide on this order at the level where it waits? The same scopes as on the page. */
+/** May he decide on this order at the level where it waits? The same scopes as on the page; nobody on his own. */
 function decidesOn(ask: Ask, order: SupplyOrder) {
-  if (!writes(ask)) return false
+  if (!comes(ask) || (order.requesterId === uidOf(ask) && !isAdmin(ask))) return false
   const { rights, heads } = leadership(ask)
   if (!approvesAt(order.status, rights)) return false
   const { department, appRolesCache } = staff(ask)!
@@ -114,13 +135,21 @@ function decidesOn(ask: Ask, order: SupplyOrder) {
   return isInScope(order, scope)
 }
 
-/** Nobody decides, issues or receives in another's name. */
-const isSigned = ({ caller }: Ask, order: SupplyOrder, next: SupplyOrder, ...stages: Stage[]) =>
+const ACTORS = ['approved', 'rejected', 'routed', 'issued', 'received'] as const
+
+/** Nobody decides, issues or receives in another's name, or on another day. */
+function isOwnEntry(ask: Ask, entry: StageEntry) {
+  const acts = [
+    ...ACTORS.map((act) => [entry[`${act}By`], entry[`${act}ByName`], entry[`${act}At`]]),
+    [entry.userId, entry.userName, entry.timestamp],
+  ].filter((act) => act.some((value) => value !== undefined))
+  return acts.length > 0 && acts.every(([uid, name, at]) => signs(ask, uid, name) && (!at || isJustNow(at)))
+}
+
+const isSigned = (ask: Ask, order: SupplyOrder, next: SupplyOrder, ...stages: Stage[]) =>
   stages.every((stage) => {
-    const [before, entry] = [order.approvals?.[stage], next.approvals?.[stage]]
-    if (!entry || isDeepStrictEqual(before, entry)) return true
-    const { approvedBy, rejectedBy, routedBy, issuedBy, receivedBy, userId } = entry
-    return (approvedBy ?? rejectedBy ?? routedBy ?? issuedBy ?? receivedBy ?? userId) === caller?.uid
+    const entry = next.approvals?.[stage]
+    return !entry || isDeepStrictEqual(order.approvals?.[stage], entry) || isOwnEntry(ask, entry)
   })
 
 const decision = (from: OrderStatus, to: OrderStatus[], ...stages: Stage[]): Step => ({
@@ -156,14 +185,22 @@ const steps: Step[] = [
       order.requesterId === uidOf(ask) &&
       next.status === order.status &&
       only(ask, 'items', 'itemCount', 'notes') &&
-      isCounted(next),
+      order.notes?.approver === next.notes?.approver &&
+      isCounted(next) &&
+      isFromCatalogue(ask, next, order),
+  },
+  {
+    from: [...CHANGEABLE, ...READY],
+    to: [...CHANGEABLE, ...READY],
+    may: (ask, order, next) =>
+      isSupplyAdmin(ask) && next.status === order.status && only(ask, 'items', 'itemCount') && isCounted(next),
   },
   {
     from: TT_CHO_VAN_BAN,
     to: [TT_SAU_KY],
     may: (ask, _, next) =>
       isClerk(ask) &&
-      !!next.vanBanKy &&
+      isTakenIn(ask, next) &&
       isCounted(next) &&
       only(ask, 'status', 'items', 'itemCount', 'vanBanKy', 'vbSo', 'vbHash', 'department', 'departmentId'),
   },
@@ -173,8 +210,10 @@ const steps: Step[] = [
     may: (ask, order, next) =>
       isWarehouse(ask) &&
       next.deliveryStatus === 'Chờ xác nhận' &&
+      (next.deliveryType !== 'department' || !!next.delegateReceiverId) &&
       only(ask, 'status', 'approvals', ...DELIVERY, ...DELEGATE) &&
       onlyStages(ask, 'warehouse') &&
+      !!next.approvals?.warehouse &&
       isSigned(ask, order, next, 'warehouse'),
   },
   {
@@ -184,7 +223,7 @@ const steps: Step[] = [
       isWarehouse(ask) &&
       order.deliveryStatus !== 'Đã nhận' &&
       !next.deliveryStatus &&
-      isAddedTo(order.recallHistory, next.recallHistory) &&
+      isRecalled(ask, order, next) &&
       only(ask, 'status', 'approvals', 'recallHistory', ...DELIVERY, ...DELEGATE) &&
       onlyStages(ask, 'warehouse'),
   },
@@ -200,11 +239,23 @@ const steps: Step[] = [
         next.deliveryStatus === 'Đã nhận' &&
         only(ask, 'deliveryStatus', 'approvals') &&
         onlyStages(ask, 'received') &&
+        !!next.approvals?.received &&
         isSigned(ask, order, next, 'received')
       )
     },
   },
 ]
+
+/** Who took it back, from whom: beside what was noted before. */
+function isRecalled(ask: Ask, { recallHistory: before = [] }: SupplyOrder, { recallHistory: after = [] }: SupplyOrder) {
+  const { recalledBy, recalledByName } = after[before.length] ?? {}
+  return isDeepStrictEqual(after.slice(0, -1), before) && signs(ask, recalledBy, recalledByName)
+}
+
+/** The letter's record names the clerk who took it in. */
+function isTakenIn(ask: Ask, { vanBanKy }: SupplyOrder) {
+  return !!vanBanKy && signs(ask, vanBanKy.nhanBoi, vanBanKy.nhanBoiTen)
+}
 
 /** One signed letter is one order, also when two clerks take it in at the same time. */
 const isTakenOnce = (ask: Ask, { vbHash }: SupplyOrder) =>
@@ -216,41 +267,80 @@ const isTakenOnce = (ask: Ask, { vbHash }: SupplyOrder) =>
 function isOfOwnDepartment(ask: Ask, { department }: SupplyOrder) {
   const person = staff(ask)!
   const own = person.department ? (ask.get(`${DEPARTMENTS}/${person.department}`) as Department | null) : null
-  return !own || [own.name, own.tenDonVi].includes(department)
+  return own ? [own.name, own.tenDonVi].includes(department) : [person.department || NO_UNIT].includes(department)
 }
 
+/** The warehouse buys and hands out by the names of the lines: they are those of the products. */
+function isFromCatalogue(ask: Ask, { items }: SupplyOrder, before?: SupplyOrder) {
+  const isKnown = ({ productId, name, unit }: OrderLine) => {
+    if (before?.items?.some((line) => line.productId === productId && line.name === name && line.unit === unit))
+      return true
+    const product = productId?.includes('/')
+      ? null
+      : (ask.get(`${SUPPLY_PRODUCTS}/${productId}`) as SupplyProduct | null)
+    return !!product && product.name === name && (product.unit || 'Cái') === (unit || 'Cái')
+  }
+  const changed = items.find((line) => !isKnown(line))
+  return insist(!changed, `Danh mục đã đổi: bỏ "${changed?.name}" rồi chọn lại, hoặc tải lại trang.`)
+}
+
+/** Who has the page open when the clerk closes a session may still send his order that day. */
 function takesOrders(ask: Ask, { sessionId }: SupplyOrder) {
   const session = ask.get(`${SUPPLY_SESSIONS}/${sessionId}`) as SupplySession | null
-  const closed = session ? closedNow(session) : 'Đợt đăng ký này không còn nữa.'
+  const since = dayOf(session?.closedAt ?? session?.updatedAt)
+  const closed = !session
+    ? 'Đợt đăng ký này không còn nữa.'
+    : session.status === 'closed' && since < today()
+      ? 'Đợt đăng ký đã đóng.'
+      : closedNow(session)
   return insist(!closed, closed)
 }
 
+/** What an order says when it is sent: letters, stages and histories come later, and by others. */
+const SENT = [
+  'sessionId',
+  'sessionName',
+  'requesterId',
+  'requesterName',
+  'requesterEmail',
+  'department',
+  'items',
+  'itemCount',
+  'status',
+  'maDK',
+  'createdAt',
+  'updatedAt',
+]
+
+function sendsOrder(ask: Ask, next: SupplyOrder) {
+  return (
+    next.status === TT_CHO_KY &&
+    noted(
+      Object.keys(next).every((name) => SENT.includes(name)),
+      'more than an order says',
+    ) &&
+    signs(ask, next.requesterId, next.requesterName) &&
+    noted(isOfOwnDepartment(ask, next), 'another department') &&
+    noted(CODE.test(next.maDK), 'no code of an order') &&
+    insist(!ask.find(SUPPLY_ORDERS, 'maDK', '==', next.maDK).length, 'Mã đăng ký này đã có đơn khác.') &&
+    takesOrders(ask, next) &&
+    isFromCatalogue(ask, next)
+  )
+}
+
 function writesOrder(ask: Ask) {
-  if (!writes(ask)) return false
+  if (!comes(ask)) return false
   const order = ask.doc as SupplyOrder | null
   const next = ask.next as SupplyOrder | null
-  if (next && !isTakenOnce(ask, next)) return false
-  if (isSupplyAdmin(ask)) return true
-  if (!next) return order!.requesterId === uidOf(ask) && CHANGEABLE.includes(order!.status)
-  if (!order) {
-    if (!isCounted(next) || next.approvals || next.deliveryStatus) return false
-    // A signed letter without an order in the page becomes one.
-    if (next.status === TT_SAU_KY) return isClerk(ask) && !!next.vanBanKy
-    return (
-      next.status === TT_CHO_KY &&
-      next.requesterId === uidOf(ask) &&
-      !next.vanBanKy &&
-      !next.vbHash &&
-      noted(isOfOwnDepartment(ask, next), 'another department') &&
-      noted(next.maDK === next.maDK?.trim().toUpperCase(), 'a code in other letters') &&
-      insist(!ask.find(SUPPLY_ORDERS, 'maDK', '==', next.maDK ?? '').length, 'Mã đăng ký này đã có đơn khác.') &&
-      takesOrders(ask, next)
+  if (!next) return isSupplyAdmin(ask) || (order!.requesterId === uidOf(ask) && CHANGEABLE.includes(order!.status))
+  if (!isTakenOnce(ask, next) || !tells(ask, order?.history, next.history)) return false
+  if (order)
+    return steps.some(
+      ({ from, to, may }) => from.includes(order.status) && to.includes(next.status) && may(ask, order, next),
     )
-  }
-  return (
-    isAddedTo(order.history, next.history) &&
-    steps.some(({ from, to, may }) => from.includes(order.status) && to.includes(next.status) && may(ask, order, next))
-  )
+  if (!isCounted(next) || next.approvals || next.deliveryStatus) return false
+  // A signed letter without an order in the page becomes one.
+  return next.status === TT_SAU_KY ? isClerk(ask) && isTakenIn(ask, next) : sendsOrder(ask, next)
 }
 
 // ---- sessions, notices
@@ -262,32 +352,39 @@ const writesSession = (ask: Ask) =>
 /** Everybody gets it on his phone: only who does what it tells may send it. */
 function sends(ask: Ask) {
   const notice = ask.next as SupplyNotice | null
-  if (!notice || ask.doc || notice.createdBy !== uidOf(ask) || notice.status !== 'pending') return false
+  if (!notice || ask.doc || notice.status !== 'pending' || !signs(ask, notice.createdBy, notice.createdByName))
+    return false
   if (notice.type === 'NEW_SESSION') return isClerk(ask)
   if (notice.type === 'GOODS_ARRIVED') return isWarehouse(ask)
-  return notice.type === 'ORDER_STATUS_CHANGE' && !notice.sendToAll && isApprover(ask)
+  const requester = ask.get(`${SUPPLY_ORDERS}/${notice.orderId || '-'}`)?.requesterId
+  return (
+    notice.type === 'ORDER_STATUS_CHANGE' &&
+    !notice.sendToAll &&
+    isDeepStrictEqual(notice.userIds, [requester]) &&
+    isApprover(ask)
+  )
 }
 
 const own = (ask: Ask) =>
   (ask.doc ?? ask.next)?.userId === uidOf(ask) && (ask.next?.userId ?? uidOf(ask)) === uidOf(ask)
 
 export const rules: Rules = {
-  [SUPPLY_ORDERS]: { read: reads, write: writesOrder },
-  [SUPPLY_SESSIONS]: { read: reads, write: writesSession },
-  [SUPPLY_PRODUCTS]: { read: reads, write: isClerk },
+  [SUPPLY_ORDERS]: { holds: ORDERS_HELD, read: comes, write: writesOrder },
+  [SUPPLY_SESSIONS]: { holds: SESSIONS_HELD, read: comes, write: writesSession },
+  [SUPPLY_PRODUCTS]: { read: comes, write: isClerk },
   [SUPPLY_TEMPLATES]: {
-    read: (ask) => reads(ask) && ask.doc?.userId === uidOf(ask),
-    write: (ask) => writes(ask) && own(ask),
+    read: (ask) => comes(ask) && ask.doc?.userId === uidOf(ask),
+    write: (ask) => comes(ask) && own(ask),
   },
   [SUPPLY_NOTICES]: { read: isAdmin, write: sends },
   [SUPPLY_SUBSCRIPTIONS]: {
-    read: (ask) => isAdmin(ask) || (isOwn(ask) && reads(ask)),
-    write: (ask) => isOwn(ask) && writes(ask),
+    read: (ask) => isAdmin(ask) || (isOwn(ask) && comes(ask)),
+    write: (ask) => isOwn(ask) && comes(ask),
   },
 }
 
 export const productPictures: FileRule = {
   read: (ask) => !!staff(ask),
-  write: (ask) => isClerk(askForFile(ask, 'vpp')),
+  write: ({ may }) => !!may && isClerk({ may }),
   limit: PICTURE_LIMIT,
 }

@@ -183,7 +183,9 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     })
     errors = new Map(wrong)
     dialog!.problem = wrong.length > 1 ? `Còn ${wrong.length} chỗ cần sửa` : ''
-    if (config.missing && wrong.some(([key]) => inputs.some((field) => field.key === key && field.required)))
+    const isEmpty = ({ key, required }: FormField) =>
+      required && !refusalOf(inputOf(key)) && [null, ''].includes(all[key])
+    if (config.missing && inputs.some((field) => isEmpty(field) && wrong.some(([key]) => key === field.key)))
       notify(config.missing, 'error')
     if (wrong[0]) inputOf(wrong[0][0])?.focus()
     return wrong.length ? undefined : all

@@ -1,4 +1,5 @@
 // Office supplies: orders, the sessions in which they are taken, the catalogue, templates and notices.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const SUPPLY_ORDERS = 'vpp_orders'
@@ -46,6 +47,12 @@ export interface OrderLine {
   productName?: string
   price?: number
 }
+
+/** Photocopies are counted by the page. */
+export const ORDER_LINES = {
+  name: `${SUPPLY_ORDERS}/items`,
+  holds: { quantity: { is: 'number', label: 'Số lượng', min: 1, max: 100_000, usual: [1, 300], whole: true } },
+} satisfies Declaration<OrderLine>
 
 /** Who did what at one stage. */
 export interface StageEntry {
@@ -164,6 +171,11 @@ export interface SupplyOrder {
   notes?: { employee?: string; approver?: string }
 }
 
+export const ORDERS_HELD: Declaration<SupplyOrder> = {
+  name: SUPPLY_ORDERS,
+  holds: { items: { is: 'rows', label: 'Dòng', of: ORDER_LINES.holds } },
+}
+
 /** `vpp_sessions`: a period in which people order. */
 export interface SupplySession {
   id: string
@@ -191,6 +203,16 @@ export interface SupplySession {
   /** The buyer's marks, by product id. */
   purchaseStatus?: Record<string, { purchased: boolean; notes: string }>
   purchaseUpdatedAt?: StoredDate
+}
+
+export const SESSIONS_HELD: Declaration<SupplySession> = {
+  name: SUPPLY_SESSIONS,
+  holds: {
+    startDate: { is: 'day', label: 'Từ ngày', from: '2015-01-01', ahead: 400, usual: 100 },
+    endDate: { is: 'day', label: 'Đến ngày', from: '2015-01-01', ahead: 800, usual: 200 },
+    status: { is: 'choice', label: 'Trạng thái', of: ['open', 'closed'] },
+  },
+  rising: [['startDate', 'endDate']],
 }
 
 /** `vpp_products` */

@@ -11,12 +11,11 @@ import { accountChip, logout } from '#profile/account'
 import { startPage } from '#profile/start'
 import type { CurrentUser } from '#utils/current-user'
 import { dayOf, showDay, showDayTime } from '#utils/dates'
-import { db } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
-import { supplyRights } from '#vpp/core/rights'
+import { rightsBy } from '#vpp/core/rights'
 import { slots, type SupplyUser, userPermissions } from '#vpp/page'
 import { loadPersonnelData, lookupDeptName, positionsHeld } from '#vpp/people'
 import { partsOffered, tabOfParts } from './parts'
@@ -88,17 +87,11 @@ const tools = () =>
     ${accountChip()}`
 
 function loadUserPermissions({ positionLevel }: Pick<SupplyUser, 'positionLevel'>) {
-  const allows = (permission: string) => Permissions.hasPermissionWithOverrides('vpp', permission)
-  Object.assign(userPermissions, supplyRights(Permissions.isGlobalAdmin(), allows, positionLevel))
+  Object.assign(userPermissions, rightsBy(Permissions.may, positionLevel))
 }
 
 async function open(user: CurrentUser) {
-  const [held, departmentName] = await Promise.all([
-    positionsHeld(user.uid, user),
-    lookupDeptName(user.department),
-    Permissions.loadPositionBasedRoles(db).then(() => Permissions.mergePositionRolesIntoCache()),
-    Permissions.loadRoleDefinitionsFromFirestore(db, 'vpp'),
-  ])
+  const [held, departmentName] = await Promise.all([positionsHeld(user.uid, user), lookupDeptName(user.department)])
   const positionName = held.allPositions.find(({ isPrimary }) => isPrimary)?.positionName ?? ''
   const more = { ...held, departmentName: departmentName || user.department || '', positionName }
   Object.assign(user, more)

@@ -1,12 +1,19 @@
 // A line's quantity with its buttons, in the cart and in the editor of an order.
 import { html } from 'lit-html'
-import { live } from 'lit-html/directives/live.js'
+import { refusalOf } from '#components/field-marks'
+import { settleNumber } from '#components/number-field'
+import { bounds } from '#components/stands'
+import { unlessTyped } from '#components/unless-typed'
+import { ORDER_LINES } from '#records/supplies'
+
+/** For a field with a quantity: "1.500" is over a thousand. */
+export const QUANTITY = { amount: true, ...bounds(ORDER_LINES, 'quantity') }
 
 export interface QuantityLine {
   name: string
   unit?: string
   quantity: number
-  set: (typed: unknown) => void
+  set: (quantity: number) => void
   remove: () => void
   /** On the button that removes. */
   sign?: string
@@ -17,7 +24,7 @@ export const quantityLine = ({ name, unit, quantity, set, remove, sign = '×' }:
     <span class="flex-fill" style="min-width:0"
       >${name}${unit ? html` <small class="text-secondary">(${unit})</small>` : ''}</span
     >
-    <div class="input-group flex-nowrap" style="width:8.5rem">
+    <div class="input-group has-validation" style="width:8.5rem">
       <button
         type="button"
         class="btn btn-outline-secondary"
@@ -29,12 +36,16 @@ export const quantityLine = ({ name, unit, quantity, set, remove, sign = '×' }:
       </button>
       <input
         class="form-control text-center px-1"
-        type="number"
-        min="1"
         inputmode="numeric"
+        autocomplete="off"
         aria-label="Số lượng ${name}"
-        .value=${live(String(quantity))}
-        @change=${({ target }: Event) => set((target as HTMLInputElement).value)}
+        .value=${unlessTyped(String(quantity))}
+        @change=${({ target }: Event) => {
+          const input = target as HTMLInputElement
+          if (!input.value.trim()) input.value = String(quantity)
+          const typed = settleNumber(input, QUANTITY)
+          if (typed !== null && !refusalOf(input)) set(typed)
+        }}
         @keydown=${(event: KeyboardEvent) => {
           if (event.key !== 'Enter') return
           event.preventDefault()

@@ -1,12 +1,15 @@
 // What the person orders most often, above the products: one press puts the usual quantity into the cart.
 import { html, nothing } from 'lit-html'
-import { redraw, typed } from '#components/screens'
+import { goTo, refusalOf } from '#components/field-marks'
+import { numberField } from '#components/number-field'
+import { redraw } from '#components/screens'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { collection, db, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readOrders } from '#vpp/orders/steps'
 import { allProducts, me, showToast } from '#vpp/page'
 import { putInCart } from './cart'
+import { QUANTITY } from './quantity'
 
 export interface Recommendation {
   productId: string
@@ -47,8 +50,9 @@ export async function loadAIRecommendations() {
 const fieldOf = (productId: string) => `aiQty-${productId}`
 
 function addAIProductToCart(productId: string, fallback = 1) {
-  const field = document.getElementById(fieldOf(productId))
-  const quantity = field ? Number.parseInt(typed(fieldOf(productId)), 10) : fallback
+  const field = document.getElementById(fieldOf(productId)) as HTMLInputElement | null
+  if (field && refusalOf(field)) return goTo(field)
+  const quantity = field ? Number.parseInt(field.value, 10) : fallback
   if (quantity > 0 && putInCart(productId, quantity)) showToast('success', `Đã thêm ${quantity} sản phẩm vào giỏ`)
 }
 
@@ -70,15 +74,7 @@ function card({ productId, frequency, totalQuantity }: Recommendation) {
       <span class="text-secondary">TB: ${average} ${unit || 'cái'}</span>
     </button>
     <div class="input-group px-2 pb-2">
-      <input
-        class="form-control text-center"
-        id=${fieldOf(productId)}
-        type="number"
-        min="1"
-        inputmode="numeric"
-        aria-label="Số lượng ${name}"
-        .defaultValue=${String(Math.max(1, average))}
-      />
+      ${numberField({ id: fieldOf(productId), label: `Số lượng ${name}`, value: Math.max(1, average), ...QUANTITY })}
       <button type="button" class="btn btn-outline-primary" aria-label="Thêm ${name} vào giỏ" @click=${add}>+</button>
     </div>
   </div>`

@@ -10,7 +10,7 @@ import { countOf } from '#vpp/core/lines'
 import { closedNow } from '#vpp/core/ordering-window'
 import { freeCode } from '#vpp/orders/free-code'
 import { loadMyOrders } from '#vpp/orders/my-orders'
-import { allSessions, cart, me, refill, showToast } from '#vpp/page'
+import { allProducts, allSessions, cart, me, refill, showToast } from '#vpp/page'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { moGiayDeNghi } from './request-letter'
 
@@ -26,7 +26,11 @@ async function store(): Promise<SupplyOrder> {
   const { id } = draft
   const place = doc(db, SUPPLY_ORDERS, id)
   const user = me()
-  const items = cart.map(({ productId, name, unit, quantity }) => ({ productId, name, unit, quantity }))
+  // Copied orders and templates may call a product as it was called then.
+  const items = cart.map(({ productId, quantity, ...line }) => {
+    const { name, unit } = allProducts.find(({ id: known }) => known === productId) ?? line
+    return { productId, name, unit: unit || 'Cái', quantity }
+  })
   const order: Omit<SupplyOrder, 'id' | 'createdAt'> = {
     sessionId,
     sessionName: allSessions.find((one) => one.id === sessionId)?.name ?? '',

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { type Dialog, openDialog } from '#components/dialog'
+import { busyButton, type Dialog, openDialog } from '#components/dialog'
 import { lbOpen } from '#components/lightbox'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
@@ -113,22 +113,14 @@ const sessionSelect = (id: string) =>
   )
 
 const sendButton = (after = () => {}) =>
-  html`<button
-      type="button"
-      class="btn btn-primary w-100 mt-2"
-      ?disabled=${ordering.sending}
-      aria-busy=${ordering.sending}
-      @click=${async () => (await submitOrder()) && after()}
-    >
-      ${ordering.sending ? 'Đang gửi…' : '📤 Gửi đơn đăng ký'}
-    </button>
-    ${
-      cart.length
-        ? html`<button type="button" class="btn btn-link w-100" @click=${saveCurrentAsTemplate}>
-            💾 Lưu giỏ thành template
-          </button>`
-        : nothing
-    }`
+  html`${busyButton('📤 Gửi đơn đăng ký', async () => (await submitOrder()) && after(), { look: 'btn btn-primary w-100 mt-2', busy: 'Đang gửi…' })}
+  ${
+    cart.length
+      ? html`<button type="button" class="btn btn-link w-100" @click=${saveCurrentAsTemplate}>
+          💾 Lưu giỏ thành template
+        </button>`
+      : nothing
+  }`
 
 function openCart() {
   const dialog: Dialog = openDialog({

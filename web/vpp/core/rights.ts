@@ -1,4 +1,5 @@
 // What a person may do with office supplies; the page and the server ask the same.
+import { ALL, type May } from '#utils/rights'
 
 export interface SupplyRights {
   /** All rights on this page. */
@@ -45,3 +46,7 @@ export function supplyRights(globalAdmin: boolean, allows: (permission: string) 
   rights.isApprover ||= headsUnit(level)
   return rights
 }
+
+/** The same by what the suite knows of somebody, on the page and at the server. */
+export const rightsBy = (may: May, level?: number | null) =>
+  supplyRights(may(ALL), (permission) => may(`vpp.${permission.replace(/:\*$/, '')}`), level)

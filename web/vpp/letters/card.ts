@@ -1,4 +1,6 @@
 // One letter of the batch: the paper at the left, what was read from it at the right.
+import { numberField } from '#components/number-field'
+import { QUANTITY } from '#vpp/cart/quantity'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
@@ -78,17 +80,15 @@ function lineRow(letter: number, line: Line, at: number) {
       ${ghiChu ? html`<div class="text-secondary">${ghiChu}</div>` : nothing}
     </td>
     <td>
-      <input
-        class="form-control form-control-sm k-num"
-        type="number"
-        min="1"
-        step="1"
-        style="width:5.5rem"
-        aria-label="Số lượng ${ten}"
-        .value=${live(String(sl))}
-        ?disabled=${bo}
-        @change=${(event: Event) => vbSL(letter, at, valueOf(event))}
-      />
+      <div style="width:5.5rem">
+        ${numberField({
+          label: `Số lượng ${ten}`,
+          value: sl,
+          disabled: bo,
+          change: (quantity) => vbSL(letter, at, quantity ?? 0),
+          ...QUANTITY,
+        })}
+      </div>
     </td>
     <td style="min-width:16rem">
       <input

@@ -3,13 +3,15 @@ import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
+import { goTo, refusalOf } from '#components/field-marks'
+import { numberField } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
 import { type OrderLine, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { arrayUnion, db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { wholeQuantity } from '#vpp/cart/cart'
-import { quantityLine } from '#vpp/cart/quantity'
+import { QUANTITY, quantityLine } from '#vpp/cart/quantity'
 import { CHANGEABLE, TT_SAU_KY } from '#vpp/constants'
 import { approvesAt } from '#vpp/core/rights'
 import { calculateItemChanges, countOf, lineKey, mergeLines } from '#vpp/core/lines'
@@ -70,16 +72,9 @@ async function openEditor(id: string, asApprover: boolean, saved?: () => unknown
               '-- Chọn sản phẩm --',
             )}
           </select>
-          <input
-            class="form-control"
-            id="editOrderQuantity"
-            type="number"
-            min="1"
-            placeholder="SL"
-            aria-label="Số lượng"
-            .defaultValue=${'1'}
-            style="width:5rem"
-          />
+          <span style="width:5rem"
+            >${numberField({ id: 'editOrderQuantity', value: 1, placeholder: 'SL', label: 'Số lượng', ...QUANTITY })}</span
+          >
           <button type="button" class="btn btn-outline-secondary" @click=${addProductToEditOrder}>➕ Thêm</button>
         </div>`,
     save: { label: '💾 Lưu đơn', run: () => saveEdit(order, asApprover, saved) },
@@ -109,12 +104,14 @@ export function addProductToEditOrder() {
   if (!productId) return showToast('error', 'Vui lòng chọn sản phẩm')
   const product = allProducts.find(({ id }) => id === productId)
   if (!product) return
-  const quantity = wholeQuantity(typed('editOrderQuantity'))
+  const field = document.getElementById('editOrderQuantity') as HTMLInputElement
+  if (refusalOf(field)) return goTo(field)
+  const quantity = wholeQuantity(field.value)
   const line = editingOrderItems.find((one) => one.productId === productId)
   if (line) line.quantity += quantity
   else editingOrderItems.push({ productId, name: product.name, unit: product.unit, quantity })
   ;(document.getElementById('editOrderProduct') as HTMLSelectElement).value = ''
-  ;(document.getElementById('editOrderQuantity') as HTMLInputElement).value = '1'
+  field.value = '1'
   redraw()
   showToast('success', `Đã thêm ${product.name}`)
 }

@@ -1,6 +1,6 @@
 // The dialog of one ordering session.
 import { ModalForm } from '#components/modal-form'
-import { SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
+import { SESSIONS_HELD, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { dayOf } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
@@ -24,6 +24,7 @@ const form = ModalForm.create<SupplySession>('sessionForm', {
   titleConfig: { create: '📅 Tạo Đợt Đăng Ký', edit: '✏️ Sửa Đợt Đăng Ký' },
   missing: 'Vui lòng điền đầy đủ thông tin',
   leaveOutside: false,
+  holds: SESSIONS_HELD,
   fields: [
     {
       key: 'name',
