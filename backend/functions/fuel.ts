@@ -1,6 +1,7 @@
 // Fuel wallets: litres are allocated, adjusted and taken back; cards are attached. Only here and in the station's
 // synchronisation do balances change.
 import { newId } from '#backend/documents/admin'
+import { isAdmin } from '#backend/rules/people'
 import {
   type AllocationCall,
   CARD_CODE,
@@ -13,13 +14,15 @@ import {
   type LedgerEntry,
   NO_CARD,
   type StationSummary,
+  WALLET_HOLDS,
   type WalletCall,
 } from '#records/fuel'
 import { isEmployed } from '#records/personnel'
 import { instantOf, today } from '#utils/dates'
+import { faultOf } from '#utils/declared'
 import { round, showNumber } from '#utils/numbers'
 import { chargePending, holderOf, litres, post, walletOf, withHistory } from './fuel-ledger'
-import { callable, type Call, FunctionError, only, text } from './registry'
+import { asker, callable, type Call, FunctionError, only, text } from './registry'
 
 const managers = only((ask) => ask.may('fuel.manage'), 'Chỉ quản lý trạm nhiên liệu được làm việc này.')
 
@@ -27,6 +30,19 @@ const managers = only((ask) => ask.may('fuel.manage'), 'Chỉ quản lý trạm 
 const AGAIN = 60_000
 
 const wrong = (message: string) => new FunctionError('INVALID_ARGUMENT', message)
+const mustHold = (field: keyof typeof WALLET_HOLDS.holds, value: number) => {
+  const fault = faultOf(WALLET_HOLDS, field, value)
+  if (fault && !fault.unlikely) throw wrong(fault.text)
+}
+
+/** Litres for oneself, one's own cards and limit are another manager's to give. */
+function notForOneself({ caller, backend }: Call, uid: string) {
+  if (uid === caller.uid && !isAdmin(asker({ caller, backend })))
+    throw new FunctionError(
+      'PERMISSION_DENIED',
+      'Không tự cấp hay sửa ví của chính mình: nhờ quản lý trạm khác hoặc quản trị viên.',
+    )
+}
 const idOf = (value: unknown) => {
   const id = text(value, 200)
   return id.includes('/') ? '' : id
@@ -81,6 +97,7 @@ callable('nhienLieuViCap', managers, (call) => {
   if (kieu === 'huyCap') return cancel(call)
   if (kieu !== 'cap' && kieu !== 'dieuChinh') throw wrong('Không rõ loại phiếu.')
   const uid = idOf(data.uid)
+  notForOneself(call, uid)
   const nguoiLap = makerOf(call)
   const { wallet, isNew } = walletFor(call, uid, nguoiLap)
   if (isNew && kieu === 'dieuChinh')
@@ -89,6 +106,7 @@ callable('nhienLieuViCap', managers, (call) => {
   const loaiTen = typeName(call, loaiId, wallet)
   const lit = typeof data.lit === 'number' && Number.isFinite(data.lit) ? litres(data.lit) : 0
   if (kieu === 'cap' ? lit <= 0 : !lit) throw wrong('Nhập số lít lớn hơn 0.')
+  mustHold('lit', Math.abs(lit))
   const canCu = text(data.canCu, 1000)
   const ghiChu = text(data.ghiChu, 1000)
   if (kieu === 'dieuChinh' && !ghiChu) throw wrong('Điều chỉnh cần ghi lý do.')
@@ -144,6 +162,7 @@ function formOf(sent: Partial<Form> | undefined): Form {
   const limit = hanMucUng ?? null
   if (limit !== null && !(typeof limit === 'number' && limit >= 0 && Number.isFinite(limit)))
     throw wrong('Hạn mức ứng trước phải ≥ 0.')
+  mustHold('hanMucUng', limit ?? 0)
   return {
     the: cards,
     hanMucUng: limit === null ? null : round(limit, 1),
@@ -183,6 +202,7 @@ function differences(was: Form, is: Form) {
 callable('nhienLieuViLuu', managers, (call) => {
   const { documents } = call.backend
   const uid = idOf(call.data.uid)
+  notForOneself(call, uid)
   const boi = makerOf(call)
   const { wallet, isNew } = walletFor(call, uid, boi)
   const now: Form = {

@@ -6,7 +6,6 @@ import type { Admin, Operation } from '#backend/documents/admin'
 import { newId } from '#backend/documents/admin'
 import { senderOf } from '#backend/http'
 import { Pace } from '#backend/pace'
-import { viewsComputers } from '#backend/rules/it-assets'
 import type { Data } from '#backend/services'
 import { _threatHandled, judgedFields } from '#itam/core/inventory'
 import { isSysApp } from '#itam/core/software'
@@ -151,7 +150,8 @@ function readReport(data: Data): Report {
   }
   const word = (name: string) =>
     typeof summary[name] === 'string' ? (summary[name] as string).slice(0, 200) : undefined
-  const number = (name: string) => (Number.isFinite(summary[name]) ? (summary[name] as number) : undefined)
+  const number = (name: string) =>
+    Number(summary[name]) >= 0 && Number.isFinite(summary[name]) ? (summary[name] as number) : undefined
   const fields: DeviceSummary = {
     cpu: word('cpu'),
     osName: word('osName'),
@@ -194,7 +194,7 @@ plain('itamReport', everybody, ({ data, request, body, backend: { documents } })
 
 /** The settings hold the agents' key and are read by few. */
 plain('itamReach', staffOnly, (call): ItReach => {
-  const views = viewsComputers(asker(call))
+  const views = asker(call).sees('computers.see')
   const settings = call.backend.documents.get<ItSettings>(`${IT_CONFIG}/main`)
   return { views, hasVolumeLicensing: views && settings?.hasVolumeLicensing === true }
 })

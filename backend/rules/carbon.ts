@@ -9,27 +9,30 @@ import {
   CARBON_PERIODS,
   type CarbonPeriod,
   type EvidenceFile,
+  KEPT_FACTORS,
+  PERIOD_FIGURES,
 } from '#records/carbon'
-import type { PositionRole } from '#records/rights'
-import { type CarbonRight, isClosed, isLocked, quyenCua } from '#nortanegreen/rights'
+import { type CarbonRight, isClosed, isLocked, NHAN_TRANG_THAI, RIGHTS_OF } from '#nortanegreen/rights'
 import { userName } from '#utils/current-user'
+import { ALL, type May } from '#utils/rights'
 import type { Ask, Rules } from './index'
-import { type Asker, isAdmin, opens, positionOf, staff } from './people'
+import { type Asker, changed, staff } from './people'
+import { insist } from './refusal'
 
 const APP = 'nortanegreen'
 
-/** The caller's rights in this application, by his own role and that of his position. */
-export function carbonRights(ask: Asker): CarbonRight[] {
-  const person = staff(ask)
-  if (!person || !opens(ask, APP)) return []
-  const own = person.appRolesCache?.[APP]
-  const byPosition = ask.get(`positionRoles/${positionOf(person)}_${APP}`) as PositionRole | null
-  const roles = [...(own?.roles ?? []), ...(byPosition?.roles ?? [])]
-  return quyenCua(isAdmin(ask) ? 'admin' : person.role, { ...own, roles })
-}
-const holds = (ask: Asker, right: CarbonRight) => carbonRights(ask).includes(right)
+/** Whoever finds the page in the menu looks and exports, unless his account here is closed. */
+const looks = (ask: Asker, may: May | undefined = ask.may) =>
+  !!may?.(`open.${APP}`) && (may(ALL) || !isClosed(staff(ask)?.appRolesCache?.[APP]))
 
-const read = (ask: Asker) => opens(ask, APP) && (isAdmin(ask) || !isClosed(staff(ask)?.appRolesCache?.[APP]))
+const holds = (ask: Asker, right: CarbonRight, sees = ask.may) =>
+  looks(ask, sees) && (right === 'xuat' || !!ask.may?.(`${APP}.${right}`))
+
+/** The caller's rights in this application. `sees`: also auditors do. */
+export const carbonRights = (ask: Asker & { sees: May }): CarbonRight[] =>
+  RIGHTS_OF.QUAN_TRI.filter((right) => holds(ask, right, ask.sees))
+
+const read = (ask: Asker) => looks(ask)
 
 const periodOf = (ask: Pick<Asker, 'get'>, id: string) => ask.get(`${CARBON_PERIODS}/${id}`) as CarbonPeriod | null
 const isOpen = (ask: Pick<Asker, 'get'>, id: string) => {
@@ -47,20 +50,35 @@ const attachment = (ask: Ask) => {
   return table(ask) && (!next || next.duong_dan === `cfp/${ask.above.period}/${next.ma_bam}`)
 }
 
+/** Administrators open a closed period again before its figures change, and say that somebody has verified them. */
+function writesPeriod(ask: Ask) {
+  const [doc, next] = [ask.doc, ask.next] as (CarbonPeriod | null)[]
+  if (!next || !holds(ask, isLocked(doc) ? 'quan_tri' : 'sua_du_lieu')) return false
+  const isSettled = isLocked(doc) && isLocked(next)
+  const verifies = next.trang_thai === 'DA_THAM_TRA' && doc?.trang_thai !== next.trang_thai
+  return (
+    insist(
+      !verifies || holds(ask, 'quan_tri'),
+      `Chỉ tài khoản quản trị ghi được trạng thái "${NHAN_TRANG_THAI.DA_THAM_TRA}".`,
+    ) &&
+    insist(
+      !isSettled || !changed(ask).some((name) => PERIOD_FIGURES.includes(name as keyof CarbonPeriod)),
+      'Kỳ báo cáo đang khóa số liệu: chuyển về "Đang làm" rồi mới sửa.',
+    )
+  )
+}
+
 const below = (name: string) => `${CARBON_PERIODS}/{period}/${name}`
 
 export const rules: Rules = {
-  [CARBON_PERIODS]: {
-    read,
-    write: (ask) => !!ask.next && holds(ask, isLocked(ask.doc as CarbonPeriod | null) ? 'quan_tri' : 'sua_du_lieu'),
-  },
+  [CARBON_PERIODS]: { holds: CARBON_HOLDS.du_an, read, write: writesPeriod },
   [CARBON_ENTERPRISES]: {
     read,
     write: (ask) =>
       holds(ask, 'quan_tri') &&
       (!!ask.next || !ask.find(CARBON_PERIODS, 'doanh_nghiep_id', '==', Number(ask.id)).length),
   },
-  [CARBON_FACTORS]: { read, write: (ask) => holds(ask, 'sua_du_lieu') },
+  [CARBON_FACTORS]: { holds: CARBON_HOLDS.he_so_phat_thai, read, write: (ask) => holds(ask, 'sua_du_lieu') },
   ...Object.fromEntries(
     BANG_NAP_KHI_MO.map((name) => [
       below(name),
@@ -68,6 +86,7 @@ export const rules: Rules = {
     ]),
   ),
   [below('tep_dinh_kem')]: { read, write: attachment },
+  [below(KEPT_FACTORS)]: { read, write: () => false },
   [below('lan_tinh')]: {
     read,
     write: (ask) => !ask.doc && !!ask.next && table(ask) && signs(ask, ask.next.nguoi_tinh),

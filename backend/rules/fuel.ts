@@ -1,6 +1,14 @@
 // The fuel station: balances, ledger and station figures are the server's to write; who sees more than his own wallet
 // stands in the settings.
-import { FUEL_CATALOGS, FUEL_DAYS, FUEL_LEDGER, FUEL_PENDING, FUEL_STATUS, FUEL_WALLETS } from '#records/fuel'
+import {
+  FUEL_CATALOGS,
+  FUEL_DAYS,
+  FUEL_LEDGER,
+  FUEL_PENDING,
+  FUEL_STATUS,
+  FUEL_WALLETS,
+  WALLET_SETTINGS,
+} from '#records/fuel'
 import type { Ask, Rules } from './index'
 import { isOwn, staff } from './people'
 
@@ -17,6 +25,7 @@ export const rules: Rules = {
   },
   [FUEL_PENDING]: { read: seesAll, write: nobody },
   [FUEL_CATALOGS]: {
+    holds: WALLET_SETTINGS,
     read: (ask) => ask.may('fuel') || (!!staff(ask) && open.includes(ask.id)),
     write: (ask) => ask.may('fuel') && !!ask.next && ['ips', ...open].includes(ask.id),
   },

@@ -1,28 +1,24 @@
 // The company's computers: administrators and the viewers whom they named read them. While roles decide, each viewer
 // only those of the departments that he was given, and what he may change is what his roles say.
-import { IT_CONFIG, IT_DEVICES, IT_INVENTORY, type ItAccess, type ItDevice, type ItSettings } from '#records/it-assets'
+import { DEVICES_HELD, IT_CONFIG, IT_DEVICES, IT_INVENTORY, type ItAccess, type ItDevice } from '#records/it-assets'
+import { roleOf } from '#records/personnel'
 import { APP, departmentLimit } from '#itam/core/rights'
-import { allowedIn } from './app-rights'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
+import { changed, isAdmin, staff } from './people'
 
-const rolesDecide = ({ get }: Asker) => (get(`${IT_CONFIG}/access`) as ItAccess | null)?.enabled === true
-const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
-const isViewer = (ask: Asker) =>
-  !!staff(ask) && !!(ask.get(`${IT_CONFIG}/main`) as ItSettings | null)?.viewerUids?.includes(ask.caller!.uid)
+const rolesDecide = ({ get }: Ask) => (get(`${IT_CONFIG}/access`) as ItAccess | null)?.enabled === true
 
-/** Does the console show computers to the caller? */
-export const viewsComputers = (ask: Asker) => seesAll(ask) || isViewer(ask)
+const isAuditor = (ask: Ask) => roleOf(staff(ask) ?? {}) === 'auditor'
 
 /** `department` is asked for only where there is a limit: a query may not say it. */
 function inReach(ask: Ask, department: () => unknown) {
-  const limit = rolesDecide(ask) ? departmentLimit(staff(ask)?.appRolesCache?.[APP]?.scopes) : null
+  if (isAdmin(ask) || isAuditor(ask) || !rolesDecide(ask)) return true
+  const limit = departmentLimit(staff(ask)?.appRolesCache?.[APP]?.scopes)
   return !limit || limit.includes(department() as string)
 }
-const mayRead = (ask: Ask, department: () => unknown) => seesAll(ask) || (isViewer(ask) && inReach(ask, department))
+const mayRead = (ask: Ask, department: () => unknown) => ask.may('computers.see') && inReach(ask, department)
 
-const may = (ask: Ask, permission: string) =>
-  isAdmin(ask) || (mayWrite(ask) && rolesDecide(ask) && allowedIn(ask, APP, permission))
+const may = (ask: Ask, permission: string) => isAdmin(ask) || (rolesDecide(ask) && ask.may(`${APP}.${permission}`))
 
 const departmentOf = (ask: Ask, device: () => string) => () =>
   (ask.get(`${IT_DEVICES}/${device()}`) as ItDevice | null)?.departmentId
@@ -75,7 +71,7 @@ const below = {
 }
 
 export const rules: Rules = {
-  [IT_DEVICES]: { read: (ask) => mayRead(ask, () => ask.doc?.departmentId), write: writeDevice },
+  [IT_DEVICES]: { holds: DEVICES_HELD, read: (ask) => mayRead(ask, () => ask.doc?.departmentId), write: writeDevice },
   [IT_INVENTORY]: {
     read: (ask) =>
       mayRead(
@@ -93,7 +89,7 @@ export const rules: Rules = {
   [`${IT_INVENTORY}/{device}/changes`]: below,
   [`${IT_INVENTORY}/{device}/history`]: below,
   [IT_CONFIG]: {
-    read: (ask) => seesAll(ask) || may(ask, 'settings:manage') || (!!staff(ask) && ask.id === 'access'),
+    read: (ask) => may(ask, 'settings:manage') || isAuditor(ask) || (ask.may('staff') && ask.id === 'access'),
     write: (ask) =>
       !!ask.next && ((ask.id === 'access' && isAdmin(ask)) || (ask.id === 'main' && may(ask, 'settings:manage'))),
   },

@@ -7,7 +7,7 @@ import { administersAttendance, guards, leads, managesAttendance, reviews, seesE
 import { isSameUnit } from '#diemdanh/enrolment/core/roster'
 import { ISO_APP } from '#iso/core/roles'
 import { EDIT, HEADS, ORGANISE, positionsOf, scopeOf } from '#nhansu/core/rights'
-import { type CarbonRole, RIGHTS_OF } from '#nortanegreen/rights'
+import { type CarbonRole, isClosed, RIGHTS_OF } from '#nortanegreen/rights'
 import { type Department, DEPARTMENTS, type Position, POSITIONS, type Team, TEAMS } from '#records/departments'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument } from '#records/factory-rights'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
@@ -160,7 +160,8 @@ function ofRoles(reader: Reader, app: string, given: AppRights): string[] {
     if (own?.granted?.includes('giamsat:view')) rights.push('supervision.see')
     if (own?.denied?.includes('giamsat:view')) rights.push('!supervision.see')
   }
-  if (app === 'nortanegreen')
+  // A closed account keeps its role.
+  if (app === 'nortanegreen' && !isClosed(given))
     rights.push(...roles.flatMap((role) => (RIGHTS_OF[role as CarbonRole] ?? []).map((one) => `${app}.${one}`)))
   if (app === 'nhansu') {
     if (may(EDIT)) rights.push('people.place', ...(places ? at(places, 'people.keep') : ['people.keep']))
@@ -229,7 +230,7 @@ function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
   for (const name of ['doi', 'to'])
     for (const id of (reader.get(`${COL.config}/${name}_managers`) as ManagerMap | null)?.map?.[uid] ?? [])
       rights.push(`garden.${name}:${id}`)
-  if (list(reader.get('itamConfig/main')?.viewerUids).includes(uid)) rights.push('itam.view')
+  if (list(reader.get('itamConfig/main')?.viewerUids).includes(uid)) rights.push('computers.see')
   // Not from `qualityPermIndex`: the server makes it after the commit.
   for (const name of namesOf(uid, person))
     for (const one of reader.find(LAB_ASSIGNMENTS, 'userId', '==', name) as unknown as LabAssignment[])

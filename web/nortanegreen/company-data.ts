@@ -212,6 +212,7 @@ export function companyData(): PeriodData {
       bien_dong_do_nhay: 0.1,
     },
     he_so_tat_ca: factors(),
+    he_so_khoa: [],
     dia_diem,
     san_pham: PRODUCTS.map(({ ma, ten, site, tonnes }, at) => ({
       id: at + 1,

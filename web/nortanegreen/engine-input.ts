@@ -17,6 +17,7 @@ import { compareText } from '#utils/text'
 import type { EngineInput } from './engine/input'
 import { ganNhanSanPham } from './engine/product-labels'
 import type { RunOptions } from './engine/run'
+import { isLocked } from './rights'
 
 /** An open period, table by table. */
 export interface PeriodData {
@@ -34,6 +35,8 @@ export interface PeriodData {
   ra_soat: ReviewRecord[]
   he_so_dan_xuat: object[]
   tep_dinh_kem: object[]
+  /** Of a closed period. */
+  he_so_khoa: EmissionFactor[]
 }
 
 const byId = <Item extends { id: number }>(items: readonly Item[]) => {
@@ -97,9 +100,11 @@ export const noiNhan = (line: Pick<InventoryLine, 'dia_diem_nhan_phan_bo' | 'dia
   ...new Set([...storedList(line.dia_diem_nhan_phan_bo), ...storedList(line.dia_diem_phan_bo)]),
 ]
 
-/** The enterprise's library. A factor that names a period is for that one alone. */
-export const factorsOf = ({ du_an, he_so_tat_ca }: Pick<PeriodData, 'du_an' | 'he_so_tat_ca'>) =>
-  he_so_tat_ca.filter(
+type Library = Pick<PeriodData, 'du_an' | 'he_so_tat_ca'> & Partial<Pick<PeriodData, 'he_so_khoa'>>
+
+/** The enterprise's library; of a closed period as it stood then. A factor that names a period is for that one alone. */
+export const factorsOf = ({ du_an, he_so_tat_ca, he_so_khoa = [] }: Library) =>
+  (isLocked(du_an) && he_so_khoa.length ? he_so_khoa : he_so_tat_ca).filter(
     (factor) =>
       String(factor.doanh_nghiep_id) === String(du_an.doanh_nghiep_id) &&
       (factor.du_an_id == null || String(factor.du_an_id) === String(du_an.id)),

@@ -21,7 +21,24 @@ export const BANG_NAP_KHI_MO = [
   'ra_soat',
   'he_so_dan_xuat',
   'tep_dinh_kem',
+  'he_so_khoa',
 ] as const
+
+/** The factors as they stood when a period was closed: the library goes on, what was closed keeps its figures. */
+export const KEPT_FACTORS = 'he_so_khoa'
+/** What of a period itself decides on its result. */
+export const PERIOD_FIGURES: readonly (keyof CarbonPeriod)[] = [
+  'doanh_nghiep_id',
+  'ky_du_lieu',
+  'ranh_gioi',
+  'don_vi_cong_bo',
+  'pham_vi_chong_trung',
+  'dluc_da_danh_gia',
+  'dluc_kgco2e',
+  'nguong_bat_dinh',
+  'bat_dinh_mac_dinh_pct',
+  'bien_dong_do_nhay',
+]
 
 /** Folder of the evidence files: `cfp/PERIOD/DIGEST`. */
 export const CARBON_FILES = 'cfp'
@@ -341,6 +358,22 @@ export interface TemplatePresence {
 
 /** Quantities and factors below zero would make the footprint smaller than anything really was. */
 export const CARBON_HOLDS = {
+  du_an: {
+    name: CARBON_PERIODS,
+    holds: {
+      nguong_bat_dinh: { is: 'number', label: 'Ngưỡng độ không đảm bảo', min: 0, max: 1 },
+      bat_dinh_mac_dinh_pct: { is: 'number', label: 'Bất định của hệ số chưa khai báo', unit: '%', min: 0, max: 500 },
+      bien_dong_do_nhay: { is: 'number', label: 'Biến động khi phân tích độ nhạy', min: 0, max: 1 },
+      dluc_kgco2e: { is: 'number', label: 'Phát thải do chuyển đổi đất', min: -1e12, max: 1e12 },
+    },
+  } satisfies Declaration<CarbonPeriod>,
+  he_so_phat_thai: {
+    name: CARBON_FACTORS,
+    holds: {
+      gia_tri: { is: 'number', label: 'Giá trị', min: 0, max: 100_000 },
+      bat_dinh_pct: { is: 'number', label: 'Bất định', unit: '%', min: 0, max: 500 },
+    },
+  } satisfies Declaration<EmissionFactor>,
   dong_lci: {
     name: 'dong_lci',
     holds: { so_luong: { is: 'number', label: 'Số lượng', min: 0, max: 1e12 } },

@@ -1,5 +1,6 @@
 // The company's fuel station: what it dispensed, and a wallet in litres for each user. Wallets, ledger and pending fills
 // are written by the server alone (`backend/functions/fuel`, `backend/jobs/fuel`).
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 /** By the holder's account. */
@@ -115,6 +116,24 @@ export interface WalletSettings {
   capNhat?: StoredDate
   nguoiSua?: string
 }
+
+/** The settings of the wallets, beside which others lie that hold no such fields. */
+export const WALLET_SETTINGS: Declaration<WalletSettings> = {
+  name: FUEL_CATALOGS,
+  holds: {
+    ngayBatDau: { is: 'day', label: 'Ngày bắt đầu trừ ví', from: '2020-01-01', ahead: 100, usual: 31 },
+    hanMucUngMacDinh: { is: 'number', label: 'Hạn mức ứng trước', unit: 'L', min: 0, max: 10_000, usual: [0, 2000] },
+  },
+}
+
+/** What is typed for one wallet: a tank lorry's load is the most that anybody gets. */
+export const WALLET_HOLDS = {
+  name: FUEL_WALLETS,
+  holds: {
+    lit: { is: 'number', label: 'Số lít', unit: 'L', min: 0, max: 30_000 },
+    hanMucUng: { is: 'number', label: 'Hạn mức ứng trước', unit: 'L', min: 0, max: 10_000, usual: [0, 2000] },
+  },
+} satisfies Declaration<Pick<FuelWallet, 'hanMucUng'> & { lit: number }>
 
 /** The advance limit that holds for a wallet, in litres. */
 export const hanMucVi = (

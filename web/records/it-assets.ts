@@ -1,4 +1,6 @@
 // The company's computers as the agent on each of them reports them, and the settings of the console that shows them.
+import type { Declaration } from './declaration'
+import { DEPARTMENTS } from './departments'
 import type { StoredDate } from './values'
 
 /** By device id: what the list shows. The agent writes it, the IT staff the office fields. */
@@ -71,6 +73,15 @@ export interface ItDevice extends OfficeData {
   swChangedAt?: StoredDate
   /** The last report. */
   lastSeenAt?: StoredDate
+}
+
+export const DEVICES_HELD: Declaration<ItDevice> = {
+  name: IT_DEVICES,
+  holds: {
+    departmentId: { is: 'reference', label: 'Đơn vị', to: DEPARTMENTS },
+    machineType: { is: 'choice', label: 'Loại máy', of: ['laptop', 'pc'] },
+    ownership: { is: 'choice', label: 'Sở hữu', of: ['company', 'personal'] },
+  },
 }
 
 export interface Program {

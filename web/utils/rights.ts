@@ -34,6 +34,8 @@ export type Right =
   /** `work`: has any task there; else what the assignment allows. */
   | `laboratory.${string}`
   | `fuel${'' | '.manage' | '.see' | '.station.see'}`
+  /** Reads the list of the company's computers: no role brings it, only the console's own list of viewers. */
+  | 'computers.see'
   /** Personnel files of workers, and their personal part. */
   | `files.${'keep' | 'private'}${Place}`
   /** Deletes for good; keeps everything; keeps the catalogues; sees all teams; is in charge of a team, of a point. */

@@ -16,6 +16,13 @@ export function _parsePatchDate(typed: unknown): number {
   return Date.parse(text) || 0
 }
 
+/** A clock that ran ahead once would count as patched for ever. */
+function lastPatch(patches: { installed_on?: string }[]) {
+  const tomorrow = Date.now() + 86_400_000
+  const times = patches.map(({ installed_on }) => _parsePatchDate(installed_on))
+  return times.reduce((last, time) => (time > last && time < tomorrow ? time : last), 0)
+}
+
 /** Free viewers, trials and helpers whose names hold a watched one. */
 const WATCH_EXCLUDE_RE = /\b(?:viewer|reader|trial|free edition|update|plug-?in|language|redistributable|uninstall)\b/i
 
@@ -41,7 +48,7 @@ export function judgedFields(groups: InventoryGroups, watchlist?: readonly strin
   const licences = _classifyLic(groups.license)
   const fields: DeviceSummary = {
     ...(groups.license && licences),
-    lastPatchTs: Math.max(0, ...patches.map(({ installed_on }) => _parsePatchDate(installed_on))),
+    lastPatchTs: lastPatch(patches),
     patchCount: patches.length,
     biosYear: biosYearOf(groups),
   }

@@ -5,7 +5,8 @@ import { dateField } from '#components/date-field'
 import { ask, busyButton, reasonOf } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
-import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
+import { bounds } from '#components/stands'
+import { FUEL_CATALOGS, WALLET_SETTINGS, type WalletSettings } from '#records/fuel'
 import { askBeforeLeaving } from '#utils/leaving'
 import { tellOfOthers } from '#utils/met-fields'
 import { modules } from '#utils/modules'
@@ -159,12 +160,12 @@ const form = ({ ngayBatDau, hanMuc }: Form) =>
       <div class="row g-3">
         <div class="col-12 col-sm-6">
           <label class="form-label" for="tlNgayBatDau">Trừ ví tự động từ ngày</label>
-          ${dateField({ id: 'tlNgayBatDau', value: ngayBatDau, min: firstStart(ngayBatDau, today()) })}
+          ${dateField({ id: 'tlNgayBatDau', value: ngayBatDau, min: firstStart(ngayBatDau, today()), ...bounds(WALLET_SETTINGS, 'ngayBatDau') })}
           <div class="form-text">Để trống = chưa trừ ví.</div>
         </div>
         <div class="col-12 col-sm-6">
           <label class="form-label" for="tlHanMuc">Hạn mức ứng trước mặc định</label>
-          ${numberField({ id: 'tlHanMuc', value: hanMuc, unit: 'L', amount: true })}
+          ${numberField({ id: 'tlHanMuc', value: hanMuc, unit: 'L', amount: true, ...bounds(WALLET_SETTINGS, 'hanMucUngMacDinh') })}
         </div>
       </div>
       <div>${busyButton('💾 Lưu thiết lập', luuThietLap, { id: 'btLuuTL' })}</div>

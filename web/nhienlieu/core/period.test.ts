@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FuelDay } from '#records/fuel'
 import { chuoiDu, delta, gomChieu, periodBefore, periodLook, shiftsOf, tinhPreset, tongKhoang } from './period'
-import { fuelRights } from './rights'
 
 test('presets follow the calendar', () => {
   const cases = [
@@ -53,25 +52,4 @@ test('dimensions are summed by key; of two equal shifts the first that was met i
     'NL 2 2',
     'NL 1 1',
   ])
-})
-
-test('rights by role, settings and department', () => {
-  const flags = (...ask: Parameters<typeof fuelRights>) =>
-    Object.entries(fuelRights(...ask))
-      .filter(([, held]) => held)
-      .map(([name]) => name)
-      .join(' ')
-  const closed = { allowAll: false, departments: ['kho'] }
-  const cases: [Parameters<typeof fuelRights>, string][] = [
-    [[{ id: 'a', role: 'user' }, {}, null], ''],
-    [[{ id: 'a', role: 'manager' }, {}, null], 'dashboard'],
-    [[{ id: 'a', role: 'vpp' }, {}, undefined], ''],
-    [[{ id: 'a', role: 'vpp' }, {}, closed], ''],
-    [[{ id: 'a', role: 'user', department: 'kho' }, {}, closed], 'dashboard'],
-    [[{ id: 'a', role: 'user' }, { xem: ['a'] }, closed], 'xemTatCa dashboard'],
-    [[{ id: 'a', role: 'user' }, { quanLy: ['a'] }, closed], 'quanLy xemTatCa dashboard'],
-    [[{ id: 'a', role: 'Admin' }, {}, closed], 'admin quanLy xemTatCa dashboard'],
-    [[{ id: 'a', role: 'auditor', isAdmin: true }, { quanLy: ['a'] }, closed], 'xemTatCa dashboard'],
-  ]
-  for (const [ask, held] of cases) expect(flags(...ask)).toBe(held)
 })

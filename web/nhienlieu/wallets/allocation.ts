@@ -7,7 +7,8 @@ import { reading } from '#components/reading'
 import { drawNow, empty, redraw, typed } from '#components/screens'
 import { tabBar } from '#components/frame'
 import { selectField } from '#components/select-field'
-import { type EntryKind, FUEL_LEDGER, hanMucVi, type LedgerEntry } from '#records/fuel'
+import { bounds } from '#components/stands'
+import { type EntryKind, FUEL_LEDGER, hanMucVi, type LedgerEntry, WALLET_HOLDS } from '#records/fuel'
 import { addDays, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, type QueryConstraint, where } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
@@ -24,7 +25,7 @@ import { soDu } from './marks'
 
 /** Litres above which the person is asked once more. */
 const HOI_TREN = 500
-const AMOUNT = { amount: true }
+const AMOUNT = { amount: true, ...bounds(WALLET_HOLDS, 'lit') }
 
 type Kind = 'cap' | 'tang' | 'giam'
 const kinds: { key: Kind; label: string }[] = [

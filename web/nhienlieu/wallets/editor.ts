@@ -4,7 +4,8 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { numberField, readTyped } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
-import { CARD_CODE, cardAsKnown, hanMucVi, NO_CARD, type WalletCall } from '#records/fuel'
+import { bounds } from '#components/stands'
+import { CARD_CODE, cardAsKnown, hanMucVi, NO_CARD, WALLET_HOLDS, type WalletCall } from '#records/fuel'
 import { showDayTime } from '#utils/dates'
 import { sum } from '#utils/numbers'
 import { fmtL } from '#nhienlieu/core/format'
@@ -13,7 +14,7 @@ import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
 import { chonNguoi } from '#nhienlieu/person-finder'
 import { lamMoiVi, MOST_PENDING, walletTrouble } from './load'
 
-const AMOUNT = { amount: true }
+const AMOUNT = { amount: true, ...bounds(WALLET_HOLDS, 'hanMucUng') }
 const dots = (...texts: (string | undefined)[]) => texts.filter(Boolean).join(' · ')
 const stationCard = (code: string) => page.tomTat.dsThe?.find(({ rfid }) => rfid === code)
 /** To the station, or by fills that wait for a holder. */

@@ -13,11 +13,10 @@ import { lamMoiVi } from '#nhienlieu/wallets/load'
 import { accountChip } from '#profile/account'
 import { startPage } from '#profile/start'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
-import type { DepartmentAccess } from '#records/rights'
-import type { CurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
 import { joined, labelled, tabs, tabsOffered } from './tabs'
 
@@ -43,20 +42,15 @@ const read = async <T>(path: string) => {
   }
 }
 
-async function tinhQuyen(user: CurrentUser) {
-  const [settings, access] = await Promise.all([
-    read<WalletSettings>(`${FUEL_CATALOGS}/vi`),
-    read<DepartmentAccess>('appPermissions/nhienlieu_department_access'),
-  ])
+async function tinhQuyen() {
+  const settings = await read<WalletSettings>(`${FUEL_CATALOGS}/vi`)
   page.cfgVi = settings ?? {}
   page.cfgViHong = settings === undefined
-  // The page shows an auditor as an administrator; what he may do goes by what he is.
-  const { _realRole: role = user.role } = user as { _realRole?: string }
-  page.quyen = fuelRights({ ...user, role }, page.cfgVi, access)
+  page.quyen = fuelRights(Permissions.may, !modules.__RO_ACTIVE__)
 }
 
-export async function initApp(user: CurrentUser) {
-  await tinhQuyen(user)
+export async function initApp() {
+  await tinhQuyen()
   await Promise.all(
     Object.entries(starts).map(([path, { nap }]) => nap().catch((error) => console.error(`[${path}]`, error))),
   )
