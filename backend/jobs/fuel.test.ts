@@ -183,3 +183,15 @@ test('somebody without rights sees his own wallet and entries, and changes none'
   await expect(setDoc(doc(db, 'nhienLieuDanhMuc/vi'), { quanLy: ['an'] })).rejects.toMatchObject(refused)
   await expect(give('an', 5)).rejects.toThrow('quản lý trạm')
 })
+
+test('a manager gives litres, cards and limits to others, not to himself, and nobody a whole depot', async () => {
+  const settings = { ...documents['nhienLieuDanhMuc/vi'], quanLy: ['an'] }
+  const types = { 'nhienLieuMeta/tomTat': { dsLoai: [{ id: 1, ten: 'Dầu' }] } }
+  await withBackend({ ...documents, ...types, 'nhienLieuDanhMuc/vi': settings }, { as: { ...person('An'), uid: 'an' } })
+  await give('binh', 20)
+  await save({ uid: 'binh', hanMucUng: 50 })
+  await expect(give('an', 20)).rejects.toThrow(/chính mình/)
+  await expect(save({ uid: 'an', hanMucUng: 9000 })).rejects.toThrow(/chính mình/)
+  await expect(give('binh', 45_000)).rejects.toThrow('Số lít: từ 0 đến 30.000 L')
+  await expect(save({ uid: 'binh', hanMucUng: 1e6 })).rejects.toThrow('Hạn mức ứng trước')
+})

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { type Person, withBackend } from '#backend/testing'
+import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
+
+const documents = {
+  'cfpDoanhNghiep/1': { id: 1, ma: 'DN', ten: 'Công ty' },
+  'cfpDuAn/7': { id: 7, ma: 'CFP-2025', ten: 'Năm 2025', doanh_nghiep_id: 1, trang_thai: 'DANG_LAM' },
+  'cfpHeSo/3': { id: 3, ma: 'EF-FUEL-01', don_vi: 'lít', gia_tri: 2.68, doanh_nghiep_id: 1 },
+  'cfpHeSo/4': { id: 4, ma: 'EF-FUEL-01', don_vi: 'lít', gia_tri: 9, doanh_nghiep_id: 2 },
+}
+const person = (role: string, denied: string[] = []): Person => ({
+  role: 'user',
+  name: 'Người nhập',
+  appRolesCache: { nortanegreen: { roles: [role], customPermissions: { denied } } },
+})
+const period = doc(db, 'cfpDuAn/7')
+const refused = (work: Promise<unknown>, what: string) =>
+  expect(work, what).rejects.toMatchObject({ code: 'permission-denied' })
+
+test('a closed year keeps its factors, lines and settings; only an administrator opens it again', async () => {
+  const { documents: stored } = await withBackend(documents, { as: person('NHAP_LIEU') })
+  const line = doc(db, 'cfpDuAn/7/dong_lci/1')
+  await setDoc(line, { ten_vat_tu: 'Dầu DO', so_luong: 5, ef_code: 'EF-FUEL-01' })
+  await refused(updateDoc(period, { trang_thai: 'DA_THAM_TRA' }), 'verified by who typed it')
+  await updateDoc(period, { trang_thai: 'KHOA' })
+  await updateDoc(doc(db, 'cfpHeSo/3'), { gia_tri: 2.1 })
+  const kept = () => stored.list('cfpDuAn/7/he_so_khoa').map(({ id, data }) => [id, data.gia_tri])
+  expect(kept()).toEqual([['3', 2.68]])
+  await refused(updateDoc(line, { so_luong: 1 }), 'a line')
+  await refused(updateDoc(period, { trang_thai: 'DANG_LAM' }), 'opened by who typed it')
+  await refused(updateDoc(doc(db, 'cfpDuAn/7/he_so_khoa/3'), { gia_tri: 1 }), 'a kept factor')
+
+  await withBackend(
+    { ...documents, 'cfpDuAn/7': { ...documents['cfpDuAn/7'], trang_thai: 'KHOA' } },
+    { as: person('QUAN_TRI') },
+  )
+  await refused(updateDoc(period, { dluc_kgco2e: 0 }), 'a figure of a closed year')
+  await updateDoc(period, { trang_thai: 'DA_THAM_TRA' })
+  await updateDoc(period, { trang_thai: 'DANG_LAM', dluc_kgco2e: 0 })
+  await refused(deleteDoc(period), 'a period past its function')
+
+  await withBackend(documents, { as: person('QUAN_TRI', ['*']) })
+  await refused(updateDoc(period, { ten: 'x' }), 'by a closed account')
+})
