@@ -187,7 +187,10 @@ test('somebody without rights sees his own wallet and entries, and changes none'
 test('a manager gives litres, cards and limits to others, not to himself, and nobody a whole depot', async () => {
   const settings = { ...documents['nhienLieuDanhMuc/vi'], quanLy: ['an'] }
   const types = { 'nhienLieuMeta/tomTat': { dsLoai: [{ id: 1, ten: 'Dầu' }] } }
-  await withBackend({ ...documents, ...types, 'nhienLieuDanhMuc/vi': settings }, { as: { hoTen: 'An', role: 'user', uid: 'an' } })
+  await withBackend(
+    { ...documents, ...types, 'nhienLieuDanhMuc/vi': settings },
+    { as: { hoTen: 'An', role: 'user', uid: 'an' } },
+  )
   await give('binh', 20)
   await save({ uid: 'binh', hanMucUng: 50 })
   await expect(give('an', 20)).rejects.toThrow(/chính mình/)
