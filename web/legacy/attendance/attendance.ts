@@ -298,8 +298,8 @@ async function openFaceIdCamera() {
     picture.play().catch(console.warn) // with `autoplay` it would stand still while it is scrolled away
     status.textContent = 'Đưa khuôn mặt vào khung hình để điểm danh'
     setTimeout(() => {
-      status.textContent = '✅ Đã nhận diện khuôn mặt'
-      status.style.color = 'var(--k-ok)'
+      // Nobody must go away believing that he is checked in.
+      status.textContent = 'Trang này không nhận diện khuôn mặt: hãy bấm "Điểm danh" ở danh sách'
     }, 2000)
   } catch (error) {
     status.textContent = 'Không thể truy cập camera'

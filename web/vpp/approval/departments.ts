@@ -7,7 +7,7 @@ import type { StageEntry, SupplyOrder } from '#records/supplies'
 import { serverTimestamp } from '#utils/db'
 import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department'
 import { viewOrder } from '#vpp/orders/order-view'
-import { pieces, shortId } from '#vpp/orders/steps'
+import { pieces, codeOf } from '#vpp/orders/steps'
 import { mayWrite, me, showToast } from '#vpp/page'
 import { decideTogether, type DecisionWrite, entry, tell } from './decide'
 import { action, type Desk } from './desk'
@@ -154,7 +154,7 @@ export function showRejectDeptModal(desk: Desk, department: string) {
 }
 
 function showRejectOrderModal({ level, list }: Desk, order: SupplyOrder) {
-  openRefusal(`❌ Từ Chối Đơn ${shortId(order)}`, level, (refusal, back) =>
+  openRefusal(`❌ Từ Chối Đơn ${codeOf(order)}`, level, (refusal, back) =>
     tell(decideTogether([order.id], { level, ...refusal }), {
       done: () => (back ? '📝 Đã yêu cầu người đăng ký chỉnh sửa đơn' : '❌ Đã từ chối đơn hàng'),
       failed: '❌ Lỗi khi từ chối đơn',
@@ -166,7 +166,7 @@ function showRejectOrderModal({ level, list }: Desk, order: SupplyOrder) {
 
 const orderRow = (desk: Desk, order: SupplyOrder) =>
   html`<tr>
-    <td>${shortId(order)}</td>
+    <td>${codeOf(order)}</td>
     <td>${order.requesterName}</td>
     <td class="k-wrap">
       ${order.items.map(({ name, productName, quantity }) => `${name || productName} x${quantity}`).join(', ')}

@@ -11,7 +11,7 @@ import { isInScope, type Scope } from '#vpp/core/department-scope'
 import { _nutTaiDon } from '#vpp/orders/download'
 import { editOrderAsApprover } from '#vpp/orders/editor'
 import { viewOrder } from '#vpp/orders/order-view'
-import { newestFirst, pieces, readOrders, shortId } from '#vpp/orders/steps'
+import { newestFirst, pieces, readOrders, codeOf } from '#vpp/orders/steps'
 import { mayWrite, showToast } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { type Reading, reading } from '#components/reading'
@@ -118,8 +118,8 @@ export function ordersTable(desk: Desk, rows: readonly SupplyOrder[], look: Look
   const row = (order: SupplyOrder) => {
     const { id, requesterName, department } = order
     return html`<tr>
-      <td>${box(`Chọn đơn ${shortId(order)}`, ticked.has(id), [id])}</td>
-      <td>${shortId(order)}</td>
+      <td>${box(`Chọn đơn ${codeOf(order)}`, ticked.has(id), [id])}</td>
+      <td>${codeOf(order)}</td>
       <td>${requesterName} ${look.about?.(order)}</td>
       <td class="k-wrap">${department}</td>
       <td class="k-num">${pieces(order)}</td>

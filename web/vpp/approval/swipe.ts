@@ -8,7 +8,7 @@ import { publish } from '#utils/modules'
 import { levels, type LevelKey } from '#vpp/core/approval-levels'
 import { countOf } from '#vpp/core/lines'
 import { viewOrder } from '#vpp/orders/order-view'
-import { shortId } from '#vpp/orders/steps'
+import { codeOf } from '#vpp/orders/steps'
 import { mayWrite } from '#vpp/page'
 import { compareWithPrevious } from './compare'
 import { approval, decideTogether, entry, refusal, tell } from './decide'
@@ -185,7 +185,7 @@ function renderSwipeApprovalCard(order: SupplyOrder, role: LevelKey, reload = ()
     >
       <strong>${requesterName || 'N/A'}</strong>
       <span class="text-secondary">${department}</span>
-      <span>Đơn #${shortId(order)} · ${showDay(createdAt)}</span>
+      <span>Đơn #${codeOf(order)} · ${showDay(createdAt)}</span>
       <span>Sản phẩm: <strong>${items.length}</strong> · Tổng SL: <strong>${countOf(items)}</strong></span>
       <p class="my-2">
         ${

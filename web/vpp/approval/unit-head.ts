@@ -9,7 +9,7 @@ import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import type { Anomaly } from '#vpp/core/baselines'
 import { statusBadge } from '#vpp/orders/my-orders'
-import { pieces, shortId } from '#vpp/orders/steps'
+import { pieces, codeOf } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { calculateProductBaselines, detectAnomalies } from './baselines'
@@ -78,7 +78,7 @@ function openApproveModal(id: string) {
   if (!order) return
   openDialog({
     id: 'approveModal',
-    title: `✅ Duyệt đơn ${shortId(order)}`,
+    title: `✅ Duyệt đơn ${codeOf(order)}`,
     body: () =>
       html`<dl class="k-facts">
           <dt>Người YC:</dt>

@@ -4,7 +4,7 @@ import { showDay } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { fold } from '#utils/text'
 import { lineKey } from '#vpp/core/lines'
-import { pieces } from '#vpp/orders/steps'
+import { codeOf, pieces } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
 
@@ -53,16 +53,16 @@ function waitingSheets(orders: readonly SupplyOrder[], suffix: string, scope: st
   }))
   const list = orders.map((order, at) => ({
     STT: at + 1,
-    'Mã đơn': order.id.slice(-6),
+    'Mã đơn': codeOf(order),
     'Người YC': order.requesterName,
     'Đơn vị': order.department,
     'Đợt ĐK': order.sessionName || '-',
     'Số SP': pieces(order),
     'Ngày tạo': showDay(order.createdAt),
   }))
-  const lines = orders.flatMap(({ id, requesterName, department, items }) =>
+  const lines = orders.flatMap(({ id, maDK, requesterName, department, items }) =>
     (items ?? []).map(({ name, productName, unit, quantity }) => ({
-      'Mã đơn': id.slice(-6),
+      'Mã đơn': codeOf({ id, maDK }),
       'Người YC': requesterName,
       'Đơn vị': department,
       'Sản phẩm': name || productName || '',

@@ -9,7 +9,7 @@ import { TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
 import { calculateItemChanges, countOf } from '#vpp/core/lines'
 import { freeCode } from '#vpp/orders/free-code'
 import { historyEntry } from '#vpp/orders/history'
-import { shortId, takeStep } from '#vpp/orders/steps'
+import { codeOf, takeStep } from '#vpp/orders/steps'
 import { allDepartments, allPersonnel, allProducts, me, showToast } from '#vpp/page'
 import { chosenSession, findDuplicates, isReady, type Letter, letters, matchAgain, tinhLai, vbTaiDonCho } from './batch'
 
@@ -72,7 +72,7 @@ async function store(letter: Letter) {
     let code = ''
     await takeStep(donKhop, (stored) => {
       if (!TT_CHO_VAN_BAN.includes(stored.status)) return 'Đơn này không còn chờ văn bản ký: có thể đã nhận ở máy khác.'
-      code = stored.maDK || shortId(stored)
+      code = codeOf(stored)
       return { ...taken, history: arrayUnion(entry(stored)) }
     })
     return code

@@ -11,7 +11,7 @@ import { sha256 } from '#utils/digest'
 import { publish } from '#utils/modules'
 import { TEP_TOI_DA, TT_CHO_VAN_BAN } from '#vpp/constants'
 import { outsideId } from '#vpp/core/lines'
-import { newestFirst, orderIn, readOrders, shortId } from '#vpp/orders/steps'
+import { newestFirst, orderIn, readOrders, codeOf } from '#vpp/orders/steps'
 import { allDepartments, allProducts, allSessions, refill, showToast } from '#vpp/page'
 import { canhBaoVanBan, type Check } from './core/checks'
 import { type Comparison, khoaTen, khopDonVi, khopSanPham, type LetterLine, soVoiDon } from './core/matching'
@@ -162,7 +162,7 @@ async function docMot(letter: Letter) {
   tinhLai(letter)
 }
 
-const codeOf = (order?: SupplyOrder) => (order ? order.maDK || shortId(order) : '')
+const codeIn = (order?: SupplyOrder) => (order ? codeOf(order) : '')
 const yearOf = ({ vanBanKy, createdAt }: SupplyOrder) =>
   (docNgayVN(String(vanBanKy?.ngay ?? '')) || dayOf(createdAt)).slice(0, 4)
 
@@ -181,8 +181,8 @@ export async function findDuplicates(letter: Letter) {
   ])
   const earlier = letters.slice(0, letters.indexOf(letter))
   const inBatch = earlier.some((one) => one.hash === hash) ? 'trong lô này' : ''
-  letter.trungTep = codeOf(files[0]) || inBatch
-  letter.trungMa = codeOf(codes.find(({ vanBanKy }) => vanBanKy))
+  letter.trungTep = codeIn(files[0]) || inBatch
+  letter.trungMa = codeIn(codes.find(({ vanBanKy }) => vanBanKy))
   const year = (docNgayVN(kq?.ngay_van_ban ?? '') || dayOf(new Date())).slice(0, 4)
   letter.cungSo = numbers.filter((order) => yearOf(order) === year)
 }
@@ -206,7 +206,7 @@ export function tinhLai(letter: Letter) {
   const { kq, dong, donKhop } = letter
   const order = waiting.find(({ id }) => id === donKhop)
   if (kq) {
-    letter.trungSo = codeOf(letter.cungSo.find(({ department }) => department === letter.donVi))
+    letter.trungSo = codeIn(letter.cungSo.find(({ department }) => department === letter.donVi))
     letter.soSanh = order
       ? soVoiDon(
           dong.filter(({ productId, bo }) => productId && !bo),

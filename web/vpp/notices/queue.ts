@@ -23,7 +23,7 @@ import {
 } from '#utils/db'
 import { publish } from '#utils/modules'
 import { ISSUED, READY } from '#vpp/constants'
-import { shortId } from '#vpp/orders/steps'
+import { codeOf } from '#vpp/orders/steps'
 import { allSessions, me, showToast } from '#vpp/page'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { chosen } from '#vpp/warehouse/lists'
@@ -121,7 +121,7 @@ export async function sendOrderStatusNotification(
   approverName = '',
 ) {
   if (!order.requesterId) return
-  const orderCode = shortId(order)
+  const orderCode = codeOf(order)
   const message = decisionMessage(action, orderCode, approverName || me().name || approverLevel, approverLevel, notes)
   const { id: orderId, requesterId } = order
   const about = { orderId, orderCode, action, approverLevel, notes, userIds: [requesterId] }

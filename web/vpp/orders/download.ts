@@ -8,7 +8,7 @@ import { BaoCaoExcel } from '#utils/excel-report'
 import { publish } from '#utils/modules'
 import { plainLetters } from '#utils/text'
 import { showToast } from '#vpp/page'
-import { orderIn } from './steps'
+import { codeOf, orderIn } from './steps'
 import { _vnDate, _vppDot, _vppTep, _vppTrang } from '#vpp/reports'
 
 async function exportSingleOrder(id: string) {
@@ -21,7 +21,7 @@ async function exportSingleOrder(id: string) {
       `Người đề nghị: ${requesterName || '-'}`,
       `Đơn vị: ${department || '-'}`,
       ...(sessionName ? [_vppDot(sessionName)] : []),
-      `Mã đơn: ${id.slice(-6)}`,
+      `Mã đơn: ${codeOf(order)}`,
       `Ngày tạo: ${showDay(createdAt)}`,
       `Trạng thái: ${status || '-'}`,
     ].join(' · ')
@@ -33,7 +33,7 @@ async function exportSingleOrder(id: string) {
     }))
     const who = plainLetters(requesterName ?? '').replace(/\s+/g, '') || 'Don'
     const done = await BaoCaoExcel.xuatNhieu({
-      tenTep: _vppTep(`DonVPP_${who}_${id.slice(-6)}_${_vnDate()}.xlsx`),
+      tenTep: _vppTep(`DonVPP_${who}_${codeOf(order)}_${_vnDate()}.xlsx`),
       trang: [_vppTrang('Don hang', 'ĐƠN ĐỀ NGHỊ VĂN PHÒNG PHẨM', about, rows)],
     })
     if (done) showToast('success', `Đã tải đơn của ${requesterName || 'người đề nghị'}`)

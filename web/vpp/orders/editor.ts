@@ -17,7 +17,7 @@ import { approvesAt } from '#vpp/core/rights'
 import { calculateItemChanges, countOf, lineKey, mergeLines } from '#vpp/core/lines'
 import { allProducts, showToast, userPermissions } from '#vpp/page'
 import { historyEntry } from './history'
-import { orderIn } from './steps'
+import { codeOf, orderIn } from './steps'
 
 let editingOrderItems: OrderLine[] = []
 
@@ -59,7 +59,7 @@ async function openEditor(id: string, asApprover: boolean, saved?: () => unknown
     size: 'lg',
     body: () =>
       html`<div class="alert alert-warning p-2">
-          <strong>Đang sửa đơn #${id.slice(-8).toUpperCase()}</strong>
+          <strong>Đang sửa đơn ${codeOf(order)}</strong>
           <div>Đợt: ${order.sessionName || 'Chưa xác định'}</div>
         </div>
         ${renderEditOrderItems(() => (dialog.changed = true))}

@@ -16,7 +16,7 @@ import { allProducts, cart, mayWrite, me, refill, showToast } from '#vpp/page'
 import { editMyOrder } from './editor'
 import { showOrderTimeline, viewOrder } from './order-view'
 import { getApprovalProgressHtml } from './progress'
-import { newestFirst, readOrders } from './steps'
+import { codeOf, newestFirst, readOrders } from './steps'
 
 const _myOrdersAll: SupplyOrder[] = []
 const PART = 10
@@ -105,7 +105,7 @@ function openCopyDialog() {
               class="list-group-item list-group-item-action"
               @click=${async () => (await copyOrderToCart(id)) && dialog.close()}
             >
-              <strong>${maDK || id.slice(-6)}</strong> · ${sessionName || '-'} · ${showDayTime(createdAt)}
+              <strong>${codeOf({ id, maDK })}</strong> · ${sessionName || '-'} · ${showDayTime(createdAt)}
               <div class="text-secondary">${items.map(({ name, quantity }) => `${name} x${quantity}`).join(', ')}</div>
             </button>`,
         )}
@@ -122,13 +122,13 @@ export const statusBadge = (status?: string) =>
 const SENT_BACK = 'cần chỉnh sửa'
 
 function orderCard(order: SupplyOrder) {
-  const { id, maDK, sessionName, createdAt, status, items, itemCount, rejectionReason } = order
+  const { id, sessionName, createdAt, status, items, itemCount, rejectionReason } = order
   const changeable = mayWrite() && CHANGEABLE.includes(status)
   const button = (label: string, press: () => unknown) =>
     html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${press}>${label}</button>`
   return html`<article class="card p-3 d-flex flex-column gap-2" data-order=${id}>
     <div class="d-flex flex-wrap gap-2 align-items-center">
-      <strong>${maDK || id.slice(-6).toUpperCase()}</strong> ${statusBadge(status)}
+      <strong>${codeOf(order)}</strong> ${statusBadge(status)}
       <span class="text-secondary ms-auto">${showDayTime(createdAt)}</span>
     </div>
     <div>${sessionName || '-'} · ${items.length} mặt hàng · ${itemCount || countOf(items)} SP</div>

@@ -10,7 +10,7 @@ import { countOf } from '#vpp/core/lines'
 import { showToast } from '#vpp/page'
 import { renderOrderHistory } from './history'
 import { getApprovalProgressHtml, getRejectReasonHtml } from './progress'
-import { orderIn } from './steps'
+import { codeOf, orderIn } from './steps'
 
 /** The order in the open dialog. */
 export let _donDangXem = ''
@@ -29,10 +29,10 @@ function badge(status = '') {
 }
 
 function content(order: SupplyOrder) {
-  const { id, status, requesterName, department, createdAt, sessionName, items, itemCount, notes, history } = order
+  const { status, requesterName, department, createdAt, sessionName, items, itemCount, notes, history } = order
   return html`<dl class="k-facts">
       <dt>MÃ ĐƠN</dt>
-      <dd>${id}</dd>
+      <dd>${codeOf(order)}</dd>
       <dt>TRẠNG THÁI</dt>
       <dd>${badge(status)}</dd>
       <dt>NGƯỜI ĐẶT</dt>

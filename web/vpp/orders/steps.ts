@@ -30,7 +30,7 @@ export type Step = (stored: SupplyOrder) => Record<string, unknown> | string
 export interface Taken {
   /** As they were stored before the step. */
   done: SupplyOrder[]
-  left: { id: string; reason: string }[]
+  left: { id: string; maDK?: string; reason: string }[]
 }
 
 /** The same step with several orders, written together; `whole`: where one cannot take it any more, none does. */
@@ -43,7 +43,8 @@ export function takeSteps(ids: readonly string[], step: Step, whole = false) {
       const { id } = place
       const stored = orderIn(found[at]!)
       const change = stored ? step(stored) : 'Không tìm thấy đơn hàng'
-      if (typeof change === 'string') taken.left.push({ id, reason: change })
+      if (typeof change === 'string')
+        taken.left.push({ id, ...(stored?.maDK && { maDK: stored.maDK }), reason: change })
       else {
         transaction.update(place, { ...change, updatedAt: serverTimestamp() })
         taken.done.push(stored!)
@@ -62,7 +63,7 @@ export async function takeStep(id: string, step: Step) {
 }
 
 /** For a warning: which orders were left as they are, and why. */
-export const leftOut = (left: Taken['left']) => left.map((one) => `${shortId(one)}: ${one.reason}`).join('; ')
+export const leftOut = (left: Taken['left']) => left.map((one) => `${codeOf(one)}: ${one.reason}`).join('; ')
 
 const time = ({ createdAt }: SupplyOrder) => instantOf(createdAt ?? null)?.getTime() ?? 0
 export const newestFirst = (a: SupplyOrder, b: SupplyOrder) => time(b) - time(a)
@@ -83,8 +84,9 @@ export async function allOrders(sessionId = '') {
   return found
 }
 
-/** What lists show instead of the code. */
-export const shortId = ({ id }: Pick<SupplyOrder, 'id'>) => id.slice(-6).toUpperCase()
+/** The one name of an order, on lists, letters and slips. Older orders have none but their id. */
+export const codeOf = ({ id, maDK }: Pick<SupplyOrder, 'id'> & Partial<Pick<SupplyOrder, 'maDK'>>) =>
+  maDK || id.slice(-6).toUpperCase()
 export const pieces = ({ itemCount, items }: Pick<SupplyOrder, 'itemCount' | 'items'>) =>
   itemCount || items?.length || 0
 /** Who gets the goods, or did. */

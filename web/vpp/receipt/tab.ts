@@ -11,7 +11,7 @@ import { publish } from '#utils/modules'
 import { ISSUED } from '#vpp/constants'
 import { _nutTaiDon } from '#vpp/orders/download'
 import { viewOrder } from '#vpp/orders/order-view'
-import { newestFirst, pieces, readOrders, shortId, takeStep } from '#vpp/orders/steps'
+import { newestFirst, pieces, readOrders, codeOf, takeStep } from '#vpp/orders/steps'
 import { mayWrite, me, refill, showToast } from '#vpp/page'
 
 const forMe: SupplyOrder[] = []
@@ -74,7 +74,7 @@ const card = (order: SupplyOrder) => {
   const whole = isForDepartment(order)
   return html`<article class="card p-3 d-flex flex-column gap-2" data-order=${id}>
     <div class="k-bar align-items-center">
-      <strong>${shortId(order)}</strong> <span class="k-st">${whole ? '🏢 Đơn vị' : '👤 Cá nhân'}</span>
+      <strong>${codeOf(order)}</strong> <span class="k-st">${whole ? '🏢 Đơn vị' : '👤 Cá nhân'}</span>
       <span class="text-secondary k-push">${showDay(approvals?.warehouse?.issuedAt)}</span>
     </div>
     <div>${whole ? department : sessionName || '-'} · ${pieces(order)} SP</div>

@@ -9,7 +9,7 @@ import { showDay } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { publish } from '#utils/modules'
 import { APPROVED, ISSUED } from '#vpp/constants'
-import { pieces, allOrders } from '#vpp/orders/steps'
+import { allOrders, codeOf, pieces } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
 import { byDepartment, byStatus, type DepartmentFigures } from './figures'
@@ -29,7 +29,7 @@ function reportSheets(every: readonly SupplyOrder[]) {
   const orders = every.filter(({ status }) => APPROVED.includes(status))
   if (!orders.length) return []
   const details = orders.map((order) => ({
-    'Mã đơn': order.id.slice(-6),
+    'Mã đơn': codeOf(order),
     'Người đề nghị': order.requesterName,
     'Đơn vị': order.department,
     'Đợt ĐK': order.sessionName || '-',

@@ -9,7 +9,7 @@ import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import type { DepartmentGroup } from '#vpp/core/by-department'
 import { countOf, getAggregatedItemsForDept } from '#vpp/core/lines'
-import { orderIn, receiverOf, shortId } from '#vpp/orders/steps'
+import { orderIn, receiverOf, codeOf } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 
 const look = `
@@ -61,7 +61,7 @@ function note({ title, heading, code, facts, goods, receiver, issued, more = '' 
 
 function noteMarkup(order: SupplyOrder) {
   const { items, department, maDK, sessionName, approvals } = order
-  const code = maDK || shortId(order)
+  const code = codeOf(order)
   return note({
     title: `Phiếu xuất kho ${code}`,
     heading: 'PHIẾU XUẤT KHO VĂN PHÒNG PHẨM',
@@ -89,7 +89,7 @@ export function departmentNote(
 ) {
   const people = orders.map(
     ({ id, maDK, requesterName, items }) =>
-      `<tr><td>${e(requesterName || '')}</td><td class="mid">${e(maDK || shortId({ id }))}</td><td>${items.map((line) => `${e(line.productName || line.name)}: ${e(line.quantity)} ${e(line.unit || 'Cái')}`).join('<br>')}</td><td></td></tr>`,
+      `<tr><td>${e(requesterName || '')}</td><td class="mid">${e(codeOf({ id, maDK }))}</td><td>${items.map((line) => `${e(line.productName || line.name)}: ${e(line.quantity)} ${e(line.unit || 'Cái')}`).join('<br>')}</td><td></td></tr>`,
   )
   return note({
     title: `Phiếu phát ${department}`,

@@ -11,7 +11,7 @@ import { arrayUnion, db, deleteDoc, deleteField, doc, getDocFromServer, serverTi
 import { publish } from '#utils/modules'
 import { ISSUED, TT_SAU_KY } from '#vpp/constants'
 import { calculateItemChanges } from '#vpp/core/lines'
-import { orderIn, receiverOf, shortId, takeStep } from '#vpp/orders/steps'
+import { orderIn, receiverOf, codeOf, takeStep } from '#vpp/orders/steps'
 import { allPersonnel, me, showToast, userPermissions } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { issued, loadIssuedOrders, reloadWarehouse } from './lists'
@@ -81,7 +81,7 @@ export async function issueOrder(id: string) {
     body: () =>
       html`<dl class="k-facts">
           <dt>Mã đơn:</dt>
-          <dd>${shortId(order)}</dd>
+          <dd>${codeOf(order)}</dd>
           <dt>Đơn vị</dt>
           <dd>${department || 'N/A'}</dd>
           <dt>Người đăng ký</dt>
@@ -153,7 +153,7 @@ export async function issueSelected(orders: readonly SupplyOrder[]) {
   let done = 0
   const left: string[] = []
   try {
-    for (const { id } of orders) {
+    for (const { id, maDK } of orders) {
       let reason = ''
       await takeStep(id, ({ status, requesterId }) => {
         reason =
@@ -163,7 +163,7 @@ export async function issueSelected(orders: readonly SupplyOrder[]) {
         () => done++,
         (error: unknown) => {
           if (!reason) throw error
-          left.push(`${shortId({ id })}: ${reason}`)
+          left.push(`${codeOf({ id, maDK })}: ${reason}`)
         },
       )
     }
@@ -186,7 +186,7 @@ export async function recallIssuedOrder(id: string) {
   const order = issued.orders.find((one) => one.id === id)
   if (!order) return showToast('error', 'Không tìm thấy đơn')
   if (order.deliveryStatus === 'Đã nhận') return showToast('warning', RECEIVED)
-  const code = shortId(order)
+  const code = codeOf(order)
   const receiver = receiverOf(order) || (order.deliveryType === 'department' ? order.department : '')
   const title = `Thu hồi đơn ${code} (${receiver})?`
   const text = 'Đơn sẽ về trạng thái "Chờ Xuất Kho" để xuất lại đúng người. Hành động này được ghi log.'

@@ -12,7 +12,7 @@ import { notifyGoodsArrived } from '#vpp/notices/queue'
 import { _nutTaiDon } from '#vpp/orders/download'
 import { editOrderAsApprover } from '#vpp/orders/editor'
 import { viewOrder } from '#vpp/orders/order-view'
-import { pieces, receiverOf, shortId } from '#vpp/orders/steps'
+import { pieces, receiverOf, codeOf } from '#vpp/orders/steps'
 import { mayWrite, userPermissions } from '#vpp/page'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { printDelivery } from './delivery-note'
@@ -68,7 +68,7 @@ const waitingRow = (order: SupplyOrder) => {
           ? html`<input
               type="checkbox"
               class="form-check-input"
-              aria-label="Chọn đơn ${shortId(order)}"
+              aria-label="Chọn đơn ${codeOf(order)}"
               .checked=${ticked.has(id)}
               @change=${({ target }: Event) => {
                 if ((target as HTMLInputElement).checked) ticked.add(id)
@@ -79,7 +79,7 @@ const waitingRow = (order: SupplyOrder) => {
           : nothing
       }
     </td>
-    <td>${shortId(order)}</td>
+    <td>${codeOf(order)}</td>
     <td>${requesterName}</td>
     <td class="text-wrap">${department}</td>
     <td class="k-num" data-label="Số SP">${pieces(order)}</td>
@@ -137,7 +137,7 @@ const issuedRow = (order: SupplyOrder) => {
   const { id, department, deliveryType, deliveryStatus, approvals, items } = order
   const received = deliveryStatus === 'Đã nhận'
   return html`<tr>
-    <td>${shortId(order)}</td>
+    <td>${codeOf(order)}</td>
     <td class="text-wrap">${department}</td>
     <td data-label="Người nhận">
       ${receiverOf(order) || '-'}
