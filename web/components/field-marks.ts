@@ -59,9 +59,12 @@ function show(input: Field) {
   else (input.closest('.k-date') ?? input).after(box)
 }
 
+/** `d-none d-lg-block` is there on wide screens. */
+const AWAY = '[hidden], .d-none:not([class*="d-md-"], [class*="d-lg-"])'
+
 const notesIn = (box: Element) =>
   [...box.querySelectorAll('input')].flatMap((input) => {
-    const note = input.disabled || input.closest('[hidden], .d-none') ? undefined : noteOf(input)
+    const note = input.disabled || input.closest(AWAY) ? undefined : noteOf(input)
     return note ? [{ input, note }] : []
   })
 
