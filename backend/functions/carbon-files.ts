@@ -11,6 +11,7 @@ import {
   type EmissionFactor,
 } from '#records/carbon'
 import { engineInput, type PeriodData, productList, tuyChonEngine } from '#nortanegreen/engine-input'
+import { tinhCFP } from '#nortanegreen/engine/footprint'
 import { chayToanBo } from '#nortanegreen/engine/run'
 import { numbered } from '#nortanegreen/store/entries'
 import { compareText } from '#utils/text'
@@ -38,6 +39,14 @@ function periodData(documents: Reader, du_an: Period): PeriodData {
     he_so_tat_ca: list<EmissionFactor>(CARBON_FACTORS),
   }
 }
+
+/** A period's totals as its records give them now. */
+export const totalsNow = beside(import.meta.url, 'totalsNow', (documents, period: Period) => {
+  const { tong_phat_thai, tong_san_luong_kg, cfp_binh_quan } = tinhCFP(
+    engineInput(periodData(documents, period)),
+  ).tong_hop
+  return { tong_phat_thai, tong_san_luong: tong_san_luong_kg, cfp_binh_quan }
+})
 
 interface Made {
   ten: string

@@ -1,5 +1,6 @@
 // Files of the carbon footprint: evidence goes with the last record that lists it, exported files after a day.
 import type { Admin } from '#backend/documents/admin'
+import { totalsNow } from '#backend/functions/carbon-files'
 import {
   CARBON_EXPORTS,
   CARBON_FACTORS,
@@ -11,6 +12,7 @@ import {
 } from '#records/carbon'
 import { factorsOf } from '#nortanegreen/engine-input'
 import { isLocked } from '#nortanegreen/rights'
+import { showNumber } from '#utils/numbers'
 import { daily, every, onWrite } from './index'
 
 onWrite(`${CARBON_PERIODS}/{period}/tep_dinh_kem`, async ({ backend, above, before, after }) => {
@@ -40,6 +42,21 @@ onWrite(CARBON_PERIODS, ({ backend: { documents }, id, before, after }) => {
 daily('carbon-factors', '01:40', ({ documents }) => {
   for (const { id, data } of documents.list<CarbonPeriod>(CARBON_PERIODS))
     if (isLocked(data)) keepFactors(documents, id, data)
+})
+
+/** Pages reckon a run and save it: one that the period's own records do not give is told from the others. */
+onWrite(`${CARBON_PERIODS}/{period}/lan_tinh`, async ({ backend, above, id, before, after }) => {
+  const path = `${CARBON_PERIODS}/${above.period}`
+  const period = backend.documents.get<CarbonPeriod>(path)
+  if (before || !after || !period) return
+  const now = await totalsNow(backend, { ...period, id: Number(above.period) })
+  const agrees = Object.entries(now).every(([name, value]) => {
+    const saved = after[name]
+    return typeof saved === 'number' && Math.abs(saved - value) <= 1e-9 * Math.max(1, Math.abs(value))
+  })
+  if (agrees) return
+  const ghi_chu = `Khác số liệu của kỳ lúc lưu: máy chủ tính được ${showNumber(now.cfp_binh_quan, 4)} kgCO₂e/kg`
+  backend.documents.update(`${path}/lan_tinh/${id}`, { ghi_chu })
 })
 
 const DAY = 86_400_000

@@ -42,3 +42,20 @@ test('a closed year keeps its factors, lines and settings; only an administrator
   await withBackend(documents, { as: person('QUAN_TRI', ['*']) })
   await refused(updateDoc(period, { ten: 'x' }), 'by a closed account')
 })
+
+test('a saved run that the records do not give is told from those that they give', async () => {
+  const { documents: stored, settled } = await withBackend(
+    {
+      ...documents,
+      'cfpDuAn/7/san_pham/1': { ma: 'A', ten: 'A', san_luong: 2, he_so_quy_doi_kg: 1000 },
+      'cfpDuAn/7/dong_lci/1': { ten_vat_tu: 'Dầu DO', so_luong: 500, don_vi: 'lít', ef_code: 'EF-FUEL-01' },
+    },
+    { as: person('NHAP_LIEU') },
+  )
+  const run = { nguoi_tinh: 'Người nhập', ghi_chu: null, tong_phat_thai: 1340, tong_san_luong: 2000 }
+  await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/1'), { ...run, cfp_binh_quan: 0.67 })
+  await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/2'), { ...run, cfp_binh_quan: 0.1 })
+  await settled()
+  const notes = stored.list('cfpDuAn/7/lan_tinh').map(({ data }) => data.ghi_chu)
+  expect(notes).toEqual([null, expect.stringContaining('0,6700 kgCO₂e/kg')])
+})

@@ -11,7 +11,7 @@ import { NHAN } from '#nortanegreen/engine/line-states'
 import { luaChon } from '#nortanegreen/ui/choices'
 import { type BanGhi, BM, type NhomTruong } from '#nortanegreen/ui/form-kit'
 import type { NguCanh } from '#nortanegreen/ui/screen'
-import { dayOf, showDay } from '#utils/dates'
+import { dayOf, showDay, today } from '#utils/dates'
 import { compareText } from '#utils/text'
 import { NHAN_LOP } from './layer-labels'
 import { chonDiaDiem, idDaChon } from './records'
@@ -153,7 +153,8 @@ function truongLCI(ctx: NguCanh, line: Partial<ListedLine>, suggest: GoiY): Nhom
           giaTri: showDay(line.ngay_cap_nhat) || line.ngay_cap_nhat,
           goiYNhap: 'ngày/tháng/năm',
           kiemTra: (typed) =>
-            /^\d{1,2}\/\d{1,2}\/\d{2,4}$/.test(String(typed)) && !dayOf(typed) && `Không có ngày ${typed}`,
+            /^\d{1,2}\/\d{1,2}\/\d{2,4}$/.test(String(typed)) &&
+            (dayOf(typed) ? dayOf(typed) > today() && 'Ngày này chưa tới' : `Không có ngày ${typed}`),
         },
         { ma: 'ghi_chu', nhan: 'Ghi chú', kieu: 'textarea', rongHet: true, giaTri: line.ghi_chu },
       ],

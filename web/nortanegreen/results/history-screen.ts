@@ -31,7 +31,14 @@ export const lichSu: ManHinh = {
           { nhan: 'Dòng nguồn', so: true, lay: (one) => TI.so(one.so_dong_nguon) },
           { nhan: 'Dòng phân bổ', so: true, lay: (one) => TI.so(one.so_dong_phan_bo) },
           { nhan: 'Tổng phát thải', so: true, lay: (one) => TI.so(one.tong_phat_thai) },
-          { nhan: 'CFP bình quân', so: true, chinh: true, lay: (one) => html`<b>${TI.cfp(one.cfp_binh_quan)}</b>` },
+          {
+            nhan: 'CFP bình quân',
+            so: true,
+            chinh: true,
+            lay: (one) =>
+              html`<b>${TI.cfp(one.cfp_binh_quan)}</b>
+                ${one.ghi_chu ? html`<div title=${one.ghi_chu}>${TP.nhan('khác số liệu kỳ', 'canh-bao')}</div>` : ''}`,
+          },
           { nhan: 'Kết luận QA', lay: (one) => (one.ket_luan_qa ? nhanQA(one.ket_luan_qa) : '—') },
         ],
         lichSuDS,
