@@ -23,19 +23,24 @@ import {
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openFiles } from '#backend/files/index'
 import { fileRules } from '#backend/rules/files'
+import { rightsOf } from '#backend/rules/rights-of'
 import type { Data } from '#backend/services'
+import { holds } from '#utils/rights'
 
 const people: Record<string, Data> = {
   'categoryPersonnel/lan': { role: 'user' },
   'categoryPersonnel/minh': { role: 'user', status: 'resigned' },
   'categoryPersonnel/giamsat': { role: 'auditor' },
 }
+const get = (path: string) => people[path] ?? null
 const folder = mkdtempSync(join(tmpdir(), 'files-'))
 const files = openFiles({
   folder,
   file: ':memory:',
   rules: fileRules,
-  get: (path) => people[path] ?? null,
+  get,
+  mayOf: (caller, reading) => (right) =>
+    !!caller && holds(rightsOf({ get, find: () => [] }, caller.uid), right, reading),
   verify: (header) => {
     const uid = header?.replace('Firebase ', '') ?? ''
     const claims = uid === 'partner' ? { userType: 'partner', partnerId: 'p1' } : {}

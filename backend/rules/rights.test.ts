@@ -8,8 +8,10 @@ import { seed } from '#backend/seed/index'
 import type { Caller } from '#backend/services'
 import { withBackend } from '#backend/testing'
 import { PERSONNEL } from '#records/personnel'
+import { holds, type Right } from '#utils/rights'
 import { fileRules } from './files'
 import { loadFolder, openRules, type Rules } from './index'
+import { rightsIn } from './kept-rights'
 import { liveRules } from './live'
 
 const people = ['doitac', 'doitruong', 'sanxuat', 'kiemnghiem', 'vanphong', 'admin']
@@ -106,9 +108,11 @@ test.runIf(asked)(
     lines.push('', '## Stored files', '', head('folder'))
     for (const [folder, { read, write }] of Object.entries(fileRules)) {
       const rights = callers.map((caller) => {
-        const ask = { caller, rest: ['somebody', 'x.pdf'], get }
+        const may = (reading: boolean) => (right: Right) =>
+          !!caller && holds(rightsIn(backend.store, caller.uid), right, reading)
+        const ask = { caller, may: may(false), rest: ['somebody', 'x.pdf'], get }
         return cell([
-          allowed(() => expect(read({ ...ask, file, next: null })).toBeTruthy()) && 'R',
+          allowed(() => expect(read({ ...ask, may: may(true), file, next: null })).toBeTruthy()) && 'R',
           allowed(() => expect(write({ ...ask, file: null, next: file })).toBeTruthy()) && 'C',
           allowed(() => expect(write({ ...ask, file, next: file })).toBeTruthy()) && 'U',
           allowed(() => expect(write({ ...ask, file, next: null })).toBeTruthy()) && 'D',
