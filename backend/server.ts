@@ -22,7 +22,7 @@ import { takeOverCredentials } from './outside/signing'
 import { knowCompany } from './outside/stand-ins'
 import { servePages } from './pages'
 import { fileRules } from './rules/files'
-import { forgetRights, rightsIn, watchPasswords } from './rules/kept-rights'
+import { forgetRights, rightsHeldBy, watchPasswords } from './rules/kept-rights'
 import { type Ask, openRules } from './rules/index'
 import { liveRules } from './rules/live'
 import { partnerOf, staff } from './rules/people'
@@ -82,7 +82,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   })
   watchPasswords(store, identity)
   const { verify } = identity
-  const mayOf: MayOf = (caller, reading) => (right) => !!caller && holds(rightsIn(store, caller.uid), right, reading)
+  const mayOf: MayOf = (caller, reading) => (right) => holds(rightsHeldBy(store, caller), right, reading)
   const common = { verify, get, mayOf }
   const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), rules: fileRules, ...common })
   const find: Ask['find'] = (collection, ...where) =>

@@ -1,7 +1,7 @@
 // Server functions name themselves here, each in the file of its field: every file of this folder is loaded at the start.
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Backend, Caller, Data } from '#backend/services'
-import { rightsIn } from '#backend/rules/kept-rights'
+import { rightsHeldBy } from '#backend/rules/kept-rights'
 import { isAdmin, mayWrite, staff } from '#backend/rules/people'
 import { holds, type Right } from '#utils/rights'
 
@@ -92,9 +92,9 @@ export class FunctionError extends Error {
 export const asker = ({ caller, backend }: Pick<OpenCall, 'caller' | 'backend'>) => ({
   caller,
   get: (path: string) => backend.documents.get(path),
-  may: (right: Right) => !!caller && holds(rightsIn(backend.store, caller.uid), right),
+  may: (right: Right) => holds(rightsHeldBy(backend.store, caller), right),
   /** Also auditors, who change nothing. */
-  sees: (right: Right) => !!caller && holds(rightsIn(backend.store, caller.uid), right, true),
+  sees: (right: Right) => holds(rightsHeldBy(backend.store, caller), right, true),
 })
 
 /** An owner made of a rule, with the words for those whom it refuses. */

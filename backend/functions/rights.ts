@@ -1,5 +1,5 @@
 // What the signed-in person may do, and what the roles of the applications mean.
-import { rightsIn } from '#backend/rules/kept-rights'
+import { rightsHeldBy } from '#backend/rules/kept-rights'
 import { partnerOf, staff } from '#backend/rules/people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { RoleDefinition } from '#records/rights'
@@ -15,7 +15,7 @@ plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents, store } }
     userId: caller.uid,
     globalRole: person?.role || 'user',
     appRolesCache: person?.appRolesCache ?? {},
-    rights: [...rightsIn(store, caller.uid)],
+    rights: [...rightsHeldBy(store, caller)],
     userRoles: grants ? [{ id: caller.uid, ...grants }] : [],
   }
 })

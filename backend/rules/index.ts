@@ -11,7 +11,7 @@ import { fieldAt, parsePath, textOf } from '#backend/documents/values'
 import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
 import type { Caller, Data } from '#backend/contract'
-import { gainedBy, rightsIn } from './kept-rights'
+import { gainedBy, rightsHeldBy } from './kept-rights'
 import { holds, type Right, type Rights } from '#utils/rights'
 import { PERSONNEL } from '#records/personnel'
 import { asked, noted, refuse } from './refusal'
@@ -169,7 +169,7 @@ export class Judge {
   }
 
   private rights?: Rights
-  private readonly mine = () => (this.rights ??= this.caller ? rightsIn(this.store, this.caller.uid) : new Set())
+  private readonly mine = () => (this.rights ??= rightsHeldBy(this.store, this.caller))
   private readonly may = (reading: boolean) => (right: Right) => holds(this.mine(), right, reading)
 
   private readonly after = (path: string): Data | null => {

@@ -1,6 +1,6 @@
 // What each person may do, kept until something changes that rights follow from.
 import { Admin } from '#backend/documents/admin'
-import type { Data } from '#backend/contract'
+import type { Caller, Data } from '#backend/contract'
 import { type Store, StoreError } from '#backend/documents/contract'
 import { fromFields } from '#backend/documents/plain'
 import type { Identity } from '#backend/identity/contract'
@@ -108,6 +108,11 @@ function bookOf(store: Store) {
   book.of = of
   return book
 }
+
+const NONE: Rights = new Set()
+/** Partners stand among the people, too, and have none of these rights. */
+export const rightsHeldBy = (store: Store, caller: Caller | null): Rights =>
+  caller && caller.claims.userType !== 'partner' ? rightsIn(store, caller.uid) : NONE
 
 /** `asked`: for whom the question is on its way, where two people set each other's password. */
 export function rightsIn(store: Store, uid: string, asked: readonly string[] = []): Rights {

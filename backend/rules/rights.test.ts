@@ -11,7 +11,7 @@ import { PERSONNEL } from '#records/personnel'
 import { holds, type Right } from '#utils/rights'
 import { fileRules } from './files'
 import { loadFolder, openRules, type Rules } from './index'
-import { rightsIn } from './kept-rights'
+import { rightsHeldBy } from './kept-rights'
 import { liveRules } from './live'
 
 const people = ['doitac', 'doitruong', 'sanxuat', 'kiemnghiem', 'vanphong', 'admin']
@@ -108,8 +108,7 @@ test.runIf(asked)(
     lines.push('', '## Stored files', '', head('folder'))
     for (const [folder, { read, write }] of Object.entries(fileRules)) {
       const rights = callers.map((caller) => {
-        const may = (reading: boolean) => (right: Right) =>
-          !!caller && holds(rightsIn(backend.store, caller.uid), right, reading)
+        const may = (reading: boolean) => (right: Right) => holds(rightsHeldBy(backend.store, caller), right, reading)
         const ask = { caller, may: may(false), rest: ['somebody', 'x.pdf'], get }
         return cell([
           allowed(() => expect(read({ ...ask, may: may(true), file, next: null })).toBeTruthy()) && 'R',

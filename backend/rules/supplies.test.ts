@@ -124,3 +124,9 @@ test('the clerk takes letters in and keeps the catalogue; the warehouse issues a
   await updateDoc(at('issued'), receipt)
   await expect(updateDoc(at('issued'), recall)).rejects.toMatchObject(refused)
 })
+
+test('a partner stands among the people and reads no orders', async () => {
+  const claims = { userType: 'partner', partnerId: 'p1' }
+  await withBackend(documents, { as: { ...person(), claims } })
+  await expect(getDocsFromServer(collection(db, 'vpp_orders'))).rejects.toMatchObject(refused)
+})

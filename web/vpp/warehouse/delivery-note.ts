@@ -60,7 +60,7 @@ function note({ title, heading, code, facts, goods, receiver, issued, more = '' 
 }
 
 function noteMarkup(order: SupplyOrder) {
-  const { items, department, maDK, sessionName, approvals } = order
+  const { items, department, sessionName, approvals } = order
   const code = codeOf(order)
   return note({
     title: `Phiếu xuất kho ${code}`,
