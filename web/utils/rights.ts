@@ -45,7 +45,7 @@ export type Right =
 
 export type May = (right: Right) => boolean
 /** What a caller may do, for the rules of stored files and live values. */
-export type MayOf = (caller: { uid: string } | null, reading: boolean) => May
+export type MayOf = (caller: { uid: string; claims: Record<string, unknown> } | null, reading: boolean) => May
 
 /** `reading`: auditors see everything but personal data, and change nothing. They are no administrators. */
 export const holds = (rights: Rights, right: string, reading = false): boolean =>
