@@ -14,6 +14,7 @@ import {
 import { factoriesOfStore } from '#sanxuat/lots/core/finished-lots'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, isAdmin, mayWrite, staff } from './people'
+import { insist } from './refusal'
 
 type About = Asker & Partial<Pick<Ask, 'doc' | 'next'>>
 
@@ -79,6 +80,19 @@ export const recordOf = (...tabs: TabKey[]): Rule => ({
     return mayOnTabs(ask, 'edit', ...tabs) || mayOnTabs(ask, 'create', ...tabs)
   },
 })
+
+/**
+ * For registers whose pages stamp each write: a record names who made it and who changed it last, and nobody signs for
+ * somebody else.
+ */
+export function isStamped({ caller, doc, next }: Ask) {
+  if (!next) return true
+  const isMine = (name: unknown) => name === caller?.uid
+  const holds = doc
+    ? next.createdBy === doc.createdBy && isMine(next.updatedBy)
+    : isMine(next.createdBy) && (!next.updatedBy || isMine(next.updatedBy))
+  return insist(holds, 'Người ghi không phải là bạn. Tải lại trang rồi ghi lần nữa.')
+}
 
 export const rules: Rules = {
   [FACTORY_RIGHTS]: { read: (ask) => !!staff(ask), write: isFactoryAdmin },

@@ -126,6 +126,7 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   await expect(set(day, 'xe.x1.suaBoi', 'Ai đó')).rejects.toThrow('Người ghi không phải là bạn')
   await expect(set(day, 'ho.h1', { ngayLT: '2026-03-01' })).rejects.toThrow('trước ngày sản xuất')
   await expect(set(day, 'ho.h1', { tl: { drc: 324 } })).rejects.toThrow('DRC: từ 0 đến 100 %')
+  await expect(set(day, 'xe.x1', { drc: 62, tsc: 33 })).rejects.toThrow('TSC: nhỏ hơn DRC')
   await expect(set(lot, 'kn.c', { ...good, ngay: '2062-03-02' })).rejects.toThrow('Ngày kiểm')
   await expect(ship('d1', 300)).rejects.toThrow('VFA 0,200')
   documents.update(lot, { 'kn.c': { ngay: '2026-03-10', vfa: 0.02 } })

@@ -17,13 +17,13 @@ import {
   type WorkbookDay,
   type WorkbookSettings,
 } from '#records/latex-workbook'
-import { ADJUSTMENT_HELD, BOOKS_HELD, LOT_RESULT_HELD, PARTS_HELD, SLIP_HELD } from '#records/latex-workbook-held'
+import { ADJUSTMENT_HELD, BOOKS_HELD, LOT_RESULT_HELD, SLIP_HELD } from '#records/latex-workbook-held'
 import { PERSONNEL, type Personnel } from '#records/personnel'
 import { exportCheck, fillOf, tonLo } from '#sanxuat/lytam/calculations'
+import { rowFault } from '#sanxuat/lytam/row-faults'
 import { _gop, defaults, REWEIGHED, TOLERANCE } from '#sanxuat/lytam/specification'
 import { userName } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
-import { faultsOf } from '#utils/declared'
 import { showNumber, sum } from '#utils/numbers'
 import type { Declaration } from '#records/declaration'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
@@ -52,17 +52,10 @@ const onlyReadings = (before: Data, after: Data): boolean =>
 
 // ---- what rows may hold
 
-/** Nobody is refused for what stood there before. */
+/** Nobody is refused for what stood there before. A device whose clock runs ahead at midnight writes tomorrow. */
 function isReal(declaration: Declaration | undefined, before: Data | undefined, after: Data | undefined): boolean {
-  if (!after || !declaration) return true
-  const fields = changed({ doc: before ?? {}, next: after })
-  const changes = Object.fromEntries(fields.map((field) => [field, after[field]]))
-  // A device whose clock runs ahead at midnight writes tomorrow.
-  const fault = faultsOf(declaration, changes, addDays(today(), 1), after).find(({ unlikely }) => !unlikely)
-  insist(!fault, fault?.text ?? '')
-  return fields.every((field) =>
-    isReal(PARTS_HELD[field], before?.[field] as Data | undefined, (after[field] ?? undefined) as Data | undefined),
-  )
+  const words = declaration && after ? rowFault(declaration, before, after, addDays(today(), 1)) : ''
+  return insist(!words, words)
 }
 
 type Entries = Record<string, Data | undefined> | null | undefined

@@ -1,6 +1,7 @@
 // Who a caller is, for all rules. An account alone is nobody: anybody can make one.
 import { isDeepStrictEqual } from 'node:util'
 import type { Caller, Data } from '#backend/services'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument, isAtFactories } from '#records/factory-rights'
 import { isEmployed, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import type { DepartmentAccess, PositionRole } from '#records/rights'
 import { applications, mayOpen } from '#utils/applications'
@@ -65,12 +66,14 @@ export function opens(ask: Asker, id: string) {
   const { roles, customPermissions } = person.appRolesCache?.[id] ?? {}
   const byPosition = ask.get(`positionRoles/${positionOf(person)}_${id}`) as PositionRole | null
   const access = ask.get(`appPermissions/${id}_department_access`) as DepartmentAccess | null
+  const factory = () => ask.get(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`) as FactoryRightsDocument | null
+  const given = id === 'sanxuat' && isAtFactories(factory(), ask.caller!.uid)
   return mayOpen(
     application,
     {
       seesAll: isAdmin(ask) || person.role === 'auditor',
       department: person.department,
-      granted: roles?.length || customPermissions?.granted?.length || byPosition?.roles?.length ? [id] : [],
+      granted: given || roles?.length || customPermissions?.granted?.length || byPosition?.roles?.length ? [id] : [],
     },
     access ? { [id]: access } : {},
   )

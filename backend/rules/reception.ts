@@ -1,21 +1,31 @@
 // What comes in at the factory, and its own quality tests: each collection belongs to a tab of the factory page.
 import { OLD_TANKS } from '#records/blending'
 import { DELIVERY_HELD, DELIVERY_NOTES, TAPPING_SESSIONS } from '#records/delivery-notes'
-import { FACTORY_RECEIPT_HELD, FACTORY_RECEIPTS } from '#records/factory-receipts'
+import { FACTORY_RECEIPT_HELD, FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { MATERIAL_RECEIPT_HELD, MATERIAL_RECEIPTS } from '#records/material-receipts'
 import { QUALITY_TEST_HELD, QUALITY_TESTS } from '#records/quality-tests'
 import { SCRAP_COMPARTMENTS, SCRAP_ENTRIES, SCRAP_ENTRY_HELD, type ScrapEntry } from '#records/scrap-storage'
 import { GARDEN_HELD, SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import type { TabKey } from '#sanxuat/core/rights'
 import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
-import { mayInFactory, mayOnTabs } from './factory-rights'
+import { isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
+import { insist } from './refusal'
 
 const ofTab = (tab: TabKey): Rule => ({
   read: (ask) => !!staff(ask),
   write: (ask) => mayInFactory(ask, tab, ask.next ? (ask.doc ? 'edit' : 'create') : 'delete'),
 })
+const signed = (tab: TabKey): Rule => ({ ...ofTab(tab), write: (ask) => ofTab(tab).write(ask) && isStamped(ask) })
+
+/** A truck brings no more than it lost between its weighings; less where water or bins were taken off. */
+function isWeighed({ next }: Ask) {
+  const { grossWeight, tareWeight, netWeight } = (next ?? {}) as Partial<FactoryReceipt>
+  if (!grossWeight || !tareWeight || !netWeight) return true
+  return insist(netWeight <= grossWeight - tareWeight + 0.01, 'Khối lượng ròng: nặng hơn cân vào trừ cân ra')
+}
+const received: Rule = { ...signed('tiepnhan'), write: (ask) => signed('tiepnhan').write(ask) && isWeighed(ask) }
 
 /** A new entry: its compartment is open, and what it takes of each truck lies in none yet. */
 function fits({ next, get, find }: Ask) {
@@ -34,12 +44,12 @@ const entries = ofTab('tiepnhan')
 const decided = new Set(['status', 'startDate', 'fullDate', 'factory'])
 
 export const rules: Rules = {
-  [FACTORY_RECEIPTS]: { holds: FACTORY_RECEIPT_HELD, ...ofTab('tiepnhan') },
-  [MATERIAL_RECEIPTS]: { holds: MATERIAL_RECEIPT_HELD, ...ofTab('tiepnhan') },
+  [FACTORY_RECEIPTS]: { holds: FACTORY_RECEIPT_HELD, ...received },
+  [MATERIAL_RECEIPTS]: { holds: MATERIAL_RECEIPT_HELD, ...received },
   [SCRAP_ENTRIES]: {
     holds: SCRAP_ENTRY_HELD,
     read: entries.read,
-    write: (ask) => entries.write(ask) && (!!ask.doc || !ask.next || fits(ask)),
+    write: (ask) => entries.write(ask) && isStamped(ask) && (!!ask.doc || !ask.next || fits(ask)),
   },
   [SCRAP_COMPARTMENTS]: {
     ...entries,
@@ -49,8 +59,8 @@ export const rules: Rules = {
         : entries.write(ask),
   },
   [OLD_TANKS]: { read: entries.read, write: () => false },
-  [DELIVERY_NOTES]: { holds: DELIVERY_HELD, ...ofTab('giaonhan') },
+  [DELIVERY_NOTES]: { holds: DELIVERY_HELD, ...signed('giaonhan') },
   [TAPPING_SESSIONS]: ofTab('vuon'),
-  [SUPPLIER_GARDENS]: { holds: GARDEN_HELD, ...ofTab('vuon') },
-  [QUALITY_TESTS]: { holds: QUALITY_TEST_HELD, ...ofTab('kcs') },
+  [SUPPLIER_GARDENS]: { holds: GARDEN_HELD, ...signed('vuon') },
+  [QUALITY_TESTS]: { holds: QUALITY_TEST_HELD, ...signed('kcs') },
 }

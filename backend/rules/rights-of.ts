@@ -9,7 +9,7 @@ import { ISO_APP } from '#iso/core/roles'
 import { EDIT, HEADS, ORGANISE, positionsOf, scopeOf } from '#nhansu/core/rights'
 import { type CarbonRole, isClosed, RIGHTS_OF } from '#nortanegreen/rights'
 import { type Department, DEPARTMENTS, type Position, POSITIONS, type Team, TEAMS } from '#records/departments'
-import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument } from '#records/factory-rights'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument, isAtFactories } from '#records/factory-rights'
 import { FUEL_CATALOGS, type WalletSettings } from '#records/fuel'
 import { COL, type HrAccess, type ManagerMap, type ViewGrant } from '#records/garden'
 import { LAB_ASSIGNMENTS, type LabAssignment } from '#records/laboratory'
@@ -199,7 +199,8 @@ function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
   const rights: string[] = []
   const { department = '' } = person
   const factory = reader.get(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`) as FactoryRightsDocument | null
-  if (isListed(identifiers(factory?.superAdmins), { ...person, id: uid })) rights.push('factory')
+  if (isListed(identifiers(factory?.superAdmins), { ...person, id: uid })) rights.push('factory', 'open.sanxuat')
+  if (isAtFactories(factory, uid)) rights.push('open.sanxuat')
   for (const [tab, flags] of Object.entries({ ...factory?.users?.[uid]?.tabs, ...factory?.users?.[uid]?.stages }))
     for (const [flag, on] of Object.entries(flags ?? {})) if (on && flag !== 'v') rights.push(`factory:${tab}/${flag}`)
 

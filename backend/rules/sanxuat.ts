@@ -8,7 +8,7 @@ import { WAREHOUSES } from '#records/warehouses'
 import { lotOfVoucher, outByVouchers, shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
 import { round, showNumber } from '#utils/numbers'
 import { mayMakeLots, namesakes } from './factory-goods'
-import { isFactoryAdmin, mayInFactory, recordOf } from './factory-rights'
+import { isFactoryAdmin, isStamped, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from './index'
 import { changed, staff } from './people'
 import { insist } from './refusal'
@@ -45,7 +45,8 @@ export const rules: Rules = {
   [WAREHOUSE_VOUCHERS]: {
     holds: VOUCHER_HELD,
     read,
-    write: (ask) => mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create') && isInStore(ask),
+    write: (ask) =>
+      mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create') && isStamped(ask) && isInStore(ask),
   },
   [SHIFT_SCHEDULES]: {
     read,

@@ -32,9 +32,12 @@ export interface FactoryReceipt {
   updatedBy?: string | null
 }
 
-/** A truck weighs more when it arrives than when it leaves. */
+/** A truck weighs more when it arrives than when it leaves, and its latex more than the rubber in it. */
 export const FACTORY_RECEIPT_HELD: Declaration<FactoryReceipt> = {
   name: FACTORY_RECEIPTS,
   holds: WEIGHED_TRUCK,
-  rising: [['tareWeight', 'grossWeight']],
+  rising: [
+    ['tareWeight', 'grossWeight'],
+    ['dryWeight', 'netWeight'],
+  ],
 }

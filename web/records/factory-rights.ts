@@ -31,3 +31,9 @@ export interface FactoryRightsDocument {
   updatedAt?: string
   updatedBy?: string
 }
+
+/** Whoever was given anything at the factories finds their page, whatever his department. */
+export const isAtFactories = (stored: FactoryRightsDocument | null, uid: string) => {
+  const { tabs, stages } = stored?.users?.[uid] ?? {}
+  return Object.values({ ...tabs, ...stages }).some((flags) => FLAGS.some((flag) => !!flags?.[flag]))
+}

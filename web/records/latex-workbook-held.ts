@@ -47,7 +47,9 @@ const latex: Record<Exclude<Indicator, 'non'>, NumberHeld> = {
   mst: number('MST', 'giây', 10_000, [50, 2500]),
   nhot: number('Độ nhớt', 'cP', 100_000, [10, 1000]),
 }
-export const SAMPLE_HELD: Declaration<Indicators> = { name: '', holds: latex }
+/** Dry rubber is a part of the solids. */
+const rising = [['drc', 'tsc']] as const
+export const SAMPLE_HELD: Declaration<Indicators> = { name: '', holds: latex, rising }
 
 /** A loaded tanker weighs 40 t at most, a feed tank takes several. */
 export const TRUCK_HELD: Declaration<TruckRow> = {
@@ -62,6 +64,7 @@ export const TRUCK_HELD: Declaration<TruckRow> = {
     can2: kg('Cân lần 2', 30_000, [300, 20_000]),
     nhan: kg('Nhà máy nhận', 40_000, [50, 30_000]),
   },
+  rising,
 }
 
 const minutes = (label: string) => number(label, 'phút', 1440, [0, 180])
@@ -107,7 +110,7 @@ export const TRANSFER_HELD: Declaration<TransferRow> = {
   },
 }
 
-export const RESULT_HELD: Declaration<DailyResult> = { name: '', holds: latex }
+export const RESULT_HELD: Declaration<DailyResult> = { name: '', holds: latex, rising }
 
 export const BY_PRODUCT_HELD: Declaration<ByProduct> = {
   name: '',
@@ -138,6 +141,7 @@ const millilitres = (label: string): Held<number> => number(label, 'ml', 20_000,
 export const LOT_RESULT_HELD: Declaration<LotResult> = {
   name: '',
   holds: { ...latex, ngay: day('Ngày kiểm', 0) },
+  rising,
 }
 export const TAKEN_HELD: Declaration<NonNullable<LotResult['mau']>> = {
   name: '',

@@ -28,9 +28,12 @@ export interface MaterialReceipt {
   updatedBy?: string | null
 }
 
-/** A truck weighs more when it arrives than when it leaves. */
+/** A truck weighs more when it arrives than when it leaves, and its latex more than the rubber in it. */
 export const MATERIAL_RECEIPT_HELD: Declaration<MaterialReceipt> = {
   name: MATERIAL_RECEIPTS,
   holds: WEIGHED_TRUCK,
-  rising: [['tareWeight', 'grossWeight']],
+  rising: [
+    ['tareWeight', 'grossWeight'],
+    ['dryWeight', 'netWeight'],
+  ],
 }

@@ -82,8 +82,11 @@ function arrived(name: string, row: Waiting, lists: ListStore, sent?: Sent) {
   return id
 }
 
-/** Sends the records that only the device has. `sent` hears the old and the new id, for the page's own list. */
-export const sendList = (name: string, sent?: Sent, lists = small) =>
+/**
+ * Sends the records that only the device has. `sent` hears the old and the new id, for the page's own list. `only`: what
+ * another person left on the device waits for him.
+ */
+export const sendList = (name: string, sent?: Sent, lists = small, only?: (row: Record<string, unknown>) => boolean) =>
   sendWaiting(
     {
       name,
@@ -91,6 +94,7 @@ export const sendList = (name: string, sent?: Sent, lists = small) =>
       remove: async (row) => arrived(name, row, lists, sent),
     },
     (row) => send(name, [row]),
+    { only: only && ((row) => only({ ...row })) },
   )
 
 /**

@@ -14,6 +14,7 @@ import {
   type WorkbookDay,
   type WorkbookSettings,
 } from '#records/latex-workbook'
+import { BOOKS_HELD } from '#records/latex-workbook-held'
 import { bookLabels, tabLabels } from '#sanxuat/core/rights'
 import { newCode } from '#utils/codes'
 import { userName } from '#utils/current-user'
@@ -41,6 +42,7 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { isOffline, whenSaved } from '#utils/when-saved'
 import { checkState, openLot, trucksOfTank } from './calculations'
+import { rowFault } from './row-faults'
 import { applySettings } from './specification'
 import { SxPerm } from '#sanxuat/perm'
 
@@ -196,6 +198,12 @@ export const rowWrite = <Book extends keyof BookRows>(
     { merge: true },
   ] as const
 
+/** Without a network the server would refuse it hours later, when nobody looks. */
+function canBe(book: keyof BookRows, before: object | undefined, after: object) {
+  const words = BOOKS_HELD[book] ? rowFault(BOOKS_HELD[book], { ...before }, { ...after }) : ''
+  if (words) throw new Error(words)
+}
+
 /**
  * Writes one row; all others stay, and of this one the fields that are not named. Of an edited row hand over how the form
  * first showed it: then only what the person changed is written. True once the server has it, false while the device
@@ -212,6 +220,7 @@ export async function _ghiDong<Book extends keyof BookRows>(
     throw new Error('Dòng này vừa bị người khác xoá.')
   const fields = (shown ? changesOf(row, shown) : row) as typeof row
   if (shown && !Object.keys(fields).length) return true
+  canBe(book, shown, { ...shown, ...row })
   return whenSaved(setDoc(...rowWrite(book, id, fields, day)))
 }
 
@@ -234,7 +243,9 @@ export async function _suaDong<Book extends keyof BookRows>(
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(refNgay(day))).data()?.[book] as Record<string, object> | undefined
       if (!stored?.[id]) throw new Error('Dòng này vừa bị người khác xoá.')
-      transaction.set(...rowWrite(book, id, whole(stored[id]), day))
+      const now = whole(stored[id])
+      canBe(book, stored[id], { ...stored[id], ...now })
+      transaction.set(...rowWrite(book, id, now, day))
     })
     return true
   } catch (error) {

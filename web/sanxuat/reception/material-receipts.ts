@@ -55,7 +55,8 @@ export async function loadReceipts() {
   reading.done = true
   redraw()
   if (reading.failed || !receipts.some(({ id }) => isLocal(id))) return
-  if ((await sendList(MATERIAL_RECEIPTS, undefined, device)).sent) await loadReceipts()
+  const isMine = ({ createdBy }: Partial<Kept>) => !createdBy || createdBy === modules.currentUser?.id
+  if ((await sendList(MATERIAL_RECEIPTS, undefined, device, isMine)).sent) await loadReceipts()
 }
 
 /** The same for the chosen factory; most receipts name none. */

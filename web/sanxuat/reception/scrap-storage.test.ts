@@ -5,7 +5,7 @@ import { collection, db, doc, setDoc, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { addEntry, correctEntry, loadMiscStorage, miscCompartmentStatus, miscStorageLogs } from './scrap-storage'
 
-afterEach(() => publish({ currentFactory: undefined }))
+afterEach(() => publish({ currentFactory: undefined, currentUser: undefined }))
 
 const entry = {
   compartment: '1',
@@ -20,7 +20,7 @@ const entry = {
 
 test('the totals of a compartment follow its entries, also from two devices at once', async () => {
   const { documents } = await withBackend()
-  publish({ currentFactory: 'A4' })
+  publish({ currentFactory: 'A4', currentUser: { id: 'tester' } })
   const alone = { ...entry, sourceReceipts: [], weight: 100, dryWeight: 55 }
   await Promise.all([addEntry(entry), addEntry(alone)])
   expect(documents.get('miscCompartments/1')).toMatchObject({ status: 'filling', totalWeight: 300, totalDry: 159 })
@@ -50,9 +50,12 @@ test('past the page nobody fills a full compartment, enters a truck twice or reo
     },
     { as: { uid: 'ca1', role: 'user' } },
   )
-  const write = (more: object) => setDoc(doc(collection(db, 'miscStorageLogs')), { ...entry, factory: 'A4', ...more })
+  const write = (more: object) =>
+    setDoc(doc(collection(db, 'miscStorageLogs')), { ...entry, factory: 'A4', createdBy: 'ca1', ...more })
   await expect(write({ sourceReceipts: [] })).rejects.toThrow()
   await expect(write({ compartment: '2' })).rejects.toThrow()
-  await write({ compartment: '2', sourceReceipts: ['c'] })
+  const free = { compartment: '2', sourceReceipts: ['c'] }
+  await expect(write({ ...free, createdBy: 'ca2' })).rejects.toThrow('không phải là bạn')
+  await write(free)
   await expect(updateDoc(doc(db, 'miscCompartments/1'), { status: 'filling' })).rejects.toThrow()
 })

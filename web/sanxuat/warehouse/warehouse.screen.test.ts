@@ -23,7 +23,7 @@ test('the stock counts every voucher of the factory, also one that was just type
     'eudrFinishedLots/lot': { factory: 'A1', product: 'SVR3L', weightKg: 1900 },
     'eudrFinishedLots/gone': { factory: 'A1', product: 'SVR3L', weightKg: 5000, deletedAt: new Date() },
   })
-  publish({ currentFactory: 'A1', currentUser: { id: 'kho', role: 'admin' } })
+  publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin' } })
   document.body.innerHTML = '<div id="kho"></div>'
   show('kho', view)
   await TabWarehouse.loadWarehouse()
@@ -48,7 +48,7 @@ test('the stock counts every voucher of the factory, also one that was just type
   await vi.waitFor(() => expect(shown('#totalInventory')).toBe('13,0'))
   const [saved] = TabWarehouse.getItems()
   const stored = documents.get<WarehouseVoucher>(`warehouseItems/${saved!.id}`)!
-  expect(stored).toMatchObject({ type: 'out', quantity: 1012.5, factory: 'A1', createdBy: 'kho' })
+  expect(stored).toMatchObject({ type: 'out', quantity: 1012.5, factory: 'A1', createdBy: 'tester' })
   expect(dayOf(stored.date)).toBe(today())
 
   TabWarehouse.editWarehouse(saved!.id)

@@ -69,6 +69,7 @@ export async function readMenu(user: User): Promise<Menu> {
     roles?.length || customPermissions?.granted?.length ? id : [],
   )
   if (viewsComputers) granted.push('itam')
+  if (Permissions.may('open.sanxuat')) granted.push('sanxuat') // given at the factories themselves
   const seesAll = Permissions.isGlobalAdmin()
   return { pages: pages({ seesAll, department: record.department, granted }, access), name, troubles }
 }
