@@ -128,6 +128,7 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   await expect(set(day, 'ho.h1', { tl: { drc: 324 } })).rejects.toThrow('DRC: từ 0 đến 100 %')
   await expect(set(day, 'xe.x1', { drc: 62, tsc: 33 })).rejects.toThrow('TSC: nhỏ hơn DRC')
   await expect(set(lot, 'kn.c', { ...good, ngay: '2062-03-02' })).rejects.toThrow('Ngày kiểm')
+  await expect(set(lot, 'kn.c', { ...good, ngay: '2016-03-09' })).rejects.toThrow('trước khi lô bắt đầu nạp')
   await expect(ship('d1', 300)).rejects.toThrow('VFA 0,200')
   documents.update(lot, { 'kn.c': { ngay: '2026-03-10', vfa: 0.02 } })
   await ship('d1', 300)

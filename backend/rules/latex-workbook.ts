@@ -19,11 +19,11 @@ import {
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, BOOKS_HELD, LOT_RESULT_HELD, SLIP_HELD } from '#records/latex-workbook-held'
 import { PERSONNEL, type Personnel } from '#records/personnel'
-import { exportCheck, fillOf, tonLo } from '#sanxuat/lytam/calculations'
+import { exportCheck, fillOf, firstDayOf, tonLo } from '#sanxuat/lytam/calculations'
 import { rowFault } from '#sanxuat/lytam/row-faults'
 import { _gop, defaults, REWEIGHED, TOLERANCE } from '#sanxuat/lytam/specification'
 import { userName } from '#utils/current-user'
-import { addDays, today } from '#utils/dates'
+import { addDays, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import type { Declaration } from '#records/declaration'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
@@ -248,6 +248,20 @@ export const sendsSample = (ask: Ask) =>
   ask.next.batchPKN === ask.id &&
   may(ask, 'create', 'bon')
 
+/** Readings by their days tell what a lot is like, and movements what it held: none is older than the lot. */
+function followsFirstLatex({ doc, next }: Ask) {
+  const lot = next as unknown as StorageLot | null
+  const first = lot ? firstDayOf(lot) : ''
+  return (['kn', 'xuLy', 'xuat'] as const).every((map) => {
+    const [before, after] = [doc?.[map], lot?.[map]].map((one) => (one ?? {}) as Record<string, { ngay?: string }>)
+    const early = Object.keys(after!).some((id) => {
+      const day = after![id]?.ngay
+      return !!day && day < first && day !== before![id]?.ngay
+    })
+    return insist(!early, `Ngày trước khi lô bắt đầu nạp (${showDay(first)})`)
+  })
+}
+
 const followUps = new Set(['capNhatLuc', 'eudr'])
 
 function mayWriteLot(ask: Ask) {
@@ -275,6 +289,7 @@ export const rules: Rules = {
     read,
     write: (ask) =>
       mayWriteLot(ask) &&
+      followsFirstLatex(ask) &&
       (['kn', 'xuLy'] as const).every((map) => areSigned(ask, ask.doc?.[map] as Entries, ask.next?.[map] as Entries)) &&
       areReal(LOT_RESULT_HELD, ask.doc?.kn as Entries, ask.next?.kn as Entries) &&
       areReal(ADJUSTMENT_HELD, ask.doc?.xuLy as Entries, ask.next?.xuLy as Entries) &&

@@ -7,6 +7,7 @@ import { QUALITY_TEST_HELD, QUALITY_TESTS } from '#records/quality-tests'
 import { SCRAP_COMPARTMENTS, SCRAP_ENTRIES, SCRAP_ENTRY_HELD, type ScrapEntry } from '#records/scrap-storage'
 import { GARDEN_HELD, SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import type { TabKey } from '#sanxuat/core/rights'
+import { readingFault } from '#sanxuat/quality/core/quality-readings'
 import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
 import { isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
@@ -62,5 +63,12 @@ export const rules: Rules = {
   [DELIVERY_NOTES]: { holds: DELIVERY_HELD, ...signed('giaonhan') },
   [TAPPING_SESSIONS]: ofTab('vuon'),
   [SUPPLIER_GARDENS]: { holds: GARDEN_HELD, ...signed('vuon') },
-  [QUALITY_TESTS]: { holds: QUALITY_TEST_HELD, ...signed('kcs') },
+  [QUALITY_TESTS]: {
+    holds: QUALITY_TEST_HELD,
+    ...signed('kcs'),
+    write: (ask) => {
+      const fault = readingFault(ask.next?.testResults as object, ask.doc?.testResults as object)
+      return signed('kcs').write(ask) && insist(!fault, fault)
+    },
+  },
 }

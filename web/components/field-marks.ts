@@ -70,7 +70,9 @@ const notesIn = (box: Element) =>
 
 /** The name that people read beside a field. Of a label around its field only the first words: the unit stands behind the field. */
 export function nameOf(input: HTMLInputElement) {
-  const texts = [...(input.labels?.[0]?.childNodes ?? [])].map((node) => node.textContent?.trim())
+  // Templates leave comments of their own between the words.
+  const words = [...(input.labels?.[0]?.childNodes ?? [])].filter((node) => node.nodeType !== Node.COMMENT_NODE)
+  const texts = words.map((node) => node.textContent?.trim())
   const label = input.getAttribute('aria-label') ?? texts.find(Boolean)
   return label?.replace(/\s*[:*]+$/, '')
 }

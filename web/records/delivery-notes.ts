@@ -77,7 +77,7 @@ export const DELIVERY_HELD: Declaration<DeliveryNote> = {
     // Not tested is 0.
     drcPercent: { ...reading, label: 'DRC', unit: '%', max: 100, usual: [10, 75] },
     dryWeight: { ...reading, label: 'Quy khô', unit: 'kg', max: 60_000, texts: true },
-    phValue: { ...reading, label: 'pH', max: 14 },
+    phValue: { ...reading, label: 'pH', max: 14, usual: [4, 12] },
     nh3Percent: { ...reading, label: 'NH₃', unit: '%', max: 10 },
     vfa: { ...reading, label: 'VFA', max: 10 },
   },

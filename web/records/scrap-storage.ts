@@ -54,4 +54,5 @@ export const SCRAP_ENTRY_HELD: Declaration<ScrapEntry> = {
     drcPercent: { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100, usual: [20, 90] },
     dryWeight: { ...weight, label: 'Quy khô' },
   },
+  rising: [['dryWeight', 'weight']],
 }

@@ -30,6 +30,6 @@ export const VOUCHER_HELD: Declaration<WarehouseVoucher> = {
   name: WAREHOUSE_VOUCHERS,
   holds: {
     date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0 },
-    quantity: { is: 'number', label: 'Số lượng', unit: 'kg', min: 0.001, max: 2_000_000, usual: [1, 200_000] },
+    quantity: { is: 'number', label: 'Số lượng', unit: 'kg', min: 0.001, max: 2_000_000, usual: [10, 200_000] },
   },
 }

@@ -1,18 +1,22 @@
 // The form of a supplier's garden.
 import { type Form, ModalForm } from '#components/modal-form'
+import { isPhone } from '#records/personnel'
 import { GARDEN_HELD, type SupplierGarden } from '#records/supplier-gardens'
+import { showToast } from '#components/toast'
 import { SxPerm } from '#sanxuat/perm'
 import { changes } from '#utils/merged-members'
 import { type Garden, gardens, saveGarden, statusChoices } from './supplier-gardens'
 
 let form: Form | undefined
 let edited: string | undefined
-const sameCode = (one = '', other = '') => one.trim().toUpperCase() === other.trim().toUpperCase()
+const plain = (code: string) => code.replace(/\s/g, '').toUpperCase()
+const sameCode = (one = '', other = '') => plain(one) === plain(other)
 const degrees = {
   type: 'number',
   signed: true,
-  hint: 'Độ thập phân, ví dụ 11,512345. Cần đủ vĩ độ và kinh độ.',
+  hint: 'Độ thập phân, ví dụ 11,512345.',
 } as const
+const isFilled = (value: unknown) => typeof value === 'number'
 
 const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
   titleConfig: { create: 'Thêm Vườn Cây Mới', edit: 'Chỉnh Sửa Vườn Cây' },
@@ -30,7 +34,12 @@ const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
     },
     { key: 'area', id: 'gardenArea', label: 'Diện tích', type: 'number', unit: 'ha', required: true },
     { key: 'ownerName', id: 'gardenOwner', label: 'Chủ vườn', required: true },
-    { key: 'ownerPhone', id: 'gardenPhone', label: 'Điện thoại' },
+    {
+      key: 'ownerPhone',
+      id: 'gardenPhone',
+      label: 'Điện thoại',
+      validate: (phone: string) => !phone || isPhone(phone) || 'Chỉ gồm chữ số',
+    },
     { key: 'address', id: 'gardenAddress', label: 'Địa chỉ', full: true },
     { key: 'lat', id: 'gardenLat', label: 'Vĩ độ', min: -90, max: 90, ...degrees },
     { key: 'lng', id: 'gardenLng', label: 'Kinh độ', min: -180, max: 180, ...degrees },
@@ -48,6 +57,10 @@ const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
     form = opened
   },
   onSave: ({ lat, lng, ...values }, id, shown) => {
+    if (isFilled(lat) !== isFilled(lng)) {
+      showToast('Cần đủ vĩ độ và kinh độ, hoặc để trống cả hai', 'error')
+      return false
+    }
     const texts = ['code', 'ownerName', 'ownerPhone', 'address'].map((key) => [key, String(values[key] ?? '').trim()])
     const garden = { ...values, ...Object.fromEntries(texts), location: lat && lng ? { lat, lng } : null }
     return saveGarden(shown ? changes(garden, shown) : (garden as Partial<SupplierGarden>), id)

@@ -318,6 +318,10 @@ const measured = (result: LotResult) => (Object.keys(TEN_CT) as Indicator[]).som
 /** The latest test that measured something. */
 const knGanNhat = (lot: Pick<StorageLot, 'kn'>): StoredResult | null => resultsOf(lot).find(measured) ?? null
 
+/** '' for a lot that does not say when its first latex came. */
+export const firstDayOf = ({ ngayBatDau, nhap }: Pick<StorageLot, 'ngayBatDau' | 'nhap'>) =>
+  [ngayBatDau, ...Object.keys(nhap ?? {})].filter((day) => isDay(day)).sort()[0] ?? ''
+
 /**
  * What the tests say of the lot's export condition; null without a test. Of each indicator the newest reading counts: a
  * test of ammonia alone says nothing new of the rest. `test` is the latest one, or the latest of those that fail.

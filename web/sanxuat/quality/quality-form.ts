@@ -2,7 +2,7 @@
 import { type Form, type FormField, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { QUALITY_TEST_HELD, sampleTypes } from '#records/quality-tests'
-import { latexReadings, type Reading, svrReadings } from '#sanxuat/quality/core/quality-readings'
+import { latexReadings, type Reading, readingFault, svrReadings } from '#sanxuat/quality/core/quality-readings'
 import { SxPerm } from '#sanxuat/perm'
 import { dayOf, today } from '#utils/dates'
 import { notify } from '#utils/notify'
@@ -65,6 +65,11 @@ const modal = ModalForm.create<Record<string, unknown>>('testModal', {
     const asked = (latex(batchId) ? latexReadings : svrReadings).map(({ key }) => readings[key])
     if (asked.every((value) => value === null || value === undefined)) {
       notify('Nhập ít nhất một chỉ tiêu', 'error')
+      return false
+    }
+    const fault = readingFault(readings)
+    if (fault) {
+      notify(fault, 'error')
       return false
     }
     const values = { testNo: testNo.trim(), date, batchId, sampleType, notes: notes.trim(), readings }

@@ -4,7 +4,7 @@ import type { QualityTest } from '#records/quality-tests'
 import { publish } from '#utils/modules'
 import { loadTests, saveTest, takesLatex, tests } from './quality-tests'
 
-afterEach(() => publish({ currentFactory: undefined }))
+afterEach(() => publish({ currentFactory: undefined, currentUser: undefined }))
 
 test('a test keeps the readings of its batch: a 0 is a reading, and an older batch stays what it was', async () => {
   const latex = { tsc_latex: 60.1, drc_latex: 59.8, nh3_latex: null }
@@ -15,7 +15,7 @@ test('a test keeps the readings of its batch: a 0 is a reading, and an older bat
     'qualityTests/old': { testNo: 'K1', batchId: 'gone', batchNo: 'B7', testResults: latex, factory: 'A1', createdAt },
     'qualityTests/far': { testNo: 'K2', factory: 'A3', createdAt },
   })
-  publish({ currentFactory: 'A1' })
+  publish({ currentFactory: 'A1', currentUser: { id: 'tester' } })
   await loadTests()
   expect(tests.map(({ testNo }) => testNo)).toEqual(['K1'])
 
@@ -27,6 +27,7 @@ test('a test keeps the readings of its batch: a 0 is a reading, and an older bat
   expect(stored()).toMatchObject({ batchNo: 'B7', testResults: { tsc_latex: 60.1, nh3_latex: 0, mg_latex: null } })
   expect(stored()!.testResults).not.toHaveProperty('ash')
 
+  await expect(saveTest({ ...values, batchId: 'gone', readings: { drc_latex: 400 } }, old)).rejects.toThrow('DRC (%)')
   await saveTest({ ...values, batchId: 'svr', readings: { dirt: 0 } }, old)
   expect(stored()).toMatchObject({ batchNo: 'H01', date: new Date('2026-03-05') })
   expect(stored()!.testResults).toEqual({ drc: null, ash: null, dirt: 0, pri: null, volatile: null, nitrogen: null })

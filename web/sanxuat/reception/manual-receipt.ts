@@ -1,5 +1,6 @@
 // A receipt typed in for a truck that the weighbridge system does not know.
 import { html } from 'lit-html'
+import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -95,6 +96,8 @@ async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<s
     showToast('Nhập khối lượng của xe', 'error')
     return false
   }
+  const doubt = weighings.doubt(data)
+  if (doubt && !(await askOnce([doubt], open ?? data))) return false
   const by = modules.currentUser?.id ?? null
   const record: FactoryReceipt = {
     receiptNo: receiptNo.trim(),

@@ -1,6 +1,7 @@
 // The receipts of raw latex on the reception tab: the day's figures, the list with search and day, and the form.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
+import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { kept } from '#components/place'
 import { failure, redraw, skeleton, typed } from '#components/screens'
@@ -198,6 +199,8 @@ const form = ModalForm.create<Kept>('receiptModal', {
       notify(MISSING, 'error')
       return false
     }
+    const doubt = weighings.doubt(data)
+    if (doubt && !(await askOnce([doubt], open ?? data))) return false
     const netWeight = data.netWeight || 0
     const next: MaterialReceipt = {
       receiptNo: receiptNo.trim(),

@@ -1,7 +1,7 @@
 // In the forms of weighed trucks: the net weight is what a truck lost between its weighings, until somebody types another
 // one, less water or bins.
 import type { Form, FormField } from '#components/modal-form'
-import { round } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
 
 type Weights = Partial<Record<'grossWeight' | 'tareWeight' | 'netWeight', number | null>>
 
@@ -25,8 +25,15 @@ export function netWeight() {
       validate: (tare: number, { grossWeight }: Weights) =>
         tare < (grossWeight ?? 0) || !tare || 'Phải nhẹ hơn cân vào: hai ô có bị đổi chỗ?',
     },
+    /** Water and bins are never most of a load: a digit may be missing. */
+    doubt(data: Weights) {
+      const [net, most] = [data.netWeight, difference(data)]
+      return net && most && net < most / 2
+        ? `Khối lượng ròng ${showNumber(net)} kg, mà cân vào trừ cân ra là ${showNumber(most)} kg`
+        : ''
+    },
     net: {
       validate: (net: number, data: Weights) => net <= (difference(data) ?? Infinity) || 'Nặng hơn cân vào trừ cân ra',
     },
-  } satisfies Record<string, Pick<FormField, 'onChange' | 'validate'> | ((record?: Weights) => void)>
+  } satisfies Record<string, Pick<FormField, 'onChange' | 'validate'> | ((record: Weights) => unknown)>
 }

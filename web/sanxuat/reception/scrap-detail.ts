@@ -7,6 +7,8 @@ import { dateField } from '#components/date-field'
 import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { numberField, readTyped, typedNumber } from '#components/number-field'
 import { empty, redraw } from '#components/screens'
+import { bounds } from '#components/stands'
+import { SCRAP_ENTRY_HELD, type ScrapEntry } from '#records/scrap-storage'
 import { SxPerm } from '#sanxuat/perm'
 import { showDay } from '#utils/dates'
 import { dryRubber } from '#utils/dry-rubber'
@@ -88,14 +90,23 @@ function editRow(entry: Entry) {
   }
   const touched = values.weight !== before.weight || values.drc !== before.drc
   const dry = touched ? dryRubber(number(values.weight), drc(values.drc)) : entry.dryWeight
-  const figure = (id: string, name: string, label: string, amount = false) =>
-    numberField({ id, name, label, amount, value: readTyped(values[name] ?? '', { amount }) })
+  const figure = (id: string, name: string, label: string, held: keyof ScrapEntry, amount = false) =>
+    numberField({
+      id,
+      name,
+      label,
+      amount,
+      value: readTyped(values[name] ?? '', { amount }),
+      ...bounds(SCRAP_ENTRY_HELD, held),
+    })
   const select = (id: string, name: string, label: string, options: { value: string; label: string }[]) =>
     html`<select class="form-select" style="min-width:6.5rem" id=${id} name=${name} aria-label=${label}>
       ${choices(options, values[name])}
     </select>`
   return html`<tr class="table-active" @input=${type} @change=${type}>
-    <td>${dateField({ id: 'editLogDate', name: 'date', label: 'Ngày', value: values.date })}</td>
+    <td>
+      ${dateField({ id: 'editLogDate', name: 'date', label: 'Ngày', value: values.date, ...bounds(SCRAP_ENTRY_HELD, 'date') })}
+    </td>
     <td class="k-wrap">${entry.vehicleNo || '-'}</td>
     <td>
       ${select(
@@ -105,8 +116,8 @@ function editRow(entry: Entry) {
         Object.entries(kinds).map(([value, { short }]) => ({ value, label: short })),
       )}
     </td>
-    <td>${figure('editLogWeight', 'weight', 'Khối lượng tươi', true)}</td>
-    <td>${figure('editLogDRC', 'drc', 'DRC')}</td>
+    <td>${figure('editLogWeight', 'weight', 'Khối lượng tươi', 'weight', true)}</td>
+    <td>${figure('editLogDRC', 'drc', 'DRC', 'drcPercent')}</td>
     <td class="k-num"><output id="editLogDry">${showNumber(dry, 1)}</output></td>
     <td>
       ${select('editLogTarget', 'target', 'Sản phẩm', [

@@ -6,6 +6,8 @@ import { dataset } from '#components/dataset'
 import { askOnce, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { numberField, readTyped, typedNumber } from '#components/number-field'
 import { failure, redraw } from '#components/screens'
+import { bounds } from '#components/stands'
+import { SCRAP_ENTRY_HELD } from '#records/scrap-storage'
 import { SxPerm } from '#sanxuat/perm'
 import { showDay, today } from '#utils/dates'
 import { dryRubber } from '#utils/dry-rubber'
@@ -215,14 +217,28 @@ const body = () =>
     ${field(
       'msWeight',
       'Khối lượng tươi',
-      numberField({ id: 'msWeight', name: 'weight', unit: 'kg', value: readTyped(values.weight ?? '', KG), ...KG }),
+      numberField({
+        id: 'msWeight',
+        name: 'weight',
+        unit: 'kg',
+        value: readTyped(values.weight ?? '', KG),
+        ...KG,
+        ...bounds(SCRAP_ENTRY_HELD, 'weight'),
+      }),
       true,
     )}
-    ${field('msDRC', 'DRC', numberField({ id: 'msDRC', name: 'drc', unit: '%', value: readTyped(values.drc ?? '') }))}
+    ${field('msDRC', 'DRC', numberField({ id: 'msDRC', name: 'drc', unit: '%', value: readTyped(values.drc ?? ''), ...bounds(SCRAP_ENTRY_HELD, 'drcPercent') }))}
     ${field(
       'msDryWeight',
       'Quy khô',
-      numberField({ id: 'msDryWeight', name: 'dry', unit: 'kg', value: readTyped(values.dry ?? '', KG), ...KG }),
+      numberField({
+        id: 'msDryWeight',
+        name: 'dry',
+        unit: 'kg',
+        value: readTyped(values.dry ?? '', KG),
+        ...KG,
+        ...bounds(SCRAP_ENTRY_HELD, 'dryWeight'),
+      }),
     )}
   </div>`
 
@@ -238,6 +254,8 @@ async function save() {
   }
   if (!compartment || !(weight > 0)) return refuse('Vui lòng chọn ngăn và nhập trọng lượng')
   if (isFull(compartment)) return refuse(`Ngăn ${compartment} đã đầy, không thể nhập thêm!`)
+  const dryWeight = number('dry', KG) || dryRubber(weight, drcPercent)
+  if (dryWeight > weight) return refuse('Quy khô nặng hơn khối lượng tươi')
   const partners = partnersRubber.get(compartment)
   const mixes = `Ngăn ${compartment} đang có ${showNumber(partners, 0)} kg mủ gia công của đối tác`
   if (!(await askOnce(partners ? [mixes] : [], dialog!))) return false
@@ -252,7 +270,7 @@ async function save() {
     miscType,
     weight,
     drcPercent,
-    dryWeight: number('dry', KG) || dryRubber(weight, drcPercent),
+    dryWeight,
     targetProduct: target,
   })
   notify('Đã lưu!', 'success')

@@ -10,7 +10,7 @@ import {
   type StorageLot,
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, TAKEN_HELD } from '#records/latex-workbook-held'
-import { fmtKg, ngaySinhNhat, openLot, tonLo } from '#sanxuat/lytam/calculations'
+import { firstDayOf, fmtKg, ngaySinhNhat, openLot, tonLo } from '#sanxuat/lytam/calculations'
 import { _kl, _n, _o, _s, _v, dmy, moModal, refuse, Refused, section, toast } from '#sanxuat/lytam/cells'
 import { TOLERANCE } from '#sanxuat/lytam/exports'
 import { lotIdOf, lotIn, lotsIn, mirror } from '#sanxuat/lytam/fills'
@@ -168,6 +168,13 @@ function moKN(loId: string, knId = '') {
   moModal(`Kiểm nghiệm lô ${lot.code} (bồn ${lot.bon})`, body, { save: () => _luuKN(loId, knId, shown), failed })
 }
 
+/** Nobody tests or treats a lot before its first latex came; a day that stood there before stays. */
+function early(id: string, day: string, before?: string) {
+  const lot = loById(id)
+  const first = lot ? firstDayOf(lot) : ''
+  return day !== before && day < first ? `Ngày ${dmy(day)} trước ngày lô ${lot!.code} bắt đầu nạp (${dmy(first)})` : ''
+}
+
 async function _luuKN(loId: string, knId: string, shown?: LotResult) {
   const row: LotResult = {
     ngay: _v('km_ngay'),
@@ -193,6 +200,8 @@ async function _luuKN(loId: string, knId: string, shown?: LotResult) {
     },
   }
   if (!row.ngay) return refuse('Chọn ngày kiểm')
+  const tooEarly = early(loId, row.ngay, shown?.ngay)
+  if (tooEarly) return refuse(tooEarly)
   if (typeof row.tsc === 'number' && typeof row.drc === 'number' && row.drc > row.tsc)
     return refuse('DRC không thể lớn hơn TSC')
   if (shown && !loById(loId)?.kn?.[knId]) return refuse('Kết quả này vừa bị người khác xoá.')
@@ -258,6 +267,8 @@ async function _luuXL(id: string, xlId = '', shown?: Adjustment) {
     nguoi: _s('xl_nguoi'),
   }
   if (!row.ngay || !row.noiDung) return refuse('Nhập ngày và nội dung xử lý')
+  const tooEarly = early(id, row.ngay, shown?.ngay)
+  if (tooEarly) return refuse(tooEarly)
   if (_s('xl_kg') && kg === null) return refuse('Khối lượng thay đổi không phải là số')
   await changeEntry(id, xlId || idMoi('l'), (stored) => {
     if (shown && !stored) throw new Refused('Dòng này vừa bị người khác xoá.')

@@ -260,7 +260,11 @@ export function moHo(id?: string) {
   const body = () => [
     _o('hSo', 'Hồ số', shown?.hoSo ?? 1, { type: 'select', options: tankOptions }),
     _o('hLoai', 'Sản phẩm dự kiến', shown?.loai ?? 'HA', { type: 'select', options: kindOptions }),
-    _o('hNgayLT', 'Ngày ly tâm', shown?.ngayLT ?? addDays(day, 1), { type: 'date', hint: 'để truy xuất lô' }),
+    _o('hNgayLT', 'Ngày ly tâm', shown?.ngayLT ?? addDays(day, 1), {
+      type: 'date',
+      ...held('ngayLT'),
+      hint: 'để truy xuất lô',
+    }),
     _o('hKg', 'Mủ nước (kg)', shown?.kgMu, { ...kg, ...held('kgMu'), hint: 'trống = cộng từ xe' }),
     _o('hQk', 'Quy khô (kg)', shown?.qkMu, { ...kg, ...held('qkMu'), hint: 'trống = tự tính' }),
     _o('hKhuayPh', 'TG khuấy (phút)', shown?.tgKhuayPh, { ...num, ...held('tgKhuayPh'), hint: '30–50' }),

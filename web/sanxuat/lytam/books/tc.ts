@@ -288,6 +288,12 @@ function refusal({ code, loai, status }: StorageLot, { bonTT, loai: kind }: Tran
   return ''
 }
 
+/** Latex weighs a little less than water: else litres or kilograms lack a digit. */
+function farFromLitres({ lit, kgTay }: TransferRow) {
+  const ratio = lit && kgTay ? kgTay / lit : 1
+  return ratio > 0.8 && ratio < 1.1 ? '' : `${fmtKg(kgTay!)} kg cho ${fmtKg(lit!)} lít`
+}
+
 /** A filling that is lowered, moved or removed may leave its lot with less than it has shipped; '' when it does not. */
 function belowNothing(shown: TransferRow | undefined, kg: number) {
   const lot = loById(shown?.loId)
@@ -320,6 +326,8 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
   if (_v('tGio').trim() && !row.gioDay) return refuse('Giờ đầy không hợp lệ — gõ dạng 07:40')
   if (row.lit === null && row.kgTay === null) return refuse('Nhập sản lượng (lít) hoặc khối lượng (kg)')
   if (!row.bonTT) return refuse('Chọn bồn tồn trữ mủ được bơm lên')
+  const odd = farFromLitres(row)
+  if (odd && !(await ask({ title: `${odd}: có đúng không?`, yes: 'Đúng, lưu', no: 'Xem lại' }))) return false
 
   const known = await lotsOfTank(row.bonTT)
   const stays = !!shown?.loId && shown.bonTT === row.bonTT

@@ -10,7 +10,7 @@ import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'
 import type { ExportSlip, SlipRow } from '#records/latex-workbook'
 import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
-import { fmtKg, gioChuan, so, tonLo } from '#sanxuat/lytam/calculations'
+import { firstDayOf, fmtKg, gioChuan, so, tonLo } from '#sanxuat/lytam/calculations'
 import {
   _nutDong,
   _nutIn,
@@ -287,6 +287,9 @@ async function luuXuat(id = '', shown?: ExportSlip) {
   if (!rows.length) return refuse('Phiếu chưa có dòng xuất nào')
   const { loi, theoLo } = checkRows(rowsNow(), loById, id)
   if (loi[0]) return refuse(loi[0])
+  const unborn = [...theoLo.keys()].map(loById).find((lot) => lot && fields.ngay < firstDayOf(lot))
+  if (unborn && fields.ngay !== shown?.ngay)
+    return refuse(`Ngày xuất ${dmy(fields.ngay)} trước ngày lô ${unborn.code} bắt đầu nạp (${dmy(firstDayOf(unborn))})`)
   const partly = [...theoLo.keys()].flatMap((lot) => {
     const { lo, thieu } = gateOf(loById(lot), id)
     return lo && thieu.length && !lo.xuat?.[id] ? `Lô ${lo.code} chưa kiểm ${thieu.join(', ')}` : []

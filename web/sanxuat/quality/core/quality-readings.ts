@@ -1,5 +1,6 @@
 // The factory's own quality tests: block rubber and centrifuged latex each have their set of readings.
 import type { QualityTest } from '#records/quality-tests'
+import { showNumber } from '#utils/numbers'
 
 export interface Reading {
   key: string
@@ -32,6 +33,19 @@ export const latexReadings: readonly Reading[] = [
   { key: 'cu_latex', id: 'testCu_Latex', label: 'Đồng (mg/kg)', max: 1000, usual: [0, 20] },
   { key: 'mn_latex', id: 'testMn_Latex', label: 'Mangan (mg/kg)', max: 1000, usual: [0, 20] },
 ]
+
+/** Why such readings cannot be; '' when they can. What `before` held already is no reason. */
+export function readingFault(results: object | null | undefined, before: object | null | undefined = {}): string {
+  const [now, old] = [results, before].map((one) => (one ?? {}) as Record<string, unknown>)
+  const isNew = (key: string) => now![key] != null && now![key] !== old![key]
+  for (const { key, label, max } of [...svrReadings, ...latexReadings])
+    if (isNew(key) && !(typeof now![key] === 'number' && now![key] >= 0 && now![key] <= max))
+      return `${label}: từ 0 đến ${showNumber(max)}`
+  const [drc, tsc] = [now!.drc_latex, now!.tsc_latex] as (number | null | undefined)[]
+  return drc != null && tsc != null && drc > tsc && (isNew('drc_latex') || isNew('tsc_latex'))
+    ? 'DRC không thể lớn hơn TSC'
+    : ''
+}
 
 type Results = Pick<Partial<QualityTest>, 'testResults'>
 const has =
