@@ -414,7 +414,9 @@ const isNumber = ({ type }: Column) => type === 'number' || type === 'percent'
 function cell<Row>(row: Row, column: Column<Row>, labelled: boolean) {
   const { key, header, type, style = nothing, bold, truncate, phone } = column
   const value = fieldAt(row, key)
-  const named = labelled && typeof header === 'string' && header && !bold && type !== 'actions'
+  const content = contentOf(value, row, column)
+  const isEmpty = content === '' || content === null || content === undefined || content === nothing
+  const named = labelled && !isEmpty && typeof header === 'string' && header && !bold && type !== 'actions'
   const look = [
     isNumber(column) && 'dt-num k-num',
     type === 'actions' && 'text-end no-print',
@@ -427,7 +429,7 @@ function cell<Row>(row: Row, column: Column<Row>, labelled: boolean) {
     style=${style}
     title=${truncate ? String(value ?? '') : nothing}
   >
-    ${contentOf(value, row, column)}
+    ${content}
   </td>`
 }
 

@@ -153,10 +153,15 @@ export function entrySheet({ typed, timeMask }: SheetOptions = {}) {
       keep(row, column, { ...options, text: shownText(value, options) }, shownText(stored, options))
     },
 
-    /** What a cell holds now, typed or stored: for sums and limits that follow the typing. */
+    /**
+     * What a cell holds now, typed or stored: for sums and limits that follow the typing. What is no number changes
+     * nothing: it would read as an emptied cell.
+     */
     value(row: string, column: string, stored: unknown) {
       const edit = edits.get(row)?.get(column)
-      return edit ? valueOf(edit) : stored
+      if (!edit) return stored
+      const value = valueOf(edit)
+      return value === null && edit.text.trim() ? stored : value
     },
 
     /** What is to be saved; cells that cannot be read are not in it (see `wrong`). */

@@ -1,7 +1,7 @@
 // A time of day, typed as 605 and shown as 06:05: `timeField({ id: 'start', value: '06:05', change })`.
 import { html, nothing } from 'lit-html'
 import { completeTime, maskTime } from '#utils/dates'
-import { markField, nameOf, type Objection } from './field-marks'
+import { markField, nameOf, type Objection, refusalOf } from './field-marks'
 import './retype'
 import { unlessTyped } from './unless-typed'
 
@@ -35,7 +35,9 @@ function showSlip({ target }: Event) {
   if (input.dataset.slip === 'typed' && input.value) {
     input.setAttribute('data-slip', 'shown') // the whole name, by which the build keeps its rule
     input.title = `Máy đọc là ${input.value}. Kiểm tra lại.`
+    if (!refusalOf(input)) markField(input, slipOf(input)) // a table's save asks, too
   } else {
+    if (!refusalOf(input)) markField(input)
     delete input.dataset.slip
     input.removeAttribute('title')
   }

@@ -53,6 +53,7 @@ import {
   _hoGoToDay,
   _hoQuyKhoInfo,
   _loadHoBalCfg,
+  pressedWeight,
   groupsOf,
   tankName,
   tankOf,
@@ -274,15 +275,6 @@ function extraLines(card: Card) {
 }
 
 // ---- dry rubber
-
-/** Kilograms of all that was pressed. */
-function pressedWeight({ baleTypeId, hoBanhExtra = [], ...batch }: ProductionBatch) {
-  const own = baleTypeId || _defaultBT(_hoBalCfg.baleTypes)?.id
-  return hoBanhExtra.reduce(
-    (sum, { count, baleTypeId: type }) => sum + wholeNumber(count) * _baleWeightOf(type || own),
-    balesOf(batch) * _baleWeightOf(own),
-  )
-}
 
 function weights({ batch }: Card, rows: readonly TroughRow[]) {
   const done = rows.filter(isTroughOut).map(({ muong }) => [muong, true])

@@ -1,5 +1,5 @@
 // What the balance cards of the tanks write. Several devices count the same tank: each write changes only its own entries.
-import { reasonOf, showConfirm } from '#components/dialog'
+import { askOnce, reasonOf, showConfirm } from '#components/dialog'
 import { readTyped } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
@@ -14,7 +14,7 @@ import { db, deleteField, doc, FieldPath, runTransaction, serverTimestamp, updat
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { whenSaved } from '#utils/when-saved'
-import { _defaultBT, _hoBalCfg, groupsOf, tankChanged, tankName, tankOf, tanksOfWeek } from './day-tanks'
+import { _defaultBT, _hoBalCfg, groupsOf, tankChanged, tankName, tankOf, tanksOfWeek, tooManyBales } from './day-tanks'
 import { changed } from '#utils/news'
 
 const place = (id: string) => doc(db, PRODUCTION_BATCHES, id)
@@ -60,11 +60,19 @@ declare module '#utils/news' {
 
 // ---- counts
 
+/** What was asked about counts already. */
+export const counted = {}
+
 /** An empty text takes the count of the shift away; 0 is a count. */
 export async function saveHoBanhCa(id: string, key: string, text: string): Promise<boolean> {
   if (!mayCount()) return false
   const bales = balesIn(text)
   if (bales === undefined) return false
+  const batch = tankOf(id)
+  if (bales && batch) {
+    const doubts = tooManyBales({ ...batch, soBanhByCa: { ...batch.soBanhByCa, [key]: bales } })
+    if (!(await askOnce(doubts, counted))) return false
+  }
   const { day, code } = splitKey(key)
   const fields: [FieldPath | string, unknown][] = [
     [new FieldPath('soBanhByCa', key), bales ?? deleteField()],
@@ -195,6 +203,11 @@ export async function saveHoExtra(id: string, at: number, field: ExtraField, typ
   const value = field === 'count' ? (balesIn(typed) ?? (typed.trim() ? undefined : 0)) : typed
   if (value === undefined) return false
   const next = { ...line, [field]: value }
+  const batch = tankOf(id)
+  if (field === 'count' && value && batch) {
+    const hoBanhExtra = batch.hoBanhExtra!.map((one) => (one === line ? (next as ExtraBales) : one))
+    if (!(await askOnce(tooManyBales({ ...batch, hoBanhExtra }), counted))) return false
+  }
   if (wholeNumber(next.count) > 0 && !next.key) {
     notify('Chọn NGÀY · CA ép ra số bành này trước (ô viền đỏ đầu dòng), rồi mới nhập số bành.', 'error')
     redraw()

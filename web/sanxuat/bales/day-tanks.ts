@@ -5,7 +5,7 @@ import { BLENDING, OLD_TANKS } from '#records/blending'
 import { type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { highestLoss } from '#sanxuat/compartments/compartment-balance'
-import { usualBaleType } from '#sanxuat/bales/core/bales'
+import { balesOf, usualBaleType, wholeNumber } from '#sanxuat/bales/core/bales'
 import { dryShare, shiftGroups } from '#sanxuat/bales/core/tank-balance'
 import { type TankTrolleys, trolleysByTank } from '#sanxuat/bales/core/tank-trolleys'
 import { catalogs, loadPackaging } from '#sanxuat/lots/lot-book'
@@ -15,7 +15,7 @@ import { onMESDateChange } from '#sanxuat/processing/day-in-view'
 import { db, doc, getDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { readNumber } from '#utils/numbers'
+import { readNumber, showNumber } from '#utils/numbers'
 import { pressedBy } from './trolley-exits'
 import { _hoLotWideRecs } from './week-sheets'
 
@@ -126,6 +126,27 @@ export const _defaultBT = usualBaleType
 
 export const _baleWeightOf = (id: string | undefined) =>
   readNumber(catalogs.baleTypes.find((type) => type.id === id)?.baleWeight) ?? 0
+
+/** Kilograms of all that was pressed. */
+export function pressedWeight({ baleTypeId, hoBanhExtra = [], ...batch }: ProductionBatch) {
+  const own = baleTypeId || _defaultBT(_hoBalCfg.baleTypes)?.id
+  return hoBanhExtra.reduce(
+    (sum, { count, baleTypeId: type }) => sum + wholeNumber(count) * _baleWeightOf(type || own),
+    balesOf(batch) * _baleWeightOf(own),
+  )
+}
+
+/** So much more than the dry rubber is a digit too many, and no loss or gain of the process. */
+const TOO_MUCH = 1.3
+/** Why somebody is asked whether so many bales came out of it; nothing where they can. */
+export const tooHeavy = (pressed: number, dry: number) =>
+  dry > 0 && pressed > dry * TOO_MUCH
+    ? [`Thành phẩm ${showNumber(pressed, 0)} kg, mà quy khô chỉ có ${showNumber(dry, 0)} kg`]
+    : []
+export function tooManyBales(batch: ProductionBatch) {
+  const { hoDry, rawAll } = _hoQuyKhoInfo(batch, {})
+  return tooHeavy(pressedWeight(batch), hoDry || rawAll)
+}
 
 // ---- other days
 

@@ -1,10 +1,11 @@
 // The form of a production batch: from a tank, with the parameters of its treatment or coagulation.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { type Dialog, openDialog, showConfirm } from '#components/dialog'
+import { askOnce, type Dialog, openDialog, showConfirm } from '#components/dialog'
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import { LINE_STAGES, STAGES, type StageParams } from '#records/production-stages'
+import { oddParameters } from '#sanxuat/core/usual-parameters'
 import { batchCode } from '#sanxuat/batches/core/batch-tanks'
 import { batchDay, recordTroughs, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { SxPerm } from '#sanxuat/perm'
@@ -268,6 +269,7 @@ async function save(open: Dialog) {
   for (const rows of tables()) open.problem ||= (await rows.check?.()) ?? ''
   if (open.problem) return false
   const params = collectStageParamsFor(stage())
+  if (!(await askOnce(oddParameters(params, opened), open))) return false
   const known = new Set(Object.keys(params))
   // What the form has no field for stays as it is stored.
   for (const key of Object.keys(opened)) if (!known.has(key) && !document.getElementById(key)) params[key] = opened[key]

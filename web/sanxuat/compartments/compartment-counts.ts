@@ -1,6 +1,6 @@
 // The bales that the shifts pressed from a storage compartment. They stand on its main campaign: each write takes what other
 // campaigns still hold along, so that no bale is counted twice.
-import { reasonOf } from '#components/dialog'
+import { askOnce, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { ExtraBales } from '#records/production-stages'
@@ -12,12 +12,14 @@ import { shiftKey } from '#sanxuat/bales/core/tank-balance'
 import { SxPerm } from '#sanxuat/perm'
 import { productionShiftsNow, readShiftsAgain } from '#sanxuat/shifts/shift-plans'
 import { countedNow } from '#sanxuat/timeline'
-import { balesIn, type ExtraField, placeOf } from '#sanxuat/bales/balance-save'
+import { _baleWeightOf, _defaultBT, _hoBalCfg, tooHeavy } from '#sanxuat/bales/day-tanks'
+import { balesIn, counted, type ExtraField, placeOf } from '#sanxuat/bales/balance-save'
 import { _hoLotWideRecs } from '#sanxuat/bales/week-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
 import { db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { sum } from '#utils/numbers'
 import { coagulumLines } from '#sanxuat/stages'
 import { changed } from '#utils/news'
 
@@ -120,15 +122,25 @@ async function changeBales(
   })
   turns.set(key, mine)
   const saved = await mine
-  const counted = [...new Set(keys)].filter(Boolean)
-  if (saved && counted.length) changed('countedBales', counted)
+  const shifts = [...new Set(keys)].filter(Boolean)
+  if (saved && shifts.length) changed('countedBales', shifts)
   return saved
+}
+
+/** The bales of all shifts against what the compartment held when its campaigns began. */
+function tooMany(key: string, shift: string, bales: number) {
+  const campaigns = campaignsOfCompartment(key)
+  const { ca, bt } = compartmentBales(campaigns)
+  const weight = _baleWeightOf(bt || _defaultBT(_hoBalCfg.baleTypes)?.id)
+  const dry = Math.max(0, ...campaigns.map(({ storageInfo }) => Number(storageInfo?.dry) || 0))
+  return tooHeavy(sum(Object.values({ ...ca, [shift]: bales })) * weight, dry)
 }
 
 /** An empty text takes the count away; 0 is a count. */
 export async function saveCount(key: string, shift: string, text: string): Promise<boolean> {
   const bales = balesIn(text)
   if (bales === undefined) return false
+  if (bales && !(await askOnce(tooMany(key, shift, bales), counted))) return false
   return changeBales(
     key,
     ({ ca, ghi }) => {

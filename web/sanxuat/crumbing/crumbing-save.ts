@@ -19,6 +19,7 @@ import {
   countProblem,
   crumbedToday,
   crumbingRows,
+  oddCounts,
   crumbParameters,
   type Row,
   sheetsOfLine,
@@ -131,13 +132,14 @@ export async function saveCrumbing(): Promise<void> {
     return notify('Chưa đọc được phiếu cán từ máy chủ nên chưa lưu. Số đã nhập vẫn còn trong bảng.', 'error')
   takeOthers()
   const sheet = typed()
-  const early = rollingLines().flatMap(({ id }) => earlyTrolleys(id, crumbingRows(id)))
-  if (!(await askOnce(early, sheet))) return
+  const lines = rollingLines().map(({ id }) => ({ id, rows: crumbingRows(id) }))
+  const early = lines.flatMap(({ id, rows }) => earlyTrolleys(id, rows))
+  if (!(await askOnce([...early, ...oddCounts(lines.flatMap(({ rows }) => rows))], sheet))) return
   const sent = sheet.changes()
   // Numbers of trolleys are given by line and batch, on whichever day a sheet counts.
   const batchDays = new Set(rollingLines().flatMap(({ id }) => sheetsOfLine(id).map(({ taodongDate }) => taodongDate)))
   const {
-    plan: { writes, lines, gone },
+    plan: { writes, lines: read, gone },
     done,
   } = await storeSheets(
     'taohat',
@@ -146,13 +148,13 @@ export async function saveCrumbing(): Promise<void> {
   )
 
   leave([
-    ...lines.flatMap(({ said, open }) => [...said, ...open.values()]),
+    ...read.flatMap(({ said, open }) => [...said, ...open.values()]),
     ...gone.map((place) => `Chưa lưu số thùng của mương ${place.split('|').at(-1)}: giờ cán không còn.`),
   ])
   // A count that the oven forbids comes back as it was.
-  const refused = new Set(lines.flatMap((line) => [...line.refused]))
-  const open = new Set([...lines.flatMap((line) => [...line.open.keys()]), ...gone])
-  if (writes.length) for (const { line } of lines) settleTrolleys(sheet, line, open)
+  const refused = new Set(read.flatMap((line) => [...line.refused]))
+  const open = new Set([...read.flatMap((line) => [...line.open.keys()]), ...gone])
+  if (writes.length) for (const { line } of read) settleTrolleys(sheet, line, open)
   sheet.saved(new Map([...sent].filter(([place]) => refused.has(place) || (writes.length && !open.has(place)))))
   if (!writes.length) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
   if (done) say(`Đã lưu ${writes.length} phiếu băm tinh.`, 'success')

@@ -27,7 +27,7 @@ const statusLooks: Record<string, string> = { pending: 'warn', in_transit: 'info
 
 function plotsCell(names: unknown) {
   const list = Array.isArray(names) ? (names as string[]) : []
-  if (list.length < 3) return plotText(list) || '-'
+  if (list.length < 3) return plotText(list)
   return html`<span title=${plotText(list)}>${plotText(list.slice(0, 2))}... (+${list.length - 2})</span>`
 }
 
@@ -79,7 +79,7 @@ const table: Table<Note> = dataTable<Note>({
       key: 'tappingSession',
       header: 'Phiên',
       format: (session) =>
-        session ? html`<span class="badge fs-6 fw-normal text-bg-light border">${session}</span>` : '-',
+        session ? html`<span class="badge fs-6 fw-normal text-bg-light border">${session}</span>` : '',
       exportFormat: (session) => session,
     },
     {
@@ -103,7 +103,7 @@ const table: Table<Note> = dataTable<Note>({
       header: 'DRC',
       type: 'number',
       sortable: true,
-      format: (drc) => (drc ? `${showNumber(drc, 1)}%` : '-'),
+      format: (drc) => (drc ? `${showNumber(drc, 1)}%` : ''),
     },
     {
       key: 'dryWeight',

@@ -31,6 +31,7 @@ import {
   dryingBlocks,
   intervalOf,
   logRows,
+  oddOven,
   oddStay,
   ovenPlace,
   ovenTimes,
@@ -322,7 +323,10 @@ export async function saveDrying(): Promise<void> {
   const sheet = typed()
   const mine = draft()
   const sent = sheet.changes()
-  const odd = dryingBlocks().flatMap(({ rows }) => rows.filter(isChanged).map(oddStay))
+  const odd = dryingBlocks().flatMap((block) => [
+    ...block.rows.filter(isChanged).map(oddStay),
+    ...(sent.has(ovenPlace(block.line.id)) ? oddOven(block) : []),
+  ])
   if (!(await askOnce(odd.filter(Boolean), sheet))) return
   const returned = takeBack(mine.removed)
   const before = {

@@ -91,6 +91,8 @@ function temperatures(line: string) {
       typed().cell(place, column, stored?.[column] ?? stored?.[column === 'burner1' ? 'b1' : 'b2'] ?? null, {
         kind: 'number',
         label: `${label} (°C), ${name}`,
+        max: 300,
+        usual: [40, 180],
         readonly,
       })
     return html`<tr id="sytl_${line}_${at}">

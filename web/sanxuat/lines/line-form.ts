@@ -1,9 +1,10 @@
 // The form of a line record: the sheet of one line and shift, opened at one of its stages.
 import { html, nothing } from 'lit-html'
-import { busyButton, type Dialog, openDialog } from '#components/dialog'
+import { askOnce, busyButton, type Dialog, openDialog } from '#components/dialog'
 import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { LINE_STAGES, type LineStage } from '#records/production-stages'
+import { oddParameters } from '#sanxuat/core/usual-parameters'
 import { SxPerm } from '#sanxuat/perm'
 import { stageGroups, stagesTogether } from '#sanxuat/processing/form-fields'
 import { createFinishedLotFromBaogoi } from '#sanxuat/lots/ways-to-lots'
@@ -202,6 +203,10 @@ async function save(open: Dialog) {
   open.problem = await problem()
   redraw()
   if (open.problem) return false
+  const odd = stagesTogether().flatMap((one) =>
+    oddParameters(collectStageParamsFor(one), entryOf(sheet.record, one)?.params),
+  )
+  if (!(await askOnce(odd, open))) return false
   await store()
   notify('Đã lưu phiếu.', 'success')
 }

@@ -5,7 +5,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { table, type PlainColumn } from '#components/plain-table'
-import { dayInAddress } from '#components/place'
+import { dayInAddress, partInAddress } from '#components/place'
 import { redraw } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
@@ -13,6 +13,7 @@ import { updateBanner } from '#components/update-banner'
 import { unroll } from '#components/unroll'
 import { view as tankBoard } from '#eudr/blending/blending-tab'
 import type { ProductionBatch } from '#records/production-batches'
+import { STAGES } from '#records/production-stages'
 import type { TankView } from '#sanxuat/batches/batch-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { showCoagAccumulation } from '#sanxuat/batches/accumulation'
@@ -33,6 +34,7 @@ import { followToday, onMESDateChange } from './day-in-view'
 import * as forms from './forms'
 import { TabMES } from './processing'
 import { loadTanks, openHoBatch, selectTank } from './tanks-in-view'
+import { selectStage } from './process-chain-bar'
 import { onMESProductChange, selectWorkspace } from './workspaces'
 import '#sanxuat/shifts/shift-panel'
 import './stage-dashboard'
@@ -43,6 +45,14 @@ import { later, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
 mes.date = dayInAddress('mes', () => mes.date, onMESDateChange) || mes.date
+const stageInAddress = {
+  of: 'mes',
+  name: 'buoc',
+  keys: STAGES,
+  read: () => (mes.stage === STAGES[0] ? undefined : mes.stage),
+  open: selectStage,
+}
+mes.stage = partInAddress(stageInAddress) ?? mes.stage
 
 publish({ ...forms })
 // Only administrators call these, in the browser's console.

@@ -20,7 +20,7 @@ interface SaveBar {
 }
 
 export const saveBar = ({ hint, troubles, changes, unit = 'ô', wrong, reading, ready, label, action, save }: SaveBar) =>
-  html`<details class="d-md-none small text-secondary">
+  html`<details class="d-lg-none small text-secondary">
       <summary>Cách nhập bảng này</summary>
       ${hint}
     </details>
@@ -32,7 +32,7 @@ export const saveBar = ({ hint, troubles, changes, unit = 'ô', wrong, reading, 
             </ul>`
           : nothing
       }
-      <small class="d-none d-md-block text-secondary" style="flex:1 1 24rem">${hint}</small>
+      <small class="d-none d-lg-block text-secondary" style="flex:1 1 24rem">${hint}</small>
       ${changes ? html`<span class="k-st info">${changes} ${unit} chưa lưu</span>` : nothing}
       ${wrong ? html`<span class="k-st bad">${wrong} ô chưa đọc được</span>` : nothing}
       ${reading ? html`<span class="text-secondary">${reading}</span>` : nothing}

@@ -2,7 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
+import { type PlainColumn, table } from '#components/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
+import { unroll } from '#components/unroll'
 import type { ScrapCompartment } from '#records/scrap-storage'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -10,7 +12,8 @@ import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { scrapCompartments } from './constants'
 import { followDay } from './reception-day'
-import { latexCells, latexHeads, may, percent } from './scrap-cells'
+import { kindOf, targetLabel } from './core/scrap-storage'
+import { may, percent } from './scrap-cells'
 import { showCompartmentDetail } from './scrap-detail'
 import { openMiscStorageModal } from './scrap-entry-form'
 import {
@@ -107,54 +110,50 @@ function cards() {
 
 // ---- entries of the day
 
-const row = (entry: Entry) =>
-  html`<tr>
-    <td><strong>${entry.compartment}</strong></td>
-    <td>${showDay(entry.date)}</td>
-    ${latexCells(entry)}
-    <td class="text-end">
-      ${
-        may('delete')
-          ? html`<button
-              type="button"
-              class="btn btn-link text-danger"
-              title="Xóa"
-              data-write
-              @click=${() => deleteMiscLog(entry.id)}
-            >
-              🗑️ Xóa
-            </button>`
-          : nothing
-      }
-    </td>
-  </tr>`
+const columns: PlainColumn<Entry>[] = [
+  { label: 'Ngăn', show: ({ compartment }) => html`<strong>${compartment}</strong>` },
+  { label: 'Ngày', phone: 'bare', show: ({ date }) => showDay(date) },
+  { label: 'Xe', long: true, phone: 'bare', show: ({ vehicleNo, sourceReceipt }) => vehicleNo || sourceReceipt },
+  { label: 'Loại mủ', phone: 'bare', show: ({ miscType }) => kindOf(miscType).label },
+  { label: 'Tươi (kg)', number: true, show: ({ weight }) => showNumber(weight, 1), sum: ({ weight }) => weight },
+  { label: 'DRC', number: true, show: ({ drcPercent }) => (drcPercent ? percent(drcPercent) : '') },
+  {
+    label: 'Khô (kg)',
+    number: true,
+    phone: 'first',
+    show: ({ dryWeight }) => html`<strong>${showNumber(dryWeight, 1)}</strong>`,
+    sum: ({ dryWeight }) => dryWeight,
+  },
+  {
+    label: 'Sản phẩm',
+    phone: 'bare',
+    show: ({ targetProduct }) => (targetProduct ? targetLabel(targetProduct) : ''),
+  },
+  {
+    label: '',
+    end: true,
+    show: ({ id }) =>
+      may('delete')
+        ? html`<button
+            type="button"
+            class="btn btn-link text-danger"
+            title="Xóa"
+            data-write
+            @click=${() => deleteMiscLog(id)}
+          >
+            🗑️ Xóa
+          </button>`
+        : nothing,
+  },
+]
+const more = unroll()
 
-function table() {
+function entriesOfDay() {
   const { day } = storage
-  const entries = miscStorageLogs.filter(({ date }) => !day || date === day)
+  const rows = miscStorageLogs.filter(({ date }) => !day || date === day)
+  const none = `Chưa có dữ liệu${day ? ' ngày này' : ''}`
   return html`<div class="card">
-    <div class="k-scroll">
-      <table class="table table-hover k-table">
-        <thead>
-          <tr>
-            <th>Ngăn</th>
-            <th>Ngày</th>
-            <th>Xe</th>
-            <th>Loại mủ</th>
-            ${latexHeads}
-          </tr>
-        </thead>
-        <tbody id="miscStorageBody">
-          ${
-            entries.length
-              ? repeat(entries, ({ id }) => id, row)
-              : html`<tr>
-                  <td colspan="9" class="text-center text-secondary">Chưa có dữ liệu${day ? ' ngày này' : ''}</td>
-                </tr>`
-          }
-        </tbody>
-      </table>
-    </div>
+    ${table({ columns, rows, more, rest: 'lần nhập', count: 'lần nhập', none, bodyId: 'miscStorageBody' })}
   </div>`
 }
 
@@ -184,7 +183,7 @@ export function scrapPanel() {
         ? failure('Không tải được các ngăn lưu trữ.', 'Kiểm tra mạng rồi thử lại.', loadMiscStorage)
         : nothing
     }
-    ${storage.state !== 'quiet' && !known ? (storage.state === 'loading' ? skeleton() : nothing) : [cards(), table()]}`
+    ${storage.state !== 'quiet' && !known ? (storage.state === 'loading' ? skeleton() : nothing) : [cards(), entriesOfDay()]}`
 }
 
 const names = { renderMiscStorageTable: redraw, renderCompartmentCards: redraw }

@@ -1,6 +1,7 @@
 // The overview: feed tanks that wait for the centrifuges, those that run today, and what the books still lack.
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#components/dialog'
+import { type PlainColumn, table } from '#components/plain-table'
 import { failure, redraw } from '#components/screens'
 import type { WorkbookDay } from '#records/latex-workbook'
 import { fmt, fmtKg } from '#sanxuat/lytam/calculations'
@@ -50,40 +51,20 @@ const goTo = ({ so, ngay }: Task) => {
   chonBuoc(so)
 }
 
-const tankTable = (tanks: readonly FeedTank[]) =>
-  html`<div class="k-scroll">
-    <table class="table table-hover k-table m-0">
-      <thead>
-        <tr>
-          <th>Hồ</th>
-          <th>Ngày về</th>
-          <th>Loại</th>
-          <th>Ngày ly tâm</th>
-          <th class="k-num">Mủ nước (kg)</th>
-          <th class="k-num">Quy khô (kg)</th>
-          <th class="k-num">Lắng (giờ)</th>
-          <th>Tình trạng</th>
-        </tr>
-      </thead>
-      <tbody>
-        ${tanks.map(
-          (tank) =>
-            html`<tr>
-              <td>Hồ ${tank.hoSo}</td>
-              <td>${dmy(tank.ngay)}</td>
-              <td>${tenLoai(tank.loai)}</td>
-              <td>${dmy(tank.ngayLT)}</td>
-              <td class="k-num">${cot(tank.kg)}</td>
-              <td class="k-num">${cot(tank.qk)}</td>
-              <td class="k-num">${cot(tank.tgLang, 1)}</td>
-              <td style="min-width:16rem">
-                <span class=${tank.loi ? 'k-st bad text-wrap' : 'k-st info text-wrap'}>${tank.tt}</span>
-              </td>
-            </tr>`,
-        )}
-      </tbody>
-    </table>
-  </div>`
+const columns: PlainColumn<FeedTank>[] = [
+  { label: 'Hồ', show: ({ hoSo }) => `Hồ ${hoSo}` },
+  { label: 'Ngày về', show: ({ ngay }) => dmy(ngay) },
+  { label: 'Loại', phone: 'bare', show: ({ loai }) => tenLoai(loai) },
+  { label: 'Ngày ly tâm', show: ({ ngayLT }) => dmy(ngayLT) },
+  { label: 'Mủ nước (kg)', number: true, phone: 'first', show: ({ kg }) => cot(kg) },
+  { label: 'Quy khô (kg)', number: true, show: ({ qk }) => cot(qk) },
+  { label: 'Lắng (giờ)', number: true, show: ({ tgLang }) => cot(tgLang, 1) },
+  {
+    label: 'Tình trạng',
+    phone: 'bare',
+    show: ({ loi, tt }) => html`<span class=${loi ? 'k-st bad text-wrap' : 'k-st info text-wrap'}>${tt}</span>`,
+  },
+]
 
 const tankCard = (title: string, tanks: readonly FeedTank[], none: string) =>
   html`<section class="card">
@@ -97,7 +78,7 @@ const tankCard = (title: string, tanks: readonly FeedTank[], none: string) =>
           : nothing
       }
     </h3>
-    ${tanks.length ? tankTable(tanks) : html`<p class="card-body m-0 text-secondary">${none}</p>`}
+    ${table({ columns, rows: tanks, none: html`<p class="card-body m-0 text-secondary">${none}</p>` })}
   </section>`
 
 export function view() {
