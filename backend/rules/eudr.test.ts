@@ -206,7 +206,7 @@ test('what the store gave out by vouchers does not leave again in a container', 
     'eudrFinishedLots/old': former,
     'eudrFinishedLots/new': { ...former, productionDate: '2026-03-01' },
   })
-  const voucher = { type: 'out', product: 'SVR 3L', factory: 'A1', date: new Date('2026-04-01') }
+  const voucher = { type: 'out', product: 'SVR 3L', factory: 'A1', date: new Date('2026-04-01'), createdBy: 'tester' }
   const give = (id: string, more: object) => setDoc(doc(db, 'warehouseItems', id), { ...voucher, ...more })
   await expect(give('a', { batchNo: '7k', quantity: 4802 })).rejects.toThrow('Lô 7k chỉ còn 4.799,52 kg trong kho.')
   await give('a', { batchNo: '7k', quantity: 4000 })
