@@ -380,7 +380,7 @@ class Listen implements Stream {
     const gone = left.length ? { removedTargetIds: left } : {}
     if (document && (joined.length || judge.mayRead(path, document))) {
       const targetIds = joined.length ? { targetIds: joined } : {}
-      this.send({ documentChange: { document: toMessage(document, this.root), ...targetIds, ...gone } })
+      this.send({ documentChange: { document: toMessage(judge.shown(document), this.root), ...targetIds, ...gone } })
     } else {
       const readTime = timeText(this.host.store.now())
       this.send({ [document ? 'documentRemove' : 'documentDelete']: { document: name, readTime, ...gone } })
@@ -659,7 +659,7 @@ export class Documents {
           const path = documentPath(name)
           const document = store.read(path)
           judge.checkRead(path, document)
-          const answer = document ? { found: toMessage(document, root) } : { missing: root + path }
+          const answer = document ? { found: toMessage(judge.shown(document), root) } : { missing: root + path }
           return { ...answer, readTime: timeText(store.now()) }
         })
       case 'runQuery': {
@@ -669,7 +669,7 @@ export class Documents {
         const readTime = timeText(store.now())
         if (!results.length) return [{ readTime }]
         const shown = selected(query.structuredQuery)
-        return results.map((document) => ({ document: toMessage(shown(document), root), readTime }))
+        return results.map((document) => ({ document: toMessage(shown(judge.shown(document)), root), readTime }))
       }
       case 'runAggregationQuery': {
         const { structuredQuery, aggregations } = body.structuredAggregationQuery as {

@@ -1,7 +1,8 @@
 // What devices learn of enrolled faces: those of their unit, and which of the faces that they keep have been taken back.
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { isDocumentId } from '#utils/text'
-import { leadsUnit } from '#backend/rules/workplace'
+import { readerOf } from '#backend/rules/kept-rights'
+import { departmentOf, leadsUnit } from '#backend/rules/workplace'
 import { asker, callable, FunctionError, staffOnly } from './registry'
 
 /** More than any device keeps. */
@@ -25,15 +26,20 @@ const known = ['name', 'employeeCode', 'maNV', 'status', 'assignedLot'] as const
 callable('unitFaces', staffOnly, (call) => {
   const { unit, numbers } = call.data
   const { sees, may } = asker(call) // auditors see who is enrolled, but no face
-  if (typeof unit !== 'string' || !sees(unit ? `faces:${unit}` : 'faces'))
+  if (typeof unit !== 'string' || !(sees(unit ? `faces:${unit}` : 'faces') || sees('faces.list')))
     throw new FunctionError('PERMISSION_DENIED', 'Bạn không được xem khuôn mặt của đơn vị này.')
   const leads = leadsUnit(may, unit)
-  const knows = numbers === true && may(unit ? `faces:${unit}` : 'faces')
+  const knowsAll = may(unit ? `faces:${unit}` : 'faces')
+  const reader = readerOf(call.backend.store)
+  const knows = (id: string) => numbers === true && (knowsAll || may(`attendance.lead:${departmentOf(reader, id)}`))
   const where: [string, '==', string][] = [unit ? ['doiId', '==', unit] : ['status', '==', 'active']]
   return call.backend.documents.list<FaceEnrolment>(FACES, { where }).map(({ id, data }) => ({
     id,
     ...Object.fromEntries(known.flatMap((name) => (data[name] === undefined ? [] : [[name, data[name]]]))),
-    ...(data.faceDescriptor && { hasOfflineDescriptor: true, ...(knows && { faceDescriptor: data.faceDescriptor }) }),
+    ...(data.faceDescriptor && {
+      hasOfflineDescriptor: true,
+      ...(knows(id) && { faceDescriptor: data.faceDescriptor }),
+    }),
     faceImages: (data.faceImages ?? []).map(({ angle, url }) => ({ angle, url: leads ? url : '' })),
   }))
 })

@@ -208,7 +208,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     const key = cleanEmail(email)
     const from = `${key} ${sender}`
     // Before the look: guesses that come side by side count, too.
-    if (wrong.tired(sender) || !guesses.take(from) || !allGuesses.take(key))
+    if (wrong.tired(sender) || !guesses.take(from) || !(wrong.isHome(key, sender) || allGuesses.take(key)))
       throw new IdentityError('TOO_MANY_ATTEMPTS_TRY_LATER')
     const row = byEmail.get(key) as Row | undefined
     // Before the password is looked at: a lock that still tells right from wrong would not stop anybody.
@@ -221,6 +221,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     }
     guesses.free(from)
     allGuesses.free(key)
+    wrong.welcome(key, sender)
     try {
       db.prepare('update accounts set seen = ? where uid = ?').run(Date.now(), account.uid)
     } catch (error) {
@@ -293,6 +294,8 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
       return found && found.until > Date.now() ? found.by : anybody ? '' : undefined
     },
     signIn,
+    /** Whose session goes on from here. */
+    welcome: ({ email }: Account, sender: string) => wrong.welcome(email, sender),
     tokens,
     open,
     get,

@@ -119,8 +119,9 @@ const methods: Record<string, (accounts: Accounts, body: Body, sender: string) =
 const changing = new Set(['signUp', 'update', 'delete', 'resetPassword'])
 
 /** The SDK renews its token here, with a form in place of JSON. */
-function renew(accounts: Accounts, form: URLSearchParams) {
+function renew(accounts: Accounts, form: URLSearchParams, sender: string) {
   const { account, signedIn } = accounts.open(form.get('refresh_token'), 'refresh')
+  accounts.welcome(account, sender)
   const { idToken, refreshToken, expiresIn } = accounts.tokens(account.uid, signedIn)
   return {
     access_token: idToken,
@@ -143,7 +144,7 @@ export async function answerIdentity(
   try {
     const body = (await readBody(request, LARGEST)).toString()
     if (host.startsWith('securetoken')) {
-      sendJson(response, 200, renew(accounts, new URLSearchParams(body)))
+      sendJson(response, 200, renew(accounts, new URLSearchParams(body), senderOf(request)))
       return true
     }
     const method = /^accounts:(\w+)$/.exec(decodeURIComponent(call))?.[1] ?? ''

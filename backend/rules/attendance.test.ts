@@ -153,6 +153,9 @@ test('faces are read by whose device keeps them: their unit, the person, and who
   await expect(known('')).rejects.toThrow('không được xem')
   expect(await seen(position('Đội trưởng', 'Đội sản xuất Sivoa'))).toBe('B own other')
   expect(await seen(position('Nhân viên', 'Phòng Kế hoạch'))).toBe('own')
+  // The head of an office finds his people among all, but gets nobody else's numbers.
+  expect(await seen({ department: 'kt', ...position('Trưởng phòng', 'Phòng Kỹ thuật') })).toBe('own')
+  expect(await known('')).toEqual(['an1', 'nv_Aundefined', 'nv_Bundefined'])
   const keeper = { appRolesCache: { diemdanh: { roles: ['diemdanh_admin'] } } }
   expect(await seen(keeper)).toBe('A B all own other gone')
   // A role for some departments reaches no others; one that comes with a position counts like any other.

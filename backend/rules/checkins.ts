@@ -82,7 +82,7 @@ function mayKnow(ask: Ask, id: string) {
   const account = accountAt(ask.get, id)
   if (account && !isEmployed(account)) return false
   const isColleague = !!account?.department && account.department === staff(ask)?.department
-  return id === ask.caller?.uid || isColleague || isOfCaller(ask, () => unitOfFace(ask.get, id, face))
+  return id === ask.caller?.uid || isColleague || isOfCaller(ask, id, () => unitOfFace(ask.get, id, face))
 }
 
 const decision = new Set(['adminVerifiedStatus', 'verifiedBy', 'verifiedAt', 'verifyNote'])
@@ -127,8 +127,9 @@ const checkin: Rule = {
   write: (ask) => mayWrite(ask) && (ask.next ? isNewCheckin(ask) || isDecision(ask) || isRollEntry(ask) : isAdmin(ask)),
 }
 
-/** Whose faces the caller's device keeps: of all units, or of one. The page offers the same ones. */
-const isOfCaller = (ask: Ask, unit: () => unknown) => may(ask, 'faces') || may(ask, `faces:${String(unit())}`)
+/** Whose faces the caller's device keeps: of all units, of one, or of his own people. The page offers the same ones. */
+const isOfCaller = (ask: Ask, id: string, unit: () => unknown) =>
+  may(ask, 'faces') || may(ask, `faces:${String(unit())}`) || may(ask, `attendance.lead:${departmentOf(ask, id)}`)
 
 /**
  * The person has been asked now, and photographed: nobody brings a face back that was taken out, or puts another in its
@@ -177,7 +178,7 @@ const enrolment: Rule = {
     if (status !== 'active' || enrolledBy !== ask.caller?.uid || !isAgreed(ask)) return false
     const enrolsOthers = reviews(ask) || !may(ask, 'own.guard')
     const unit = () => unitOfFace(ask.get, ask.id, ask.doc, ask.next)
-    return isOwn(ask) || (enrolsOthers && isOfCaller(ask, unit) && heard())
+    return isOwn(ask) || (enrolsOthers && isOfCaller(ask, ask.id, unit) && heard())
   },
 }
 

@@ -15,8 +15,6 @@ import { allowedIn } from './app-rights'
 import type { Ask } from './index'
 import { type Asker, changed, isAdmin, isOwn, mayWrite, positionOf, staff } from './people'
 
-export const organises = (ask: Ask) => isAdmin(ask) || (mayWrite(ask) && allowedIn(ask, APP, ORGANISE))
-
 /** Rights come from a global role and from grants; those stay the administrators'. So do sign-in and private data. */
 const kept = new Set(
   `hoTen name employeeCode code gender dateOfBirth phone personalEmail photoUrl permanentAddress currentAddress
@@ -43,6 +41,10 @@ function reaches(ask: Ask, person: Personnel, id?: string) {
   const concurrentPositions = id ? (ask.find(EMPLOYEE_POSITIONS, 'userId', '==', id) as EmployeePosition[]) : []
   return isInReach(reachOf(scope, me, leads ? [person.team!] : []), { ...person, concurrentPositions })
 }
+
+/** Keeps the organisation of a department, or with none what all of them share: positions, factories, new departments. */
+export const organises = (ask: Ask, department?: string) =>
+  isAdmin(ask) || (mayWrite(ask) && allowedIn(ask, APP, ORGANISE) && reaches(ask, { department }))
 
 const edits = (ask: Ask) => mayWrite(ask) && allowedIn(ask, APP, EDIT)
 

@@ -65,6 +65,8 @@ export interface Rule {
   write: (ask: Ask) => boolean
   /** Auditors write nowhere, whatever `write` says, except where this is set. */
   auditorsToo?: boolean
+  /** Fields that only some of those who read the records see; a query that asks by them is theirs alone, too. */
+  closed?: { fields: readonly string[]; to: (ask: Ask) => boolean }
   /** What the records may hold, for everybody: asked of the fields that a write changes. */
   holds?: Declaration
 }
@@ -133,6 +135,18 @@ const anyResult = (fields: Map<string, unknown>) =>
       ownKeys: unsaid,
     },
   )
+
+/** Does it find or sort by one of these fields? */
+const asksBy = ({ where, orderBy }: Query['structuredQuery'], fields: readonly string[]) => {
+  const names = JSON.stringify([where, orderBy]).matchAll(/"fieldPath":("(?:[^"\\]|\\.)*")/g)
+  return [...names].some(([, name]) => fields.includes(parsePath(JSON.parse(name!) as string)[0]!))
+}
+
+/** `closed`: may he see the closed fields, too? */
+type Way = 'read' | 'write' | 'closed'
+
+/** What most people see of a document: one for all of them, so that its message is made once. */
+const withoutClosed = new WeakMap<StoredDocument, StoredDocument>()
 
 /** The rules, asked by one caller in one moment. */
 export class Judge {
@@ -229,7 +243,7 @@ export class Judge {
     return holding.get(textOf(toValue(wanted))) ?? []
   }
 
-  private ask(way: 'read' | 'write', path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {
+  private ask(way: Way, path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {
     const parts = path.split('/')
     const id = parts.pop()!
     let doc: Data | null | undefined
@@ -245,14 +259,14 @@ export class Judge {
     })
   }
 
-  private decide(way: 'read' | 'write', collection: string, about: Pick<Ask, 'id' | 'doc' | 'next'>): boolean {
+  private decide(way: Way, collection: string, about: Pick<Ask, 'id' | 'doc' | 'next'>): boolean {
     const entry = this.find(collection)
     this.why = ''
     if (!entry) return false
     const { rule, names } = entry
     if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
     const { caller, get, after, stored, search: earlier, others } = this
-    const may = this.may(way === 'read')
+    const may = this.may(way !== 'write')
     const parts = collection.split('/')
     const find: Ask['find'] = (where, ...holds) => {
       if (!this.written.size || where === PERSONNEL || follows.has(where)) return earlier(where, ...holds)
@@ -269,7 +283,7 @@ export class Judge {
       },
     })
     try {
-      const answer = asked(() => rule[way](ask))
+      const answer = asked(() => (way === 'closed' ? !rule.closed || rule.closed.to(ask) : rule[way](ask)))
       if (answer !== true) this.why = answer
       return answer === true
     } catch (error) {
@@ -301,6 +315,19 @@ export class Judge {
     return this.ask('read', path, document, null)
   }
 
+  /** The document without what the caller may not see of it. */
+  shown(document: StoredDocument): StoredDocument {
+    const fields = this.entries.get(pattern(folderOf(document.path)))?.rule.closed?.fields
+    if (!fields?.some((name) => name in document.fields) || this.ask('closed', document.path, document, null))
+      return document
+    let rest = withoutClosed.get(document)
+    if (!rest) {
+      const left = Object.entries(document.fields).filter(([name]) => !fields.includes(name))
+      withoutClosed.set(document, (rest = { ...document, fields: Object.fromEntries(left) }))
+    }
+    return rest
+  }
+
   /** May the caller read whatever lies where the query looks? */
   readsAll(query: Query) {
     return this.mayQuery({ ...compileQuery(query), branches: [[]] })
@@ -309,13 +336,25 @@ export class Judge {
   /** Refuses a query by what it asks for, whatever the documents hold. */
   checkQuery(query: Query) {
     const compiled = compileQuery(query)
-    if (!this.mayQuery(compiled)) throw this.refused('reading', compiled.collection)
+    if (!this.mayQuery(compiled) || !this.mayAskBy(query, compiled)) throw this.refused('reading', compiled.collection)
   }
 
-  private mayQuery({ collection, group, branches }: Pick<CompiledQuery, 'collection' | 'group' | 'branches'>) {
-    const looksAt = group
-      ? [...this.entries.keys()].filter((key) => key.split('/').at(-1) === collection)
-      : [collection]
+  private looksAt({ collection, group }: Pick<CompiledQuery, 'collection' | 'group'>) {
+    return group ? [...this.entries.keys()].filter((key) => key.split('/').at(-1) === collection) : [collection]
+  }
+
+  /** Whoever could list people by a closed field would learn what it holds. */
+  private mayAskBy({ structuredQuery }: Query, compiled: CompiledQuery) {
+    return this.looksAt(compiled).every((collection) => {
+      const fields = this.entries.get(pattern(collection))?.rule.closed?.fields
+      const all = { id: '', doc: anyResult(new Map()), next: null }
+      return !fields || !asksBy(structuredQuery, fields) || this.decide('closed', collection, all)
+    })
+  }
+
+  private mayQuery(compiled: Pick<CompiledQuery, 'collection' | 'group' | 'branches'>) {
+    const looksAt = this.looksAt(compiled)
+    const { branches } = compiled
     const mayAll = (branch: CompiledQuery['branches'][number]) => {
       const fields = demanded(branch)
       const about = {

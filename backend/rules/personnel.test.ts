@@ -2,8 +2,20 @@ import { expect, test, vi } from 'vitest'
 import type { Change } from '#backend/documents/contract'
 import { toFields } from '#backend/documents/plain'
 import type { Data } from '#backend/services'
-import { withBackend } from '#backend/testing'
+import { type Person, withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
+import {
+  collection,
+  db,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  onSnapshot,
+  orderBy,
+  query,
+  updateDoc,
+  where,
+} from '#utils/db'
 import { loadFolder, openRules, type Rule } from './index'
 import { asked } from './refusal'
 
@@ -87,4 +99,70 @@ test('an administrator of the factories keeps their people, but gives nobody mor
     may(worker, null),
     may(null, added, { uid: 'worker' }),
   ]).toEqual(Array(11).fill(false))
+})
+
+test('colleagues read a record without the person’s private life, however they ask', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const lan = {
+    hoTen: 'Lan',
+    department: 'kt',
+    status: 'active' as const,
+    religion: 'Phật giáo',
+    emergencyContact: { name: 'An' },
+  }
+  const place = doc(db, 'categoryPersonnel/lan')
+  const all = collection(db, 'categoryPersonnel')
+  const seen = async (as?: Person) => {
+    await withBackend({ 'categoryPersonnel/lan': lan }, { as })
+    const followed = await new Promise<Data | undefined>((heard) => {
+      const stop = onSnapshot(
+        query(all, where('department', '==', 'kt'), orderBy('hoTen')),
+        { includeMetadataChanges: true },
+        (found) => {
+          if (found.metadata.fromCache) return
+          stop()
+          heard(found.docs.find(({ id }) => id === 'lan')?.data())
+        },
+      )
+    })
+    const found = await getDocsFromServer(query(all, where('hoTen', '==', 'Lan')))
+    const records = [(await getDocFromServer(place)).data(), found.docs[0]?.data(), followed]
+    const asked = await Promise.allSettled([
+      getDocsFromServer(query(all, where('religion', '==', 'Phật giáo'))),
+      getDocsFromServer(query(all, where('emergencyContact.name', '!=', ''))),
+      getDocsFromServer(query(all, orderBy('religion'))),
+    ])
+    expect(records.map((one) => one?.hoTen)).toEqual(['Lan', 'Lan', 'Lan'])
+    return [
+      ...records.map((one) => 'religion' in one! || 'emergencyContact' in one!),
+      ...asked.map(({ status }) => status === 'fulfilled'),
+    ]
+  }
+  const [none, own, every] = [
+    [false, false, false],
+    [true, true, true],
+    [true, true, true],
+  ]
+  expect(await seen({ uid: 'binh', role: 'user', department: 'kt' })).toEqual([...none, ...none])
+  expect(await seen({ uid: 'binh', role: 'auditor' })).toEqual([...none, ...none])
+  expect(await seen({ uid: 'binh', role: 'vpp', department: 'kt' })).toEqual([...own, ...none])
+  expect(await seen({ uid: 'binh', role: 'vpp', department: 'hc' })).toEqual([...none, ...none])
+  expect(await seen({ ...lan, uid: 'lan', role: 'user' })).toEqual([...own, ...none])
+  expect(await seen()).toEqual([...own, ...every])
+})
+
+test('a number belongs to one person, however it is written', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const one = { status: 'active', employeeCode: 'NV1' }
+  await withBackend({
+    'categoryPersonnel/a': one,
+    'categoryPersonnel/b': { status: 'active' },
+    'categoryPersonnel/gone': { ...one, status: 'resigned' },
+  })
+  const of = (id: string, data: Data) => updateDoc(doc(db, 'categoryPersonnel', id), data)
+  for (const employeeCode of ['NV1', 'nv1', 'NV1 ', 'nv2'])
+    await expect(of('b', { employeeCode }), employeeCode).rejects.toMatchObject({ code: 'permission-denied' })
+  await expect(of('gone', { status: 'active' })).rejects.toThrow('đã là của')
+  await of('gone', { status: 'active', employeeCode: 'NV3' })
+  await of('b', { employeeCode: 'NV2' })
 })

@@ -1,7 +1,17 @@
 // The people of the company, their private data, sessions and rights.
-import { DEPARTMENTS, type Department, FACTORIES, POSITIONS, TEAMS } from '#records/departments'
+import { DEPARTMENTS, type Department, FACTORIES, POSITIONS, type Team, TEAMS } from '#records/departments'
+import { up } from '#diemdanh/enrolment/core/roster'
 import { factories } from '#records/factories'
-import { EMPLOYEE_POSITIONS, isEmployed, isPhone, PEOPLE, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
+import {
+  EMPLOYEE_POSITIONS,
+  isEmployed,
+  isPhone,
+  PEOPLE,
+  type Personnel,
+  PERSONNEL,
+  PRIVATE_LIFE,
+  roleOf,
+} from '#records/personnel'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
 import { isFactoryAdmin } from './factory-rights'
 import { VISITS } from '#records/sessions'
@@ -11,13 +21,19 @@ import { changed, isAdmin, isOwn, mayWrite, staff } from './people'
 import { insist } from './refusal'
 import { keepsUnitPeople } from './unit-people'
 
-/** Two people with one number are one to the attendance; a number with a letter in it reaches nobody. */
+/** The attendance reads numbers in capitals: two people with one number are one there. A phone number with a letter in it reaches nobody. */
 function isWritable(ask: Ask) {
-  const { employeeCode: code, phone } = (ask.next ?? {}) as Personnel
+  const { employeeCode: code, phone, ...next } = (ask.next ?? {}) as Personnel
   const names = ask.next ? changed(ask) : []
-  const others = names.includes('employeeCode') && code ? ask.find(PERSONNEL, 'employeeCode', '==', code) : []
-  const taken = others.find((one) => one.id !== ask.id && isEmployed(one as Personnel)) as Personnel | undefined
-  insist(!taken, `Mã NV ${code} đã là của ${taken?.hoTen || taken?.name || 'người khác'}.`)
+  const isNew = names.includes('employeeCode')
+  if (code && isEmployed(next) && ['employeeCode', 'status', 'disabled'].some((name) => names.includes(name))) {
+    insist(!isNew || code === up(code), 'Mã NV viết chữ in hoa, không có khoảng trắng ở đầu và cuối.')
+    const others = [up(code), code, code.toLowerCase()].flatMap((one) => ask.find(PERSONNEL, 'employeeCode', '==', one))
+    const taken = others.find((one) => one.id !== ask.id && isEmployed(one as Personnel)) as Personnel | undefined
+    const twice = ask.stored(PERSONNEL).filter((one) => one.employeeCode === code && isEmployed(one as Personnel))
+    const whose = taken?.hoTen || taken?.name || 'người khác'
+    insist(!taken && twice.length < 2, `Mã NV ${code} đã là của ${whose}.`)
+  }
   return insist(!names.includes('phone') || !phone || isPhone(phone), 'Số điện thoại chỉ gồm chữ số.')
 }
 
@@ -72,6 +88,14 @@ const catalog = { read: (ask: Ask) => !!staff(ask), write: isAdmin }
 export const rules: Rules = {
   categoryPersonnel: {
     holds: PEOPLE,
+    closed: {
+      fields: PRIVATE_LIFE,
+      to: (ask) =>
+        isAdmin(ask) ||
+        isOwn(ask) ||
+        (mayWrite(ask) &&
+          (ask.may('people.keep') || ask.may(`people.keep:${String(ask.doc?.department)}/${String(ask.doc?.team)}`))),
+    },
     read: (ask) => !!staff(ask) || isOwn(ask),
     // Rights are given by the server's functions only.
     write: (ask) =>
@@ -119,12 +143,15 @@ export const rules: Rules = {
   [DEPARTMENTS]: {
     ...catalog,
     write: (ask) =>
-      (organises(ask) ||
+      (organises(ask, ask.doc ? ask.id : undefined) ||
         (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department)))) &&
       isFree(ask, 'department'),
   },
   [POSITIONS]: { ...catalog, write: (ask) => (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position') },
-  [TEAMS]: { ...catalog, write: organises },
-  [FACTORIES]: { ...catalog, write: organises },
+  [TEAMS]: {
+    ...catalog,
+    write: (ask) => [ask.doc, ask.next].every((team) => !team || organises(ask, (team as Team).department)),
+  },
+  [FACTORIES]: { ...catalog, write: (ask) => organises(ask) },
   [EMPLOYEE_POSITIONS]: { ...catalog, write: keepsPositions },
 }

@@ -35,8 +35,9 @@ export function mayGive(held: Rights, right: string) {
     return true
   if (right.startsWith('laboratory.') && held.has('laboratory.canManageHR')) return true
   // Who keeps the organisation appoints the heads of its teams.
-  if (right.startsWith('people.keep:') && right.includes('/') && held.has('people.organise')) return true
-  const places = held.has('people.place') || held.has('people.organise')
+  const [, team] = /^people\.keep:(.+)\//.exec(right) ?? []
+  if (team && holds(held, `people.organise:${team}`)) return true
+  const places = held.has('people.place') || holds(held, 'people.organise:*')
   if (!places && !held.has('factory')) return false
   return withPlace.test(right) || rankOf(right) >= HEADS || (places && withRoles.test(right))
 }

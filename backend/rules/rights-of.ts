@@ -165,7 +165,7 @@ function ofRoles(reader: Reader, app: string, given: AppRights): string[] {
     rights.push(...roles.flatMap((role) => (RIGHTS_OF[role as CarbonRole] ?? []).map((one) => `${app}.${one}`)))
   if (app === 'nhansu') {
     if (may(EDIT)) rights.push('people.place', ...(places ? at(places, 'people.keep') : ['people.keep']))
-    if (may(ORGANISE)) rights.push('people.organise')
+    if (may(ORGANISE)) rights.push(...(places ? at(places, 'people.organise') : ['people.organise']))
   }
   return rights
 }
@@ -315,8 +315,8 @@ export function rightsOf(
   const unit = own || byName
   add(unit ? [...here.filter((right) => !right.startsWith('faces:')), `faces:${unit}`] : here)
   const isPlaced = !!unit || here.some((right) => right.startsWith('faces:'))
-  if (holds(rights, 'attendance.all') || (!isPlaced && holds(rights, `attendance.lead:${department || NOWHERE}`)))
-    rights.add('faces')
+  if (holds(rights, 'attendance.all')) rights.add('faces')
+  else if (!isPlaced && holds(rights, `attendance.lead:${department || NOWHERE}`)) rights.add('faces.list')
   for (const right of rights) {
     const [, place] = /^attendance\.lead:(.+)/.exec(right) ?? []
     if (place && place !== department) add(ofDepartment(reader, place).filter((one) => one.startsWith('faces:')))

@@ -42,9 +42,6 @@ function placeIn({ get, find }: Reader, id: unknown): string {
   return departments.find((one) => isSameUnit(one.name, name!))?.id ?? ''
 }
 
-/**
- * Does he lead the people of a unit? Devices of heads whose own unit nobody knows may recognise everybody, but that makes
- * them nobody's heads.
- */
+/** Does he lead the people of a unit? */
 export const leadsUnit = (may: May, unit: unknown) =>
-  may('attendance.all') || (may('attendance.lead:*') && !may('faces') && may(`faces:${String(unit)}`))
+  may('attendance.all') || (may('attendance.lead:*') && may(`faces:${String(unit)}`))

@@ -55,8 +55,12 @@ export const NhansuPerms = {
     const led = managed.map(({ id }) => id)
     return scope.type === 'all' || isInReach(reachOf(scope, user, led), person)
   },
-  canManageDepartments: (user: Personnel) =>
-    mayWrite() && (isAdmin(user) || Permissions.hasPermissionWithOverrides(APP, ORGANISE)),
+  /** Without a department: what all of them share. */
+  canManageDepartments: (user: Personnel, department = '') =>
+    mayWrite() &&
+    (isAdmin(user) ||
+      (Permissions.hasPermissionWithOverrides(APP, ORGANISE) &&
+        (NhansuPerms.departmentsFor(user)?.includes(department) ?? true))),
 }
 
 publish({ NhansuPerms })

@@ -107,6 +107,17 @@ export const PEOPLE = {
   rising: [['dateOfBirth', 'hireDate']],
 } satisfies Declaration<Personnel>
 
+/** For the person himself and those who keep people: colleagues read the record without them. */
+export const PRIVATE_LIFE = [
+  'ethnicity',
+  'religion',
+  'maritalStatus',
+  'placeOfBirth',
+  'permanentAddress',
+  'currentAddress',
+  'emergencyContact',
+] as const satisfies (keyof Personnel)[]
+
 /** Digits, with what people write between them; two numbers may stand there. */
 export const isPhone = (text: unknown) => typeof text === 'string' && /^[\d\s+().,;/-]*$/.test(text)
 

@@ -24,8 +24,8 @@ export type Right =
   | `people.${'keep' | 'place' | 'organise'}${Place}`
   /** Administers the attendance; approves check-ins and follows the guards of a unit; sees review and reports; all units. */
   | `attendance${'' | '.admin' | `.lead${Place}` | `.review${Place}` | '.all'}`
-  /** Whose faces the device keeps. */
-  | `faces${Place}`
+  /** Whose faces the device keeps; `list`: of a head without a unit, who looks for his people in all of them. */
+  | `faces${'.list' | Place}`
   | 'own.guard'
   | `assistant.${'congty' | 'donvi'}`
   /** Administrator of the factories; one flag of one tab: "factory:mes/e". */

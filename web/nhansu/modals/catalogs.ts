@@ -30,7 +30,7 @@ export function openDeptForm(id?: string) {
   const stored = NhansuState.dept(id)
   if (id && !stored) return
   NhansuState.editingDeptId = id ?? null
-  const mayDelete = stored && NhansuPerms.canManageDepartments(NhansuState.currentUser!)
+  const mayDelete = stored && NhansuPerms.canManageDepartments(NhansuState.currentUser!, id)
   department = ModalForm.create('hrDepartment', {
     ...common,
     titleConfig: { create: '🏢 Thêm phòng ban', edit: '✏️ Sửa phòng ban' },

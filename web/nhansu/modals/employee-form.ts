@@ -231,6 +231,7 @@ async function save(
     (one) => code && one.id !== person?.id && !isOut(one) && one.employeeCode.toUpperCase() === code,
   )
   if (same) return wrong(form!, 'employeeCode', `Mã ${same.employeeCode} đã là của ${same.hoTen}`)
+  if (code) values.employeeCode = code
   const changed = changes(values, shown) as Record<string, string>
   const wrongly = faultsOf(PEOPLE, changed, undefined, values).find(({ unlikely }) => !unlikely)
   if (wrongly) return wrong(form!, wrongly.field, wrongly.text)

@@ -78,6 +78,8 @@ function menu(event: Event) {
   const { currentUser, selection } = NhansuState
   const { type, id } = selection
   const organises = !!currentUser && NhansuPerms.canManageDepartments(currentUser)
+  const department = type === 'team' ? NhansuState.team(id)?.department : type === 'department' ? id : undefined
+  const here = !!currentUser && NhansuPerms.canManageDepartments(currentUser, department)
   const admin = NhansuPerms.isAdmin(currentUser) && !modules.__RO_ACTIVE__
   const item = (label: string, action: string, of?: string, apart = false): MenuItem => ({
     label,
@@ -85,13 +87,13 @@ function menu(event: Event) {
     apart,
   })
   openMenu(event, [
-    organises && type === 'department' && item('✏️ Sửa phòng ban này', 'edit-dept', id),
+    here && type === 'department' && item('✏️ Sửa phòng ban này', 'edit-dept', id),
     organises && type === 'factory' && item('✏️ Sửa nhà máy này', 'edit-factory', id),
-    organises && type === 'team' && item('✏️ Sửa tổ này', 'edit-team', id),
-    organises && type === 'team' && item('👤 Chọn tổ trưởng', 'assign-manager', id),
+    here && type === 'team' && item('✏️ Sửa tổ này', 'edit-team', id),
+    here && type === 'team' && item('👤 Chọn tổ trưởng', 'assign-manager', id),
     organises && item('🏢 Thêm phòng ban', 'add-dept', undefined, type !== 'root' && type !== 'unteamed'),
     organises && item('🏭 Thêm nhà máy', 'add-factory'),
-    organises && item('👥 Thêm tổ', 'add-team', type === 'department' ? id : undefined),
+    (organises || here) && item('👥 Thêm tổ', 'add-team', type === 'department' ? id : undefined),
     organises && item('💼 Danh mục chức vụ', 'manage-positions'),
     admin && item('📥 Import CCCD/Email', 'import', undefined, true),
     admin && item('🚚 Tài khoản tài xế', 'taixe-accounts'),
