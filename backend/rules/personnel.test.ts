@@ -151,17 +151,19 @@ test('colleagues read a record without the person’s private life, however they
   expect(await seen()).toEqual([...own, ...every])
 })
 
-test('a number belongs to one person, however it is written', async () => {
+test('a number and a user name belong to one person, however they are written', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const one = { status: 'active', employeeCode: 'NV1' }
   await withBackend({
-    'categoryPersonnel/a': one,
+    'categoryPersonnel/a': { ...one, username: 'an', email: 'an@dorvan.example' },
     'categoryPersonnel/b': { status: 'active' },
     'categoryPersonnel/gone': { ...one, status: 'resigned' },
   })
   const of = (id: string, data: Data) => updateDoc(doc(db, 'categoryPersonnel', id), data)
   for (const employeeCode of ['NV1', 'nv1', 'NV1 ', 'nv2'])
     await expect(of('b', { employeeCode }), employeeCode).rejects.toMatchObject({ code: 'permission-denied' })
+  for (const name of [{ username: 'an' }, { username: 'An' }, { email: 'an@dorvan.example' }])
+    await expect(of('b', name)).rejects.toThrow('của người khác')
   await expect(of('gone', { status: 'active' })).rejects.toThrow('đã là của')
   await of('gone', { status: 'active', employeeCode: 'NV3' })
   await of('b', { employeeCode: 'NV2' })

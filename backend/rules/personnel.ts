@@ -34,6 +34,16 @@ function isWritable(ask: Ask) {
     const whose = taken?.hoTen || taken?.name || 'người khác'
     insist(!taken && twice.length < 2, `Mã NV ${code} đã là của ${whose}.`)
   }
+  // Lists and colleagues name people by these, too.
+  for (const field of ['username', 'email'] as const) {
+    const name = names.includes(field) && ask.next?.[field]
+    const spellings = typeof name === 'string' && name ? new Set([name, name.toLowerCase()]) : []
+    for (const one of spellings)
+      insist(
+        ask.find(PERSONNEL, field, '==', one).every(({ id }) => id === ask.id),
+        `${one} đã là tên đăng nhập của người khác.`,
+      )
+  }
   return insist(!names.includes('phone') || !phone || isPhone(phone), 'Số điện thoại chỉ gồm chữ số.')
 }
 
