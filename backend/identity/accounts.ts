@@ -305,6 +305,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     makersOf: (uid: string) => (hands.of.all(uid) as { by: string }[]).map(({ by }) => by),
     askForPassword(this: void, uid: string) {
       if (!makers.of.get(uid)) makers.note.run(uid, uid)
+      onPassword?.()
     },
     remove: (uid: string) => {
       makers.forget.run(uid)

@@ -84,7 +84,7 @@ export interface Identity extends Service {
   makersOf: (uid: string) => string[]
   /** The other way round: whose password somebody ever set. */
   madeBy: (by: string) => string[]
-  /** At the next sign-in its owner is asked to choose another password; until then nothing is taken from him. */
+  /** Its owner is asked to choose another password: until then `passwordBy` names himself. */
   askForPassword: (uid: string) => void
   /** The account if the password is right, also when it is disabled or locked. */
   checkPassword: (email: string, password: string) => Promise<Account | null>

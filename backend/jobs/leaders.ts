@@ -1,27 +1,36 @@
-// Who begins to lead others is asked for a password and a recovery address of his own: whoever made his account may know
-// the present ones.
-import { readerOf, rightsIn } from '#backend/rules/kept-rights'
-import { decisive, leads, readerAfter, same } from '#backend/rules/rights-given'
+// Who begins to lead others chooses a password and a recovery address anew: whoever made his account may know the present
+// ones. Until then he has what he had.
+import { leadsAnybody, readerOf, rightsIn } from '#backend/rules/kept-rights'
+import { givingPlaces, readerAfter, touched } from '#backend/rules/rights-given'
 import { rightsOf } from '#backend/rules/rights-of'
-import { TEAMS } from '#records/departments'
-import { EMPLOYEE_POSITIONS, PERSONNEL } from '#records/personnel'
+import { sendPush } from '#backend/outside/push'
+import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
 import { ALL } from '#utils/rights'
 import { onWrite, type Written } from './index'
 
-function look({ backend: { store, identity, documents }, path, before }: Written, uid: unknown) {
-  if (typeof uid !== 'string' || !uid) return
+const notice = {
+  title: 'Bạn được giao quyền quản lý',
+  body: 'Hãy mở Trang chủ, đăng nhập và đổi mật khẩu: các quyền mới mở ngay sau đó.',
+}
+
+async function look({ backend, path, before }: Written, uid: string) {
+  const { store, identity, documents } = backend
   // Administrators need no detour.
   if (identity.makersOf(uid).every((maker) => rightsIn(store, maker).has(ALL))) return
   const now = readerOf(store)
-  const old = rightsOf(readerAfter(now, new Map([[path, before]])), uid)
-  if (![...rightsOf(now, uid)].some((right) => leads(right) && !old.has(right))) return
+  const old = readerAfter(now, new Map([[path, before]]))
+  if (leadsAnybody(rightsOf(old, uid)) || !leadsAnybody(rightsOf(now, uid))) return
   identity.askForPassword(uid)
   documents.delete(`accountRecovery/${uid}`)
+  const told = { ...notice, userId: uid, type: 'info', createdAt: new Date(), read: false } satisfies UserNotification
+  documents.add(USER_NOTIFICATIONS, told)
+  await sendPush(backend, { to: [uid], ...notice })
 }
 
-onWrite(PERSONNEL, (written) => {
-  const { id, before, after } = written
-  if (after && decisive.some((field) => !same(before?.[field], after[field]))) look(written, id)
-})
-onWrite(TEAMS, (written) => look(written, written.after?.managerId))
-onWrite(EMPLOYEE_POSITIONS, (written) => look(written, written.after?.userId))
+for (const collection of givingPlaces)
+  onWrite(collection, async (written) => {
+    const { backend, path, before, after } = written
+    if (!after) return
+    for (const uid of new Set(touched(readerOf(backend.store), path, before, after)))
+      if (typeof uid === 'string' && uid && !uid.includes('/')) await look(written, uid)
+  })

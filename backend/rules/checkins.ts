@@ -112,7 +112,7 @@ function isRollEntry(ask: Ask) {
     : next.checkedBy === me &&
       changed(ask).every((field) => ofRoll.has(field)) &&
       !!ask.get(`${FACES}/${next.employeeId}`)
-  return mine && reviews(ask)
+  return mine && may(ask, `attendance.review:${departmentOf(ask, next.employeeId)}`)
 }
 
 const checkin: Rule = {

@@ -44,9 +44,10 @@ function reaches(ask: Ask, person: Personnel, id?: string) {
 
 /** Keeps the organisation of a department, or with none what all of them share: positions, factories, new departments. */
 export const organises = (ask: Ask, department?: string) =>
-  isAdmin(ask) || (mayWrite(ask) && allowedIn(ask, APP, ORGANISE) && reaches(ask, { department }))
+  isAdmin(ask) ||
+  (mayWrite(ask) && ask.may('people.organise:*') && allowedIn(ask, APP, ORGANISE) && reaches(ask, { department }))
 
-const edits = (ask: Ask) => mayWrite(ask) && allowedIn(ask, APP, EDIT)
+const edits = (ask: Ask) => mayWrite(ask) && ask.may('people.place') && allowedIn(ask, APP, EDIT)
 
 export const levelsOf =
   ({ get }: Asker): LevelOf =>

@@ -8,7 +8,7 @@ import { COL } from '#records/garden'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { today } from '#utils/dates'
 import type { Rights } from '#utils/rights'
-import { decisive, follows, gained, type Hand, same } from './rights-given'
+import { decisive, follows, gained, type Hand, leads, same } from './rights-given'
 import { type Reader, rightsOf, within } from './rights-of'
 
 interface Book {
@@ -122,10 +122,19 @@ export function rightsIn(store: Store, uid: string, asked: readonly string[] = [
   const reader = readerOf(store)
   const maker = passwords.get(store)?.getUser(uid)?.passwordBy
   let rights = rightsOf(reader, uid)
-  if (maker && maker !== uid && !asked.includes(maker))
-    rights = within(rights, asHeld(store, reader, maker, [...asked, uid]))
+  if (maker === uid) rights = withoutLead(reader, uid)
+  else if (maker && !asked.includes(maker)) rights = within(rights, asHeld(store, reader, maker, [...asked, uid]))
   if (!asked.length) book.rights.set(uid, rights)
   return rights
+}
+
+export const leadsAnybody = (rights: Rights) => [...rights].some(leads)
+
+/** Of who begins to lead, and has not yet chosen a password that nobody else may know. */
+function withoutLead(reader: Reader, uid: string): Rights {
+  const person = reader.get(`${PERSONNEL}/${uid}`) as Personnel | null
+  const rights = rightsOf(reader, uid, person && { ...person, role: 'user', isAdmin: false })
+  return new Set([...rights].filter((right) => !leads(right)))
 }
 
 /** Who has left still knows the password: what he held then counts. */

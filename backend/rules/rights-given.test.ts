@@ -241,8 +241,11 @@ test('who begins to lead chooses a password and a recovery address that nobody e
   expect(await admin.change(records(lan), head)).toBe(true)
   expect(backend.documents.get(recovery)).toBeNull()
   expect(backend.identity.getUser(lan)!.passwordBy).toBe(lan)
-  expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true) // his work goes on meanwhile
+  // His work goes on meanwhile.
+  expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(false)
+  expect(await as(lan).reads(PERSONNEL)).toBe(true)
   await chooses(lan)
+  expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
   expect(backend.identity.getUser(lan)!.passwordBy).toBeUndefined()
 })
 

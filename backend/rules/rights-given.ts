@@ -194,6 +194,12 @@ const ways: Record<string, Way> = {
     return { people: [...keysThatDiffer(was?.users, is?.users), ...added.flatMap((name) => named(before, name))] }
   },
 }
+/** Collections in which other people's rights are brought about, and whom a write there touches. */
+export const givingPlaces = Object.keys(ways)
+export function touched(now: Reader, path: string, before: Data | null, after: Data | null): unknown[] {
+  const old = readerAfter(now, new Map([[path, before]]))
+  return ways[folderOf(path)]!({ id: idOf(path), before, after }, old, now).people ?? []
+}
 /** Does what somebody may do follow from this collection, so that others than administrators can change it? */
 export const isSource = (collection: string) => collection in ways
 

@@ -238,7 +238,7 @@ const menuPane = (account: User) =>
       ${
         isGiven
           ? html`<div class="alert alert-warning d-flex flex-wrap align-items-center gap-2">
-              <span class="flex-fill">Người khác có thể còn biết mật khẩu của bạn.</span>
+              <span class="flex-fill">Người khác có thể còn biết mật khẩu của bạn: một số quyền chưa mở.</span>
               <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => askForOwnPassword(account)}>
                 Đổi mật khẩu
               </button>
