@@ -17,6 +17,7 @@ import { PERSONNEL } from '#records/personnel'
 import { asked, noted, refuse } from './refusal'
 import { follows, isSource, OF_OWN_MAKING } from './rights-given'
 import type { Declaration } from '#records/declaration'
+import type { Asker } from './people'
 import { Holdings } from './held'
 
 /** What a rule decides on. Predicates that several rules need stand in `./people`. */
@@ -66,10 +67,13 @@ export interface Rule {
   /** Auditors write nowhere, whatever `write` says, except where this is set. */
   auditorsToo?: boolean
   /** Fields that only some of those who read the records see; a query that asks by them is theirs alone, too. */
-  closed?: { fields: readonly string[]; to: (ask: Ask) => boolean }
+  closed?: { fields: readonly string[]; to: (ask: Asker) => Opening }
   /** What the records may hold, for everybody: asked of the fields that a write changes. */
   holds?: Declaration
 }
+
+/** Of all records, or of those that pass: asked once, then of each record of a long list. */
+export type Opening = true | ((id: string, field: (name: string) => unknown) => boolean)
 
 /** By collection: `notes`, `categoryPersonnel/{uid}/private`. */
 export type Rules = Record<string, Rule>
@@ -141,9 +145,6 @@ const asksBy = ({ where, orderBy }: Query['structuredQuery'], fields: readonly s
   const names = JSON.stringify([where, orderBy]).matchAll(/"fieldPath":("(?:[^"\\]|\\.)*")/g)
   return [...names].some(([, name]) => fields.includes(parsePath(JSON.parse(name!) as string)[0]!))
 }
-
-/** `closed`: may he see the closed fields, too? */
-type Way = 'read' | 'write' | 'closed'
 
 /** What most people see of a document: one for all of them, so that its message is made once. */
 const withoutClosed = new WeakMap<StoredDocument, StoredDocument>()
@@ -243,7 +244,7 @@ export class Judge {
     return holding.get(textOf(toValue(wanted))) ?? []
   }
 
-  private ask(way: Way, path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {
+  private ask(way: 'read' | 'write', path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {
     const parts = path.split('/')
     const id = parts.pop()!
     let doc: Data | null | undefined
@@ -259,14 +260,14 @@ export class Judge {
     })
   }
 
-  private decide(way: Way, collection: string, about: Pick<Ask, 'id' | 'doc' | 'next'>): boolean {
+  private decide(way: 'read' | 'write', collection: string, about: Pick<Ask, 'id' | 'doc' | 'next'>): boolean {
     const entry = this.find(collection)
     this.why = ''
     if (!entry) return false
     const { rule, names } = entry
     if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
     const { caller, get, after, stored, search: earlier, others } = this
-    const may = this.may(way !== 'write')
+    const may = this.may(way === 'read')
     const parts = collection.split('/')
     const find: Ask['find'] = (where, ...holds) => {
       if (!this.written.size || where === PERSONNEL || follows.has(where)) return earlier(where, ...holds)
@@ -283,7 +284,7 @@ export class Judge {
       },
     })
     try {
-      const answer = asked(() => (way === 'closed' ? !rule.closed || rule.closed.to(ask) : rule[way](ask)))
+      const answer = asked(() => rule[way](ask))
       if (answer !== true) this.why = answer
       return answer === true
     } catch (error) {
@@ -315,14 +316,28 @@ export class Judge {
     return this.ask('read', path, document, null)
   }
 
+  /** Whose closed fields the caller sees, by collection. */
+  private readonly openings = new Map<string, Opening>()
+  private openingOf(collection: string): Opening {
+    let opening = this.openings.get(collection)
+    if (!opening) {
+      const { caller, get } = this
+      const to = this.entries.get(pattern(collection))?.rule.closed?.to
+      this.openings.set(collection, (opening = to?.({ caller, get, may: this.may(false) }) ?? true))
+    }
+    return opening
+  }
+
   /** The document without what the caller may not see of it. */
   shown(document: StoredDocument): StoredDocument {
-    const fields = this.entries.get(pattern(folderOf(document.path)))?.rule.closed?.fields
-    if (!fields?.some((name) => name in document.fields) || this.ask('closed', document.path, document, null))
-      return document
+    const { path, fields } = document
+    const opening = this.openingOf(folderOf(path))
+    const field = (name: string) => (name in fields ? fromFields({ name: fields[name]! }).name : undefined)
+    if (opening === true || opening(path.slice(path.lastIndexOf('/') + 1), field)) return document
     let rest = withoutClosed.get(document)
     if (!rest) {
-      const left = Object.entries(document.fields).filter(([name]) => !fields.includes(name))
+      const closed = this.entries.get(pattern(folderOf(path)))!.rule.closed!.fields
+      const left = Object.entries(fields).filter(([name]) => !closed.includes(name))
       withoutClosed.set(document, (rest = { ...document, fields: Object.fromEntries(left) }))
     }
     return rest
@@ -347,8 +362,7 @@ export class Judge {
   private mayAskBy({ structuredQuery }: Query, compiled: CompiledQuery) {
     return this.looksAt(compiled).every((collection) => {
       const fields = this.entries.get(pattern(collection))?.rule.closed?.fields
-      const all = { id: '', doc: anyResult(new Map()), next: null }
-      return !fields || !asksBy(structuredQuery, fields) || this.decide('closed', collection, all)
+      return !fields || !asksBy(structuredQuery, fields) || this.openingOf(collection) === true
     })
   }
 

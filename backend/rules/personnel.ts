@@ -19,6 +19,7 @@ import { keepsPeople, keepsPositions, organises } from './hr-rights'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, isOwn, mayWrite, staff } from './people'
 import { insist } from './refusal'
+import type { Right } from '#utils/rights'
 import { keepsUnitPeople } from './unit-people'
 
 /** The attendance reads numbers in capitals: two people with one number are one there. A phone number with a letter in it reaches nobody. */
@@ -100,11 +101,13 @@ export const rules: Rules = {
     holds: PEOPLE,
     closed: {
       fields: PRIVATE_LIFE,
-      to: (ask) =>
-        isAdmin(ask) ||
-        isOwn(ask) ||
-        (mayWrite(ask) &&
-          (ask.may('people.keep') || ask.may(`people.keep:${String(ask.doc?.department)}/${String(ask.doc?.team)}`))),
+      to(ask) {
+        const keeps = (place: Right) => mayWrite(ask) && !!ask.may?.(place)
+        if (keeps('people.keep')) return true
+        const [some, own] = [keeps('people.keep:*'), ask.caller?.uid]
+        return (id, field) =>
+          id === own || (some && keeps(`people.keep:${String(field('department'))}/${String(field('team'))}`))
+      },
     },
     read: (ask) => !!staff(ask) || isOwn(ask),
     // Rights are given by the server's functions only.
