@@ -5,7 +5,7 @@ import { Admin } from './admin'
 import { openStore } from './store'
 import { Documents, type Message } from './streams'
 
-const open = { known: new Map(), checkRead() {}, checkQuery() {} }
+const open = { shown: (document: unknown) => document, known: new Map(), checkRead() {}, checkQuery() {} }
 const root = 'projects/p/databases/(default)/documents/'
 
 /** A page that follows a query, with what it holds of it; it comes back with the token of its last visit. */
