@@ -9,7 +9,7 @@ const commit = (writes: { set?: string; delete?: string; data?: object }[]) =>
   suite.backend.documents.commit(writes as never)
 const ready = (page: Page) => page.locator('#tab0').waitFor()
 
-test('a device reads a large list once, then only what others changed, and forgets what they deleted', async () => {
+test('a device that knows a large list has what others changed since, and forgets what they deleted', async () => {
   const sample = (n: number, day = n) => ({
     n,
     createdAt: new Date(Date.UTC(2026, 0, day)),
@@ -24,12 +24,11 @@ test('a device reads a large list once, then only what others changed, and forge
     await ready(page)
     return page.evaluate(async () => {
       const read = (globalThis as any)._taiBangLon
-      const { arr, kieu, soDoi } = await read('qualitySamples', 'createdAt')
-      return [kieu, soDoi, arr.map(({ n, createdAt }: any) => `${n} ${createdAt.toDate().getUTCDate()}`).join()]
+      const { arr } = await read('qualitySamples', 'createdAt')
+      return arr.map(({ n, createdAt }: any) => `${n} ${createdAt.toDate().getUTCDate()}`).join()
     })
   }
-  expect(await load()).toEqual(['full', 3, '3 3,2 2,1 1'])
-  expect(await load()).toEqual(['delta', 0, '3 3,2 2,1 1'])
+  expect(await load()).toBe('3 3,2 2,1 1')
 
   const now = new Date()
   commit([
@@ -37,11 +36,10 @@ test('a device reads a large list once, then only what others changed, and forge
     { set: 'qualitySamples/s2', data: { n: 2, _syncAt: now } }, // no longer in the ordered list
     { set: 'qualitySamples/s4', data: { ...sample(4), _syncAt: now } },
   ])
-  expect(await load()).toEqual(['delta', 3, '1 8,4 4,3 3'])
-  expect(await load()).toEqual(['delta', 0, '1 8,4 4,3 3'])
+  expect(await load()).toBe('1 8,4 4,3 3')
 
-  commit([{ delete: 'qualitySamples/s4' }, { set: 'qualitySyncMeta/epoch', data: { n: 1 } }])
-  expect(await load()).toEqual(['full', 2, '1 8,3 3'])
+  commit([{ delete: 'qualitySamples/s4' }])
+  expect(await load()).toBe('1 8,3 3')
 })
 
 test('two people enter samples at the same moment: each lot gets a number of its own, and is received', async () => {

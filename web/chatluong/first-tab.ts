@@ -2,7 +2,6 @@
 import { redraw } from '#components/screens'
 import { whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
-import { _cacheHydrate } from './frame/device'
 import { paintKpiFromPrecompute, updateSampleStats } from './samples/sample-figures'
 import { loadReceiveLog } from './samples/sample-receive'
 import { startToday } from './samples/sample-state'
@@ -30,7 +29,6 @@ export async function loadTab0(force = false) {
   if (!force && Date.now() - lastLoad < TAB0_CHO_MOI) return paint()
   startToday()
   const settings = loadSettings(force ? 0 : TAB0_CHO_MOI)
-  await _cacheHydrate()
   for (const list of [sampleList, latexSampleList]) void list.showCopy()
   await pageAllowed()
   // The sheets' large answer would hold theirs up.

@@ -1,7 +1,6 @@
 // What every figure rests on: standards, decision rules, quantities and catalogs. They are read once, whatever tab opens first.
 import { loadTestMethods } from './catalogs/test-methods'
 import { baleList, palletList, wrapList } from './catalogs/packing-types'
-import { _cacheHydrate } from './frame/device'
 import { _enforceAppVersion } from './frame/version-gate'
 import { loadQualityApprovalConfig } from './reports/approval'
 import { loadMaterialSources } from './samples/sources'
@@ -43,7 +42,7 @@ export function loadSettings(young = 0) {
   if (settled && Date.now() - readAt < young) return settled
   readAt = Date.now()
   mayWork = _enforceAppVersion()
-  settled = Promise.all([mayWork, _cacheHydrate(), ...settings.map(attempt)])
+  settled = Promise.all([mayWork, ...settings.map(attempt)])
   settled.catch(() => {}) // who waits for it hears it
   return settled
 }

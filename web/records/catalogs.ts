@@ -24,7 +24,7 @@ export const catalogNames = [
 
 export type CatalogName = (typeof catalogNames)[number]
 
-/** Large collections that pages hold as a whole (`utils/whole-list`, `utils/whole-copy`): the server notes their changes, too. */
+/** Collections that pages hold as a whole, with a copy on the device (`utils/kept-collection`): the server notes their changes, too. */
 export const followedNames = [
   'isoDocuments',
   'isoRecords',
@@ -36,8 +36,47 @@ export const followedNames = [
   'eudrDeliveryInstructions',
   'eudrOrders',
   'qualityTestsSVR',
+  'qualityTestsLatex',
   'qualitySamples',
+  'qualityReceiveLog',
+  'qualityLatexSamples',
+  'qualityLatexReceiveLog',
   'qualitySamplingTracking',
+  'qualitySamplingSeasons',
+  'qualitySampleQtyRules',
+  'qualityRoleAssignments',
+  'qualityEquipment',
+  'qualityFormTemplates',
+  'qualityShippingOrders',
+  'categoryProducts',
+  'baleTypes',
+  'wrapTypes',
+  'palletTypes',
+  'equipCalibrationList',
+  'equipCheckSheets',
+  'equipMaintenanceSheets',
+  'equipIntermediateSheets',
+  'qlclAccuracyEvaluations',
+  'qlclAssurancePlan',
+  'qlclAuditRounds',
+  'qlclChemicals',
+  'qlclCompetenceAssessments',
+  'qlclCompetenceRequirements',
+  'qlclComplaints',
+  'qlclConfidentiality',
+  'qlclControlSheets',
+  'qlclEnvAreas',
+  'qlclEnvSheets',
+  'qlclMethodValidation',
+  'qlclMgmtReview',
+  'qlclPersonnelProfile',
+  'qlclProficiencyTests',
+  'qlclPTProviders',
+  'qlclPTRounds',
+  'qlclQCSamples',
+  'qlclRiskRounds',
+  'qlclSuppliers',
+  'qlclTrainingRecords',
 ] as const
 
 export type FollowedName = (typeof followedNames)[number]

@@ -14,10 +14,10 @@ export const LAB_ASSIGNMENTS = 'qualityRoleAssignments'
 export const PRODUCTS = 'categoryProducts'
 export const SAMPLING_TRACKING = 'qualitySamplingTracking'
 
-/** Lists of which a device reads only what changed. Every write to them carries the server's time as `_syncAt`. */
+/** Every write to these lists carries the server's time as `_syncAt`: by it other programs read only what changed. */
 export const stampedLists: readonly string[] = [SAMPLES, TESTS_SVR, SAMPLING_TRACKING, QTY_RULES]
 
-/** Its `n` rises when documents of these lists are deleted: then devices read the whole list again. */
+/** Its `n` rises when documents of these lists are deleted: then those programs read the whole list again. */
 export const SYNC_EPOCH = 'qualitySyncMeta/epoch'
 
 /** The oldest build of the laboratory page that may still write: `{ minVersion }`. */

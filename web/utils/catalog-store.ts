@@ -8,8 +8,8 @@ const prefix = 'catalog:'
 const ownerKey = 'catalogOwner'
 const unsentKey = 'catalogUnsent'
 
-/** The laboratory page has a database of its own, and small lists under their names. What waits to be sent lies elsewhere. */
-export const LAB_CACHE = { database: 'qlclCache', store: 'kv', lists: 'labLists' } as const
+/** Under it stand the names of the laboratory's small lists, which lie under these. What waits to be sent lies elsewhere. */
+export const LAB_LISTS = 'labLists'
 
 /** Without a local database the copies go to the key-value store. Opened once per page. */
 let opened: Promise<IDBPDatabase | undefined> | undefined
@@ -71,21 +71,11 @@ export async function copyNames() {
   return [...new Set([...names, ...keyed()])]
 }
 
-async function forgetLaboratory() {
-  for (const key of deviceValue<string[]>(LAB_CACHE.lists) ?? []) keepOnDevice(key, undefined)
-  keepOnDevice(LAB_CACHE.lists, undefined)
-  const all = (await globalThis.indexedDB?.databases?.()) ?? []
-  if (!all.some(({ name }) => name === LAB_CACHE.database)) return
-  const copies = await openDB(LAB_CACHE.database)
-  if (copies.objectStoreNames.contains(LAB_CACHE.store)) await copies.clear(LAB_CACHE.store)
-  copies.close()
-}
-
 /** Forgets all copies: at a sign-out, and when another account is found on the device. */
 export async function forgetCopies() {
   for (const key of [...keyed().map((name) => prefix + name), unsentKey, ownerKey]) keepOnDevice(key, undefined)
+  for (const key of [...(deviceValue<string[]>(LAB_LISTS) ?? []), LAB_LISTS]) keepOnDevice(key, undefined)
   await (await database())?.clear(store).catch(() => {})
-  await forgetLaboratory().catch(() => {})
 }
 
 /** Takes the copies for this account. */

@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { SAMPLES, SYNC_EPOCH } from '#records/laboratory'
-import { lastTold } from './change-stamps'
+import './change-stamps'
 import { addDoc, collection, db, deleteDoc, doc, runTransaction, setDoc, updateDoc, writeBatch } from './db'
 
 test('every way of writing stamps the large lists, and every way of deleting tells the other devices', async () => {
@@ -25,11 +25,10 @@ test('every way of writing stamps the large lists, and every way of deleting tel
   const epoch = () => backend.documents.get(SYNC_EPOCH) as { n: number; why: string } | null
   expect(epoch()).toBeNull()
   await Promise.all(['set', 'merged', 'pairs'].map((id) => deleteDoc(at(id))))
-  for (let last; last !== lastTold();) await (last = lastTold())
-  expect(epoch()).toMatchObject({ n: 2 }) // one word on its way, one for all that came meanwhile
+  const told = (word: object) => vi.waitFor(() => expect(epoch()).toMatchObject(word))
+  await told({ n: 2 }) // one word on its way, one for all that came meanwhile
   await writeBatch(db).delete(at('batch')).commit()
-  await lastTold()
+  await told({ n: 3 })
   await runTransaction(db, async (transaction) => transaction.delete(at('transaction')))
-  await lastTold()
-  expect(epoch()).toMatchObject({ n: 4, why: `xoá trong giao dịch ${SAMPLES}/transaction` })
+  await told({ n: 4, why: `xoá trong giao dịch ${SAMPLES}/transaction` })
 })

@@ -1,5 +1,5 @@
-// Devices keep the laboratory's large lists and read only what changed. So every write to them carries a stamp, and a
-// deletion is told by a number. Import this file first on each page that writes such records.
+// Other programs keep the laboratory's large lists and read only what changed. So every write to them carries a stamp, and
+// a deletion is told by a number. Import this file first on each page that writes such records.
 import { stampedLists, SYNC_EPOCH } from '#records/laboratory'
 import { auth } from './backend'
 import { addFields, type Call, db, doc, hook, increment, serverTimestamp, setDoc, type Write } from './db'
@@ -11,12 +11,8 @@ const writes = new Map<string, number>()
 /** How often this page has written to a collection: who reads it meanwhile has read an old state. */
 export const writesTo = (collection: string) => writes.get(collection) ?? 0
 
-let telling: Promise<unknown> | undefined
 let busy = false
 let again = false
-/** The latest word to the other devices; it ends when the server has it. */
-export const lastTold = () => telling
-
 /** Tells all devices that documents are gone. What comes while one word is on its way makes one more, not many. */
 function tellOfDeletion(why: string) {
   if (busy) {
@@ -25,7 +21,7 @@ function tellOfDeletion(why: string) {
   }
   busy = true
   const word = { n: increment(1), at: serverTimestamp(), by: auth.currentUser?.uid ?? null, why: why.slice(0, 200) }
-  telling = setDoc(doc(db, SYNC_EPOCH), word, { merge: true })
+  void setDoc(doc(db, SYNC_EPOCH), word, { merge: true })
     .catch((error: unknown) =>
       console.warn(
         '[dấu vết] tăng số hiệu dữ liệu hỏng — các máy khác sẽ chỉ thấy bản ghi bị xoá sau ≤ 7 ngày:',

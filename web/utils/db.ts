@@ -11,8 +11,6 @@ import { onChanged } from './news'
 export type * from 'firebase/firestore'
 /** By name: what no page uses stays out of every page's first scripts. */
 export {
-  arrayRemove,
-  arrayUnion,
   Bytes,
   collection,
   collectionGroup,
@@ -38,6 +36,15 @@ export {
   waitForPendingWrites,
   where,
 } from 'firebase/firestore'
+
+/** What these put into a list or take out of it, for those who show a write before the server has answered. */
+export const listChanges = new WeakMap<sdk.FieldValue, { added: unknown[]; removed: unknown[] }>()
+function noted(value: sdk.FieldValue, added: unknown[], removed: unknown[]) {
+  listChanges.set(value, { added, removed })
+  return value
+}
+export const arrayUnion = (...added: unknown[]) => noted(sdk.arrayUnion(...added), added, [])
+export const arrayRemove = (...removed: unknown[]) => noted(sdk.arrayRemove(...removed), [], removed)
 
 type Ref = sdk.DocumentReference
 type Snapshot = sdk.DocumentSnapshot | sdk.QuerySnapshot

@@ -24,7 +24,8 @@ const small: ListStore = { read: deviceValue, write: keepOnDevice }
 export const isLocal = (id: string) => id.startsWith('local_')
 /** For a record that the server could not take. The document it becomes is named by it: sent twice it is stored once. */
 export const localId = () => `local_${newCode(`${Date.now()}_`)}`
-const documentOf = (id: string) => id.slice('local_'.length)
+/** The document that an unsent record becomes. */
+export const documentOf = (id: string) => id.slice('local_'.length)
 
 /** The id under which a record is known now: another tab may have sent it. */
 export const idNow = (name: string, id: string, lists = small) =>

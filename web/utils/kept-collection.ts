@@ -196,13 +196,17 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
 
   const keepUnsent = () =>
     unsent.size ? writeCopy(`${name}/unsent`, JSON.stringify(Object.fromEntries(unsent))) : dropCopy(`${name}/unsent`)
-  function wrote(all: Write[]) {
+  function wrote(mine: Write[]) {
     writes++
-    const mine = all.map((write) => [write.ref.id, plainChange(write)] as const)
-    for (const [id, change] of mine) unsent.set(id, change && { ...unsent.get(id), ...change })
+    for (const write of mine) {
+      const { id } = write.ref
+      const [row, own] = [rows.get(id), unsent.get(id)]
+      const change = plainChange(write, row || own ? { ...row, ...own } : undefined)
+      unsent.set(id, change && { ...own, ...change })
+    }
     void keepUnsent()
     return () => {
-      for (const [id] of mine) unsent.delete(id)
+      for (const { ref } of mine) unsent.delete(ref.id)
       void keepUnsent()
     }
   }
@@ -255,8 +259,13 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   }
 
   async function readOnce() {
-    const [stamp] = await Promise.all([stamps().then((all) => all[name] ?? ''), opened(), allSent()])
-    if (unsent.size) unsent.clear() // of an earlier page
+    const sent = allSent().then(
+      () => true,
+      () => false, // perhaps only writes to other collections
+    )
+    const [stamp, isSent] = await Promise.all([stamps().then((all) => all[name] ?? ''), sent, opened()])
+    if (isSent) unsent.clear() // of an earlier page
+    else if (unsent.size) throw new Error('Chưa gửi hết lên máy chủ')
     const now = Date.now()
     const since = mark && mark.t <= now && now - mark.t < OLDEST ? mark : undefined
     if (since?.v === stamp) return

@@ -1,11 +1,29 @@
 // What a write puts into a document's own fields, as far as it is known before the server has answered.
-import { FieldValue, type Write } from './db'
+import { FieldValue, listChanges, type Write } from './db'
 
-/** Null for a deletion. Without what only the server reckons, and what lies deeper in a field. */
-export function plainChange({ kind, data = {}, pairs = Object.entries(data) }: Write): Record<string, unknown> | null {
+type Fields = Record<string, unknown>
+const same = (one: unknown) => {
+  const text = JSON.stringify(one)
+  return (other: unknown) => JSON.stringify(other) === text
+}
+
+/** A list with what is added to it and taken out of it; nothing of what only the server reckons. */
+function valueOf(value: unknown, field: string, before?: Fields) {
+  if (!(value instanceof FieldValue)) return value
+  const change = listChanges.get(value)
+  if (!change || !before) return undefined
+  const list = Array.isArray(before[field]) ? before[field] : []
+  const added = change.added.filter((one) => !list.some(same(one)))
+  return [...list.filter((one) => !change.removed.some(same(one))), ...added]
+}
+
+/** Null for a deletion. `before`: the document, where it is known here. Without what lies deeper in a field. */
+export function plainChange({ kind, data = {}, pairs = Object.entries(data) }: Write, before?: Fields): Fields | null {
   if (kind === 'delete') return null
-  const plain = pairs.filter(
-    ([path, value]) => typeof path === 'string' && !path.includes('.') && !(value instanceof FieldValue),
+  return Object.fromEntries(
+    pairs.flatMap(([path, given]) => {
+      const value = typeof path === 'string' && !path.includes('.') ? valueOf(given, path, before) : undefined
+      return value === undefined ? [] : [[path, value]]
+    }),
   )
-  return Object.fromEntries(plain) as Record<string, unknown>
 }

@@ -1,7 +1,19 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { emptyDevice, withBackend } from '#backend/testing'
 import { changeLogPath, EVERYTHING } from '#records/catalogs'
-import { type CollectionReference, db, deleteDoc, doc, hook, type Timestamp, updateDoc } from './db'
+import {
+  arrayRemove,
+  arrayUnion,
+  type CollectionReference,
+  db,
+  deleteDoc,
+  disableNetwork,
+  doc,
+  enableNetwork,
+  hook,
+  type Timestamp,
+  updateDoc,
+} from './db'
 import { keptCollection } from './kept-collection'
 import { keptRows, storedRows } from './whole-copy'
 
@@ -94,4 +106,17 @@ test('each list of a page hears of a change, also who asks while an older readin
   await new Promise((done) => setTimeout(done, 1))
   documents.set(`${name}/c`, lot('3'))
   await Promise.all([early, other.stored().then((rows) => expect(codes(rows!)).toEqual(['1', '2', '3']))])
+})
+
+test('what was put into a list and taken out of it without a network is shown until it is sent', async () => {
+  const { settled } = await withBackend({ [`${name}/a`]: { code: '1', bales: ['x', 'y'] } })
+  await settled()
+  const list = keptCollection<Lot & { bales: string[] }>(name)
+  await list.stored()
+  await disableNetwork(db)
+  const writes = [arrayUnion('y', 'z'), arrayRemove('x')].map((bales) => updateDoc(doc(db, name, 'a'), { bales }))
+  expect((await list.kept())[0]!.bales).toEqual(['y', 'z'])
+  await enableNetwork(db)
+  await Promise.all(writes)
+  expect((await list.stored())![0]!.bales).toEqual(['y', 'z'])
 })

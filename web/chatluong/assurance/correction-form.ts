@@ -461,7 +461,6 @@ async function link(roundId: string, sheetId: string, findingId?: string) {
   const round = audits.byId(roundId)
   if (!phatHien || !round) return
   round.phatHien = phatHien
-  audits.keep()
   const { row } = auditRegister
   if (row?.id === roundId) row.phatHien = linked(row.phatHien, sheetId, findingId)
 }

@@ -101,7 +101,6 @@ export async function _createCARFromEval(evaluationId: string) {
       batch.update(doc(db, EVALUATIONS, evaluationId), { correctiveActionId, updatedAt: serverTimestamp() }),
   )
   evaluation.correctiveActionId = id
-  evaluations.keep()
   showToast(`Đã lập ${carCode}`)
 }
 

@@ -287,7 +287,6 @@ function keep(one: NonNullable<typeof opened>) {
   const entry = evaluations.byId(one.id)
   if (entry) Object.assign(entry, one)
   else evaluations.rows.unshift(one)
-  evaluations.keep()
   redraw()
 }
 

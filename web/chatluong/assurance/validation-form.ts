@@ -341,7 +341,6 @@ Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U 
   }
   for (const one of others) Object.assign(one, { status: 'superseded', supersededBy: id })
   const entry = Object.assign(validations.byId(id)!, change)
-  validations.keep()
   showToast(`Đã kích hoạt bản MV ${version.version}`)
   closeCreateMV()
   redraw()

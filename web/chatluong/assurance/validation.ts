@@ -43,7 +43,6 @@ export async function seedMethodValidation() {
     })
     if (!validations.byId(FIRST_VALIDATION))
       validations.rows.push({ ...first, id: FIRST_VALIDATION, createdAt: Timestamp.now() })
-    validations.keep()
   } catch (error) {
     console.warn('seedMethodValidation:', (error as Error).message)
   }

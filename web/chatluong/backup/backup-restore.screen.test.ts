@@ -1,9 +1,8 @@
-import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import type { Tracking } from '#records/laboratory-plan'
 import '#utils/change-stamps'
-import { _cacheHydrate } from '#chatluong/frame/device'
 import { loadSamples } from '#chatluong/samples/samples'
 import { loadSampTracking, sampTrackingData } from '#chatluong/sampling/sampling-plan'
 import { cleanOrphanedTracking, trackingCsv } from '#chatluong/sampling/sampling-upkeep'
@@ -11,8 +10,6 @@ import { setCurrentUser } from '#utils/current-user'
 import { modules } from '#utils/modules'
 import { readBackup } from './backup-file'
 import { _restoreCollection } from './backup-restore'
-
-beforeAll(_cacheHydrate)
 
 afterEach(() => {
   modules.currentUser = null

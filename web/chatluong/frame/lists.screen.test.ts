@@ -32,7 +32,7 @@ test('what is saved without a network stands in the list, survives the page and 
 
   vi.unstubAllGlobals()
   const next = labList<Product>(PRODUCTS, { order: 'group', ascending: true }) // the page is opened again
-  void next.showCopy()
+  await next.showCopy()
   expect(codes(next.rows)[0]).toBe('LATEX HA')
   await Promise.all([syncLocalToFirestore(), syncLocalToFirestore(), next.load()])
   await next.load()
@@ -68,9 +68,9 @@ test('a saved change shows its time at once, and the device keeps it for the nex
   await list.load()
   await list.save({ code: 'SVR 5', checkedAt: serverTimestamp() }, 'a')
   expect(list.byId('a')?.checkedAt).toBeInstanceOf(Timestamp)
-  await vi.waitFor(() => {
-    const next = labList<Product>(PRODUCTS)
-    void next.showCopy()
+  await vi.waitFor(async () => {
+    const next = labList<Product>(PRODUCTS, { order: 'group' })
+    await next.showCopy()
     expect(codes(next.rows)).toContain('SVR 5')
   })
 })

@@ -6,7 +6,7 @@
 //   await products.save(record, id, 'Đã thêm biểu mẫu!')   // throws when refused: the form keeps its input
 import { alsoWaits } from '#components/offline-bar'
 import { redraw } from '#components/screens'
-import { followedNames } from '#records/catalogs'
+import type { FollowedName } from '#records/catalogs'
 import { type ServerList, serverList, type ServerListOptions } from '#components/server-list'
 import { showToast } from '#components/toast'
 import {
@@ -33,16 +33,14 @@ import {
   updateDoc,
   where,
 } from '#utils/db'
-import { idNow, isLocal, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
+import { documentOf, idNow, isLocal, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { whenIdle } from '#utils/idle'
 import { keptCollection } from '#utils/kept-collection'
 import { publish } from '#utils/modules'
 import { sum } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
-import { _hoiSinhTs, _lsSet, keptRows } from './device'
-import { follow } from './followed-lists'
-import { _soGiaTri, _taiBangLon, ordered } from './whole-lists'
+import { _hoiSinhTs } from './device'
+import { ordered } from './whole-lists'
 
 export interface LabRow {
   id: string
@@ -55,8 +53,6 @@ export interface LabListOptions<Row> extends Pick<ServerListOptions<Row>, 'rows'
   ascending?: boolean
   /** What others write is shown at once. A function hears these records as they were and as they are; deleted ones are in `before` alone. */
   followed?: true | ((before: Row[], now: Row[]) => void)
-  /** Milliseconds after a change until the device's copy follows: writing a very large one stops the typing. */
-  pause?: number
 }
 
 export interface LabList<Row extends LabRow> extends ServerList<Row> {
@@ -66,8 +62,6 @@ export interface LabList<Row extends LabRow> extends ServerList<Row> {
   add: (records: readonly object[], said?: string) => Promise<string[]>
   /** Into the trash. */
   remove: (id: string, label?: string, said?: string) => Promise<void>
-  /** Keeps the rows on the device, after a change of them outside `save`. */
-  keep: () => void
 }
 
 // Unsent records have a place of their own: another tab that writes its list cannot lose them.
@@ -111,40 +105,26 @@ function settled(record: object) {
   return Object.fromEntries(entries) as Record<string, unknown>
 }
 
-export function labList<Row extends LabRow>(name: string, options: LabListOptions<Row> = {}): LabList<Row> {
-  const { rows, order = 'createdAt', ascending = false, renewed, only, followed, pause = 200 } = options
-  let keeping: ReturnType<typeof setTimeout> | undefined
+export function labList<Row extends LabRow>(name: FollowedName, options: LabListOptions<Row> = {}): LabList<Row> {
+  const { rows, order = 'createdAt', ascending = false, renewed, only, followed } = options
+  const { kept, stored, follow } = keptCollection<Row>(name)
   let loading: Promise<boolean> | undefined
 
-  /** Newest first, in front of what the server has. */
-  const unsent = () =>
-    keptList<Row & { unsent?: unknown }>(name, waiting)
-      .map((row) => ({ ...row, unsent: undefined }) as Row)
-      .reverse()
-  const stored = (all: readonly Row[]) => all.filter(({ id }) => !isLocal(id))
-
-  const followedName = followedNames.find((one) => one === name)
-  const whole = followedName && keptCollection<Row>(followedName)
-  const field = typeof order === 'string' ? order : ''
-
-  async function read() {
-    const stored = whole && (await whole.stored())
-    if (whole && !stored) return
-    const arr = stored ? ordered(stored, field) : (await _taiBangLon<Row>(name, field)).arr
-    if (typeof order === 'function') arr.sort(order)
-    else if (ascending) arr.reverse()
-    const here = new Set(arr.map(({ id }) => id))
-    return [...unsent().filter(({ id }) => !here.has(id.slice('local_'.length))), ...arr]
+  /** In their order; what only this device has stands in front, the newest first. */
+  function arranged(found: Row[]) {
+    const all = typeof order === 'string' ? ordered(found, order, ascending) : found.sort(order)
+    const here = new Set(all.map(({ id }) => id))
+    const unsent = keptList<Row & { unsent?: unknown }>(name, waiting).filter(({ id }) => !here.has(documentOf(id)))
+    return [...unsent.map((row) => ({ ...row, unsent: undefined }) as Row).reverse(), ...all]
   }
 
   const body = serverList<Row>(name, {
     rows,
-    read,
-    copy: () =>
-      whole
-        ? whole.kept().then((rows) => [...unsent(), ...ordered(rows, field)])
-        : [...unsent(), ...keptRows<Row>(name)],
-    arrived: () => whole || void whenIdle(2000).then(() => _lsSet(name, stored(list.rows))), // first it is drawn
+    read: async () => {
+      const found = await stored()
+      return found && arranged(found)
+    },
+    copy: async () => arranged(await kept()),
     only,
     renewed,
   })
@@ -153,41 +133,19 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
   async function loadAndSend() {
     const read = await bare.load()
     if (read && body.rows.some(({ id }) => isLocal(id))) void send(name)
-    if (read && followed)
-      if (whole) stopWhole ??= whole.follow(() => void news().catch(() => {}))
-      else follow<Row>(name, { rows: body.rows, written, deleted })
+    if (read && followed) stop ??= follow(() => void news().catch(() => {}))
     return read
   }
 
-  let stopWhole: (() => void) | undefined
+  let stop: (() => void) | undefined
+  /** Records are replaced, not changed: who has one open compares with what he was shown. */
   async function news() {
     const before = new Map(body.rows.map((row) => [row.id, row]))
     await bare.renew()
+    if (typeof followed !== 'function') return
     const now = body.rows.filter((row) => before.get(row.id) !== row)
-    const same = new Set(body.rows.filter((row) => before.get(row.id) === row))
-    if (typeof followed === 'function')
-      followed(
-        [...before.values()].filter((row) => !same.has(row)),
-        now,
-      )
-  }
-
-  /** Records are replaced, not changed: who has one open compares with what he was shown. */
-  function written(records: Row[]) {
-    const ids = new Set(records.flatMap(({ id }) => [id, `local_${id}`]))
-    const before = body.rows.filter(({ id }) => ids.has(id))
-    const all = [...records, ...body.rows.filter(({ id }) => !ids.has(id))]
-    const sign = ascending ? -1 : 1
-    const field = order as keyof Row
-    body.fill(all.sort(typeof order === 'function' ? order : (a, b) => sign * _soGiaTri(b[field], a[field])))
-    list.keep()
-    if (typeof followed === 'function') followed(before, records)
-  }
-
-  function deleted(id: string) {
-    const before = body.rows.filter((row) => row.id === id)
-    list.drop(id)
-    if (typeof followed === 'function') followed(before, [])
+    for (const row of body.rows) if (before.get(row.id) === row) before.delete(row.id)
+    followed([...before.values()], now)
   }
 
   function known(id: string) {
@@ -234,10 +192,7 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
       tell(ids.some(isLocal), said)
       return ids
     },
-    put(id: string, record: object) {
-      bare.put(id, settled(record))
-      list.keep()
-    },
+    put: (id: string, record: object) => bare.put(id, settled(record)),
     async remove(given: string, label?: string, said = 'Đã xóa! Có thể khôi phục trong Thùng rác.') {
       const id = known(given)
       if (isLocal(id))
@@ -249,17 +204,6 @@ export function labList<Row extends LabRow>(name: string, options: LabListOption
       list.drop(id)
       showToast(said, 'info')
     },
-    drop(id: string) {
-      bare.drop(id)
-      if (!whole) _lsSet(name, stored(list.rows), true)
-    },
-    keep() {
-      if (whole) return
-      keeping ??= setTimeout(() => {
-        keeping = undefined
-        _lsSet(name, stored(list.rows))
-      }, pause)
-    },
   })
   lists.set(name, list)
   return list
@@ -270,7 +214,6 @@ function renamed(list: LabList<any> | undefined, from: string, to: string) {
   const row = list?.byId(from)
   if (!list || !row) return
   row.id = to
-  list.keep()
   redraw()
 }
 

@@ -148,7 +148,7 @@ export function computeProfileStatus(userId: string) {
  * and throws to refuse. A step that was confirmed meanwhile stays.
  */
 export async function writeAt<Row extends RegisterRecord>(
-  { name, rows, byId, keep }: RecordBook<Row>,
+  { name, rows, byId }: RecordBook<Row>,
   id: string,
   decide: (stored: Row | undefined) => Partial<Row>,
 ): Promise<{ entry: Stored<Row>; isNew: boolean }> {
@@ -166,7 +166,6 @@ export async function writeAt<Row extends RegisterRecord>(
   const known = byId(id)
   const entry = known ? Object.assign(known, whole) : whole
   if (!known) rows.push(entry)
-  keep()
   redraw()
   return { entry, isNew }
 }

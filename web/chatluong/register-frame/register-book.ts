@@ -1,8 +1,7 @@
-// The records behind a register: few enough to be read whole, with a copy on the device for days without a network.
+// The records behind a register, with a copy on the device for days without a network.
 import { type ServerList, serverList } from '#components/server-list'
+import type { FollowedName } from '#records/catalogs'
 import type { RegisterRecord } from '#records/laboratory-registers'
-import { _lsSet, keptRows } from '#chatluong/frame/device'
-import { _taiBangLon } from '#chatluong/frame/whole-lists'
 import {
   arrayRemove,
   arrayUnion,
@@ -18,6 +17,7 @@ import {
   type Transaction,
   updateDoc,
 } from '#utils/db'
+import { keptCollection } from '#utils/kept-collection'
 import { documentId } from '#utils/text'
 import { isOffline, whenSaved } from '#utils/when-saved'
 
@@ -30,8 +30,6 @@ export interface RecordBook<Row extends RegisterRecord> extends ServerList<Store
    */
   save: (row: Row, before?: Row) => Promise<{ entry: Stored<Row>; sent: boolean }>
   remove: (id: string) => Promise<void>
-  /** Keeps the list on the device, after a change of its rows outside `save`. */
-  keep: () => void
 }
 
 const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
@@ -85,14 +83,13 @@ export interface BookOptions<Row> {
   }
 }
 
-export function recordBook<Row extends RegisterRecord>(name: string, options: BookOptions<Row> = {}): RecordBook<Row> {
+export function recordBook<Row extends RegisterRecord>(
+  name: FollowedName,
+  options: BookOptions<Row> = {},
+): RecordBook<Row> {
   const { order, serverTimes, newId, numberOf, merge = {} } = options
-  const body = serverList<Stored<Row>>(name, {
-    read: async () => (await _taiBangLon<Stored<Row>>(name, '')).arr,
-    copy: () => keptRows<Stored<Row>>(name),
-    arrived: () => book.keep(),
-    order,
-  })
+  const { kept, stored } = keptCollection<Stored<Row>>(name)
+  const body = serverList<Stored<Row>>(name, { read: stored, copy: kept, order })
   const book: RecordBook<Row> = Object.assign(body, {
     async save(row: Row, before?: Row) {
       const { id: known, buocTiep: _ticks, ...data } = copyOf(row)
@@ -117,7 +114,6 @@ export function recordBook<Row extends RegisterRecord>(name: string, options: Bo
         const sent = await (numberOf && !book.problem ? numbered() : whenSaved(setDoc(place, whole)))
         const entry = { ...whole, createdAt: shown, updatedAt: shown, id: place.id } as unknown as Stored<Row>
         book.rows.unshift(entry)
-        book.keep()
         return { entry, sent }
       }
       const old = (before ?? {}) as Record<string, unknown>
@@ -140,15 +136,12 @@ export function recordBook<Row extends RegisterRecord>(name: string, options: Bo
       const merged = Object.fromEntries(together.map(([field]) => [field, update[field]]))
       const entry = book.byId(known) ?? ({ id: known } as Stored<Row>)
       Object.assign(entry, theirs, Object.fromEntries(changed), merged, { updatedAt: shown })
-      book.keep()
       return { entry, sent }
     },
     async remove(id: string) {
       await whenSaved(deleteDoc(doc(db, name, id)))
       book.drop(id)
-      book.keep()
     },
-    keep: () => void _lsSet(name, book.rows, true),
   })
   return book
 }

@@ -65,7 +65,6 @@ export function readingStore<Reading extends { ghiLuc: string }, Sheet extends R
 
   function show(sheet: Stored<Sheet>, dongDo: Reading[]) {
     Object.assign(book.byId(sheet.id) ?? sheet, { dongDo })
-    book.keep()
     redraw()
   }
 

@@ -2,7 +2,6 @@
 import { html } from 'lit-html'
 import { redraw, show, skeleton } from '#components/screens'
 import { modules, publish } from '#utils/modules'
-import { _cacheHydrate } from '#chatluong/frame/device'
 import { _capState, _dongBoStateChoModule } from '#chatluong/frame/page'
 
 export interface LabRegister {
@@ -28,15 +27,20 @@ async function showRegister(register: LabRegister, pane: string, needsEquipment:
   }
   if (!loaded.has(register)) {
     _dangTai(pane)
-    await _cacheHydrate()
     const lists = _capState(needsEquipment)
     const reading = register.loadAll().catch((error: unknown) => {
       console.error('Không nạp được', pane, error)
       return false
     })
-    await Promise.race([reading, new Promise((done) => setTimeout(done))])
-    if ((register.ds ?? register.dsPhieu)?.().length) draw()
-    if ((await reading) !== false) loaded.add(register)
+    // The device's copies are there long before the server has answered.
+    const early = setInterval(() => {
+      if (!(register.ds ?? register.dsPhieu)?.().length) return
+      clearInterval(early)
+      draw()
+    }, 20)
+    const read = await reading
+    clearInterval(early)
+    if (read !== false) loaded.add(register)
     draw()
     await lists
   }

@@ -1,7 +1,7 @@
 // The laboratory's records in the register that it shares with the management system, as a `recordBook`. What still lies in
 // an older register of the laboratory moves over, once and under the same id.
 import { redraw } from '#components/screens'
-import { serverList } from '#components/server-list'
+import { type ServerList, serverList } from '#components/server-list'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { ISO_NCRS, type Moved, type SharedFields } from '#records/shared-register'
 import { _lsSet, keptRows } from '#chatluong/frame/device'
@@ -131,10 +131,11 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
     return [...found, ...moved]
   }
 
-  const body = serverList<Stored<Row>>(ISO_NCRS, {
+  const keep = () => void _lsSet(older, book.rows, true)
+  const body: ServerList<Stored<Row>> = serverList(ISO_NCRS, {
     read,
     copy: () => keptRows<Stored<Row>>(older),
-    arrived: () => book.keep(),
+    arrived: keep,
     order,
   })
   const book: SharedRecords<Row> = Object.assign(body, {
@@ -215,7 +216,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
       delete (stored as Legacy)._legacy
       if (!entry) book.rows.unshift(stored)
       for (const one of [row, before]) if (one) forgetAction(shared(one).ncrCode)
-      book.keep()
+      keep()
       redraw()
       return { entry: stored, sent }
     },
@@ -228,9 +229,8 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
         batch.set(doc(db, older, id), { ...noted(), deletedFromIsoNCRs: true }, { merge: true })
       await whenSaved(batch.commit())
       book.drop(id)
-      book.keep()
+      keep()
     },
-    keep: () => void _lsSet(older, book.rows, true),
   })
   return book
 }

@@ -28,12 +28,12 @@ import {
   reportLotOf,
   type ReportPreset,
 } from '#chatluong/reports/core/summary-report'
-import { readValue, writeValue } from '#chatluong/frame/device'
 import { _getFactoryFullName, factoryChoices } from '#chatluong/frame/organisation'
 import { sampleList, samples } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { materialSources, sourceName } from '#chatluong/samples/sources'
 import { activeStandard, getActiveSpecs } from '#chatluong/verdicts/standards'
+import { readPieces, writePieces } from '#utils/catalog-store'
 import { showDay, showDayTime, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -67,17 +67,17 @@ let reading: Promise<void> | undefined
 /** The lots of the month, as this device showed them last: until the server has answered. */
 interface Kept {
   from: string
-  standard: Standard
-  at: Date
+  standard: Standard | undefined
+  at: Date | undefined
   rows: JudgedLot[]
 }
 const KEPT = 'summaryReport'
 async function showKept() {
-  const kept = (await readValue(KEPT).catch(() => undefined)) as Kept | undefined
+  const kept = await readPieces<Kept>(KEPT)
   if (settled || !kept || kept.from !== report.from || kept.standard !== report.standard || isNarrowed()) return
   rows = kept.rows
   isBare = false
-  report.loadedAt = kept.at
+  report.loadedAt = kept.at && new Date(kept.at)
   redraw()
 }
 const isNarrowed = () =>
@@ -85,7 +85,8 @@ const isNarrowed = () =>
 const hasFilters = () => Object.keys(report.filters).length > 0
 function keep() {
   const { from, standard, loadedAt: at, stale } = report
-  if (!stale && !isNarrowed() && rows.length) void writeValue(KEPT, { from, standard, at, rows }).catch(console.warn)
+  if (!stale && !isNarrowed() && rows.length)
+    void writePieces<Kept>(KEPT, { from, standard, at, rows }, () => true).catch(console.warn)
 }
 
 /** The lots in the order of the table. */

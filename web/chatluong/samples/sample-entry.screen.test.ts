@@ -1,4 +1,4 @@
-import { beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { countSamples } from '#backend/functions/sample-figures'
 import { withBackend } from '#backend/testing'
 import { QTY_RULES } from '#records/laboratory-plan'
@@ -6,7 +6,6 @@ import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import '#utils/change-stamps'
 import { checksFor } from '#chatluong/samples/core/batch'
-import { _cacheHydrate } from '#chatluong/frame/device'
 import { loadSamples, sampleList, samples } from './samples'
 import { loadSampleQtyRules } from '#chatluong/sampling/sampling-quantities'
 import { collectGradeRows, type Common, saveBatch, saveSample } from './sample-entry'
@@ -34,8 +33,6 @@ const batch = (from: string, to = '') => {
   const rows = collectGradeRows([{ idx: 1, grade: 'SVR 3L', from, to, ...empty }])
   return { common, rows, boxes: checksFor(['SVR 3L'], sampleDate) }
 }
-
-beforeAll(_cacheHydrate)
 
 test('numbers and lots are looked up where others store them; a change leaves the agreed quantities', async () => {
   const backend = await withBackend({

@@ -59,7 +59,6 @@ function _normalizeSvr10ML() {
     )
   }
   if (!written) return
-  sampleList.keep()
   console.info(`[SVR10-ML] Bổ sung Mooney cho ${written} lô SVR 10 (NSX >= ${SVR10_ML_FROM_DATE}).`)
 }
 onChanged('samplesRead', (kind) => kind === 'SVR' && _normalizeSvr10ML())

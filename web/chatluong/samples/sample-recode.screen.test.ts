@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_ASSIGNMENTS, SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
@@ -7,7 +7,6 @@ import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import '#utils/change-stamps'
 import { renumber } from '#chatluong/samples/core/renumbering'
-import { _cacheHydrate } from '#chatluong/frame/device'
 import { refill, staffAssignments } from '#chatluong/frame/page'
 import { loadSamples, samples } from './samples'
 import { loadSampTracking } from '#chatluong/sampling/sampling-plan'
@@ -51,8 +50,6 @@ test('the year moves along by what the list grows or shrinks, and no number is g
   expect(moves(101, list, [...book, lot(102, '2026-03-01')])[4]).toContain('102 đã có trong năm 2026')
   expect(moves(1, book)[4]).toContain('2025, 2026')
 })
-
-beforeAll(_cacheHydrate)
 
 test('results, instruments and history follow a lot to its new number; a day goes into the trash and comes back', async () => {
   vi.spyOn(console, 'info').mockReturnValue()

@@ -23,7 +23,7 @@ export const latexReceiptList = labList<LatexReceipt>(LATEX_RECEIVE_LOG, {
   renewed: () => changed('samples'),
   followed: true,
 })
-/** Whoever changes a record in place calls `sampleList.keep()`, and `_invalidateSampleByPknIdx()` for its number or dates. */
+/** Whoever changes the number or dates of a record in place calls `_invalidateSampleByPknIdx()`. */
 export const samples = sampleList.rows
 export const latexSamples = latexSampleList.rows
 export const latexReceiveLog = latexReceiptList.rows

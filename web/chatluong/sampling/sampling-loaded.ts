@@ -1,5 +1,4 @@
 // What quantities and verdicts rest on, as the server has it. Nobody writes by a list that could not be read.
-import { _cacheHydrate } from '#chatluong/frame/device'
 import { loadSettings, settingsLoaded } from '#chatluong/settings-loaded'
 import { loadSamples, sampleList } from '#chatluong/samples/samples'
 import { loadTestsSVR, sheetLists } from '#chatluong/sheets/sheets'
@@ -25,7 +24,6 @@ export async function planLoaded({ again = false } = {}) {
     [ruleList, loadSampleQtyRules],
   ] as const
   const old = new Set(lists.flatMap(([list]) => (again && list.fresh ? list.name : [])))
-  await _cacheHydrate() // the device's copies are shown first
   const read = async ([list, load]: (typeof lists)[number]) => (list.fresh && !old.has(list.name)) || load()
   const settings = again ? loadSettings(YOUNG) : settingsLoaded()
   await read(lists[0]) // the others' answers are large, and would hold up the samples, which are shown first

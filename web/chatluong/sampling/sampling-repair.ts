@@ -54,7 +54,6 @@ async function writeSamples(changes: ReadonlyMap<SvrSample, Changes>) {
     count += written.length
   }
   if (count) {
-    sampleList.keep()
     changed('samples')
     redraw()
   }

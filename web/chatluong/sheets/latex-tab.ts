@@ -6,7 +6,6 @@ import { empty, failure, redraw, skeleton, type View } from '#components/screens
 import { tiles } from '#components/tiles'
 import { LATEX_INDICATORS_CONFIG, type LatexIndicator } from '#chatluong/terms/core/indicators'
 import { latexIndicators } from '#chatluong/sheets/core/latex'
-import { _cacheHydrate } from '#chatluong/frame/device'
 import { settingsLoaded } from '#chatluong/settings-loaded'
 import { renderLatexSummary } from '#chatluong/verdicts/latex-summary'
 import { latexSampleList, loadLatexSamples } from '#chatluong/samples/samples'
@@ -199,7 +198,6 @@ let ready = false
 
 export async function open() {
   keepInView()
-  await _cacheHydrate()
   if (!ready) askAhead('LATEX', latex.date || today())
   // Which lots belong to a day, the sample book says.
   await Promise.all([

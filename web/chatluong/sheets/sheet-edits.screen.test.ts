@@ -7,7 +7,6 @@ import { setCurrentUser } from '#utils/current-user'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { _auditDiffRows, logCsv } from './core/edits'
-import { _cacheHydrate } from '#chatluong/frame/device'
 import { refill, staffAssignments } from '#chatluong/frame/page'
 import { loadSamples } from '#chatluong/samples/samples'
 import { changeSheet, saveSheets } from './sheet-changes'
@@ -83,7 +82,6 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
     fields[at]!.value = text
     fields[at]!.dispatchEvent(new Event('input', { bubbles: true }))
   }
-  await _cacheHydrate()
   await loadSamples()
   Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
   await loadSVRIndicatorSheet()

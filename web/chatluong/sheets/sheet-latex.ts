@@ -24,7 +24,7 @@ import {
 } from '#chatluong/sheets/core/latex'
 import { newRow } from '#chatluong/sheets/core/typing'
 import { fillsIndicator, seesIndicator } from '#chatluong/frame/rights'
-import { latexSampleList, latexSampleOf, latexSamples } from '#chatluong/samples/samples'
+import { latexSampleOf, latexSamples } from '#chatluong/samples/samples'
 import { testsLatex } from './sheets'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
 import { following, today } from '#utils/dates'
@@ -133,7 +133,6 @@ export function _syncLatexSampleStatuses() {
       console.warn('Sync latex sample status error:', error.message)
     })
   }
-  latexSampleList.keep()
   changed('samples')
   redraw()
 }

@@ -31,7 +31,6 @@ export const sheetLists: Record<SheetKind, LabList<TestSheet>> = {
     only: ({ deletedAt }) => !deletedAt,
     renewed: () => (index = undefined),
     followed: followed('SVR'),
-    pause: 30_000,
   }),
   LATEX: labList<TestSheet>(TESTS_LATEX, { followed: followed('LATEX') }),
 }

@@ -7,7 +7,7 @@ import { samplesOf } from '#chatluong/sheets/core/gathering'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { lotResults } from '#chatluong/verdicts/core/lot-results'
 import { stateOf } from '#chatluong/samples/core/sample-book'
-import { sampleList, samples } from '#chatluong/samples/samples'
+import { samples } from '#chatluong/samples/samples'
 import { _getLotStatus, neededResults } from '#chatluong/verdicts/verdict'
 import { db, doc, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
@@ -41,7 +41,6 @@ function _syncSVRSampleStatuses() {
       console.warn('Sync SVR sample status error:', error.message)
     })
   }
-  sampleList.keep()
   changed('samples')
   redraw()
 }

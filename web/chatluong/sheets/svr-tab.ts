@@ -40,7 +40,6 @@ import {
 } from './svr'
 import '#chatluong/verdicts/verdict-summary'
 import './svr-statuses'
-import { _cacheHydrate } from '#chatluong/frame/device'
 import { settingsLoaded } from '#chatluong/settings-loaded'
 import { loadSamples, sampleList } from '#chatluong/samples/samples'
 import { loadSampTracking, trackingList } from '#chatluong/sampling/sampling-plan'
@@ -215,7 +214,6 @@ let ready = false
 
 export async function open() {
   keepInView()
-  await _cacheHydrate()
   // Which lots belong to a day, the sample book says; how many samples they need, rules and history.
   if (!ready) askAhead('SVR', svr.date || today())
   await Promise.all([settingsLoaded(), sampleList.fresh || loadSamples(), trackingList.fresh || loadSampTracking()])

@@ -13,7 +13,7 @@ import { flagOf, INDICATOR_LABELS, quantityOf, svrIndicators } from '#chatluong/
 import { lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
-import { sampleList, samples } from '#chatluong/samples/samples'
+import { samples } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { getCurrentQtyForCombo, getQtyRuleForLot } from '#chatluong/sampling/sampling-quantities'
 import { _canEditSampleQty, _sampleQtyDenyReason } from '#chatluong/sampling/sampling-rights'
@@ -160,7 +160,6 @@ export async function _slrApply(chosen: readonly StuckLot[], typed: string) {
     } catch (error) {
       console.warn('[rà soát lô kẹt]', stuck.sample.batchPKN, (error as Error).message)
     }
-  sampleList.keep()
   const failed = chosen.length - done
   showToast(`Đã áp số mẫu cho ${done} lô${failed ? ` · lỗi ${failed} lô` : ''}`, failed ? 'error' : 'success')
   _invalidateQualifiesLiveCache()

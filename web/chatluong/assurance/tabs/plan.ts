@@ -112,7 +112,6 @@ async function savePlanItem(of: number, shown: PlanItem, item: PlanItem) {
   })
   if (known) Object.assign(known, stored)
   else plans.rows.push({ ...stored, id: place.id })
-  plans.keep()
 }
 
 function openPlanItem(indicator: string) {

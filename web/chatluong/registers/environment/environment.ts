@@ -3,7 +3,6 @@ import { html } from 'lit-html'
 import { redraw, show } from '#components/screens'
 import { publish } from '#utils/modules'
 import { judged, shortDays } from './core/environment-rules'
-import { _cacheHydrate } from '#chatluong/frame/device'
 import { areasView, deleteArea, openArea } from './environment-areas'
 import { createSheet, envSheets } from './environment-sheets'
 import { areas, sheets } from './environment-store'
@@ -22,7 +21,6 @@ const view = () =>
 
 export const QlclMoiTruong = {
   async loadAll() {
-    await _cacheHydrate()
     return !(await Promise.all([areas.load(), sheets.load()])).includes(false)
   },
   render() {

@@ -7,7 +7,6 @@ import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { controlLimits, isPo, judgedControls, showValue, stepOf, USUAL_STEP } from './core/stability-rules'
 import { _tbTim, deviceChoices } from '#chatluong/equipment/equipment'
-import { _cacheHydrate } from '#chatluong/frame/device'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
@@ -240,7 +239,6 @@ function doiMan(key: string) {
 
 export const QlclOnDinh = {
   async loadAll() {
-    await _cacheHydrate()
     return !(await Promise.all([samples.load(), sheets.load()])).includes(false)
   },
   render: () => register.render(),
