@@ -167,6 +167,8 @@ test('a lot stays as large as what left of it in containers, and a contract whil
   const change = (data: object) => outcome(updateDoc(doc(db, 'eudrFinishedLots/l'), data))
   expect(await change({ totalBales: 49 })).toBe('permission-denied')
   expect(await change({ totalBales: 50 })).toBe('ok')
+  expect(await change({ totalBales: 14_400 })).toBe('permission-denied')
+  expect(await change({ baleWeight: 35, totalWeight: 1 })).toBe('permission-denied')
   expect(await change({ deletedAt: new Date() })).toBe('permission-denied')
   expect(await outcome(deleteDoc(doc(db, 'eudrOrders/o')))).toBe('permission-denied')
   documents.update('eudrDDS/d', { deletedAt: new Date() })

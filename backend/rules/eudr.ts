@@ -31,7 +31,7 @@ import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
 import { baleWeightOfLot, isDouble, lotCode, lotGrade, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { outByVouchers } from '#sanxuat/warehouse/core/stock'
 import { faultsOf } from '#utils/declared'
-import { sum } from '#utils/numbers'
+import { showNumber, sum } from '#utils/numbers'
 import { codeKey, documentId } from '#utils/text'
 import { declaredPlots, netMass } from '#eudr/dds/core/statement'
 import {
@@ -44,7 +44,7 @@ import {
   orderSettled,
   tankSettled,
 } from '#eudr/settled'
-import { mayWriteLot, mayWriteTank, namesakes, onlyPacks, spellings } from './factory-goods'
+import { mayWriteLot, mayWriteTank, namesakes, onlyPacks, spellings, tellsContainers } from './factory-goods'
 import { isFactoryAdmin, mayOnTabs, worksInFactory } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { mayInLaboratory } from './laboratory'
@@ -198,7 +198,26 @@ function hasOwnNumber({ id, doc, next, find }: Ask) {
   return insist(!twin, `Đã có lô ${name.code} năm ${name.year}.`)
 }
 
-const keepsLot = (ask: Ask) => keepsShipped(ask) && keepsSettled(ask, lotSettled) && hasOwnNumber(ask)
+/** More bales than a warehouse has room for in one lot, and bales that weigh nothing, are slips. Runs of lots are larger. */
+const MOST_BALES = 5000
+function isPossibleLot(ask: Ask) {
+  const next = ask.next as FinishedLot | null
+  if (!next || next.latexStorage || !changed(ask).some((name) => /^(totalBales|totalWeight|baleWeight)$/.test(name)))
+    return true
+  const bales = unitsOf(next)
+  const [kg, weight] = [bales * (Number(next.baleWeight) || 0), Number(next.totalWeight) || 0]
+  return (
+    insist(next.isRange || bales <= MOST_BALES, `Một lô không thể có ${showNumber(bales)} bành.`) &&
+    insist(!kg || !weight || (weight > kg / 2 && weight < kg * 2), `${showNumber(weight)} kg không khớp ${bales} bành.`)
+  )
+}
+
+const keepsLot = (ask: Ask) =>
+  noted(tellsContainers(ask) || isFactoryAdmin(ask), 'shipped otherwise than in containers') &&
+  isPossibleLot(ask) &&
+  keepsShipped(ask) &&
+  keepsSettled(ask, lotSettled) &&
+  hasOwnNumber(ask)
 
 /** Whole bales that the store gave out by vouchers. Where containers are no shipments for it, they tell of the same goods. */
 function outOfStore(ask: Ask, lot: FinishedLot) {

@@ -43,7 +43,6 @@ test.each<[who: string, rights: FactoryRights | undefined, given: string[], may:
       'makes a lot',
       'corrects a lot',
       'corrects a lot elsewhere',
-      'says that all of a lot has left',
       'bins a lot',
       'numbers lots elsewhere',
       'moves a tank on',

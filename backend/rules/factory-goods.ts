@@ -80,10 +80,11 @@ const takesGrade = (ask: Ask) =>
     return !!tank?.grade && tank.grade === ask.next!.product && keepsTank({ ...ask, doc: tank, next: tank } as Ask)
   })
 
-/** Whoever packs a container writes into its lots how much of them has left: as much as the containers hold. */
-export function onlyPacks(ask: Ask) {
-  if (!only(ask, 'packVersion shipments shippedBales shippedWeight eudrShippedBales eudrShippedWeight')) return false
-  if (only(ask, 'packVersion')) return true
+const SHIPMENTS = 'shipments shippedBales shippedWeight eudrShippedBales eudrShippedWeight'
+/** What of a lot has left is what the containers hold, and what older records say of shipments by hand. */
+export function tellsContainers(ask: Ask) {
+  const { doc, next } = ask
+  if (!doc || !next || !changed(ask).some((name) => SHIPMENTS.split(' ').includes(name))) return true
   const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
   const told = shipmentFields({ ...ask.doc, id: ask.id } as FinishedLot, holding)
   const { shippedBales, eudrShippedBales, shipments } = ask.next as unknown as FinishedLot
@@ -93,6 +94,8 @@ export function onlyPacks(ask: Ask) {
     told.shipments.length === shipments?.length
   )
 }
+/** Whoever packs a container writes that into its lots. */
+export const onlyPacks = (ask: Ask) => only(ask, `packVersion ${SHIPMENTS}`) && tellsContainers(ask)
 
 /** How people write one code. */
 export const spellings = (code: string) => [...new Set([code, codeKey(code), codeKey(code).toLowerCase()])]
