@@ -67,9 +67,12 @@ export async function exportPDF(id: string) {
   saveFile(`${statement.code || id}.pdf`, pdf.output('blob'))
 }
 
-/** What the signed paper says about the goods. */
-const content = ({ diId, orderId, plotCodes, netMassKg, operatorName }: Partial<Statement>) =>
-  JSON.stringify([diId, orderId, plotCodes, netMassKg, operatorName])
+/** What the signed paper says: somebody may enter the EU's numbers while the signer is at his telephone. */
+const content = (one: Partial<Statement>) =>
+  JSON.stringify([
+    [one.diId, one.orderId, one.plotCodes, one.netMassKg, one.operatorName, one.eori, one.riskLevel],
+    [one.euReferenceNumber || '', one.euVerificationNumber || '', one.mitigationMeasures || ''],
+  ])
 
 /** The service's own address lives for a quarter of an hour: the file is copied at once. '' when that fails. */
 async function keepSigned({ id, code }: Statement, address: string): Promise<string> {
