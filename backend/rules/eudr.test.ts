@@ -296,6 +296,8 @@ test('what has left the company stays as it was declared, until the statement is
     ])
   expect(await change('eudrDDS/d', { status: 'submitted' })).toBe('permission-denied') // a kilogram came after the draft
   expect(await change('eudrOrders/o', { buyerName: 'L' })).toBe('permission-denied') // from the draft on
+  for (const wrong of [{ orderId: 'other' }, { operatorName: 'Somebody else' }])
+    expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5, ...wrong })).toBe('permission-denied')
   expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5 })).toBe('ok')
   expect(new Set(await all())).toEqual(new Set(['permission-denied']))
   expect(await change('eudrFinishedLots/l', { notes: 'x', packVersion: 2, hsCode: '4001' })).toBe('ok') // it had none

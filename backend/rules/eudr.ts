@@ -2,7 +2,15 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { BLENDING, BLENDING_DAYS, type Fill, TANK_HELD } from '#records/blending'
-import { ACCESS_SWITCH, type ChannelConfig, CHANNELS, EUDR_SETTINGS, OPERATOR_HELD } from '#records/channels'
+import {
+  ACCESS_SWITCH,
+  type ChannelConfig,
+  CHANNELS,
+  EUDR_SETTINGS,
+  type EudrOperator,
+  OPERATOR,
+  OPERATOR_HELD,
+} from '#records/channels'
 import { shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
 import { type Container, CONTAINER_HELD, CONTAINERS, type LotEntry } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
@@ -314,11 +322,24 @@ function declaresAll({ doc, next, find, after }: Ask) {
   const lotById = (id: string) => ({ ...after(`${FINISHED_LOTS}/${id}`), id })
   const { plotCodes } = declaredPlots(packed, lotById)
   const named = new Set(next.plotCodes as string[])
+  const { orderId } = after(`${INSTRUCTIONS}/${next.diId as string}`) ?? {}
   return insist(
-    netMass(packed, lotById) === next.netMassKg &&
+    (!orderId || orderId === next.orderId) &&
+      netMass(packed, lotById) === next.netMassKg &&
       named.size === plotCodes.length &&
       plotCodes.every((code) => named.has(code)),
     'Hàng của chỉ thị này vừa thay đổi: tính lại tờ khai rồi nộp.',
+  )
+}
+
+/** Whose goods they are, buyers and authorities read in a statement: the company files in its own name. */
+function namesOperator({ doc, next, get }: Ask) {
+  if (!next?.operatorName || !isFiled(next) || isFiled(doc ?? {})) return true
+  const { operatorName = OPERATOR, eori = '' } = (get(`${APP_SETTINGS}/${EUDR_SETTINGS}`) ??
+    {}) as Partial<EudrOperator>
+  return insist(
+    next.operatorName === operatorName && (next.eori ?? '') === eori,
+    'Đơn vị khai báo khác với cài đặt: mở lại tờ khai, lưu rồi nộp.',
   )
 }
 
@@ -403,7 +424,13 @@ export const rules: Rules = {
   [STATEMENTS]: {
     holds: STATEMENT_HELD,
     ...ofBoth(
-      (ask) => mayTrace(ask, 'dds') && keepsFiled(ask) && signsOneself(ask) && keepsTrail(ask) && declaresAll(ask),
+      (ask) =>
+        mayTrace(ask, 'dds') &&
+        keepsFiled(ask) &&
+        signsOneself(ask) &&
+        keepsTrail(ask) &&
+        namesOperator(ask) &&
+        declaresAll(ask),
       (ask) => keepsFiled(ask) && filesForItself(ask) && declaresAll(ask),
       /^updated/, // a partner files for itself
     ),
