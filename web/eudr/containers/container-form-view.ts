@@ -163,12 +163,12 @@ const row = (lot: FinishedLot, free: number) => {
     [lot, units, text, free, shown, containers.length, open.id],
     () =>
       html`<div
-        class="d-flex align-items-center gap-2 px-2 py-1 border-bottom ${units ? 'fw-bold bg-success-subtle' : ''}"
+        class="d-flex flex-wrap align-items-center justify-content-end gap-2 px-2 py-1 border-bottom ${units ? 'fw-bold bg-success-subtle' : ''}"
         style=${units ? 'box-shadow:inset 4px 0 var(--k-ok)' : ''}
         data-lot=${lot.id}
         ?hidden=${!shown}
       >
-        <span class="flex-grow-1">
+        <span class="flex-grow-1" style="flex-basis:14rem">
           ${lot.code} ${pill(lot)} ${whoBadge(lot)}
           <small class="text-secondary fw-normal">
             ${[
