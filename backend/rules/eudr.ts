@@ -153,6 +153,11 @@ const accepted = (record: Data | null) =>
     output.weighedKg == null ? [] : [{ at, ...output }],
   )
 
+/** Compartments know a vehicle by its place in the list: its weight may be corrected, not whose it is. */
+const keepsPlaces = ({ doc, next }: Ask) =>
+  !next ||
+  accepted(doc).every(({ at, vehicleNo }) => ((next.outputs ?? []) as TollOutput[])[at]?.vehicleNo === vehicleNo)
+
 /** Where accepted rubber comes from stays told, up to the gardens. */
 const free = new Set(['outputs', 'note', 'updatedAt', 'updatedBy'])
 const keepsSource = (ask: Ask) => !!ask.next && changed(ask).every((field) => free.has(field))
@@ -464,7 +469,9 @@ export const rules: Rules = {
   [TOLL_TRANSSHIPMENTS]: {
     holds: TRANSSHIPMENT_HELD,
     ...ofBoth(
-      (ask) => worksInTraceability(ask) || (!!ask.doc && !!ask.next && onlyWeighs(ask) && weighsIn(ask)),
+      (ask) =>
+        (worksInTraceability(ask) || (!!ask.doc && !!ask.next && onlyWeighs(ask) && weighsIn(ask))) &&
+        noted(keepsPlaces(ask), 'an accepted vehicle at another place'),
       (ask) =>
         isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)) && (keepsSource(ask) || !accepted(ask.doc).length),
     ),
