@@ -1,0 +1,198 @@
+// Tanks, lots, containers, contracts and their deliveries: nothing leaves twice, numbers are given once, and what has left
+// stays.
+import { isDeepStrictEqual } from 'node:util'
+import { shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
+import {
+  containerSettled,
+  filedFor,
+  instructionSettled,
+  intakesStay,
+  lotSettled,
+  orderSettled,
+  tankSettled,
+} from '#eudr/settled'
+import { BLENDING, type Fill, TANK_HELD } from '#records/blending'
+import { type ChannelConfig, CHANNELS } from '#records/channels'
+import { type Container, CONTAINER_HELD, CONTAINERS, type LotEntry } from '#records/containers'
+import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
+import { PACKAGES } from '#records/packages'
+import { baleWeightOfLot, isDouble, lotCode, lotGrade, lotYear } from '#sanxuat/lots/core/finished-lots'
+import { outByVouchers } from '#sanxuat/warehouse/core/stock'
+import { showNumber, sum } from '#utils/numbers'
+import { codeKey } from '#utils/text'
+import { mayWriteLot, mayWriteTank, namesakes, onlyPacks, spellings, tellsContainers } from './factory-goods'
+import { isFactoryAdmin } from './factory-rights'
+import type { Ask, Rules } from './index'
+import { isOwn, ofBoth, shared } from './partner-records'
+import { changed } from './people'
+import { insist, noted } from './refusal'
+import { keepsSettled } from './settled'
+import { mayTrace } from './traceability-rights'
+
+/** A tank or compartment stays while there are lots that were made from it. */
+const keepsLotsSource = (ask: Ask) =>
+  !!ask.next || !ask.find(FINISHED_LOTS, 'blendingRefs', 'array-contains', ask.id).some((lot) => !lot.deletedAt)
+
+/** Finished lots go into the bin; a purge from there is an administrator's. Latex tanks have no bin: no lot becomes one. */
+const keepsBin = ({ doc, next }: Ask) =>
+  next ? !doc || !!doc.latexStorage === !!next.latexStorage : !!doc?.latexStorage
+
+/** What left in a container is told by its lot, which therefore stays, and stays large enough. Latex is weighed anew. */
+function keepsShipped(ask: Ask) {
+  const [before, next] = [ask.doc as FinishedLot | null, ask.next as FinishedLot | null]
+  if (!before || before.deletedAt) return true
+  const gone = !next || !!next.deletedAt
+  if (!gone && (next.latexStorage || unitsOf(next) >= unitsOf(before))) return true
+  const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
+  return gone ? !holding.length : shippedOf({ ...next, id: ask.id }, holding).ct <= unitsOf(next)
+}
+
+/** Buyers find contract and container by their codes. A partner's may be called like one of the company's. */
+function hasOwnCode({ doc, next, find }: Ask, collection: string, field: string, what: string) {
+  const code = next?.[field]
+  const key = codeKey(code)
+  if (!key || key === codeKey(doc?.[field])) return true
+  const owner = next!.tollPartnerId || ''
+  const alike = spellings(String(code)).flatMap((one) => find(collection, field, '==', one))
+  // There are few contracts, and their numbers are typed: all are compared.
+  if (collection === ORDERS) alike.push(...find(ORDERS, 'tollPartnerId', '==', owner))
+  const twin = alike.find((one) => (one.tollPartnerId || '') === owner && codeKey(one[field]) === key)
+  return insist(!twin, `Đã có ${what} ${String(twin?.[field])}.`)
+}
+
+/** Numbers of one series are given once: people and labels know a lot by them. Those of bought lots are their makers'. */
+function hasOwnNumber({ id, doc, next, find }: Ask) {
+  const [was, is] = [doc, next].map((one) => one as FinishedLot | null)
+  if (!is || is.deletedAt || is.latexStorage || is.isRange || is.origin === 'external' || !is.batchNM) return true
+  const named = (lot: FinishedLot) => [lotCode(lot), lot.factory, lotGrade(lot), lotYear(lot)].map(codeKey).join(' ')
+  if (was && !was.deletedAt && named(was) === named(is)) return true
+  const name = { id, code: lotCode(is), year: lotYear(is) ?? 0, factory: is.factory ?? '', product: lotGrade(is) }
+  const twin = (find(FINISHED_LOTS, 'batchNM', '==', is.batchNM) as unknown as FinishedLot[]).find(
+    (lot) => !lot.latexStorage && lot.origin !== 'external' && isDouble(lot, name),
+  )
+  return insist(!twin, `Đã có lô ${name.code} năm ${name.year}.`)
+}
+
+/** More bales than a warehouse has room for in one lot, and bales that weigh nothing, are slips. Runs of lots are larger. */
+const MOST_BALES = 5000
+function isPossibleLot(ask: Ask) {
+  const next = ask.next as FinishedLot | null
+  if (!next || next.latexStorage || !changed(ask).some((name) => /^(totalBales|totalWeight|baleWeight)$/.test(name)))
+    return true
+  const bales = unitsOf(next)
+  const [kg, weight] = [bales * (Number(next.baleWeight) || 0), Number(next.totalWeight) || 0]
+  return (
+    insist(next.isRange || bales <= MOST_BALES, `Một lô không thể có ${showNumber(bales)} bành.`) &&
+    insist(!kg || !weight || (weight > kg / 2 && weight < kg * 2), `${showNumber(weight)} kg không khớp ${bales} bành.`)
+  )
+}
+
+const keepsLot = (ask: Ask) =>
+  noted(tellsContainers(ask) || isFactoryAdmin(ask), 'shipped otherwise than in containers') &&
+  isPossibleLot(ask) &&
+  keepsShipped(ask) &&
+  keepsSettled(ask, lotSettled) &&
+  hasOwnNumber(ask)
+
+/** Whole bales that the store gave out by vouchers. Where containers are no shipments for it, they tell of the same goods. */
+function outOfStore(ask: Ask, lot: FinishedLot) {
+  const { globals } = (ask.get(CHANNELS) ?? {}) as ChannelConfig
+  const bale = lot.latexStorage ? 0 : baleWeightOfLot(lot)
+  if (!lot.code || !bale || globals?.containerShipsWarehouse === false) return 0
+  const { lots, vouchers } = namesakes(ask, lot.code)
+  return vouchers.length ? Math.max(0, Math.floor(outByVouchers(lot, vouchers, lots) / bale + 0.01)) : 0
+}
+
+/** Nothing leaves twice: all containers together hold no more of a lot than there is. Lines that stood there may stay. */
+function fitsStock(ask: Ask) {
+  const { id: own, doc, next, find, after } = ask
+  if (!next) return true
+  const lotById = (id: string) => ({ ...after(`${FINISHED_LOTS}/${id}`), id }) as FinishedLot
+  const [before, now] = [doc, next].map((one) => unitsInContainers([{ ...one, id: own } as Container], lotById))
+  const [old, entries] = [doc, next].map((one) => (one?.lotEntries ?? []) as LotEntry[]) as [LotEntry[], LotEntry[]]
+  // By `lotIds` everybody finds the containers of a lot.
+  const isFound = ({ lotId }: { lotId: string }) => ((next.lotIds ?? []) as string[]).includes(lotId)
+  const same = isDeepStrictEqual([doc?.lotEntries, doc?.lotIds], [next.lotEntries, next.lotIds])
+  if (!same && !noted(entries.every(isFound), 'a lot stands in lotEntries, but not in lotIds')) return false
+  // The kilograms are declared to the authorities and shown to buyers.
+  const weighs = (entry: LotEntry) => {
+    const lot = lotById(entry.lotId)
+    const kg = entry.bales * (lot.latexStorage ? 1 : baleWeightOfLot(lot))
+    return (!kg && entry.bales > 0) || Math.abs(entry.weight - kg) <= 1 + kg / 100
+  }
+  const fresh = entries.filter((entry) => !old.some((one) => isDeepStrictEqual(one, entry)))
+  const total = sum(entries.map(({ weight }) => weight))
+  const isTotal = !fresh.length || Math.abs(Number(next.totalWeight ?? total) - total) <= 1
+  if (!noted(fresh.every(weighs) && isTotal, 'the lots weigh something else')) return false
+  for (const [id, units] of now!) {
+    if (units <= (before!.get(id) ?? 0)) continue
+    const lot = lotById(id)
+    const others = find(CONTAINERS, 'lotIds', 'array-contains', id) as unknown as Container[]
+    const out = outOfStore(ask, lot)
+    const free = unitsOf(lot) - unitsByHand(lot) - (unitsInContainers(others, lotById).get(id) ?? 0) - out
+    const by = out ? ` (${out} đã xuất theo phiếu kho)` : ''
+    insist(!lot.deletedAt && units <= free, `Lô ${lot.code ?? ''} chỉ còn ${Math.max(0, free)} trong kho${by}.`)
+  }
+  return true
+}
+/** A delivery that was declared takes no more containers. */
+const joinsFiled = ({ doc, next, earlier }: Ask) =>
+  !!next?.diId && next.diId !== doc?.diId && !!filedFor(next, earlier).length
+function keepsTank(ask: Ask) {
+  const { id, doc, next, earlier } = ask
+  const [was, is] = [doc, next].map((tank) => tank?.fills as Fill[] | undefined)
+  const held = doc?.materialType === 'coagulum' && intakesStay(id, was, is, earlier)
+  return keepsSettled(ask, tankSettled) && insist(!held, `Mủ đã vào ${held || ''} đã xuất: đợt nhập này phải giữ lại.`)
+}
+const keepsContainer = (ask: Ask) =>
+  keepsSettled(ask, containerSettled) &&
+  !joinsFiled(ask) &&
+  hasOwnCode(ask, CONTAINERS, 'containerCode', 'container') &&
+  fitsStock(ask)
+function keepsInstruction(ask: Ask) {
+  const { doc, next, after } = ask
+  const { deliveryDate, orderId } = (next ?? {}) as Partial<Instruction>
+  const order = deliveryDate && deliveryDate !== doc?.deliveryDate && orderId ? after(`${ORDERS}/${orderId}`) : null
+  return (
+    insist(!(String(order?.contractDate ?? '') > (deliveryDate ?? '')), 'Ngày giao trước ngày hợp đồng.') &&
+    keepsSettled(ask, instructionSettled)
+  )
+}
+const keepsOrder = (ask: Ask) => keepsSettled(ask, orderSettled) && hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')
+
+export const rules: Rules = {
+  // Partners read what the factory took in from them. A truck that their tank names would be used up for the company.
+  [BLENDING]: {
+    holds: TANK_HELD,
+    ...shared(
+      (ask) => mayWriteTank(ask) && keepsLotsSource(ask) && keepsTank(ask),
+      () => false,
+    ),
+  },
+  // Partners pack what the factory has made for them: number, grade, origin and bales of a lot are not theirs to say.
+  [FINISHED_LOTS]: {
+    holds: FINISHED_LOT_HELD,
+    ...shared(
+      (ask) => mayWriteLot(ask) && (keepsBin(ask) || isFactoryAdmin(ask)) && keepsLot(ask),
+      (ask) => onlyPacks(ask) && keepsLot(ask),
+    ),
+  },
+  // They are made anew when their lot changes.
+  [PACKAGES]: shared(
+    (ask) => mayTrace({ ...ask, doc: ask.doc ?? {}, next: ask.next ?? {} }, 'lots', 'donggoi', 'mes', 'kho'),
+    (ask) => {
+      const lot = ask.after(`${FINISHED_LOTS}/${ask.id.slice(0, ask.id.lastIndexOf('-'))}`) // labels find them so
+      return !lot || isOwn(ask, lot)
+    },
+  ),
+  [CONTAINERS]: {
+    holds: CONTAINER_HELD,
+    ...ofBoth((ask) => mayTrace(ask, 'containers') && keepsContainer(ask), keepsContainer),
+  },
+  [ORDERS]: { holds: ORDER_HELD, ...ofBoth((ask) => mayTrace(ask, 'orders') && keepsOrder(ask), keepsOrder) },
+  [INSTRUCTIONS]: {
+    holds: INSTRUCTION_HELD,
+    ...ofBoth((ask) => mayTrace(ask, 'delivery') && keepsInstruction(ask), keepsInstruction),
+  },
+}

@@ -1,0 +1,84 @@
+// Records of traceability that processing partners share with the company: each reaches its own, and what it wrote is not
+// everybody's here.
+import type { Data } from '#backend/services'
+import { BLENDING } from '#records/blending'
+import { CONTAINERS } from '#records/containers'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { INSTRUCTIONS, ORDERS } from '#records/orders'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { STATEMENTS } from '#records/statements'
+import { TOLL_RECEIPTS, TOLL_SHIPMENTS } from '#records/toll'
+import { PARTNER_SCOPED } from '#records/traceability'
+import type { Ask, Rule } from './index'
+import { changed, partnerOf, staff } from './people'
+import { insist } from './refusal'
+import { isEntrusted } from './traceability-rights'
+
+export const isOwn = (ask: Ask, record: Data | null) => !!record && record.tollPartnerId === partnerOf(ask)
+
+/** The records that one names, by field: their collections. */
+const named: Record<string, string> = {
+  orderId: ORDERS,
+  diId: INSTRUCTIONS,
+  ddsId: STATEMENTS,
+  containerIds: CONTAINERS,
+  lotIds: FINISHED_LOTS,
+  lotId: FINISHED_LOTS,
+  lotEntries: FINISHED_LOTS,
+  blendingRefs: BLENDING,
+  receiptRefs: TOLL_RECEIPTS,
+  allocations: TOLL_RECEIPTS,
+  inputShipmentIds: TOLL_SHIPMENTS,
+}
+const idOf = (one: unknown) => {
+  const { lotId, receiptId } = (one ?? {}) as { lotId?: unknown; receiptId?: unknown }
+  return typeof one === 'string' ? one : String(lotId ?? receiptId ?? '')
+}
+const namedBy = (record: Data | null) =>
+  Object.entries(named).flatMap(([field, collection]) =>
+    [record?.[field] ?? []].flat().flatMap((one) => (idOf(one) ? [`${collection}/${idOf(one)}`] : [])),
+  )
+
+/** A partner's record speaks of that partner's records alone: it neither ships the company's lots nor declares them. */
+function staysHome(ask: Ask) {
+  const before = new Set(namedBy(ask.doc))
+  const { refId } = ask.next ?? {}
+  const about =
+    typeof refId === 'string' && refId !== ask.doc?.refId ? PARTNER_SCOPED.map((name) => `${name}/${refId}`) : []
+  return (
+    namedBy(ask.next).every((path) => before.has(path) || isOwn(ask, ask.after(path))) &&
+    about.every((path) => !ask.after(path) || isOwn(ask, ask.after(path)))
+  )
+}
+
+const byPartner = (ask: Ask) =>
+  !!partnerOf(ask) && [ask.doc, ask.next].every((record) => !record || isOwn(ask, record)) && staysHome(ask)
+
+/** The company's people see all, a partner's only records that carry their partner's id, before and after a write. */
+export const shared = (company: (ask: Ask) => boolean, partner = (_ask: Ask) => true): Rule => ({
+  read: (ask) => !!staff(ask) || (!!partnerOf(ask) && (!ask.doc || isOwn(ask, ask.doc))),
+  write: (ask) => (partnerOf(ask) ? byPartner(ask) && partner(ask) : company(ask)),
+})
+
+/** Partners' accounts have a record among the people, too, but no department. */
+function isByPartner({ doc, earlier }: Ask) {
+  if (!doc?.tollPartnerId) return false
+  const { createdBy } = doc
+  const authors = createdBy
+    ? ['email', 'username'].flatMap((field) => earlier(PERSONNEL, field, '==', createdBy) as Personnel[])
+    : []
+  return !authors.some(({ department, role }) => department || role === 'admin')
+}
+/** What the company's packing and weighing write into a partner's records. */
+const ownWork = /^(status|containerIds|compliance|ddsId|ddsCode|outputs|updatedAt|updatedBy)$/
+export const OF_PARTNER = 'Hồ sơ của đối tác: chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa, xóa được.'
+/** Records that partners write as well: what another firm wrote is not everybody's, also while everybody may do all. */
+export const ofBoth = (company: (ask: Ask) => boolean, partner?: (ask: Ask) => boolean, own = ownWork) =>
+  shared(
+    (ask) =>
+      company(ask) &&
+      ((!!ask.next && changed(ask).every((field) => own.test(field))) ||
+        isEntrusted(ask) ||
+        insist(!isByPartner(ask), OF_PARTNER)),
+    partner,
+  )
