@@ -51,5 +51,8 @@ onWrite(SUPPLY_NOTICES, ({ backend, id, after }) =>
 /** What was queued just before the machine went off. */
 every('supply-notices', 10, async (backend) => {
   const waiting = backend.documents.list<SupplyNotice>(SUPPLY_NOTICES, { where: [['status', '==', 'pending']] })
-  for (const { id, data } of waiting) await send(backend, id, data)
+  // One that cannot be sent keeps none of the others back.
+  const ends = await Promise.allSettled(waiting.map(({ id, data }) => send(backend, id, data)))
+  const failed = ends.find((one) => one.status === 'rejected')
+  if (failed) throw failed.reason
 })

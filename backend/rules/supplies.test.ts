@@ -102,7 +102,13 @@ test('an employee changes his own waiting order and confirms what he got, nothin
   await deleteDoc(at('mine'))
 })
 
-const notice = (type: string) => ({ type, createdBy: 'an', status: 'pending', sendToAll: true })
+const notice = (type: string) => ({
+  type,
+  createdBy: 'an',
+  status: 'pending',
+  sendToAll: true,
+  message: { title: 'VPP', body: 'Đợt mới' },
+})
 
 test('the clerk takes letters in and keeps the catalogue; the warehouse issues and recalls', async () => {
   await withBackend(documents, { as: person('vanthu') })

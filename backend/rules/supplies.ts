@@ -354,6 +354,7 @@ function sends(ask: Ask) {
   const notice = ask.next as SupplyNotice | null
   if (!notice || ask.doc || notice.status !== 'pending' || !signs(ask, notice.createdBy, notice.createdByName))
     return false
+  if (![notice.message?.title, notice.message?.body].every((text) => typeof text === 'string')) return false
   if (notice.type === 'NEW_SESSION') return isClerk(ask)
   if (notice.type === 'GOODS_ARRIVED') return isWarehouse(ask)
   const requester = ask.get(`${SUPPLY_ORDERS}/${notice.orderId || '-'}`)?.requesterId
