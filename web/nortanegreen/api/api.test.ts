@@ -259,3 +259,16 @@ test('accounts: the first administrator is named by the suite’s, and one alway
   expect(await api.nguoiDung.danhSach()).toHaveLength(1)
   expect(documents.count('permissionAuditLogs')).toBe(3)
 })
+
+test('the footprint of a closed year stays when the library of factors goes on', async () => {
+  const { documents } = await start('QUAN_TRI')
+  const footprint = async () => (await api.tinh.chay(2025)).tong_hop.cfp_binh_quan
+  const before = await footprint()
+  await api.ghi.sua('du_an', 2025, { trang_thai: 'KHOA' })
+  await vi.waitFor(async () => expect(await api.danhMuc.heSo(2025)).toHaveLength(89))
+  documents.update('cfpHeSo/1', { gia_tri: 50 })
+  await vi.waitFor(() => expect(opened!.lay('he_so_phat_thai', 1)).toMatchObject({ gia_tri: 50 }))
+  expect(await footprint()).toBe(before)
+  await api.ghi.sua('du_an', 2025, { trang_thai: 'DANG_LAM' })
+  await vi.waitFor(async () => expect(await footprint()).toBeGreaterThan(before))
+})
