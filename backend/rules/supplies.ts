@@ -267,7 +267,7 @@ const isTakenOnce = (ask: Ask, { vbHash }: SupplyOrder) =>
 function isOfOwnDepartment(ask: Ask, { department }: SupplyOrder) {
   const person = staff(ask)!
   const own = person.department ? (ask.get(`${DEPARTMENTS}/${person.department}`) as Department | null) : null
-  return own ? [own.name, own.tenDonVi].includes(department) : [person.department || NO_UNIT].includes(department)
+  return [own?.name, own?.tenDonVi, person.department || NO_UNIT].includes(department)
 }
 
 /** The warehouse buys and hands out by the names of the lines: they are those of the products. */
