@@ -5,6 +5,7 @@ import type { FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { type Department, DEPARTMENTS, POSITIONS } from '#records/departments'
 import { EMPLOYEE_POSITIONS, type EmployeePosition } from '#records/personnel'
+import type { PositionRole } from '#records/rights'
 import {
   type HistoryEntry,
   type OrderLine,
@@ -119,8 +120,10 @@ function decidesOn(ask: Ask, order: SupplyOrder) {
   if (!comes(ask) || (order.requesterId === uidOf(ask) && !isAdmin(ask))) return false
   const { rights, heads } = leadership(ask)
   if (!approvesAt(order.status, rights)) return false
-  const { department, appRolesCache } = staff(ask)!
-  const granted = appRolesCache?.vpp
+  const person = staff(ask)!
+  const { department, appRolesCache } = person
+  const byPosition = ask.get(`positionRoles/${positionOf(person)}_vpp`) as PositionRole | null
+  const granted = appRolesCache?.vpp ?? byPosition ?? undefined
   const entries = [...heads, department, ...(granted?.departments ?? granted?.scopes?.departments ?? [])]
   const departments = entries.flatMap((id) => {
     const found = id && !id.includes('/') ? (ask.get(`${DEPARTMENTS}/${id}`) as Department | null) : null

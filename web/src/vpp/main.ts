@@ -11,6 +11,7 @@ import { accountChip, logout } from '#profile/account'
 import { startPage } from '#profile/start'
 import type { CurrentUser } from '#utils/current-user'
 import { dayOf, showDay, showDayTime } from '#utils/dates'
+import { db } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
@@ -91,7 +92,12 @@ function loadUserPermissions({ positionLevel }: Pick<SupplyUser, 'positionLevel'
 }
 
 async function open(user: CurrentUser) {
-  const [held, departmentName] = await Promise.all([positionsHeld(user.uid, user), lookupDeptName(user.department)])
+  const [held, departmentName] = await Promise.all([
+    positionsHeld(user.uid, user),
+    lookupDeptName(user.department),
+    // For which departments a position decides.
+    Permissions.loadPositionBasedRoles(db).then(() => Permissions.mergePositionRolesIntoCache()),
+  ])
   const positionName = held.allPositions.find(({ isPrimary }) => isPrimary)?.positionName ?? ''
   const more = { ...held, departmentName: departmentName || user.department || '', positionName }
   Object.assign(user, more)
