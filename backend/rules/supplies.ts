@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { type Department, DEPARTMENTS, POSITIONS } from '#records/departments'
-import { EMPLOYEE_POSITIONS, type EmployeePosition } from '#records/personnel'
+import { type AppRights, EMPLOYEE_POSITIONS, type EmployeePosition } from '#records/personnel'
 import type { PositionRole } from '#records/rights'
 import {
   type HistoryEntry,
@@ -123,7 +123,7 @@ function decidesOn(ask: Ask, order: SupplyOrder) {
   const person = staff(ask)!
   const { department, appRolesCache } = person
   const byPosition = ask.get(`positionRoles/${positionOf(person)}_vpp`) as PositionRole | null
-  const granted = appRolesCache?.vpp ?? byPosition ?? undefined
+  const granted: AppRights | undefined = appRolesCache?.vpp ?? byPosition ?? undefined
   const entries = [...heads, department, ...(granted?.departments ?? granted?.scopes?.departments ?? [])]
   const departments = entries.flatMap((id) => {
     const found = id && !id.includes('/') ? (ask.get(`${DEPARTMENTS}/${id}`) as Department | null) : null
