@@ -3,7 +3,7 @@ import type { Backend } from '#backend/services'
 import { withBackend } from '#backend/testing'
 import type { AllocationCall, FuelWallet, LedgerEntry, PendingFill, WalletCall } from '#records/fuel'
 import { addDays } from '#utils/dates'
-import { collection, db, doc, getDocsFromServer, query, setDoc, where } from '#utils/db'
+import { collection, db, doc, getDoc, getDocsFromServer, query, setDoc, where } from '#utils/db'
 import { callFunction } from '#utils/functions'
 import { newestFirst } from '#nhienlieu/core/wallets'
 import { sampleCards } from '#backend/outside/fuel-station'
@@ -179,6 +179,8 @@ test('somebody without rights sees his own wallet and entries, and changes none'
   expect(own.size).toBe(1)
   for (const name of ['nhienLieuVi', 'nhienLieuSoCai', 'nhienLieuChoGan', 'nhienLieuNgay', 'nhienLieuDanhMuc'])
     await expect(all(name)).rejects.toMatchObject(refused)
+  expect((await getDoc(doc(db, 'nhienLieuMeta/loai'))).exists()).toBe(false)
+  await expect(getDoc(doc(db, 'nhienLieuMeta/tomTat')), 'the codes of all cards').rejects.toMatchObject(refused)
   await expect(setDoc(doc(db, 'nhienLieuVi/an'), { soDu: { 1: 500 } })).rejects.toMatchObject(refused)
   await expect(setDoc(doc(db, 'nhienLieuDanhMuc/vi'), { quanLy: ['an'] })).rejects.toMatchObject(refused)
   await expect(give('an', 5)).rejects.toThrow('quản lý trạm')

@@ -11,6 +11,7 @@ import {
   FUEL_LEDGER,
   FUEL_PENDING,
   FUEL_STATUS,
+  FUEL_TYPES,
   FUEL_WALLETS,
   type FuelDay,
   type FuelWallet,
@@ -208,6 +209,7 @@ export async function syncStation(backend: Backend, from?: string, to = today())
     ...days.map((day) => ({ set: `${FUEL_DAYS}/${day.date}`, data: day })),
     ...gone.map(({ path }) => ({ delete: path })),
     { set: place, data: summary },
+    { set: `${FUEL_STATUS}/${FUEL_TYPES}`, data: { dsLoai: figures.dsLoai } },
   ])
   charge(backend, fills, first, to)
   documents.update(place, { daTru: { tu: ngayBatDau, den: to } })

@@ -6,6 +6,7 @@ import {
   FUEL_LEDGER,
   FUEL_PENDING,
   FUEL_STATUS,
+  FUEL_TYPES,
   FUEL_WALLETS,
   WALLET_SETTINGS,
 } from '#records/fuel'
@@ -13,6 +14,7 @@ import type { Ask, Rules } from './index'
 import { isOwn, staff } from './people'
 
 const seesAll = (ask: Ask) => ask.may('fuel.see')
+const seesStation = (ask: Ask) => ask.may('fuel.see') || ask.may('fuel.station.see')
 const nobody = () => false
 /** Read by everybody at the page's start. */
 const open = ['vi', 'boSung']
@@ -29,6 +31,7 @@ export const rules: Rules = {
     read: (ask) => ask.may('fuel') || (!!staff(ask) && open.includes(ask.id)),
     write: (ask) => ask.may('fuel') && !!ask.next && ['ips', ...open].includes(ask.id),
   },
-  [FUEL_STATUS]: { read: (ask) => !!staff(ask), write: nobody },
-  [FUEL_DAYS]: { read: (ask) => ask.may('fuel.see') || ask.may('fuel.station.see'), write: nobody },
+  // The summary lists all cards: whoever knows a card's code can have one made and fill in another's name.
+  [FUEL_STATUS]: { read: (ask) => seesStation(ask) || (!!staff(ask) && ask.id === FUEL_TYPES), write: nobody },
+  [FUEL_DAYS]: { read: seesStation, write: nobody },
 }

@@ -11,8 +11,10 @@ export const FUEL_LEDGER = 'nhienLieuSoCai'
 export const FUEL_PENDING = 'nhienLieuChoGan'
 /** Settings: `vi` (wallets), `ips` (source of the figures), `boSung` (customer groups and vehicles). */
 export const FUEL_CATALOGS = 'nhienLieuDanhMuc'
-/** What the synchronisation tells: `tomTat` (summary), `ipsTrangThai` (pump controller). */
+/** What the synchronisation tells: `tomTat` (summary), `ipsTrangThai` (pump controller), and for everybody `loai`. */
 export const FUEL_STATUS = 'nhienLieuMeta'
+/** The names of the fuel types: all that somebody needs who sees no more than his own wallet. */
+export const FUEL_TYPES = 'loai'
 /** One record per day with fills, by the day. */
 export const FUEL_DAYS = 'nhienLieuNgay'
 

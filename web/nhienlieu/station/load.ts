@@ -1,13 +1,14 @@
 // What the station told, read for the page: the summary at the start, the day records whenever the period changes.
 import { currentTab, goTo } from '#components/frame'
 import { redraw } from '#components/screens'
-import { FUEL_DAYS, FUEL_STATUS, type FuelDay, type StationSummary } from '#records/fuel'
+import { FUEL_DAYS, FUEL_STATUS, FUEL_TYPES, type FuelDay, type StationSummary } from '#records/fuel'
 import { answered, collection, db, doc, getDoc, getDocs, orderBy, query, where } from '#utils/db'
 import { page, type Period } from '#nhienlieu/page'
 
 export async function napTomTat() {
   try {
-    page.tomTat = ((await getDoc(doc(db, FUEL_STATUS, 'tomTat'))).data() as StationSummary | undefined) ?? {}
+    const place = doc(db, FUEL_STATUS, page.quyen.dashboard ? 'tomTat' : FUEL_TYPES)
+    page.tomTat = ((await getDoc(place)).data() as StationSummary | undefined) ?? {}
     page.tomTatHong = false
   } catch (error) {
     console.error('[tomTat]', error)
