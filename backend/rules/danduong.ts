@@ -1,6 +1,6 @@
 // What drivers share: tracks stay as they were driven; of a reported obstacle colleagues say that it is gone.
-import { ROAD_REPORTS } from '#records/road-reports'
-import { SHARED_ROUTES } from '#records/shared-routes'
+import { ROAD_REPORTS, ROAD_TROUBLES } from '#records/road-reports'
+import { SHARED_ROUTES, TRACKS } from '#records/shared-routes'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, mayWrite, staff } from './people'
 
@@ -9,10 +9,12 @@ const isFromCaller = (ask: Ask, field: string) => !!ask.caller && ask.next?.[fie
 
 export const rules: Rules = {
   [SHARED_ROUTES]: {
+    holds: TRACKS,
     read,
     write: (ask) => mayWrite(ask) && (ask.doc ? isAdmin(ask) && !ask.next : isFromCaller(ask, 'savedBy')),
   },
   [ROAD_REPORTS]: {
+    holds: ROAD_TROUBLES,
     read,
     write(ask) {
       if (!mayWrite(ask)) return false

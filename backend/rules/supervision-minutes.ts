@@ -24,8 +24,9 @@ import {
   SUPERVISION_MINUTES,
   type SupervisionMinutes,
 } from '#records/supervision-minutes'
+import { addDays, isDay, today } from '#utils/dates'
 import type { Ask, Rules } from './index'
-import { changed, isAdmin, mayWrite, opens, staff } from './people'
+import { changed, isAdmin, mayWrite, staff } from './people'
 
 const PDF = ['pdfUrl', 'pdfPath', 'pdfVersion', 'pdfPages', 'oKy', 'pdfLuc']
 const GROUP = ['toTruongUid', 'toTruongTen', 'thanhVien', 'thanhVienUids', 'dsxUids']
@@ -34,8 +35,12 @@ const TRACES = ['updatedAt', 'updatedBy']
 
 const within = (names: readonly string[], allowed: readonly string[]) => names.every((name) => allowed.includes(name))
 
+const isText = (value: unknown) => typeof value === 'string'
+
 /** The two lists of account ids decide on rights: they say what the members say. */
 const isMirrored = (next: SupervisionMinutes) => {
+  const members: unknown = next.thanhVien ?? []
+  if (!Array.isArray(members) || !members.every((one) => isText(one?.uid) && isText(one.ten))) return false
   const { thanhVienUids, dsxUids } = membership(next.thanhVien ?? [])
   return isDeepStrictEqual([next.thanhVienUids, next.dsxUids], [thanhVienUids, dsxUids])
 }
@@ -48,10 +53,18 @@ function growsBy<Entry extends { uid: string }>(before: Entry[] = [], after: Ent
   )
 }
 
+/** Everybody's lists and the reminders read these as they stand. */
+const TEXTS = 'maBienBan toGiamSatId toGiamSatTen doiId doiTen diemGiao toId toTen toTruongUid toTruongTen nguoiLap'
+const isWhole = (next: SupervisionMinutes) =>
+  isDay(next.ngay) &&
+  next.ngay <= addDays(today(), 1) &&
+  TEXTS.split(' ').every((name) => isText(next[name as keyof SupervisionMinutes])) &&
+  Number.isFinite(next.createdAtMs)
+
 function mayBegin(next: SupervisionMinutes, uid: string) {
   const { trangThai, chuKy, pdfUrl, xacNhan, lichSuKy } = next
   const isDraft = trangThai === 'nhap' && !Object.keys(chuKy ?? {}).length && !pdfUrl && !xacNhan && !lichSuKy
-  return isDraft && next.uid === uid && isMirrored(next)
+  return isDraft && next.uid === uid && isWhole(next) && isMirrored(next)
 }
 
 /** Blocks belong to who enters them; the production side adds its comments. */
@@ -126,7 +139,7 @@ export const rules: Rules = {
       if (!mayWrite(ask)) return false
       const { uid } = ask.caller!
       if (!ask.next) return bbXoaDuoc(ask.doc, uid, isAdmin(ask))
-      if (!ask.doc) return opens(ask, 'giamsatmu') && mayBegin(ask.next as unknown as SupervisionMinutes, uid)
+      if (!ask.doc) return ask.may('open.giamsatmu') && mayBegin(ask.next as unknown as SupervisionMinutes, uid)
       return mayChange(ask)
     },
   },
@@ -135,7 +148,7 @@ export const rules: Rules = {
     read: (ask) => !!staff(ask),
     write: (ask) =>
       mayWrite(ask) &&
-      opens(ask, 'giamsatmu') &&
+      ask.may('open.giamsatmu') &&
       Number.isInteger(ask.next?.so) &&
       (ask.next!.so as number) > ((ask.doc?.so as number | undefined) ?? 0),
   },

@@ -1,10 +1,10 @@
 // What supervisors of the latex harvest record.
 import { STIMULANTS, TAPPING_DIARY } from '#records/field-diary'
-import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
+import { FINDINGS, SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import type { Data } from '#backend/contract'
 import { isDay } from '#utils/dates'
 import type { Ask, Rules } from './index'
-import { mayWrite, opens, staff } from './people'
+import { mayWrite, staff } from './people'
 
 /** Written by the weighing application: past these rules. */
 const outside = { read: (ask: Ask) => !!staff(ask), write: () => false }
@@ -27,10 +27,11 @@ export const rules: Rules = {
   [STIMULANTS]: outside,
   // Findings are added in one's own name and never change.
   [SUPERVISION_ENTRIES]: {
+    holds: FINDINGS,
     read: (ask) => !!staff(ask),
     write: (ask) =>
       mayWrite(ask) &&
-      opens(ask, 'giamsatmu') &&
+      ask.may('open.giamsatmu') &&
       !ask.doc &&
       !!ask.next &&
       isEntry(ask.next) &&

@@ -9,8 +9,12 @@ async function keepPage() {
   const taken = new Promise((done) => serviceWorker.addEventListener('controllerchange', done, { once: true }))
   await serviceWorker.register('/firebase-messaging-sw.js')
   await taken
-  const files = performance.getEntriesByType('resource').map(({ name }) => name)
-  ;(await serviceWorker.ready).active?.postMessage({ keep: location.href, files })
+  const worker = (await serviceWorker.ready).active
+  // Also of those that were on their way when it came.
+  new PerformanceObserver((loaded) => {
+    const files = loaded.getEntries().map(({ name }) => name)
+    worker?.postMessage({ keep: location.href, files })
+  }).observe({ type: 'resource', buffered: true })
 }
 
 // A page inside another one leaves it to the outer one.

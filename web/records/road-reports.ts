@@ -1,4 +1,5 @@
 // Obstacles on the garden roads that drivers report to each other: `roadReports`.
+import type { Declaration } from './declaration'
 
 export const ROAD_REPORTS = 'roadReports'
 
@@ -25,4 +26,14 @@ export interface RoadReport {
   doneAt?: string
   doneBy?: string
   doneByName?: string
+}
+
+export const ROAD_TROUBLES: Declaration<RoadReport> = {
+  name: ROAD_REPORTS,
+  holds: {
+    kind: { is: 'choice', label: 'Trở ngại', of: Object.keys(roadTroubles) as RoadTrouble[] },
+    lat: { is: 'number', label: 'Vĩ độ', min: -90, max: 90 },
+    lng: { is: 'number', label: 'Kinh độ', min: -180, max: 180 },
+    at: { is: 'day', label: 'Ngày báo', from: '2020-01-01', ahead: 1 },
+  },
 }

@@ -1,4 +1,5 @@
 // Tracks that drivers recorded and share with everybody: `sharedRoutes`. Nobody changes one later.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const SHARED_ROUTES = 'sharedRoutes'
@@ -25,4 +26,13 @@ export interface SharedRoute {
   /** Somebody marked the lot's entrance. */
   isManualEntrance?: true
   isAutoLearn?: true
+}
+
+export const TRACKS: Declaration<SharedRoute> = {
+  name: SHARED_ROUTES,
+  holds: {
+    distance: { is: 'number', label: 'Chiều dài', unit: 'm', min: 0, max: 1_000_000 },
+    arrivalLat: { is: 'number', label: 'Vĩ độ', min: -90, max: 90 },
+    arrivalLng: { is: 'number', label: 'Kinh độ', min: -180, max: 180 },
+  },
 }

@@ -1,5 +1,6 @@
 // What supervisors find in the field, `giamsatMuEntries`: violations, and sheets on which the skill of a tapper was scored.
 // Entries are only added, each by the person whose account it names.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const SUPERVISION_ENTRIES = 'giamsatMuEntries'
@@ -63,6 +64,15 @@ export interface InspectionEntry extends Entry {
 }
 
 export type SupervisionEntry = ViolationEntry | InspectionEntry
+
+export const FINDINGS: Declaration<ViolationEntry & Pick<InspectionEntry, 'diemTru'>> = {
+  name: SUPERVISION_ENTRIES,
+  holds: {
+    ngay: { is: 'day', label: 'Ngày', from: '2020-01-01', ahead: 1 },
+    soCay: { is: 'number', label: 'Số cây đã xem', unit: 'cây', min: 0, max: 20_000, usual: [0, 1000], whole: true },
+    diemTru: { is: 'number', label: 'Điểm trừ', min: 0, max: 1000 },
+  },
+}
 
 /** What a form knows; the rest is added when it is stored. */
 export type NewEntry<Kind = SupervisionEntry> = Kind extends unknown ? Omit<Kind, 'createdAt' | 'createdAtMs'> : never

@@ -9,8 +9,8 @@ import { auth } from './backend'
 import { db, doc, runTransaction } from './db'
 import { keepOnDevice } from './device-store'
 import { fieldStore, fieldStoreReady } from './field-store'
-import { lineIsAway } from './line'
-import { changed } from './news'
+import { doubtLine, lineIsAway } from './line'
+import { changed, onChanged } from './news'
 import { ifFree, type Queued, uploadQueue } from './upload-queue'
 import { isOffline, whenSaved } from './when-saved'
 
@@ -61,6 +61,22 @@ export async function look(arrived = 0, refused = 0) {
   changed('outbox', { arrived, refused })
 }
 
+/** When somebody asks whether the line is dead, and when nobody waits any longer, ms. */
+const [DOUBT, LONG] = [6000, 60_000]
+/** On a dead line a request hangs for minutes, and would hold up all entries. What arrives late changes nothing again. */
+function whileLine(storing: Promise<unknown>) {
+  return new Promise<unknown>((done, fail) => {
+    const away = () => fail(Object.assign(new Error('Máy chủ không trả lời'), { code: 'unavailable' }))
+    const unheard = onChanged('line', ({ there }) => there || away())
+    const timers = [setTimeout(() => void doubtLine(), DOUBT), setTimeout(away, LONG)]
+    const end = () => {
+      unheard()
+      timers.forEach(clearTimeout)
+    }
+    storing.finally(end).then(done, fail)
+  })
+}
+
 /** Each photo goes once, also over a line that breaks between them; the record follows with their addresses. */
 async function deliver(entry: Entry) {
   // The file store's SDK stays out of the pages' start.
@@ -76,7 +92,7 @@ async function deliver(entry: Entry) {
     entry.photos = entry.photos.slice(1)
     if ('id' in entry) await fieldStore()?.put('entries', entry)
   }
-  await ways.get(entry.kind)!(entry.data as never)
+  await whileLine(ways.get(entry.kind)!(entry.data as never))
 }
 
 const isAway = (error: unknown) => isOffline(error) || globalThis.navigator?.onLine === false

@@ -62,13 +62,17 @@ self.addEventListener('fetch', (event) => {
   } else if (isFile(url)) event.respondWith(openFile(request))
 })
 
+async function keepPage(page: string) {
+  if (!(await (await caches.open(STORE)).match(page, ANY))) await keep(page, await fetch(page))
+}
+
 /** A page that was there before this worker, and the files that it has loaded. */
 self.addEventListener('message', (event) => {
   const { keep: address, files = [] } = (event.data ?? {}) as { keep?: string; files?: string[] }
   const page = address && BUILT_FILES.length ? pageOf(new URL(address)) : ''
   if (!page || !isBuilt(page)) return
   const wanted = files.map((file) => new URL(file)).filter(isFile)
-  const all = [fetch(page).then((response) => keep(page, response)), ...wanted.map((url) => openFile(new Request(url)))]
+  const all = [keepPage(page), ...wanted.map((url) => openFile(new Request(url)))]
   event.waitUntil(Promise.allSettled(all))
 })
 

@@ -34,7 +34,7 @@ import {
 import { printDayButtons, printSheetButton } from './print-buttons'
 import { refusedNotice } from './sheet-refused'
 import { indicatorTabs, sheetDay, unreadBook } from './sheet-choice'
-import { askAhead, loadTestsLatex, sheetLists } from './sheets'
+import { askAhead, loadTestsLatex, readDay, sheetLists } from './sheets'
 import { askBeforeLeaving } from '#utils/leaving'
 import { today } from '#utils/dates'
 
@@ -195,6 +195,13 @@ export const view: View = () => {
 
 /** The day that the tab shows has been read once. */
 let ready = false
+
+/** What a day without a line needs, before anybody opens the tab. */
+export async function prepare() {
+  if (ready) return
+  await Promise.all([settingsLoaded(), latexSampleList.fresh || loadLatexSamples()])
+  await readDay('LATEX', today())
+}
 
 export async function open() {
   keepInView()

@@ -43,7 +43,7 @@ import './svr-statuses'
 import { settingsLoaded } from '#chatluong/settings-loaded'
 import { loadSamples, sampleList } from '#chatluong/samples/samples'
 import { loadSampTracking, trackingList } from '#chatluong/sampling/sampling-plan'
-import { askAhead, loadTestsSVR, sheetLists } from './sheets'
+import { askAhead, loadTestsSVR, readDay, sheetLists } from './sheets'
 
 /** Further buttons of a sheet; who builds one adds it here. */
 export const sheetButtons: View[] = [fillButton, () => printSheetButton('SVR')]
@@ -211,6 +211,13 @@ export const view: View = () => {
 
 /** The day that the tab shows has been read once. */
 let ready = false
+
+/** What a day without a line needs, before anybody opens the tab. */
+export async function prepare() {
+  if (ready) return
+  await Promise.all([settingsLoaded(), sampleList.fresh || loadSamples()])
+  await readDay('SVR', today())
+}
 
 export async function open() {
   keepInView()

@@ -282,7 +282,10 @@ function ve() {
 function veDs() {
   ve()
   const list = part('ds')
-  if (list && st.xem === 'chat' && st.ds.length) list.scrollTop = list.scrollHeight
+  if (!list || st.xem !== 'chat' || !st.ds.length) return
+  // A whole answer is read from its question on.
+  const question = st.dang ? undefined : [...list.querySelectorAll<HTMLElement>('.hoiai-hoi')].at(-1)
+  list.scrollTop = question ? question.offsetTop - list.offsetTop : list.scrollHeight
 }
 
 function moKhung() {
@@ -457,7 +460,7 @@ function veNut() {
       </span>
       ${
         st.moi && !st.tinChuaXem
-          ? html`<span class="hoiai-dem" title="Trợ lý có lời mời">!</span>`
+          ? html`<span class="hoiai-dem hoiai-moi">Mới</span>`
           : count(st.tinChuaXem, `${st.tinChuaXem} tin mới`)
       }`,
     button,

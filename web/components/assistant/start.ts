@@ -79,8 +79,9 @@ export async function thu() {
   const mine = ++generation
   const quyen = await kiemQuyen(uid)
   if (mine !== generation || !quyen?.duoc) return
-  const file = await import('./panel')
+  const file = await import('./panel').catch(() => undefined)
   if (mine !== generation) return
+  if (!file) return void (handled = '') // without a line: the next look tries again
   shown = file
   st.quyen = quyen
   file.ganNut()

@@ -159,7 +159,10 @@ function filterByFarm() {
 }
 
 export function farmFilterView() {
-  const farms = [...page.allFarms].map((farm) => ({ farm, full: getFarmFullName(farm) }))
+  // A team's letters bring the same lots as its name.
+  const farms = [...page.allFarms]
+    .map((farm) => ({ farm, full: getFarmFullName(farm) }))
+    .filter(({ farm, full }) => full === farm || !page.allFarms.has(full))
   farms.sort((a, b) => a.full.localeCompare(b.full, 'vi') || a.farm.localeCompare(b.farm, 'vi'))
   return html`<select class="form-select" id="farmFilter" aria-label="Nông trường" @change=${filterByFarm}>
     <option value="">Tất cả nông trường</option>
@@ -172,9 +175,23 @@ export function farmFilterView() {
   </select>`
 }
 
+/** Unless one of them is in sight. */
+function leadTo(lots: readonly GardenFeature[]) {
+  const { map } = page
+  const centres = lots.flatMap((lot) => {
+    const centre = _lotCenter(lot)
+    return centre ? [centre] : []
+  })
+  if (!map || !centres.length || centres.some((centre) => map.getBounds().contains(centre))) return
+  const [lngs, lats] = [centres.map(([lng]) => lng), centres.map(([, lat]) => lat)]
+  const [west, south, east, north] = [Math.min(...lngs), Math.min(...lats), Math.max(...lngs), Math.max(...lats)]
+  map.fitBounds([west, south, east, north], { padding: 60, maxZoom: 15 })
+}
+
 export function toggleAlertsOnly() {
   page.showAlertsOnly = !page.showAlertsOnly
   renderGeoJson(page.farmFilter)
+  if (page.showAlertsOnly) leadTo(drawn)
   redraw()
   showToast(page.showAlertsOnly ? '🔔 Hiển thị lô có cảnh báo' : '📍 Hiển thị tất cả lô')
 }

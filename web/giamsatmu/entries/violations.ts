@@ -2,23 +2,28 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/date-field'
-import { busyButton, reasonOf } from '#components/dialog'
+import { askOnce, busyButton, reasonOf } from '#components/dialog'
 import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { _dtn, dates, fmt, saveFailed, toast } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
-import type { ViolationEntry } from '#records/supervision-entries'
+import { FINDINGS, type ViolationEntry } from '#records/supervision-entries'
+import { faultsOf } from '#utils/declared'
 import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { readAmount } from '#utils/numbers'
 import { VIOLATIONS } from './core/kinds'
+import { keptFinding } from './kept-finding'
 import { addEntry, common, newestEntries } from './save'
 
 const form = { lo: '', soCay: '', ghiChu: '', viPham: new Set<string>() }
 /** Meanwhile nothing is typed: the form is emptied afterwards. */
 let saving = false
+export const isFindingTyped = () => !!(form.lo || form.soCay || form.ghiChu || form.viPham.size)
 const units = unitChoice({ team: 'eDoi', point: 'eTo', worker: 'eCN' })
 const list = { loading: false, error: '', rows: undefined as ViolationEntry[] | undefined }
+
+const kept = keptFinding('vipham', form, units, 'eNgay', isFindingTyped)
 
 export async function saveEntry() {
   const { team, point, worker } = units
@@ -27,6 +32,13 @@ export async function saveEntry() {
   const { lo, soCay, ghiChu, viPham } = form
   const trees = soCay.trim() ? readAmount(soCay) : 0
   if (trees === null || trees < 0) return toast('Số cây đã xem không phải là số', 'err')
+  // Pressed once more after a save, the emptied form would praise the same worker again.
+  const nothingSeen = 'Chưa ghi lô, số cây, vi phạm hay ghi chú. Lần kiểm tra này sẽ được ghi là "Đạt".'
+  const faults = faultsOf(FINDINGS, { soCay: trees })
+  const wrong = faults.find(({ unlikely }) => !unlikely)
+  if (wrong) return toast(wrong.text, 'err')
+  const doubts = isFindingTyped() ? faults.map(({ text }) => text) : [nothingSeen]
+  if (!(await askOnce(doubts, {}))) return
   let stored
   saving = true
   redraw()
@@ -47,7 +59,13 @@ export async function saveEntry() {
   if (stored) toast('Đã lưu giám sát', 'ok')
   else toast('Chưa có mạng: đã giữ trên máy, sẽ tự gửi khi có mạng.', 'info')
   Object.assign(form, { lo: '', soCay: '', ghiChu: '', viPham: new Set() })
+  kept.drop()
   redraw()
+  await loadEntries()
+}
+
+export async function openEntries() {
+  await kept.takeBack()
   await loadEntries()
 }
 
@@ -63,8 +81,6 @@ export async function loadEntries() {
   list.loading = false
   redraw()
 }
-
-export const isFindingTyped = () => !!(form.lo || form.soCay || form.ghiChu || form.viPham.size)
 
 export const renderViPham = () =>
   VIOLATIONS.map((kind) => {
@@ -99,9 +115,10 @@ const text = (key: 'lo' | 'soCay' | 'ghiChu', id: string, label: string, numeric
   </div>`
 
 const entryForm = () =>
-  html`<section class="card mb-3">
+  html`<section class="card mb-3" @input=${kept.changed} @change=${kept.changed}>
     <h2 class="card-header h5 m-0">Ghi nhận tại hiện trường</h2>
     <div class="card-body" ?inert=${saving}>
+      ${kept.note()}
       <div class="k-bar align-items-end mb-3">
         <div>
           <label class="form-label" for="eNgay">Ngày</label>

@@ -9,6 +9,7 @@ import { takenBack } from '#components/field-form'
 import { failure, redraw, skeleton } from '#components/screens'
 import { dates, doiName, teamsByName, toNameHT } from '#giamsatmu/page'
 import { showDay, today } from '#utils/dates'
+import { fold } from '#utils/text'
 import { BB_KHOI, BB_TO_GS, HEAD, PRODUCTION } from './core/blocks'
 import { bbDanhSachKy, bbLaToTruong, bbTenVai, bbTrangThai, type Minutes } from './core/rights'
 import { showStamp } from './core/values'
@@ -138,6 +139,10 @@ export function _bbHead(block: string) {
   </div>`
 }
 
+/** Many names begin with what they name. */
+const named = (kind: string, name: string) =>
+  fold(name).startsWith(fold(kind)) ? html`<strong>${name}</strong>` : html`${kind} <strong>${name || '…'}</strong>`
+
 function head() {
   const { maBienBan, soBienBan, toGiamSatTen } = form.data ?? {}
   const rows = bbDanhSachKy(current() as Minutes)
@@ -149,8 +154,8 @@ function head() {
     </div>
     <p class="mb-1">
       Ngày ${showDay(dates.bbNgay)}, <strong>${group || '(chưa chọn tổ giám sát)'}</strong> giám sát việc khai thác và
-      thu mủ tại điểm tiếp nhận <strong>${form.point ? toNameHT(form.point) : '…'}</strong>, đội
-      <strong>${form.team ? doiName[form.team] || form.team : '…'}</strong>.
+      thu mủ tại ${named('điểm tiếp nhận', form.point && toNameHT(form.point).split('_')[0]!)},
+      ${named('đội', form.team && (doiName[form.team] || form.team))}.
     </p>
     ${
       rows.length
@@ -184,7 +189,7 @@ export const minutesForm = () =>
     !readOnly() && (!form.id || Object.keys(BB_KHOI).some(mayEdit))
       ? html`<div class="k-save no-print">
           <span
-            >${isTyped() ? 'Có nội dung chưa lưu.' : placeChosen() ? '' : 'Chọn tổ giám sát, đội và điểm tiếp nhận để lưu.'}</span
+            >${isTyped() ? 'Có mục chưa lưu.' : placeChosen() ? '' : 'Chọn tổ giám sát, đội và điểm tiếp nhận để lưu.'}</span
           >
           ${busyButton('💾 Lưu tất cả', bbSave, { id: 'bbLuu' })}
         </div>`

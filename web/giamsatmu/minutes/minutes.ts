@@ -144,8 +144,11 @@ const kept = keptForm({
   },
 })
 /** What is typed lies on the device until it is saved, or dropped on purpose. */
-export const keepTyped = () =>
-  isTyped() || (form.arranged.thanhVien && !form.data && !entryHere()) ? kept.keepSoon() : kept.drop()
+export function keepTyped() {
+  if (isTyped() || (form.arranged.thanhVien && !form.data && !entryHere())) return kept.keepSoon()
+  since = ''
+  kept.drop()
+}
 /** Since when the text has lain there that came back with the page. */
 export let since = ''
 export async function takeBack() {
@@ -188,7 +191,12 @@ const isComplete = (key: string) => key.split('|').every(Boolean)
  * Looks up the minutes of the chosen day, group, team and reception point. Read again for the same place, what was typed
  * stays.
  */
-export async function bbLoad() {
+export const bbLoad = () => (looking = lookUp())
+/** Whoever saves at once waits for it: it is over within seconds, with a line or without. */
+export const lookedUp = () => looking
+let looking: Promise<void> = Promise.resolve()
+
+async function lookUp() {
   if (bbDangBan()) return
   const mine = ++asked
   const { day, group, team, point } = place()

@@ -18,6 +18,7 @@ import {
   form,
   isTyped,
   keepTyped,
+  lookedUp,
   mayEdit,
   minutesId,
   place,
@@ -104,6 +105,7 @@ const WAITS = 'Đã lưu trên máy, sẽ gửi khi có mạng.'
 
 /** With `quiet` it says nothing, and fails with the reason. */
 export async function bbSaveBlock(block: string, quiet = false) {
+  await lookedUp()
   const fail = (message: string) => {
     if (quiet) throw new Refused({ [block]: message })
     toast(message, 'err')
@@ -142,6 +144,7 @@ export async function saveTyped() {
 
 /** Every block that the person may edit, in one go. */
 export async function bbSave() {
+  await lookedUp()
   const blocks = Object.keys(BB_KHOI).filter(mayEdit)
   if (!placeChosen() || form.loading || form.error) return bbSaveBlock('m1') // which says what is missing
   if (!blocks.length) return toast('Bạn không có mục nào được nhập trong biên bản này', 'err')

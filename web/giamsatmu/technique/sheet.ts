@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { keptFinding } from '#giamsatmu/entries/kept-finding'
 import { addEntry, common } from '#giamsatmu/entries/save'
 import { dates, fmt, kpi, kpis, saveFailed, toast } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
@@ -63,6 +64,9 @@ export const isSheetTyped = () =>
   sheet.cay.some(({ depths, bark, faults }) => depths.some(Boolean) || bark || faults.size) ||
   !!(sheet.phanCao || sheet.lo || sheet.ghiChu)
 
+const kept = keptFinding('kythuat', sheet, units, 'ktNgay', isSheetTyped)
+export const takeBack = () => kept.takeBack()
+
 /** What the cut type decides by itself. */
 export function ktKhoaTheoMieng() {
   if (sheet.mieng !== 'ngua_ns') sheet.bo2 = false
@@ -78,6 +82,7 @@ export function ktReset() {
   Object.assign(sheet, { phanCao: '', lo: '', ghiChu: '', cay: trees() })
   wrong.clear()
   shown.clear()
+  kept.drop()
   units.set({ worker: '' })
 }
 
@@ -289,9 +294,10 @@ export function inspection() {
   const scored = ktCalc()
   const down = isFaceDown(sheet.mieng)
   const bo2 = sheet.mieng === 'ngua_ns'
-  return html`<section class="card mb-3">
+  return html`<section class="card mb-3" @input=${kept.changed} @change=${kept.changed}>
     <h2 class="card-header h5 m-0">Phiếu kiểm tra kỹ thuật cạo</h2>
     <div class="card-body" ?inert=${saving}>
+      ${kept.note()}
       <div class="k-bar align-items-end mb-2">
         <div>
           <label class="form-label" for="ktNgay">Ngày</label>

@@ -10,7 +10,7 @@ import { dtBon } from '#sanluong/fertiliser/calculations'
 import { today } from '#utils/dates'
 import { collection } from '#utils/db'
 import { complete } from '#utils/complete'
-import { lastRead } from '#utils/last-read'
+import { hasRead, lastRead, TODAYS } from '#utils/last-read'
 import { readMany, type Where } from '#utils/whole-collection'
 import { joined, visitEntry } from '#sanluong/visits/visit-entry'
 import { doiChieu, type Reconciliation, type Witnessed } from './core/reconciliation'
@@ -77,6 +77,9 @@ export async function load(nam = thisYear()) {
     (found, asOf) => mine === asked && take(nam, found, waiting, asOf), // else opened again meanwhile
   )
 }
+
+/** For a day without a line, where nobody has opened the tab. */
+export const prepare = async () => held.loaded || (await hasRead(`giamsatbp/${thisYear()}`, TODAYS)) || load()
 
 function take(
   nam: number,

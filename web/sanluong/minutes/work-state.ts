@@ -11,7 +11,7 @@ import { CatalogCache } from '#utils/catalog-cache'
 import { complete } from '#utils/complete'
 import { thisMonth } from '#utils/dates'
 import { collection } from '#utils/db'
-import { lastRead } from '#utils/last-read'
+import { hasRead, lastRead, TODAYS } from '#utils/last-read'
 import { keepPresent } from '#utils/present'
 import { compareText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
@@ -95,6 +95,9 @@ export async function load() {
   held.loading = false
   redraw()
 }
+
+/** For a day without a line, where nobody has opened the tab. */
+export const prepare = async () => held.loaded || (await hasRead('giamsatnv', TODAYS)) || load()
 
 export const shownMonth = () => filter.month || thisMonth()
 export const countOf = (kind: WorkKind) =>

@@ -7,6 +7,7 @@ import { redraw } from '#components/screens'
 import '#components/toast'
 import { startPage } from '#profile/start'
 import { datedCode } from '#utils/codes'
+import { whenIdle } from '#utils/idle'
 import { later, publish } from '#utils/modules'
 import { linkedTab, openFirst, startFrame } from './frame'
 import { SCREENS, tabs } from './tabs'
@@ -48,6 +49,16 @@ async function open() {
   // Which indicators a tester sees is known only then; the first tab shows its books to everybody.
   if (linkedTab()) await Promise.race([staff, waited])
   await openFirst()
+  await whenIdle(10_000)
+  void start('entry', prepareEntry)
+}
+
+/** Readings are typed where the line comes and goes: the tabs for it are on the device, opened today or not. */
+async function prepareEntry() {
+  for (const key of ['mau', 'svr', 'latex']) {
+    const tab = (await SCREENS[`./tabs/${key}.ts`]?.()) as { prepare?: () => unknown } | undefined
+    await tab?.prepare?.()
+  }
 }
 
 publish({ generateCode: datedCode })

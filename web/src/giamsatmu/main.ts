@@ -87,9 +87,10 @@ async function open(user: CurrentUser) {
   await followLink()
   // What is filled in among the trees is there before the network is gone.
   await whenIdle(10_000)
+  const isPhone = navigator.maxTouchPoints > 0
   for (const key of ['bb', 'entry', 'kt', 'bp', 'nv'])
     await files[`./tabs/${key}.ts`]?.()
-      .then((tab) => (tab as { prepare?: () => unknown }).prepare?.())
+      .then((tab) => isPhone && (tab as { prepare?: () => unknown }).prepare?.())
       .catch((error: unknown) => console.warn(`[${key}]`, error))
 }
 

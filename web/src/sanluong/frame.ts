@@ -175,7 +175,7 @@ const chooser = () =>
       <p id="slModeWait" class="text-center mt-4" role="status" ?hidden=${!frame.waiting}>
         <span class="spinner-border spinner-border-sm" aria-hidden="true"></span> Đang nạp dữ liệu vườn cây, chờ chút…
       </p>
-      <p class="text-center mt-4 mb-0"><a class="btn btn-link" href="/">← Trang chủ</a></p>
+      <p class="text-md-center mt-4 mb-0"><a class="btn btn-link" href="/">← Trang chủ</a></p>
     </main>
   </div>`
 

@@ -2,5 +2,6 @@ import { html } from 'lit-html'
 import { hostOf } from '#giamsatmu/field-minutes'
 import { SanluongBpGS } from '#sanluong/minutes/fertiliser-minutes'
 
+export { prepare } from '#sanluong/minutes/fertiliser-state'
 export const view = () => html`<div id="bpgsBody"></div>`
 export const open = () => SanluongBpGS.open(hostOf('bpgsBody'))

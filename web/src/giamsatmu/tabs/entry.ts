@@ -1,7 +1,7 @@
-import { isFindingTyped, loadEntries, violations } from '#giamsatmu/entries/violations'
+import { isFindingTyped, openEntries, violations } from '#giamsatmu/entries/violations'
 import { askBeforeLeaving } from '#utils/leaving'
 
 export const view = violations
-export const open = loadEntries
+export const open = openEntries
 
 askBeforeLeaving(isFindingTyped)

@@ -1,0 +1,42 @@
+// A finding's form stands in its page: what is typed comes back when Android has dropped the page meanwhile.
+import { keptForm, takenBack } from '#components/field-form'
+import { dates } from '#giamsatmu/page'
+import type { unitChoice } from '#giamsatmu/unit-choice'
+
+type Units = ReturnType<typeof unitChoice>
+
+export function keptFinding<Form extends object>(
+  name: string,
+  form: Form,
+  units: Units,
+  day: 'eNgay' | 'ktNgay',
+  isTyped: () => unknown,
+) {
+  const read = () => ({
+    form,
+    units: { team: units.team, point: units.point, worker: units.worker },
+    day: dates[day],
+  })
+  const kept = keptForm({
+    name: `giamsat/${name}`,
+    read,
+    restore(state: ReturnType<typeof read>) {
+      Object.assign(form, state.form)
+      units.set(state.units)
+      dates[day] = state.day
+    },
+  })
+  let since = ''
+  return {
+    /** Of everything in the form, behind its own listeners. */
+    changed: () => (isTyped() ? kept.keepSoon() : kept.drop()),
+    drop() {
+      since = ''
+      kept.drop()
+    },
+    async takeBack() {
+      since = (await kept.takeBack(() => !!isTyped())) || since
+    },
+    note: () => takenBack(since),
+  }
+}
