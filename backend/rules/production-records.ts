@@ -10,9 +10,16 @@ import {
   LINE_RECORDS,
   type LineRecord,
 } from '#records/line-records'
-import { OVEN_DAYS } from '#records/oven-days'
+import { OVEN_DAY_HELD, OVEN_DAYS } from '#records/oven-days'
 import { BATCH_HELD, PRODUCTION_BATCHES } from '#records/production-batches'
-import { BATCH_STAGES, LINE_STAGES, type Stage, type StageParams, STAGES } from '#records/production-stages'
+import {
+  BATCH_STAGES,
+  type ExtraBales,
+  LINE_STAGES,
+  type Stage,
+  type StageParams,
+  STAGES,
+} from '#records/production-stages'
 import { impossibleIn } from '#sanxuat/core/parameter-fields'
 import { mergedStages } from '#sanxuat/core/stages'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
@@ -45,6 +52,24 @@ const stamps = new Set(['updatedAt', 'updatedBy', 'timeline', 'madeFrom'])
 const entriesOf = (record: Data | null) => (record?.stageData ?? {}) as Record<string, Data | undefined>
 const changedEntries = ({ doc, next }: Ask) => changed({ doc: entriesOf(doc), next: entriesOf(next) })
 
+/** More than any shift presses from one tank or compartment. */
+const MOST_BALES = 5000
+/** Stock follows from the counts. */
+function countsBales(ask: Ask) {
+  const counts = (record: Data | null) => [
+    ...Object.values((record?.soBanhByCa ?? {}) as object),
+    ...['hoBanhExtra', 'banhExtra'].flatMap((list) =>
+      ((record?.[list] ?? []) as ExtraBales[]).map(({ count }) => count),
+    ),
+  ]
+  const known = new Set(counts(ask.doc))
+  const isCount = (bales: unknown) => Number.isInteger(bales) && Number(bales) >= 0 && Number(bales) <= MOST_BALES
+  return insist(
+    counts(ask.next).every((bales) => known.has(bales) || isCount(bales)),
+    `Số bành: từ 0 đến ${MOST_BALES}`,
+  )
+}
+
 /** The forms judge the same values. */
 function isPossible(ask: Ask) {
   for (const stage of ask.next ? changedEntries(ask) : []) {
@@ -60,10 +85,15 @@ const record = (mayChange: (ask: Ask, field: string) => boolean): Rule => ({
   read,
   write(ask) {
     const { doc, next } = ask
-    if (isFactoryAdmin(ask)) return isPossible(ask)
+    if (isFactoryAdmin(ask)) return isPossible(ask) && countsBales(ask)
     if (!next || (doc?.deletedAt && !next.deletedAt)) return false
     const works = (['edit', 'create', 'delete'] as const).some((action) => mayOnTabs(ask, action, 'mes', 'donggoi'))
-    return works && changed(ask).every((field) => stamps.has(field) || mayChange(ask, field)) && isPossible(ask)
+    return (
+      works &&
+      changed(ask).every((field) => stamps.has(field) || mayChange(ask, field)) &&
+      isPossible(ask) &&
+      countsBales(ask)
+    )
   },
 })
 
@@ -165,5 +195,5 @@ export const rules: Rules = {
   [LINE_RECORDS]: { holds: LINE_RECORD_HELD, ...line },
   // A batch brings its froth, also when it is deleted.
   [COAGULUM_STORAGE]: beside(BATCH_STAGES, 'create', 'edit', 'delete'),
-  [OVEN_DAYS]: beside(['say'], 'create', 'edit'),
+  [OVEN_DAYS]: { holds: OVEN_DAY_HELD, ...beside(['say'], 'create', 'edit') },
 }

@@ -1,4 +1,5 @@
 // `ovenDailyOps`: one run of a drying oven. All line records whose trolleys go through it share its times and temperatures.
+import type { Declaration } from './declaration'
 import type { TemperatureRow } from './line-records'
 import type { StoredDate } from './values'
 
@@ -25,4 +26,14 @@ export interface OvenDay {
   updatedAt?: StoredDate
   updatedBy?: string | null
   updatedByName?: string
+}
+
+const burner = { is: 'number', label: 'đầu đốt', unit: '°C', min: 0, max: 300 } as const
+export const OVEN_DAY_HELD: Declaration<OvenDay> = {
+  name: OVEN_DAYS,
+  holds: {
+    date: { is: 'day', label: 'Ngày sản xuất', from: '2010-01-01', ahead: 2 },
+    exitInterval: { is: 'number', label: 'Chu kỳ ra lò', unit: 'phút', min: 0, max: 600 },
+    tempLog: { is: 'rows', label: 'Khung nhiệt', of: { burner1: burner, burner2: burner } },
+  },
 }

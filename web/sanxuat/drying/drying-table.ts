@@ -193,7 +193,9 @@ function trolleyRow(line: string, row: Row, at: number) {
     <td class="d-none d-md-table-cell">${showTroughs(load.troughs)}</td>
     <td class="d-none d-md-table-cell text-center text-secondary">${load.filledAt || '—'}</td>
     ${time('in', row.lockIn, carried ? `Vào lò ngày ${showShortDay(stored?.dateIn ?? own)}: sửa ở bảng ngày đó` : '')}
-    <td class="text-center">${timeChip({ id: id('syCaIn'), line, anchor: anchor(row), time: timeIn, kind: 'vào' })}</td>
+    <td class="d-none d-md-table-cell text-center">
+      ${timeChip({ id: id('syCaIn'), line, anchor: anchor(row), time: timeIn, kind: 'vào' })}
+    </td>
     ${time('out', row.lockOut, isShown ? `Ra lò ngày ${showShortDay(exitDay)}: sửa ở bảng ngày đó` : '')}
     <td class="text-center">
       ${timeChip({ id: id('syCa'), line, anchor: coagulationDay(), time: timeOut, kind: 'ra' })}
@@ -285,7 +287,7 @@ function lineBlock(block: Block) {
               ({ place }) => place,
               (row, at) => (left.includes(row) && !unfolded.has(id) ? nothing : trolleyRow(id, row, at)),
             )}`,
-            deskOnly: [1, 2],
+            deskOnly: [1, 2, 4],
             body: `sybody_${id}`,
           })
         : html`<p class="m-3 text-secondary">

@@ -96,8 +96,19 @@ async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<s
     showToast('Nhập khối lượng của xe', 'error')
     return false
   }
-  const doubt = weighings.doubt(data)
-  if (doubt && !(await askOnce([doubt], open ?? data))) return false
+  const twin = factoryReceipts.find(
+    (one) =>
+      one.id !== id &&
+      one.date === data.date &&
+      one.vehicleNo === vehicleNo.trim() &&
+      one.netWeight === netWeight &&
+      netWeight > 0,
+  )
+  const doubts = [
+    weighings.doubt(data),
+    twin ? `Xe ${twin.vehicleNo} đã có phiếu ${twin.receiptNo} với cùng khối lượng` : '',
+  ].filter(Boolean)
+  if (!(await askOnce(doubts, open ?? data))) return false
   const by = modules.currentUser?.id ?? null
   const record: FactoryReceipt = {
     receiptNo: receiptNo.trim(),

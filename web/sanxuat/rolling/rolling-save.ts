@@ -3,6 +3,7 @@
 import { type LineRecord, type RolledTrough, type TroughLink } from '#records/line-records'
 import { LINE_STAGES } from '#records/production-stages'
 import type { Changes } from '#components/entry-sheet'
+import { refilled } from '#sanxuat/crumbing/core/crumbing-plan'
 import { productionDay } from '#sanxuat/lines/core/line-days'
 import { rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
 import { type HeldTrough, planRolling, type SheetPlan, type TypedRolling } from '#sanxuat/rolling/core/rolling-plan'
@@ -73,8 +74,10 @@ function dataOf(sheet: SheetPlan, parameters: Parameters) {
   if (record) {
     const emptied = !rolled.length && rolledTroughs(record).length > 0
     const atStage = (LINE_STAGES as readonly unknown[]).includes(record.currentStage)
+    const trolleys = SxPerm.can('mes', 'edit', 'taohat') ? refilled(record, rolled) : undefined
     return {
       'stageData.canmu': canmu,
+      ...(trolleys && { 'stageData.taohat.params.trolleys': trolleys }),
       muongNumbers,
       linkedBatches,
       ...(!atStage && { currentStage: 'canmu' }),

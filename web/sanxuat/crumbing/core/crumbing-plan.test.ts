@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DryingTrolley, FilledTrolley, LineRecord } from '#records/line-records'
-import { crumbedTroughs, planCrumbing, withCount } from './crumbing-plan'
+import { crumbedTroughs, planCrumbing, refilled, withCount } from './crumbing-plan'
 
 const coagulated = '2026-03-08'
 const filled = (trolleyNo: number, muongNo: number, more: Partial<FilledTrolley> = {}) => ({
@@ -121,4 +121,15 @@ test('trolleys that were only counted get the numbers that the oven gave them', 
   counted.stageData!.taohat = { params: { muongThung: [{ muong: 1, soThung: 2 }] } }
   expect(crumbedTroughs([counted], () => undefined).map(({ count }) => count)).toEqual([2, 0])
   expect(crumb({ 2: 1 }, [counted])).toEqual({ a: ['9:1 10:1 11:2', '9:1'] })
+})
+
+test('trolleys filled at the start of their trough go with its corrected time', () => {
+  const at = (trolleyNo: number, muong: number, xhTime: string) => filled(trolleyNo, muong, { xhTime })
+  const record = sheet('SX-1', { 3: '05:00', 4: '05:00' }, [at(1, 3, '05:00'), at(2, 3, '09:10'), at(3, 4, '05:00')])
+  const rolled = (start: string) => [
+    { muong: 3, tgBatDau: start },
+    { muong: 4, tgBatDau: '05:00' },
+  ]
+  expect(refilled(record, rolled('08:37'))?.map(({ xhTime }) => xhTime)).toEqual(['08:37', '09:10', '05:00'])
+  expect(refilled(record, rolled('05:00'))).toBeUndefined()
 })

@@ -4,10 +4,10 @@
 //   const troughs = crumbedTroughs(records, windowsOf)     // records: a line's, that count for one day
 //   const typed = new Map([[troughs[0].key, withCount(troughs[0], 3)]])
 //   planCrumbing(troughs, records, typed, taken)           // → the sheets as they are to be written
-import type { DryingTrolley, FilledTrolley, LineRecord } from '#records/line-records'
+import type { DryingTrolley, FilledTrolley, LineRecord, RolledTrough } from '#records/line-records'
 import { filledTrolleys, firstTime } from './filled-trolleys'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
-import { rolledTroughs, rollingStates } from '#sanxuat/rolling/core/rolling-order'
+import { rolledTroughs, rollingStates, troughOf } from '#sanxuat/rolling/core/rolling-order'
 import type { RollingWindow } from '#sanxuat/rolling/core/rolling-windows'
 import { troughChoices } from '#sanxuat/rolling/core/troughs'
 
@@ -140,6 +140,21 @@ export function withCount(trough: CrumbedTrough, count: number): WantedTrolley[]
     .reverse()
   const added = Array.from({ length: Math.max(0, count - kept.length) }, () => ({ trolleyNo: null }))
   return [...kept, ...added].map((trolley) => (start ? { ...trolley, xhTime: start } : trolley))
+}
+
+/**
+ * After a corrected start of rolling: the trolleys that were said to be filled at the old one go with it. Undefined when none
+ * changes.
+ */
+export function refilled(record: LineRecord, rolled: readonly RolledTrough[]): FilledTrolley[] | undefined {
+  const startsOf = (list: readonly RolledTrough[]) => new Map(list.map((one, at) => [troughOf(one, at), one.tgBatDau]))
+  const [before, after] = [startsOf(rolledTroughs(record)), startsOf(rolled)]
+  const trolleys = filledTrolleys(record.stageData?.taohat?.params?.trolleys)
+  const next = trolleys.map((trolley) => {
+    const [was, is] = [before, after].map((starts) => starts.get(Number(trolley.muongNo)))
+    return was && is && was !== is && trolley.xhTime === was ? { ...trolley, xhTime: is } : trolley
+  })
+  return next.some((trolley, at) => trolley !== trolleys[at]) ? next : undefined
 }
 
 export interface CrumbedSheet {

@@ -1,6 +1,7 @@
 // The trucks of the day: what the team declared, the two weighings, the readings of the sample, the feed tank.
 import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
+import { ask } from '#components/dialog'
 import { bounds } from '#components/stands'
 import type { TruckRow } from '#records/latex-workbook'
 import { TRUCK_HELD } from '#records/latex-workbook-held'
@@ -257,6 +258,10 @@ async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
     if (!((row.nhan ?? 0) > 0)) return refuse('Nhập KL nhà máy nhận (kg)')
   } else Object.assign(row, received(row, shown))
   if (typeof row.drc === 'number' && !(row.drc > 0 && row.drc < 100)) return refuse('DRC phải trong khoảng 0–100%')
+  const same = (one: TruckRow) => one.xe === row.xe && one.can1 === row.can1 && one.can2 === row.can2
+  const isTwin = row.can1 != null && day === TabLyTam._ngay && hang('xe').some((one) => one.id !== id && same(one))
+  const twice = `Sổ ngày này đã có xe ${row.xe}, cân ${cot(row.can1)} – ${cot(row.can2)} kg. Vẫn ghi thêm?`
+  if (isTwin && !(await ask({ title: twice, yes: 'Vẫn ghi', no: 'Xem lại' }))) return false
   const grows = shown?.wex && (row.nhan ?? 0) > (shown.nhan ?? 0)
   const problem = grows && (await TabLyTam._wexVuot?.(id!, shown, row))
   if (problem) return refuse(problem)
