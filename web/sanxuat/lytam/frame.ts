@@ -3,8 +3,8 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { dayInAddress, partInAddress } from '#components/place'
 import { failure, redraw, show } from '#components/screens'
+import { newDayButton } from '#sanxuat/new-day'
 import { followDay } from '#sanxuat/reception/reception-day'
-import { today } from '#utils/dates'
 import { thu, dmy } from './cells'
 import { moCauHinh } from './parameters'
 import {
@@ -80,19 +80,11 @@ function centre() {
 const syncLabel = () =>
   sync.problem ? `⚠ ${sync.problem}` : sync.waiting ? '⏳ đang lưu…' : sync.answered ? '✓ đã đồng bộ' : ''
 
-/** The night shift goes on with its day; who comes in the morning should not write into yesterday's books unawares. */
-const overNight = () =>
-  since && since !== today() && TabLyTam._ngay === since
-    ? html`<button type="button" class="btn btn-primary" id="ltNewDay" @click=${open}>
-        Sang sổ hôm nay, ${dmy(today())} →
-      </button>`
-    : nothing
-
 export const view = () =>
   html`<div class="k-bar align-items-center">
       ${dateField({ id: 'ltNgay', label: 'Ngày sản xuất', value: TabLyTam._ngay, change: chonNgay })}
       <b id="ltNgayTxt">${thu(TabLyTam._ngay)}, ${dmy(TabLyTam._ngay)}</b>
-      ${overNight()}
+      ${newDayButton(TabLyTam._ngay, since, open)}
       <span id="ltSync" class="text-secondary" role="status">${syncLabel()}</span>
       <button type="button" class="btn btn-outline-secondary k-push" @click=${moCauHinh}>⚙ Thông số QTCN</button>
     </div>

@@ -20,9 +20,13 @@ export async function followToday() {
   if (day !== mes.date) await onMESDateChange(day)
 }
 
+/** The present day when the day in view was chosen. */
+export let chosenOn = ''
+
 export async function onMESDateChange(day = mes.date) {
   if (!day) return
   follow(day) // chosen today, yesterday stays
+  chosenOn = today()
   mes.date = day
   // Treatment and coagulation belong to one day of reception: the tank board follows.
   const board = modules.EudrBlending

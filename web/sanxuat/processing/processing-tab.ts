@@ -30,7 +30,7 @@ import {
   statusText,
 } from '#sanxuat/batches/batch-list'
 import { tankSourceInfo } from '#sanxuat/batches/material-sources'
-import { followToday, onMESDateChange } from './day-in-view'
+import { chosenOn, followToday, onMESDateChange } from './day-in-view'
 import * as forms from './forms'
 import { TabMES } from './processing'
 import { loadTanks, openHoBatch, selectTank } from './tanks-in-view'
@@ -40,7 +40,8 @@ import '#sanxuat/shifts/shift-panel'
 import './stage-dashboard'
 import { deleteBatch } from './record-removal'
 import { tankStatus } from './tank-cards'
-import { showDay } from '#utils/dates'
+import { newDayButton } from '#sanxuat/new-day'
+import { showDay, today } from '#utils/dates'
 import { later, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
@@ -99,6 +100,7 @@ function head() {
       )}
     </div>
     ${dateField({ id: 'mesDate', label: 'Ngày chế biến', value: mes.date, change: (day) => void onMESDateChange(day) })}
+    ${newDayButton(mes.date, chosenOn, () => onMESDateChange(today()))}
     <select class="form-select w-auto" id="mesProductSelect" aria-label="Sản phẩm" @change=${onMESProductChange}>
       ${choices(
         (here?.products ?? []).map(({ code, name }) => ({ value: code, label: name })),
