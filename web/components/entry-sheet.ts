@@ -154,14 +154,12 @@ export function entrySheet({ typed, timeMask }: SheetOptions = {}) {
     },
 
     /**
-     * What a cell holds now, typed or stored: for sums and limits that follow the typing. What is no number changes
-     * nothing: it would read as an emptied cell.
+     * What a cell holds now, typed or stored: for sums and limits that follow the typing. What is no number, or cannot
+     * be one, changes nothing: the save leaves it out, too.
      */
     value(row: string, column: string, stored: unknown) {
       const edit = edits.get(row)?.get(column)
-      if (!edit) return stored
-      const value = valueOf(edit)
-      return value === null && edit.text.trim() ? stored : value
+      return !edit || (edit.kind === 'number' && isWrong(edit)) ? stored : valueOf(edit)
     },
 
     /** What is to be saved; cells that cannot be read are not in it (see `wrong`). */

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { ProcessingLine } from '#records/factories'
+import { ovenFigures } from '#sanxuat/core/usual-parameters'
 import { shiftNear } from '#sanxuat/campaigns/core/campaign-clock'
 import { DAY_MINUTES, dayNumber, dayOfNumber } from '#sanxuat/core/clock'
 import { entryTable, shiftChip } from '#sanxuat/processing/entry-table'
@@ -32,6 +33,7 @@ export function ovenCard(line: ProcessingLine) {
     typed().cell(place, column, shown[column], {
       kind: 'number',
       decimals: 0,
+      ...ovenFigures[column],
       label,
       id: `${field}_${line.id}`,
       readonly,
@@ -107,6 +109,7 @@ function changesTable({ id, name }: ProcessingLine) {
             typed().cell(place, column, stored?.[column] ?? null, {
               kind: 'number',
               decimals: 0,
+              ...ovenFigures[({ intMin: 'minutes', intSec: 'seconds', cap: 'trolleys' } as const)[column]],
               label: `${label}, dòng ${at + 1}`,
               readonly,
             })
@@ -142,6 +145,7 @@ function temperatures({ id, name }: ProcessingLine) {
           const burner = (column: 'burner1' | 'burner2', label: string) =>
             typed().cell(place, column, stored?.[column] ?? null, {
               kind: 'number',
+              ...ovenFigures.burner,
               label: `${label} (°C), khung ${at + 1}`,
               readonly,
             })

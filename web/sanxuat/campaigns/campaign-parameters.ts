@@ -1,5 +1,6 @@
 // How a campaign's coagulum is crumbed: a row on the card of its compartment.
 import type { LineRecord } from '#records/line-records'
+import { usualOf } from '#sanxuat/core/usual-parameters'
 import { entryTable } from '#sanxuat/processing/entry-table'
 import { html } from 'lit-html'
 import { typed } from './campaign-block'
@@ -22,6 +23,7 @@ export const parameterTable = (record: LineRecord, name: string, readonly: boole
       ${parameters.map(({ key, label }) =>
         typed().cell(parameterPlace(record), key, record.stageData?.taohat?.params?.[key] ?? null, {
           kind: 'number',
+          usual: usualOf(key),
           label: `${label}, ${name}`,
           readonly,
         }),

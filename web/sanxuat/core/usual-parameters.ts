@@ -42,6 +42,8 @@ const usual: Record<string, Range | undefined> = {
   paramDayTruocBam: [2, 20],
   paramKichThuocHat: [1, 20],
   paramTGDeRao: [0, 24],
+  paramChieuSauBon: [10, 150],
+  paramKLHoc: [4, 60],
   paramNhietDoSay: [80, 150],
   paramThoiGianSay: [60, 600],
   paramSoThungSayDC: [1, 80],
@@ -51,6 +53,14 @@ const usual: Record<string, Range | undefined> = {
   paramNhietDoNguoi: [20, 90],
   paramKhoiLuongBanh: [30, 36],
 }
+
+/** Of an oven: minutes and seconds between two trolleys that leave, places for trolleys, degrees of a burner. */
+export const ovenFigures = {
+  minutes: { max: 240, usual: [1, 60] },
+  seconds: { max: 59 },
+  trolleys: { min: 1, max: 100, usual: [4, 60] },
+  burner: { max: 300, usual: [40, 180] },
+} as const
 
 export const usualOf = (id: string) => usual[id]
 

@@ -257,21 +257,13 @@ export function dryingBlocks(): Block[] {
   })
 }
 
-/** Longer than any two trolleys are apart, minutes. */
-const SLOW = 60
-
-/** What is odd about the oven's own times, in words. */
-export function oddOven({ line, oven, rows }: Pick<Block, 'line' | 'oven' | 'rows'>): string[] {
-  const name = line.name ?? line.id
-  const interval = intervalOf(oven)
+/** What is odd about the oven's own times, in words; '' for nothing. */
+export function oddOven({ line, oven, rows }: Pick<Block, 'line' | 'oven' | 'rows'>) {
   const first = rows.find(({ carried, timeIn }) => !carried && timeIn)?.timeIn
   const [start, entry] = [minutesOf(oven.ovenStartTime), minutesOf(first)]
   // An oven is lit some minutes or hours before its first trolley, also across midnight.
   const isLate = start !== null && entry !== null && (entry - start + DAY_MINUTES) % DAY_MINUTES > DAY_MINUTES / 2
-  return [
-    ...(interval > SLOW ? [`${name}: các thùng ra cách nhau ${Math.round(interval)} phút`] : []),
-    ...(isLate ? [`${name}: mở lò ${oven.ovenStartTime}, sau thùng đầu vào lò (${first})`] : []),
-  ]
+  return isLate ? `${line.name ?? line.id}: mở lò ${oven.ovenStartTime}, sau thùng đầu vào lò (${first})` : ''
 }
 
 // ---- the log of temperatures

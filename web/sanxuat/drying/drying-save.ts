@@ -325,7 +325,7 @@ export async function saveDrying(): Promise<void> {
   const sent = sheet.changes()
   const odd = dryingBlocks().flatMap((block) => [
     ...block.rows.filter(isChanged).map(oddStay),
-    ...(sent.has(ovenPlace(block.line.id)) ? oddOven(block) : []),
+    sent.has(ovenPlace(block.line.id)) ? oddOven(block) : '',
   ])
   if (!(await askOnce(odd.filter(Boolean), sheet))) return
   const returned = takeBack(mine.removed)

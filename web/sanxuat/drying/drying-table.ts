@@ -1,5 +1,6 @@
 // The drying tables of a day: for each line its oven, the temperatures of the burners, and the trolleys on their way through.
 import { html, nothing } from 'lit-html'
+import { ovenFigures } from '#sanxuat/core/usual-parameters'
 import { tool } from '#sanxuat/processing/table-tool'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dataset } from '#components/dataset'
@@ -59,6 +60,7 @@ function ovenTable({ line: { id: line }, shown, follows }: Block) {
     typed().cell(place, column, shown[column], {
       kind: 'number',
       decimals: 0,
+      ...ovenFigures[column],
       label: `Chu kỳ ra lò (${label})`,
       id: `${field}_${line}`,
       readonly,
@@ -91,8 +93,7 @@ function temperatures(line: string) {
       typed().cell(place, column, stored?.[column] ?? stored?.[column === 'burner1' ? 'b1' : 'b2'] ?? null, {
         kind: 'number',
         label: `${label} (°C), ${name}`,
-        max: 300,
-        usual: [40, 180],
+        ...ovenFigures.burner,
         readonly,
       })
     return html`<tr id="sytl_${line}_${at}">

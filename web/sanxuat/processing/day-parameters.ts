@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import type { LineRecord } from '#records/line-records'
 import type { LineStage } from '#records/production-stages'
 import { isWithin, leadingNumber, limitText } from '#sanxuat/core/limits'
+import { usualOf } from '#sanxuat/core/usual-parameters'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { mes } from './processing-state'
 import { mayAt } from './card-items'
@@ -62,7 +63,7 @@ export function parameterCard({ title, badge, stage, fields, typed, stored, line
             ? 'high'
             : 'low'
     const readonly = !mayAt(stage)('edit')
-    return typed.cell(PARAMETERS, key, stored[key], { kind: 'number', label, id, mark, readonly })
+    return typed.cell(PARAMETERS, key, stored[key], { kind: 'number', usual: usualOf(key), label, id, mark, readonly })
   })
   return html`<section class="card">
     <div class="card-header k-bar align-items-center">
