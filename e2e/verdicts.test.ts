@@ -74,6 +74,8 @@ test('a lot has one verdict: in lists, prints and workbooks, on certificates, in
   }
 
   expect(compare('the list in print', await printedIn(await fileOf(page, 'Xuất PDF')))).toBe(own.length)
+  // By the browser's own printing, too, the table has room for all its columns: on lying sheets.
+  expect((await page.pdf({ preferCSSPageSize: true })).toString('latin1')).toMatch(/MediaBox \[0 0 84/)
 
   await page.getByText('📑 Báo cáo Tập đoàn').click()
   await page.locator('#_rptMonth').selectOption(String(Number(month.slice(5))))

@@ -57,6 +57,7 @@ import {
   PT_PROVIDERS,
   PT_ROUNDS,
   PT_ROUNDS_HELD,
+  VALIDATIONS_HELD,
 } from '#records/laboratory-assurance'
 import { GRADE_LIMITS, UNCERTAINTIES } from '#records/laboratory-standards'
 import {
@@ -338,7 +339,7 @@ export const rules: Rules = {
   [PT_PROVIDERS]: keeps,
   [ASSURANCE_PLANS]: { holds: PLANS_HELD, ...register('canApprove', 'canManageHR') },
   [EVALUATIONS]: { holds: EVALUATIONS_HELD, read: record.read, write: evaluates },
-  [METHOD_VALIDATIONS]: validation,
+  [METHOD_VALIDATIONS]: { holds: VALIDATIONS_HELD, ...validation },
   [AUDIT_ROUNDS]: { holds: AUDIT_ROUNDS_HELD, ...signedBy('tepBanKy', keeps, withoutLinks) },
   [COMPANY_PROFILE.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   [TRASH_COLLECTION]: trash,

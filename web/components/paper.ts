@@ -16,8 +16,9 @@ function lay() {
     0,
     ...[...document.querySelectorAll<HTMLTableElement>('#page :is(.k-table, .k-sheet)')].map(columnsOf),
   )
-  if (paper.matches && most > UPRIGHT) document.body.dataset.lying = most > LYING ? 'dense' : ''
-  else delete document.body.dataset.lying
+  // By its whole name: the build keeps only the rules of attributes that it finds written so.
+  if (paper.matches && most > UPRIGHT) document.body.setAttribute('data-lying', most > LYING ? 'dense' : '')
+  else document.body.removeAttribute('data-lying')
 }
 
 export const paper = { matches: false }

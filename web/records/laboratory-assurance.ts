@@ -222,6 +222,11 @@ export const EVALUATIONS_HELD: Declaration<Evaluation> = {
   holds: { evalDate: pastDay('Ngày đánh giá') },
 }
 
+export const VALIDATIONS_HELD: Declaration<MethodValidation> = {
+  name: METHOD_VALIDATIONS,
+  holds: { effectiveDate: { is: 'day', label: 'Ngày hiệu lực', from: '1990-01-01', ahead: 366 } },
+}
+
 export const PT_ROUNDS_HELD: Declaration<PtRound> = {
   name: PT_ROUNDS,
   holds: {

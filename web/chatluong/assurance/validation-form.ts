@@ -4,6 +4,7 @@ import { dateField } from '#components/date-field'
 import { ask, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
+import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import {
@@ -11,6 +12,7 @@ import {
   type MethodValidation,
   type ValidationEntry,
   validationFigures,
+  VALIDATIONS_HELD,
   type ValidationTable,
 } from '#records/laboratory-assurance'
 import { companyCode } from '#chatluong/catalogs/company-codes'
@@ -133,7 +135,7 @@ function body() {
       ${text('version', 'Phiên bản', version, true)}
       <div class="col-sm-6 col-lg-3">
         <label class="form-label" for="mv-day">Ngày hiệu lực</label>
-        ${dateField({ id: 'mv-day', value: effectiveDate, change: (value) => (draft!.effectiveDate = value) })}
+        ${dateField({ id: 'mv-day', value: effectiveDate, change: (value) => (draft!.effectiveDate = value), ...bounds(VALIDATIONS_HELD, 'effectiveDate') })}
       </div>
       ${text('decisionRef', 'Tham chiếu QĐ', decisionRef)} ${text('note', 'Ghi chú', note)}
     </div>
@@ -183,6 +185,7 @@ function figures({ key, label, method, group }: AssuredIndicator) {
                 ${numberField({
                   label: `${label}, ${grade}, ${figure}`,
                   value: table[grade]?.[figure],
+                  signed: figure === 'bias',
                   change: (value) => (entryOf(key, grade)[figure] = value),
                 })}
               </td>`,
