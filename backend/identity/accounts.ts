@@ -304,7 +304,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     madeBy: (by: string) => (hands.accounts.all(by) as { uid: string }[]).map(({ uid }) => uid),
     makersOf: (uid: string) => (hands.of.all(uid) as { by: string }[]).map(({ by }) => by),
     askForPassword(this: void, uid: string) {
-      if (!makers.of.get(uid)) makers.note.run(uid, uid)
+      makers.note.run(uid, uid)
       onPassword?.()
     },
     remove: (uid: string) => {

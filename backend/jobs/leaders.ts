@@ -20,8 +20,9 @@ async function look({ backend, path, before }: Written, uid: string) {
   const now = readerOf(store)
   const old = readerAfter(now, new Map([[path, before]]))
   if (leadsAnybody(rightsOf(old, uid)) || !leadsAnybody(rightsOf(now, uid))) return
-  identity.askForPassword(uid)
   documents.delete(`accountRecovery/${uid}`)
+  if (identity.getUser(uid)?.passwordBy !== undefined) return // is asked already
+  identity.askForPassword(uid)
   const told = { ...notice, userId: uid, type: 'info', createdAt: new Date(), read: false } satisfies UserNotification
   documents.add(USER_NOTIFICATIONS, told)
   await sendPush(backend, { to: [uid], ...notice })
