@@ -81,8 +81,7 @@ function mayKnow(ask: Ask, id: string) {
   if (!face || !holdsFace(face)) return false
   const account = accountAt(ask.get, id)
   if (account && !isEmployed(account)) return false
-  const isColleague = !!account?.department && account.department === staff(ask)?.department
-  return id === ask.caller?.uid || isColleague || isOfCaller(ask, id, () => unitOfFace(ask.get, id, face))
+  return id === ask.caller?.uid || isOfCaller(ask, id, () => unitOfFace(ask.get, id, face))
 }
 
 const decision = new Set(['adminVerifiedStatus', 'verifiedBy', 'verifiedAt', 'verifyNote'])
