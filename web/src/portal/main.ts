@@ -68,8 +68,9 @@ async function submit(event: Event) {
 
 /** Whoever made an account, or set its password anew, still knows the password. */
 let isGiven = false
-async function knowsPassword(account: User) {
-  isGiven = !isShared(account) && (await account.getIdTokenResult()).claims.givenPassword === true
+async function knowsPassword(account: User, renew = false) {
+  const token = account.getIdTokenResult(renew).catch(() => account.getIdTokenResult())
+  isGiven = !isShared(account) && (await token).claims.givenPassword === true
   redraw()
   return isGiven
 }
@@ -314,7 +315,8 @@ onAuthStateChanged(auth, (account) => {
       .then(({ startOutbox }) => startOutbox())
       .catch((error: unknown) => console.warn('[portal]', error))
   void loadMenu()
-  knowsPassword(account)
+  // Whoever was just appointed has a token of before.
+  knowsPassword(account, true)
     .then(async (given) => given || (await import('#profile/account-recovery')).KhoiPhuc.xetNhac(account)) // one question at a time
     .catch((error: unknown) => console.warn('[portal]', error))
 })
