@@ -118,6 +118,7 @@ const LOOK = 60_000
 
 /** Under the top bar: a lost line at once, and what waits on the device as soon as there is something. */
 function showWaiting(field = false) {
+  void whenIdle(10_000).then(() => doubtLine()) // also learns whose data these are
   setInterval(() => document.hidden || void doubtLine(), LOOK)
   show('lineBar', () => offlineBar(0, field ? { rest: 'Vẫn làm việc được' } : {}))
   const files = () => Promise.all([import('./outgoing'), import('#components/waiting-bar')])
