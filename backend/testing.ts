@@ -7,6 +7,7 @@ import { auth, connect } from '#utils/backend'
 import { CatalogCache } from '#utils/catalog-cache'
 import { keptCollection } from '#utils/kept-collection'
 import { db, setLogLevel, waitForPendingWrites } from '#utils/db'
+import { sentToSign } from './outside/signing-contract'
 import { startBackend } from './server'
 import type { Backend } from './services'
 
@@ -155,4 +156,14 @@ class Request {
     this.readyState = 4
     this.onreadystatechange?.()
   }
+}
+
+let jobs = 0
+/** As if the signing service had signed the stored `file` for this person and step; its copy lies where a page puts it. */
+export async function signFor({ documents, files }: Backend, uid: string, purpose: string, file?: string, copy = '') {
+  const jobId = `job${++jobs}`
+  const name = copy || `iso/${jobId}.pdf`
+  const { sha256 } = await files.put(name, `%PDF ${jobId}`, 'application/pdf', { by: uid })
+  documents.set(sentToSign(jobId), { uid, purpose, ...(file && { file }), at: new Date(), copy: sha256 })
+  return { jobId, pdfPath: name, pdfUrl: files.url(name)! }
 }

@@ -12,6 +12,8 @@ export interface StoredFile {
   custom: Record<string, string>
   /** Account of who sent it; unknown of the server's own files and of older ones. */
   sender?: string
+  /** Of its bytes; older files have none. */
+  sha256?: string
 }
 
 /** What a rule decides on. `rest` are the parts of the name below the rule's folder. */

@@ -45,6 +45,7 @@ function describe(about: Record<string, unknown>, before: Details = {}): Details
 const resource = (row: FileRow, bucket: string) => ({
   ...row.details,
   sender: undefined,
+  sha256: undefined,
   contentType: typeOf(row.details.contentType),
   name: row.name,
   bucket,

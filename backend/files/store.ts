@@ -18,6 +18,7 @@ export interface Details {
   metadata?: Record<string, string>
   /** Said by the server, never by a page. */
   sender?: string
+  sha256?: string
 }
 
 export interface FileRow {
@@ -68,6 +69,7 @@ export const toStoredFile = (row: FileRow): StoredFile => ({
   updated: row.updated,
   custom: row.details.metadata ?? {},
   ...(row.details.sender && { sender: row.details.sender }),
+  ...(row.details.sha256 && { sha256: row.details.sha256 }),
 })
 
 /** No empty parts, no way up, nothing that cannot be seen. */
@@ -130,9 +132,11 @@ export function openFileStore(folder: string, file: string) {
   /** Makes a received file the one with this name. `check` is asked in that very moment, and fails if it may not be. */
   async function keep(id: string, name: string, details: Details, check = () => {}) {
     const hash = createHash('md5')
+    const sha256 = createHash('sha256')
     let size = 0
     for await (const chunk of createReadStream(join(parts, id)) as AsyncIterable<Buffer>) {
       hash.update(chunk)
+      sha256.update(chunk)
       size += chunk.length
     }
     await rename(join(parts, id), join(folder, id))
@@ -155,7 +159,7 @@ export function openFileStore(folder: string, file: string) {
       generation: Math.max(now * 1000, (before?.generation ?? 0) + 1),
       revision: 1,
       token: randomUUID(),
-      details,
+      details: { ...details, sha256: sha256.digest('hex') },
     })
     await onDisk() // before that the old bytes are still the stored ones
     if (before) await rm(pathOf(before), { force: true })

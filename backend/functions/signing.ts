@@ -1,7 +1,8 @@
 // The signing relay: pages reach the signing service only through here, where its credentials are added.
 import { createHash } from 'node:crypto'
 import { sendJson } from '#backend/http'
-import { signingService } from '#backend/outside/signing'
+import { type SigningService, signingService } from '#backend/outside/signing'
+import { ownBase, signedCopy } from '#backend/outside/signed-copy'
 import {
   type SentToSign,
   sentToSign,
@@ -9,33 +10,75 @@ import {
   signingOperations,
 } from '#backend/outside/signing-contract'
 import { linkKey, signedFile, uploadedFile } from '#backend/outside/signing-local'
-import type { Data } from '#backend/services'
+import type { Backend, Data } from '#backend/services'
 import { everybody, FunctionError, type OpenCall, plain, staffOnly, text, writersOnly } from './registry'
 
-/** What the service calls a job that is signed. */
-const DONE: unknown[] = ['signed', 'completed', 'delivery_failed']
+const isJob = (id: unknown): id is string => typeof id === 'string' && /^[\w-]+$/.test(id)
+
+/**
+ * A file of our own store goes to the service from here: what is signed is what is stored, and a weak line carries it only
+ * once. `file` names it.
+ */
+async function withFile({ files }: Backend, service: SigningService, input: Data) {
+  const stored = !input.uploadId && typeof input.pdfUrl === 'string' ? files.findByUrl(input.pdfUrl) : null
+  const bytes = stored && (await files.get(stored.name))?.bytes
+  if (!bytes) return { sent: input }
+  const { pdfUrl: _, pdfBase64: __, ...rest } = input
+  const uploadId = await sendAhead(service, bytes)
+  const sent: Data = { ...rest, ...(uploadId ? { uploadId } : { pdfBase64: bytes.toString('base64') }) }
+  return { sent, file: stored.name }
+}
+
+/** Null when that fails: the file then goes within the request. */
+async function sendAhead(service: SigningService, bytes: Buffer) {
+  try {
+    const { answer } = await service.ask('openApiUploadInit', {})
+    const { uploadUrl, uploadId, requiredHeaders = { 'content-type': 'application/pdf' } } = answer
+    if (typeof uploadUrl !== 'string') return null
+    const headers = requiredHeaders as Record<string, string>
+    const { ok } = await fetch(uploadUrl, { method: 'PUT', headers, body: new Uint8Array(bytes) })
+    return ok ? uploadId : null
+  } catch (error) {
+    console.warn('[signing] the file was not sent ahead:', (error as Error).message)
+    return null
+  }
+}
 
 for (const [name, method] of Object.entries(signingOperations)) {
   plain(name, method === 'GET' ? staffOnly : writersOnly, async (call) => {
     const { data, url, backend, base, response } = call
-    const input: Data = method === 'GET' ? Object.fromEntries(url.searchParams) : data
+    const { documents } = backend
+    const { purpose, ...input } = (method === 'GET' ? Object.fromEntries(url.searchParams) : data) as Data
     const { uid } = call.caller
-    const job = name === 'openApiSign' ? '' : text(input.jobId, 200)
-    const sender = /^[\w-]+$/.test(job) ? backend.documents.get<SentToSign>(sentToSign(job))?.uid : undefined
-    if (sender && sender !== uid) throw new FunctionError('PERMISSION_DENIED', 'Hồ sơ ký này do người khác gửi.')
-    const { status, answer } = await signingService(backend, base).ask(name as SigningOperation, input)
-    if (sender && (answer.signedPdfUrl || DONE.includes(answer.status)))
-      backend.documents.update(sentToSign(job), { signedAt: new Date() })
-    const { pdfBase64 } = data
-    if (name === 'openApiSign' && typeof answer.jobId === 'string' && /^[\w-]+$/.test(answer.jobId))
-      backend.documents.set(sentToSign(answer.jobId), {
-        uid,
-        ...(typeof pdfBase64 === 'string' && {
-          sha256: createHash('sha256').update(Buffer.from(pdfBase64, 'base64')).digest('hex'),
-        }),
-        at: new Date(),
-      } satisfies SentToSign)
-    sendJson(response, status, answer) // the service's own status: screens tell its refusals apart by it
+    const service = signingService(backend, base)
+    if (name === 'openApiSign') {
+      const at = new Date()
+      const { sent, file } = await withFile(backend, signingService(backend, ownBase(call)), input)
+      const { status, answer } = await service.ask(name, sent)
+      if (isJob(answer.jobId))
+        documents.set(sentToSign(answer.jobId), {
+          uid,
+          purpose: text(purpose, 500),
+          ...(file && { file }),
+          at,
+        } satisfies SentToSign)
+      return sendJson(response, status, answer) // the service's own status: screens tell its refusals apart by it
+    }
+    const job = text(input.jobId, 200)
+    const request = isJob(job) ? documents.get<SentToSign>(sentToSign(job)) : null
+    if (request && request.uid !== uid) throw new FunctionError('PERMISSION_DENIED', 'Hồ sơ ký này do người khác gửi.')
+    const { status, answer } = await service.ask(name as SigningOperation, input)
+    const { signedPdfUrl: address } = answer
+    if (request && typeof address === 'string') {
+      // Before a page may store the copy, we know it.
+      const copy =
+        request.copy ??
+        createHash('sha256')
+          .update(await signedCopy(call, job))
+          .digest('hex')
+      documents.update(sentToSign(job), { copy, address })
+    }
+    sendJson(response, status, answer)
   })
 }
 

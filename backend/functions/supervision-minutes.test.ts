@@ -2,6 +2,7 @@ import { PDFDocument } from '@cantoo/pdf-lib'
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { membership } from '#giamsatmu/minutes/core/rights'
+import { signingPurpose } from '#records/signing'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { callFunction } from '#utils/functions'
 import { KySo } from '#utils/signing'
@@ -25,19 +26,23 @@ test('a signed file becomes the next version, unless somebody else has signed me
   document.addPage()
   const file = Buffer.from(await document.save())
   await backend.files.put(pdfPath, file, 'application/pdf')
-  const submit = async (pdf: Buffer) => {
+  const submit = async (name: string, kyKey: string) => {
     const signer = { phone: '0912345678', email: 'u@x.vn', fileName: 'x.pdf', signatureImages: [] }
-    return (await KySo.guiKy(null, { vaiTro: 'tao', ...signer, pdfBase64: pdf.toString('base64') })).jobId
+    const purpose = signingPurpose(SUPERVISION_MINUTES, 'm', kyKey)
+    const pdfUrl = backend.files.url(name)!
+    return (await KySo.guiKy(null, { vaiTro: 'tao', ...signer, pdfUrl, purpose })).jobId
   }
   const store = (jobId: string | undefined, kyKey: string, basePdfVersion = 1) =>
     callFunction<{ pdfVersion: number }>('bbFetchSignedPdf', { bbId: 'm', jobId, kyKey, basePdfVersion, ten: 'x' })
   const minutes = () => backend.documents.get<SupervisionMinutes>(path)!
 
-  const [first, second] = [await submit(file), await submit(file)]
+  const [first, second] = [await submit(pdfPath, 'u#tt'), await submit(pdfPath, 'u#doi')]
   document.addPage()
-  const foreign = await submit(Buffer.from(await document.save()))
+  const other = `${path}/bienban_v0_1.pdf`
+  await backend.files.put(other, Buffer.from(await document.save()), 'application/pdf')
   await expect(store(first, 'other#tv')).rejects.toThrow('không phải của bạn')
-  await expect(store(foreign, 'u#tt')).rejects.toThrow('không phải của bản PDF hiện tại')
+  for (const foreign of [await submit(other, 'u#tt'), second])
+    await expect(store(foreign, 'u#tt')).rejects.toThrow('không phải của bản PDF hiện tại')
   expect(await store(first, 'u#tt')).toMatchObject({ pdfVersion: 2 })
   await expect(store(second, 'u#doi')).rejects.toThrow('đã có bản PDF mới hơn')
   expect(minutes()).toMatchObject({ pdfVersion: 2, chuKy: { 'u#tt': { cach: 'pki', vai: 'tt', ten: 'Bình' } } })
@@ -45,7 +50,7 @@ test('a signed file becomes the next version, unless somebody else has signed me
 
   const newest = await backend.files.get(minutes().pdfPath!)
   expect(newest!.bytes.equals(file)).toBe(false)
-  await store(await submit(newest!.bytes), 'u#doi', 2)
+  await store(await submit(minutes().pdfPath!, 'u#doi'), 'u#doi', 2)
   expect(minutes().trangThai).toBe('choKy')
   // The last signature completes the minutes, here one without a digital signature.
   backend.documents.set(

@@ -1,28 +1,12 @@
 // Digital signatures of supervision minutes: the signed file becomes their next version, and the row counts as signed.
 import { type SentToSign, sentToSign } from '#backend/outside/signing-contract'
-import { createHash } from 'node:crypto'
-import { signingService } from '#backend/outside/signing'
+import { signedCopy } from '#backend/outside/signed-copy'
+import { isFor } from '#backend/rules/signatures'
 import { bbDanhSachKy, bbTrangThai, signatureOf } from '#giamsatmu/minutes/core/rights'
 import { stamp } from '#giamsatmu/minutes/core/values'
+import { signingPurpose } from '#records/signing'
 import { type MinutesSignature, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
-import { callable, type Call, FunctionError, text, writersOnly } from './registry'
-
-const LARGEST = 50 << 20
-
-/** The service is asked for the file itself: an address from the page could lead anywhere. */
-async function signedFile({ backend, base }: Call, jobId: string) {
-  const reachable = backend.url + new URL(base).pathname // the server may not know the name by which people reach it
-  const { answer } = await signingService(backend, reachable).ask('openApiSignedFile', { jobId })
-  const { signedPdfUrl, error } = answer
-  if (typeof signedPdfUrl !== 'string')
-    throw new FunctionError('UNAVAILABLE', text(error) || 'Dịch vụ ký số chưa đưa ra tệp đã ký.')
-  const response = await fetch(signedPdfUrl)
-  const bytes = response.ok ? Buffer.from(await response.arrayBuffer()) : undefined
-  if (!bytes) throw new FunctionError('UNAVAILABLE', `Không tải được tệp đã ký (HTTP ${response.status}).`)
-  if (bytes.length > LARGEST || bytes.subarray(0, 5).toString() !== '%PDF-')
-    throw new FunctionError('UNAVAILABLE', 'Tệp đã ký không phải là PDF.')
-  return bytes
-}
+import { callable, FunctionError, text, writersOnly } from './registry'
 
 callable('bbFetchSignedPdf', writersOnly, async (call) => {
   const { data, caller, backend } = call
@@ -50,13 +34,12 @@ callable('bbFetchSignedPdf', writersOnly, async (call) => {
   }
 
   const { minutes } = check()
-  const sent = documents.get<SentToSign>(sentToSign(jobId))
-  const base = await files.get(minutes.pdfPath ?? '')
-  if (sent?.uid !== caller.uid || !base || sent.sha256 !== createHash('sha256').update(base.bytes).digest('hex'))
+  const purpose = signingPurpose(SUPERVISION_MINUTES, id, kyKey)
+  if (!isFor(documents.get<SentToSign>(sentToSign(jobId)), caller.uid, purpose, files.find(minutes.pdfPath ?? '')))
     throw new FunctionError('FAILED_PRECONDITION', 'Hồ sơ ký này không phải của bản PDF hiện tại. Bấm ký lại.')
 
   const started = Date.now()
-  const bytes = await signedFile(call, jobId)
+  const bytes = await signedCopy(call, jobId)
   const fetched = Date.now()
   const pdfVersion = (minutes.pdfVersion ?? 0) + 1
   const name = `${path}/bienban_v${pdfVersion}_${fetched}.pdf`

@@ -16,15 +16,23 @@ export interface SigningAnswer {
   answer: Data
 }
 
-/** Who had which file signed: a signed copy is taken only in its place, and only its sender asks for it. */
+export const SIGNING_REQUESTS = 'signingRequests'
+
+/**
+ * Who had what signed, for which step of which record. `hasSigned` of `rules/signatures` answers what it counts for; only
+ * its sender asks for the signed copy.
+ */
 export interface SentToSign {
   uid: string
-  /** Of a file that came with the request. */
-  sha256?: string
+  /** `signingPurpose`; a signature without one counts nowhere. */
+  purpose?: string
+  /** Name of the stored file that was signed; none for a PDF that the page brought along. */
+  file?: string
+  /** When the file was read. */
   at: Date
-  /** Since when the service says that it is signed. */
-  signedAt?: Date
-  /** The record that rests on it: one signature is one person's under one paper. */
-  usedFor?: string
+  /** SHA-256 of the signed copy: since then the service says that it is signed. */
+  copy?: string
+  /** Where the service showed the copy last, for a quarter of an hour. */
+  address?: string
 }
-export const sentToSign = (jobId: string) => `signingRequests/${jobId}`
+export const sentToSign = (jobId: string) => `${SIGNING_REQUESTS}/${jobId}`

@@ -35,6 +35,7 @@ import { mayInLaboratory } from './laboratory'
 import { isOwn, OF_PARTNER, ofBoth, shared } from './partner-records'
 import { changed, isAdmin, mayWrite, partnerOf, staff } from './people'
 import { insist, noted } from './refusal'
+import { hasSigned } from './signatures'
 import {
   isEntrusted,
   issuesStatements,
@@ -125,12 +126,14 @@ function namesOperator({ doc, next, get }: Ask) {
   )
 }
 
-/** Nobody signs with another's name. */
+/** Nobody signs with another's name, and the signed paper is the one that the signing service gave for this statement. */
 function signsOneself(ask: Ask) {
-  const { signedBy } = ask.next ?? {}
-  if (!signedBy || signedBy === ask.doc?.signedBy) return true
+  const { signedBy, signedPdfUrl } = ask.next ?? {}
   const { name, hoTen, username } = staff(ask) ?? {}
-  return [name, hoTen, username, 'unknown'].includes(signedBy as string)
+  const isHis =
+    !signedBy || signedBy === ask.doc?.signedBy || [name, hoTen, username, 'unknown'].includes(signedBy as string)
+  if (!isHis || !signedPdfUrl || signedPdfUrl === ask.doc?.signedPdfUrl) return isHis
+  return hasSigned(ask, { collection: STATEMENTS, step: 'approve', copy: String(signedPdfUrl) })
 }
 
 const WITHDRAWN =

@@ -2,9 +2,9 @@
 // turn it is. A confidential record reaches only who made or filled it, and the administrators.
 import { isDeepStrictEqual } from 'node:util'
 import type { FileAsk, FileRule } from '#backend/files/contract'
-import { type SentToSign, sentToSign } from '#backend/outside/signing-contract'
 import { personLabel } from '#iso/core/person-name'
 import { holdsIsoRole } from '#iso/core/roles'
+import { SIGNATURE_FIELDS, signatureOf, type Signer, SIGNERS } from '#iso/documents/core/signatures'
 import {
   drafterOf,
   mayAddHistory,
@@ -30,6 +30,7 @@ import {
   NOTIFICATIONS,
   type Notice,
   type ReadAck,
+  type SignatureRecord,
 } from '#records/iso-documents'
 import {
   ISO_RECORD_STEPS,
@@ -40,9 +41,10 @@ import {
   type IsoRecordStep,
   type IsoRecordVersion,
 } from '#records/iso-records'
+import { signingPurpose } from '#records/signing'
 import type { Ask, Rules } from './index'
-import { noted } from './refusal'
 import { type Asker, changed, isAdmin, isJustNow, mayWrite, opens, staff } from './people'
+import { hasSigned, isRequestOf } from './signatures'
 
 export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && holdsIsoRole(staff(ask), 'iso_admin'))
 export const isIsoOwner = (ask: Asker) => mayWrite(ask) && holdsIsoRole(staff(ask), 'iso_owner')
@@ -75,15 +77,15 @@ const FIXED = ['createdAt', 'createdBy', 'drafterUid', 'revisionOfDocId', 'merge
 const docAt = (ask: Asker, id: unknown) =>
   id ? (ask.get(`${ISO_DOCUMENTS}/${String(id)}`) as IsoDocument | null) : null
 
-/** Signed by the service for this person, for this document: a page can write anything into the field. */
-function isOwnSignature(ask: Ask, signature: IsoDocument['digitalSignature']) {
-  const { signedBy, jobId } = signature ?? {}
-  const known = typeof jobId === 'string' && /^[\w-]+$/.test(jobId)
-  const job = known ? (ask.get(sentToSign(jobId)) as unknown as SentToSign | null) : null
-  return noted(
-    signedBy === uidOf(ask) && job?.uid === signedBy && !!job?.signedAt && (job.usedFor ?? ask.id) === ask.id,
-    'the signing service has not signed this for him',
-  )
+/** Signed by this person in this role: the file that stood there, whose signed copy takes its place. */
+function isOwnSignature(ask: Ask, role: Signer) {
+  const { doc, next } = ask
+  const { signedBy, jobId = '' } = (signatureOf(next as Partial<IsoDocument>, role) ?? {}) as Partial<SignatureRecord>
+  const { pdfUrl, pdfPath } = (doc ?? {}) as Partial<IsoDocument>
+  // Addresses from before the move open nothing; these files are never written over.
+  const file = ask.file(pdfUrl ?? '') ?? (pdfPath ? { name: pdfPath, updated: 0 } : null)
+  const copy = next?.pdfUrl as string | undefined
+  return signedBy === uidOf(ask) && hasSigned(ask, { collection: ISO_DOCUMENTS, step: role, jobId, file, copy })
 }
 
 /** Sent: with its official file, to a reviewer who is named, and signed where the document asks for it. */
@@ -91,14 +93,13 @@ const isSent = (ask: Ask, doc: IsoDocument) =>
   !!doc.reviewerUid &&
   doc.pendingFor === doc.reviewerUid &&
   !!doc.pdfUrl &&
-  (!doc.requireSign || isOwnSignature(ask, doc.digitalSignatureDrafter))
+  (!doc.requireSign || isOwnSignature(ask, 'drafter'))
 
 /** The file changes only with a signature, and without one nothing goes on that has to be signed. */
-function isSigned(ask: Ask, doc: IsoDocument, name: 'digitalSignatureReviewer' | 'digitalSignature') {
+function isSigned(ask: Ask, doc: IsoDocument, role: 'reviewer' | 'approver') {
   const names = changed(ask)
-  const signature = (ask.next as unknown as IsoDocument)[name]
-  return names.includes(name)
-    ? isOwnSignature(ask, signature)
+  return names.includes(SIGNATURE_FIELDS[role])
+    ? isOwnSignature(ask, role)
     : !doc.requireSign && !names.some((one) => PDF.includes(one))
 }
 
@@ -209,9 +210,24 @@ function writesFolder(ask: Ask) {
   return changed(ask).every((name) => ['name', 'parentId', 'updatedAt'].includes(name))
 }
 
+/** Whoever corrects documents, or plays a backup back, brings no signature that its owner has not given. */
+const keepsSignatures = (ask: Ask) =>
+  !ask.next ||
+  SIGNERS.every((role) => {
+    const { mergedFromRevision } = ask.next as Partial<IsoDocument>
+    const [before, now] = [ask.doc, ask.next].map((one) => signatureOf((one ?? {}) as Partial<IsoDocument>, role))
+    const ids = [ask.id, mergedFromRevision ?? '']
+    return (
+      !now ||
+      now.jobId === before?.jobId ||
+      ids.some((id) => isRequestOf(ask, now, signingPurpose(ISO_DOCUMENTS, id, role)))
+    )
+  })
+
 function writesDocument(ask: Ask) {
   if (!mayWrite(ask)) return false
-  if (isIsoAdmin(ask)) return true
+  if (isAdmin(ask)) return true
+  if (isIsoAdmin(ask)) return keepsSignatures(ask)
   const doc = ask.doc as IsoDocument | null
   const next = ask.next as IsoDocument | null
   const actor = { uid: uidOf(ask) }
@@ -234,12 +250,12 @@ function writesDocument(ask: Ask) {
   if (mayTake('review_pass', doc, actor)) {
     if (next.status === 'rejected') return only(SENT)
     const passed = next.status === 'approved' && next.pendingFor === next.approverUid
-    if (!isSigned(ask, doc, 'digitalSignatureReviewer')) return false
+    if (!isSigned(ask, doc, 'reviewer')) return false
     return passed && mayApproveFor(doc, next.approverUid!, actor) && only(SENT, PDF, REVIEWED, ['approverUid'])
   }
   if (mayTake('approve', doc, actor)) {
     if (next.status === 'rejected') return only(SENT)
-    if (next.approvedBy !== actor.uid || next.pendingFor || !isSigned(ask, doc, 'digitalSignature')) return false
+    if (next.approvedBy !== actor.uid || next.pendingFor || !isSigned(ask, doc, 'approver')) return false
     if (!doc.revisionOfDocId) return next.status === 'active' && only(SENT, PDF, APPROVED)
     const merged = next.status === 'merged' && next.mergedInto === doc.revisionOfDocId
     return merged && only(SENT, PDF, APPROVED, ['mergedInto', 'mergedAt'])

@@ -20,6 +20,7 @@ import type { Ask, Rules } from './index'
 import { worksInLab } from './laboratory'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
+import { hasSigned } from './signatures'
 
 /** Named in the approval settings. */
 export const isNamed = (ask: Asker, list: 'tkklUids' | 'tpknUids') =>
@@ -88,9 +89,17 @@ function holdsOwnLots({ doc, next, earlier }: Ask) {
   return insist(!others.length, `Số P.KN ${numbers} nay là của lô khác. Trả lại báo cáo để lập lại.`)
 }
 
+/** The signed copy takes the place that is its step's; daily reports, which the server draws up, are approved without one. */
+function isSignedDigitally(ask: Ask, step: 'signedPdfUrl' | 'finalPdfUrl') {
+  const [before, after] = [ask.doc, ask.next] as unknown as [QualityReport, QualityReport]
+  const from = step === 'signedPdfUrl' ? before.draftPdfUrl : before.signedPdfUrl
+  return hasSigned(ask, { collection: QUALITY_REPORTS, step, file: ask.file(from), copy: after[step] })
+}
+
 function writes(ask: Ask) {
   const { doc, next } = ask
   if (!worksInLab(ask) || (next && !signsSteps(ask))) return false
+  if (next?.auto && !doc?.auto) return false
   if (!doc) return isNamed(ask, 'tkklUids') && has(next!, 'DRAFT') && next!.createdBy === ask.caller?.uid
   const isDraft = has(doc, 'DRAFT', 'REJECTED')
   if (!next) return isAdmin(ask) && isDraft
@@ -99,12 +108,16 @@ function writes(ask: Ask) {
     return (
       isNamed(ask, 'tkklUids') &&
       next.createdBy === doc.createdBy &&
-      (has(next, 'DRAFT', 'REJECTED') || (has(next, 'PENDING_APPROVAL') && isSigned(ask)))
+      (has(next, 'DRAFT', 'REJECTED') ||
+        (has(next, 'PENDING_APPROVAL') && isSigned(ask) && isSignedDigitally(ask, 'signedPdfUrl')))
     )
   const isOut = has(doc, 'PUBLISHED', 'AMENDED', 'SUPERSEDED')
   const approves = has(next, 'APPROVED', 'PUBLISHED', 'AMENDED') && !isOut
   if (!isNamed(ask, 'tpknUids') || (approves && answers(ask))) return false
-  if (approves) return holdsOwnLots(ask)
+  if (approves) {
+    const signs = has(doc, 'PENDING_APPROVAL') || next.finalPdfUrl !== doc.finalPdfUrl
+    return (!signs || !!doc.auto || isSignedDigitally(ask, 'finalPdfUrl')) && holdsOwnLots(ask)
+  }
   return !isOut || (changed(ask).every((field) => afterwards.has(field)) && staysOut(ask) && keepsLots(ask))
 }
 

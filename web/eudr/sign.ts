@@ -39,6 +39,8 @@ export interface ToSign {
   reason: string
   pageCount: number
   pageHeightPt: number
+  /** `signingPurpose` */
+  purpose: string
 }
 
 export const EudrSign = {
@@ -46,7 +48,7 @@ export const EudrSign = {
   loadUserSignature: () => ofPerson<UserSignature>(USER_SIGNATURES),
 
   /** Gives the address of the signed file, which works for 15 minutes. Fails with what the signer has to know. */
-  async sign({ pdfBase64, fileName, reason, pageCount, pageHeightPt }: ToSign): Promise<string> {
+  async sign({ pdfBase64, fileName, reason, pageCount, pageHeightPt, purpose }: ToSign): Promise<string> {
     const config = await EudrSign.loadConfig()
     if (!config) throw new Error('Chưa có cấu hình ký số. Hãy báo quản trị viên.')
     const signature = await EudrSign.loadUserSignature()
@@ -80,6 +82,7 @@ export const EudrSign = {
         },
       ],
       pdfBase64,
+      purpose,
     })
     if (!answer.success) throw new Error(answer.thongBao || answer.error || 'Dịch vụ ký số không nhận hồ sơ.')
     return EudrSign._poll(config, answer.jobId!, answer.cach)

@@ -76,6 +76,8 @@ export interface Annex {
 
 export interface SignatureRecord {
   signedBy?: string
+  /** At the signing service. */
+  jobId?: string
   [detail: string]: unknown
 }
 

@@ -21,6 +21,9 @@ export interface SigningSettings {
 export const currentEndpoint = (endpoint: string) =>
   endpoint.replace(/^(https?:\/\/[^/]*)us-central1/, '$1asia-southeast1')
 
+/** What a signature is for: "isoDocuments/d1 reviewer". It counts for this step of this record alone. */
+export const signingPurpose = (collection: string, id: string, step: string) => `${collection}/${id} ${step}`
+
 /** A handwritten signature, by the account id. Only its owner puts it there. */
 export const USER_SIGNATURES = 'userSignatures'
 

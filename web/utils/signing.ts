@@ -32,7 +32,12 @@ export interface SigningRequest {
   title?: string
   signerInfo?: object
   signatureImages: readonly SignatureImage[]
-  /** The document: from `taiTruoc`, an address that the service can reach, or its bytes. The first one given counts. */
+  /** The record and the step that the signature is for: `signingPurpose`. Without it no record takes the signature. */
+  purpose?: string
+  /**
+   * The document: from `taiTruoc`, an address that the service can reach, or its bytes. The first one given counts. A file
+   * of our own store goes by its address: the server sends it, and knows what was signed.
+   */
   uploadId?: string | null
   pdfUrl?: string
   pdfBase64?: string
@@ -136,12 +141,13 @@ export const KySo = {
 
   /** Submits one document for one signer. A refusal is an answer; only a failed connection is an error. */
   async guiKy(_cfg: SigningSettings | null, o: SigningRequest): Promise<Submitted> {
-    const { fileName, signatureImages, signerInfo, phone, email, uploadId, pdfUrl, pdfBase64 } = o
+    const { fileName, signatureImages, signerInfo, phone, email, uploadId, pdfUrl, pdfBase64, purpose } = o
     const common = {
       fileName,
       signatureImages,
       ...(uploadId ? { uploadId } : pdfUrl ? { pdfUrl } : { pdfBase64 }),
       ...(signerInfo && { signerInfo }),
+      ...(purpose && { purpose }),
     }
     const typed = (o.soCccd || o.cccd || '').replace(/[\s.-]/g, '')
     const cccd = /^\d{12}$/.test(typed) ? typed : undefined

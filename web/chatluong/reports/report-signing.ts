@@ -7,6 +7,7 @@ import { QUALITY_REPORTS, type QualityReport, type SignAnchor } from '#records/q
 import {
   bareSignature,
   SIGNER_IDENTITY,
+  signingPurpose,
   type SignerIdentity,
   USER_SIGNATURES,
   type UserSignature,
@@ -176,7 +177,8 @@ async function signFile(report: QualityReport, step: 1 | 2): Promise<string> {
       ..._qrStampPositions(pages, step, stamp),
       ...(hand && anchor ? [handPosition(anchor, hand)] : []),
     ],
-    pdfBase64: await fileToBase64(pdf),
+    pdfUrl: report[from],
+    purpose: signingPurpose(QUALITY_REPORTS, report.id, to),
   })
   if (!answer.success) throw new Error(answer.thongBao || answer.error || 'Dịch vụ ký số không nhận hồ sơ.')
   showToast('Đã gửi ký. Mở app Pellam trên điện thoại để xác nhận.', 'info')

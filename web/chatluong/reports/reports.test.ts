@@ -1,12 +1,14 @@
 import { afterEach, expect, test } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { signFor, withBackend } from '#backend/testing'
 import type { SvrSample } from '#records/laboratory-samples'
-import { APPROVAL_SETTINGS, QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
+import { APPROVAL_SETTINGS, QUALITY_REPORTS, type QualityReport, reportFile } from '#records/quality-reports'
+import { signingPurpose } from '#records/signing'
 import { changeApproval, qualityApprovalConfig, readApproval } from './approval'
 import { emptyLot } from '#chatluong/verdicts/core/evaluate'
 import { lotsOfDay } from '#chatluong/reports/core/report-lots-rules'
 import { setCurrentUser } from '#utils/current-user'
 import { db, deleteDoc, doc, setDoc } from '#utils/db'
+import { fileAt, getDownloadURL } from '#utils/files'
 import { modules } from '#utils/modules'
 import { changeReport, inPeriod, stepOf, storeFile } from './report-store'
 
@@ -86,10 +88,19 @@ test('compilers hand their drafts in; then only approvers go on, and a published
 
   const backend = await start('lan')
   await expect(setDoc(at('x'), { ...draft, status: 'PUBLISHED' })).rejects.toEqual(refused)
-  await setDoc(at('a'), { ...draft, history: [stepOf('created', '1')] })
+  const draftPdf = reportFile('a', 'draft')
+  await backend.files.put(draftPdf, '%PDF', 'application/pdf')
+  await setDoc(at('a'), { ...draft, draftPdfUrl: backend.files.url(draftPdf), history: [stepOf('created', '1')] })
   await expect(changeReport('a', step, () => ({ status: 'PENDING_APPROVAL' }))).rejects.toEqual(refused) // unsigned
   await expect(changeReport('a', step, () => ({ createdBy: 'minh' }))).rejects.toEqual(refused)
-  await changeReport('a', { ...step, action: 'sign_1' }, () => ({ status: 'PENDING_APPROVAL' }))
+  const purpose = signingPurpose(QUALITY_REPORTS, 'a', 'signedPdfUrl')
+  const handIn = async (signed: string) => {
+    const { pdfPath } = await signFor(backend, 'lan', purpose, signed, reportFile('a', 'signed-1'))
+    const change = { status: 'PENDING_APPROVAL', signedPdfUrl: await getDownloadURL(fileAt(pdfPath)) } as const
+    await changeReport('a', { ...step, action: 'sign_1' }, () => change)
+  }
+  await expect(handIn('another.pdf')).rejects.toEqual(refused)
+  await handIn(draftPdf)
   expect(backend.documents.get(`${QUALITY_REPORTS}/a`)).toMatchObject({
     status: 'PENDING_APPROVAL',
     history: [{ note: '1' }, { note: 'n', actor: 'lan' }],
@@ -97,7 +108,7 @@ test('compilers hand their drafts in; then only approvers go on, and a published
   await expect(changeReport('a', step, () => ({ status: 'APPROVED' }))).rejects.toEqual(refused)
   await expect(deleteDoc(at('a'))).rejects.toEqual(refused)
 
-  await start('minh', { [`${QUALITY_REPORTS}/a`]: { ...draft, status: 'PENDING_APPROVAL' } })
+  await start('minh', { [`${QUALITY_REPORTS}/a`]: { ...draft, auto: true, status: 'PENDING_APPROVAL' } })
   const pdf = new Blob(['%PDF'], { type: 'application/pdf' })
   const finalPdfUrl = await storeFile('a', 'finalPdfUrl', pdf)
   await expect(storeFile('a', 'finalPdfUrl', pdf)).rejects.toThrow('Người khác') // a second approver at the same time

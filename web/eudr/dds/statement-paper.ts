@@ -1,7 +1,7 @@
 // A statement leaves the company as a PDF: for a hand to sign, or signed through the signing service and kept.
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { COMPANY_STAMPS, type CompanyStamp, pictureUrl, signatureImage } from '#records/signing'
+import { COMPANY_STAMPS, type CompanyStamp, pictureUrl, signatureImage, signingPurpose } from '#records/signing'
 import { type Statement, STATEMENTS } from '#records/statements'
 import { containerAddress } from '#eudr/containers/container-label'
 import { EudrSettings } from '#eudr/settings'
@@ -106,6 +106,7 @@ export async function signDDS(id: string) {
       reason: `Ky phe duyet DDS EUDR: ${code}`,
       pageCount: pdf.getNumberOfPages(),
       pageHeightPt: 841.89,
+      purpose: signingPurpose(STATEMENTS, id, 'approve'),
     })
     const kept = await keepSigned(statement, address)
     const stored = await FirestoreService.changeDoc(STATEMENTS, id, (now) => {

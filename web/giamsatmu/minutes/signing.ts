@@ -8,6 +8,7 @@ import {
   bareSignature,
   SIGNER_IDENTITY,
   type SignerIdentity,
+  signingPurpose,
   type SigningSettings,
   USER_SIGNATURES,
   type UserSignature,
@@ -15,9 +16,8 @@ import {
 import { type MinutesSignature, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { userName } from '#utils/current-user'
 import { db, doc, FieldPath, getDoc, runTransaction, serverTimestamp, setDoc } from '#utils/db'
-import { fileAt, getBlob } from '#utils/files'
+import { fileAt, getDownloadURL } from '#utils/files'
 import { callFunction } from '#utils/functions'
-import { fileToBase64 } from '#utils/base64'
 import { cardNumber, signatureProblem, storeSignature } from '#utils/signer'
 import { KySo, waitForSigning } from '#utils/signing'
 import { BB_KHOI } from './core/blocks'
@@ -179,7 +179,8 @@ async function submit(row: SigningRow) {
     title: `Biên bản giám sát ${number}`,
     signerInfo: { name: row.ten, position: identity.position ?? bbTenVai(row.vai) },
     signatureImages: [{ type: 'signature', ...box, imageBase64 }],
-    pdfBase64: await fileToBase64(await getBlob(fileAt(pdfPath))),
+    pdfUrl: await getDownloadURL(fileAt(pdfPath)),
+    purpose: signingPurpose(SUPERVISION_MINUTES, bbId, row.kyKey),
   })
   if (!answer.success) return `❌ ${answer.thongBao || answer.error || 'Dịch vụ ký số không nhận hồ sơ.'}`
   const { jobId = '', cach } = answer

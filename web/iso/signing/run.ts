@@ -7,8 +7,9 @@ import { storeFile } from '#iso/documents/files'
 import { carries, type SignedFile, takeSignedStep } from '#iso/documents/steps'
 import { getPersonName } from '#iso/names'
 import { me } from '#iso/page'
+import { addressOf } from '#iso/viewers/stored-file'
 import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
-import { bareSignature, USER_SIGNATURES, type UserSignature } from '#records/signing'
+import { bareSignature, signingPurpose, USER_SIGNATURES, type UserSignature } from '#records/signing'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { fileToBase64 } from '#utils/base64'
@@ -56,11 +57,9 @@ async function signFile(context: SignContext): Promise<SignedFile> {
   if (!now || !isAsShown(shown, now)) throw new Error('Tài liệu đã thay đổi. Đóng và mở lại để ký bản mới nhất.')
 
   const pdfKB = Math.round(pdf.size / 1024)
-  SignTimer.begin({ docCode: shown.docCode, flowType: role, pdfKB, guiBang: 'tải trước' })
+  SignTimer.begin({ docCode: shown.docCode, flowType: role, pdfKB, guiBang: 'địa chỉ tệp' })
   tell(context, 'Đang gửi tài liệu đi ký…')
-  const [uploadId, soCccd] = await Promise.all([KySo.taiTruoc(config, pdf), cardNumber(me())])
-  if (!uploadId) SignTimer.info('guiBang', 'kèm trong yêu cầu')
-  SignTimer.mark('Gửi file PDF')
+  const soCccd = await cardNumber(me())
   const name = shown.docCode || 'document'
   const answer = await KySo.guiKy(config, {
     vaiTro: role === 'drafter' ? 'tao' : 'duyet',
@@ -70,7 +69,8 @@ async function signFile(context: SignContext): Promise<SignedFile> {
     fileName: `${name}.pdf`,
     title: `${name} — ${shown.title ?? ''}`,
     signatureImages: await signatureImages(context, imageBase64),
-    ...(uploadId ? { uploadId } : { pdfBase64: await fileToBase64(pdf) }),
+    pdfUrl: await addressOf({ url: now.pdfUrl, path: now.pdfPath }),
+    purpose: signingPurpose(ISO_DOCUMENTS, shown.id, role),
   })
   SignTimer.mark('Gửi yêu cầu ký', answer.jobId)
   if (!answer.success) {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { signFor, withBackend } from '#backend/testing'
 import { revokeSignature, type SignedFile, takeSignedStep } from '#iso/documents/steps'
 import type { IsoDocument } from '#records/iso-documents'
 import { db, doc, updateDoc } from '#utils/db'
@@ -65,32 +65,28 @@ const waiting: Omit<IsoDocument, 'id'> = {
   docCode: 'TT-KT-01',
   createdBy: 'binh',
   pdfUrl: '/a.pdf',
+  pdfPath: 'iso/a/a.pdf',
   currentVersion: '00',
   requireSign: true,
   status: 'review',
   reviewerUid: 'an',
   pendingFor: 'an',
 }
-const signed = (jobId: string): SignedFile => ({
-  pdfUrl: `/${jobId}.pdf`,
-  pdfPath: `iso/a/${jobId}.pdf`,
-  pdfSize: 9,
-  sigMeta: { signedBy: 'an', jobId },
-  data: { jobId },
-})
-
 async function start(documents: Record<string, object>) {
-  const job = { uid: 'an', signedAt: new Date() }
-  const jobs = Object.fromEntries(['j1', 'j2', 'j3', 'j4'].map((id) => [`signingRequests/${id}`, job]))
-  const backend = await withBackend({ ...jobs, ...documents }, { as: low })
+  const backend = await withBackend(documents, { as: low })
   publish({ userData: { ...low, id: 'an' }, isAdmin: false })
   const stored = (id: string) => ({ ...backend.documents.get<IsoDocument>(`isoDocuments/${id}`)!, id })
   const all = (name: string) => backend.documents.list(name).map(({ data }) => data)
-  return { ...backend, stored, all }
+  /** "a reviewer" */
+  const signed = async (what: string, file = 'iso/a/a.pdf'): Promise<SignedFile> => {
+    const { jobId, ...pdf } = await signFor(backend, 'an', `isoDocuments/${what}`, file)
+    return { ...pdf, pdfSize: 9, sigMeta: { signedBy: 'an', jobId }, data: { jobId } }
+  }
+  return { ...backend, stored, all, signed }
 }
 
 test('a signed document goes on once, and only while it is what was signed', async () => {
-  const { stored, all, documents } = await start({
+  const { stored, all, documents, signed } = await start({
     'isoDocuments/a': waiting,
     'isoDocuments/draft': {
       ...waiting,
@@ -103,43 +99,51 @@ test('a signed document goes on once, and only while it is what was signed', asy
   // Without a signature nothing goes on, whoever asks the server.
   const pass = { status: 'approved', approverUid: 'chi', pendingFor: 'chi' }
   await expect(updateDoc(doc(db, 'isoDocuments/a'), pass)).rejects.toMatchObject({ code: 'permission-denied' })
-  await expect(takeSignedStep(shown, 'reviewer', signed('j1'), { to: 'binh' })).rejects.toThrow('khác người soạn')
+  const file = await signed('a reviewer')
+  await expect(takeSignedStep(shown, 'reviewer', file, { to: 'binh' })).rejects.toThrow('khác người soạn')
   documents.update('isoDocuments/a', { pdfUrl: '/b.pdf' })
-  await expect(takeSignedStep(shown, 'reviewer', signed('j1'), { to: 'chi' })).rejects.toThrow('đã thay đổi')
+  await expect(takeSignedStep(shown, 'reviewer', file, { to: 'chi' })).rejects.toThrow('đã thay đổi')
   expect(all('isoApprovalSteps')).toEqual([])
-  // Nor with one that the service knows nothing of, or that another document has.
-  documents.set('signingRequests/used', { uid: 'an', signedAt: new Date(), usedFor: 'b' })
-  for (const job of ['none', 'used'])
-    await expect(takeSignedStep(stored('a'), 'reviewer', signed(job), { to: 'chi' })).rejects.toThrow('permission')
+  // Nor with a signature for another document, another step or another file, or with another copy of it.
+  const others = [
+    await signed('draft reviewer'),
+    await signed('a approver'),
+    await signed('a reviewer', 'iso/a/b.pdf'),
+    { ...file, pdfUrl: (await signed('draft reviewer')).pdfUrl },
+  ]
+  for (const other of others)
+    await expect(takeSignedStep(stored('a'), 'reviewer', other, { to: 'chi' })).rejects.toThrow('permission')
 
   const again = stored('a')
-  for (let tries = 0; tries < 2; tries++) await takeSignedStep(again, 'reviewer', signed('j1'), { to: 'chi' })
-  expect(stored('a')).toMatchObject({ ...pass, pdfUrl: '/j1.pdf', pdfFileName: 'TT-KT-01_signed.pdf' })
-  const comment = 'Đã ký xác nhận xem xét [Ký số PKCS#7 — jobId: j1]'
+  for (let tries = 0; tries < 2; tries++) await takeSignedStep(again, 'reviewer', file, { to: 'chi' })
+  expect(stored('a')).toMatchObject({ ...pass, pdfUrl: file.pdfUrl, pdfFileName: 'TT-KT-01_signed.pdf' })
+  const comment = `Đã ký xác nhận xem xét [Ký số PKCS#7 — jobId: ${file.data.jobId}]`
   expect(all('isoApprovalSteps')).toMatchObject([{ step: 'review_pass', toUid: 'chi', comment }])
   await revokeSignature('a', 'reviewer')
   expect(stored('a')).toMatchObject({ status: 'review', pendingFor: 'an', pdfUrl: '/b.pdf' })
 
-  await takeSignedStep(stored('draft'), 'drafter', signed('j2'), { to: 'chi' })
+  const own = await signed('draft drafter')
+  await takeSignedStep(stored('draft'), 'drafter', own, { to: 'chi' })
   expect(stored('draft')).toMatchObject({
     status: 'review',
     reviewerUid: 'chi',
-    digitalSignatureDrafter: { jobId: 'j2' },
+    digitalSignatureDrafter: own.data,
   })
   expect(stored('draft').digitalSignatureReviewer).toBeUndefined()
 })
 
 test('the signed approval of a revision issues it into its document', async () => {
   const revision = { ...waiting, status: 'approved', currentVersion: '01', revisionOfDocId: 'p' }
-  const { stored, all } = await start({
+  const { stored, all, signed } = await start({
     'isoDocuments/p': { ...waiting, status: 'active', pendingFor: null },
     'isoDocuments/r': revision,
   })
-  await takeSignedStep(stored('r'), 'approver', signed('j3'), {})
+  const file = await signed('r approver')
+  await takeSignedStep(stored('r'), 'approver', file, {})
   expect(stored('p')).toMatchObject({
     status: 'active',
     currentVersion: '01',
-    pdfUrl: '/j3.pdf',
+    pdfUrl: file.pdfUrl,
     digitalSignature: { signedBy: 'an' },
   })
   expect(stored('r')).toMatchObject({ status: 'merged', mergedInto: 'p' })

@@ -14,10 +14,16 @@ const fresh = ({ path }: StoredAt) =>
     new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Kho tệp không trả lời')), PATIENCE)),
   ])
 
-export async function fetchStored(place: StoredAt): Promise<Blob> {
+export async function addressOf(place: StoredAt): Promise<string> {
   const { url, path } = place
   const address = path ? await fresh(place).catch(() => url) : url
   if (!address) throw new Error('Không có địa chỉ tệp')
+  return address
+}
+
+export async function fetchStored(place: StoredAt): Promise<Blob> {
+  const { path } = place
+  const address = await addressOf(place)
   let answer = await fetch(address)
   if (!answer.ok && path) answer = await fetch(await fresh(place))
   if (!answer.ok) throw new Error(`HTTP ${answer.status}`)

@@ -2,7 +2,7 @@
 import type { IsoDocument } from '#records/iso-documents'
 import type { Actor } from './workflow'
 
-const SIGNERS = ['drafter', 'reviewer', 'approver'] as const
+export const SIGNERS = ['drafter', 'reviewer', 'approver'] as const
 export type Signer = (typeof SIGNERS)[number]
 type Doc = Partial<IsoDocument>
 
@@ -23,6 +23,11 @@ export const isAsShown = (shown: Doc, now: Doc) =>
 /** While the document is here, the next step has not been taken. */
 const until = { drafter: 'review', reviewer: 'approved', approver: 'active' }
 
+export const SIGNATURE_FIELDS = {
+  drafter: fields.drafter[0],
+  reviewer: fields.reviewer[0],
+  approver: fields.approver[0],
+} as const
 export const signatureOf = (doc: Doc, role: Signer) => doc[fields[role][0]]
 
 /** Their own until the next step has been taken; the administrators take back every one. */
