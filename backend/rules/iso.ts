@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { FileAsk, FileRule } from '#backend/files/contract'
 import { personLabel } from '#iso/core/person-name'
 import { holdsIsoRole } from '#iso/core/roles'
+import { codeOf } from '#iso/documents/core/codes'
 import { SIGNATURE_FIELDS, signatureOf, type Signer, SIGNERS } from '#iso/documents/core/signatures'
 import {
   drafterOf,
@@ -106,7 +107,7 @@ function isSigned(ask: Ask, doc: IsoDocument, role: 'reviewer' | 'approver') {
 const maySetDepartment = (ask: Ask, { department }: IsoDocument) =>
   !department || department === staff(ask)?.department || isIsoOwner(ask)
 const isFreeCode = (ask: Ask, { docCode }: IsoDocument) =>
-  !!docCode && !ask.find(ISO_DOCUMENTS, 'docCode', '==', docCode).length
+  !!docCode && docCode === codeOf(docCode) && !ask.find(ISO_DOCUMENTS, 'docCode', '==', docCode).length
 
 function begins(ask: Ask, next: IsoDocument) {
   const uid = uidOf(ask)

@@ -141,7 +141,7 @@ export async function openSystemAuditLog() {
   state = 'loading'
   resetAuditFilters()
   openDialog({
-    id: 'modalAuditLog',
+    id: 'modalSystemAuditLog',
     title: '📜 Nhật ký toàn hệ thống',
     size: 'xl',
     guard: false,

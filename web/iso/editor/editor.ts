@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
+import { codeOf } from '#iso/documents/core/codes'
 import { mayEdit } from '#iso/documents/core/workflow'
 import { uploadProgress } from '#iso/documents/files'
 import { allDocs, docOf, me } from '#iso/page'
@@ -28,9 +29,9 @@ const required = {
 function isComplete(form: DocForm): boolean {
   const missing = (Object.keys(required) as (keyof typeof required)[]).filter((name) => !form[name].trim())
   form.wrong = new Set(missing)
-  const code = form.docCode.trim()
+  const code = codeOf(form.docCode)
   if (missing.length) showToast(`Còn thiếu: ${missing.map((name) => required[name]).join(', ')}`, 'error')
-  else if (!form.shown && allDocs.some(({ docCode }) => docCode === code)) {
+  else if (!form.shown && allDocs.some(({ docCode }) => codeOf(docCode) === code)) {
     form.wrong.add('docCode')
     showToast(`Mã tài liệu "${code}" đã có trong hệ thống`, 'error')
   }

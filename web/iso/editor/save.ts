@@ -1,5 +1,6 @@
 // Stores what the document editor holds: files first, then the document with its entries in the history.
 import { annexProblem, cleanAnnex, mergedAnnexes, type WorkingAnnex } from '#iso/documents/core/annexes'
+import { codeOf } from '#iso/documents/core/codes'
 import { mayTake } from '#iso/documents/core/workflow'
 import { extensionOf, storeFile } from '#iso/documents/files'
 import { archivedVersion, noteStep } from '#iso/documents/history'
@@ -17,7 +18,7 @@ import { type DocForm, formOf, hasPdf, isIssued } from './form'
 
 /** What was typed, under the names in which it is stored. */
 const fieldsOf = (form: DocForm) => ({
-  docCode: form.docCode.trim(),
+  docCode: codeOf(form.docCode),
   title: form.title.trim(),
   currentVersion: form.currentVersion.trim(),
   description: form.description.trim(),

@@ -6,6 +6,7 @@ import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'
 import { renderLevelBadge } from '#iso/badges'
 import { TYPE_LABELS, TYPE_LEVEL } from '#iso/constants'
+import { codeOf } from '#iso/documents/core/codes'
 import { formatFileSize } from '#iso/documents/files'
 import { allDocs, loaded, me } from '#iso/page'
 import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
@@ -52,7 +53,7 @@ export async function downloadImportTemplate() {
  * the same moment store each document once.
  */
 async function store(entry: Omit<IsoDocument, 'id'>) {
-  if (allDocs.some(({ docCode }) => docCode === entry.docCode)) return false
+  if (allDocs.some(({ docCode }) => codeOf(docCode) === entry.docCode)) return false
   const all = collection(db, ISO_DOCUMENTS)
   const created = { createdAt: serverTimestamp(), updatedAt: serverTimestamp(), createdBy: me(), updatedBy: me() }
   return runTransaction(db, async (transaction) => {

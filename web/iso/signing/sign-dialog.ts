@@ -16,6 +16,7 @@ import { modules, publish } from '#utils/modules'
 import { openPdf } from '#utils/pdf'
 import { isPlacing, type SignContext } from './context'
 import { _bindSignDragHandlersOnce, _onSignCanvasClick, renderSignPage } from './pages'
+import { SignTimer } from './sign-timer'
 import { executeSignDocument, finalizeDrafterSubmit, finalizeReviewerSubmit, START } from './run'
 
 const titles: Record<Signer, string> = {
@@ -80,6 +81,7 @@ function show(context: SignContext) {
     body: (self) => view(context, self),
     closed() {
       context.left.abort()
+      SignTimer.hide()
       void context.pdfDoc.destroy()
       publish({ signCtx: null })
     },

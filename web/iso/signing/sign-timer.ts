@@ -128,6 +128,8 @@ export const SignTimer = {
     drawForStaff()
   },
   show: draw,
+  /** Beside the next dialog it would lie over the main button. */
+  hide: () => document.getElementById(PANEL)?.remove(),
   text,
 }
 

@@ -124,7 +124,7 @@ export function openExternalStandardForm(id?: string, code = ''): Dialog | undef
         @input=${({ target }: Event) => (values[name] = (target as HTMLInputElement).value)}
     /></label>`
   const dialog = openDialog({
-    id: 'modalExtStd',
+    id: 'modalExternalStandardForm',
     title: stored ? '✏️ Sửa tiêu chuẩn ngoài' : '+ Thêm tiêu chuẩn ngoài',
     body: () =>
       html`<div class="row g-3">

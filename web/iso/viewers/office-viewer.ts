@@ -22,7 +22,8 @@ const COLUMNS = 60
 
 function sheetTable({ rows }: ReadSheet) {
   const width = Math.min(COLUMNS, Math.max(0, ...rows.map((row) => row.length)))
-  const cells = (row: unknown[]) => Array.from({ length: width }, (_, at) => String(row[at] ?? ''))
+  const text = (cell: unknown) => (typeof cell === 'number' ? String(cell).replace('.', ',') : String(cell ?? ''))
+  const cells = (row: unknown[]) => Array.from({ length: width }, (_, at) => text(row[at]))
   return html`<div class="k-scroll border" style="max-height:65vh">
     <table class="table table-bordered mb-0 align-top">
       ${rows.slice(0, ROWS).map(

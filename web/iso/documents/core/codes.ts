@@ -4,6 +4,14 @@ import { DOC_TYPE_PREFIX } from '#iso/constants'
 
 type Coded = Pick<IsoDocument, 'docCode' | 'department'>
 
+/** One code has one spelling: "tt-kt-01 " is TT-KT-01. */
+export const codeOf = (typed: unknown) =>
+  String(typed ?? '')
+    .normalize('NFC')
+    .trim()
+    .replace(/\s+/g, ' ')
+    .toUpperCase()
+
 /** The letters by which a department's codes go: those most of its documents have. */
 export function _deptCodeAbbr(department: string, docs: readonly Coded[]): string {
   const counts = new Map<string, number>()

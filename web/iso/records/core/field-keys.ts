@@ -46,6 +46,8 @@ export function keyFields(fields: FormSchemaField[]): string {
     }
   }
   if (!fields.every(labelled)) return 'Trường nào cũng cần có tên'
+  const nameless = fields.find(({ type, columns = [] }) => type === 'table' && !columns.every(labelled))
+  if (nameless) return `Bảng "${nameless.label}": cột nào cũng cần có tên`
   if (new Set(fields.map(({ name }) => name)).size < fields.length) return 'Khóa các trường phải duy nhất'
   return fields.every(({ name }) => VALID.test(name)) ? '' : 'Khóa phải bắt đầu bằng chữ, chỉ dùng chữ/số/_'
 }

@@ -48,6 +48,9 @@ test('values read as people write them', () => {
   const cases: [Partial<FormSchemaField>, unknown, string][] = [
     [{ type: 'number' }, 27.5, '27,5'],
     [{ computed: true }, '393.75', '393,75'],
+    [{ computed: true, unit: 'đ/kg' }, '48144.5', '48.144,5'],
+    [{ type: 'number', label: 'Số lượng' }, 1500, '1.500'],
+    [{ type: 'number', label: 'Năm' }, 2026, '2026'],
     [{ type: 'text' }, '7.5', '7.5'], // a clause
     [{ type: 'date' }, '2026-09-21', '21/09/2026'],
     [{ type: 'checkbox' }, undefined, '☐'],

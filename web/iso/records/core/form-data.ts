@@ -68,10 +68,24 @@ export function fmCollect(fields: Fields, values: FormValues): { data: FormValue
   return { data, missing }
 }
 
+/** Money, weights of goods and counts: their thousands are parted by points. Scales and gauges give decimals. */
+const AMOUNT_UNIT = /^(đ|₫|đồng|vn[dđ]|kg|lít|cây|con|cái|chiếc|bao|bành|hộp|thùng|tờ|người|công)(?![\p{L}\d])/iu
+const AMOUNT_NAME = /số lượng|số tiền|thành tiền|đơn giá|khối lượng/iu
+
+/** How a number is typed into this field, and read. What a form asks for may be below zero, as a freezer's degrees. */
+export function numberFormOf({ label, unit = '' }: FormSchemaField) {
+  const amount = unit.trim() ? AMOUNT_UNIT.test(unit.trim()) : AMOUNT_NAME.test(label ?? '')
+  return { amount, signed: unit.trim() !== '%', unit: unit.trim() }
+}
+
 /** A stored value as people read it; '' for none. */
-export function shownValue({ type, computed }: FormSchemaField, value: unknown): string {
+export function shownValue(field: FormSchemaField, value: unknown): string {
+  const { type, computed } = field
   if (type === 'checkbox' && !computed) return value ? '☑' : '☐'
   const text = String(value ?? '')
   if (type === 'date') return showDay(text) || text
-  return (type === 'number' || computed) && /^-?\d+\.\d+$/.test(text) ? text.replace('.', ',') : text
+  if ((type !== 'number' && !computed) || !/^-?\d+(\.\d+)?$/.test(text)) return text
+  const [whole = '', decimals] = text.split('.')
+  const parted = numberFormOf(field).amount ? whole.replace(/\B(?=(\d{3})+$)/g, '.') : whole
+  return decimals ? `${parted},${decimals}` : parted
 }

@@ -60,13 +60,16 @@ export function signers(record: IsoRecord, fields: Fields, nameOf: (uid: string)
   return [{ role: 'Người lập', name: nameOf(filledBy || createdBy || ''), at: filledAt || createdAt }]
 }
 
-const _rpSignBlockHtml = (record: IsoRecord, fields: Fields, nameOf: (uid: string) => string): string =>
-  `<table class="signs"><tr>${signers(record, fields, nameOf)
-    .map(({ role, name, at, by }) => {
-      const time = showDayTime(at)
-      return `<td><b>${esc(role)}</b><br><small>${time ? `Xác nhận điện tử ${time}${by ? ` (${esc(by)})` : ''}` : '&nbsp;'}</small><div class="space"></div>${esc(name)}</td>`
-    })
-    .join('')}</tr></table>`
+const _rpSignBlockHtml = (record: IsoRecord, fields: Fields, nameOf: (uid: string) => string): string => {
+  const cells = signers(record, fields, nameOf)
+  const heads = cells.map(({ role, at, by }) => {
+    const time = showDayTime(at)
+    return `<td><b>${esc(role)}</b><br><small>${time ? `Xác nhận điện tử ${time}${by ? ` (${esc(by)})` : ''}` : '&nbsp;'}</small></td>`
+  })
+  // A row of their own: roles take one line or two, the names stand side by side.
+  const names = cells.map(({ name }) => `<td><div class="space"></div>${esc(name)}</td>`)
+  return `<table class="signs"><tr>${heads.join('')}</tr><tr>${names.join('')}</tr></table>`
+}
 
 export interface PaperNames {
   company: string

@@ -8,7 +8,15 @@ import { readTyped, settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { timeField } from '#components/time-cell'
 import { unlessTyped } from '#components/unless-typed'
-import { fmRecalcAll, type FormValues, isTable, labelOf, rowsOf, shownValue } from '#iso/records/core/form-data'
+import {
+  fmRecalcAll,
+  type FormValues,
+  isTable,
+  labelOf,
+  numberFormOf,
+  rowsOf,
+  shownValue,
+} from '#iso/records/core/form-data'
 import type { FormSchemaField } from '#records/iso-documents'
 
 type Fields = readonly FormSchemaField[]
@@ -27,6 +35,7 @@ function input(field: FormSchemaField, name: string, values: FormValues, edited:
   const label = inTable ? withUnit(field) : undefined
   const required = !!field.required
   const look = inTable ? 'form-control form-control-sm' : 'form-control'
+  const form = numberFormOf(field)
   if (field.computed)
     return html`<input
       class="${look} bg-body-secondary fw-bold"
@@ -47,9 +56,9 @@ function input(field: FormSchemaField, name: string, values: FormValues, edited:
         inputmode="decimal"
         autocomplete="off"
         ?required=${required}
-        .value=${unlessTyped(typedNumber(value))}
-        @input=${(event: Event) => set(readTyped(typedIn(event)) ?? '')}
-        @change=${({ target }: Event) => set(settleNumber(target as HTMLInputElement) ?? '')}
+        .value=${unlessTyped(typedNumber(value, form))}
+        @input=${(event: Event) => set(readTyped(typedIn(event), form) ?? '')}
+        @change=${({ target }: Event) => set(settleNumber(target as HTMLInputElement, form) ?? '')}
       />`
     case 'date':
       return dateField({ name, label, required, value: String(value ?? ''), change: set })

@@ -1,5 +1,6 @@
 // Rows of a spreadsheet as documents of the register, still without their files.
 import { TYPE_LEVEL } from '#iso/constants'
+import { codeOf } from '#iso/documents/core/codes'
 import { parseStandardsCSV } from '#iso/core/standards'
 import type { IsoDocument } from '#records/iso-documents'
 import { dayOf } from '#utils/dates'
@@ -25,7 +26,7 @@ export const isKnownType = (type: string) => Object.hasOwn(TYPE_LEVEL, type)
 /** Undefined for a row without a code, a standard or a known type. */
 export function documentIn(row: Row): Omit<IsoDocument, 'id'> | undefined {
   const standards = parseStandardsCSV(row.Standards || row.Standard)
-  const docCode = text(row.Ma)
+  const docCode = codeOf(row.Ma)
   const type = text(row.Loai) || 'dept_procedure'
   if (!standards.length || !docCode || !isKnownType(type)) return undefined
   return {
