@@ -1,6 +1,7 @@
 // The document editor: four steps in one dialog, for a new document and for a stored one.
 import { html, nothing } from 'lit-html'
-import { type Dialog, openDialog } from '#components/dialog'
+import type { Dialog } from '#components/dialog'
+import { openFieldForm } from '#components/field-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { codeOf } from '#iso/documents/core/codes'
@@ -47,6 +48,17 @@ function go(form: DocForm, step: number, dialog: Dialog, force = false) {
   dialog.element.querySelector('.modal-body')?.scrollTo(0, 0)
 }
 
+/** Files are chosen anew; `shown` comes back, too, or what colleagues changed meanwhile would count as changed here. */
+const typedIn = (form: DocForm) => ({
+  name: `iso-document/${form.shown?.id ?? ''}`,
+  read: () => {
+    const { pdf: _, soft: __, wrong: ___, ...rest } = form
+    const annexes = form.annexes.map(({ file: ____, ...annex }) => annex)
+    return JSON.parse(JSON.stringify({ ...rest, annexes })) as Omit<DocForm, 'pdf' | 'soft' | 'wrong'>
+  },
+  restore: (kept: Omit<DocForm, 'pdf' | 'soft' | 'wrong'>) => Object.assign(form, kept),
+})
+
 const saveLabels = { draft: '💾 Lưu nháp', submit: '👀 Lưu & Gửi xem xét', direct: '⚡ Ban hành ngay' }
 
 function open(form: DocForm) {
@@ -77,7 +89,7 @@ function open(form: DocForm) {
               : summary(form)
       }`
   }
-  const dialog = openDialog({
+  const dialog = openFieldForm(typedIn(form), {
     id: 'modalCreateDoc',
     title: form.shown ? `✏️ Sửa ${form.shown.docCode ?? 'tài liệu'}` : '+ Tạo tài liệu ISO mới',
     size: 'xl',

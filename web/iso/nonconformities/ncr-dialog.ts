@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { ask, type Dialog, reasonOf } from '#components/dialog'
+import { openFieldForm } from '#components/field-form'
 import { redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
@@ -225,7 +226,12 @@ export function openNCRModal(id?: string | null, found?: { source: Source; value
     shown,
     edits: !readOnly() && (!ncr || mayChange(ncr, me(), isOwner())),
   }
-  openDialog({
+  const typed = {
+    name: `iso-ncr/${id || form.source?.sourcePlanId || ''}/${form.source?.sourceItemIdx ?? ''}`,
+    read: () => ({ id: form.id, values: form.values, shown: form.shown }),
+    restore: (kept: Pick<Form, 'id' | 'values' | 'shown'>) => Object.assign(form, kept),
+  }
+  openFieldForm(typed, {
     id: 'modalNCR',
     title: ncr ? `⚠️ ${ncr.ncrCode || 'NCR'}` : '⚠️ Ghi nhận sự không phù hợp',
     size: 'lg',

@@ -4,8 +4,8 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { type Dialog, openDialog } from '#components/dialog'
-
+import type { Dialog } from '#components/dialog'
+import { openFieldForm } from '#components/field-form'
 import { redraw } from '#components/screens'
 import { type Item, searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
@@ -299,13 +299,19 @@ async function save(draft: Draft) {
   return true
 }
 
-function open(docId = '') {
+function open(docId = '', annexId = '') {
   if (readOnly()) {
     showToast('Bạn đang ở chế độ chỉ xem', 'warning')
     return undefined
   }
   const draft = newDraft(docOf(docId) ? docId : '')
-  openDialog({
+  const typed = {
+    name: `iso-record/${docId}/${annexId}`,
+    read: () => ({ ...draft, annex: draft.annex?.id, file: undefined }),
+    restore: (kept: Omit<Draft, 'annex'> & { annex?: string }) =>
+      Object.assign(draft, kept, { annex: getDocAttachments(docOf(kept.docId)).find(({ id }) => id === kept.annex) }),
+  }
+  openFieldForm(typed, {
     id: 'modalRecord',
     title: '+ Tạo hồ sơ mới',
     size: 'xl',
@@ -328,7 +334,7 @@ export function openRecordModal(docId?: string) {
 
 /** For one annex, and for one of its last periods if it has a cycle. */
 export function openRecordModalForAttachment(docId: string, annexId: string, period?: string) {
-  const draft = open(docId)
+  const draft = open(docId, annexId)
   if (draft) chooseAnnex(draft, annexId, period)
 }
 
