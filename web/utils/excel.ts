@@ -12,6 +12,8 @@ export interface PlainSheet {
   rows: Rows
   /** In characters. Without them a column is as wide as its longest text, up to 50. */
   widths?: readonly (number | undefined)[]
+  /** Texts that are longer than their column go on in the next line. */
+  wrap?: boolean
   /** Merged cells: [first row, first column, last row, last column], counted from 1. */
   merges?: readonly [number, number, number, number][]
 }
@@ -55,7 +57,7 @@ export async function workbookBytes(book: Workbook): Promise<Uint8Array<ArrayBuf
 const written = (cell: Cell) =>
   cell instanceof Date ? (Number.isNaN(+cell) ? null : new Date(+cell + 7 * 3_600_000)) : (cell ?? null)
 
-export function addSheet(book: Workbook, { name, rows, widths, merges = [] }: PlainSheet) {
+export function addSheet(book: Workbook, { name, rows, widths, wrap, merges = [] }: PlainSheet) {
   const lines = asCells(rows)
   const sheet = book.addWorksheet(
     freeSheetName(
@@ -68,6 +70,7 @@ export function addSheet(book: Workbook, { name, rows, widths, merges = [] }: Pl
   for (let at = 0; at < count; at++) {
     const column = sheet.getColumn(at + 1)
     column.width = widths?.[at] ?? textWidth(lines.map((line) => line[at]))
+    if (wrap) column.alignment = { wrapText: true, vertical: 'top' }
     if (lines.some((line) => line[at] instanceof Date)) column.numFmt = 'dd/mm/yyyy hh:mm'
   }
   for (const merge of merges) sheet.mergeCells(merge)

@@ -25,11 +25,12 @@ export function sheetsOf(analysis: Analysis): PlainSheet[] {
   if (externalScore !== null && externalScore !== undefined) rows.push(['Điểm pháp luật', externalScore])
   if (internalScore !== null && internalScore !== undefined) rows.push(['Điểm nội bộ', internalScore])
   rows.push(['Tóm tắt', summary])
-  const sheets: PlainSheet[] = [{ name: 'Kết quả phân tích', rows, widths: [5, 10, 30, 15, 12, 40, 40] }]
+  const sheets: PlainSheet[] = [{ name: 'Kết quả phân tích', rows, widths: [5, 10, 30, 15, 12, 40, 40], wrap: true }]
   if (inconsistencies.length)
     sheets.push({
       name: 'Mâu thuẫn',
       widths: [30, 30, 40, 12, 40],
+      wrap: true,
       rows: [
         ['VB Nội bộ', 'VB Pháp luật', 'Vấn đề', 'Mức độ', 'Đề xuất'],
         ...inconsistencies.map((one) => [
