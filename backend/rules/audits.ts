@@ -5,7 +5,13 @@ import type { Data } from '#backend/contract'
 import { mayRun } from '#iso/audits/core/audits'
 import { isLaboratory, mayChange, statusOf, STEPS } from '#iso/nonconformities/core/register'
 import { CORRECTIONS_HELD, signedContent } from '#records/corrective-actions'
-import { type AuditPlan, ISO_AUDIT_PLANS, type Nonconformity, QUESTION_SETS } from '#records/iso-audits'
+import {
+  AUDIT_PLAN_HELD,
+  type AuditPlan,
+  ISO_AUDIT_PLANS,
+  type Nonconformity,
+  QUESTION_SETS,
+} from '#records/iso-audits'
 import type { NonconformingWork } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
 import { workLacks } from '#chatluong/registers/complaints/core/complaints-rules'
@@ -115,6 +121,10 @@ export const rules: Rules = {
       closesWhole(ask) &&
       (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)),
   },
-  [ISO_AUDIT_PLANS]: { read: (ask) => !!staff(ask), write: (ask) => isIsoAdmin(ask) || answersAudit(ask) },
+  [ISO_AUDIT_PLANS]: {
+    holds: AUDIT_PLAN_HELD,
+    read: (ask) => !!staff(ask),
+    write: (ask) => isIsoAdmin(ask) || answersAudit(ask),
+  },
   [QUESTION_SETS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isIsoAdmin },
 }

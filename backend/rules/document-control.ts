@@ -3,6 +3,7 @@
 import type { FileRule } from '#backend/files/contract'
 import {
   ASSESSMENT_CASES,
+  CASE_HELD,
   type AssessmentCase,
   DOCUMENT_ANALYSES,
   GOOD_SCORE,
@@ -82,7 +83,7 @@ export const rules: Rules = {
       writes(ask) &&
       (ask.next ? !ask.doc && isMine(ask, ask.next.analyzedBy) : isAdmin(ask) || isMine(ask, ask.doc?.analyzedBy)),
   },
-  [ASSESSMENT_CASES]: { read, write: writesCase },
+  [ASSESSMENT_CASES]: { holds: CASE_HELD, read, write: writesCase },
   [`${ASSESSMENT_CASES}/{case}/${ROUNDS}`]: { read, write: writesRound },
   [DOCUMENT_REVISIONS]: { read, write: writesRevision },
   [`${DOCUMENT_REVISIONS}/{revision}/${REVISION_CONTENT}`]: {

@@ -19,6 +19,7 @@ import { mayDeleteRecord, ownsRecord } from '#iso/records/core/rights'
 import { liesIn, LONGEST_NAME, mayArrange } from '#iso/registry/core/folders'
 import { EXTERNAL_STANDARDS, MOST_STANDARD_BYTES } from '#records/external-standards'
 import {
+  DOCUMENT_HELD,
   ISO_DOCUMENTS,
   ISO_FOLDERS,
   ISO_READ_ACKS,
@@ -41,6 +42,7 @@ import {
   type IsoRecord,
   type IsoRecordStep,
   type IsoRecordVersion,
+  RECORD_HELD,
 } from '#records/iso-records'
 import { signingPurpose } from '#records/signing'
 import type { Ask, Rules } from './index'
@@ -450,7 +452,7 @@ export const rules: Rules = {
     read: (ask) => !!staff(ask),
     write: (ask) => (ask.next ? keepsStandards(ask) : isIsoAdmin(ask)),
   },
-  [ISO_DOCUMENTS]: { read: (ask) => !!staff(ask), write: writesDocument },
+  [ISO_DOCUMENTS]: { holds: DOCUMENT_HELD, read: (ask) => !!staff(ask), write: writesDocument },
   [ISO_FOLDERS]: { read: (ask) => !!staff(ask), write: writesFolder },
   [ISO_VERSIONS]: { read: (ask) => !!staff(ask), write: writesVersion },
   [ISO_STEPS]: { read: (ask) => !!staff(ask), write: writesStep },
@@ -458,7 +460,7 @@ export const rules: Rules = {
     read: (ask) => seesAll(ask) || isIsoOwner(ask) || (!!staff(ask) && ask.doc?.userId === uidOf(ask)),
     write: acknowledges,
   },
-  [ISO_RECORDS]: { read: (ask) => isOpenTo(ask, () => ask.doc), write: writesRecord },
+  [ISO_RECORDS]: { holds: RECORD_HELD, read: (ask) => isOpenTo(ask, () => ask.doc), write: writesRecord },
   [ISO_RECORD_STEPS]: { read: tellsOf('recordId'), write: writesRecordStep },
   [ISO_RECORD_VERSIONS]: { read: tellsOf('parentRecordId'), write: writesRecordVersion },
   [ISO_RECORD_TEMPLATES]: { read: (ask) => !!staff(ask), write: isIsoAdmin },

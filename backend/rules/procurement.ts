@@ -1,17 +1,21 @@
 // Procurement packages belong to whoever made them; administrators and auditors see all. What one may know of the
 // packages of others, to see when a need is split, is their index, which only the server writes.
 import type { FileRule } from '#backend/files/contract'
-import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT } from '#records/procurement'
+import { packageSettled } from '#hosomuasam/core/settled'
+import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi } from '#records/procurement'
+import { PACKAGE_HELD, STATEMENT_HELD } from '#records/procurement-held'
 import { EMPLOYEE_POSITIONS, type EmployeePosition } from '#records/personnel'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
+import { insist } from './refusal'
+import { keepsSettled } from './settled'
 
 const usesPage = (ask: Asker) => opens(ask, 'hosomuasam')
 const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
 const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
 
 /** Saved whole, one version after the other; a deletion is a mark, so that nothing is lost. */
-const owned: Rule = {
+const owned: Omit<Rule, 'holds'> = {
   read: (ask) => usesPage(ask) && (seesAll(ask) || !ask.doc || ask.doc.tao_boi === uidOf(ask)),
   write(ask) {
     const { doc, next } = ask
@@ -24,6 +28,12 @@ const owned: Rule = {
     )
   },
 }
+
+/** What has been paid stays, and is not hidden, as long as it counts as paid. */
+const keepsPaid = (ask: Ask) =>
+  !(ask.next as Goi | null)?.thanh_toan?.xong ||
+  (keepsSettled(ask, packageSettled) &&
+    insist(!ask.next!.da_xoa || !!ask.next!.tap, 'Gói đã thanh toán xong: phải giữ lại hồ sơ.'))
 
 const mayKeep = (ask: Asker, path: string) =>
   usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
@@ -41,8 +51,8 @@ function ofOwnDepartment(ask: Ask) {
 }
 
 export const rules: Rules = {
-  [C_GOI]: owned,
-  [C_BK]: owned,
+  [C_GOI]: { ...owned, holds: PACKAGE_HELD, write: (ask) => owned.write(ask) && keepsPaid(ask) },
+  [C_BK]: { ...owned, holds: STATEMENT_HELD },
   [C_CM]: { read: usesPage, write: () => false },
   [C_KN]: {
     read: usesPage,

@@ -73,3 +73,5 @@ export const laAdmin = () => String(modules.currentUser?.role).toLowerCase() ===
 /** Sees the packages of everybody. */
 export const xemHet = laAdmin
 export const chiXem = () => !!modules.__RO_ACTIVE__
+/** Also where the open package has been paid: its goods, prices and contract stay. */
+export const daChot = () => chiXem() || !!S.goi?.thanh_toan?.xong

@@ -1,4 +1,5 @@
 // What the AI found in a document: stored analyses, and cases that collect the analyses of one document as rounds.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const DOCUMENT_ANALYSES = 'document_analyses'
@@ -69,6 +70,12 @@ export interface AssessmentCase {
   updatedAt: StoredDate
   approvedAt?: StoredDate
   approvedBy?: string
+}
+
+const SCORE = { is: 'number', min: 0, max: 100 } as const
+export const CASE_HELD: Declaration<AssessmentCase> = {
+  name: 'assessment_cases',
+  holds: { latestScore: { ...SCORE, label: 'Điểm' } },
 }
 
 export interface Fingerprint {

@@ -1,5 +1,6 @@
 // Internal audits of the management system: plans with their questions and answers, the question sets, and the
 // nonconformities as the management system reads them in the shared register.
+import type { Declaration } from './declaration'
 import type { SharedStatus } from './shared-register'
 import type { StoredDate } from './values'
 
@@ -39,6 +40,14 @@ export interface AuditPlan {
   createdBy?: string
   updatedAt?: StoredDate
   updatedBy?: string
+}
+
+export const AUDIT_PLAN_HELD: Declaration<AuditPlan> = {
+  name: 'isoAuditPlans',
+  holds: {
+    plannedDate: { is: 'day', label: 'Ngày đánh giá', from: '2000-01-01', ahead: 1096, usual: 400 },
+    status: { is: 'choice', label: 'Trạng thái', of: ['planned', 'in_progress', 'completed'] },
+  },
 }
 
 export interface NcrStep {

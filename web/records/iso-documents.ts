@@ -1,4 +1,5 @@
 // Controlled documents of the management system: the documents, their earlier versions, and every step in their history.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 /** Documents, and revisions in progress: a revision is a document of its own that names the one it revises. */
@@ -143,6 +144,15 @@ export interface IsoDocument extends DocumentFiles {
   createdBy?: string
   updatedAt?: StoredDate
   updatedBy?: string
+}
+
+export const DOCUMENT_HELD: Declaration<IsoDocument> = {
+  name: 'isoDocuments',
+  holds: {
+    effectiveDate: { is: 'day', label: 'Ngày ban hành', from: '1975-01-01', ahead: 731, usual: 366 },
+    reviewCycleMonths: { is: 'number', label: 'Rà lại sau', unit: 'tháng', min: 0, max: 120, whole: true },
+    distributionMode: { is: 'choice', label: 'Phân phối', of: ['none', 'all', 'departments'] },
+  },
 }
 
 export interface IsoVersion extends DocumentFiles {

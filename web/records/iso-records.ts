@@ -1,4 +1,5 @@
 // Records made under the annexes of controlled documents: a stored file, or a form filled in online.
+import type { Declaration } from './declaration'
 import type { CycleKey, FormSchemaField } from './iso-documents'
 import type { StoredDate } from './values'
 
@@ -60,6 +61,11 @@ export interface IsoRecord {
   updatedBy?: string
   /** Confirmations on the page; only ever added to. */
   signatures?: { uid: string; name?: string; role?: string; at?: string; dataHash?: string }[]
+}
+
+export const RECORD_HELD: Declaration<IsoRecord> = {
+  name: 'isoRecords',
+  holds: { expiryDate: { is: 'day', label: 'Lưu đến ngày', from: '1975-01-01', ahead: 36_525 } },
 }
 
 export type RecordAction =

@@ -5,7 +5,7 @@ import { so } from '#hosomuasam/core/numbers'
 import { goiMoi } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
-import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { daChot, henLuu, S } from '#hosomuasam/page'
 import type { Contractor, Goi } from '#records/procurement'
 
 /** Prices that were negotiated already are replaced only on demand. */
@@ -57,7 +57,7 @@ function takeFromBook(id: string) {
 on<HTMLSelectElement>('change', '#chonNhaThau', (select) => {
   const { value } = select
   select.value = '' // the fields show who was chosen
-  if (chiXem() || !value) return
+  if (daChot() || !value) return
   if (value.startsWith('bg:')) chonNhaThauTuBaoGia(Number(value.slice(3)))
   else takeFromBook(value)
 })

@@ -14,7 +14,7 @@ import { chiaDotHieuLuc, duGiaNhaThau, tinhHopDong } from '#hosomuasam/core/pric
 import { luaChonNhaThau } from '#hosomuasam/core/requirements'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { daChot, henLuu, S } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 import { chonO, danhDauO, o } from './fields'
 
@@ -34,7 +34,7 @@ function contractor(goi: Goi) {
       { unchecked: unchecked(key) },
     )
   return html`<h3 class="h5">Nhà thầu</h3>
-    ${chiXem() ? nothing : choice(goi)} ${o('ncc.ten', 'Tên nhà thầu (viết hoa)', 'text', { required: true })}
+    ${daChot() ? nothing : choice(goi)} ${o('ncc.ten', 'Tên nhà thầu (viết hoa)', 'text', { required: true })}
     ${o('ncc.ten_thuong', 'Tên trong câu văn (viết thường)')} ${field('dc')}
     <div class="row gx-2">
       <div class="col-sm-6">${field('mst')}</div>
@@ -53,7 +53,7 @@ function contractor(goi: Goi) {
       <div class="col-sm-6">${field('nh')}</div>
     </div>
     ${
-      chiXem()
+      daChot()
         ? nothing
         : html`<div class="k-bar">
             ${
@@ -113,7 +113,7 @@ function terms(goi: Goi) {
     </div>
     <h4 class="h6 mt-2">Thanh toán ${hd.xac_nhan ? html`<span class="k-st ok">đã xác nhận</span>` : nothing}</h4>
     ${
-      chiXem()
+      daChot()
         ? nothing
         : html`<div class="k-bar mb-2" id="chonNhanhTT" role="group" aria-label="Chọn nhanh cách thanh toán">
             <button type="button" class="btn btn-outline-secondary" data-tt="mot">Một lần 100%</button>
@@ -156,7 +156,7 @@ function instalments(goi: Goi) {
             ${o(`hd.dot.${at}.dk`, '', 'text', { name: `Điều kiện đợt ${at + 1}`, placeholder: 'khi nào trả' })}
           </div>
           ${
-            chiXem() || hd.dot.length < 2
+            daChot() || hd.dot.length < 2
               ? nothing
               : html`<div class="col-auto">
                   <button
@@ -189,7 +189,7 @@ function instalments(goi: Goi) {
     }
     <div class="row gx-2 align-items-end">
       ${
-        chiXem()
+        daChot()
           ? nothing
           : html`<div class="col-auto mb-2">
               <button type="button" class="btn btn-outline-secondary" id="btnThemDot">＋ Thêm đợt</button>
@@ -225,7 +225,7 @@ function instalments(goi: Goi) {
 
 /** "mot", "hai", or anything else: as it is. */
 function chonNhanhThanhToan(kind: string) {
-  if (!S.goi || chiXem()) return
+  if (!S.goi || daChot()) return
   const { hd } = S.goi
   if (kind === 'mot') hd.dot = banSao(MOT_DOT)
   if (kind === 'hai') hd.dot = banSao(HAI_DOT)
@@ -239,7 +239,7 @@ function chonNhanhThanhToan(kind: string) {
 }
 
 function confirmTerms() {
-  if (!S.goi || chiXem()) return
+  if (!S.goi || daChot()) return
   S.goi.hd.xac_nhan = true
   henLuu()
   redraw()
@@ -259,7 +259,7 @@ on('click', '[data-bo-dot]', ({ dataset }) => {
 // ---- the contractor's details
 
 const checked = (done: (key: string) => boolean) => {
-  if (!S.goi?.ncc_can_kiem?.length || chiXem()) return
+  if (!S.goi?.ncc_can_kiem?.length || daChot()) return
   S.goi.ncc_can_kiem = S.goi.ncc_can_kiem.filter((key) => !done(key))
   henLuu()
   redraw()
@@ -267,7 +267,7 @@ const checked = (done: (key: string) => boolean) => {
 on('input', '[data-k^="ncc."]', ({ dataset }) => checked((key) => dataset.k === `ncc.${key}`))
 on('click', '#btnDaDoiChieu', () => checked(() => true))
 on<HTMLInputElement>('change', '[data-k="ncc.ten"]', ({ value }) => {
-  if (!S.goi || chiXem() || S.goi.ncc.ten_thuong.trim() || !value.trim()) return
+  if (!S.goi || daChot() || S.goi.ncc.ten_thuong.trim() || !value.trim()) return
   S.goi.ncc.ten_thuong = tenThuong(value)
   henLuu()
   redraw()

@@ -48,6 +48,14 @@ export function veGoi() {
         <div class="k-push d-flex gap-2">${chiXem() ? nothing : copyButton} ${wholeSetButton()} ${removeButton()}</div>
       </div>
       ${parts.veCanhDinhKy?.()}
+      ${
+        goi.thanh_toan?.xong
+          ? html`<p class="alert alert-info py-2">
+              🔒 Đã thanh toán xong: hàng hoá, giá, nhà thầu, hợp đồng và hoá đơn giữ nguyên. Cần sửa thì bỏ dấu ở thẻ
+              Thanh toán.
+            </p>`
+          : nothing
+      }
       <div class="mb-3">${veKpi(goi, findings)}</div>
       ${veBuoc(goi)}
       <nav class="k-tabs nav nav-pills rounded mb-2 align-items-center" aria-label="Các phần của gói">

@@ -7,6 +7,7 @@ import { unlessTyped } from '#components/unless-typed'
 import { ddmm, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { ghiVao } from '#hosomuasam/core/package'
+import { isSettled } from '#hosomuasam/core/settled'
 import { on } from '#hosomuasam/events'
 import { amountSoFar, settleAmount } from '#hosomuasam/typed-amounts'
 import { toast } from '#hosomuasam/messages'
@@ -32,6 +33,8 @@ export interface FieldOptions {
 
 export const fieldId = (path: string) => `f_${path.replace(/\W/g, '_')}`
 
+const stays = (path: string) => chiXem() || isSettled(S.goi, path)
+
 const shown = (path: string, kind: FieldKind) => {
   const value = fieldAt(S.goi, path) ?? ''
   if (value === '') return ''
@@ -54,7 +57,7 @@ export function o(path: string, label: unknown, kind: FieldKind = 'text', option
           rows=${rows}
           placeholder=${placeholder ?? nothing}
           aria-label=${name ?? nothing}
-          ?readonly=${chiXem()}
+          ?readonly=${stays(path)}
           .value=${value}
           ${grows ? ref((area) => fit(area as HTMLTextAreaElement | undefined)) : nothing}
         ></textarea>`
@@ -68,7 +71,7 @@ export function o(path: string, label: unknown, kind: FieldKind = 'text', option
           list=${list ?? nothing}
           aria-label=${name ?? nothing}
           autocomplete="off"
-          ?readonly=${chiXem()}
+          ?readonly=${stays(path)}
           .value=${value}
         />`
   return labelled(id, label, required, field)
@@ -117,7 +120,7 @@ export function chonO(
     id,
     label,
     required,
-    html`<select class="form-select" id=${id} data-k=${path} data-t=${number ? 'so' : nothing} ?disabled=${chiXem()}>
+    html`<select class="form-select" id=${id} data-k=${path} data-t=${number ? 'so' : nothing} ?disabled=${stays(path)}>
       ${choices(items, String(chosen ?? ''))}
     </select>`,
   )
@@ -130,7 +133,7 @@ export const danhDauO = (path: string, label: unknown) =>
       type="checkbox"
       id=${fieldId(path)}
       data-k=${path}
-      ?disabled=${chiXem()}
+      ?disabled=${stays(path)}
       .checked=${unlessTyped(!!fieldAt(S.goi, path))}
     />
     <label class="form-check-label" for=${fieldId(path)}>${label}</label>
@@ -143,7 +146,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement
 
 on<Field>('input', '[data-k]', (field) => {
   const { k, t } = field.dataset
-  if (!S.goi || chiXem() || field.type === 'checkbox' || field instanceof HTMLSelectElement) return
+  if (!S.goi || stays(k!) || field.type === 'checkbox' || field instanceof HTMLSelectElement) return
   if (t === 'ngay') return field.classList.remove('is-invalid') // taken when the field is left
   ghiO(k!, t === 'so' ? amountSoFar(field, fieldAt(S.goi, k!)) : field.value)
   henLuu()
@@ -152,7 +155,7 @@ on<Field>('input', '[data-k]', (field) => {
 
 on<Field | HTMLSelectElement>('change', '[data-k]', (field) => {
   const { k, t } = field.dataset
-  if (!S.goi || chiXem()) return
+  if (!S.goi || stays(k!)) return
   if (field instanceof HTMLSelectElement) ghiO(k!, t === 'so' ? so(field.value) : field.value)
   else if (field.type === 'checkbox') ghiO(k!, (field as HTMLInputElement).checked)
   else if (t === 'ngay') return takeDay(field, k!)

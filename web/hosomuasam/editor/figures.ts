@@ -8,7 +8,7 @@ import { duGiaNhaThau, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
 import { quyTrinhGoi } from '#hosomuasam/core/procedure'
 import { on } from '#hosomuasam/events'
 import { tienDo } from '#hosomuasam/packages/progress'
-import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { daChot, henLuu, S } from '#hosomuasam/page'
 import { redraw } from '#components/screens'
 import type { Finding, Goi, ProcedureForm } from '#records/procurement'
 
@@ -64,7 +64,7 @@ export function veNhanQuyTrinh(goi: Goi) {
         : nothing
     }
     ${
-      other && !chiXem()
+      other && !daChot()
         ? html`<button type="button" class="btn btn-primary btn-sm" data-doi-ht=${other}>
             Đổi sang ${HINH_THUC[other]}
           </button>`
@@ -82,7 +82,7 @@ export function veNhanQuyTrinh(goi: Goi) {
 }
 
 on('click', '[data-doi-ht]', ({ dataset }) => {
-  if (!S.goi || chiXem()) return
+  if (!S.goi || daChot()) return
   S.goi.hinh_thuc = dataset.doiHt as ProcedureForm
   henLuu()
   redraw()

@@ -11,7 +11,7 @@ import { tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
 import { luaChonNhaThau, type RankedQuotation, ycKyThuat } from '#hosomuasam/core/requirements'
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { daChot, henLuu, S } from '#hosomuasam/page'
 import { nutAi } from '#hosomuasam/wording/ai-button'
 import type { GoodsLine, Goi } from '#records/procurement'
 import { type FieldKind, fieldId, o } from './fields'
@@ -27,7 +27,7 @@ export function veTabHang(goi: Goi) {
   const withNT = showsContractor(goi)
   const required = ycKyThuat(goi).yc
   return html`${
-      chiXem()
+      daChot()
         ? nothing
         : html`<div class="k-bar mb-2">
             ${button('btnThemDong', '＋ Thêm dòng')} ${button('btnDanExcel', '📋 Dán từ Excel / Word')}
@@ -78,7 +78,7 @@ const quotationHead = (j: number, ranks: RankedQuotation[]) =>
     <span class="d-flex justify-content-between align-items-center"
       >Báo giá
       ${j + 1}${
-        coNguoiLo('[data-them-bg]') && !chiXem()
+        coNguoiLo('[data-them-bg]') && !daChot()
           ? html`<button
               type="button"
               class="btn btn-link btn-sm px-2 px-md-0 py-md-0"
@@ -115,7 +115,7 @@ function row(line: GoodsLine, at: number, withNT: boolean, required = '') {
     <td>${cell('vat', 'Thuế suất VAT', 'so', { unchecked: noVat, placeholder: noVat ? '?' : undefined })}</td>
     <td>
       ${
-        chiXem()
+        daChot()
           ? nothing
           : html`<button
               type="button"
@@ -156,7 +156,7 @@ function estimate(goi: Goi) {
 // ---- lines
 
 on('click', '#btnThemDong', () => {
-  if (!S.goi || chiXem()) return
+  if (!S.goi || daChot()) return
   S.goi.items.push(dongTrong())
   henLuu()
   drawNow()
@@ -169,7 +169,7 @@ on('click', '#btnCotNT', () => {
 on('click', '[data-bo-dong]', async ({ dataset }) => {
   const goi = S.goi
   const line = goi?.items[Number(dataset.boDong)]
-  if (!goi || !line || chiXem()) return
+  if (!goi || !line || daChot()) return
   const holds = [line.ten, line.yc, line.dg, ...line.g].some(Boolean)
   const text = `Bỏ dòng “${line.ten || '(chưa có tên)'}” cùng giá của nó?`
   if (holds && !(await ask({ title: 'Bỏ dòng hàng', text, yes: 'Bỏ dòng', no: 'Giữ lại', danger: true }))) return
@@ -183,7 +183,7 @@ on('click', '[data-bo-dong]', async ({ dataset }) => {
 // ---- files dropped on the tab
 
 const drags = (event: Event) => (event as DragEvent).dataTransfer?.types.includes('Files')
-const takesFiles = () => !!parts.moDocBaoGia && !!S.goi && !S.xem && S.tab === 'hang' && !chiXem()
+const takesFiles = () => !!parts.moDocBaoGia && !!S.goi && !S.xem && S.tab === 'hang' && !daChot()
 const mark = (over: boolean) => document.getElementById('thanTab')?.classList.toggle('k-over-drop', over)
 
 on('dragover', 'body', (_, event) => {

@@ -118,6 +118,19 @@ test('nobody writes in the packages of others, nor past the version', async () =
   await signers()
 })
 
+test('what has been paid stays until the mark is taken back, and no price is below zero', async () => {
+  const line = { ten: 'Bàn', dvt: 'cái', sl: 2, g: [900, '', ''], dg: 800 }
+  const paid = stored({ items: [line], thanh_toan: { xong: true, ngay: '2026-10-05' } })
+  await begin({ a: paid })
+  const change = (_ver: number, more: Partial<Goi>) => setDoc(doc(db, 'hsms_goi/a'), { ...paid, _ver, ...more })
+  const dearer = [{ ...line, dg: 8000 }]
+  await expect(change(2, { items: dearer })).rejects.toThrow('đã thanh toán xong')
+  await expect(change(2, { da_xoa: true })).rejects.toThrow('phải giữ lại')
+  await change(2, { thanh_toan: { xong: true, ngay: '2026-10-06' }, dia_diem: 'kho' })
+  await expect(change(3, { thanh_toan: {}, items: [{ ...line, dg: -8 }] })).rejects.toThrow('Đơn giá nhà thầu')
+  await change(3, { thanh_toan: {}, items: dearer })
+})
+
 test('what the assistant wrote down arrives whole, and only as much as a package takes', () => {
   const draft = {
     ten_goi: ' mua ghế xoay ',

@@ -27,7 +27,7 @@ import {
 } from '#hosomuasam/core/quotation-reading'
 import { kiemBaoGia } from '#hosomuasam/core/quotations'
 import { toast } from '#hosomuasam/messages'
-import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { daChot, henLuu, S } from '#hosomuasam/page'
 import { askAi, fileForAi, jsonOf } from '#utils/ai-gateway'
 import { showSize } from '#utils/attachments'
 import { dinhKemTep } from './files'
@@ -50,7 +50,7 @@ const hasAllPrices = () =>
   !!S.goi?.items.length && S.goi.items.every(({ g }) => [0, 1, 2].every((column) => so(g?.[column]) > 0))
 
 export function moDocBaoGia(cotChon = 'gop', tepSan: File[] = []) {
-  if (!S.goi || chiXem()) return
+  if (!S.goi || daChot()) return
   const reader: Reader = {
     dialog: undefined as never, // right below
     goiId: S.goiId,

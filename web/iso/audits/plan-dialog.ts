@@ -6,12 +6,13 @@ import { dateField } from '#components/date-field'
 import { ask, openDialog, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
+import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
 import { allPersonnel, me, planOf } from '#iso/page'
 import { departmentItems, personItemsOf } from '#iso/pickers/people'
-import { type AuditPlan, ISO_AUDIT_PLANS } from '#records/iso-audits'
+import { AUDIT_PLAN_HELD, type AuditPlan, ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { collection, db, deleteDoc, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { today } from '#utils/dates'
 import { tellOfOthers } from '#utils/met-fields'
@@ -121,7 +122,12 @@ export function openAuditPlanModal(id?: string | null, start: Partial<PlanValues
         )}
         ${field(
           'plannedDate',
-          dateField({ id: 'plan_plannedDate', value: values.plannedDate, change: set('plannedDate') }),
+          dateField({
+            id: 'plan_plannedDate',
+            value: values.plannedDate,
+            change: set('plannedDate'),
+            ...bounds(AUDIT_PLAN_HELD, 'plannedDate'),
+          }),
         )}
         ${field(
           'department',

@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { redraw } from '#components/screens'
 import type { DocForm } from './form'
 
-type Texts = 'docCode' | 'currentVersion' | 'title' | 'description' | 'reviewCycleMonths' | 'clauses'
+type Texts = 'docCode' | 'currentVersion' | 'title' | 'description' | 'clauses'
 
 export const setText = (form: DocForm, name: Texts) => (event: Event) => {
   form[name] = (event.target as HTMLInputElement).value

@@ -3,8 +3,10 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
+import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
+import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { STANDARD_LABELS, STANDARDS, TYPE_LABELS } from '#iso/constants'
 import { proposeCode } from '#iso/documents/core/codes'
@@ -12,6 +14,7 @@ import { calcNextReview } from '#iso/documents/core/review-day'
 import { getDeptName } from '#iso/names'
 import { allDocs, allPersonnel, whenAllListed } from '#iso/page'
 import { choosesDepartment, departmentItems, personItemsOf } from '#iso/pickers/people'
+import { DOCUMENT_HELD } from '#records/iso-documents'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import type { DocForm } from './form'
@@ -86,6 +89,7 @@ export function general(form: DocForm) {
       dateField({
         id: 'docEffectiveDate',
         value: form.effectiveDate,
+        ...bounds(DOCUMENT_HELD, 'effectiveDate'),
         invalid: form.wrong.has('effectiveDate'),
         change: (day) => {
           form.effectiveDate = day
@@ -127,7 +131,16 @@ export function general(form: DocForm) {
     </div>
     ${field(
       'Rà lại sau (tháng)',
-      text(form, 'reviewCycleMonths', 'docReviewCycle', 'number'),
+      numberField({
+        id: 'docReviewCycle',
+        value: form.reviewCycleMonths,
+        decimals: 0,
+        ...bounds(DOCUMENT_HELD, 'reviewCycleMonths'),
+        change: (months) => {
+          form.reviewCycleMonths = String(months ?? '')
+          redraw()
+        },
+      }),
       'col-12 col-md-6',
       false,
       html`<div class="form-text">

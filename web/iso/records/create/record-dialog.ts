@@ -8,6 +8,7 @@ import type { Dialog } from '#components/dialog'
 import { openFieldForm } from '#components/field-form'
 import { redraw } from '#components/screens'
 import { type Item, searchSelect } from '#components/select'
+import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'
 import { ATTACHMENT_TYPES, RECORD_TYPES, STANDARD_LABELS } from '#iso/constants'
@@ -20,6 +21,7 @@ import { generateRecordCode } from '#iso/records/core/record-code'
 import { expiryOf } from '#iso/records/core/retention'
 import { fmRenderForm } from '#iso/records/form/online-form'
 import type { Annex, FormSchemaField } from '#records/iso-documents'
+import { RECORD_HELD } from '#records/iso-records'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -207,7 +209,12 @@ function about(draft: Draft, own: string) {
     ${field('Thời hạn lưu', text(draft, 'retention', 'recordRetention', retentionTyped), quarter)}
     ${field(
       'Lưu đến ngày',
-      dateField({ id: 'recordExpiry', value: draft.expiryDate, change: (day) => (draft.expiryDate = day) }),
+      dateField({
+        id: 'recordExpiry',
+        value: draft.expiryDate,
+        change: (day) => (draft.expiryDate = day),
+        ...bounds(RECORD_HELD, 'expiryDate'),
+      }),
       quarter,
     )}
     ${field('Ghi chú', text(draft, 'remarks', 'recordRemarks'), 'col-12 col-md-8')}

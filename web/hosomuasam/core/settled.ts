@@ -1,0 +1,16 @@
+// What has been paid stays: goods, prices, contractor, contract and invoice. The mark "Đã thanh toán xong" can be taken
+// back, and the version says by whom.
+import type { Goi } from '#records/procurement'
+import type { SettledRule } from '#utils/settled'
+
+const FIELDS = ['items', 'vat_pct', 'bao_gia', 'hinh_thuc', 'kh_loai', 'ncc', 'hd', 'pl', 'hoa_don']
+const PAID = {
+  by: 'gói đã thanh toán xong. Cần sửa thì bỏ dấu “Đã thanh toán xong” ở thẻ Thanh toán trước',
+  fields: FIELDS,
+}
+
+export const packageSettled: SettledRule<Goi> = ({ thanh_toan }) => (thanh_toan?.xong ? PAID : undefined)
+
+/** `path`: of a field in the package, as "items.0.dg". */
+export const isSettled = (goi: Goi | null | undefined, path: string) =>
+  !!goi?.thanh_toan?.xong && FIELDS.includes(path.split('.')[0]!)
