@@ -1,6 +1,6 @@
 // Reads the form that lies in an annex of a controlled document, and proposes its online fields.
 import { askAi, scriptAnswers } from '#backend/outside/ai'
-import { mayWrite, opens } from '#backend/rules/people'
+import { mayWrite } from '#backend/rules/people'
 import { opening } from '#backend/threads/index'
 import { unpacked } from '#backend/unpack'
 import { docxText } from '#iso/core/docx-text'
@@ -35,7 +35,7 @@ export const textOf = opening(
   },
 )
 
-const usersOnly = only((ask) => mayWrite(ask) && opens(ask, APP), 'Bạn không dùng được ứng dụng Hồ sơ ISO')
+const usersOnly = only((ask) => mayWrite(ask) && ask.may(`open.${APP}`), 'Bạn không dùng được ứng dụng Hồ sơ ISO')
 callable('isoAnalyzeFormTemplate', usersOnly, async (call) => {
   const { backend, data } = call
   const { docId, attId } = (data ?? {}) as { docId?: unknown; attId?: unknown }

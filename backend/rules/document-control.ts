@@ -14,11 +14,10 @@ import { DOCUMENT_REVISIONS, type DocumentRevision, REVISION_CONTENT } from '#re
 import { INTERNAL_DOCUMENTS } from '#records/internal-documents'
 import { LEGAL_DOCUMENTS } from '#records/legal-documents'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, isAdmin, mayWrite, opens } from './people'
+import { type Asker, changed, isAdmin, mayWrite } from './people'
 
-const APP = 'kiemsoatvanban'
-const read = (ask: Asker) => opens(ask, APP)
-const writes = (ask: Asker) => mayWrite(ask) && opens(ask, APP)
+const read = ({ may }: Asker) => !!may?.('open.kiemsoatvanban')
+const writes = (ask: Asker) => mayWrite(ask) && read(ask)
 const isMine = ({ caller }: Asker, uid: unknown) => !!caller && uid === caller.uid
 const only = (ask: Ask, ...fields: string[]) => changed(ask).every((name) => fields.includes(name))
 

@@ -3,7 +3,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { FileAsk, FileRule } from '#backend/files/contract'
 import { personLabel } from '#iso/core/person-name'
-import { holdsIsoRole } from '#iso/core/roles'
 import { codeOf } from '#iso/documents/core/codes'
 import { SIGNATURE_FIELDS, signatureOf, type Signer, SIGNERS } from '#iso/documents/core/signatures'
 import {
@@ -46,11 +45,11 @@ import {
 } from '#records/iso-records'
 import { signingPurpose } from '#records/signing'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, isAdmin, isJustNow, mayWrite, opens, staff } from './people'
+import { type Asker, changed, isAdmin, isJustNow, mayWrite, staff } from './people'
 import { hasSigned, isRequestOf } from './signatures'
 
-export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && holdsIsoRole(staff(ask), 'iso_admin'))
-export const isIsoOwner = (ask: Asker) => mayWrite(ask) && holdsIsoRole(staff(ask), 'iso_owner')
+export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && !!ask.may?.('role.iso-hoso.iso_admin'))
+export const isIsoOwner = (ask: Asker) => mayWrite(ask) && !!ask.may?.('role.iso-hoso.iso_owner')
 /** Auditors see everything and change nothing. */
 const seesAll = (ask: Asker) => isIsoAdmin(ask) || staff(ask)?.role === 'auditor'
 const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
@@ -490,7 +489,7 @@ export const isoFiles: FileRule = {
   read: readsFile,
   write: (ask) =>
     mayWrite(ask) &&
-    opens(ask, 'iso-hoso') &&
+    !!ask.may?.('open.iso-hoso') &&
     (!ask.file || isIsoAdmin(ask) || (!ask.next && storedBy(ask) === uidOf(ask) && isFree(ask))),
 }
 /** `iso/external/STANDARD/…` */

@@ -4,13 +4,12 @@ import type { FileRule } from '#backend/files/contract'
 import { packageSettled } from '#hosomuasam/core/settled'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi } from '#records/procurement'
 import { PACKAGE_HELD, STATEMENT_HELD } from '#records/procurement-held'
-import { EMPLOYEE_POSITIONS, type EmployeePosition } from '#records/personnel'
 import type { Ask, Rule, Rules } from './index'
-import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
+import { type Asker, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
 import { keepsSettled } from './settled'
 
-const usesPage = (ask: Asker) => opens(ask, 'hosomuasam')
+const usesPage = ({ may }: Asker) => !!may?.('open.hosomuasam')
 const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
 const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
 
@@ -39,16 +38,7 @@ const mayKeep = (ask: Asker, path: string) =>
   usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
 
 /** A department keeps its own signing defaults; everything else is the administrators'. */
-function ofOwnDepartment(ask: Ask) {
-  const code = /^tp_(.+)$/.exec(ask.id)?.[1]
-  const person = staff(ask)
-  const further = ask.find(EMPLOYEE_POSITIONS, 'userId', '==', uidOf(ask)) as EmployeePosition[]
-  const departments = [
-    person?.department,
-    ...[...(person?.assignments ?? []), ...further].map(({ departmentId }) => departmentId),
-  ]
-  return !!code && departments.some((id) => !!id && ask.get(`categoryDepartments/${id}`)?.code === code)
-}
+const ofOwnDepartment = ({ id, may }: Ask) => id.startsWith('tp_') && may(`procurement.defaults:${id.slice(3)}`)
 
 export const rules: Rules = {
   [C_GOI]: { ...owned, holds: PACKAGE_HELD, write: (ask) => owned.write(ask) && keepsPaid(ask) },

@@ -21,10 +21,11 @@ import { FUEL_CATALOGS } from '#records/fuel'
 import { COL } from '#records/garden'
 import { GUARD_POINTS } from '#records/guards'
 import { LAB_ASSIGNMENTS } from '#records/laboratory'
-import { PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL } from '#records/personnel'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { app } from '#utils/backend'
 import { settings } from '#utils/settings'
+import { rightsOf } from './rights-of'
 
 let backend: Backend
 const PASSWORD = 'a known password'
@@ -296,4 +297,13 @@ test('an honest day: hired, moved, promoted, dismissed, back again; a forgotten 
   backend.documents.update(records('nv0017'), { role: 'vpp' })
   backend.documents.set('categoryPositions/to-truong', { name: 'Tổ trưởng', level: 5 })
   expect(await as('nv0017').change(records('nv0018'), { position: 'to-truong', positionId: 'to-truong' })).toBe(true)
+})
+
+test('older lists of ISO roles count only without an entry of the rights administration', () => {
+  const reader = { get: () => null, find: () => [] }
+  const owner = (person: object) => rightsOf(reader, 'u', person as Personnel).has('role.iso-hoso.iso_owner')
+  expect(owner({ appRolesCache: { 'iso-hoso': { roles: [] } }, roles: ['iso_owner'] })).toBe(false)
+  expect(owner({ appRolesCache: { 'iso-hoso': { roles: ['iso_owner'] } } })).toBe(true)
+  expect(owner({ roles: [], isoRoles: ['iso_owner'] })).toBe(false)
+  expect(owner({ isoRoles: ['iso_owner'] })).toBe(true)
 })

@@ -5,7 +5,8 @@ import type { AuditPlan, Nonconformity } from '#records/iso-audits'
 import type { IsoDocument, IsoFolder, IsoVersion, ReadAck } from '#records/iso-documents'
 import type { IsoRecord, IsoRecordTemplate } from '#records/iso-records'
 import { modules, publish } from '#utils/modules'
-import { holdsIsoRole, type IsoPerson } from './core/roles'
+import { Permissions } from '#utils/permissions'
+import type { IsoPerson } from './core/roles'
 
 export const allDocs: IsoDocument[] = []
 export const allVersions: IsoVersion[] = []
@@ -56,7 +57,8 @@ declare module '#utils/modules' {
   }
 }
 
-export const hasIsoRole = (role: string) => holdsIsoRole(modules.userData, role)
+/** `iso_admin`, `iso_owner` (the secretary). Auditors see what others may do: they hold none. */
+export const hasIsoRole = (role: string) => !readOnly() && Permissions.may(`role.iso-hoso.${role}`)
 export const docOf = (id: string | null | undefined) => (id ? allDocs.find((doc) => doc.id === id) : undefined)
 export const recordOf = (id: string | null | undefined) => (id ? allRecords.find((one) => one.id === id) : undefined)
 export const ncrOf = (id: string | null | undefined) => (id ? allNCRs.find((one) => one.id === id) : undefined)

@@ -42,6 +42,8 @@ export type Right =
   | `garden${'' | '.manage' | '.edit' | '.see' | '.grantTeams' | `.doi${Place}` | `.to${Place}`}`
   | `planning${'' | '.see'}`
   | 'supervision.see'
+  /** Keeps who signs for a department, by its code. */
+  | `procurement.defaults${Place}`
 
 export type May = (right: Right) => boolean
 /** What a caller may do, for the rules of stored files and live values. */

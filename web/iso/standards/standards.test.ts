@@ -3,6 +3,7 @@ import { type Person, withBackend } from '#backend/testing'
 import { db, deleteDoc, doc, setDoc } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { saveExternalStandard } from './form'
 
 const values = { code: ' TCVN 1 ', title: 'Cao su', year: '', org: 'Bộ KHCN', description: '' }
@@ -18,6 +19,7 @@ test('the secretary keeps the register; a copy that did not arrive leaves nothin
     { as: secretary },
   )
   publish({ userData: { ...secretary, id: 'an' }, isAdmin: false })
+  await Permissions.loadRights()
   const entry = { id: 'a', isNew: true, before: values, values }
   const tooLarge = new File([new Uint8Array(30 * 1024 * 1024 + 1)], 'a.pdf')
   await expect(saveExternalStandard({ ...entry, pdf: tooLarge })).rejects.toThrow('Lỗi lưu')
