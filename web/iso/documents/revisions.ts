@@ -182,7 +182,7 @@ export async function startRevision(document: IsoDocument, form: VersionForm) {
     noteStep(transaction, { documentId: document.id, step: 'revision_started', toUid: null, comment })
   })
   showToast(`✅ Đã tạo bản soát xét lần ${version} — sửa rồi gửi xem xét`, 'success')
-  void whenListed(place.id).then(() => openDocDetail(place.id))
+  void whenListed(place.id).then(() => docOf(place.id) && openDocDetail(place.id))
 }
 
 export function openHistoricalVersionModal(id: string) {
