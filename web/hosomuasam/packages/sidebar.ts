@@ -92,9 +92,12 @@ function card(goi: Goi & { id: string }) {
       <span class="k-num">${price ? `${dinhDangSo(price)} đ` : '—'}</span>
     </span>
     <span class="d-flex align-items-center gap-2">
-      <span class="progress flex-fill" role="presentation"
+      <span
+        class="progress flex-fill"
+        role="presentation"
+        style=${isOpen ? '--bs-progress-bg:rgb(255 255 255 / 30%)' : nothing}
         ><span
-          class=${isOpen ? 'progress-bar bg-dark' : 'progress-bar'}
+          class=${isOpen ? 'progress-bar bg-white' : 'progress-bar'}
           style="width:${Math.round((progress.daXong / (progress.soBuoc || 1)) * 100)}%"
         ></span
       ></span>

@@ -60,30 +60,31 @@ export async function dinhKemTep(files: File[], cot: string[] | ((file: File, at
 export function dsTep(cot: string) {
   return (S.goi?.tep_bg ?? []).flatMap((file, at) =>
     file.cot.includes(cot)
-      ? html`<div class="fw-normal text-wrap text-break">
-          <button
-            type="button"
-            class="btn btn-link btn-sm text-start text-wrap text-break m-0 px-0 py-md-0"
-            data-mo-tep=${at}
-            title="${file.ten} — bấm để mở (${file.boi} ${ddmm(file.luc)})"
-          >
-            📄 ${file.ten}</button
-          >${file.cot.length > 1 ? ` · file chung ${labels(file.cot, '+')}` : ''}
-          ${
-            chiXem()
-              ? ''
-              : html`<button
-                  type="button"
-                  class="btn btn-link btn-sm text-danger m-0 px-2 px-md-0 py-md-0"
-                  data-bo-tep=${at}
-                  data-cot=${cot}
-                  title=${file.cot.length > 1 ? `Gỡ khỏi ${nhan(cot)} (file vẫn còn ở cột khác)` : 'Gỡ file khỏi gói'}
-                  aria-label="Gỡ ${file.ten}"
-                >
-                  ✕
-                </button>`
-          }
-        </div>`
+      ? html`<div class="fw-normal d-flex align-items-center" style="max-width:20rem">
+            <button
+              type="button"
+              class="btn btn-link btn-sm text-start text-truncate flex-fill m-0 px-0 py-md-0"
+              data-mo-tep=${at}
+              title="${file.ten} — bấm để mở (${file.boi} ${ddmm(file.luc)})"
+            >
+              📄 ${file.ten}
+            </button>
+            ${
+              chiXem()
+                ? ''
+                : html`<button
+                    type="button"
+                    class="btn btn-link btn-sm text-danger m-0 px-2 px-md-0 py-md-0"
+                    data-bo-tep=${at}
+                    data-cot=${cot}
+                    title=${file.cot.length > 1 ? `Gỡ khỏi ${nhan(cot)} (file vẫn còn ở cột khác)` : 'Gỡ file khỏi gói'}
+                    aria-label="Gỡ ${file.ten}"
+                  >
+                    ✕
+                  </button>`
+            }
+          </div>
+          ${file.cot.length > 1 ? html`<div class="fw-normal small text-wrap">file chung ${labels(file.cot, '+')}</div>` : ''}`
       : [],
   )
 }
