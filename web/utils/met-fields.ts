@@ -5,9 +5,12 @@ type Tree = Record<string, unknown>
 const isTree = (value: unknown): value is Tree => !!value && typeof value === 'object' && !Array.isArray(value)
 const same = (a: unknown, b: unknown) => JSON.stringify(a ?? '') === JSON.stringify(b ?? '')
 
+/** Signs of a text that a message can hold. */
+const LONGEST = 120
+const short = (text: string) => (text.length > LONGEST ? `${text.slice(0, LONGEST)}…` : text)
 const inQuotes = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number'
-    ? ` ("${typeof value === 'number' ? showNumber(value) : value}")`
+    ? ` ("${typeof value === 'number' ? showNumber(value) : short(value)}")`
     : ''
 
 function meet(shown: Tree, sent: Tree, stored: Tree, label: (path: string[]) => string, above: string[]): string[] {

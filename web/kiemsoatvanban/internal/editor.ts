@@ -5,13 +5,14 @@ import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { fileText } from '#kiemsoatvanban/file-text'
-import { day, field, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
+import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { me, page, readOnly } from '#kiemsoatvanban/page'
 import { mergeRelated } from '#kiemsoatvanban/register/core/edit'
 import { showToast } from '#kiemsoatvanban/ui'
 import { INTERNAL_DOCUMENTS, type InternalDocument, type NamedDocument } from '#records/internal-documents'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { tellOfOthers } from '#utils/met-fields'
 import { internalById, loadInternalDocs, SCOPES, STATES, storedInternal } from './documents'
 
 const inputs = {
@@ -319,8 +320,10 @@ const store = (id: string | undefined, now: Form) =>
     const names = (Object.keys(now) as (keyof Form)[]).filter(
       (name) => now[name] !== first[name] || (!stored[name] && DEFAULTED.includes(name)),
     )
+    const typed = Object.fromEntries(names.map((name) => [name, now[name]]))
+    tellOfOthers(first, typed, stored, ([name]) => labelOf(inputs, name!))
     transaction.update(ref, {
-      ...Object.fromEntries(names.map((name) => [name, now[name]])),
+      ...typed,
       referencedLaws: mergeRelated(stored.referencedLaws, shown.referencedLaws ?? [], editingRefLaws),
       relatedInternalDocs: mergeRelated(
         stored.relatedInternalDocs,

@@ -8,7 +8,7 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
-import { day, field, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
+import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { extensionOf, fileText } from '#kiemsoatvanban/file-text'
 import { openTVPL } from '#kiemsoatvanban/library'
@@ -16,6 +16,7 @@ import { me, page, readOnly } from '#kiemsoatvanban/page'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import { LEGAL_DOCUMENTS, type LegalDocument, type RelatedDocument, type Relation } from '#records/legal-documents'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { tellOfOthers } from '#utils/met-fields'
 import { RELATION_NAMES, relationName, STATUS_NAMES } from './core/law'
 import { mergeRelated, typeByNumber } from './core/edit'
 import { lawById, loadLegalDocs, storedLaw } from './documents'
@@ -324,8 +325,10 @@ const change = (id: string, now: Form, stamps: object) =>
     const names = (Object.keys(now) as (keyof Form)[]).filter((name) => now[name] !== first[name])
     if (!stored.type) names.push('type')
     if (!stored.status) names.push('status')
+    const typed = Object.fromEntries(names.map((name) => [name, now[name]]))
+    tellOfOthers(first, typed, stored, ([name]) => labelOf(inputs, name!))
     transaction.update(ref, {
-      ...Object.fromEntries(names.map((name) => [name, now[name]])),
+      ...typed,
       relatedDocs: mergeRelated(stored.relatedDocs, firstRelated, editingRelatedDocs),
       ...stamps,
     })
