@@ -312,7 +312,8 @@ function writesStep(ask: Ask) {
   const step = ask.next as IsoStep | null
   if (!mayWrite(ask) || !step) return false
   if (ask.doc) return !changed(ask).length
-  if (isIsoAdmin(ask)) return true
+  // A backup brings the entries of others with their times; what happens now is told in one's own name.
+  if (isIsoAdmin(ask)) return isAdmin(ask) || !isJustNow(step.timestamp) || step.fromUid === uidOf(ask)
   const path = `${ISO_DOCUMENTS}/${step.documentId}`
   const parts = [ask.get(path), ask.after(path)]
   if (DECISIONS.includes(step.step) && parts[0]?.status === parts[1]?.status) return false

@@ -1,7 +1,7 @@
 // Procurement packages belong to whoever made them; administrators and auditors see all. What one may know of the
 // packages of others, to see when a need is split, is their index, which only the server writes.
-import type { FileRule } from '#backend/files/contract'
-import { packageSettled } from '#hosomuasam/core/settled'
+import type { FileAsk, FileRule } from '#backend/files/contract'
+import { filesOf, packageSettled } from '#hosomuasam/core/settled'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi } from '#records/procurement'
 import { PACKAGE_HELD, STATEMENT_HELD } from '#records/procurement-held'
 import type { Ask, Rule, Rules } from './index'
@@ -28,11 +28,21 @@ const owned: Omit<Rule, 'holds'> = {
   },
 }
 
-/** What has been paid stays, and is not hidden, as long as it counts as paid. */
-const keepsPaid = (ask: Ask) =>
-  !(ask.next as Goi | null)?.thanh_toan?.xong ||
-  (keepsSettled(ask, packageSettled) &&
-    insist(!ask.next!.da_xoa || !!ask.next!.tap, 'Gói đã thanh toán xong: phải giữ lại hồ sơ.'))
+const KEEPS_FILES = 'Gói đã thanh toán xong: phải giữ lại báo giá, hoá đơn và bản đã ký.'
+/** What has been paid stays, with its papers, and is not hidden, as long as it counts as paid. */
+function keepsPaid(ask: Ask) {
+  const [doc, next] = [ask.doc, ask.next] as unknown as [Goi | null, Goi]
+  if (!doc?.thanh_toan?.xong || !next.thanh_toan?.xong) return true
+  const files = new Set(filesOf(next))
+  return (
+    keepsSettled(ask, packageSettled) &&
+    insist(!next.da_xoa || !!next.tap, 'Gói đã thanh toán xong: phải giữ lại hồ sơ.') &&
+    insist(
+      filesOf(doc).every((path) => files.has(path)),
+      KEEPS_FILES,
+    )
+  )
+}
 
 const mayKeep = (ask: Asker, path: string) =>
   usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
@@ -70,12 +80,18 @@ export const rules: Rules = {
 }
 
 /** `hsms/PACKAGE/…` and `hsmsbk/STATEMENT/…`: as closed as the record that they belong to. */
-const filesOf = (collection: string): FileRule => ({
+const filesIn = (collection: string): FileRule => ({
   read: (ask) => usesPage(ask) && (seesAll(ask) || ask.get(`${collection}/${ask.rest[0]}`)?.tao_boi === uidOf(ask)),
-  write: (ask) => mayKeep(ask, `${collection}/${ask.rest[0]}`),
+  write: (ask) => mayKeep(ask, `${collection}/${ask.rest[0]}`) && !isPaidFor(ask),
 })
+
+/** A paper that a paid package names is neither written over nor deleted. */
+const isPaidFor = ({ file, rest, get }: FileAsk) => {
+  const goi = file && (get(`${C_GOI}/${rest[0]}`) as Goi | null)
+  return !!goi?.thanh_toan?.xong && filesOf(goi).includes(file!.name)
+}
 
 /** Word files that take the place of our own templates. */
 const templates: FileRule = { read: usesPage, write: (ask) => usesPage(ask) && mayWrite(ask) && isAdmin(ask) }
 
-export const procurementFiles = { hsms: filesOf(C_GOI), hsmsbk: filesOf(C_BK), hsmskhuon: templates }
+export const procurementFiles = { hsms: filesIn(C_GOI), hsmsbk: filesIn(C_BK), hsmskhuon: templates }

@@ -14,3 +14,9 @@ export const packageSettled: SettledRule<Goi> = ({ thanh_toan }) => (thanh_toan?
 /** `path`: of a field in the package, as "items.0.dg". */
 export const isSettled = (goi: Goi | null | undefined, path: string) =>
   !!goi?.thanh_toan?.xong && FIELDS.includes(path.split('.')[0]!)
+
+/** Everything that lies in the file store for it: quotations, the invoice, signed copies. */
+export const filesOf = ({ tep_bg = [], da_ky = {} }: Partial<Goi>): string[] => [
+  ...tep_bg.map(({ path }) => path),
+  ...Object.values(da_ky).flatMap((copy) => (copy === true ? [] : (copy?.tep ?? []).map(({ path }) => path))),
+]

@@ -120,12 +120,13 @@ test('nobody writes in the packages of others, nor past the version', async () =
 
 test('what has been paid stays until the mark is taken back, and no price is below zero', async () => {
   const line = { ten: 'Bàn', dvt: 'cái', sl: 2, g: [900, '', ''], dg: 800 }
-  const paid = stored({ items: [line], thanh_toan: { xong: true, ngay: '2026-10-05' } })
+  const tep_bg = [{ ten: 'a.pdf', path: 'hsms/a/1-a.pdf', co: 1, kieu: '', cot: ['hd'], luc: '', boi: '' }]
+  const paid = stored({ items: [line], tep_bg, thanh_toan: { xong: true, ngay: '2026-10-05' } })
   await begin({ a: paid })
   const change = (_ver: number, more: Partial<Goi>) => setDoc(doc(db, 'hsms_goi/a'), { ...paid, _ver, ...more })
   const dearer = [{ ...line, dg: 8000 }]
   await expect(change(2, { items: dearer })).rejects.toThrow('đã thanh toán xong')
-  await expect(change(2, { da_xoa: true })).rejects.toThrow('phải giữ lại')
+  for (const more of [{ da_xoa: true }, { tep_bg: [] }]) await expect(change(2, more)).rejects.toThrow('phải giữ lại')
   await change(2, { thanh_toan: { xong: true, ngay: '2026-10-06' }, dia_diem: 'kho' })
   await expect(change(3, { thanh_toan: {}, items: [{ ...line, dg: -8 }] })).rejects.toThrow('Đơn giá nhà thầu')
   await change(3, { thanh_toan: {}, items: dearer })
