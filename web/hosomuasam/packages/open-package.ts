@@ -128,6 +128,7 @@ export function dongGoi() {
 export function xoaGoi() {
   const goi = S.goi
   if (!goi) return
+  if (goi.thanh_toan?.xong && !goi.tap) return toast('Gói đã thanh toán xong: phải giữ lại hồ sơ.', 'loi')
   hop(
     'Xoá gói thầu?',
     `Gói ${goi.ten_goi || '(chưa đặt tên)'} sẽ bị ẩn khỏi danh sách. Dữ liệu vẫn giữ trong hệ thống (khôi phục được khi cần).`,

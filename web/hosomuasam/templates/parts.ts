@@ -183,12 +183,12 @@ export const signedBy = (head: string, name: string, ...copies: string[]) => {
 }
 
 const inRow = (at: number) => box(`[[c${at}_dv]]`, `[[c${at}_ten]]`, '[[c'+at+'_cv]]') // prettier-ignore
-/** Rows of boxes, as many as there are people. */
+/** Rows of boxes, as many as there are people, on one page. */
 export const signatureRows = (list: string) =>
   each(
     list,
     ...[1, 2, 3, 4].map((count) =>
-      each(`ky${count}`, signatures(...Array.from({ length: count }, (_, at) => inRow(at + 1))), gap(8)),
+      each(`ky${count}`, signatures(...Array.from({ length: count }, (_, at) => inRow(at + 1))), gap(8, true)),
     ),
   )
 
