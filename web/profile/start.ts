@@ -84,6 +84,8 @@ export const startPage = ({ open, meanwhile, kept, field, onlyStaff }: Start) =>
       } catch (error) {
         return trouble('Chưa đọc được hồ sơ của bạn, nên chưa biết bạn được làm gì ở đây.', error)
       }
+      // A partner has a record, too, and soon reads why he sees nothing here (`utils/partners`).
+      if (onlyStaff === true && (await account.getIdTokenResult()).claims.userType === 'partner') return undefined
       if (usual) show('page', usual)
       if (!record && onlyStaff) return onlyStaff === true ? show('page', noRecord) : onlyStaff()
       const user = setCurrentUser(uid, { email: email ?? '', ...(record ?? { name: email ?? '' }) })
