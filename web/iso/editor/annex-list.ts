@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask, showAlert, reasonOf } from '#components/dialog'
+import { numberField } from '#components/number-field'
 import { redraw, valueOf } from '#components/screens'
 import { showToast } from '#components/toast'
 import { ATTACHMENT_TYPES } from '#iso/constants'
@@ -138,15 +139,14 @@ function row(form: DocForm, annex: WorkingAnnex) {
         },
       )}
       <label class="col-6 col-lg-3"
-        ><span class="form-label">hạn nộp sau kỳ (ngày)</span
-        ><input
-          class="form-control"
-          type="number"
-          min="0"
-          ?disabled=${!recordCycle}
-          .value=${live(String(annex.recordGraceDays ?? ''))}
-          @input=${(event: Event) => (annex.recordGraceDays = Number(valueOf(event)))}
-      /></label>
+        ><span class="form-label">hạn nộp sau kỳ (ngày)</span>${numberField({
+          value: annex.recordGraceDays,
+          decimals: 0,
+          max: 366,
+          disabled: !recordCycle,
+          change: (days) => (annex.recordGraceDays = days ?? undefined),
+        })}</label
+      >
       <div class="col-12 k-bar align-items-center mb-0">
         <label class="btn btn-outline-secondary mb-0">
           📎 ${file || fileUrl ? 'Đổi tệp' : 'Chọn tệp'}

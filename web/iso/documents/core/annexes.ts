@@ -39,7 +39,7 @@ export function cleanAnnex(annex: WorkingAnnex): Annex {
   if (formSchema?.length) clean.formSchema = formSchema
   if (externalApp?.url) clean.externalApp = externalApp
   if (isCycle(recordCycle)) {
-    const days = Number(annex.recordGraceDays)
+    const days = annex.recordGraceDays ?? -1
     clean.recordCycle = recordCycle
     clean.recordGraceDays = days >= 0 ? days : RECORD_CYCLES[recordCycle].grace
   }
