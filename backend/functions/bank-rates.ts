@@ -1,7 +1,6 @@
 // The bank's exchange rates for the payment statements.
 import { bankRate } from '#backend/outside/bank-rates'
 import { NotConnected } from '#backend/outside/stand-ins'
-import { opens } from '#backend/rules/people'
 import type { RateRecord } from '#records/payment-statements'
 import { isDay } from '#utils/dates'
 import { FunctionError, only, plain, text } from './registry'
@@ -11,7 +10,7 @@ const MOST = 100
 
 plain(
   'tyGia',
-  only((ask) => opens(ask, 'hosomuasam'), 'Bạn chưa được dùng app Hồ sơ mua sắm.'),
+  only((ask) => ask.may('open.hosomuasam'), 'Bạn chưa được dùng app Hồ sơ mua sắm.'),
   async ({ data }) => {
     const currency = text(data.tien_te, 10).toUpperCase()
     const days = [...new Set(Array.isArray(data.ngay) ? (data.ngay as unknown[]) : [])].filter(isDay)

@@ -77,6 +77,7 @@ test('what a record says stays: its people give it another file, confirm it, or 
     ['a record that comes confirmed', () => add('a', { signatures: [{ uid: 'binh' }] })],
     ['a confirmation that drops another', () => change('own', { signatures: [mine] })],
     ['a disposal that nobody approved', () => change('own', { status: 'disposed' })],
+    ['a deletion of what others have confirmed', () => deleteDoc(doc(db, 'isoRecords/own'))],
     ['a file that is not its own', () => change('own', { filePath: 'iso/d/TT-01.pdf' })],
     ['a file for the record of somebody else', () => change('other', { fileName: 'a.pdf' })],
     ['a record made in the name of somebody else', () => add('a', { filledBy: 'binh' })],

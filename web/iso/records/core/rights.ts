@@ -7,6 +7,12 @@ type Whose = Partial<IsoRecord>
 export const ownsRecord = ({ createdBy, filledBy }: Whose, uid: string) =>
   !!uid && (filledBy === uid || createdBy === uid)
 
-/** For others than the administration: what is being disposed of goes the way of approval. */
-export const mayDeleteRecord = ({ createdBy, status = '' }: Whose, uid: string) =>
-  !!uid && createdBy === uid && !['pending_disposal', 'disposed'].includes(status)
+export const isConfirmedByOthers = ({ createdBy, signatures = [] }: Whose) =>
+  signatures.some(({ uid }) => uid !== createdBy)
+
+/** For others than the administration: what others have confirmed, or is being disposed of, goes the way of approval. */
+export const mayDeleteRecord = (record: Whose, uid: string) =>
+  !!uid &&
+  record.createdBy === uid &&
+  !['pending_disposal', 'disposed'].includes(record.status ?? '') &&
+  !isConfirmedByOthers(record)

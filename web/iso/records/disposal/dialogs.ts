@@ -4,7 +4,7 @@ import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { docOf, me, readOnly, recordOf } from '#iso/page'
-import { mayDeleteRecord, ownsRecord } from '#iso/records/core/rights'
+import { isConfirmedByOthers, mayDeleteRecord, ownsRecord } from '#iso/records/core/rights'
 import { _recordStatus } from '#iso/records/core/retention'
 import type { IsoRecord } from '#records/iso-records'
 import { showDay } from '#utils/dates'
@@ -93,6 +93,8 @@ function whyNot(record: IsoRecord) {
   if (modules.isAdmin || mayDeleteRecord(record, me())) return ''
   if (record.createdBy === me() && record.status === 'pending_disposal')
     return 'Hồ sơ đang chờ phê duyệt thanh lý — phải đi qua bước duyệt, không xoá thẳng'
+  if (record.createdBy === me() && isConfirmedByOthers(record))
+    return 'Hồ sơ đã có người khác xác nhận — đề xuất thanh lý, hoặc nhờ quản trị ISO xoá'
   return record.filledBy === me() && record.createdBy !== me()
     ? 'Bạn là người điền hồ sơ này, không phải người tạo — nhờ người tạo hoặc quản trị ISO xoá'
     : 'Không có quyền xoá hồ sơ này'
