@@ -43,9 +43,9 @@ const table = dataTable<ReturnType<typeof rowOf>>({
   emptyText: 'Không có bộ hồ sơ nào khớp.',
   columns: [
     { key: 'thang', header: 'Tháng' },
-    { key: 'ten', header: 'Bộ hồ sơ', style: 'k-wrap', bold: true },
+    { key: 'ten', header: 'Bộ hồ sơ', style: 'k-wrap', bold: true, phone: 'name' },
     { key: 'dong', header: 'Số dòng', type: 'number' },
-    { key: 'tong', header: 'VNĐ', type: 'number' },
+    { key: 'tong', header: 'VNĐ', type: 'number', phone: 'first' },
     { key: 'nguoi', header: 'Người lập' },
     { key: 'sua', header: 'Sửa gần nhất', type: 'date' },
   ],

@@ -93,7 +93,7 @@ const register = () =>
       ${
         readOnly()
           ? nothing
-          : html`<span class="k-push d-flex gap-2">
+          : html`<span class="k-push d-flex flex-wrap gap-2">
               <button type="button" class="btn btn-outline-secondary" @click=${showUpdates}>🔄 Cập nhật</button>
               <button type="button" class="btn btn-primary" @click=${() => openLegalDocModal()}>➕ Thêm văn bản</button>
               <button type="button" class="btn btn-outline-secondary" aria-label="Việc khác" @click=${more}>⋯</button>
