@@ -46,6 +46,7 @@ import {
 import { signingPurpose } from '#records/signing'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, mayWrite, staff } from './people'
+import { insist } from './refusal'
 import { hasSigned, isRequestOf } from './signatures'
 
 export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && !!ask.may?.('role.iso-hoso.iso_admin'))
@@ -212,24 +213,29 @@ function writesFolder(ask: Ask) {
   return changed(ask).every((name) => ['name', 'parentId', 'updatedAt'].includes(name))
 }
 
-/** Whoever corrects documents, or plays a backup back, brings no signature that its owner has not given. */
+/** Administrators sign like everybody else. Who plays a backup back brings no signature that its owner has not given. */
 const keepsSignatures = (ask: Ask) =>
   !ask.next ||
   SIGNERS.every((role) => {
-    const { mergedFromRevision } = ask.next as Partial<IsoDocument>
     const [before, now] = [ask.doc, ask.next].map((one) => signatureOf((one ?? {}) as Partial<IsoDocument>, role))
-    const ids = [ask.id, mergedFromRevision ?? '']
-    return (
-      !now ||
-      now.jobId === before?.jobId ||
-      ids.some((id) => isRequestOf(ask, now, signingPurpose(ISO_DOCUMENTS, id, role)))
-    )
+    if (!now || now.jobId === before?.jobId) return true
+    if (ask.doc && ask.doc.status !== ask.next!.status && now.signedBy === uidOf(ask)) return isOwnSignature(ask, role)
+    const ids = [ask.id, String(ask.next!.mergedFromRevision ?? '')]
+    return isAdmin(ask) || ids.some((id) => isRequestOf(ask, now, signingPurpose(ISO_DOCUMENTS, id, role)))
   })
+
+/** Two people give one code at the same moment. A backup brings its documents with theirs. */
+function keepsCode(ask: Ask) {
+  const [doc, next] = [ask.doc, ask.next] as [IsoDocument | null, IsoDocument | null]
+  if (!next?.docCode || next.revisionOfDocId || next.docCode === doc?.docCode) return true
+  if (!doc && !isJustNow(next.createdAt)) return true
+  const others = ask.find(ISO_DOCUMENTS, 'docCode', '==', codeOf(next.docCode)) as Partial<IsoDocument>[]
+  return insist(!others.some((one) => !one.revisionOfDocId), `Mã tài liệu "${next.docCode}" đã có trong hệ thống`)
+}
 
 function writesDocument(ask: Ask) {
   if (!mayWrite(ask)) return false
-  if (isAdmin(ask)) return true
-  if (isIsoAdmin(ask)) return keepsSignatures(ask)
+  if (isIsoAdmin(ask)) return keepsSignatures(ask) && keepsCode(ask)
   const doc = ask.doc as IsoDocument | null
   const next = ask.next as IsoDocument | null
   const actor = { uid: uidOf(ask) }

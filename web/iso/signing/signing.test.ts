@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { signFor, withBackend } from '#backend/testing'
 import { revokeSignature, type SignedFile, takeSignedStep } from '#iso/documents/steps'
 import type { IsoDocument } from '#records/iso-documents'
-import { db, doc, updateDoc } from '#utils/db'
+import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { moved, placed, resized, type SignBox } from './core/sign-box'
 import { duration, SignTimer } from './sign-timer'
@@ -130,6 +130,23 @@ test('a signed document goes on once, and only while it is what was signed', asy
     digitalSignatureDrafter: own.data,
   })
   expect(stored('draft').digitalSignatureReviewer).toBeUndefined()
+})
+
+test('administrators sign like everybody else, and never for others', async () => {
+  const admin = { ...low, appRolesCache: { 'iso-hoso': { roles: ['iso_admin'], scopes: { departments: [] } } } }
+  const backend = await withBackend({ 'isoDocuments/a': { ...waiting, status: 'approved' } }, { as: admin })
+  const approve = (digitalSignature: object, pdfUrl = '/a.pdf') =>
+    updateDoc(doc(db, 'isoDocuments/a'), { status: 'active', pendingFor: null, digitalSignature, pdfUrl })
+  const { jobId, pdfUrl } = await signFor(backend, 'an', 'isoDocuments/a approver', 'iso/a/a.pdf')
+  const refused = { code: 'permission-denied' }
+  for (const signature of [
+    { signedBy: 'giamdoc', jobId: 'x' },
+    { signedBy: 'an', jobId },
+  ])
+    await expect(approve(signature)).rejects.toMatchObject(refused)
+  await approve({ signedBy: 'an', jobId }, pdfUrl)
+  const same = { ...waiting, createdAt: serverTimestamp() }
+  await expect(setDoc(doc(db, 'isoDocuments/b'), same)).rejects.toThrow('đã có trong hệ thống')
 })
 
 test('the signed approval of a revision issues it into its document', async () => {
