@@ -2,6 +2,7 @@
 // sheets for what an audit only recommends.
 import type { Attachment } from './attachments'
 import type { Declaration } from './declaration'
+import { NCR_HELD } from './iso-audits'
 import { dueDay, NONCONFORMING_HELD, pastDay, type RegisterRecord } from './laboratory-registers'
 
 export type CorrectionKind = 'yhk' | 'suachua'
@@ -107,5 +108,5 @@ const corrections: Declaration<CorrectiveAction>['holds'] = {
 /** With nonconforming work, which lies in the same register. */
 export const CORRECTIONS_HELD: Declaration = {
   ...NONCONFORMING_HELD,
-  holds: { ...NONCONFORMING_HELD.holds, ...corrections },
+  holds: { ...NONCONFORMING_HELD.holds, ...NCR_HELD.holds, ...corrections },
 }

@@ -59,6 +59,15 @@ export interface NcrStep {
   note: string
 }
 
+/** What the management system's entries of the shared register hold; the laboratory's hold more (`CORRECTIONS_HELD`). */
+export const NCR_HELD: Declaration<Nonconformity> = {
+  name: 'isoNCRs',
+  holds: {
+    dueDate: { is: 'day', label: 'Hạn khắc phục', from: '2000-01-01', ahead: 1830, usual: 400 },
+    verifyDueDate: { is: 'day', label: 'Ngày kiểm lại hiệu lực', from: '2000-01-01', ahead: 1830, usual: 800 },
+  },
+}
+
 /** An entry of the register `ISO_NCRS`. Those of the laboratory carry its own fields as well. */
 export interface Nonconformity {
   id: string

@@ -7,11 +7,12 @@ import { ask, type Dialog, reasonOf } from '#components/dialog'
 import { openFieldForm } from '#components/field-form'
 import { redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
+import { bounds } from '#components/stands'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { isOwner, me, ncrOf, readOnly } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
-import type { Nonconformity } from '#records/iso-audits'
+import { NCR_HELD, type Nonconformity } from '#records/iso-audits'
 import { ISO_NCRS } from '#records/shared-register'
 import { collection, db, doc } from '#utils/db'
 import { addDays, dayOf, showDay, showDayTime, today } from '#utils/dates'
@@ -92,7 +93,8 @@ function field(form: Form, name: Field, look = 'col-12') {
   const type = ({ target }: Event) => set((target as HTMLInputElement).value)
   const needed = edits && (name === 'description' || nextSteps(form).some(({ needs }) => needs.includes(name)))
   const input = () => {
-    if (name.endsWith('Date')) return dateField({ id, value: values[name], change: set, disabled: !edits })
+    if (name.endsWith('Date'))
+      return dateField({ id, value: values[name], change: set, disabled: !edits, ...bounds(NCR_HELD, name) })
     if (name === 'assigneeUid')
       return edits
         ? searchSelect({
