@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { amountSoFar, settleAmount } from './typed-amounts'
+import { amountSoFar, settleAmount, typedAmount } from './typed-amounts'
 
 test('a text that stops being an amount leaves what was stored', () => {
   const field = document.createElement('input')
@@ -12,4 +12,20 @@ test('a text that stops being an amount leaves what was stored', () => {
   expect([stored, field.value, field.classList.contains('is-invalid')]).toEqual([14_900_000, '1.85O.000', true])
   field.value = '1.850.000'
   expect(amountSoFar(field, stored)).toBe(1_850_000)
+})
+
+test('prices and rates in dong are read as foreign quotations write them, quantities are not', () => {
+  const typed = (path: string, text: string) => {
+    const field = document.createElement('input')
+    Object.assign(field.dataset, { k: path })
+    field.value = text
+    return typedAmount(field)
+  }
+  const cases: [path: string, text: string, amount: number][] = [
+    ['items.0.g.1', '450,000', 450_000],
+    ['items.0.dg', '14,900,000', 14_900_000],
+    ['dong.0.ty_gia', '25,450', 25_450],
+    ['items.0.sl', '2,125', 2.125],
+  ]
+  for (const [path, text, amount] of cases) expect(typed(path, text), path).toBe(amount)
 })

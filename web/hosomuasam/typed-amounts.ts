@@ -1,15 +1,19 @@
 // Amounts in fields that save by themselves: what cannot be read stays typed and marked, and the stored one stays, too.
 import { markField } from '#components/field-marks'
 import '#components/retype'
-import { readShown } from '#utils/numbers'
+import { readAmount, readShown } from '#utils/numbers'
 import { dinhDangSo } from './core/numbers'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
+/** Prices and rates in dong have no three decimals: "450,000", as on foreign quotations, is 450.000. */
+const IN_DONG = /(^|\.)(g\.\d|dg|ty_gia|vnd_sao_ke|han_muc_nho_le)$/
+const read = ({ value, dataset: { k, bk } }: Field) => (IN_DONG.test(k ?? bk ?? '') ? readAmount : readShown)(value)
+
 /** '' for an emptied field; undefined for what is no amount: the stored one stays. */
-export function typedAmount({ value }: Field) {
-  if (!value.trim()) return ''
-  const number = readShown(value)
+export function typedAmount(field: Field) {
+  if (!field.value.trim()) return ''
+  const number = read(field)
   return number === null || number < 0 ? undefined : number
 }
 
@@ -25,6 +29,6 @@ export function settleAmount(field: Field) {
   before.delete(field)
   const amount = typedAmount(field)
   if (amount) field.value = dinhDangSo(amount)
-  const negative = amount === undefined && readShown(field.value) !== null
+  const negative = amount === undefined && read(field) !== null
   markField(field, amount === undefined ? { text: negative ? 'Không được âm' : 'Không đọc được số này' } : undefined)
 }
