@@ -1,7 +1,7 @@
 // Goods lines pasted from a spreadsheet or a Word table.
 import { html } from 'lit-html'
 import { redraw } from '#components/screens'
-import { docDongDan } from '#hosomuasam/core/contractors'
+import { docDongDan, soKhongDoc } from '#hosomuasam/core/contractors'
 import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
 import { henLuu, S } from '#hosomuasam/page'
@@ -27,7 +27,13 @@ function moDanExcel() {
       <label class="form-check-label" for="danThayHet">Thay toàn bộ danh sách hiện có (bỏ chọn = thêm vào cuối)</label>
     </div>`
   const add = (element: HTMLElement) => {
-    const lines = docDongDan(element.querySelector('textarea')!.value)
+    const pasted = element.querySelector('textarea')!.value
+    const unread = soKhongDoc(pasted)
+    if (unread.length) {
+      toast(`Không đọc được số: ${unread.slice(0, 5).join('; ')}. Sửa trong ô dán, hoặc để trống.`, 'loi')
+      return false
+    }
+    const lines = docDongDan(pasted)
     if (!lines.length) {
       toast('Không đọc được dòng nào — kiểm tra đã chép từ bảng (các cột cách nhau bằng Tab).', 'loi')
       return false

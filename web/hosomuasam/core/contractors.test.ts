@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { docDongDan, maTrongDanhBa, nhaThauTuBaoGia } from './contractors'
+import { docDongDan, soKhongDoc, maTrongDanhBa, nhaThauTuBaoGia } from './contractors'
 import { goiMoi } from './package'
 
 test.each<[string, object[]]>([
@@ -17,6 +17,11 @@ test.each<[string, object[]]>([
 ])('pasted rows: %j', (text, lines) => {
   expect(docDongDan(text)).toMatchObject(lines)
   expect(docDongDan(text)).toHaveLength(lines.length)
+})
+
+test('what should be a number and is none is named, not left out', () => {
+  expect(soKhongDoc('1\tMáy in\tcái\t2\t450,000\t1.85O.000\t-5\t\tA4\t8%')).toEqual(['1.85O.000', '-5'])
+  expect(docDongDan('1\tMáy in\tcái\t2\t450,000')[0]!.g[0]).toBe(450_000)
 })
 
 test('the book wins for the names, the quotation for the details; what only the quotation says is to be checked', () => {

@@ -2,6 +2,7 @@
 import type { Contractor, GoodsLine, Goi, Quotation } from '#records/procurement'
 import { boDau, tenThuong } from './names'
 import { so } from './numbers'
+import { readAmount } from '#utils/numbers'
 
 export type BookEntry = Contractor & { id: string }
 
@@ -60,10 +61,19 @@ function cellsOf(text: string): string[][] {
   return rows.filter((cells) => cells.some(Boolean))
 }
 
+/** Without the running number. */
+const goodsCells = (text: string) =>
+  cellsOf(text).map((cells) => (cells.length > 3 && /^\d+$/.test(cells[0]!) ? cells.slice(1) : cells))
+
+/** Cells that should hold a number and do not: a price that is left out would make the package cheaper. */
+export const soKhongDoc = (text: string): string[] =>
+  goodsCells(text).flatMap(([ten, , sl = '', g1 = '', g2 = '', g3 = '', dg = '', , rate = '']) =>
+    ten ? [sl, g1, g2, g3, dg, rate].filter((cell) => cell && !((readAmount(cell) ?? -1) >= 0)) : [],
+  )
+
 export function docDongDan(text: string): GoodsLine[] {
-  const price = (cell = '') => so(cell) || ''
-  return cellsOf(text).flatMap((cells) => {
-    if (cells.length > 3 && /^\d+$/.test(cells[0]!)) cells.shift() // the running number
+  const price = (cell = '') => readAmount(cell) || ''
+  return goodsCells(text).flatMap((cells) => {
     const [ten, dvt = '', sl = '', g1, g2, g3, dg, yc = '', rate = ''] = cells
     const vat = rate.replace('%', '').trim()
     const line = { dvt, sl: so(sl), g: [price(g1), price(g2), price(g3)], kt: ['', '', ''], dg: price(dg), yc }
