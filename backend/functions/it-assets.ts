@@ -181,14 +181,21 @@ function readReport(data: Data): Report {
 
 /** Hundreds of computers may stand behind one address, and all come back at once after a power cut. */
 const bySender = new Pace(600, 2000)
+/** The key lies on every computer: whoever finds it there must not fill the disk with invented ones, or with one's past. */
+const newcomers = new Pace(500, 60_000)
+const byDevice = new Pace(30, 600_000)
+const late = () => new FunctionError('RESOURCE_EXHAUSTED', 'Too many reports: try later')
 
 /** The key in `x-enroll-key`; the report as JSON, or packed as `application/gzip`, as real inventories must be. */
 plain('itamReport', everybody, ({ data, request, body, backend: { documents } }) => {
-  if (!bySender.take(senderOf(request))) throw new FunctionError('RESOURCE_EXHAUSTED', 'Too many reports: try later')
+  if (!bySender.take(senderOf(request))) throw late()
   const settings = documents.get<ItSettings>(`${IT_CONFIG}/main`)
   const shown = Buffer.from(String(request.headers['x-enroll-key'] ?? ''), 'latin1').toString() // a key may hold any letters
   if (!isKey(shown, settings?.enrollKeyHash)) throw new FunctionError('PERMISSION_DENIED', 'Unknown enrolment key')
-  receiveReport(documents, readReport(/gzip/.test(request.headers['content-type'] ?? '') ? unpacked(body) : data))
+  const report = readReport(/gzip/.test(request.headers['content-type'] ?? '') ? unpacked(body) : data)
+  const isKnown = !!documents.get(`${IT_DEVICES}/${report.deviceId}`)
+  if (!(isKnown ? byDevice.take(report.deviceId) : newcomers.take('all'))) throw late()
+  receiveReport(documents, report)
   return { ok: true, watchlist: settings?.watchlist ?? [] }
 })
 

@@ -92,4 +92,7 @@ test('agents report with the key alone; what the staff wrote stays, changed soft
   expect(documents.list('itamInventory/may-0001/changes').map(({ data }) => data)).toMatchObject([
     { removed: [{ name: 'Gone' }], updated: [{ name: 'Zalo', from: '1', to: '2' }] },
   ])
+  // Whoever knows the key cannot fill the disk with the past of one computer.
+  const answers = await Promise.all(Array.from({ length: 40 }, () => send(key, [])))
+  expect(answers.filter(({ status }) => status === 429).length).toBeGreaterThan(5)
 })
