@@ -1,7 +1,6 @@
 // How the footprint's store reaches the documents.
 import {
   collection,
-  deleteDoc,
   doc,
   type Firestore,
   getCountFromServer,
@@ -9,7 +8,7 @@ import {
   onSnapshot,
   runTransaction,
   setDoc,
-  updateDoc,
+  writeBatch,
 } from '#utils/db'
 import { readMany, readNewest } from '#utils/whole-collection'
 import { same } from './entries'
@@ -17,8 +16,14 @@ import { same } from './entries'
 /** Fields, with the document's id. */
 export type StoredRecord = Record<string, unknown> & { id: string }
 
+/** A document that is written with another one, or not at all: the log's entry of a change. */
+export type Cung = [path: string, id: string, fields: object] | null
+
 export function taoCauNoiCompat(firestore: Firestore) {
   const at = (path: string, id: string) => doc(firestore, `${path}/${id}`)
+  const add = (to: { set: (...args: any[]) => unknown }, cung?: Cung) => {
+    if (cung) to.set(at(cung[0], cung[1]), cung[2])
+  }
   return {
     /** From the server: what is changed or deleted is what really stands there. */
     async layDoc(path: string, id: string): Promise<StoredRecord | null> {
@@ -60,20 +65,30 @@ export function taoCauNoiCompat(firestore: Firestore) {
     },
 
     /** False when the id is taken. */
-    taoDoc: (path: string, id: string, fields: object) =>
+    taoDoc: (path: string, id: string, fields: object, cung?: Cung) =>
       runTransaction(firestore, async (transaction) => {
         if ((await transaction.get(at(path, id))).exists()) return false
         transaction.set(at(path, id), fields)
+        add(transaction, cung)
         return true
       }),
     ghiDoc: (path: string, id: string, fields: object) => setDoc(at(path, id), fields),
-    capNhatDoc: (path: string, id: string, fields: Record<string, unknown>) =>
-      updateDoc(at(path, id), fields as object),
+    capNhatDoc(path: string, id: string, fields: Record<string, unknown>, cung?: Cung) {
+      const batch = writeBatch(firestore).update(at(path, id), fields as object)
+      add(batch, cung)
+      return batch.commit()
+    },
     /**
      * Only where the named fields still have these values, or have the new ones already. Answers null, or the fields that
      * somebody else gave another value.
      */
-    capNhatNeu: (path: string, id: string, fields: Record<string, unknown>, seen: Record<string, unknown>) =>
+    capNhatNeu: (
+      path: string,
+      id: string,
+      fields: Record<string, unknown>,
+      seen: Record<string, unknown>,
+      cung?: Cung,
+    ) =>
       runTransaction(firestore, async (transaction) => {
         const found = (await transaction.get(at(path, id))).data() as Record<string, unknown> | undefined
         const others = Object.entries(seen).filter(
@@ -81,9 +96,14 @@ export function taoCauNoiCompat(firestore: Firestore) {
         )
         if (others.length) return Object.fromEntries(others.map(([name]) => [name, found?.[name] ?? null]))
         transaction.update(at(path, id), fields as object)
+        add(transaction, cung)
         return null
       }),
-    xoaDoc: (path: string, id: string) => deleteDoc(at(path, id)),
+    xoaDoc(path: string, id: string, cung?: Cung) {
+      const batch = writeBatch(firestore).delete(at(path, id))
+      add(batch, cung)
+      return batch.commit()
+    },
   }
 }
 export type Bridge = ReturnType<typeof taoCauNoiCompat>

@@ -12,7 +12,7 @@ import {
 import { engineInput, factorsOf, lineList, type PeriodData, productList } from '#nortanegreen/engine-input'
 import { isLocked, LOCKED } from '#nortanegreen/rights'
 import { compareText } from '#utils/text'
-import type { Bridge, StoredRecord } from './bridge'
+import type { Bridge, Cung, StoredRecord } from './bridge'
 import { logEntry, maMoi, numbered, same, timeText } from './entries'
 import { savedRuns } from './saved-runs'
 
@@ -169,10 +169,17 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     new Error(`Không tìm thấy bản ghi ${table} id=${id}: có thể vừa bị xóa ở nơi khác.`)
 
   /** A new record under an id that nobody has; it does not wait for the log. */
-  async function create(table: string, record: object) {
+  async function create(table: string, record: object, cung: (id: number) => Cung = () => null) {
     let id = maMoi()
-    while (!(await bridge.taoDoc(duong(table), String(id), record))) id = maMoi()
+    while (!(await bridge.taoDoc(duong(table), String(id), record, cung(id)))) id = maMoi()
     return id
+  }
+
+  /** The entry of a change in the open period's log, to be written with it. */
+  function entryOf(change: Parameters<typeof logEntry>[0], { nguoi: person }: Extras): Cung {
+    if (!open) return null
+    const [id, fields] = logEntry({ ...change, nguoi: person || nguoi() })
+    return [duong('nhat_ky', open.id), id, fields]
   }
 
   const kho = {
@@ -257,14 +264,16 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
         if (extras.du_an_id != null) record.du_an_id = extras.du_an_id
       }
       record.tao_luc ??= timeText()
-      if (extras.id !== undefined && !(await bridge.taoDoc(duong(table), String(extras.id), record))) {
+      const { ghi_chu } = extras
+      const log = (id: number) => entryOf({ bang: table, id, hanh_dong: 'THEM', sau: record, ghi_chu }, extras)
+      const { id: wanted } = extras
+      if (wanted !== undefined && !(await bridge.taoDoc(duong(table), String(wanted), record, log(wanted)))) {
         const { tao_luc: _made, ...changes } = record
-        await kho.sua(table, extras.id, changes, extras)
-        return extras.id
+        await kho.sua(table, wanted, changes, extras)
+        return wanted
       }
-      const id = extras.id ?? (await create(table, record))
+      const id = wanted ?? (await create(table, record, log))
       await arrived(table, id)
-      await kho.ghiNhatKy(null, table, id, 'THEM', null, record, extras.nguoi, extras.ghi_chu)
       return id
     },
 
@@ -276,16 +285,17 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       const changes = Object.entries(fields).filter(([name, value]) => value !== undefined && name !== 'id')
       if (!changes.length) return { da_doi: 0, truoc, sau: truoc }
       const sau = { ...Object.fromEntries(changes), sua_luc: timeText() }
+      const before = Object.fromEntries(changes.map(([name]) => [name, truoc[name] ?? null]))
+      const { ghi_chu } = extras
+      const log = entryOf({ bang: table, id, hanh_dong: 'SUA', truoc: before, sau, ghi_chu }, extras)
       if (extras.daThay) {
-        const xung_dot = await bridge.capNhatNeu(duong(table), String(id), sau, extras.daThay)
+        const xung_dot = await bridge.capNhatNeu(duong(table), String(id), sau, extras.daThay, log)
         if (xung_dot) return { da_doi: 0, truoc, sau: truoc, xung_dot }
         await arrived(table, id, changes)
       } else
-        await bridge.capNhatDoc(duong(table), String(id), sau).catch((error: unknown) => {
+        await bridge.capNhatDoc(duong(table), String(id), sau, log).catch((error: unknown) => {
           throw (error as { code?: string }).code === 'not-found' ? missing(table, id) : error
         })
-      const before = Object.fromEntries(changes.map(([name]) => [name, truoc[name] ?? null]))
-      await kho.ghiNhatKy(null, table, id, 'SUA', before, sau, extras.nguoi, extras.ghi_chu)
       return { da_doi: 1, truoc, sau: { ...truoc, ...sau } }
     },
 
@@ -293,8 +303,9 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       chanKhoaKy(table)
       const truoc = await bridge.layDoc(duong(table), String(id))
       if (!truoc) throw missing(table, id)
-      await bridge.xoaDoc(duong(table), String(id))
-      await kho.ghiNhatKy(null, table, id, 'XOA', truoc, null, extras.nguoi, extras.ghi_chu)
+      const { ghi_chu } = extras
+      const log = entryOf({ bang: table, id, hanh_dong: 'XOA', truoc, ghi_chu }, extras)
+      await bridge.xoaDoc(duong(table), String(id), log)
       return 1
     },
 
