@@ -100,7 +100,9 @@ callable('cfpNhanBanKy', holding('sua_du_lieu'), (call) => {
     if ('dia_diem_id' in record) record.dia_diem_id = moved('dia_diem', record.dia_diem_id)
     if ('san_pham_id' in record) record.san_pham_id = moved('san_pham', record.san_pham_id)
     if (table === 'san_pham') Object.assign(record, { ky_du_lieu }, !keeps && { san_luong: null })
-    if (table === 'dong_lci' && !keeps) Object.assign(record, { so_luong: null, ngay_cap_nhat: null })
+    if (table === 'dong_lci' && !keeps) Object.assign(record, { so_luong: null, ngay_cap_nhat: null, chung_tu: null })
+    // Last year's papers prove nothing of the new one.
+    if (table === 'bang_chung' && !keeps) Object.assign(record, { chung_tu: null, ngay_chung_tu: null })
     return { set: `${at(id, table)}/${next}`, data: record }
   })
   const ghi_chu = `Nhân bản từ kỳ ${source.ma}`

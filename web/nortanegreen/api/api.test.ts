@@ -179,6 +179,7 @@ test('a period is copied with its structure, and deleted with everything in it',
     all.map((line) => [line.dia_diem_ten, line.san_pham_ma, line.ten_vat_tu].join()).sort()
   expect(named(lines)).toEqual(named(old))
   expect(lines.filter((line) => line.so_luong !== null)).toEqual([])
+  expect((await api.danhMuc.bangChung(du_an_id)).filter(({ chung_tu }) => chung_tu)).toEqual([])
   await api.ghi.sua('du_an', 2025, { trang_thai: 'KHOA' })
   await expect(api.ghi.xoa('du_an', 2025)).rejects.toThrow('đang khóa')
   await api.ghi.xoa('du_an', du_an_id)

@@ -219,7 +219,7 @@ export const CHECKS = {
     dieu_kien: `Từ ${percent(WITH_EVIDENCE)} tổng phát thải`,
     phu_trach: DATA_OWNER,
     chan_doan: {
-      nguyen_nhan: 'Dòng chưa ghi mã bằng chứng, hoặc mã không có trong hồ sơ bằng chứng của kỳ.',
+      nguyen_nhan: 'Dòng chưa ghi mã bằng chứng, hoặc bằng chứng của kỳ chưa có chứng từ hay tệp nào.',
       cach_lam: ['Thêm chứng từ vào hồ sơ bằng chứng.', 'Ghi mã bằng chứng vào các dòng phát thải lớn.'],
       man_hinh: SCREENS.bangChung,
     },

@@ -1,4 +1,5 @@
 // The checks that close every calculation.
+import type { EvidenceFile } from '#records/carbon'
 import { showNumber } from '#utils/numbers'
 import { CHECKS, type CheckText, GOOD_ENOUGH, WITH_EVIDENCE } from './check-texts'
 import { NGUONG, TRANG_THAI } from './constants'
@@ -187,7 +188,9 @@ const MEASURES: Record<keyof typeof CHECKS, (findings: Findings) => Measured> = 
   },
 
   'QA-17'({ result, input }) {
-    const known = new Set<string | null>((input.bang_chung ?? []).map(({ ma }) => ma))
+    const files = new Set((input.tep_dinh_kem as Partial<EvidenceFile>[] | undefined)?.map((one) => one.bang_chung_id))
+    const proven = (input.bang_chung ?? []).filter(({ id, chung_tu }) => chung_tu?.trim() || files.has(id))
+    const known = new Set<string | null>(proven.map(({ ma }) => ma))
     const counted = result.vet_kiem_toan.filter((entry) => entry.phat_thai > 0)
     const emission = (of: TrailEntry[]) => of.reduce((sum, entry) => sum + entry.phat_thai, 0)
     const bare = counted

@@ -43,7 +43,7 @@ const period = (more: Partial<EngineInput> = {}): EngineInput => ({
   du_an: { ranh_gioi: 'cradle-to-gate', dluc_da_danh_gia: true, dluc_kgco2e: 0 },
   san_pham: [A, B],
   he_so: [factor, { ...factor, ma: 'EF-2' }, { ...factor, ma: 'EF-NULL', gia_tri: null }],
-  bang_chung: [{ id: 1, ma: 'BC-1' }],
+  bang_chung: [{ id: 1, ma: 'BC-1', chung_tu: 'Sổ vật tư' }],
   dong_lci: [line()],
   ...more,
 })
