@@ -60,6 +60,7 @@ function showNotificationPermissionBanner() {
   if (sessionStorage.getItem(DISMISSED) || document.getElementById(BANNER)) return
   const banner = document.createElement('div')
   banner.id = BANNER
+  banner.className = 'no-print'
   // It stays in sight, but has room of its own at the page's top: floating, it would cover what one came for.
   banner.style.cssText = 'position:sticky;top:0;z-index:1030;width:min(100%,46rem);margin:0 auto;padding:.5rem'
   document.body.prepend(banner)

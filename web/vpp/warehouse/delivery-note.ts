@@ -14,7 +14,7 @@ import { showToast } from '#vpp/page'
 
 const look = `
   @page { size: A4; margin: 18mm 15mm 15mm 20mm }
-  body { font: 13pt/1.4 'Times New Roman', Tinos, serif; margin: 0; color: #000 }
+  body { font: 13pt/1.4 'Times New Roman', Tinos, serif; margin: 0 1px; color: #000 }
   h1 { font-size: 16pt; text-align: center; margin: 6mm 0 1mm }
   .mid { text-align: center }
   table { border-collapse: collapse; width: 100%; margin: 4mm 0 }
