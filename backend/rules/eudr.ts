@@ -234,7 +234,11 @@ export const rules: Rules = {
   // A partner has buyers of its own.
   [BUYERS]: ofBoth(worksInTraceability),
   // Whether rights count is not for those whom they bind, nor is what keeps goods from leaving.
-  eudrConfig: company((ask) => (`eudrConfig/${ask.id}` === ACCESS_SWITCH ? isAdmin(ask) : isEntrusted(ask))),
+  eudrConfig: company((ask) =>
+    `eudrConfig/${ask.id}` === ACCESS_SWITCH
+      ? isAdmin(ask)
+      : insist(isEntrusted(ask), 'Chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa được quy tắc kênh.'),
+  ),
   [BLENDING_DAYS]: company((ask) => worksInTraceability(ask) || worksInFactory(ask)),
   // Entries are added under one's own name and never changed.
   [AUDIT_LOG]: {

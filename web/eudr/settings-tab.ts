@@ -113,8 +113,9 @@ const accessCard = () =>
           @change=${({ target }: Event) => control(target as HTMLInputElement)}
         />
         <b>Áp dụng phân quyền truy xuất nguồn gốc</b><br /><span class="text-secondary"
-          >Bật = nhân viên chỉ làm được việc mà vai trò của mình cho phép, tại nhà máy được giao. Tắt = mọi nhân viên có
-          toàn quyền.</span
+          >Bật = nhân viên chỉ làm được việc mà vai trò của mình cho phép, tại nhà máy được giao. Tắt = mọi nhân viên
+          làm được việc hằng ngày; ký duyệt và tờ khai đã nộp, hồ sơ của đối tác, quy tắc kênh vẫn chỉ dành cho người
+          được giao quyền.</span
         >
       </label>
     </div>
