@@ -69,7 +69,12 @@ function hasOwnNumber({ id, doc, next, find }: Ask) {
   if (was && !was.deletedAt && named(was) === named(is)) return true
   const name = { id, code: lotCode(is), year: lotYear(is) ?? 0, factory: is.factory ?? '', product: lotGrade(is) }
   const twin = (find(FINISHED_LOTS, 'batchNM', '==', is.batchNM) as unknown as FinishedLot[]).find(
-    (lot) => !lot.latexStorage && lot.origin !== 'external' && isDouble(lot, name),
+    (lot) =>
+      !lot.latexStorage &&
+      lot.origin !== 'external' &&
+      // Each source has numbers of its own, and two may go without a suffix.
+      (!lot.materialSource || !is.materialSource || lot.materialSource === is.materialSource) &&
+      isDouble(lot, name),
   )
   return insist(!twin, `Đã có lô ${name.code} năm ${name.year}.`)
 }
