@@ -65,7 +65,8 @@ function hasOwnCode({ doc, next, find }: Ask, collection: string, field: string,
 function hasOwnNumber({ id, doc, next, find }: Ask) {
   const [was, is] = [doc, next].map((one) => one as FinishedLot | null)
   if (!is || is.deletedAt || is.latexStorage || is.isRange || is.origin === 'external' || !is.batchNM) return true
-  const named = (lot: FinishedLot) => [lotCode(lot), lot.factory, lotGrade(lot), lotYear(lot)].map(codeKey).join(' ')
+  // Another grade follows from the tank, whatever numbers that grade has.
+  const named = (lot: FinishedLot) => [lotCode(lot), lot.factory, lotYear(lot)].map(codeKey).join(' ')
   if (was && !was.deletedAt && named(was) === named(is)) return true
   const name = { id, code: lotCode(is), year: lotYear(is) ?? 0, factory: is.factory ?? '', product: lotGrade(is) }
   const twin = (find(FINISHED_LOTS, 'batchNM', '==', is.batchNM) as unknown as FinishedLot[]).find(
