@@ -87,10 +87,12 @@ function isPossibleLot(ask: Ask) {
   if (!next || next.latexStorage || !changed(ask).some((name) => /^(totalBales|totalWeight|baleWeight)$/.test(name)))
     return true
   const bales = unitsOf(next)
-  const [kg, weight] = [bales * (Number(next.baleWeight) || 0), Number(next.totalWeight) || 0]
+  const bale = Number(next.baleWeight) || 0
+  const [kg, weight] = [bales * bale, Number(next.totalWeight) || 0]
+  const fits = !kg || !weight || (weight > kg / 2 && weight < kg * 2) || Math.abs(weight - kg) <= bale // the last one is small
   return (
     insist(next.isRange || bales <= MOST_BALES, `Một lô không thể có ${showNumber(bales)} bành.`) &&
-    insist(!kg || !weight || (weight > kg / 2 && weight < kg * 2), `${showNumber(weight)} kg không khớp ${bales} bành.`)
+    insist(fits, `${showNumber(weight)} kg không khớp ${bales} bành.`)
   )
 }
 
