@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { type Dialog, openDialog, showConfirm } from '#components/dialog'
+import { askOnce, type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
@@ -26,7 +26,7 @@ import { instructionSettled } from '#eudr/settled'
 import { settledNotice } from '#eudr/settled-notice'
 import { type Settled, unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
-import { bounds } from '#components/stands'
+import { bounds, stands } from '#components/stands'
 import { field } from '#eudr/field'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
@@ -35,7 +35,7 @@ import { FirestoreService } from '#utils/firestore-service'
 import { changes, mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
-import { compareText } from '#utils/text'
+import { codeKey, compareText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
 import { reasonOf } from '#utils/reason'
 import { availableByProduct, book, factoryOf } from './instruction-store'
@@ -289,6 +289,8 @@ async function followOthers(mine: DeliveryForm) {
   renderProducts()
 }
 
+const ids: Partial<Record<string, string>> = { tons: 'di-tons', contTons: 'di-cont', deliveryDate: 'di-date' }
+
 async function save(dialog: Dialog) {
   const mine = form!
   await followOthers(mine)
@@ -340,6 +342,12 @@ Vẫn lưu?`
     channel: EudrChannels.channelOf(order ?? mine),
   }
   const fields = unsettled(changes(data, { ...mine.stored }), { ...mine.stored }, mine.settled)
+  if (!(await stands(dialog, INSTRUCTION_HELD, fields, (name) => ids[name], data))) return false
+  // Everybody speaks of a delivery by its number.
+  const twin =
+    'diCode' in fields && book.rows.find((one) => one.id !== mine.id && codeKey(one.diCode) === codeKey(diCode))
+  const doubt = twin ? [`Đã có chỉ thị ${twin.diCode} của hợp đồng ${twin.orderCode ?? ''}`] : []
+  if (!(await askOnce(doubt, dialog))) return false
   let sent: boolean
   try {
     sent = await whenSaved(
