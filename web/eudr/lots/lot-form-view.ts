@@ -31,7 +31,7 @@ import {
 } from './lot-form'
 import { saveLot } from './lot-save'
 import { readSources } from './lot-sources'
-import { lotById, lotStore, sources } from './lot-store'
+import { book as lotBook, lotById, lotStore, sources } from './lot-store'
 
 const materials: Record<string, string> = { nuoc: 'Mủ nước', ...SUBTYPE }
 
@@ -223,7 +223,8 @@ export async function openModal(id?: string) {
   if (!EudrAccess.guard(id ? 'lots:edit' : 'lots:create')) return
   const catalogs = Promise.all([lotStore.loadBaleTypes(), lotStore.loadMatSources()]).catch(console.warn)
   if (!(await readSources(lotById(id)?.blendingRefs, 'full'))) return
-  await catalogs
+  // The number that is proposed follows the last one of the book.
+  await Promise.all([catalogs, lotBook.ensureLoaded().catch(console.warn)])
   const lot = lotById(id)
   let settled: Settled | undefined
   try {
