@@ -237,7 +237,8 @@ export const rules: Rules = {
   eudrConfig: company((ask) =>
     `eudrConfig/${ask.id}` === ACCESS_SWITCH
       ? isAdmin(ask)
-      : insist(isEntrusted(ask), 'Chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa được quy tắc kênh.'),
+      : worksInTraceability(ask) &&
+        insist(isEntrusted(ask), 'Chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa được quy tắc kênh.'),
   ),
   [BLENDING_DAYS]: company((ask) => worksInTraceability(ask) || worksInFactory(ask)),
   // Entries are added under one's own name and never changed.
