@@ -28,3 +28,14 @@ test('a batch is finished once its tank is closed and its bales are in lots; its
   documents.update('eudrFinishedLots/b', { deletedAt: 'now' })
   expect(state()).toBe('taodong_done 2000')
 })
+
+test('the input of a batch follows its blending tank, unless somebody typed another one', async () => {
+  const { documents } = await withBackend({
+    'eudrBlending/t': { totalWeight: 16_693 },
+    'productionBatches/a': { sourceTankId: 't', inputWeight: 16_693 },
+    'productionBatches/b': { sourceTankId: 't', inputWeight: 9000 },
+  })
+  documents.update('eudrBlending/t', { totalWeight: 9795.9 })
+  const input = (id: string) => documents.get<{ inputWeight: number }>(`productionBatches/${id}`)!.inputWeight
+  expect([input('a'), input('b')]).toEqual([9795.9, 9000])
+})

@@ -1,5 +1,7 @@
-// A production batch is finished when its tank is closed and all of its bales are in lots; its output is what they weigh.
+// A production batch is finished when its tank is closed and all of its bales are in lots; its output is what they weigh,
+// and its input what the blending tank weighs.
 import type { Backend } from '#backend/services'
+import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
@@ -39,4 +41,13 @@ const counted = ({ hoChot, soBanhByCa, soBanhThucTe, hoBanhExtra }: Partial<Prod
 
 onWrite(PRODUCTION_BATCHES, ({ backend, id, before, after }) => {
   if (before && after && counted(before) !== counted(after)) settle(backend, id)
+})
+
+// A truck that is taken out of a tank leaves the batch that was made from it, too; a weight that somebody typed stays.
+onWrite(BLENDING, ({ backend: { documents }, id, before, after }) => {
+  const [was, is] = [before, after].map((tank) => Number((tank as BlendingTank | null)?.totalWeight) || 0)
+  if (!was || !is || was === is) return
+  for (const batch of documents.list<ProductionBatch>(PRODUCTION_BATCHES, { where: [['sourceTankId', '==', id]] }))
+    if (Math.abs((batch.data.inputWeight ?? 0) - was) < 0.01)
+      documents.update(`${PRODUCTION_BATCHES}/${batch.id}`, { inputWeight: is })
 })

@@ -3,7 +3,8 @@ import { reasonOf } from '#components/dialog'
 import { db, FieldPath, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
 import { whenSaved } from '#utils/when-saved'
 import { toast } from './cells'
-import { _ptnTB, dayFields, OTHER, split, taken } from './lab-tests'
+import type { LabRun } from '#records/latex-workbook'
+import { _ptnTB, dayFields, leftBy, OTHER, sampleOf, split, taken } from './lab-tests'
 import { _docNgay, loById, lotRef, nguoi, refNgay, rowStamps, TabLyTam } from './workbook'
 
 const pairs = (fields: readonly (readonly [string[], unknown])[]) =>
@@ -13,11 +14,16 @@ const pairs = (fields: readonly (readonly [string[], unknown])[]) =>
  * Over all runs of the day, whatever the test. `offline`: the device still holds the run, so the averages follow from
  * what it knows.
  */
-export async function _apKQ(samples: readonly (string | null | undefined)[], day = TabLyTam._ngay, offline = false) {
+export async function _apKQ(
+  samples: readonly (string | null | undefined)[],
+  day = TabLyTam._ngay,
+  offline = false,
+  gone?: LabRun,
+) {
   const keys = [...new Set(samples)].filter((key): key is string => !!key && !key.startsWith(OTHER))
   if (!keys.length) return
   const changesOf = (stored: Parameters<typeof dayFields>[0]) => {
-    const fields = dayFields(stored, keys)
+    const fields = dayFields(stored, keys, gone)
     return fields.length ? pairs([...fields, [['updatedAt'], serverTimestamp()], [['updatedBy'], nguoi().uid]]) : null
   }
   let stored
@@ -33,7 +39,7 @@ export async function _apKQ(samples: readonly (string | null | undefined)[], day
       return now
     })
   if (!stored) return
-  await toLots(keys, _ptnTB(Object.values(stored.ptn ?? {})), day)
+  await toLots(keys, _ptnTB(Object.values(stored.ptn ?? {})), day, gone)
   const kinds = keys.filter((key) => key.startsWith('cl:')).map((key) => split(key)[1])
   const lots = Object.values(stored.tc ?? {}).flatMap(({ loai, loId }) =>
     loId && kinds.includes(loai ?? '') ? loId : [],
@@ -42,13 +48,14 @@ export async function _apKQ(samples: readonly (string | null | undefined)[], day
 }
 
 /** A lot has one result of the factory's laboratory for each day. */
-async function toLots(keys: readonly string[], averages: ReturnType<typeof _ptnTB>, day: string) {
+async function toLots(keys: readonly string[], averages: ReturnType<typeof _ptnTB>, day: string, gone?: LabRun) {
   const entry = `ptn_${day.replaceAll('-', '')}`
   let problem = ''
   for (const key of keys) {
     const [kind, id] = split(key)
-    const values = kind === 'lo' ? taken(kind, averages[key]) : []
-    const lot = loById(id)
+    const lot = kind === 'lo' ? loById(id) : undefined
+    const emptied = gone && sampleOf(gone) === key ? leftBy(gone, averages[key], lot?.kn?.[entry]) : []
+    const values = [...taken(kind, averages[key]), ...emptied.map((one) => [one, null] as const)]
     if (!values.length || !lot) continue
     const first = { ngay: day, loaiMau: 'sinhnhat', nguon: 'PTN nhà máy', nguoiTest: 'Phòng KN nhà máy' }
     const fields = { ...(lot.kn?.[entry] ? {} : first), ...Object.fromEntries(values), ...rowStamps() }

@@ -2,7 +2,7 @@
 import type { Amount, Indicator, LabRun, StorageLot, WorkbookDay } from '#records/latex-workbook'
 import { SAMPLE_HELD } from '#records/latex-workbook-held'
 import { faultsOf } from '#utils/declared'
-import { mean, round } from '#utils/numbers'
+import { mean, round, showNumber } from '#utils/numbers'
 import { so } from './calculations'
 import { PTN as normalities } from './specification'
 
@@ -168,6 +168,21 @@ export function problemOf(results: Results): string {
   return ''
 }
 
+/** Runs of one sample differ by tenths; in points of percent. */
+const APART = 2
+
+/** What hardly can be: by itself, or beside the other runs of the same sample. Their mean would hide it. */
+export function doubtsOf(results: Results, others: readonly LabRun[]): string[] {
+  const alone = faultsOf(SAMPLE_HELD, results).flatMap(({ unlikely, text }) => (unlikely ? text : []))
+  const beside = (['drc', 'tsc'] as const).flatMap((key) => {
+    const before = mean(others.flatMap(({ kq }) => kq?.[key] ?? []))
+    const value = results[key]
+    if (before === null || value == null || Math.abs(value - before) <= APART) return []
+    return `${key.toUpperCase()} ${showNumber(value, 2)}%, các lần trước ${showNumber(before, 2)}%`
+  })
+  return [...alone, ...beside]
+}
+
 /** Samples that stand for nothing in the workbook are told apart by their typed names. */
 export const OTHER = 'khac:'
 export const sampleOf = ({ mau, tenMau }: Pick<LabRun, 'mau' | 'tenMau'>) =>
@@ -205,8 +220,21 @@ const CT_DICH: Record<string, readonly Indicator[]> = {
   lo: [...latex, 'mst', 'nhot'],
 }
 
-/** The fields of the day that follow from its runs, by their paths, for the given samples. */
-export function dayFields(day: WorkbookDay, samples: readonly string[]): [path: string[], value: number][] {
+/**
+ * What a deleted run leaves behind where it was the only one: its own values, which nothing else says. `place`: where they
+ * stand now.
+ */
+export const leftBy = (run: LabRun, averages: Results | undefined, place: object | null | undefined) =>
+  (Object.entries(run.kq ?? {}) as [Indicator, Amount][]).flatMap(([key, value]) =>
+    averages?.[key] == null && value !== null && (place as Results | undefined)?.[key] === value ? [key] : [],
+  )
+
+/** The fields of the day that follow from its runs, by their paths, for the given samples. `gone`: a run that was deleted. */
+export function dayFields(
+  day: WorkbookDay,
+  samples: readonly string[],
+  gone?: LabRun,
+): [path: string[], value: number | null][] {
   const averages = _ptnTB(Object.values(day.ptn ?? {}))
   return samples.flatMap((sample) => {
     const [kind, id] = split(sample)
@@ -216,9 +244,13 @@ export function dayFields(day: WorkbookDay, samples: readonly string[]): [path: 
       hoNL: day.ho?.[id] && ['ho', id, 'nl'],
       cl: ['clNgay', id],
     }[kind]
-    return place
-      ? taken(kind, averages[sample]).map(([key, value]) => [[...place, key], value] as [string[], number])
-      : []
+    if (!place) return []
+    const there = place.reduce<unknown>((part, name) => (part as Record<string, unknown> | undefined)?.[name], day)
+    const emptied = gone && sampleOf(gone) === sample ? leftBy(gone, averages[sample], there as object) : []
+    return [
+      ...taken(kind, averages[sample]).map(([key, value]): [string[], number | null] => [[...place, key], value]),
+      ...emptied.map((key): [string[], number | null] => [[...place, key], null]),
+    ]
   })
 }
 

@@ -29,6 +29,9 @@ test('a sample has the average of all its runs, whatever the test, and only wher
     ),
   }
   expect(dayFields(day, ['xe:a', 'xe:gone'])).toEqual([[['xe', 'a', 'drc'], 30.43]])
+  const only = run('drcxe', 'xe:a', { drc: 13.1 }) // deleted: nothing else says so any more
+  expect(dayFields({ xe: { a: { drc: 13.1 } } }, ['xe:a'], only)).toEqual([[['xe', 'a', 'drc'], null]])
+  expect(dayFields({ xe: { a: { drc: 31 } } }, ['xe:a'], only)).toEqual([]) // somebody typed it
   const others = [run('mg', 'khac:', { mg: 10 }, 'Nước giếng'), run('mg', 'khac:', { mg: 90 }, 'Mủ đáy')]
   expect(_ptnTB(others)).toEqual({ 'khac:Nước giếng': { mg: 10 }, 'khac:Mủ đáy': { mg: 90 } })
 })

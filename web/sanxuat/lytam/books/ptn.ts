@@ -2,7 +2,7 @@
 import { guidance } from '#components/narrow'
 import { inSight } from '#components/frame'
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { askOnce, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { FAC, type Indicator, type LabRun } from '#records/latex-workbook'
@@ -26,6 +26,7 @@ import {
 } from '#sanxuat/lytam/cells'
 import { _apKQ } from '#sanxuat/lytam/lab-averages'
 import {
+  doubtsOf,
   _mauDs,
   _ptnCfg,
   _ptnTB,
@@ -257,6 +258,8 @@ export async function luuPTN(id: string | undefined, test: string, { day, shown,
     return { kq }
   }
   const run = { ...typed, ...follows(typed) } as LabRun
+  const others = runsOf(test).filter((one) => one.id !== id && sampleOf(one) === sampleOf(run))
+  if (!(await askOnce(doubtsOf(run.kq ?? {}, others), names))) return false
   const stored =
     id && shown
       ? await _suaDong('ptn', id, typed as LabRun, { day, shown, follows })
@@ -267,9 +270,9 @@ export async function luuPTN(id: string | undefined, test: string, { day, shown,
 }
 
 /** The run itself is stored; what fails here is done again with the sample's next run. */
-async function apply(samples: (string | undefined)[], day: string, offline: boolean, failure: string) {
+async function apply(samples: (string | undefined)[], day: string, offline: boolean, failure: string, gone?: LabRun) {
   try {
-    await _apKQ(samples, day, offline)
+    await _apKQ(samples, day, offline, gone)
   } catch (error) {
     console.error('[LyTam] lab', error)
     toast(`${failure}: ${reasonOf(error)}`, 'error')
@@ -284,7 +287,7 @@ export async function xoaPTN(id: string) {
   let stored = true
   const question = `Xoá lần thử ${testOf(run.loai).ten} của ${run.tenMau ?? ''}? (Giá trị đã điền vào nơi dùng sẽ tính lại theo các lần còn lại)`
   const remove = async () => (stored = await _xoaDong('ptn', id, day))
-  if (await removing(question, remove)) await apply([run.mau], day, !stored, 'Lỗi xoá')
+  if (await removing(question, remove)) await apply([run.mau], day, !stored, 'Lỗi xoá', run)
 }
 
 export async function _luuHeSo(text: string) {
