@@ -6,6 +6,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask } from '#components/dialog'
 import { settleNumber, typedNumber } from '#components/number-field'
+import { type PlainColumn, table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'
 import type { ExportSlip, SlipRow } from '#records/latex-workbook'
@@ -39,19 +40,22 @@ import { removeSlip, saveSlip, type SlipFields } from '#sanxuat/lytam/slips'
 const codesOf = ({ rows = [] }: ExportSlip) =>
   [...new Set(rows.flatMap(({ loId }) => (loId ? (loById(loId)?.code ?? '?') : [])))].join(', ')
 
-const line = (slip: ExportSlip) =>
-  html`<tr>
-    <td class="fw-semibold k-name">${slip.so}</td>
-    <td>${dmy(slip.ngay)}</td>
-    <td>${slip.chiThi}</td>
-    <td class="k-wrap">${slip.khachHang}</td>
-    <td>${codesOf(slip)}</td>
-    <td class="k-num">${slip.rows?.length ?? 0}</td>
-    <td class="k-num fw-bold">${cot(sum((slip.rows ?? []).map(({ kg }) => kg)))}</td>
-    <td class="k-end k-acts text-nowrap">
-      ${_nutIn('inXuat', '🖨', { mini: true, args: [slip.id], title: 'In phiếu' })}${_nutDong('Xuat', slip.id)}
-    </td>
-  </tr>`
+const kgOf = ({ rows = [] }: ExportSlip) => sum(rows.map(({ kg }) => kg))
+
+const columns: PlainColumn<ExportSlip>[] = [
+  { label: 'Số phiếu', show: ({ so: number }) => html`<b>${number}</b>` },
+  { label: 'Ngày', phone: 'bare', show: ({ ngay }) => dmy(ngay) },
+  { label: 'Chỉ thị GH', show: ({ chiThi }) => chiThi },
+  { label: 'Khách hàng', long: true, phone: 'bare', show: ({ khachHang }) => khachHang },
+  { label: 'Lô', show: codesOf },
+  { label: 'Số xe', number: true, show: ({ rows }) => rows?.length ?? 0 },
+  { label: 'KL tươi (kg)', number: true, phone: 'first', show: (slip) => html`<b>${cot(kgOf(slip))}</b>`, sum: kgOf },
+  {
+    label: '',
+    end: true,
+    show: ({ id }) => [_nutIn('inXuat', '🖨', { mini: true, args: [id], title: 'In phiếu' }), _nutDong('Xuat', id)],
+  },
+]
 
 export function view() {
   const month = TabLyTam._ngay.slice(0, 7)
@@ -72,25 +76,7 @@ export function view() {
   ${
     notKnown('slips') ??
     (slips.length
-      ? html`<div class="card k-scroll">
-          <table class="table table-hover k-table">
-            <thead>
-              <tr>
-                <th class="k-name">Số phiếu</th>
-                <th>Ngày</th>
-                <th>Chỉ thị GH</th>
-                <th>Khách hàng</th>
-                <th>Lô</th>
-                <th class="k-num">Số xe</th>
-                <th class="k-num">KL tươi (kg)</th>
-                <th class="k-end k-acts"></th>
-              </tr>
-            </thead>
-            <tbody>
-              ${slips.map(line)}
-            </tbody>
-          </table>
-        </div>`
+      ? html`<div class="card">${table({ columns, rows: slips, count: 'phiếu' })}</div>`
       : _rong(
           `Tháng ${dmy(TabLyTam._ngay).slice(3)} chưa có phiếu xuất hàng.${
             others ? ` (Có ${others} phiếu ở các tháng khác — đổi ngày ở trên để xem.)` : ''
