@@ -25,6 +25,7 @@ import { mergedStages } from '#sanxuat/core/stages'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { beganAt, dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
+import { isSigned } from './garden'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
 import { insist } from './refusal'
@@ -85,6 +86,7 @@ const record = (mayChange: (ask: Ask, field: string) => boolean): Rule => ({
   read,
   write(ask) {
     const { doc, next } = ask
+    if (!isSigned(ask)) return false
     if (isFactoryAdmin(ask)) return isPossible(ask) && countsBales(ask)
     if (!next || (doc?.deletedAt && !next.deletedAt)) return false
     const works = (['edit', 'create', 'delete'] as const).some((action) => mayOnTabs(ask, action, 'mes', 'donggoi'))

@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { BatchProcessor } from './batches/batch-processor'
 import { LineRecordProcessor } from './lines/line-record-processor'
 
-const user = { id: 'u1', hoTen: 'Nguyễn Thị Ca' }
+const user = { id: 'tester', hoTen: 'Nguyễn Thị Ca' }
 const taodong = (...numbers: number[]) => ({ taodong: { params: { channels: numbers.map((muong) => ({ muong })) } } })
 
 test('a batch keeps the entries of its other stages and its day', async () => {
@@ -18,8 +18,8 @@ test('a batch keeps the entries of its other stages and its day', async () => {
   expect(documents.get(`productionBatches/${id}`)).toMatchObject({
     status: 'processing',
     sourceTankId: 't1',
-    createdBy: 'u1',
-    stageData: { xulymu: { params: { paramDRCSau: 22 } }, taodong: { params: { paramSoMuong: 8 }, updatedBy: 'u1' } },
+    createdBy: 'tester',
+    stageData: { xulymu: { params: { paramDRCSau: 22 } }, taodong: { params: { paramSoMuong: 8 }, updatedBy: 'tester' } },
   })
   const [batch] = await BatchProcessor.loadBatches('A1')
   expect(
@@ -106,7 +106,7 @@ test('a record goes through its stages, back again, and not on from an old copy'
     currentStage: 'epbanh',
     stageData: {
       say: { ovenId: 'LO1', trolleyDrying: [{ trolleyNo: 1 }] },
-      baogoi: { completedBy: 'u1', completedByName: 'Nguyễn Thị Ca' },
+      baogoi: { completedBy: 'tester', completedByName: 'Nguyễn Thị Ca' },
     },
   })
   expect(await LineRecordProcessor.revertRecord(id, { currentStage: 'canmu' }, user)).toBeNull()

@@ -51,7 +51,7 @@ const before = {
 beforeAll(() => {
   publish({
     currentFactory: 'A1',
-    currentUser: { id: 'ca', role: 'admin' },
+    currentUser: { id: 'tester', role: 'admin' },
     showToast: (text: string) => toasts.push(text),
   })
 })
@@ -102,7 +102,7 @@ test('each shift counts its own bales of a tank, beside what other machines writ
   await vi.waitFor(() =>
     expect(stored().soBanhByCa).toEqual({ [`${day}|1`]: 12, '2026-03-05|3': 4, '2026-03-02|2': 1 }),
   )
-  expect(stored().soBanhByCaGhi).toHaveProperty([`${day}|1`, 'boiId'], 'ca')
+  expect(stored().soBanhByCaGhi).toHaveProperty([`${day}|1`, 'boiId'], 'tester')
 
   const line = { key: '', grade: 'SVR5', baleTypeId: '', count: 0 }
   documents.commit([{ set: 'productionBatches/h', data: { hoBanhExtra: [line] }, merge: true }])

@@ -58,7 +58,7 @@ test('a past day closes with its last count, and later changes stand in its hist
   await vi.waitFor(() => expect(text()).toContain('thiếu: Hồ H1'))
   expect(stored()).not.toHaveProperty('banhChotNgay') // who may not count only looks
 
-  publish({ currentUser: { id: 'ca', hoTen: 'Ca', role: 'admin' } })
+  publish({ currentUser: { id: 'tester', hoTen: 'Ca', role: 'admin' } })
   await saveHoBanhCa('h', key, '0')
   await vi.waitFor(
     () => {

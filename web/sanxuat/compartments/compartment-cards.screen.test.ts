@@ -82,7 +82,7 @@ test('bales of a compartment lie in one place, and no trolley goes into two lots
   })
   publish({
     currentFactory: 'A4',
-    currentUser: { id: 'ca', role: 'admin' } as never,
+    currentUser: { id: 'tester', role: 'admin' } as never,
     showToast: (text: unknown) => void said.push(String(text)),
   })
   modules._invalidateSchedDoc?.()

@@ -15,7 +15,7 @@ beforeEach(() => {
   publish({
     TabMES: { saveLineRecord: save },
     showToast: (text: string) => told.push(text),
-    currentUser: { id: 'u1', hoTen: 'Nguyễn Thị Ca', department: 'ca-1' } as CurrentUser,
+    currentUser: { id: 'tester', hoTen: 'Nguyễn Thị Ca', department: 'ca-1' } as CurrentUser,
   })
   dryingSheet.handovers = []
   dryingSheet.rows = [
@@ -43,7 +43,7 @@ test('a shift ends with what left the oven, the next one takes over; a failed sa
   await Promise.all([endShift(), agree()])
   expect(told.at(-1)).toBe('Đã kết thúc Ca 1. 1 thùng ra lò, 1 thùng còn trong lò.')
   expect(dryingSheet.handovers).toMatchObject([
-    { action: 'end_shift', shiftCode: 'SX-1', userId: 'u1', trolleysExited: [1], trolleysInOven: [2] },
+    { action: 'end_shift', shiftCode: 'SX-1', userId: 'tester', trolleysExited: [1], trolleysInOven: [2] },
   ])
   expect(dryingSheet.rows[0]).toMatchObject({ exitedByShift: 'SX-1', locked: true, shiftLabel: 'Ca 1' })
   await acceptShift()
