@@ -19,7 +19,10 @@ test('a batch keeps the entries of its other stages and its day', async () => {
     status: 'processing',
     sourceTankId: 't1',
     createdBy: 'tester',
-    stageData: { xulymu: { params: { paramDRCSau: 22 } }, taodong: { params: { paramSoMuong: 8 }, updatedBy: 'tester' } },
+    stageData: {
+      xulymu: { params: { paramDRCSau: 22 } },
+      taodong: { params: { paramSoMuong: 8 }, updatedBy: 'tester' },
+    },
   })
   const [batch] = await BatchProcessor.loadBatches('A1')
   expect(
