@@ -1,6 +1,6 @@
 // A write is confirmed once it is on the disk, where a power cut leaves it. SQLite hands its log to the system with each
 // commit; whoever confirms something to a page waits here until the system has written it. All who wait share one go.
-import { closeSync, fdatasync, openSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, closeSync, fdatasync, openSync, rmSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -38,6 +38,18 @@ export function watchLog(db: InstanceType<typeof DatabaseSync>, file: string): (
     if (log !== undefined) closeSync(log)
     log = undefined
   }
+}
+
+/** Identity cards, faces, the key that signs every token: only the server's own user reads the files. */
+export function closeToOthers(file: string) {
+  if (file === ':memory:') return
+  closeSync(openSync(file, 'a', 0o600)) // what the database writes beside it gets the same rights
+  for (const end of ['', '-wal', '-shm'])
+    try {
+      chmodSync(file + end, 0o600)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    }
 }
 
 const DAMAGE = /disk image is malformed/

@@ -1,7 +1,9 @@
 // Reading requests and answering them, for all services.
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { TLSSocket } from 'node:tls'
-import { gzip } from 'node:zlib'
+import { pipeline } from 'node:stream/promises'
+import { setImmediate as breathe } from 'node:timers/promises'
+import { createGzip, gzip } from 'node:zlib'
 
 export class TooLarge extends Error {}
 
@@ -69,4 +71,31 @@ export function sendJson(response: ServerResponse, status: number, value: unknow
     if (!error) response.setHeader('content-encoding', 'gzip')
     send(error ? body : packed)
   })
+}
+
+/** Milliseconds after which others have their turn while a long answer is written. */
+const TURN = 10
+
+/** A long list as JSON: it is written bit by bit, and no faster than the line takes it in. */
+export async function sendList(response: ServerResponse, list: unknown[]) {
+  const isPacked = /\bgzip\b/.test(String(response.req.headers['accept-encoding'] ?? ''))
+  async function* parts() {
+    let text = '['
+    let since = performance.now()
+    for (const [at, one] of list.entries()) {
+      text += `${at ? ',' : ''}${JSON.stringify(one)}`
+      if (performance.now() - since < TURN) continue
+      yield text
+      text = ''
+      await breathe()
+      since = performance.now()
+    }
+    yield `${text}]`
+  }
+  response.writeHead(200, {
+    'content-type': 'application/json; charset=utf-8',
+    ...(isPacked && { 'content-encoding': 'gzip' }),
+  })
+  // Who goes away meanwhile misses nothing.
+  await (isPacked ? pipeline(parts, createGzip({ level: 1 }), response) : pipeline(parts, response)).catch(() => {})
 }

@@ -9,7 +9,7 @@ import { briefly, keepReserve, takeReserve } from './disk'
 import { Admin } from './documents/admin'
 import { serveDocuments } from './documents/http'
 import { openStore, type StoreOptions } from './documents/store'
-import { Documents } from './documents/streams'
+import { type Access, Documents } from './documents/streams'
 import { openFiles } from './files/index'
 import { openFunctions } from './functions/index'
 import { sendJson, TooLarge } from './http'
@@ -88,11 +88,14 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const find: Ask['find'] = (collection, ...where) =>
     documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
   const live = openLive({ file: file('live.db'), rules: liveRules, find, ...common })
-  const streams = new Documents(store, {
+  const access: Access = {
     verify,
     judge: await openRules(store, { file: files.findByUrl, live: live.get }),
     known: (caller) => !!staff({ caller, get }) || !!partnerOf({ caller, get }),
-  })
+  }
+  /** Of their own: a page's question does not wait for the night's tables. */
+  const searching = dataDir ? new Threads(file('documents.db')) : null
+  const streams = new Documents(store, access, searching)
 
   if (dataDir) keepReserve(dataDir)
 
@@ -156,7 +159,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
       server.closeAllConnections()
       await closed
       await jobs.settled()
-      await threads?.close()
+      await Promise.all([threads?.close(), searching?.close()])
       store.close()
       if (!dataDir) rmSync(folder, { recursive: true, force: true })
     },

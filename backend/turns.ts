@@ -15,6 +15,8 @@ export function atPace<Result>(uid: string, work: () => Result, refuse: () => Er
     busy.spend(uid, performance.now() - start)
   }
 }
+/** What a thread did for the account: others wait for that one, too. */
+export const spendTime = (uid: string, milliseconds: number) => busy.spend(uid, milliseconds)
 /** Tests begin anew. */
 export const forgetBusy = () => busy.clear()
 

@@ -56,6 +56,10 @@ export interface Store {
   read(path: string): StoredDocument | null
   /** All results in order, limits and cursors applied. */
   run(query: Query): StoredDocument[]
+  /** The same without keeping others waiting. */
+  soon(query: Query): Soon
+  /** The same in a thread beside, which makes no index. */
+  runAsIs(query: Query): StoredDocument[]
   /** Whether the query, without its limit and cursors' neighbours, holds this document. */
   matches(query: Query, document: StoredDocument): boolean
   aggregate(query: Query, aggregations: Record<string, unknown>[]): Record<string, Value>
@@ -74,10 +78,10 @@ export interface Store {
    * written meanwhile.
    */
   commitLarge(writes: Iterable<Write>): Promise<Commit>
-  /** Deletions under the query's collection since then; null when they are not kept that far back. */
+  /** Deletions under the query's collection since then; null when they are not kept that far back, or are too many. */
   deletedSince(query: Query, time: number): string[] | null
-  /** All documents of the query's collection written since then, whether the query holds them or not. */
-  changedSince(query: Query, time: number): StoredDocument[]
+  /** All documents of the query's collection written since then, whether the query holds them or not; null: too many. */
+  changedSince(query: Query, time: number): StoredDocument[] | null
   /** Told after each commit, in order. Returns the way to stop it. */
   onCommit(listener: (commit: Commit) => void): () => void
   /**
@@ -90,6 +94,12 @@ export interface Store {
   makeIndex(wanted: WantedIndex): void
   clear(): void
   close(): void
+}
+
+/** `found` is null where the search takes long; `wanted`: the index that would help. */
+export interface Soon {
+  found: StoredDocument[] | null
+  wanted?: WantedIndex
 }
 
 export interface WantedIndex {

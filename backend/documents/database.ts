@@ -2,13 +2,34 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
-import { isBusy, watchLog } from '#backend/disk'
-import type { StoredDocument } from './contract'
+import { closeToOthers, isBusy, watchLog } from '#backend/disk'
+import type { Fields, StoredDocument } from './contract'
 import { decodeFields } from './values'
 
 export type Cell = string | number | null
 export type Row = Cell[]
 type Statement = ReturnType<InstanceType<typeof DatabaseSync>['prepare']>
+
+/** Of a long list most is only passed on: what a document holds is read when somebody asks. */
+export class Kept implements StoredDocument {
+  private known?: Fields
+
+  constructor(
+    readonly path: string,
+    readonly text: string,
+    readonly created: number,
+    readonly updated: number,
+  ) {}
+
+  get fields(): Fields {
+    return (this.known ??= decodeFields(JSON.parse(this.text) as Record<string, unknown>))
+  }
+
+  toJSON() {
+    const { path, fields, created, updated } = this
+    return { path, fields, created, updated }
+  }
+}
 
 /**
  * One process owns the documents, as long as it holds the lock of the file beside them. It waits a moment for the one
@@ -16,6 +37,7 @@ type Statement = ReturnType<InstanceType<typeof DatabaseSync>['prepare']>
  */
 export function own(file: string, patience = 5000): () => void {
   if (file === ':memory:') return () => {}
+  closeToOthers(file)
   const lock = new DatabaseSync(`${file}-owner`)
   try {
     lock.exec(`pragma busy_timeout=${patience}; pragma journal_mode=memory; begin exclusive`) // takes no room
@@ -115,13 +137,8 @@ export class Database {
   }
 
   /** From the columns name, data, ct and ut. */
-  decode(collection: string, row: Row): StoredDocument {
-    return {
-      path: `${collection}/${row[0]}`,
-      fields: decodeFields(JSON.parse(row[1] as string) as Record<string, unknown>),
-      created: row[2] as number,
-      updated: row[3] as number,
-    }
+  decode(collection: string, [name, text, created, updated]: Row): Kept {
+    return new Kept(`${collection}/${name}`, text as string, created as number, updated as number)
   }
 
   close() {

@@ -1,9 +1,10 @@
 // The documents behind the common port: streams, and calls that are answered once.
 import { onDisk } from '#backend/disk'
-import { readBody, sendJson, TooLarge } from '#backend/http'
+import { readBody, sendJson, sendList, TooLarge } from '#backend/http'
 import type { Service } from '#backend/services'
 import { StoreError } from './contract'
-import { explain, type Documents, type Message } from './streams'
+import { explain, type Message } from './answers'
+import type { Documents } from './streams'
 import { Channels } from './webchannel'
 
 const stream = /^\/google\.firestore\.v1\.Firestore\/(Listen|Write)\/channel$/
@@ -27,9 +28,10 @@ export function serveDocuments(documents: Documents, packed: boolean): Service {
         const largest = documents.access.known(documents.caller(token)) ? 1 << 25 : 1 << 18
         const body = JSON.parse((await readBody(request, largest)).toString() || '{}') as Message | null
         if (!body) throw new StoreError('INVALID_ARGUMENT', 'The request says nothing')
-        const answer = documents.call(method, database, parent, body, token)
+        const answer = await documents.call(method, database, parent, body, token)
         if (method === 'commit') await onDisk()
-        sendJson(response, 200, answer)
+        if (Array.isArray(answer) && answer.length > 100) await sendList(response, answer)
+        else sendJson(response, 200, answer)
       } catch (problem) {
         let error = problem
         if (problem instanceof TooLarge) error = new StoreError('INVALID_ARGUMENT', 'The request is too large')

@@ -1,8 +1,8 @@
 // Finds a query's documents in one collection: makes SQLite indexes for the shapes of query that come up, lets SQL
 // narrow and sort, and asks the compiled query about every document that SQL offers.
-import { MissingIndex, type StoredDocument, type Value } from './contract'
+import { MissingIndex, type StoredDocument, type Value, type WantedIndex } from './contract'
 import type { CompiledQuery, Condition, Cursor, Order } from './query'
-import type { Database } from './database'
+import type { Database, Row } from './database'
 import { split } from './paths'
 import { encode, fieldAt, parsePath, rank, storedText } from './values'
 
@@ -31,6 +31,8 @@ const others = 4
 
 /** Collections up to this size are read whole: that is as fast as an index. */
 const small = 300
+/** What others wait for while SQL looks through it: some milliseconds. */
+const medium = 3000
 /** Each index makes every write a little slower. */
 const mostIndexes = 30
 /** Wider questions are none that a list asks. */
@@ -69,10 +71,22 @@ interface Part {
   values: (string | number)[]
 }
 
+/** The search would keep others waiting for too long. */
+export class TooLong extends Error {}
+
+/** A search that makes no index. */
+export interface Bound {
+  /** `TooLong` after this moment, by `performance.now()`; in a thread beside nobody waits. */
+  until: number
+  /** The index that would have helped. */
+  wanted?: WantedIndex
+}
+
 export class Planner {
   private readonly indexes = new Map<number, Index[]>()
   private readonly kinds = new Map<number, Map<string, { path: string[]; bits: number }>>()
-  private readonly large = new Set<number>()
+  /** Collections that were larger than this once. */
+  private readonly large: Record<number, Set<number>> = { [small]: new Set(), [medium]: new Set() }
   private readonly complained = new Set<string>()
 
   constructor(private readonly database: Database) {
@@ -95,15 +109,70 @@ export class Planner {
   /** In order, without offset and limit applied to the whole: enough documents for both. */
   search(collection: Collection, query: CompiledQuery): StoredDocument[] {
     const want = query.offset + query.limit
-    if (query.branches.length === 1) return this.branch(collection, query, query.branches[0]!, want)
+    if (query.branches.length === 1) return this.branch(collection, query, query.branches[0]!, want)!
     const found = new Map<string, StoredDocument>()
     for (const branch of query.branches)
-      for (const document of this.branch(collection, query, branch, want)) found.set(document.path, document)
+      for (const document of this.branch(collection, query, branch, want)!) found.set(document.path, document)
     return [...found.values()].sort(query.compare).slice(0, want)
   }
 
+  /** The same with the indexes that are there. */
+  searchAsIs(collection: Collection, query: CompiledQuery, bound: Bound): StoredDocument[] {
+    const want = query.offset + query.limit
+    const found = new Map<string, StoredDocument>()
+    for (const conditions of query.branches) {
+      const part = this.branch(collection, query, conditions, want, bound)
+      if (!part) return this.sieve(collection, query, bound)
+      for (const document of part) found.set(document.path, document)
+    }
+    const all = [...found.values()]
+    return query.branches.length === 1 ? all : all.sort(query.compare).slice(0, want)
+  }
+
+  /** Looks once at all documents, whatever the alternatives. */
+  private sieve(collection: Collection, query: CompiledQuery, bound: Bound): StoredDocument[] {
+    if (bound.until < Infinity && this.isAbove(medium, collection.id)) throw new TooLong()
+    const values: (string | number)[] = []
+    const alternatives = query.branches.map((conditions) => {
+      const tests = conditions.flatMap(({ field, operator, value }) => {
+        const [given, sql] = [parameter(value), expression(field)]
+        if (given === undefined || !sql || field === name || (operator !== '=' && operator !== 'contains')) return []
+        if (operator === 'contains') {
+          if (given === null) return []
+          values.push(JSON.stringify(encode(value)))
+          return ['instr(data, ?)']
+        }
+        if (given === null) return [`${sql} is null`]
+        values.push(given)
+        return [`${sql}=?`]
+      })
+      return tests.join(' and ') || '1'
+    })
+    const there = query.orders.flatMap(({ field }) => {
+      const sql = field === name ? undefined : expression(field)
+      return sql ? [`${sql.replace('->>', '->')} is not null`] : []
+    })
+    const where = ['coll=?', ...there, `(${alternatives.join(' or ') || '0'})`].join(' and ')
+    const found: StoredDocument[] = []
+    const rows = this.database.each(
+      `select ${columns} from docs indexed by docs_name where ${where}`,
+      collection.id,
+      ...values,
+    )
+    for (const document of this.decoded(collection, rows, bound)) if (query.holds(document)) found.push(document)
+    return found.sort(query.compare).slice(0, query.offset + query.limit)
+  }
+
+  private *decoded(collection: Collection, rows: Iterable<Row>, bound?: Bound) {
+    let read = 0
+    for (const row of rows) {
+      if (bound && ++read % 32 === 0 && performance.now() > bound.until) throw new TooLong()
+      yield this.database.decode(collection.path, row)
+    }
+  }
+
   clear() {
-    this.large.clear()
+    for (const known of Object.values(this.large)) known.clear()
   }
 
   count(collection: number): number {
@@ -123,7 +192,14 @@ export class Planner {
     }
   }
 
-  private branch(collection: Collection, query: CompiledQuery, conditions: Condition[], want: number) {
+  /** Null: there is no index for it, and none may be made. */
+  private branch(
+    collection: Collection,
+    query: CompiledQuery,
+    conditions: Condition[],
+    want: number,
+    bound?: Bound,
+  ): StoredDocument[] | null {
     const named = conditions.find((condition) => condition.field === name && condition.operator === '=')
     if (named) {
       const path = (named.value as { referenceValue: string }).referenceValue
@@ -141,7 +217,14 @@ export class Planner {
     let orders = query.orders.filter((order) => !fixed.has(order.field))
     orders = orders.slice(0, orders.findIndex((order) => order.field === name) + 1)
     const usable = orders.every((order) => expression(order.field))
-    const index = (usable && this.indexFor(collection, [...fixed.keys()].sort(), orders)) || everything
+    const equal = [...fixed.keys()].sort()
+    let index: Index | undefined
+    if (!bound) index = (usable && this.indexFor(collection, equal, orders)) || everything
+    else if (usable) index = this.presentIndex(collection, equal, orders, bound)
+    // One pass over everything answers all alternatives.
+    if (!index || (bound && index === names && query.branches.length > 1)) return null
+    /** What no index answers may hold one step of SQL up for long. */
+    const steps = !bound || bound.until === Infinity || !this.isAbove(medium, collection.id)
 
     const base: Part =
       index.name === names.name
@@ -153,22 +236,22 @@ export class Planner {
     }
     for (const { operator, value } of conditions) {
       // An array has no index, but most documents do not even hold the text.
-      if (operator !== 'contains' || (parameter(value) ?? undefined) === undefined) continue
+      if (!steps || operator !== 'contains' || (parameter(value) ?? undefined) === undefined) continue
       base.where.push('instr(data, ?)')
       base.values.push(JSON.stringify(encode(value)))
     }
     const sorted = !index.partial && orders.every((order) => this.sorts(collection.id, order.field))
-    const parts = sorted ? this.ranges(collection, query, conditions, orders[0]!, base) : [base]
+    const parts = sorted ? this.ranges(collection, query, conditions, orders[0]!, base, steps) : [base]
     const order = orders.map((one) => `${expression(one.field)}${one.descending ? ' desc' : ''}`).join()
     const most = sorted ? want : Infinity
     const found: StoredDocument[] = []
     let read = 0
     for (const { where, values } of parts) {
       const sql = `select ${columns} from docs indexed by ${index.name} where ${where.join(' and ')}`
-      const rows = this.database[most < Infinity ? 'each' : 'all'](sorted ? `${sql} order by ${order}` : sql, ...values)
-      for (const row of rows) {
+      const way = bound || most < Infinity ? 'each' : 'all'
+      const rows = this.database[way](sorted ? `${sql} order by ${order}` : sql, ...values)
+      for (const document of this.decoded(collection, rows, bound)) {
         read++
-        const document = this.database.decode(collection.path, row)
         if (query.holds(document) && found.push(document) >= most) break
       }
       if (found.length >= most) break
@@ -187,7 +270,14 @@ export class Planner {
   }
 
   /** The first order's field bounded by ranges and cursors; several parts where one range cannot hold all. */
-  private ranges(collection: Collection, query: CompiledQuery, conditions: Condition[], first: Order, base: Part) {
+  private ranges(
+    collection: Collection,
+    query: CompiledQuery,
+    conditions: Condition[],
+    first: Order,
+    base: Part,
+    steps: boolean,
+  ) {
     const part: Part = { where: [...base.where], values: [...base.values] }
     const field = expression(first.field)!
     const add = (operator: string, value: string | number) => {
@@ -212,7 +302,7 @@ export class Planner {
       if (operator[0] === '<' && low !== undefined) add('>=', low)
     }
     // Documents without the field stand at the low end of the index, and may be many.
-    if (!bounded && query.limit < Infinity) part.where.push(`${field.replace('->>', '->')} is not null`)
+    if (steps && !bounded && query.limit < Infinity) part.where.push(`${field.replace('->>', '->')} is not null`)
     const parts = [part]
     if (query.orders[0] === first) {
       const bound = (cursor: Cursor | undefined) => {
@@ -247,18 +337,40 @@ export class Planner {
     return field === name ? 0 : (this.kinds.get(collection)?.get(field)?.bits ?? others)
   }
 
-  /** An index for these equalities and orders, made if need be; the one of the names has no name of its own. */
-  indexFor(collection: Collection, fixed: string[], orders: Order[]): Index | undefined {
-    if (!fixed.length && orders[0]!.field === name) return names
-    if (!this.isLarge(collection.id)) return undefined
+  private lookFor(collection: Collection, fixed: string[], orders: Order[]) {
     const flip = orders[0]!.descending // an index is read from either end
     const wanted: Column[] = [
       ...fixed.map((field) => ({ field, descending: false })),
       ...orders.map(({ field, descending }) => ({ field, descending: descending !== flip })),
     ]
     const text = JSON.stringify(wanted)
+    return { wanted, index: this.indexes.get(collection.id)?.find((one) => JSON.stringify(one.columns) === text) }
+  }
+
+  private use(index: Index) {
+    const today = dayNow()
+    if (index.used === today || this.database.reading) return
+    index.used = today
+    this.database.run('update indexes set used=? where id=?', today, idOf(index))
+  }
+
+  private presentIndex(collection: Collection, fixed: string[], orders: Order[], bound: Bound): Index | undefined {
+    if (!fixed.length && orders[0]!.field === name) return names
+    if (!this.isAbove(small, collection.id)) return undefined
+    const { wanted, index } = this.lookFor(collection, fixed, orders)
+    const isKnown = orders.every(({ field }) => field === name || this.kindsOf(collection.id).has(field))
+    if (wanted.length <= mostColumns && !(index && isKnown))
+      bound.wanted ??= { collection: collection.path, fixed, orders }
+    if (index) this.use(index)
+    return index
+  }
+
+  /** An index for these equalities and orders, made if need be; the one of the names has no name of its own. */
+  indexFor(collection: Collection, fixed: string[], orders: Order[]): Index | undefined {
+    if (!fixed.length && orders[0]!.field === name) return names
+    if (!this.isAbove(small, collection.id)) return undefined
+    const { wanted, index } = this.lookFor(collection, fixed, orders)
     const all = this.indexes.get(collection.id) ?? []
-    const index = all.find((one) => JSON.stringify(one.columns) === text)
     const today = dayNow()
     const leaving = all.filter(({ used }) => today - used >= (all.length < mostIndexes ? forgotten : idle))
     const hasRoom = wanted.length <= mostColumns && (all.length < mostIndexes || leaving.length > 0)
@@ -266,10 +378,7 @@ export class Planner {
     if (this.database.reading && (index ? unknown() : hasRoom))
       throw new MissingIndex({ collection: collection.path, fixed, orders })
     if (index) {
-      if (index.used !== today && !this.database.reading) {
-        index.used = today
-        this.database.run('update indexes set used=? where id=?', today, idOf(index))
-      }
+      this.use(index)
       this.learnKinds(collection.id, orders) // it may have been made for an equality
       return index
     }
@@ -356,15 +465,16 @@ export class Planner {
     return kinds
   }
 
-  private isLarge(collection: number) {
-    if (this.large.has(collection)) return true
+  private isAbove(size: number, collection: number) {
+    const known = this.large[size]!
+    if (known.has(collection)) return true
     const [[count] = []] = this.database.all(
       'select count(*) from (select 1 from docs where coll=? limit ?)',
       collection,
-      small + 1,
+      size + 1,
     )
-    if (Number(count) > small) this.large.add(collection)
-    return this.large.has(collection)
+    if (Number(count) > size) known.add(collection)
+    return known.has(collection)
   }
 }
 

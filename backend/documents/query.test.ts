@@ -189,11 +189,18 @@ function check() {
     endAt: message(end),
     limit,
   }
-  const found = store.run({ parent: '', structuredQuery })
-  expect(
-    found.map(({ path }) => path.slice(7)),
-    JSON.stringify(structuredQuery),
-  ).toEqual(expected)
+  const query = { parent: '', structuredQuery }
+  const ways = {
+    'as it is, before an index is made': () => store.runAsIs(query),
+    'with an index': () => store.run(query),
+    'as it is, after that': () => store.runAsIs(query),
+    soon: () => store.soon(query).found!,
+  }
+  for (const [way, run] of Object.entries(ways))
+    expect(
+      run().map(({ path }) => path.slice(7)),
+      `${way}: ${JSON.stringify(structuredQuery)}`,
+    ).toEqual(expected)
   const [count] = Object.values(store.aggregate({ parent: '', structuredQuery }, [{ count: {} }]))
   expect(count, JSON.stringify(structuredQuery)).toEqual({ integerValue: String(expected.length) })
 }

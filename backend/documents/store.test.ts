@@ -156,7 +156,7 @@ describe('writes', () => {
     admin.delete('c/e')
     expect(store.deletedSince(query, second)).toEqual(['c/e'])
     expect(store.deletedSince(query, 0)).toBeNull()
-    expect(store.changedSince(query, first).map(({ path }) => path)).toEqual(['c/d'])
+    expect(store.changedSince(query, first)!.map(({ path }) => path)).toEqual(['c/d'])
     expect(admin.find('c/d')!.version).toBe(second)
   })
 

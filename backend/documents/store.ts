@@ -4,10 +4,10 @@ import { setImmediate as breathe } from 'node:timers/promises'
 import { aggregate, counts, summedFields } from './aggregate'
 import { CompositeIndexes } from './composites'
 import { StoreError } from './contract'
-import type { Change, Commit, Query, Store, StoredDocument, Value, WantedIndex, Write } from './contract'
+import type { Change, Commit, Query, Soon, Store, StoredDocument, Value, WantedIndex, Write } from './contract'
 import { Database } from './database'
 import { documentPath, split } from './paths'
-import { Planner, type Collection } from './planner'
+import { type Bound, Planner, TooLong, type Collection } from './planner'
 import { compileQuery, covers, type CompiledQuery } from './query'
 import { encodeFields, timeText } from './values'
 import { apply, checkSize, target, unmet } from './writes'
@@ -43,6 +43,10 @@ interface Plan {
 const day = 86_400_000_000
 /** Microseconds by which the time in the file is ahead of what pages have been told. */
 const AHEAD = 60_000_000
+/** What others wait for one search, milliseconds. */
+const PATIENCE = 15
+/** Who was away while more than this has changed reads the list afresh. */
+const MOST_NEWS = 5000
 type MayKnow = Parameters<Store['commit']>[2]
 
 const change = (path: string, { before, after }: Draft): Change => ({ path, before, after })
@@ -170,9 +174,29 @@ class DocumentStore implements Store {
     return this.search(compiled)
   }
 
-  private search(compiled: CompiledQuery): StoredDocument[] {
+  soon(query: Query): Soon {
+    const compiled = compileQuery(query)
+    this.composites?.meet(compiled)
+    const bound: Bound = { until: performance.now() + PATIENCE }
+    try {
+      return { found: this.search(compiled, bound), wanted: bound.wanted }
+    } catch (error) {
+      if (!(error instanceof TooLong)) throw error
+      return { found: null, wanted: bound.wanted }
+    }
+  }
+
+  runAsIs(query: Query): StoredDocument[] {
+    return this.search(compileQuery(query), { until: Infinity })
+  }
+
+  private search(compiled: CompiledQuery, bound?: Bound): StoredDocument[] {
     const collections = this.under(compiled)
-    let found = collections.flatMap((collection) => this.planner.search(collection, compiled))
+    let found = collections.flatMap((collection) => {
+      if (!bound) return this.planner.search(collection, compiled)
+      if (performance.now() > bound.until) throw new TooLong()
+      return this.planner.searchAsIs(collection, compiled, bound)
+    })
     if (collections.length > 1) found = found.sort(compiled.compare)
     return found.slice(compiled.offset, compiled.offset + compiled.limit)
   }
@@ -197,17 +221,20 @@ class DocumentStore implements Store {
 
   deletedSince(query: Query, time: number): string[] | null {
     if (time < this.deletionsFrom) return null
-    return this.under(compileQuery(query)).flatMap(({ id, path }) =>
-      this.database.all('select name from tomb where coll=? and at>?', id, time).map(([name]) => `${path}/${name}`),
+    const news = this.under(compileQuery(query)).flatMap(({ id, path }) =>
+      this.database
+        .all('select name from tomb where coll=? and at>? limit ?', id, time, MOST_NEWS)
+        .map(([name]) => `${path}/${name}`),
     )
+    return news.length < MOST_NEWS ? news : null
   }
 
-  changedSince(query: Query, time: number): StoredDocument[] {
-    return this.under(compileQuery(query)).flatMap(({ id, path }) =>
-      this.database
-        .all('select name, data, ct, ut from docs indexed by docs_ut where coll=? and ut>? order by ut', id, time)
-        .map((row) => this.database.decode(path, row)),
+  changedSince(query: Query, time: number): StoredDocument[] | null {
+    const sql = 'select name, data, ct, ut from docs indexed by docs_ut where coll=? and ut>? order by ut limit ?'
+    const news = this.under(compileQuery(query)).flatMap(({ id, path }) =>
+      this.database.all(sql, id, time, MOST_NEWS).map((row) => this.database.decode(path, row)),
     )
+    return news.length < MOST_NEWS ? news : null
   }
 
   // ---- Commits

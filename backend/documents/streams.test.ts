@@ -3,7 +3,8 @@ import type { Caller } from '#backend/contract'
 import type { Judge } from '#backend/rules/index'
 import { Admin } from './admin'
 import { openStore } from './store'
-import { Documents, type Message } from './streams'
+import type { Message } from './answers'
+import { Documents } from './streams'
 
 const open = { shown: (document: unknown) => document, known: new Map(), checkRead() {}, checkQuery() {} }
 const root = 'projects/p/databases/(default)/documents/'

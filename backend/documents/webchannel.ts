@@ -5,7 +5,8 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Writable } from 'node:stream'
 import { constants, createGzip } from 'node:zlib'
 import { readBody, senderOf } from '#backend/http'
-import type { Documents, Message, Send, Stream } from './streams'
+import type { Message, Send, Stream } from './answers'
+import type { Documents } from './streams'
 
 /** How long a channel waits for its page after the connection broke; then it is freed. Milliseconds. */
 const patience = 60_000

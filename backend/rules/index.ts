@@ -330,10 +330,12 @@ export class Judge {
 
   /** The document without what the caller may not see of it. */
   shown(document: StoredDocument): StoredDocument {
-    const { path, fields } = document
+    const { path } = document
     const opening = this.openingOf(folderOf(path))
+    if (opening === true) return document // a long list is not read for this
+    const { fields } = document
     const field = (name: string) => (name in fields ? fromFields({ name: fields[name]! }).name : undefined)
-    if (opening === true || opening(path.slice(path.lastIndexOf('/') + 1), field)) return document
+    if (opening(path.slice(path.lastIndexOf('/') + 1), field)) return document
     let rest = withoutClosed.get(document)
     if (!rest) {
       const closed = this.entries.get(pattern(folderOf(path)))!.rule.closed!.fields

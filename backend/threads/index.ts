@@ -9,7 +9,7 @@ interface Host {
   documents: Admin
   threads: Threads | null
 }
-export type Reader = Pick<Admin, 'get' | 'find' | 'list' | 'count'>
+export type Reader = Pick<Admin, 'get' | 'find' | 'list' | 'count' | 'store'>
 
 /**
  * `tell` hands over a part of a long result, and resolves when the caller has dealt with it. Where an index was missing

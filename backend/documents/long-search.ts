@@ -1,0 +1,35 @@
+// What a thread beside looks up for the pages: see `searches`.
+import { beside } from '#backend/threads/index'
+import { aggregate } from './aggregate'
+import type { Query } from './contract'
+import type { Kept } from './database'
+
+/** Path, text and times of a document. */
+export type Row = ConstructorParameters<typeof Kept>
+/** Characters of one part: what comes in one piece is taken in without a break. */
+const PART = 1 << 19
+
+export const longSearch = beside(
+  import.meta.url,
+  'longSearch',
+  async ({ store }, query: Query, tell: (part: Row[]) => Promise<void>) => {
+    let part: Row[] = []
+    let length = 0
+    for (const document of store.runAsIs(query)) {
+      const { path, text, created, updated } = document as Kept
+      part.push([path, text, created, updated])
+      if ((length += text.length + 200) < PART) continue
+      await tell(part)
+      part = []
+      length = 0
+    }
+    await tell(part)
+  },
+)
+
+export const longFigures = beside(
+  import.meta.url,
+  'longFigures',
+  ({ store }, [query, aggregations]: [Query, Record<string, unknown>[]]) =>
+    aggregate(aggregations, store.runAsIs(query)),
+)
