@@ -6,6 +6,7 @@ import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import { escapeHtml } from '#utils/html'
 import type { Service } from './services'
+import type { settings } from '#utils/settings'
 
 const types: Record<string, string> = {
   html: 'text/html; charset=utf-8',
@@ -66,6 +67,12 @@ interface Page {
   etag: string
   bytes: Buffer
   packed: Partial<Record<'br' | 'gzip', Promise<Buffer>>>
+}
+
+/** Something more that each page knows from its start. */
+export function tellPages(more: Partial<typeof settings>) {
+  const told = JSON.parse(process.env.COMPANY_SETTINGS ?? '{}') as object
+  process.env.COMPANY_SETTINGS = JSON.stringify({ ...told, ...more })
 }
 
 /** What the company has set for this server stands in the head of each page. */

@@ -16,11 +16,12 @@ import { sendJson, TooLarge } from './http'
 import { type Identity, openIdentity, type IdentityOptions } from './identity/index'
 import { startJobs } from './jobs/index'
 import { openLive } from './live/index'
+import { LOST_NUMBERS } from '#records/lost-numbers'
 import { directionsService } from './outside/directions'
 import { sendPasswordLetter } from './outside/mail'
 import { takeOverCredentials } from './outside/signing'
 import { knowCompany } from './outside/stand-ins'
-import { servePages } from './pages'
+import { servePages, tellPages } from './pages'
 import { fileRules } from './rules/files'
 import { forgetRights, rightsHeldBy, watchPasswords } from './rules/kept-rights'
 import { type Ask, openRules } from './rules/index'
@@ -99,6 +100,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
 
   if (dataDir) keepReserve(dataDir)
 
+  tellPages({ lostNumbers: documents.list(LOST_NUMBERS).map(({ id }) => id) })
   const services: Service[] = [serveDocuments(streams, packed), live, identity, files, directionsService]
 
   const server = createServer((request, response) => {

@@ -23,6 +23,8 @@ import { startBackend } from '#backend/server'
 import { changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
 import { LOT_COUNTERS } from '#records/finished-lots'
 import { PERSONNEL } from '#records/personnel'
+import { COMPLAINTS } from '#records/laboratory-registers'
+import { LOST_NUMBERS } from '#records/lost-numbers'
 import { MINUTES_NUMBERS } from '#records/supervision-minutes'
 import { copiesOf, copyData, copyNightly } from './copy'
 import { restoreData } from './restore'
@@ -78,6 +80,7 @@ test('a copy made while people work is put back, and every device sees that stat
     { set: `${DEFINITIONS}/added`, data: { name: 'mistake' } },
     { update: `${LOT_COUNTERS}/A1`, data: { next: 8 } },
     { update: `${MINUTES_NUMBERS}/GS`, data: { so: 4 } },
+    { set: `${COMPLAINTS}/new`, data: { so: 'KHN-2026-009', noiDung: 'Mủ 2026 có màu lạ, cần xem lại cả lô đã giao' } },
   ])
   await backend.files.put('iso/a.txt', 'second', 'text/plain')
   const wrong = 'added=mistake changed=mistake kept=old'
@@ -98,6 +101,7 @@ test('a copy made while people work is put back, and every device sees that stat
   expect((await backend.files.get('iso/a.txt'))?.bytes.toString()).toBe('first')
   expect(backend.documents.get(`${MINUTES_NUMBERS}/GS`)).toEqual({ so: 4 })
   expect(backend.documents.get(`${LOT_COUNTERS}/A1`)).toMatchObject({ held: [{ from: 5, to: 7 }] })
+  expect(backend.documents.get(`${LOST_NUMBERS}/${COMPLAINTS}`)).toEqual({ rows: [{ id: 'new', so: 'KHN-2026-009' }] })
   // Lists that devices keep as a whole.
   expect(backend.documents.list(changeLogPath('cansanluong_lo')).map((one) => one.data.id)).toEqual([EVERYTHING])
   expect(backend.documents.get(versionsPath)).toHaveProperty('cansanluong_lo')

@@ -17,7 +17,7 @@ import {
 } from '#records/catalogs'
 import { today } from '#utils/dates'
 import { besides, bring, checkDatabase, CopyError, databases, filesIn, NIGHTLY, noteOf } from './copy'
-import { numbersGiven } from './numbers'
+import { keepLost, lostRows, numbersGiven } from './numbers'
 
 /** Here the copy is made ready; `READY` names where the present data go. */
 const STAGE = 'restoring'
@@ -77,6 +77,7 @@ export async function restoreData(folder: string, data: string): Promise<Restore
 async function makeNewest(stage: string, data: string) {
   const present = existsSync(documentsOf(data)) ? readable(documentsOf(data)) : undefined
   const time = Math.max(Date.now() * 1000, present ? toldBy(documentsOf(data)) : 0) + 1
+  const lost = present ? lostRows(documentsOf(stage), documentsOf(data)) : new Map<string, never>()
   const db = new DatabaseSync(documentsOf(stage))
   db.exec(`begin;
     update docs set ut=${time};
@@ -97,7 +98,10 @@ async function makeNewest(stage: string, data: string) {
     }))
     const stamps = Object.fromEntries(names.map((name) => [name, at.toISOString()]))
     documents.commit([...changes, { set: versionsPath, data: stamps, merge: true }])
-    if (present) documents.commit(await present.see((now) => numbersGiven(documents, new Admin(now))))
+    await present?.see((now) => {
+      const newer = new Admin(now)
+      documents.commit([...numbersGiven(documents, newer), ...keepLost(newer, lost)])
+    })
   } finally {
     present?.close()
     store.close()

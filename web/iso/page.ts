@@ -3,7 +3,8 @@ import type { Department } from '#records/departments'
 import type { ExternalStandard } from '#records/external-standards'
 import type { AuditPlan, Nonconformity } from '#records/iso-audits'
 import type { IsoDocument, IsoFolder, IsoVersion, ReadAck } from '#records/iso-documents'
-import type { IsoRecord, IsoRecordTemplate } from '#records/iso-records'
+import { ISO_RECORDS, type IsoRecord, type IsoRecordTemplate } from '#records/iso-records'
+import { lostRows } from '#utils/lost-numbers'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import type { IsoPerson } from './core/roles'
@@ -13,6 +14,7 @@ export const allVersions: IsoVersion[] = []
 export const allFolders: IsoFolder[] = []
 /** Those that the person may read. */
 export const allRecords: IsoRecord[] = []
+export const lostRecords = lostRows<IsoRecord>(ISO_RECORDS)
 export const allTemplates: IsoRecordTemplate[] = []
 /** The whole register, the laboratory's entries among them. */
 export const allNCRs: Nonconformity[] = []

@@ -20,6 +20,8 @@ const shipped = {
   /** Telephone of the IT department, shown where somebody cannot sign in. */
   supportPhone: '0000 000 113',
   supportEmail: 'cntt@dorvan.example',
+  /** Collections of which records went lost when a copy was put back: see `lost-numbers`. */
+  lostNumbers: [] as readonly string[],
   /** Accounts that several people share, by their e-mail: nobody is asked for a recovery address there. */
   sharedAccounts: /^(dungchung|mayca|kiosk)/i,
   /** Version of the personal-data policy that people agree to; a new one asks everybody again. */

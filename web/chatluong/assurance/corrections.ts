@@ -5,6 +5,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { CorrectiveAction } from '#records/corrective-actions'
 import { EVALUATIONS } from '#records/laboratory-assurance'
+import { ISO_NCRS } from '#records/shared-register'
 import { companyCode } from '#chatluong/catalogs/company-codes'
 import {
   _carLoai,
@@ -18,6 +19,7 @@ import { _currentUserCan } from '#chatluong/frame/rights'
 import type { Batch } from '#chatluong/register-frame/shared-register'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
+import { lostRows } from '#utils/lost-numbers'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { corrections, evaluations, madeAt } from './assurance-books'
 
@@ -27,9 +29,11 @@ export function stateOf({ status }: CorrectiveAction) {
   return html`<span class=${look}>${label}</span>`
 }
 
+const lost = lostRows<CorrectiveAction>(ISO_NCRS)
+
 /** The next number of a kind ("yhk", "suachua") in a year; else in this one. */
 export const _carSoMoi = (kind: string, year?: number) =>
-  nextSheetNumber(kind, year || +today().slice(0, 4), corrections.rows, companyCode('unitSuffix'))
+  nextSheetNumber(kind, year || +today().slice(0, 4), [...corrections.rows, ...lost], companyCode('unitSuffix'))
 
 const nextFor = (sheet: CorrectiveAction) => _carSoMoi(_carLoai(sheet), +yearOf(sheet))
 

@@ -1,6 +1,6 @@
 // Saving a sample of centrifuged latex. Its results are filed by its number and day, so no other sample may have the
 // number, and they go along when one of the two changes.
-import { TESTS_LATEX } from '#records/laboratory'
+import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { showToast } from '#components/toast'
@@ -20,6 +20,7 @@ import {
   where,
 } from '#utils/db'
 import { isLocal } from '#utils/device-list'
+import { lostRows } from '#utils/lost-numbers'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { codeKey } from '#utils/text'
@@ -33,7 +34,9 @@ const usedNumbers = () =>
     ),
   )
 
-export const generateLatexBatchPKN = () => nextLatexNumber(latexSamples.length, usedNumbers(), today())
+const lost = lostRows<LatexSample>(LATEX_SAMPLES)
+const givenNumbers = () => new Set([...usedNumbers(), ...lost.map(({ batchPKN = '' }) => batchPKN)])
+export const generateLatexBatchPKN = () => nextLatexNumber(latexSamples.length, givenNumbers(), today())
 
 /** Without a network only this device is asked. */
 async function isTaken(number: string) {

@@ -40,11 +40,14 @@ import {
   where,
 } from '#utils/db'
 import { isLocal, localId } from '#utils/device-list'
+import { lostRows } from '#utils/lost-numbers'
 import { compareText } from '#utils/text'
 import { isOffline, whenSaved } from '#utils/when-saved'
 
+const lost = lostRows<SvrSample>(SAMPLES)
+
 /** The laboratory number that a new sample of this production year gets. */
-export const getNextPKN = (year: number | string) => nextNumber(samples, year)
+export const getNextPKN = (year: number | string) => nextNumber([...samples, ...lost], year)
 
 export interface GradeRow extends GradeRun, Packing {
   materialSource: string

@@ -15,6 +15,7 @@ import {
   where,
 } from '#utils/db'
 import { today } from '#utils/dates'
+import { lostRows } from '#utils/lost-numbers'
 import { FIELD_LABELS, mayChange, nextNcrCode, statusOf, type Step } from './core/register'
 
 export type Field = keyof typeof FIELD_LABELS
@@ -31,15 +32,14 @@ export interface Source {
 
 const entry = (action: string, note = ''): NcrStep => ({ at: new Date().toISOString(), action, by: me(), note })
 
+const lost = lostRows<Nonconformity>(ISO_NCRS)
+
 /** Asks the server for this year's numbers: pages stay open for days. */
 async function _nextNcrCode() {
   const year = today().slice(0, 4)
   const own = [where('ncrCode', '>=', `NCR-${year}-`), where('ncrCode', '<', `NCR-${year}.`)]
   const { docs } = await getDocsFromServer(query(collection(db, ISO_NCRS), ...own))
-  return nextNcrCode(
-    docs.map((one) => one.data().ncrCode as string),
-    year,
-  )
+  return nextNcrCode([...docs.map((one) => one.data().ncrCode as string), ...lost.map(({ ncrCode }) => ncrCode)], year)
 }
 
 /** One entry for a finding, from whatever device; `id` is that of a new entry, also when it is sent again. */

@@ -9,7 +9,7 @@ import { drawNow, empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { extensionOf, uploadProgress } from '#iso/documents/files'
 import { getDocAttachments } from '#iso/names'
-import { allRecords, docOf } from '#iso/page'
+import { allRecords, docOf, lostRecords } from '#iso/page'
 import { periodChoice } from '#iso/records/core/cycles'
 import { generateRecordCode } from '#iso/records/core/record-code'
 import { storeRecord } from '#iso/records/create/store-record'
@@ -45,7 +45,7 @@ export async function openSheetEditor(context: SheetContext) {
   const annex = getDocAttachments(parent).find(({ id }) => id === attachmentId)
   const periods = periodChoice(annex, allRecords)
   const record = {
-    code: generateRecordCode(annex?.code ?? '', allRecords),
+    code: generateRecordCode(annex?.code ?? '', [...allRecords, ...lostRecords]),
     title: annex?.name ?? name,
     period: periods.proposed,
     isConfidential: false,

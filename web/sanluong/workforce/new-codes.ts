@@ -14,12 +14,14 @@ import {
   runTransaction,
   where,
 } from '#utils/db'
+import { lostRows } from '#utils/lost-numbers'
 import { codeOf, codesAfter, highestNumber, prefixOf } from './core/worker-codes'
 
 /** Codes that are tried one after the other before somebody has to say that none is free. */
 const TRIES = 200
 
-const codes = () => WORKERS.map(({ idnhanvien }) => idnhanvien)
+const lost = lostRows<Worker>(COL.workers)
+const codes = () => [...WORKERS, ...lost].map(({ idnhanvien }) => idnhanvien)
 
 export const _genMaCN = (kind: string) => _genMaBatch(kind, 1)[0]!
 /** `used`: codes that only the server knows. */

@@ -10,7 +10,7 @@ import {
   COMPLAINTS_HELD,
   NONCONFORMING_HELD,
 } from '#records/laboratory-registers'
-import { OLDER_NONCONFORMING } from '#records/shared-register'
+import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { lookUp, timHDKP } from './complaint-actions'
@@ -28,6 +28,7 @@ import {
   sharedWork,
   workLacks,
 } from './core/complaints-rules'
+import { lostRows } from '#utils/lost-numbers'
 import { recordBook, type Stored } from '#chatluong/register-frame/register-book'
 import { labRegister, type Register, type RegisterOptions } from '#chatluong/register-frame/register-frame'
 import { registerList } from '#chatluong/register-frame/register-list'
@@ -68,8 +69,11 @@ const common = {
 const files = (folder: Tab) =>
   ({ field: 'tep', folder: `qlcl/complaintRecords/${folder}`, added: 'Đã tải tệp', removing: 'Xóa tệp này?' }) as const
 
-const complaintNumber = () => nextNumber('KHN', complaints.rows, thisYear(), companyCode('unitSuffix'))
-const workNumber = () => nextNumber('KPH', works.rows, thisYear(), companyCode('unitSuffix'))
+const lostComplaints = lostRows<Complaint>(COMPLAINTS)
+const lostWorks = lostRows<NonconformingWork>(ISO_NCRS)
+const complaintNumber = () =>
+  nextNumber('KHN', [...complaints.rows, ...lostComplaints], thisYear(), companyCode('unitSuffix'))
+const workNumber = () => nextNumber('KPH', [...works.rows, ...lostWorks], thisYear(), companyCode('unitSuffix'))
 
 const closing = (trangThai: string, missing: readonly string[]) =>
   trangThai === 'dong' && missing.length > 0 && `Chưa đóng được, còn thiếu: ${missing.join(', ')}`

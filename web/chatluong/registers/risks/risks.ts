@@ -5,8 +5,9 @@ import { ask, busyButton, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
-import { type RiskRound, RISK_ROUNDS_HELD } from '#records/laboratory-registers'
+import { RISK_ROUNDS, type RiskRound, RISK_ROUNDS_HELD } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
+import { lostRows } from '#utils/lost-numbers'
 import { modules, publish } from '#utils/modules'
 import { missingOf, nextCode } from './core/risks-rules'
 import { peopleNames } from '#chatluong/frame/organisation'
@@ -24,6 +25,8 @@ export const RR_PHAMVI: Kinds = [
 ]
 
 const thisYear = () => +today().slice(0, 4)
+const lost = lostRows<RiskRound>(RISK_ROUNDS)
+const newCode = () => nextCode([...book.rows, ...lost], thisYear())
 
 const register: Register<RiskRound> = labRegister<RiskRound>({
   book,
@@ -33,7 +36,7 @@ const register: Register<RiskRound> = labRegister<RiskRound>({
   refusal: 'Cần quyền Phê duyệt hoặc Quản lý NS',
   create: () => ({
     nam: thisYear(),
-    maDot: nextCode(book.rows, thisYear()),
+    maDot: newCode(),
     ngayThucHien: today(),
     phamVi: 'hoatdong',
     phamViChiTiet: '',
@@ -64,7 +67,7 @@ const register: Register<RiskRound> = labRegister<RiskRound>({
     note: 'Đây là hồ sơ theo năm. Thiếu một năm giữa dãy sẽ bị hỏi ngay.',
   }),
   files: { field: 'tep', folder: 'qlcl/riskRecords', added: 'Đã đính kèm bằng chứng', removing: 'Gỡ tệp này ra?' },
-  number: { field: 'maDot', next: () => nextCode(book.rows, thisYear()) },
+  number: { field: 'maDot', next: newCode },
   followed: () => 'risk',
   followsOnlyAdding: true,
   list,

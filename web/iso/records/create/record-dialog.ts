@@ -14,7 +14,7 @@ import { uploadZone } from '#components/upload-zone'
 import { ATTACHMENT_TYPES, RECORD_TYPES, STANDARD_LABELS } from '#iso/constants'
 import { ANNEX_KINDS, formatFileSize, isTaken, uploadProgress } from '#iso/documents/files'
 import { getDocAttachments, getDocStandards, isForAll } from '#iso/names'
-import { allDocs, allRecords, docOf, readOnly } from '#iso/page'
+import { allDocs, allRecords, docOf, lostRecords, readOnly } from '#iso/page'
 import { periodChoice } from '#iso/records/core/cycles'
 import { fmCollect, type FormValues, startForm } from '#iso/records/core/form-data'
 import { generateRecordCode } from '#iso/records/core/record-code'
@@ -94,7 +94,7 @@ function chooseAnnex(draft: Draft, id: string, period?: string) {
   draft.form = annex && fields.length ? formOf(annex, fields) : undefined
   draft.mode = draft.form ? 'online' : 'upload'
   if (annex) {
-    draft.code ||= generateRecordCode(annex.code, allRecords)
+    draft.code ||= generateRecordCode(annex.code, [...allRecords, ...lostRecords])
     draft.title ||= annex.name
   }
   redraw()

@@ -9,7 +9,7 @@ import { settleNumber, typedNumber } from '#components/number-field'
 import { type PlainColumn, table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'
-import type { ExportSlip, SlipRow } from '#records/latex-workbook'
+import { EXPORT_SLIPS, type ExportSlip, type SlipRow } from '#records/latex-workbook'
 import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
 import { firstDayOf, fmtKg, gioChuan, so, tonLo } from '#sanxuat/lytam/calculations'
 import {
@@ -32,6 +32,7 @@ import { mirror } from '#sanxuat/lytam/fills'
 import { notKnown, removing } from '#sanxuat/lytam/parts'
 import { BAO_BI } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chan, idMoi, loById, TabLyTam } from '#sanxuat/lytam/workbook'
+import { lostRows } from '#utils/lost-numbers'
 import { sum } from '#utils/numbers'
 import { removeSlip, saveSlip, type SlipFields } from '#sanxuat/lytam/slips'
 
@@ -220,10 +221,12 @@ function _xVe() {
   </div>`
 }
 
+const lost = lostRows<ExportSlip>(EXPORT_SLIPS)
+
 /** "XH2612-03": one more than the month has slips, or the next that none of them bears. */
 function nextNumber(day: string) {
   const month = TabLyTam._xuat.filter(({ ngay }) => ngay.startsWith(day.slice(0, 7)))
-  const numbers = new Set(TabLyTam._xuat.map(({ so: number }) => number))
+  const numbers = new Set([...TabLyTam._xuat, ...lost].map(({ so: number }) => number))
   for (let next = month.length + 1; ; next++) {
     const number = `XH${day.slice(2, 7).replace('-', '')}-${String(next).padStart(2, '0')}`
     if (!numbers.has(number)) return number
