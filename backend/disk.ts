@@ -11,6 +11,7 @@ interface Log {
   changes: () => number
   written: number
   flush: () => Promise<void>
+  stopWriting: () => void
 }
 
 const logs = new Set<Log>()
@@ -30,7 +31,9 @@ export function watchLog(db: InstanceType<typeof DatabaseSync>, file: string): (
       log ??= openSync(`${file}-wal`, 'r+')
       await promisify(fdatasync)(log)
       one.written = changes
+      refusedAt = 0
     },
+    stopWriting: () => db.exec('pragma query_only=on'),
   }
   logs.add(one)
   return () => {
@@ -52,7 +55,12 @@ export function closeToOthers(file: string) {
     }
 }
 
-const DAMAGE = /disk image is malformed/
+const DAMAGE = /disk image is malformed|not a database/
+/** What comes from a thread has lost its number. */
+const CLOSED = /readonly database|disk I\/O error|database or disk is full|unable to open database/
+
+export const isDamage = (error: unknown) =>
+  [11, 26].includes(((error as { errcode?: number } | null)?.errcode ?? 0) & 0xff) || DAMAGE.test(String(error))
 
 /** No room, read-only, failing or damaged: what SQLite says of a disk, by its numbers or (in a reading) only in words. */
 export function isDiskFault(error: unknown): boolean {
@@ -62,7 +70,10 @@ export function isDiskFault(error: unknown): boolean {
     message = '',
   } = (error ?? {}) as { errcode?: number; code?: string; message?: string }
   return (
-    [8, 10, 11, 13, 14].includes(errcode & 0xff) || /^(ENOSPC|EDQUOT|EROFS|EIO)$/.test(code) || DAMAGE.test(message)
+    [8, 10, 11, 13, 14, 26].includes(errcode & 0xff) ||
+    /^(ENOSPC|EDQUOT|EROFS|EIO)$/.test(code) ||
+    DAMAGE.test(message) ||
+    CLOSED.test(message)
   )
 }
 
@@ -101,10 +112,27 @@ export const isBusy = (error: unknown) => ((error as { errcode?: number } | unde
 /** A reading met a damaged page since the process began. */
 export let metDamage = false
 
+/** When the disk last refused a write; 0 after one that went well. */
+let refusedAt = 0
+/** Pages try again every minute. */
+const RECENT = 150_000
+/** People wait for the disk, and not for their network. */
+export const storesNothing = () => Date.now() - refusedAt < RECENT
+
+/** Everything that is open can only be read from now on. */
+export function stopWriting() {
+  for (const log of logs) log.stopWriting()
+}
+
+/** All changes of stored data until now: who has brought about none waits for no disk. */
+export const changesSoFar = () => [...logs].reduce((sum, log) => sum + log.changes(), 0)
+
 /** For the log: a full disk refuses every write, and a trace of each would fill what is left. */
 export function briefly(error: unknown) {
   metDamage ||= DAMAGE.test(String(error))
-  return isDiskFault(error) ? String(error) : error
+  if (!isDiskFault(error)) return error
+  if (!isDamage(error)) refusedAt = Date.now()
+  return String(error)
 }
 
 /** Resolves when everything that was committed until now is on the disk. */

@@ -1,12 +1,14 @@
 // `npm start` and `npm run dev`: the back end with the pages, on this machine only.
 import './environment'
 import { createServer } from 'node:net'
+import { readableFrom } from './copies/reading'
 import { summary, stateOf } from './copies/state'
 import { briefly, isBusy, isDiskFault } from './disk'
 import type { OutboxMessage } from '#records/outbox'
 import { onWrite } from './jobs/index'
 import { firstAccounts, misfit, seed } from './seed/index'
-import { startBackend } from './server'
+import { type BackendOptions, startBackend } from './server'
+import type { Backend } from './services'
 
 // The terminal was closed, or the log's disk is full: people go on working. Unheard, the failure would be logged to the same
 // place, and that again.
@@ -28,33 +30,12 @@ async function freePort() {
   for (let port = 8080; ; port += 2) if ((await isFree(port)) && (!developing || (await isFree(port + 1)))) return port
 }
 
-async function main() {
-  const port = Number(process.env.PORT) || (await freePort())
-  const pages = developing ? await (await import('./dev')).devPages(port) : 'dist'
-  const backend = await startBackend({ port, host, dataDir: process.env.DATA_DIR || 'data', pages })
-  const empty = process.env.SAMPLE === 'no'
-  const problem = misfit(backend, empty)
-  if (problem) {
-    console.error(problem)
-    await backend.close()
-    process.exit(1)
-  }
-  await seed(backend, { empty })
+const wayOut =
+  'Make room on the disk, or make it writable, and start again; damaged data are replaced by a copy with "npm run restore".'
 
-  console.log(`\n  ${backend.url}\n`)
-  const state = await stateOf(backend)
-  if (state) console.log(`  ${summary(state).join('\n  ')}\n`)
-  const { isTTY } = process.stdout
-  const known = await firstAccounts(backend, isTTY)
-  if (known.length) console.log(`  ${known.join('\n  ')}\n`)
-
-  if (!process.env.MAIL_SERVER) {
-    // Codes for new passwords are among them: they are for the person at this terminal, not for a log file.
-    const place = isTTY ? 'they appear here and in' : 'administrators find them in'
-    console.log(`  E-mails and push messages are not sent: ${place} the collection "outbox".\n`)
-    if (isTTY) onWrite('outbox', ({ after }) => after && showMessage(after as unknown as OutboxMessage))
-  }
-
+/** The back end, and what the terminal says of it. What cannot be read may turn up at each step. */
+async function open(options: BackendOptions): Promise<[Backend, string[]]> {
+  const backend = await startBackend(options)
   let closing = false
   const stop = () => {
     if (closing) return
@@ -64,6 +45,47 @@ async function main() {
   }
   process.on('SIGINT', stop)
   process.on('SIGTERM', stop)
+  try {
+    const empty = process.env.SAMPLE === 'no'
+    const problem = misfit(backend, empty)
+    if (problem) {
+      console.error(problem)
+      await backend.close()
+      process.exit(1)
+    }
+    if (!options.reading) await seed(backend, { empty })
+    const state = await stateOf(backend)
+    const known = await firstAccounts(backend, process.stdout.isTTY)
+    return [backend, [...(state ? summary(state) : []), '', ...known].map((line) => line && `  ${line}`)]
+  } catch (error) {
+    process.off('SIGINT', stop).off('SIGTERM', stop)
+    await backend.close().catch(() => {}) // damaged files may not close either
+    throw error
+  }
+}
+
+async function main() {
+  const { isTTY } = process.stdout
+  const port = Number(process.env.PORT) || (await freePort())
+  const pages = developing ? await (await import('./dev')).devPages(port) : 'dist'
+  const dataDir = process.env.DATA_DIR || 'data'
+  const [backend, lines] = await open({ port, host, dataDir, pages }).catch(async (fault: unknown) => {
+    const reading = isDiskFault(fault) ? await readableFrom(dataDir, fault) : undefined
+    if (!reading) throw fault
+    console.error(
+      `\n  NOTHING CAN BE STORED: ${String(fault)}. ${wayOut}\n  Until then people read what lies in ${reading}.`,
+    )
+    return open({ port, host, dataDir, pages, reading })
+  })
+  console.log(`\n  ${backend.url}\n\n${lines.join('\n')}\n`)
+
+  if (!process.env.MAIL_SERVER) {
+    // Codes for new passwords are among them: they are for the person at this terminal, not for a log file.
+    const place = isTTY ? 'they appear here and in' : 'administrators find them in'
+    console.log(`  E-mails and push messages are not sent: ${place} the collection "outbox".\n`)
+    if (isTTY) onWrite('outbox', ({ after }) => after && showMessage(after as unknown as OutboxMessage))
+  }
+
   // Timed work or a service outside may fail where nobody waits for it: people go on working. Every commit is whole.
   for (const fault of ['uncaughtException', 'unhandledRejection'] as const)
     process.on(fault, (error) => console.error('Nobody expected this:', briefly(error)))
@@ -75,10 +97,7 @@ const showMessage = ({ kind, to, title, text }: OutboxMessage) =>
 main().catch((error: NodeJS.ErrnoException) => {
   const place = process.env.DATA_DIR || 'data'
   if (error.code === 'EADDRINUSE') console.error(`Port ${process.env.PORT} is in use; choose another with PORT.`)
-  else if (isDiskFault(error))
-    console.error(
-      `The data in "${place}" cannot be opened: ${error.message}. Make room on the disk, or make it writable; damaged data are replaced by a copy with "npm run restore".`,
-    )
+  else if (isDiskFault(error)) console.error(`The data in "${place}" cannot be opened: ${error.message}. ${wayOut}`)
   else if (isBusy(error.cause)) console.error(`${error.message} Stop the server that runs with them.`)
   else console.error(error)
   process.exit(1)

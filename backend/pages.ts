@@ -5,6 +5,7 @@ import { extname, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import { escapeHtml } from '#utils/html'
+import { storesNothing } from './disk'
 import type { Service } from './services'
 import type { settings } from '#utils/settings'
 
@@ -119,6 +120,7 @@ export function servePages(folder: string): Service {
           'content-security-policy',
           OLDER.test(request.headers['user-agent'] ?? '') ? policy.replace('wasm-unsafe-eval', 'unsafe-eval') : policy,
         )
+      if (storesNothing()) response.setHeader('x-storage', 'closed')
       response.setHeader('etag', etag)
       response.setHeader(
         'cache-control',

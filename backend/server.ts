@@ -5,7 +5,8 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { finishRestore } from './copies/restore'
-import { briefly, keepReserve, takeReserve } from './disk'
+import { openToRead } from './copies/reading'
+import { briefly, keepReserve, stopWriting, takeReserve } from './disk'
 import { Admin } from './documents/admin'
 import { serveDocuments } from './documents/http'
 import { openStore, type StoreOptions } from './documents/store'
@@ -27,6 +28,7 @@ import { forgetRights, rightsHeldBy, watchPasswords } from './rules/kept-rights'
 import { type Ask, openRules } from './rules/index'
 import { liveRules } from './rules/live'
 import { partnerOf, staff } from './rules/people'
+import { passwordChosen } from './seed/index'
 import type { Backend, Service } from './services'
 import { Threads } from './threads/index'
 import { holds, type MayOf } from '#utils/rights'
@@ -38,6 +40,8 @@ export interface BackendOptions {
   host?: string
   /** Absent: everything in memory. */
   dataDir?: string
+  /** Nothing can be stored, and this folder is read in place of `dataDir`: the same one, or a copy. */
+  reading?: string
   /** The folder of the built pages, or what serves them in development. */
   pages?: string | Service
   /** Whether timed jobs run by themselves. */
@@ -59,16 +63,17 @@ function addressOf({ url = '/' }: IncomingMessage): URL | null {
 }
 
 export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
-  const { port = 0, host = '127.0.0.1', dataDir, pages, timers = !!dataDir, packed = true } = options
-  if (dataDir) {
+  const { port = 0, host = '127.0.0.1', dataDir, reading, pages, packed = true } = options
+  const timers = options.timers ?? (!!dataDir && !reading)
+  if (dataDir && !reading) {
     mkdirSync(dataDir, { recursive: true })
     takeReserve(dataDir)
     finishRestore(dataDir)
   }
-  const folder = dataDir ?? mkdtempSync(join(tmpdir(), 'backend-'))
-  const file = (name: string) => (dataDir ? join(dataDir, name) : ':memory:')
+  const folder = (reading ? openToRead(reading) : dataDir) ?? mkdtempSync(join(tmpdir(), 'backend-'))
+  const file = (name: string) => (dataDir ? join(folder, name) : ':memory:')
 
-  const indexFile = dataDir && join(dataDir, 'indexes.json')
+  const indexFile = dataDir && !reading ? join(dataDir, 'indexes.json') : undefined
   const store = openStore(file('documents.db'), { indexFile, ...options.documents })
   const documents = new Admin(store)
   const threads = dataDir ? new Threads(file('documents.db'), (wanted) => store.makeIndex(wanted)) : null
@@ -78,7 +83,10 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const identity: Identity = openIdentity({
     file: file('identity.db'),
     onMail: (mail) => sendPasswordLetter(backend, mail),
-    onPassword: () => forgetRights(store),
+    onPassword(uid) {
+      forgetRights(store)
+      if (!reading) passwordChosen(backend, uid).catch((error: unknown) => console.warn('[first password]', error))
+    },
     ...options.identity,
   })
   watchPasswords(store, identity)
@@ -98,7 +106,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const searching = dataDir ? new Threads(file('documents.db')) : null
   const streams = new Documents(store, access, searching)
 
-  if (dataDir) keepReserve(dataDir)
+  if (reading) stopWriting()
+  else if (dataDir) keepReserve(dataDir)
 
   tellPages({ lostNumbers: documents.list(LOST_NUMBERS).map(({ id }) => id) })
   const services: Service[] = [serveDocuments(streams, packed), live, identity, files, directionsService]
@@ -147,6 +156,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     files,
     live,
     dataDir: dataDir ?? null,
+    reading: reading ?? null,
     async clear() {
       store.clear()
       identity.clear()
@@ -155,15 +165,27 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
       streams.refresh()
     },
     async close() {
-      await jobs.close()
-      const closed = new Promise((done) => server.close(done))
-      for (const service of services) await service.close?.()
-      server.closeAllConnections()
-      await closed
-      await jobs.settled()
-      await Promise.all([threads?.close(), searching?.close()])
-      store.close()
-      if (!dataDir) rmSync(folder, { recursive: true, force: true })
+      let closed: Promise<unknown> | undefined
+      const steps = [
+        () => jobs.close(),
+        () => void (closed = new Promise((done) => server.close(done))),
+        ...services.map((service) => () => service.close?.()),
+        () => server.closeAllConnections(),
+        () => closed,
+        () => jobs.settled(),
+        () => Promise.all([threads?.close(), searching?.close()]),
+        () => store.close(),
+        () => folder !== dataDir && rmSync(folder, { recursive: true, force: true }),
+      ]
+      // A damaged file does not close, and keeps nothing else open.
+      const faults: unknown[] = []
+      for (const step of steps)
+        try {
+          await step()
+        } catch (error) {
+          faults.push(error)
+        }
+      if (faults.length) throw faults[0]
     },
   } as Backend
 
@@ -179,6 +201,11 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   })
   backend.port = (server.address() as AddressInfo).port
   backend.url = `http://${/^(0\.0\.0\.0|::)$/.test(host) ? '127.0.0.1' : host}:${backend.port}`
-  if (timers) jobs.begin()
+  try {
+    if (timers) jobs.begin()
+  } catch (error) {
+    await backend.close().catch(() => {})
+    throw error
+  }
   return backend
 }

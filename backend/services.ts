@@ -23,6 +23,8 @@ export interface Backend {
   url: string
   /** Where the data lie; null in memory. */
   dataDir: string | null
+  /** Nothing can be stored: the folder that is read, the data's own or a copy. */
+  reading: string | null
   /** Runs a timed job now. */
   runJob: (name: string) => Promise<unknown>
   /** Waits for everything that writes have started. */

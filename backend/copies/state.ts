@@ -5,7 +5,7 @@ import { isClosed, metDamage } from '#backend/disk'
 import { type JobRun, RUNS } from '#backend/jobs/index'
 import type { Backend } from '#backend/services'
 import { showDayTime } from '#utils/dates'
-import { copiesOf, type CopyNote, databases } from './copy'
+import { copiesOf, type CopyNote, databases, noteOf } from './copy'
 
 const DAY = 86_400_000
 /** Less room than this is a matter of days, bytes. */
@@ -19,6 +19,8 @@ export interface State {
   free: number
   /** Nothing can be written, whatever room there is. */
   closed: boolean
+  /** Since when people see an older state, which they can only read: the copy's time. */
+  older?: string
   /** People have met a damaged page of the documents: they do not wait for the check at night. */
   damaged: boolean
   copy?: CopyNote
@@ -29,14 +31,15 @@ export interface State {
 }
 
 /** Null in memory. */
-export async function stateOf({ dataDir, documents, store }: Backend): Promise<State | null> {
+export async function stateOf({ dataDir, reading, documents, store }: Backend): Promise<State | null> {
   if (!dataDir) return null
   const { bavail, bsize } = statfsSync(dataDir)
   const now = new Date()
   return {
     free: bavail * bsize,
     closed: isClosed(dataDir),
-    damaged: metDamage,
+    damaged: metDamage || (!!reading && reading !== dataDir),
+    older: reading && reading !== dataDir ? noteOf(reading)?.at : undefined,
     copy: (await copiesOf(dataDir))[0]?.note,
     jobs: documents.list<JobRun>(RUNS).flatMap(({ id, data }) => (data.startedAt ? { ...data, name: id } : [])),
     now,
@@ -55,8 +58,10 @@ export function troublesOf({ free, closed, copy, jobs, now, behind, ...state }: 
   const damaged = /(\w+\.db) is damaged/.exec(copying?.error ?? '')?.[1] ?? (state.damaged && databases[0])
   const old = copy ? now.getTime() - Date.parse(copy.at) > 2 * DAY : !!copying?.error
   return [
+    state.older &&
+      `Dữ liệu trên máy chủ bị hỏng nên không mở được. Mọi người chỉ xem được bản sao ${showDayTime(state.older)} và không lưu được gì. Cần khôi phục ngay.`,
     (closed || free < NOTHING) &&
-      (free < LITTLE
+      (free < NOTHING
         ? 'Ổ đĩa máy chủ đã đầy: không lưu được gì. Xoá bớt tệp trên máy chủ hoặc thêm ổ đĩa.'
         : 'Ổ đĩa máy chủ không cho ghi: không lưu được gì. Cần kiểm tra ổ đĩa ngay.'),
     !closed &&

@@ -1,5 +1,5 @@
 // Errors and documents in the protocol's form.
-import { briefly } from '#backend/disk'
+import { briefly, isDiskFault } from '#backend/disk'
 import { StoreError, type Fields, type Query, type StoredDocument, type Value } from './contract'
 import { relative } from './paths'
 import { parsePath, timeText } from './values'
@@ -34,7 +34,8 @@ export function explain(error: unknown): { code: number; http: number; status: s
     console.error('Documents:', briefly(error))
     // A full disk or a locked file passes: pages keep the write and try again. A fault in the program does not, and
     // would block the page's queue for ever.
-    const database = /sqlite/i.test(String((error as { code?: unknown }).code ?? (error as Error).name))
+    const database =
+      isDiskFault(error) || /sqlite/i.test(String((error as { code?: unknown }).code ?? (error as Error).name))
     known = new StoreError(database ? 'UNAVAILABLE' : 'INVALID_ARGUMENT', 'The back end could not do this')
   }
   const { status, message } = known as StoreError

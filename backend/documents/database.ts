@@ -2,7 +2,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
-import { closeToOthers, isBusy, watchLog } from '#backend/disk'
+import { closeToOthers, isBusy, isDiskFault, watchLog } from '#backend/disk'
 import type { Fields, StoredDocument } from './contract'
 import { decodeFields } from './values'
 
@@ -127,8 +127,16 @@ export class Database {
       return await work()
     } finally {
       this.run('commit')
-      // Meanwhile the log has grown: to bring it into the file here spares the connection that writes, which others wait for.
+      this.foldIn()
+    }
+  }
+
+  /** The log has grown: to bring it into the file here spares the connection that writes, which others wait for. */
+  private foldIn() {
+    try {
       this.all('pragma wal_checkpoint(passive)')
+    } catch (error) {
+      if (!isDiskFault(error)) throw error // it stays as it is
     }
   }
 

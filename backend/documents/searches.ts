@@ -1,5 +1,6 @@
 // What pages' queries are answered. Many ask the same: it is looked up once. One process answers everybody, so what takes
 // long is looked up in a thread beside, and the question is taken up again when the answer is there.
+import { isDiskFault } from '#backend/disk'
 import type { Threads } from '#backend/threads/index'
 import { spendTime } from '#backend/turns'
 import { Admin } from './admin'
@@ -136,6 +137,9 @@ export class Searches {
         await longSearch(this.host, { ...query, structuredQuery: wider }, (part) => {
           for (const row of part) found.push(new Kept(...row))
         })
+      } catch (error) {
+        if (!isDiskFault(error)) throw error
+        return this.store.runAsIs(query) // no thread can open the file any more
       } finally {
         stop()
       }

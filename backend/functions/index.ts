@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pathToFileURL } from 'node:url'
 import { once } from '#backend/calls'
-import { onDisk } from '#backend/disk'
+import { changesSoFar, onDisk } from '#backend/disk'
 import { StoreError } from '#backend/documents/contract'
 import { originOf, readBody, sendJson, TooLarge } from '#backend/http'
 import { IdentityError } from '#backend/identity/contract'
@@ -94,9 +94,13 @@ export async function openFunctions(backend: Backend): Promise<Service> {
         const id = entry.kind === 'callable' && caller && url.searchParams.get('call')?.slice(0, 40)
         if (open.includes(entry.owner)) await myTurn()
         const tooMuch = () => new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
-        const run = async () => (caller ? atPace(caller.uid, () => entry.handler(call), tooMuch) : entry.handler(call))
+        const run = async () => {
+          const before = changesSoFar()
+          const answer = await (caller ? atPace(caller.uid, () => entry.handler(call), tooMuch) : entry.handler(call))
+          if (changesSoFar() !== before) await onDisk()
+          return answer
+        }
         const answer = await (id ? once(`${caller.uid} ${name} ${id}`, run) : run())
-        await onDisk()
         if (response.headersSent) response.end() // a stream of the function's own
         else sendJson(response, 200, entry.kind === 'callable' ? { result: answer ?? null } : (answer ?? {}))
       } catch (error) {

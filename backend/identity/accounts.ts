@@ -125,7 +125,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
   })
   const saveAndTell = (row: Row, by: string | undefined) => {
     const saved = saveWithPassword(row, by)
-    onPassword?.()
+    onPassword?.(row.uid)
     return saved
   }
 

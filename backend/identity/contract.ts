@@ -45,7 +45,7 @@ export interface IdentityOptions {
   anybody?: boolean
   onMail?: (mail: IdentityMail) => void
   /** After each new password: what the account may do can follow from who knows it. */
-  onPassword?: () => void
+  onPassword?: (uid: string) => void
 }
 
 export const isEmail = (typed: string) =>

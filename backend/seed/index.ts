@@ -43,7 +43,7 @@ const TERMINAL = 'terminal'
 const administrator: Sample = { hoTen: 'Quản trị viên', role: 'admin' }
 
 /** The password of the first accounts, kept with the data until nobody has it any more. */
-const passwordFile = ({ dataDir }: Backend) => dataDir && join(dataDir, 'sample-password')
+const passwordFile = ({ dataDir }: Pick<Backend, 'dataDir'>) => dataDir && join(dataDir, 'sample-password')
 
 function firstPassword(backend: Backend): string {
   if (process.env.SAMPLE_PASSWORD) return process.env.SAMPLE_PASSWORD
@@ -120,20 +120,36 @@ export function misfit({ documents, identity, dataDir }: Backend, empty: boolean
     : ''
 }
 
+/** The accounts that still have the password of the first start; its file goes with the last of them. */
+async function withFirstPassword({ identity, dataDir, reading }: Backend, password: string, own: boolean) {
+  const left: string[] = []
+  for (const uid of own ? ['admin'] : Object.keys(accounts))
+    if (await identity.checkPassword(address(uid), password)) left.push(uid)
+  const file = passwordFile({ dataDir })
+  if (file && !left.length && !reading) rmSync(file, { force: true })
+  return left
+}
+
+const storedPassword = (file: string | null) => (file && existsSync(file) ? readFileSync(file, 'utf8').trim() : '')
+const isOwn = ({ documents }: Backend) => !!documents.get<Beginning>(BEGINNING)?.own
+
+/** Somebody has chosen a password. */
+export async function passwordChosen(backend: Backend, uid: string) {
+  const isFirst = Object.hasOwn(accounts, uid) && backend.documents.get(BEGINNING)
+  const password = isFirst && storedPassword(passwordFile(backend))
+  if (password) await withFirstPassword(backend, password, isOwn(backend))
+}
+
 /**
  * For the terminal: who can still sign in with the password of the first start. It is said to a person only: a log file is
  * read by others, and kept.
  */
 export async function firstAccounts(backend: Backend, toPerson: boolean): Promise<string[]> {
-  const own = !!backend.documents.get<Beginning>(BEGINNING)?.own
-  const file = passwordFile(backend) ?? ''
+  const own = isOwn(backend)
+  const file = passwordFile(backend)
   const set = process.env.SAMPLE_PASSWORD
-  const password = set || (existsSync(file) && readFileSync(file, 'utf8').trim())
-  const left: string[] = []
-  if (password)
-    for (const uid of own ? ['admin'] : Object.keys(accounts))
-      if (await backend.identity.checkPassword(address(uid), password)) left.push(uid)
-  if (file && !left.length) rmSync(file, { force: true })
+  const password = set || storedPassword(file)
+  const left = password ? await withFirstPassword(backend, password, own) : []
   const known = !left.length
     ? 'changed since the first start'
     : toPerson

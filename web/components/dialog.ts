@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
 import { askBeforeLeaving } from '#utils/leaving'
+import { storesNothing } from '#utils/line'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
 import { onBack } from './back-button'
@@ -149,8 +150,11 @@ export function openDialog(options: DialogOptions): Dialog {
       if (stack.at(-1) !== dialog || (waited += 1000) < LONG) return
       clearInterval(waiting)
       if (dialog.problem || save.busy || !dialog.saving) return
-      dialog.problem = WAITING
-      redraw()
+      void whyWaiting().then((text) => {
+        if (dialog.problem || !dialog.saving) return
+        dialog.problem = text
+        redraw()
+      })
     }, 1000)
     try {
       if ((await save.run(dialog)) !== false) {
@@ -164,7 +168,7 @@ export function openDialog(options: DialogOptions): Dialog {
       dialog.problem = `✕ ${reasonOf(error)}`
     } finally {
       clearInterval(waiting)
-      if (dialog.problem === WAITING) dialog.problem = ''
+      if ([WAITING, CLOSED].includes(dialog.problem)) dialog.problem = ''
       dialog.saving = false
       redraw()
     }
@@ -392,6 +396,9 @@ export const askToDrop = () =>
 /** Milliseconds after which somebody wonders whether it still works. */
 const LONG = 8000
 const WAITING = 'Mạng yếu hoặc đã mất. Vẫn đang chờ để lưu, đừng đóng trang này.'
+const CLOSED =
+  'Máy chủ đang không lưu được dữ liệu, mạng của bạn vẫn tốt. Vẫn đang chờ để lưu, đừng đóng trang này; hãy báo quản trị viên.'
+const whyWaiting = async () => ((await storesNothing()) ? CLOSED : WAITING)
 
 const atWork = (text = 'Đang lưu…') =>
   html`<span class="spinner-border spinner-border-sm" aria-hidden="true"></span> ${text}`
@@ -451,7 +458,10 @@ class BusyButton extends AsyncDirective {
     this.turn(true)
     if (inBar) working.add(this)
     const done = pressed()
-    const waiting = setTimeout(() => navigator.onLine || showToast(WAITING, 'warning', LONG), LONG)
+    const tellWhy = (text: string) => {
+      if (this.saving && (text === CLOSED || !navigator.onLine)) showToast(text, 'warning', LONG)
+    }
+    const waiting = setTimeout(() => void whyWaiting().then(tellWhy), LONG)
     try {
       await this.last[1]()
       done()

@@ -43,6 +43,15 @@ async function ask(ms: number) {
   data = now
 }
 
+/** Does the server answer, but store nothing, as with a full disk? It says so with its pages. */
+export const storesNothing = () =>
+  hasLine
+    ? fetch('/version.json', { cache: 'no-store' }).then(
+        ({ headers }) => headers.get('x-storage') === 'closed',
+        () => false,
+      )
+    : Promise.resolve(false)
+
 /** Longer than a slow line needs for a few bytes, ms. */
 const LONG = 8000
 let asking: Promise<void> | undefined

@@ -1,0 +1,36 @@
+// What cannot be written, or is damaged, is still there to be read: from a second place, where the databases open.
+import { copyFileSync, existsSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { isDamage } from '#backend/disk'
+import { copiesOf, databases } from './copy'
+
+/** Memory serves where the whole machine's disk is closed. */
+const places = [tmpdir(), '/dev/shm']
+
+/** A folder with the same databases and files; `rmSync` it afterwards. */
+export function openToRead(from: string): string {
+  let failed: unknown
+  for (const place of places)
+    try {
+      const folder = mkdtempSync(join(place, 'reading-'))
+      try {
+        for (const name of databases)
+          for (const part of [name, `${name}-wal`])
+            if (existsSync(join(from, part))) copyFileSync(join(from, part), join(folder, part))
+        symlinkSync(resolve(from, 'files'), join(folder, 'files'))
+        return folder
+      } catch (error) {
+        rmSync(folder, { recursive: true, force: true })
+        throw error
+      }
+    } catch (error) {
+      failed = error
+    }
+  throw failed
+}
+
+/** Where to read from when the data did not open: they themselves or, where they are damaged, their newest whole copy. */
+export async function readableFrom(data: string, fault: unknown): Promise<string | undefined> {
+  return isDamage(fault) ? (await copiesOf(data))[0]?.folder : data
+}
