@@ -1,19 +1,33 @@
 // The check, then every test. The last line counts them.
 import { spawnSync } from 'node:child_process'
-import { readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 const check = spawnSync(process.execPath, ['tools/check.js'], { stdio: 'inherit' })
+
+/** Tests that passed only when they were tried again: unstable ones, or a busy machine. */
+const unstable = []
 
 /** One run of vitest; `files` are those that failed. */
 function run(args) {
   const report = join(tmpdir(), `tests-${process.pid}.json`)
   const { status } = spawnSync(
     'node_modules/.bin/vitest',
-    ['run', '--reporter=dot', '--reporter=json', `--outputFile.json=${report}`, ...args],
-    { stdio: 'inherit' },
+    [
+      'run',
+      '--reporter=dot',
+      '--reporter=json',
+      '--reporter=./tools/unstable.ts',
+      `--outputFile.json=${report}`,
+      ...args,
+    ],
+    { stdio: 'inherit', env: { ...process.env, UNSTABLE: `${report}.unstable` } },
   )
+  if (existsSync(`${report}.unstable`)) {
+    unstable.push(...readFileSync(`${report}.unstable`, 'utf8').split('\n').filter(Boolean))
+    rmSync(`${report}.unstable`)
+  }
   try {
     const result = JSON.parse(readFileSync(report, 'utf8'))
     rmSync(report)
@@ -29,10 +43,12 @@ let { status, files, passed, failed } = run(process.argv.slice(2))
 if (status && files.length && files.length <= 8) {
   console.log(`\nOnce more, alone:\n${files.join('\n')}\n`)
   const again = run([...files, '--maxWorkers=1'])
+  unstable.push(...files.filter((file) => !again.files.includes(file)))
   passed += failed - again.failed
   ;({ status, failed } = again)
 }
 if (status && !failed) failed = 1
 if (check.status) failed += 1
+if (unstable.length) console.log(`Needed another go: ${unstable.length}\n  ${unstable.join('\n  ')}`)
 console.log(`${passed} passed, ${failed} failed`)
 process.exit(failed ? 1 : 0)

@@ -33,6 +33,12 @@ function* linesOf(path) {
 
 /** At the start of a word, so that "lot" is not found in "plot". */
 const starts = words.map((word) => new RegExp(`(?<![a-z0-9])${word.replace(/[^a-z0-9 ]/g, '.')}`))
+/** Rules, records and screens that bear the words as their name come before files that speak of them. */
+const rank = (path) => {
+  const name = fold(path.split('/').at(-1))
+  const isHome = /^web\/records\/|^backend\/rules\/|\/(core|tabs)\//.test(path)
+  return 2 * starts.filter((start) => start.test(name)).length + isHome
+}
 const found = []
 for (const room of ['web', 'backend', 'tools', 'e2e', 'bench'])
   for (const entry of readdirSync(room, { recursive: true })) {
@@ -45,7 +51,7 @@ for (const room of ['web', 'backend', 'tools', 'e2e', 'bench'])
     }
   }
 const most = Math.max(0, ...found.map(({ hits }) => hits))
-const best = found.filter(({ hits }) => hits === most)
+const best = found.filter(({ hits }) => hits === most).sort((a, b) => rank(b.path) - rank(a.path))
 for (const { path, line } of best.slice(0, 40)) console.log(`${path}\n    ${line.slice(0, 300)}`)
 if (best.length > 40) console.log(`… and ${best.length - 40} more: say another word`)
 if (!best.length) console.log('Nothing: try another word, English or Vietnamese.')

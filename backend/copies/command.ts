@@ -6,7 +6,7 @@ import { existsSync, statSync } from 'node:fs'
 import { setPriority } from 'node:os'
 import { isDiskFault } from '#backend/disk'
 import { showDayTime } from '#utils/dates'
-import { copiesOf, copyData, CopyError, copyNightly, type CopyNote } from './copy'
+import { copiesOf, copyElsewhere, CopyError, copyNightly, type CopyNote } from './copy'
 import { restoreData } from './restore'
 
 const [what = '', folder] = process.argv.slice(2)
@@ -25,7 +25,7 @@ const commands: Record<string, () => Promise<void>> = {
   },
   async backup() {
     if (!folder) throw new CopyError('Where to? npm run backup -- FOLDER')
-    tell(await copyData(data, folder))
+    tell(await copyElsewhere(data, folder))
   },
   async restore() {
     if (!folder) {

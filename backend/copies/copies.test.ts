@@ -1,4 +1,14 @@
-import { mkdtempSync, openSync, rmSync, writeSync, closeSync, utimesSync, writeFileSync, existsSync } from 'node:fs'
+import {
+  mkdtempSync,
+  openSync,
+  renameSync,
+  rmSync,
+  writeSync,
+  closeSync,
+  utimesSync,
+  writeFileSync,
+  existsSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
@@ -88,6 +98,8 @@ test('a copy made while people work is put back, and every device sees that stat
   await expect.poll(away.seen).toBe(wrong)
   await disableNetwork(away.db)
 
+  // As a kill in the last step leaves the copy.
+  for (const name of ['documents.db', 'copy.json']) renameSync(join(copy, name), join(copy, `${name}.new`))
   await expect(restoreData(copy, data)).rejects.toThrow('Stop it first')
   await backend.close()
   const { replaced } = await restoreData(copy, data)

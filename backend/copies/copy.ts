@@ -1,6 +1,19 @@
 // A copy of everything, made while people work: the same files as in the data folder, as they stood at one moment.
 import { existsSync, readFileSync, statSync } from 'node:fs'
-import { chmod, copyFile, link, mkdir, open, readdir, rename, rm, stat, statfs, writeFile } from 'node:fs/promises'
+import {
+  chmod,
+  chown,
+  copyFile,
+  link,
+  mkdir,
+  open,
+  readdir,
+  rename,
+  rm,
+  stat,
+  statfs,
+  writeFile,
+} from 'node:fs/promises'
 import { join } from 'node:path'
 import { backup, DatabaseSync } from '@photostructure/sqlite'
 import { folderOnDisk, RESERVE } from '#backend/disk'
@@ -21,15 +34,22 @@ export interface CopyNote {
   missing: number
 }
 
+/** Here a copy is made ready to be put back; `READY` names where the present data go. */
+export const STAGE = 'restoring'
+export const READY = 'ready'
+
 const DAY = 86_400_000
 
 /** What people are told, without a trace. */
 export class CopyError extends Error {}
 
+/** Future ones are of a clock that was ahead: nobody knows when they were made. */
+export const isPast = (at: string) => Date.parse(at) < Date.now() + 5 * 60_000
+
 /** The note of a whole copy, or null. */
-export function noteOf(folder: string): CopyNote | null {
+export function noteOf(folder: string, name = NOTE): CopyNote | null {
   try {
-    return JSON.parse(readFileSync(join(folder, NOTE), 'utf8')) as CopyNote
+    return JSON.parse(readFileSync(join(folder, name), 'utf8')) as CopyNote
   } catch {
     return null
   }
@@ -39,7 +59,7 @@ export function noteOf(folder: string): CopyNote | null {
 export async function besides(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true })
   const names = entries.flatMap((one) => (one.isFile() ? one.name : []))
-  return names.filter((name) => !/\.db(?![a-z])/.test(name) && ![NOTE, RESERVE].includes(name))
+  return names.filter((name) => !/\.db(?![a-z])|\.new$/.test(name) && ![NOTE, RESERVE].includes(name))
 }
 
 /** Stored files never change under their names: on the same disk a second name is enough, and takes no room. */
@@ -56,6 +76,7 @@ export async function bring(from: string, to: string): Promise<boolean> {
   try {
     await copyFile(from, `${to}.new`)
   } catch (error) {
+    await rm(`${to}.new`, { force: true })
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false
     throw error
   }
@@ -95,15 +116,49 @@ interface FileEntry {
   created: number
 }
 
+/**
+ * A copy changes in one step: until its new note is there the older copy holds, from then on the new one, and what a kill
+ * left to do is done here.
+ */
+export async function finishCopy(folder: string) {
+  if (!existsSync(join(folder, `${NOTE}.new`))) return
+  for (const name of await readdir(folder)) {
+    if (!name.endsWith('.new') || name === `${NOTE}.new`) continue
+    const file = join(folder, name.slice(0, -4))
+    for (const rest of ['-wal', '-shm']) await rm(`${file}${rest}`, { force: true })
+    await rename(`${file}.new`, file)
+  }
+  await folderOnDisk(folder)
+  await rename(join(folder, `${NOTE}.new`), join(folder, NOTE))
+  await folderOnDisk(folder)
+}
+
+async function putAside(folder: string) {
+  for (const name of await readdir(folder)) if (name.endsWith('.new')) await rm(join(folder, name), { force: true })
+}
+
 /** Copies what lies in `data` to `folder`. A copy that lies there already is brought up to date. */
 export async function copyData(data: string, folder: string): Promise<CopyNote> {
   if (!existsSync(join(data, 'documents.db'))) throw new CopyError(`There are no data in ${data}`)
+  if (existsSync(join(data, STAGE, READY)))
+    throw new CopyError('A copy is being put back, or was when the machine stopped: start the server first')
+  await finishCopy(folder)
   if (existsSync(folder) && !noteOf(folder) && (await readdir(folder)).some((name) => !/\.new$|^files$/.test(name)))
     throw new CopyError(`${folder} holds something else; name an empty or a new folder`)
-  const [own, copied] = [join(data, 'files'), join(folder, 'files')]
-  await mkdir(copied, { recursive: true })
+  await mkdir(join(folder, 'files'), { recursive: true })
   await chmod(folder, 0o700) // passwords are in it, if only as hashes
+  await putAside(folder)
+  try {
+    return await bringTogether(data, folder)
+  } catch (error) {
+    // What is whole by now stays: the next copy, or the one who puts this one back, takes it.
+    if (!existsSync(join(folder, `${NOTE}.new`))) await putAside(folder).catch(() => {})
+    throw error
+  }
+}
 
+async function bringTogether(data: string, folder: string): Promise<CopyNote> {
+  const [own, copied] = [join(data, 'files'), join(folder, 'files')]
   // Most of the files come before the moment of the copy: what is deleted while they are copied is still in it.
   const held = new Set(await filesIn(copied))
   for (const id of await filesIn(own)) if (!held.has(id) && (await bring(join(own, id), join(copied, id)))) held.add(id)
@@ -116,11 +171,7 @@ export async function copyData(data: string, folder: string): Promise<CopyNote> 
       db.exec('pragma busy_timeout=5000; begin')
       db.prepare('select count(*) from sqlite_master').get()
     }
-    for (const [name, db] of open) {
-      const file = join(folder, `${name}.new`)
-      await rm(file, { force: true })
-      await backup(db, file, { rate: 1000 })
-    }
+    for (const [name, db] of open) await backup(db, join(folder, `${name}.new`), { rate: 1000 })
   } finally {
     for (const [, db] of open) {
       if (db.isTransaction) db.exec('commit') // a closed connection goes on reading, and the log could not be emptied
@@ -136,12 +187,9 @@ export async function copyData(data: string, folder: string): Promise<CopyNote> 
   let missing = 0
   for (const { id } of rows) if (!held.has(id) && !(await bring(join(own, id), join(copied, id)))) missing++
 
-  await rm(join(folder, NOTE), { force: true })
-  for (const name of databases) await settle(join(folder, name))
-  for (const name of await besides(data)) await copyFile(join(data, name), join(folder, name))
-  const named = new Set(rows.map(({ id }) => id))
-  for (const id of held) if (!named.has(id)) await rm(join(copied, id), { force: true })
-  const sizes = await Promise.all(databases.map(async (name) => (await stat(join(folder, name))).size))
+  for (const name of await besides(data)) await copyFile(join(data, name), join(folder, `${name}.new`))
+  for (const name of await readdir(folder)) if (name.endsWith('.new')) await fileOnDisk(join(folder, name))
+  const sizes = await Promise.all(databases.map(async (name) => (await stat(join(folder, `${name}.new`))).size))
   const sum = (all: number[]) => all.reduce((total, one) => total + one, 0)
   const note: CopyNote = {
     at: at.toISOString(),
@@ -151,8 +199,13 @@ export async function copyData(data: string, folder: string): Promise<CopyNote> 
     missing,
   }
   await folderOnDisk(copied)
-  await writeFile(join(folder, NOTE), `${JSON.stringify(note)}\n`)
-  await folderOnDisk(folder)
+  const ready = join(folder, `${NOTE}.new`)
+  await writeFile(`${ready}.new`, `${JSON.stringify(note)}\n`)
+  await fileOnDisk(`${ready}.new`)
+  await rename(`${ready}.new`, ready)
+  await finishCopy(folder)
+  const named = new Set(rows.map(({ id }) => id))
+  for (const id of held) if (!named.has(id)) await rm(join(copied, id), { force: true })
   return note
 }
 
@@ -165,13 +218,10 @@ function entriesOf(folder: string, name = 'files.db'): FileEntry[] {
   }
 }
 
-/** The new file is on the disk before it takes the place of the old one. */
-async function settle(file: string) {
-  const handle = await open(`${file}.new`, 'r+')
+async function fileOnDisk(file: string) {
+  const handle = await open(file, 'r+')
   await handle.sync()
   await handle.close()
-  for (const rest of ['-wal', '-shm']) await rm(`${file}${rest}`, { force: true })
-  await rename(`${file}.new`, file)
 }
 
 // ---- every night, beside the data
@@ -179,16 +229,39 @@ async function settle(file: string) {
 export const NIGHTLY = 'copies'
 const KEPT = 7
 
+/** Tells of the last copy that was made by hand: it lies elsewhere. */
+const ELSEWHERE = 'elsewhere.json'
+
 /** The nightly copies, the newest first. */
 export async function copiesOf(data: string): Promise<{ folder: string; note: CopyNote }[]> {
   const names = await readdir(join(data, NIGHTLY)).catch(() => [])
+  const age = ({ note: { at } }: { note: CopyNote }) => (isPast(at) ? Date.parse(at) : 0)
   return names
     .flatMap((name) => {
       const folder = join(data, NIGHTLY, name)
       const note = noteOf(folder)
       return note ? [{ folder, note }] : []
     })
-    .sort((a, b) => (a.note.at < b.note.at ? 1 : -1))
+    .sort((a, b) => age(b) - age(a))
+}
+
+/** `npm run backup`: the server knows of it, too. */
+export async function copyElsewhere(data: string, folder: string): Promise<CopyNote> {
+  const note = await copyData(data, folder)
+  await mkdir(join(data, NIGHTLY), { recursive: true, mode: 0o700 })
+  await writeFile(join(data, NIGHTLY, ELSEWHERE), JSON.stringify(note))
+  // By the machine's administrator: the server makes its own copies there, too.
+  const { uid, gid } = await stat(data)
+  if (process.getuid?.() === 0) for (const name of ['', ELSEWHERE]) await chown(join(data, NIGHTLY, name), uid, gid)
+  return note
+}
+
+export async function lastCopy(data: string): Promise<CopyNote | undefined> {
+  const notes = [...(await copiesOf(data)).map(({ note }) => note), noteOf(join(data, NIGHTLY), ELSEWHERE)]
+  return notes
+    .filter((note) => note !== null)
+    .filter(({ at }) => isPast(at))
+    .sort((a, b) => (a.at < b.at ? 1 : -1))[0]
 }
 
 /** Free bytes of the disk on which the folder lies. */
@@ -209,7 +282,6 @@ export async function copyNightly(data: string): Promise<CopyNote> {
   try {
     note = await copyData(data, folder)
   } catch (error) {
-    for (const name of databases) await rm(join(folder, `${name}.new`), { force: true })
     if (!noteOf(folder)) await rm(folder, { recursive: true, force: true })
     throw error
   }

@@ -1,6 +1,6 @@
 // Puts a copy back. Devices have seen a later state: they must notice that the older one is what holds now.
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
-import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { Admin, newId, type Operation } from '#backend/documents/admin'
@@ -16,12 +16,9 @@ import {
   versionsPath,
 } from '#records/catalogs'
 import { today } from '#utils/dates'
-import { besides, bring, checkDatabase, CopyError, databases, filesIn, NIGHTLY, noteOf } from './copy'
+import { besides, bring, checkDatabase, CopyError, databases, filesIn, finishCopy, NIGHTLY, noteOf } from './copy'
+import { READY, STAGE } from './copy'
 import { keepLost, lostRows, numbersGiven } from './numbers'
-
-/** Here the copy is made ready; `READY` names where the present data go. */
-const STAGE = 'restoring'
-const READY = 'ready'
 
 export interface Restored {
   /** When the copy was made; unknown for a folder that was copied by hand. */
@@ -35,6 +32,7 @@ const documentsOf = (folder: string) => join(folder, databases[0])
 /** The server must not run. */
 export async function restoreData(folder: string, data: string): Promise<Restored> {
   if (resolve(folder) === resolve(data)) throw new CopyError('These are the data themselves')
+  await finishCopy(folder)
   const lacking = databases.find((name) => !existsSync(join(folder, name)))
   if (lacking) throw new CopyError(`There is no whole copy in ${folder}: ${lacking} is missing`)
   mkdirSync(data, { recursive: true })
@@ -62,7 +60,8 @@ export async function restoreData(folder: string, data: string): Promise<Restore
     await makeNewest(stage, data)
 
     const replaced = join(NIGHTLY, `replaced-${today()}-${Date.now()}`)
-    await writeFile(join(stage, READY), replaced)
+    await writeFile(join(stage, 'readying'), replaced)
+    await rename(join(stage, 'readying'), join(stage, READY))
     swap(data)
     return { at: noteOf(folder)?.at, ...(existsSync(join(data, replaced)) && { replaced: join(data, replaced) }) }
   } finally {
@@ -152,10 +151,11 @@ function swap(data: string) {
 
 /** Before the data are opened. */
 export function finishRestore(data: string) {
-  if (!existsSync(join(data, STAGE, READY))) return
+  if (!existsSync(join(data, STAGE))) return
   const leave = own(documentsOf(data))
   try {
     swap(data)
+    rmSync(join(data, STAGE), { recursive: true, force: true }) // broken off before it was ready
   } finally {
     leave()
   }

@@ -5,7 +5,7 @@ import { isClosed, metDamage } from '#backend/disk'
 import { type JobRun, RUNS } from '#backend/jobs/index'
 import type { Backend } from '#backend/services'
 import { showDayTime } from '#utils/dates'
-import { copiesOf, type CopyNote, databases, noteOf } from './copy'
+import { type CopyNote, databases, lastCopy, noteOf } from './copy'
 
 const DAY = 86_400_000
 /** Less room than this is a matter of days, bytes. */
@@ -40,7 +40,7 @@ export async function stateOf({ dataDir, reading, documents, store }: Backend): 
     closed: isClosed(dataDir),
     damaged: metDamage || (!!reading && reading !== dataDir),
     older: reading && reading !== dataDir ? noteOf(reading)?.at : undefined,
-    copy: (await copiesOf(dataDir))[0]?.note,
+    copy: await lastCopy(dataDir),
     jobs: documents.list<JobRun>(RUNS).flatMap(({ id, data }) => (data.startedAt ? { ...data, name: id } : [])),
     now,
     behind: process.uptime() < 86_400 ? store.now() / 1000 - now.getTime() : 0,

@@ -37,7 +37,6 @@ export class Kept implements StoredDocument {
  */
 export function own(file: string, patience = 5000): () => void {
   if (file === ':memory:') return () => {}
-  closeToOthers(file)
   const lock = new DatabaseSync(`${file}-owner`)
   try {
     lock.exec(`pragma busy_timeout=${patience}; pragma journal_mode=memory; begin exclusive`) // takes no room
@@ -67,6 +66,7 @@ export class Database {
     }
     if (file !== ':memory:') mkdirSync(dirname(file), { recursive: true })
     this.leave = own(file)
+    closeToOthers(file)
     this.sqlite = new DatabaseSync(file)
     this.sqlite.exec(`
       pragma busy_timeout=5000; pragma journal_mode=wal;

@@ -1,5 +1,6 @@
 // The AI behind the gateway: the hosted model, or answers that each application's server file has scripted.
 import type { AiAnswer, AiRequest } from '#records/ai'
+import { isSample } from './stand-ins'
 
 /** A text, a whole answer, or nothing: then the next script is asked. */
 export type Script = (request: AiRequest) => string | AiAnswer | undefined | Promise<string | AiAnswer | undefined>
@@ -30,6 +31,7 @@ export class AiError extends Error {
 export async function askAi(request: AiRequest, signal?: AbortSignal): Promise<AiAnswer> {
   const key = process.env.AI_KEY
   if (key) return askModel(request, key, signal)
+  if (!isSample()) throw new AiError(501, 'Máy chủ này chưa nối với dịch vụ AI. Quản trị viên cài đặt AI_KEY để dùng.')
   if (request.warm) return { text: '' } // nothing is kept here
   for (const { app, script } of scripts) {
     const answer = app === request.app && (await script(request))
