@@ -1,10 +1,10 @@
 // Names and metadata stand in SQLite, the bytes in files with random names; they are never whole in memory.
 import { createHash, randomUUID } from 'node:crypto'
-import { createReadStream, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, createReadStream, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { openDatabase } from '#backend/database'
-import { folderOnDisk, onDisk } from '#backend/disk'
+import { folderOnDisk, isDiskFault, onDisk } from '#backend/disk'
 import type { StoredFile } from './contract'
 import { typeOf } from './types'
 
@@ -81,10 +81,15 @@ export function openFileStore(folder: string, file: string) {
   const lasting = file !== ':memory:'
   mkdirSync(parts, { recursive: true })
   const db = openDatabase(file, schema)
-  for (const name of readdirSync(parts)) {
-    if (statSync(join(parts, name)).mtimeMs > Date.now() - PATIENCE) continue
-    rmSync(join(parts, name))
-    db.prepare('delete from uploads where id = ?').run(name)
+  try {
+    chmodSync(folder, 0o700) // faces are among them
+    for (const name of readdirSync(parts)) {
+      if (statSync(join(parts, name)).mtimeMs > Date.now() - PATIENCE) continue
+      rmSync(join(parts, name))
+      db.prepare('delete from uploads where id = ?').run(name)
+    }
+  } catch (error) {
+    if (!isDiskFault(error)) throw error // what cannot be written can be read
   }
 
   const byName = db.prepare('select * from files where name = ?')

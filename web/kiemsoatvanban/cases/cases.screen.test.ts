@@ -7,6 +7,8 @@ import { buildRound, caseNameOf } from './core/round'
 import { approveCaseStatus, deleteCase, loadRoundResult, openCaseDetail } from './history'
 import { addRoundToCase, canBeFiled, createNewCase, saveAnalysis } from './save'
 import { confirmSaveToCase, openCaseSaveDialog } from './save-dialog'
+// Opened late by a case: it would come after the test's window has closed.
+import '#kiemsoatvanban/revisions/history'
 
 const analysis = (overallScore: number, ...items: [key: string, status: string][]): Analysis => ({
   overallScore,
