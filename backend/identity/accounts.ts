@@ -305,7 +305,7 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
     makersOf: (uid: string) => (hands.of.all(uid) as { by: string }[]).map(({ by }) => by),
     askForPassword(this: void, uid: string) {
       makers.note.run(uid, uid)
-      onPassword?.()
+      onPassword?.(uid)
     },
     remove: (uid: string) => {
       makers.forget.run(uid)
