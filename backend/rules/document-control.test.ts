@@ -66,14 +66,16 @@ test('a case moves by the rounds that are filed in it, and is approved by an adm
   backend.documents.update('categoryPersonnel/an', { role: 'user' })
   await file(79, 3, { status: 'in_progress' })
 
-  backend.documents.update('assessment_cases/a', { createdBy: 'binh' })
+  backend.documents.update('assessment_cases/a', { createdBy: 'binh', approvedBy: '' })
   const remove = () => {
     const batch = writeBatch(db)
     for (const path of ['', '/rounds/1', '/rounds/2', '/rounds/3']) batch.delete(at(`assessment_cases/a${path}`))
     return batch.commit()
   }
   await expect(remove()).rejects.toMatchObject(refused)
-  backend.documents.update('assessment_cases/a', { createdBy: 'an' })
+  backend.documents.update('assessment_cases/a', { createdBy: 'an', approvedBy: 'chi' })
+  await expect(remove(), 'what was approved').rejects.toMatchObject(refused)
+  backend.documents.update('assessment_cases/a', { approvedBy: '' })
   await remove()
 })
 

@@ -36,7 +36,8 @@ function writesCase(ask: Ask) {
   if (!writes(ask)) return false
   const doc = ask.doc as AssessmentCase | null
   const next = ask.next as AssessmentCase | null
-  if (!next) return isAdmin(ask) || isMine(ask, doc?.createdBy)
+  // What was approved once stays, also while a new round is open.
+  if (!next) return isAdmin(ask) || (isMine(ask, doc?.createdBy) && !doc?.approvedBy)
   if (doc && next.status === 'approved')
     return isAdmin(ask) && isMine(ask, next.approvedBy) && only(ask, 'status', 'approvedAt', 'approvedBy')
   // Otherwise it moves by a round alone, which is written with it.

@@ -41,6 +41,9 @@ const STATUSES: Record<AssessmentCase['status'], { label: string; cls: string }>
 const LOOKS = { in_progress: 'k-st info', pending_approval: 'k-st warn', approved: 'k-st ok' }
 
 const mayDelete = (owner: string | undefined) => !readOnly() && (isAdmin() || (!!me() && owner === me()))
+/** What was approved once, only the administrators delete. */
+const mayDeleteCase = ({ createdBy, approvedBy }: Pick<AssessmentCase, 'createdBy' | 'approvedBy'>) =>
+  mayDelete(createdBy) && (isAdmin() || !approvedBy)
 const points = (score: number | undefined) => `${score ?? '--'}/100`
 
 const cases = dataTable<CaseRow>({
@@ -64,7 +67,7 @@ const cases = dataTable<CaseRow>({
           icon: '🗑️',
           cls: 'delete',
           title: 'Xóa hồ sơ',
-          visible: ({ createdBy }) => mayDelete(createdBy),
+          visible: mayDeleteCase,
           onClick: ({ id, caseName }) => deleteCase(id, caseName),
         },
       ],
@@ -183,7 +186,7 @@ function caseBody() {
           : nothing
       }
       ${
-        mayDelete(record.createdBy)
+        mayDeleteCase(record)
           ? html`<button
               type="button"
               class="btn btn-outline-secondary"
