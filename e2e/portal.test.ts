@@ -77,18 +77,8 @@ test.each(Object.keys(accounts))('%s signs in, agrees once and finds the own men
       Object.keys(localStorage).filter((key) => /^(catalog|lab|quality|portalMenu|currentUser)/.test(key)),
     )
   expect(await left()).toEqual([])
-  const samples = () =>
-    page.evaluate(
-      () =>
-        new Promise((done) => {
-          const opening = indexedDB.open('qlclCache')
-          opening.onsuccess = () => {
-            const count = opening.result.transaction('kv').objectStore('kv').count()
-            count.onsuccess = () => done(count.result)
-          }
-        }),
-    )
-  expect(await samples()).toBe(0)
+  const databases = () => page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name))
+  await expect.poll(databases).not.toContain('qlclCache')
   expect(await page.evaluate(() => sessionStorage.getItem('ended'))).toBe('track')
   // Auditors and partners write nothing, so no browser of theirs was ever registered.
   if (!['giamsat', 'doitac'].includes(uid)) expect(documents.get(tokens)).toMatchObject({ tokens: ['elsewhere'] })

@@ -75,6 +75,8 @@ export async function copyNames() {
 export async function forgetCopies() {
   for (const key of [...keyed().map((name) => prefix + name), unsentKey, ownerKey]) keepOnDevice(key, undefined)
   for (const key of [...(deviceValue<string[]>(LAB_LISTS) ?? []), LAB_LISTS]) keepOnDevice(key, undefined)
+  // Devices that knew the laboratory page earlier hold its samples in a database of their own.
+  globalThis.indexedDB?.deleteDatabase('qlclCache')
   await (await database())?.clear(store).catch(() => {})
 }
 
