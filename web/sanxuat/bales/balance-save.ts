@@ -4,15 +4,31 @@ import { readTyped } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import type { ExtraBales } from '#records/production-stages'
-import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
+import { lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
+import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { hasLeft, splitKey, withoutShift } from '#sanxuat/bales/core/tank-balance'
 import { expectedTrolleys } from '#sanxuat/bales/core/tank-trolleys'
 import { SxPerm } from '#sanxuat/perm'
 import { countedNow } from '#sanxuat/timeline'
 import { mes } from '#sanxuat/processing/processing-state'
-import { db, deleteField, doc, FieldPath, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
+import {
+  collection,
+  db,
+  deleteField,
+  doc,
+  FieldPath,
+  getDocs,
+  query,
+  runTransaction,
+  serverTimestamp,
+  updateDoc,
+  where,
+} from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { sum } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
 import { _defaultBT, _hoBalCfg, groupsOf, tankChanged, tankName, tankOf, tanksOfWeek, tooManyBales } from './day-tanks'
 import { changed } from '#utils/news'
@@ -63,14 +79,31 @@ declare module '#utils/news' {
 /** What was asked about counts already. */
 export const counted = {}
 
+const pressed = ({ hoBanhExtra = [], ...batch }: ProductionBatch) =>
+  balesOf(batch) + sum(hoBanhExtra.map(({ count }) => wholeNumber(count)))
+
+/** Lots would hold more bales of the tank than it gave. Without a line what the device knows of them has to do. */
+async function fewerThanPacked(batch: ProductionBatch, next: ProductionBatch): Promise<string[]> {
+  const bales = pressed(next)
+  if (bales >= pressed(batch)) return []
+  const holding = where(new FieldPath('hoBanh', batch.id), '>', 0)
+  const found = await getDocs(query(collection(db, FINISHED_LOTS), holding)).catch(() => undefined)
+  const lots = found?.docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot) ?? []
+  const held = lotsOfTanks(lots).get(batch.id) ?? []
+  const packed = sum(held.map((one) => one.bales))
+  const codes = held.map(({ lot }) => lotCode(lot)).join(', ')
+  return packed > bales ? [`Lô ${codes} đã xếp ${packed} bành của hồ này, mà hồ chỉ còn ${bales} bành. Sửa cả lô.`] : []
+}
+
 /** An empty text takes the count of the shift away; 0 is a count. */
 export async function saveHoBanhCa(id: string, key: string, text: string): Promise<boolean> {
   if (!mayCount()) return false
   const bales = balesIn(text)
   if (bales === undefined) return false
   const batch = tankOf(id)
-  if (bales && batch) {
-    const doubts = tooManyBales({ ...batch, soBanhByCa: { ...batch.soBanhByCa, [key]: bales } })
+  if (batch) {
+    const next = { ...batch, soBanhByCa: { ...batch.soBanhByCa, [key]: bales ?? 0 } }
+    const doubts = [...tooManyBales(next), ...(await fewerThanPacked(batch, next))]
     if (!(await askOnce(doubts, counted))) return false
   }
   const { day, code } = splitKey(key)
