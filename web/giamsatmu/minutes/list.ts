@@ -11,6 +11,7 @@ import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervisi
 import {
   collection,
   db,
+  getDocsFromCache,
   getDocsFromServer,
   limit,
   orderBy,
@@ -21,6 +22,7 @@ import {
   where,
 } from '#utils/db'
 import { showDay } from '#utils/dates'
+import { isOffline } from '#utils/when-saved'
 import { bbDanhSachKy, bbTrangThai, signatureOf } from './core/rights'
 import { _uid, bbMo, panes, pointChoices } from './minutes'
 import { stateTag } from './state-tag'
@@ -36,6 +38,8 @@ const list = {
   stale: true,
   loading: false,
   error: '',
+  /** Only what this device has read before. */
+  kept: false,
   page: 0,
   isLast: true,
   /** The last one of each page that has been read. */
@@ -59,14 +63,20 @@ async function read(page: number) {
   const mine = ++asked
   Object.assign(list, { loading: true, error: '', stale: false })
   redraw()
+  const after = page ? [startAfter(list.ends[page - 1])] : []
+  const wanted = query(collection(db, SUPERVISION_MINUTES), ...conditions(), ...after, limit(PAGE + 1))
   try {
-    const after = page ? [startAfter(list.ends[page - 1])] : []
-    const all = collection(db, SUPERVISION_MINUTES)
-    const { docs } = await getDocsFromServer(query(all, ...conditions(), ...after, limit(PAGE + 1)))
+    let kept = false
+    const { docs } = await getDocsFromServer(wanted).catch(async (error: unknown) => {
+      const here = isOffline(error) && !page ? await getDocsFromCache(wanted) : undefined
+      if (!here?.size) throw error
+      kept = true
+      return here
+    })
     if (mine !== asked) return
     const shown = docs.slice(0, PAGE)
     const rows = shown.map((one) => ({ ...(one.data() as SupervisionMinutes), id: one.id }))
-    Object.assign(list, { rows, page, isLast: docs.length <= PAGE })
+    Object.assign(list, { rows, page, kept, stale: kept, isLast: kept || docs.length <= PAGE })
     if (shown.length) list.ends[page] = shown.at(-1)!
   } catch (error) {
     if (mine === asked) Object.assign(list, { error: reasonOf(error), stale: true })
@@ -186,6 +196,7 @@ export function bbVeList() {
       ${label}
     </button>`
   return html`${error ? html`<p class="card-body text-danger m-0">Lỗi tải: ${error}</p>` : nothing}
+  ${list.kept ? html`<p class="card-body m-0">📴 Không có mạng: chỉ có những biên bản đã xem trên máy này.</p>` : nothing}
   ${
     rows.length && narrow.matches
       ? html`<div class="list-group list-group-flush">${rows.map(card)}</div>`
