@@ -9,7 +9,7 @@ import { auth } from './backend'
 import { db, doc, runTransaction } from './db'
 import { keepOnDevice } from './device-store'
 import { fieldStore, fieldStoreReady } from './field-store'
-import { doubtLine, lineIsAway } from './line'
+import { doubtLine, lineIsAway, lineIsSilent } from './line'
 import { changed, onChanged } from './news'
 import { ifFree, type Queued, uploadQueue } from './upload-queue'
 import { isOffline, whenSaved } from './when-saved'
@@ -63,10 +63,11 @@ export async function look(arrived = 0, refused = 0) {
 
 /** When somebody asks whether the line is dead, and when nobody waits any longer, ms. */
 const [DOUBT, LONG] = [6000, 60_000]
+const noAnswer = () => Object.assign(new Error('Máy chủ không trả lời'), { code: 'unavailable' })
 /** On a dead line a request hangs for minutes, and would hold up all entries. What arrives late changes nothing again. */
 function whileLine(storing: Promise<unknown>) {
   return new Promise<unknown>((done, fail) => {
-    const away = () => fail(Object.assign(new Error('Máy chủ không trả lời'), { code: 'unavailable' }))
+    const away = () => fail(noAnswer())
     const unheard = onChanged('line', ({ there }) => there || away())
     const timers = [setTimeout(() => void doubtLine(), DOUBT), setTimeout(away, LONG)]
     const end = () => {
@@ -79,6 +80,7 @@ function whileLine(storing: Promise<unknown>) {
 
 /** Each photo goes once, also over a line that breaks between them; the record follows with their addresses. */
 async function deliver(entry: Entry) {
+  if (lineIsSilent()) throw noAnswer()
   // The file store's SDK stays out of the pages' start.
   const attachments = entry.photos.length ? await import('./attachments') : undefined
   for (const { path, picture } of entry.photos) {

@@ -44,8 +44,8 @@ function about() {
   const { data } = form
   const uid = _uid()
   if (!data && form.unasked)
-    return html`Không có mạng: chưa biết đã có biên bản cho ngày/điểm này hay chưa. Cứ nhập và lưu, có mạng sẽ tự gửi
-      <strong>vào đúng biên bản</strong>.`
+    return html`Không có mạng: chưa biết đã có biên bản cho ngày/điểm này hay
+    chưa.${readOnly() ? nothing : html` Cứ nhập và lưu, có mạng sẽ tự gửi <strong>vào đúng biên bản</strong>.`}`
   if (!data)
     return html`Chưa có biên bản cho ngày/điểm này — nhập rồi bấm <strong>Lưu mục</strong> là biên bản được tạo.`
   const state = bbTrangThai(data)
