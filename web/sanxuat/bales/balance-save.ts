@@ -63,7 +63,7 @@ export function balesIn(text: string): number | null | undefined {
   if (!text.trim()) return null
   const bales = readTyped(text, { decimals: 0 })
   if (bales !== null && bales >= 0 && Number.isInteger(bales)) return bales
-  notify(`"${text.trim()}" không phải là số bành.`, 'error')
+  notify(`"${text.trim()}" không phải là số bành.`, 'warning')
   return undefined
 }
 
