@@ -51,7 +51,9 @@ export class Searches {
     return { documents: new Admin(this.store), threads: this.threads }
   }
 
+  /** Something has changed. */
   forget() {
+    this.wishes.atWork()
     this.answers.clear()
   }
 
@@ -80,6 +82,7 @@ export class Searches {
 
   /** Null where others would have to wait. */
   soon(query: Query, uid = ''): StoredDocument[] | null {
+    this.wishes.atWork()
     const known = this.answers.get(query)
     if (known) return known
     if (!this.threads) return this.keep(query, this.store.run(query))
@@ -98,7 +101,6 @@ export class Searches {
   /** Does the work; what is not there yet is looked up, and the work done again. */
   async whenFound<Result>(uid: string, work: () => Result): Promise<Result> {
     for (;;) {
-      this.wishes.asked()
       try {
         return work()
       } catch (error) {

@@ -22,8 +22,8 @@ export class Wishes {
 
   constructor(private readonly make: (wanted: WantedIndex) => void) {}
 
-  /** Somebody is at work. */
-  asked() {
+  /** Somebody asks or writes: this is no moment for an index. */
+  atWork() {
     this.last = performance.now()
   }
 
