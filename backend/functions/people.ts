@@ -91,7 +91,7 @@ function newPerson(call: Call) {
   if (hasMore(call, '-', { ...person, email: accountEmail(username) }))
     throw new FunctionError(
       'PERMISSION_DENIED',
-      'Vai trò, chức vụ hoặc tên đăng nhập này đem lại quyền quản lý. Hãy lập tài khoản với vai trò và chức vụ thường, rồi nhờ quản trị viên giao quyền.',
+      'Vai trò, chức vụ, phòng ban hoặc tên đăng nhập này đem lại quyền quản lý hay dữ liệu hạn chế. Hãy lập tài khoản thường, rồi nhờ quản trị viên giao quyền.',
     )
   return person
 }

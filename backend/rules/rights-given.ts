@@ -58,7 +58,7 @@ export const leads = (right: string) => !ofEverybody.test(right) && !inApplicati
 export const mayGiveOwn = (held: Rights, right: string) => held.has(ALL) || (!leads(right) && mayGive(held, right))
 
 export const OF_OWN_MAKING =
-  'Bạn đã lập tài khoản hoặc đặt mật khẩu cho người này, nên chức vụ và quyền quản lý của người này do quản trị viên hoặc một cán bộ nhân sự khác giao. Hãy lưu với chức vụ thường, rồi nhờ họ bổ nhiệm.'
+  'Bạn đã lập tài khoản hoặc đặt mật khẩu cho người này, nên chức vụ quản lý và phòng ban có dữ liệu hạn chế phải do quản trị viên hoặc một cán bộ nhân sự khác giao. Hãy lưu với chức vụ, phòng ban thường, rồi nhờ họ đổi.'
 
 /** The accounts that the writer may be able to use himself. */
 export interface Hand {
