@@ -257,6 +257,17 @@ test('who keeps the people of one department does not take another’s', async (
   expect(await one.change(records('nv0016'), { phone: '1' })).toBe(false)
   expect(await one.change(`${TEAMS}/to-ban-do`, { managerId: 'kiemnghiem' })).toBe(false)
   expect(await one.change(records('nv0018'), { phone: '1' })).toBe(true)
+  // Nor its organisation, or what all departments share.
+  const organised = {
+    'another department': () => one.change('categoryDepartments/ke-hoach', { name: 'Kế hoạch' }),
+    'a new department': () => one.set('categoryDepartments/moi', { name: 'Mới' }),
+    'a position': () => one.change('categoryPositions/nhan-vien', { name: 'Nhân viên mới' }),
+    'a team elsewhere': () => one.change(`${TEAMS}/to-ban-do`, { name: 'Tổ' }),
+    'a team taken away': () => one.change(`${TEAMS}/to-ho-so`, { department: 'ke-hoach' }),
+    'the own department': () => one.change('categoryDepartments/chat-luong', { name: 'Phòng Chất lượng' }),
+    'a team of it': () => one.change(`${TEAMS}/to-ho-so`, { name: 'Tổ hồ sơ' }),
+  }
+  expect(await done(organised)).toEqual(['the own department', 'a team of it'])
 })
 
 test('an honest day: hired, moved, promoted, dismissed, back again; a forgotten password; a new administrator', async () => {

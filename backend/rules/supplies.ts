@@ -100,8 +100,11 @@ function leadership(ask: Ask) {
     ...(person.assignments ?? []),
     ...['userId', 'personnelId'].flatMap((field) => ask.find(EMPLOYEE_POSITIONS, field, '==', uidOf(ask))),
   ] as EmployeePosition[]
-  const heads = held.filter(({ positionId }) =>
-    headsUnit(positionId ? (ask.get(`${POSITIONS}/${positionId}`)?.level as number | undefined) : null),
+  // Not as long as somebody else may know his password: then `may` says less than his positions.
+  const heads = held.filter(
+    ({ positionId }) =>
+      ask.may(`rank.${HEAD_LEVEL}`) &&
+      headsUnit(positionId ? (ask.get(`${POSITIONS}/${positionId}`)?.level as number | undefined) : null),
   )
   return {
     rights: rightsBy(ask.may, heads.length ? HEAD_LEVEL : null),

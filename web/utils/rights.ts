@@ -14,6 +14,8 @@ export type Right =
   | typeof ALL
   /** Works here now. */
   | 'staff'
+  /** Holds a position of this level or a higher one: 1 is the highest. */
+  | `rank.${number}`
   /** Finds the application in the menu. */
   | `open.${string}`
   /** What roles, positions and the person's own grants allow in an application: "vpp.order:edit". */
