@@ -77,4 +77,10 @@ export const LOTS: Declaration<Lot> = {
     kinhDo: { is: 'number', label: 'Kinh độ tâm lô', min: 102, max: 110 },
     viDo: { is: 'number', label: 'Vĩ độ tâm lô', min: 8, max: 24 },
   },
+  rising: [
+    ['namTrong', 'namDKMoCao'],
+    ['namTrong', 'namCaoThucTe'],
+    ['namCaoThucTe', 'namCaoUp'],
+    ['namCaoThucTe', 'namCaoTanThu'],
+  ],
 }
