@@ -7,9 +7,14 @@ if (existsSync('.env')) process.loadEnvFile('.env')
 const names = {
   companyName: 'COMPANY_NAME',
   groupName: 'GROUP_NAME',
+  brandName: 'BRAND_NAME',
+  shortName: 'SHORT_NAME',
   mailDomain: 'MAIL_DOMAIN',
   supportPhone: 'SUPPORT_PHONE',
   supportEmail: 'SUPPORT_EMAIL',
 }
 const set = Object.entries(names).map(([key, name]) => [key, process.env[name]] as const)
-process.env.COMPANY_SETTINGS = JSON.stringify(Object.fromEntries(set.filter(([, value]) => value)))
+/** Else labels and declarations of an own company would bear the sample's names. */
+const own = process.env.COMPANY_NAME
+const called = own ? { brandName: own, operatorName: own, shortName: '' } : {}
+process.env.COMPANY_SETTINGS = JSON.stringify({ ...called, ...Object.fromEntries(set.filter(([, value]) => value)) })

@@ -15,7 +15,7 @@ import {
   type TracedLot,
   type TracedPlot,
 } from '#eudr/trace/core/way-back'
-import { EUDR_SETTINGS, type EudrOperator, OPERATOR } from '#records/channels'
+import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import type { Container } from '#records/containers'
 import { EUDR_DOCUMENTS, type EudrDocument } from '#records/eudr-documents'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -26,10 +26,9 @@ import type { Plot } from '#records/plots'
 import { type FiledPlot, filedPlots, type Statement, STATEMENTS } from '#records/statements'
 import { TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import { partsOf } from '#utils/geo'
+import { settings } from '#utils/settings'
 import { codeKey, normCode } from '#utils/text'
 import { everybody, FunctionError, plain, text } from './registry'
-
-const COMPANY = 'NORTANE Dorvan'
 
 const same = (code: unknown, asked: string) => !!codeKey(asked) && codeKey(code) === codeKey(asked)
 
@@ -105,7 +104,7 @@ function containerOf(container: Container, source: Source, own: boolean): Traced
   const partner = one<TollPartner>(documents, TOLL_PARTNERS, container.tollPartnerId)
   return {
     containerCode: container.containerCode,
-    company: operator?.operatorName || (own ? OPERATOR : COMPANY),
+    company: operator?.operatorName || (own ? settings.operatorName : settings.brandName),
     partner: partner?.name ?? '',
     billNo: container.billNo ?? '',
     containerNo: container.containerNo ?? '',

@@ -4,7 +4,7 @@ import type { Data } from '#backend/services'
 import { declaredPlots, netMass } from '#eudr/dds/core/statement'
 import { filedFor, isFiled } from '#eudr/settled'
 import { BLENDING_DAYS } from '#records/blending'
-import { ACCESS_SWITCH, EUDR_SETTINGS, type EudrOperator, OPERATOR, OPERATOR_HELD } from '#records/channels'
+import { ACCESS_SWITCH, EUDR_SETTINGS, type EudrOperator, OPERATOR_HELD } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
 import { FINISHED_LOTS } from '#records/finished-lots'
@@ -28,6 +28,7 @@ import {
 } from '#records/toll'
 import { AUDIT_LOG } from '#records/traceability'
 import { faultsOf } from '#utils/declared'
+import { settings } from '#utils/settings'
 import { documentId } from '#utils/text'
 import { mayOnTabs, worksInFactory } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
@@ -118,7 +119,7 @@ function declaresAll({ doc, next, find, after }: Ask) {
 /** Whose goods they are, buyers and authorities read in a statement: the company files in its own name. */
 function namesOperator({ doc, next, get }: Ask) {
   if (!next?.operatorName || !isFiled(next) || isFiled(doc ?? {})) return true
-  const { operatorName = OPERATOR, eori = '' } = (get(`${APP_SETTINGS}/${EUDR_SETTINGS}`) ??
+  const { operatorName = settings.operatorName, eori = '' } = (get(`${APP_SETTINGS}/${EUDR_SETTINGS}`) ??
     {}) as Partial<EudrOperator>
   return insist(
     next.operatorName === operatorName && (next.eori ?? '') === eori,

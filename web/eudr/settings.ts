@@ -2,15 +2,16 @@
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { EudrCompliance } from '#eudr/compliance'
-import { EUDR_SETTINGS, type EudrOperator, OPERATOR } from '#records/channels'
+import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { APP_SETTINGS } from '#records/garden-map'
 import { db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { settings } from '#utils/settings'
 
 const defaults = (): EudrOperator => ({
-  operatorName: OPERATOR,
+  operatorName: settings.operatorName,
   eori: '',
   address: 'Belrath Province, Cambodia',
   country: 'Cambodia',

@@ -44,9 +44,6 @@ export interface AccessSwitch {
   enabled?: boolean
 }
 
-/** The operator until the settings name one. */
-export const OPERATOR = 'Công ty TNHH PT Cao su Dorvan Belrath'
-
 /** The year after which no forest may have been cut: a coming one would excuse every plot. */
 export const OPERATOR_HELD: Declaration<EudrOperator> = {
   name: '',

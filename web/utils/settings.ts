@@ -11,6 +11,12 @@ const told = document?.querySelector('meta[name="company"]')?.getAttribute('cont
 const shipped = {
   companyName: 'Công ty Cổ phần Cao su Dorvan',
   groupName: 'Tập đoàn Nortane',
+  /** As partners and buyers know it, on labels and on the public page. */
+  brandName: 'NORTANE Dorvan',
+  /** Behind a word: "Trợ lý AI Dorvan". */
+  shortName: 'Dorvan',
+  /** Who declares goods for the European Union, until the settings of traceability name another. */
+  operatorName: 'Công ty TNHH PT Cao su Dorvan Belrath',
   /** A sign-in account is the user name at this domain. */
   mailDomain: 'dorvan.example',
   /** Hosts below it, and below the hosting service's own domains, are the production system. */
@@ -52,7 +58,15 @@ const shipped = {
   },
 } as const
 
-type Own = 'companyName' | 'groupName' | 'mailDomain' | 'supportPhone' | 'supportEmail'
+type Own =
+  | 'companyName'
+  | 'groupName'
+  | 'brandName'
+  | 'shortName'
+  | 'operatorName'
+  | 'mailDomain'
+  | 'supportPhone'
+  | 'supportEmail'
 export const settings: Omit<typeof shipped, Own> & Record<Own, string> = {
   ...shipped,
   ...(JSON.parse(told ?? '{}') as object),

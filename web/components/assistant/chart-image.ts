@@ -2,6 +2,7 @@
 import { timeNow, today, showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { saveFile } from '#utils/save-file'
+import { settings } from '#utils/settings'
 import { foldWords } from '#utils/text'
 import { draw } from './chart-drawing'
 import type { ChartData } from './chart-spec'
@@ -48,7 +49,12 @@ export function svgXuat(chart: ChartData, now = new Date()): Sheet {
   }
   parts.push(`<g transform="translate(${EDGE} ${y})">${drawing.parts}</g>`)
   const height = y + drawing.height + 30
-  write(EDGE, height - 10, 10.5, `Trợ lý AI · Cao su Dorvan · ${showDay(today(now))} ${timeNow(now)}`)
+  write(
+    EDGE,
+    height - 10,
+    10.5,
+    `Trợ lý AI · ${settings.shortName ? `Cao su ${settings.shortName}` : settings.companyName} · ${showDay(today(now))} ${timeNow(now)}`,
+  )
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}"><style>text{font-family:system-ui,-apple-system,"Segoe UI",Roboto,sans-serif}</style><rect width="100%" height="100%" fill="#fff"/>${parts.join('')}</svg>`
   return { width, height, svg }
 }

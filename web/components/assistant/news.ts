@@ -6,6 +6,7 @@ import { daysBetween, showDay } from '#utils/dates'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { settings } from '#utils/settings'
 import { recogniser } from '#utils/speech-recognition'
 import { callFn } from './calls'
 import { topBar } from './button'
@@ -181,7 +182,9 @@ function moiThu(moi: NewItems['moi']) {
       panel.moKhung()
       void panel.gui(question)
     },
-    content: html`<b>🌱 ${lanHoiCuoi ? 'Mời anh/chị thử lại Trợ lý AI' : 'Mời anh/chị thử Trợ lý AI Dorvan'}</b>
+    content: html`<b
+        >🌱 ${lanHoiCuoi ? 'Mời anh/chị thử lại Trợ lý AI' : `Mời anh/chị thử Trợ lý AI ${settings.shortName}`}</b
+      >
       <q>${question}</q>
       <small
         >Trợ lý đang hoàn thiện — mỗi câu hỏi và góp ý 👍 / 👎 giúp trợ lý chính xác hơn${better}. Bấm để hỏi ngay
@@ -208,7 +211,7 @@ export function nhac(): void {
     leave: () => keepOnDevice(KHOA_NHAC, '1'),
     // The bar has room for the heading: a press on it shows the rest.
     content: html`<details ?open=${!topBar() && innerWidth >= 768}>
-      <summary><b>Mới: Trợ lý AI Dorvan (đang hoàn thiện)</b></summary>
+      <summary><b>Mới: Trợ lý AI ${settings.shortName} (đang hoàn thiện)</b></summary>
       <p>
         Hỏi số liệu công ty bằng lời hoặc giọng nói — vd "Tình hình sản xuất hôm qua có gì đáng chú ý?".
         ${recogniser() ? 'Bấm nút mic trong khung để nói. ' : nothing}Mỗi câu hỏi của anh/chị giúp trợ lý chính xác hơn.

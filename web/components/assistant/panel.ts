@@ -7,6 +7,7 @@ import { ask, askReason } from '#components/dialog'
 import type { Answer } from '#utils/assistant/protocol'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { settings } from '#utils/settings'
 import { htmlNhatKy, htmlQuyen, taiNhatKy, taiQuyen } from './administration'
 import { moMauBaoCao } from './actions'
 import { isPage, md, tachGoiY } from './answers'
@@ -116,9 +117,9 @@ const greeting = () =>
       <b>Câu thường hỏi</b> để xem thêm.
     </p>
     <p class="hoiai-ghichu">
-      🌱 <b>Trợ lý AI Dorvan đang trong giai đoạn hoàn thiện.</b> Mỗi câu anh/chị hỏi — kể cả câu trợ lý trả lời chưa
-      đúng — đều được ghi lại để bổ sung dữ liệu và sửa lỗi. Bấm <b>👍</b> / <b>👎</b> dưới câu trả lời để góp ý: sự góp
-      sức của anh/chị giúp trợ lý ngày càng phục vụ chính xác hơn.
+      🌱 <b>Trợ lý AI ${settings.shortName} đang trong giai đoạn hoàn thiện.</b> Mỗi câu anh/chị hỏi — kể cả câu trợ lý
+      trả lời chưa đúng — đều được ghi lại để bổ sung dữ liệu và sửa lỗi. Bấm <b>👍</b> / <b>👎</b> dưới câu trả lời để
+      góp ý: sự góp sức của anh/chị giúp trợ lý ngày càng phục vụ chính xác hơn.
     </p>
     ${htmlCauHoi(true)}`
 

@@ -5,6 +5,7 @@ import type { Container } from '#records/containers'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { lotById } from '#eudr/lots/lot-store'
 import { showNumber } from '#utils/numbers'
+import { settings } from '#utils/settings'
 import { isLatex } from './container-form'
 import { book } from './container-store'
 
@@ -32,7 +33,7 @@ export async function printQR(id: string) {
     <div class="fs-2 fw-bold">📦 ${container.containerCode}</div>
     ${qr ? html`<img src=${qr} alt="Mã QR container" style="width:62mm;height:62mm" />` : html`<p>QR lỗi</p>`}
     <p>${summary(container)}</p>
-    <small class="text-secondary">Quét QR để truy xuất nguồn gốc EUDR · NORTANE Dorvan</small>
+    <small class="text-secondary">Quét QR để truy xuất nguồn gốc EUDR · ${settings.brandName}</small>
   </section>`
   openPrintSheet({ sheets: [sheet], label: 'In tem', size: '105mm 148mm' })
 }

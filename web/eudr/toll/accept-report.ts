@@ -10,6 +10,7 @@ import { showDay } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { escapeHtml } from '#utils/html'
 import { showNumber, sum } from '#utils/numbers'
+import { settings } from '#utils/settings'
 import { categoryLabel } from './toll-saves'
 
 function acceptReport(transship: TollTransshipment): string {
@@ -39,7 +40,7 @@ small { display: block; margin-top: 16px }
 <table><thead><tr><th>STT</th><th>Số xe về công ty</th><th class="n">Sản lượng (kg)</th><th class="n">DRC</th><th class="n">Quy khô (kg)</th></tr></thead>
 <tbody>${rows.join('')}</tbody>
 <tfoot><tr><td colspan="2">TỔNG</td><td class="n">${total('weighedKg')}</td><td></td><td class="n">${total('dryKg', 2)}</td></tr></tfoot></table>
-<small class="g">Phát hành tự động — NORTANE Dorvan. Gửi đơn vị gia công để đối chiếu số xe &amp; khối lượng/hàm lượng.</small>
+<small class="g">Phát hành tự động — ${escapeHtml(settings.brandName)}. Gửi đơn vị gia công để đối chiếu số xe &amp; khối lượng/hàm lượng.</small>
 </body></html>`
 }
 

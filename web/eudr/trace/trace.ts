@@ -5,6 +5,7 @@ import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { functionsAddress } from '#utils/functions'
 import { publish } from '#utils/modules'
+import { settings } from '#utils/settings'
 import { type Asked, readQuery, traceAddress } from './trace-address'
 import type { TraceAnswer } from './core/way-back'
 import { _enName, _t, language, setLanguage } from './trace-language'
@@ -66,7 +67,7 @@ async function printCode(code: string) {
     <h1 class="h3">EUDR Trace</h1>
     <img src=${state.qr} alt="QR" style="width:240px" />
     <p class="fw-bold" style="font-size:18px">${code}</p>
-    <p>${_enName('NORTANE Dorvan')}</p>
+    <p>${_enName(settings.brandName)}</p>
   </section>`
   openPrintSheet({ sheets: [sheet], label: _t('In QR', 'Print QR'), back: _t('Quay lại', 'Back') })
 }

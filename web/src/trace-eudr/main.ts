@@ -3,13 +3,14 @@ import '#utils/console-gate'
 import { html } from 'lit-html'
 import { topBar } from '#components/frame'
 import { empty, show } from '#components/screens'
+import { settings } from '#utils/settings'
 import { _t, EudrTrace, hasAsked, languageButton, traceLanguage, traceView } from '#eudr/trace/trace'
 
 show('page', () => {
   document.documentElement.lang = traceLanguage()
   return html`${topBar({
       title: _t('🌿 Truy xuất nguồn gốc', '🌿 Traceability'),
-      subtitle: 'NORTANE Dorvan',
+      subtitle: settings.brandName,
       home: null,
       user: languageButton('pubLangBtn'),
     })}
