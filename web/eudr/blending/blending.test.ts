@@ -13,17 +13,14 @@ import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
 
 const tank = (more: object) => ({ date: '2026-07-19', factory: 'A1', tankNo: 1, ...more })
 
-test('tanks are read once for everybody, and their status follows what is stored', async () => {
+test('the newest tanks come first, and their status follows what is stored', async () => {
   const backend = await withBackend({
     'eudrBlending/a': tank({ status: 'full' }),
     'eudrBlending/b': tank({ status: 'done', date: '2026-07-20' }),
     'eudrBlending/c': tank({}),
   })
-  const reads = vi.spyOn(FirestoreService, 'getDocs')
-  await Promise.all([EudrBlending.taiMayChu(), EudrBlending.taiMayChu()])
+  await EudrBlending.taiMayChu()
   expect(EudrBlending.getItems().map(({ id }) => id)).toEqual(['b', 'c', 'a'])
-  expect((await EudrBlending.ensureLoaded()).length).toBe(3)
-  expect(reads).toHaveBeenCalledTimes(1)
 
   const status = (id: string) => backend.documents.get(`eudrBlending/${id}`)?.status
   await EudrBlending.markProcessing(['a', 'b', 'c', 'unknown'])

@@ -11,13 +11,15 @@ import { type DocsQuery, FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { readMany } from '#utils/whole-collection'
 import { reasonOf } from '#utils/reason'
+import { compareText } from '#utils/text'
 
 /** Callers within this time share a read, ms. */
 const REUSE = 60_000
 /** After so long the device's copy serves, ms. */
 const PATIENCE = 1000
 
-export const list = keptList<Tank>(BLENDING, { name: 'eudrBlending', orderBy: 'date' })
+const newestFirst = (one: Tank, other: Tank) => compareText(other.date, one.date) || compareText(other.id, one.id)
+export const list = keptList<Tank>(BLENDING, { order: newestFirst, only: ({ date }) => !!date })
 export const tanks = list.rows
 
 export const factoryNow = () => modules.getEudrFactory?.() || modules.currentFactory || ''
@@ -82,7 +84,6 @@ export function isHeld(day: string) {
 function take(found: readonly Tank[], holds: Part['holds']) {
   const next = new Map(tanks.filter((tank) => !holds(tank)).map((tank) => [tank.id, tank]))
   for (const tank of found) if (tank.date && !tank.deletedAt) next.set(tank.id, tank)
-  const newestFirst = (one: Tank, other: Tank) => (one.date < other.date ? 1 : one.date > other.date ? -1 : 0)
   tanks.splice(0, tanks.length, ...[...next.values()].sort(newestFirst))
   partsReadAt = Date.now()
 }

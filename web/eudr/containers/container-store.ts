@@ -17,7 +17,7 @@ import { lots, lotById } from '#eudr/lots/lot-store'
 import { writeShipments } from './container-write'
 
 const newest = (one: Container, other: Container) => ((one.date ?? '') < (other.date ?? '') ? 1 : -1)
-export const book = keptList<Container>(CONTAINERS, { name: 'containers', sort: newest })
+export const book = keptList<Container>(CONTAINERS, { order: newest })
 export const containers = book.rows
 
 let index: { key: string; units: Map<string, number> } | undefined

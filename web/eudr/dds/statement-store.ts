@@ -21,10 +21,7 @@ import type { Outline } from '#utils/geo'
 import { modules } from '#utils/modules'
 
 const madeAt = ({ createdAt }: Statement) => instantOf(createdAt)?.getTime() ?? 0
-export const book = keptList<Statement>(STATEMENTS, {
-  name: 'dds',
-  sort: (one, other) => madeAt(other) - madeAt(one),
-})
+export const book = keptList<Statement>(STATEMENTS, { order: (one, other) => madeAt(other) - madeAt(one) })
 
 export const statusOf = ({ status = 'draft' }: Pick<Statement, 'status'>) => status
 

@@ -16,7 +16,7 @@ const newest = (one: Instruction, other: Instruction) =>
     : (one.deliveryDate ?? '') > (other.deliveryDate ?? '')
       ? -1
       : 0
-export const book = keptList<Instruction>(INSTRUCTIONS, { name: 'delivery', sort: newest })
+export const book = keptList<Instruction>(INSTRUCTIONS, { order: newest })
 
 /** The contract's, also after the contract was moved to another channel. */
 export const channelOf = (instruction: Instruction) =>

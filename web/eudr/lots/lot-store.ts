@@ -10,7 +10,7 @@ import { FirestoreService } from '#utils/firestore-service'
 import { byText } from '#utils/text'
 
 /** Latex storage tanks are among them: containers and instructions find them here. */
-export const book = keptList<FinishedLot>(FINISHED_LOTS, { name: 'lots' })
+export const book = keptList<FinishedLot>(FINISHED_LOTS)
 export const lots = book.rows
 export const lotById = (id: string | undefined) => book.byId(id)
 

@@ -13,6 +13,7 @@ import { EudrLots } from './lots'
 import '#eudr/toll/toll'
 import { lotForm } from './lot-form'
 import { saveLot } from './lot-save'
+import { book } from './lot-store'
 
 const lot = (batchNM: number, totalBales: number, more: Partial<FinishedLot> = {}): FinishedLot => ({
   id: `l${batchNM}`,
@@ -109,7 +110,7 @@ test('a lot carries the gardens of its tanks; another person’s top-up is plann
   const appRolesCache = { eudr: { customPermissions: { granted: ['lots:*'] } } }
   const backend = await withBackend(stored, { as: { role: 'vpp', appRolesCache } as never })
   await Promise.all([
-    EudrLots.load(),
+    book.refresh(),
     EudrBlending.load(), // earlier files may have left theirs
     EudrLots.loadBaleTypes(),
     EudrLots.loadMatSources(),
@@ -142,7 +143,7 @@ test('a new grade of a tank passes to its lots, but for those in containers', as
     'eudrContainers/c': { lotIds: ['packed'] },
   })
   vi.stubGlobal('__isEudrApp', true)
-  await Promise.all([EudrLots.load(), EudrBlending.taiMayChu()])
+  await Promise.all([book.refresh(), EudrBlending.taiMayChu()])
   expect(await EudrLots.cascadeGradeFromBlend('h1')).toEqual({ updated: 1, skipped: 1 })
   const grade = (id: string) => (backend.documents.get(`${FINISHED_LOTS}/${id}`) as FinishedLot).product
   expect([grade('packed'), grade('free')]).toEqual(['SVR10', 'SVR3L'])

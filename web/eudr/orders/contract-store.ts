@@ -13,7 +13,7 @@ const newest = (one: Order, other: Order) =>
     : (one.contractDate ?? '') > (other.contractDate ?? '')
       ? -1
       : 0
-export const book = keptList<Order>(ORDERS, { name: 'orders', sort: newest })
+export const book = keptList<Order>(ORDERS, { order: newest })
 
 // ---- buyers
 
