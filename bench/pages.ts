@@ -26,9 +26,9 @@ const browser = await chromium.launch(browserHere())
 
 const median = (numbers: number[]) => numbers.sort((a, b) => a - b)[Math.floor(numbers.length / 2)]!.toFixed(0)
 
-/** Milliseconds from the page's address, or from the press on an element, until `ready` holds. */
+/** Milliseconds from the page's address, or from the press on an element, until `ready` holds, or is there. */
 interface Opening {
-  /** A function, or its text. */
+  /** A function, or a selector. The pages' own policy lets no other text run. */
   ready: string | (() => unknown)
   press?: string
   /** A device that has been here before; else a new one each time. */
@@ -70,8 +70,9 @@ async function measure(what: string, address: string, { ready, press, known, as,
         return now
       })
     }
-    const end = await page.waitForFunction(`(${String(ready)})() && performance.now()`)
-    took.push(Number(await end.jsonValue()) - start)
+    if (typeof ready === 'string') await page.waitForFunction((one) => document.querySelector(one), ready)
+    else await page.waitForFunction(ready)
+    took.push((await page.evaluate(() => performance.now())) - start)
     worked.push((await busy()) - worked0)
     await (known ? page : context).close()
   }
@@ -161,7 +162,7 @@ async function open(start: string, tabs: readonly Tab[], as = 'admin') {
   }
   await visit.close()
   for (const [what, tab, selector, from, press, factory] of tabs) {
-    const ready = `() => document.querySelector('main:not([hidden]) ${selector}')`
+    const ready = `main:not([hidden]) ${selector}`
     for (const [who, context] of [
       ['a new device', undefined],
       ['the device knows it', known],

@@ -1,7 +1,7 @@
 // A large collection as a list that follows the store. The SDK would store each document on the device first, a
 // millisecond apiece and more on phones; this reads them straight from the server, the newest first, and then only what
 // the server notes as changed. The collection stands in `followedNames`.
-import { changeLogPath, EVERYTHING, type followedNames } from '#records/catalogs'
+import { changeLogPath, EVERYTHING, type FollowedName } from '#records/catalogs'
 import {
   collection,
   db,
@@ -15,9 +15,9 @@ import {
   type QuerySnapshot,
 } from './db'
 import { whenIdle } from './idle'
-import { isRefused, readDocuments, readInPieces, readWhole } from './whole-collection'
-import { forgetRows, keepUnsent, keptRows, keptUnsent, storedRows } from './whole-copy'
+import { keptCollection } from './kept-collection'
 import { plainChange } from './plain-change'
+import { isRefused, readDocuments, readInPieces, readWhole } from './whole-collection'
 
 /** Documents in one answer: a phone takes a few of them in a tenth of a second. */
 const PIECE = 1000
@@ -45,10 +45,11 @@ interface Options<Row> {
 
 /** Answers the way to stop it. */
 export function wholeList<Row extends { id: string }>(
-  name: (typeof followedNames)[number],
+  name: FollowedName,
   { rows, parts, newest, changed, failed, kept }: Options<Row>,
 ) {
   const all = collection(db, name)
+  const device = kept ? keptCollection<Row>(name) : undefined
   let stored = new Map<string, Row>()
   let complete = false
   let stopped = false
@@ -77,7 +78,7 @@ export function wholeList<Row extends { id: string }>(
   let copying: ReturnType<typeof setTimeout> | undefined
   const copyLater = () => {
     clearTimeout(copying)
-    if (kept && !stopped) copying = setTimeout(() => void storedRows(name).catch(() => {}), COPIED)
+    if (device && !stopped) copying = setTimeout(() => void device.stored().catch(() => {}), COPIED)
   }
   const put = (id: string, data: object | undefined) => {
     copyLater()
@@ -96,21 +97,13 @@ export function wholeList<Row extends { id: string }>(
   const newestFirst = { orderBy: [{ field: { fieldPath: newest }, direction: 'DESCENDING' }], limit: FIRST }
   /** What the device has, else the newest; the log is asked for meanwhile. */
   async function readFirst() {
-    const copy = kept ? await keptRows<Row>(name) : []
-    const found = copy.length
-      ? copy
+    const copy = await device?.kept()
+    const found = copy?.length
+      ? copy.map((row) => ({ ...row })) // the page may change its rows
       : (await Promise.all(parts.map((part) => readWhole(all, part, newestFirst))))
           .flat()
           .map(({ id, data }) => ({ ...data, id }) as Row)
     for (const row of found) if (!fresh.has(row.id)) stored.set(row.id, row)
-    // From an earlier page, which had no network.
-    for (const [id, change] of Object.entries(kept ? await keptUnsent(name) : {})) {
-      unsent.set(id, change)
-      const row = changedHere(id)
-      if (row) stored.set(id, row)
-      else stored.delete(id)
-      follow(id)
-    }
     if (!complete) tell()
   }
   let first: Promise<void> | undefined = readFirst()
@@ -128,10 +121,13 @@ export function wholeList<Row extends { id: string }>(
     try {
       if (!complete) {
         await (first ??= readFirst())
-        if (!kept) await whenIdle(1000)
+        if (!device) await whenIdle(1000)
       }
       // Fails also while something written here has not been sent.
-      const copy = kept && (await storedRows<Row>(name).catch(() => undefined))
+      const copy = await device?.stored().then(
+        (rows) => rows ?? device.kept(),
+        () => undefined,
+      )
       if (copy) take(found)(copy.map((row) => ({ id: row.id, data: row })))
       else
         for (const part of parts)
@@ -187,7 +183,7 @@ export function wholeList<Row extends { id: string }>(
         const { fromCache, hasPendingWrites } = found.metadata
         // What the device holds may be older than the list, or nothing.
         if (fromCache && !hasPendingWrites) return
-        if (!hasPendingWrites && unsent.delete(id) && kept) void keepUnsent(name, unsent)
+        if (!hasPendingWrites) unsent.delete(id)
         put(id, found.data({ serverTimestamps: 'estimate' }))
         tell()
       },
@@ -216,10 +212,10 @@ export function wholeList<Row extends { id: string }>(
     else if (news.length) void readAgain([...new Set(news)].filter((id) => !own.has(id)))
   }
   const stopLog = onSnapshot(log, { includeMetadataChanges: true }, noted, (error: FirestoreError) => {
-    if (kept && error.code === 'permission-denied') {
+    if (device && error.code === 'permission-denied') {
       closed = true
       rows.length = 0
-      void forgetRows(name)
+      void device.forget()
     }
     failed(error, false)
   })
@@ -241,12 +237,7 @@ export function wholeList<Row extends { id: string }>(
         if (stored.has(id)) put(id, changedHere(id))
       }
       tell()
-      const keep = () => kept && void keepUnsent(name, unsent)
-      keep()
-      const settled = () => {
-        for (const id of ids) unsent.delete(id)
-        keep()
-      }
+      const settled = () => ids.forEach((id) => unsent.delete(id))
       ;(outcome as Promise<unknown>).then(settled, () => {
         settled()
         void readAgain(ids)

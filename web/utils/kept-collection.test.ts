@@ -15,7 +15,6 @@ import {
   updateDoc,
 } from './db'
 import { keptCollection } from './kept-collection'
-import { keptRows, storedRows } from './whole-copy'
 
 const name = 'eudrFinishedLots'
 interface Lot {
@@ -41,7 +40,8 @@ afterEach(() => {
 })
 
 const codes = (rows: Lot[]) => rows.map(({ code }) => code).sort()
-const kept = async () => codes(await keptRows<Lot>(name))
+const kept = async () => codes(await keptCollection<Lot>(name).kept())
+const stored = async () => codes((await keptCollection<Lot>(name).stored())!)
 const wholes = () => reads.splice(0).filter((path) => path === name).length
 
 test('the device keeps the whole; then only what changed anywhere is read, or all of it when the log is another', async () => {
@@ -49,23 +49,21 @@ test('the device keeps the whole; then only what changed anywhere is read, or al
   const lot = (code: string) => ({ code, at })
   const { documents, settled, runJob } = await withBackend({ [`${name}/a`]: lot('1'), [`${name}/b`]: lot('2') })
   await settled()
-  expect(await keptRows(name)).toEqual([])
-  const first = await storedRows<Lot>(name)
-  expect([codes(first), wholes()]).toEqual([['1', '2'], 1])
-  first[0]!.code = 'typed on the page'
+  expect(await kept()).toEqual([])
+  expect([await stored(), wholes()]).toEqual([['1', '2'], 1])
   await vi.waitFor(async () => expect(await kept()).toEqual(['1', '2']))
-  expect((await keptRows<Lot>(name))[0]!.at.toDate()).toEqual(at)
+  expect((await keptCollection<Lot>(name).kept())[0]!.at.toDate()).toEqual(at)
 
   documents.commit([{ delete: `${name}/a` }, { set: `${name}/c`, data: lot('3') }])
   await updateDoc(doc(db, name, 'b'), { code: '2b' })
-  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '3'], 0])
+  expect([await stored(), wholes()]).toEqual([['2b', '3'], 0])
   await vi.waitFor(async () => expect(await kept()).toEqual(['2b', '3']))
   await deleteDoc(doc(db, name, 'c'))
-  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b'], 0])
+  expect([await stored(), wholes()]).toEqual([['2b'], 0])
 
   for (const { path } of documents.list(changeLogPath(name))) documents.delete(path)
   documents.set(`${name}/d`, lot('4'))
-  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '4'], 0])
+  expect([await stored(), wholes()]).toEqual([['2b', '4'], 0])
 
   // Old entries go at night. Who knows the last of them has missed nothing; who was away longer reads all.
   const nights = async () => {
@@ -79,18 +77,18 @@ test('the device keeps the whole; then only what changed anywhere is read, or al
   await vi.waitFor(async () => expect(await kept()).toEqual(['2b', '4']))
   await nights()
   documents.set(`${name}/e`, lot('5'))
-  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '4', '5'], 0])
+  expect([await stored(), wholes()]).toEqual([['2b', '4', '5'], 0])
   await vi.waitFor(async () => expect(await kept()).toEqual(['2b', '4', '5']))
   documents.delete(`${name}/d`)
   documents.delete(`${name}/e`)
   await nights()
-  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b'], 1])
+  expect([await stored(), wholes()]).toEqual([['2b'], 1])
 
   // An older state was put back: single entries of the log would not tell what else is different.
   documents.set(`${name}/f`, lot('6'))
   await settled()
   for (const { path } of documents.list(changeLogPath(name))) documents.update(path, { id: EVERYTHING })
-  expect([codes(await storedRows<Lot>(name)), wholes()]).toEqual([['2b', '6'], 1])
+  expect([await stored(), wholes()]).toEqual([['2b', '6'], 1])
 })
 
 test('each list of a page hears of a change, also who asks while an older reading is under way', async () => {
