@@ -13,8 +13,8 @@ import { allSent, readDocuments, readInPieces, readWhole } from './whole-collect
 
 /** Characters: a phone parses them in 10 ms. */
 const PIECE = 60_000
-/** Documents in one answer of the server: their text is parsed in one go. */
-const ANSWER = 250
+/** Documents in one answer of the server: their text is parsed in one go. Short ones come by more, for the sake of slow lines. */
+const answerAfter = (before?: { data: object }) => (before && JSON.stringify(before.data).length < 2000 ? 1000 : 250)
 /** With more changes the whole is read again. */
 const MOST_CHANGES = 200
 /** Changes may arrive in the log a little out of order, ms. */
@@ -247,7 +247,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
 
   async function readAll(v: string) {
     const found: One[] = []
-    await readInPieces<Omit<One, 'id'>>(collection(db, name), [], ANSWER, (piece) => {
+    await readInPieces<Omit<One, 'id'>>(collection(db, name), [], answerAfter, (piece) => {
       for (const { id, data } of piece) found.push({ ...data, id } as One)
     })
     rows.clear()

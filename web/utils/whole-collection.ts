@@ -157,23 +157,27 @@ export const readDocuments = async <Data>(refs: readonly DocumentReference[]) =>
 /** Fails without a network, and knows nothing of writes that wait on the device. */
 export const readWhole = reading('readWhole', ask)
 
-/** The same piece by piece, so that the page answers between them: the page's own hand is never held up for long. */
+/**
+ * The same piece by piece, so that the page answers between them: the page's own hand is never held up for long. `size` of
+ * a piece, also by a document of the one before.
+ */
 export async function readInPieces<Data = Fields>(
   all: CollectionReference,
   conditions: Where,
-  size: number,
+  size: number | ((before?: { data: object }) => number),
   take: (piece: { id: string; data: Data }[]) => unknown,
 ) {
   const root = `projects/${app.options.projectId}/databases/(default)/documents/${all.path}`
-  for (let last = ''; ;) {
+  for (let last: { id: string; data: object } | undefined; ;) {
+    const most = typeof size === 'number' ? size : size(last)
     const piece = await readWhole(all, conditions, {
       orderBy: [{ field: { fieldPath: '__name__' } }],
-      limit: size,
-      ...(last && { startAt: { values: [{ referenceValue: `${root}/${last}` }], before: false } }),
+      limit: most,
+      ...(last && { startAt: { values: [{ referenceValue: `${root}/${last.id}` }], before: false } }),
     })
     await take(piece as { id: string; data: Data }[])
-    if (piece.length < size) return
-    last = piece.at(-1)!.id
+    if (piece.length < most) return
+    last = piece.at(-1)
   }
 }
 
