@@ -10,6 +10,7 @@ import { PERSONNEL } from '#records/personnel'
 import { ISO_NCRS } from '#records/shared-register'
 import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db, query, where, type FirestoreError, type Query } from '#utils/db'
+import { keptCollection } from '#utils/kept-collection'
 import { liveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -117,7 +118,8 @@ export const subscribeDocs = () => {
     failed: ({ message }) => showToast(`Lỗi tải tài liệu: ${message}`, 'error'),
   })
 }
-export const subscribeVersions = () => void followWhole('versions', ISO_VERSIONS, allVersions, 'createdAt')
+export const subscribeVersions = () =>
+  void followWhole('versions', ISO_VERSIONS, allVersions, 'createdAt', { kept: true })
 export const subscribeFolders = () => void follow('folders', collection(db, ISO_FOLDERS), allFolders)
 export const subscribeTemplates = () => void follow('templates', collection(db, ISO_RECORD_TEMPLATES), allTemplates)
 
@@ -140,8 +142,11 @@ export const subscribeExternalStandards = () =>
 /** Everybody's for the administration and the secretary, who count the readers; else the person's own. */
 export function subscribeReadAcks() {
   readAcks.full = !!modules.isAdmin || hasIsoRole('iso_owner')
-  if (readAcks.full) void followWhole('acks', ISO_READ_ACKS, allReadAcks, 'readAt')
-  else void follow('acks', query(collection(db, ISO_READ_ACKS), where('userId', '==', me())), allReadAcks)
+  if (readAcks.full) void followWhole('acks', ISO_READ_ACKS, allReadAcks, 'readAt', { kept: true })
+  else {
+    void keptCollection(ISO_READ_ACKS).forget() // the person may have had the right before
+    void follow('acks', query(collection(db, ISO_READ_ACKS), where('userId', '==', me())), allReadAcks)
+  }
 }
 
 /**
