@@ -44,7 +44,7 @@ interface KeptList<Data> {
 }
 
 /** A list that the page keeps: filled once, and read again after every change; a failed read leaves it as it was. */
-export function keptList<Data extends object>({ name, fields, isReady, use }: KeptList<Data>) {
+export function lightList<Data extends object>({ name, fields, isReady, use }: KeptList<Data>) {
   let running: Promise<void> | undefined
   /** Of the last attempt. */
   const loading = { failed: false }

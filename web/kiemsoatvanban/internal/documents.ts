@@ -1,11 +1,11 @@
 // The page's list of the company's own documents, read when it is first shown and after every change.
-import { keptList } from '#kiemsoatvanban/light-list'
+import { lightList } from '#kiemsoatvanban/light-list'
 import { type InternalEntry, isAdmin, me, page, readOnly } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
 import { INTERNAL_DOCUMENTS, type InternalDocument } from '#records/internal-documents'
 import { db, doc, getDocFromServer } from '#utils/db'
 
-const { load, loading, isLoading } = keptList<InternalDocument>({
+const { load, loading, isLoading } = lightList<InternalDocument>({
   name: INTERNAL_DOCUMENTS,
   fields: [
     'type',

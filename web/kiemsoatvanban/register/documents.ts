@@ -1,6 +1,6 @@
 // The page's list of laws: filled at the start, and read again after every change.
 import { numberKey } from '#kiemsoatvanban/core/document-number'
-import { keptList, type Light } from '#kiemsoatvanban/light-list'
+import { lightList, type Light } from '#kiemsoatvanban/light-list'
 import { type LegalEntry, page } from '#kiemsoatvanban/page'
 import { CLEARED, LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
 import { db, doc, getDocFromServer } from '#utils/db'
@@ -40,7 +40,7 @@ export const {
   load: loadLegalDocs,
   loading,
   isLoading,
-} = keptList<LegalDocument>({
+} = lightList<LegalDocument>({
   name: LEGAL_DOCUMENTS,
   fields,
   isReady: () => page.legalDocsCacheReady,
