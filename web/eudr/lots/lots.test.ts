@@ -111,7 +111,7 @@ test('a lot carries the gardens of its tanks; another person’s top-up is plann
   const backend = await withBackend(stored, { as: { role: 'vpp', appRolesCache } as never })
   await Promise.all([
     book.refresh(),
-    EudrBlending.load(), // earlier files may have left theirs
+    EudrBlending.taiMayChu(), // earlier files may have left theirs
     EudrLots.loadBaleTypes(),
     EudrLots.loadMatSources(),
   ])
