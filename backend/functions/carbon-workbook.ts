@@ -329,6 +329,7 @@ function truong(stored: string | null) {
   try {
     const record = JSON.parse(stored ?? '{}') as Record<string, unknown>
     return Object.entries(record)
+      .filter(([name]) => !/^(tao|sua)_luc$/.test(name)) // the row has its time
       .map(([name, value]) => `${name}: ${typeof value === 'object' ? JSON.stringify(value) : String(value)}`)
       .join('\n')
   } catch {

@@ -7,12 +7,14 @@ import {
   CARD_CODE,
   cardAsKnown,
   FUEL_LEDGER,
+  FUEL_PENDING,
   FUEL_STATUS,
   FUEL_WALLETS,
   type FuelWallet,
   hanMucVi,
   type LedgerEntry,
   NO_CARD,
+  type PendingFill,
   type StationSummary,
   WALLET_HOLDS,
   type WalletCall,
@@ -216,6 +218,7 @@ callable('nhienLieuViLuu', managers, (call) => {
   const cards = [
     ...(documents.get<StationSummary>(`${FUEL_STATUS}/tomTat`)?.dsThe ?? []).map(({ rfid }) => rfid),
     ...wallets.flatMap(({ data }) => data.the ?? []),
+    ...documents.list<PendingFill>(FUEL_PENDING).map(({ data }) => data.the),
   ]
   const sent = formOf(call.data)
   const the = [...new Set(sent.the.map((code) => (now.the.includes(code) ? code : cardAsKnown(code, cards))))]

@@ -1,5 +1,5 @@
-// Reports of the agents on the company's computers. An agent shows the key that the IT staff gave it, of which only the
-// digest is stored, and gets the list of software to look out for.
+// Reports of the agents on the company's computers. An agent shows the key that the IT staff gave it and one of its own, of
+// which only the digests are stored, and gets the list of software to look out for.
 import { createHash, timingSafeEqual } from 'node:crypto'
 import { gunzipSync } from 'node:zlib'
 import type { Admin, Operation } from '#backend/documents/admin'
@@ -36,6 +36,8 @@ export interface Report extends Inventory {
   department?: string
   summary: DeviceSummary
   groups: InventoryGroups
+  /** Of the agent's own key, once it has shown one. */
+  agentKeyHash?: string
 }
 
 const byName = (programs: Program[] = []) =>
@@ -66,6 +68,7 @@ export function receiveReport(documents: Admin, report: Report, at = new Date())
     collectedAt = '',
     agentVersion = '',
     windowsHostname = '',
+    agentKeyHash,
   } = report
   const [device, inventory] = [`${IT_DEVICES}/${deviceId}`, `${IT_INVENTORY}/${deviceId}`]
   const known = documents.get<ItDevice>(device)
@@ -81,6 +84,7 @@ export function receiveReport(documents: Admin, report: Report, at = new Date())
   const openThreats = groups.defender?.threats?.filter((one) => !_threatHandled(one)).length ?? 0
   const data: ItDevice = {
     ...(!known?.department && department && { department }),
+    ...(agentKeyHash && { agentKeyHash }),
     windowsHostname,
     summary: { ...known?.summary, ...summary, openThreats, ...judgedFields(groups, watchlist) },
     ...(own.installed + own.removed + own.updated > 0 && { swChange: own, swChangedAt: at }),
@@ -186,16 +190,39 @@ const newcomers = new Pace(500, 60_000)
 const byDevice = new Pace(30, 600_000)
 const late = () => new FunctionError('RESOURCE_EXHAUSTED', 'Too many reports: try later')
 
-/** The key in `x-enroll-key`; the report as JSON, or packed as `application/gzip`, as real inventories must be. */
+/** Shorter ones could be guessed from their digest, which all viewers of the console can read. */
+const OWN_KEY = /^[\w+/=-]{32,200}$/
+
+/**
+ * Every computer holds the common key: by it alone one could report in another's name. So an agent makes a long random key
+ * when it is installed and shows it in each report. From the first time on, reports of this computer without it are
+ * refused, until the IT staff delete the computer and it enrols anew. Agents that show none are taken at their word.
+ */
+function ownKey(shown: string, known: ItDevice | null) {
+  if (shown && !OWN_KEY.test(shown)) throw refused('x-device-key: 32 to 200 letters and digits')
+  if (known?.agentKeyHash && !isKey(shown, known.agentKeyHash))
+    throw new FunctionError(
+      'PERMISSION_DENIED',
+      'This computer reports with another key: delete it in the console first',
+    )
+  return shown ? digestOf(shown) : undefined
+}
+
+/**
+ * The common key in `x-enroll-key`, the agent's own in `x-device-key`; the report as JSON, or packed as `application/gzip`,
+ * as real inventories must be.
+ */
 plain('itamReport', everybody, ({ data, request, body, backend: { documents } }) => {
   if (!bySender.take(senderOf(request))) throw late()
   const settings = documents.get<ItSettings>(`${IT_CONFIG}/main`)
   const shown = Buffer.from(String(request.headers['x-enroll-key'] ?? ''), 'latin1').toString() // a key may hold any letters
   if (!isKey(shown, settings?.enrollKeyHash)) throw new FunctionError('PERMISSION_DENIED', 'Unknown enrolment key')
   const report = readReport(/gzip/.test(request.headers['content-type'] ?? '') ? unpacked(body) : data)
-  const isKnown = !!documents.get(`${IT_DEVICES}/${report.deviceId}`)
-  if (!(isKnown ? byDevice.take(report.deviceId) : newcomers.take('all'))) throw late()
-  receiveReport(documents, report)
+  const known = documents.get<ItDevice>(`${IT_DEVICES}/${report.deviceId}`)
+  // Before the pace: whoever reports in another's name does not use up the other's turns.
+  const agentKeyHash = ownKey(String(request.headers['x-device-key'] ?? ''), known)
+  if (!(known ? byDevice.take(report.deviceId) : newcomers.take('all'))) throw late()
+  receiveReport(documents, { ...report, agentKeyHash })
   return { ok: true, watchlist: settings?.watchlist ?? [] }
 })
 

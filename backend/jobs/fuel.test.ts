@@ -1,4 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Backend } from '#backend/services'
 import { withBackend } from '#backend/testing'
 import type { AllocationCall, FuelWallet, LedgerEntry, PendingFill, WalletCall } from '#records/fuel'
@@ -136,6 +138,35 @@ test('fills since the first day are charged, whenever it is set, and also those 
   backend.documents.update('nhienLieuMeta/tomTat', { capNhat: new Date() })
   await syncStation(backend)
   expect(since()).toBe(pumped())
+})
+
+test('who has paid a fill pays its correction, and a card is the same in any letters', async () => {
+  at(FIRST, '21:30')
+  const fill = { ngay: FIRST, g: '21:00:00', cot: '1', loaiId: 1, lit: 30, tien: 0, the: 'A1' }
+  const other = { ...fill, cot: '2', lit: 5, the: 'a1' }
+  const dsLoai = [{ id: 1, ten: 'Dầu' }]
+  const station = createServer((_, answer) =>
+    answer.end(JSON.stringify({ luot: [fill, other], dsLoai, dsThe: [{ rfid: 'A1' }], tonKho: [], phieu: [] })),
+  )
+  await new Promise<void>((done) => station.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void station.close())
+  vi.stubEnv('STATION_ADDRESS', `http://127.0.0.1:${(station.address() as AddressInfo).port}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const backend = await withBackend(documents)
+  const balances = () => ['an', 'binh'].map((uid) => backend.documents.get<FuelWallet>(`nhienLieuVi/${uid}`)?.soDu?.[1])
+
+  await save({ uid: 'an', the: ['A1'] })
+  await syncStation(backend)
+  expect(balances()).toEqual([-35, undefined])
+  await save({ uid: 'an', the: [] })
+  await save({ uid: 'binh', the: ['A1'] })
+  fill.lit = 28
+  await syncStation(backend)
+  expect(balances()).toEqual([-33, undefined])
+  fill.the = 'A9' // not his card after all
+  await syncStation(backend)
+  expect(balances()).toEqual([-5, undefined])
+  expect(books(backend).waiting).toBe(28_000)
 })
 
 test('a card has one holder, two editors keep each other’s work, and the limit follows the settings', async () => {

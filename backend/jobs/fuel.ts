@@ -5,6 +5,7 @@ import { chargeOf, isBeyond, post, returnOf, walletSettings } from '#backend/fun
 import { controllerStatus, type StationFigures, type StationFill, stationFigures } from '#backend/outside/fuel-station'
 import type { Backend } from '#backend/services'
 import {
+  cardAsKnown,
   type DayTotals,
   FUEL_CATALOGS,
   FUEL_DAYS,
@@ -45,8 +46,8 @@ function add(map: Record<string, Totals>, key: string, { lit, tien }: Fill, more
   map[key] = { lit: round(l + lit, 3), tien: t + tien, luot: luot + 1, ...more }
 }
 
-/** Each fill with its fuel type and the id that it keeps in every run. */
-function named({ luot, dsLoai }: StationFigures, { voi = {} }: SourceSettings): Fill[] {
+/** Each fill with its fuel type, its card as wallets spell it, and the id that it keeps in every run. */
+function named({ luot, dsLoai }: StationFigures, { voi = {} }: SourceSettings, cards: readonly string[]): Fill[] {
   const seen = new Map<string, number>()
   return [...luot]
     .sort((a, b) => (a.ngay + a.g < b.ngay + b.g ? -1 : 1))
@@ -56,7 +57,7 @@ function named({ luot, dsLoai }: StationFigures, { voi = {} }: SourceSettings): 
       const time = (seen.get(key) ?? 0) + 1
       seen.set(key, time)
       const loaiTen = dsLoai.find(({ id }) => id === loaiId)?.ten ?? voi[fill.cot]?.ten ?? UNKNOWN
-      return { ...fill, loaiId, loaiTen, id: time > 1 ? `${key}-${time}` : key }
+      return { ...fill, the: cardAsKnown(fill.the, cards), loaiId, loaiTen, id: time > 1 ? `${key}-${time}` : key }
     })
 }
 
@@ -106,12 +107,10 @@ function charge({ documents }: Backend, fills: Fill[], from: string, to: string)
     ['ngay', '>=', first],
     ['ngay', '<=', to],
   ]
-  const charged = new Map(
-    documents
-      .list<LedgerEntry>(FUEL_LEDGER, { where })
-      .filter(({ data }) => data.kieu === 'do' && !data.daHoan)
-      .map((entry) => [entry.data.luot!, entry]),
-  )
+  const paid = documents.list<LedgerEntry>(FUEL_LEDGER, { where }).filter(({ data }) => data.kieu === 'do')
+  const charged = new Map(paid.filter(({ data }) => !data.daHoan).map((entry) => [entry.data.luot!, entry]))
+  /** Who has paid a fill with a card pays its correction, too, whoever holds the card by now. */
+  const payers = new Map(paid.map(({ data: { luot, the, uid } }) => [`${luot} ${the}`, uid]))
   const waiting = new Map(documents.list<PendingFill>(FUEL_PENDING, { where }).map((one) => [one.id, one.data]))
   const wallets = new Map(documents.list<FuelWallet>(FUEL_WALLETS).map(({ id, data }) => [id, data]))
   const holders = new Map([...wallets].flatMap(([uid, { the = [] }]) => the.map((code) => [code, uid] as const)))
@@ -132,7 +131,7 @@ function charge({ documents }: Backend, fills: Fill[], from: string, to: string)
   for (const { id, the, lit, ngay, g, cot, loaiId, loaiTen } of wanted.values()) {
     const fill: PendingFill = { the, lit: round(lit, 3), ngay, g, cot, loai: String(loaiId), loaiTen }
     const path = `${FUEL_PENDING}/${id}`
-    const uid = holders.get(the)
+    const uid = payers.get(`${id} ${the}`) ?? holders.get(the)
     if (uid) postTo(uid, [chargeOf(documents, id, fill)], waiting.has(id) ? [{ delete: path }] : [])
     else documents.set(path, fill)
   }
@@ -170,7 +169,8 @@ export async function syncStation(backend: Backend, from?: string, to = today())
   }
 
   // From here on nothing waits: no allocation comes between what is read and what is written.
-  const fills = named(figures, source())
+  const held = documents.list<FuelWallet>(FUEL_WALLETS).flatMap(({ data }) => data.the ?? [])
+  const fills = named(figures, source(), [...held, ...figures.dsThe.map(({ rfid }) => rfid)])
   const names = new Map(figures.dsThe.map(({ rfid, bienSo, taiXe }) => [rfid, bienSo || taiXe || rfid]))
   names.set('0', '(không quẹt thẻ)')
   const byDay = new Map<string, Fill[]>()

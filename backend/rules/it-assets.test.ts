@@ -64,12 +64,12 @@ test('agents report with the key alone; what the staff wrote stays, changed soft
   const key = 'một khóa dài'
   const settings = { enrollKeyHash: digestOf(key), watchlist: ['zalo'] }
   const { documents, url } = await withBackend({ 'itamConfig/main': settings }, { as: null })
-  const send = (shown: string, programs: { name: string; version?: string }[], more = {}) => {
+  const send = (shown: string, programs: { name: string; version?: string }[], more = {}, own = {}) => {
     const groups = { software: { programs }, license: {} }
     const report = { deviceId: 'may-0001', windowsHostname: 'DV-1', department: 'KT', summary: { cpu: 'i5' }, groups }
     return fetch(`${url}/demo/us-central1/itamReport`, {
       method: 'POST',
-      headers: { 'content-type': 'application/gzip', 'x-enroll-key': Buffer.from(shown).toString('latin1') },
+      headers: { 'content-type': 'application/gzip', 'x-enroll-key': Buffer.from(shown).toString('latin1'), ...own },
       body: gzipSync(JSON.stringify({ ...report, ...more })),
     })
   }
@@ -92,6 +92,18 @@ test('agents report with the key alone; what the staff wrote stays, changed soft
   expect(documents.list('itamInventory/may-0001/changes').map(({ data }) => data)).toMatchObject([
     { removed: [{ name: 'Gone' }], updated: [{ name: 'Zalo', from: '1', to: '2' }] },
   ])
+  // Whoever knows the common key reports in no other computer's name once its agent has shown a key of its own.
+  const own = { 'x-device-key': 'k'.repeat(40) }
+  expect((await send(key, [], {}, { 'x-device-key': 'short' })).status).toBe(400)
+  expect((await send(key, [], {}, own)).status).toBe(200)
+  const invented = { windowsHostname: 'GIAMDOC-PC' }
+  expect((await send(key, [], invented)).status).toBe(403)
+  expect((await send(key, [], invented, { 'x-device-key': 'x'.repeat(40) })).status).toBe(403)
+  expect((await send(key, [], { windowsHostname: 'DV-2' }, own)).status).toBe(200)
+  expect(documents.get('itamDevices/may-0001')).toMatchObject({ windowsHostname: 'DV-2' })
+  documents.delete('itamDevices/may-0001')
+  expect((await send(key, [])).status).toBe(200)
+
   // Whoever knows the key cannot fill the disk with the past of one computer.
   const answers = await Promise.all(Array.from({ length: 40 }, () => send(key, [])))
   expect(answers.filter(({ status }) => status === 429).length).toBeGreaterThan(5)

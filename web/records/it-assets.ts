@@ -73,6 +73,8 @@ export interface ItDevice extends OfficeData {
   swChangedAt?: StoredDate
   /** The last report. */
   lastSeenAt?: StoredDate
+  /** SHA-256 of the key that only this computer's agent has; none for agents without one. */
+  agentKeyHash?: string
 }
 
 export const DEVICES_HELD: Declaration<ItDevice> = {

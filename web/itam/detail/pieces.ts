@@ -1,5 +1,6 @@
 // Pieces of the detail view: sections, tables, pairs of names and values.
 import { html, nothing } from 'lit-html'
+import { fmtBytes } from '#itam/devices/cells'
 import { showDayTime, type StoredDate } from '#utils/dates'
 
 const MOST_ROWS = 500
@@ -46,10 +47,25 @@ export const pairs = (all: [label: unknown, value: unknown][]) =>
     )}
   </dl>`
 
+/** What agents call by the names of their query engine; the rest stands as it was reported. */
+const FACTS: Record<string, string> = {
+  hostname: 'Tên máy',
+  computer_name: 'Tên máy',
+  cpu_brand: 'CPU',
+  cpu_physical_cores: 'Số nhân',
+  cpu_logical_cores: 'Số luồng',
+  physical_memory: 'RAM',
+  hardware_vendor: 'Hãng',
+  hardware_model: 'Kiểu máy',
+  hardware_serial: 'Số sê-ri',
+}
+const factOf = (key: string, value: unknown) =>
+  key === 'physical_memory' && Number(value) > 0 ? fmtBytes(value) : shown(value)
+
 export function kvObj(facts: Record<string, unknown> | undefined) {
   const all = Object.entries(facts ?? {})
   return all.length
-    ? pairs(all.sort(([a], [b]) => (a < b ? -1 : 1)).map(([key, value]) => [key, shown(value)]))
+    ? pairs(all.sort(([a], [b]) => (a < b ? -1 : 1)).map(([key, value]) => [FACTS[key] ?? key, factOf(key, value)]))
     : nothing
 }
 

@@ -189,9 +189,11 @@ async function isCheckedIn(id: string, date: Date) {
   return stored.some(({ employeeId }) => employeeId === id)
 }
 
+const THERE = 'Nhân viên này đã được điểm danh'
+
 async function checkIn({ id, name }: Employee, date: Date) {
   const time = new Date()
-  if (await isCheckedIn(id, date)) return void Toast.warning('Nhân viên này đã được điểm danh')
+  if (await isCheckedIn(id, date)) return void Toast.warning(THERE)
   const entry = {
     employeeId: id,
     employeeName: name ?? '',
@@ -203,7 +205,11 @@ async function checkIn({ id, name }: Employee, date: Date) {
   } satisfies RollEntry
   // Two people who tap at the same moment write one record.
   const result = await API.createDoc(CHECKINS, entry, `${id}_${dayOf(date)}`)
-  if (!result.success) return void Toast.error(result.error)
+  if (!result.success) {
+    if (await isCheckedIn(id, date)) Toast.warning(THERE) // who comes second may not write over the first
+    else Toast.error(result.error)
+    return
+  }
   saySaved(result, 'Điểm danh thành công')
   if (date !== currentDate) return
   checkins = [...checkins, { id: result.id!, ...entry }] // the new list may take long

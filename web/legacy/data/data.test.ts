@@ -69,7 +69,7 @@ test('documents are written clean with the server’s times, replaced, changed i
   const made = await API.createDoc('categoryTeams', { name: ' Tổ  <1> ', at, createdAt: 'never' })
   expect(made).toEqual({ success: true, id: expect.any(String) })
   const path = `categoryTeams/${made.id}`
-  expect(documents.get(path)).toMatchObject({ name: 'Tổ &lt;1>', at, createdAt: expect.any(Date) })
+  expect(documents.get(path)).toMatchObject({ name: 'Tổ <1>', at, createdAt: expect.any(Date) })
 
   await API.createDoc('categoryTeams', { name: 'other' }, made.id)
   expect(documents.get(path)).not.toHaveProperty('at')
@@ -130,7 +130,7 @@ test('a call is tried again while the server is busy, and passwords go out as th
     expect(call).toHaveBeenCalledTimes(before + 1)
   }
   expect(await answer).toEqual({ success: true, data: { id: 'lan' } })
-  expect(call).toHaveBeenLastCalledWith('createPersonnel', { hoTen: 'Lan &lt;b>', password: ' a&"<b>  c' }, 30_000)
+  expect(call).toHaveBeenLastCalledWith('createPersonnel', { hoTen: 'Lan <b>', password: ' a&"<b>  c' }, 30_000)
 
   call.mockRejectedValue(refused)
   expect(await API.callFunction('getAuditLogs')).toMatchObject({ success: false, code: 'permission-denied' })

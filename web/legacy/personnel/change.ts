@@ -1,6 +1,6 @@
 // A person's record changed by what the form changed in it, with the places that other pages read beside it.
 import { opened } from '#legacy/data/read'
-import { Validation } from '#legacy/utilities/validation'
+import { asTyped, Validation } from '#legacy/utilities/validation'
 import { assignmentsOf } from '#nhansu/core/people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 
@@ -20,10 +20,10 @@ export async function changePerson(
     const stored = (await transaction.get(ref)).data() as Personnel | undefined
     if (!stored) throw new Error('Không còn hồ sơ của người này.')
     for (const [name, mine] of Object.entries(changes)) {
-      const now = (stored as Record<string, unknown>)[name] ?? ''
+      const now = asTyped((stored as Record<string, unknown>)[name])
       if (name in shown && now !== shown[name] && now !== mine) {
         shown[name] = now
-        throw new Error(`Người khác vừa đổi mục này thành "${String(now)}". Bấm Lưu lần nữa để ghi giá trị của bạn.`)
+        throw new Error(`Người khác vừa đổi mục này thành "${now}". Bấm Lưu lần nữa để ghi giá trị của bạn.`)
       }
     }
     const moved = clean.department !== undefined || clean.position !== undefined

@@ -20,11 +20,13 @@ const ROLES: Record<string, { label: string; color: string; background: string }
 const roleLabel = (role = '') => (Object.hasOwn(ROLES, role) ? ROLES[role]!.label : role)
 
 type Row = Person & { id: string }
-type Named = { id: string; name?: string; level?: number | null }
+type Named = { id: string; name?: string; level?: number | null; factory?: string }
 
 let list: Row[] = []
 let filtered: Row[] = []
 let departments: Named[] = []
+/** As people tell them apart: each factory has its "Ban điều hành". */
+let shownDepartments: Named[] = []
 let positions: Named[] = []
 let teams: Named[] = []
 let factories: Named[] = []
@@ -87,7 +89,7 @@ const offerRoles = () =>
   )
 
 function offerChoices() {
-  fillSelect('personnelDept', CHOOSE, departments)
+  fillSelect('personnelDept', CHOOSE, shownDepartments)
   fillSelect('personnelPosition', CHOOSE, positions)
   fillSelect('personnelFactory', CHOOSE, factories)
   offerTeams()
@@ -101,7 +103,11 @@ async function loadDropdowns() {
     const catalogs = [DEPARTMENTS, POSITIONS, TEAMS, FACTORIES]
     const read = await Promise.all(catalogs.map((name) => readWhole(name, { orderBy: 'name' })))
     ;[departments, positions, teams, factories] = read as [Named[], Named[], Named[], Named[]]
-    fillSelect('personnelDeptFilter', 'Tất cả phòng ban', departments)
+    shownDepartments = departments.map((one) => {
+      const isAlone = departments.every(({ id, name }) => id === one.id || name !== one.name)
+      return isAlone || !one.factory ? one : { ...one, name: `${one.name} · ${nameOf(factories, one.factory)}` }
+    })
+    fillSelect('personnelDeptFilter', 'Tất cả phòng ban', shownDepartments)
     offerChoices()
   } catch (error) {
     ErrorHandler.handle(error, 'Personnel.loadDropdowns')
@@ -195,7 +201,7 @@ function draw() {
           `<b>${sanitizeHTML(name)}</b><br><small class="text-secondary">${sanitizeHTML(username)}</small>`,
       },
       { key: 'phone', label: 'Số điện thoại' },
-      { key: 'department', label: 'Phòng ban', render: (id: string) => sanitizeHTML(nameOf(departments, id)) },
+      { key: 'department', label: 'Phòng ban', render: (id: string) => sanitizeHTML(nameOf(shownDepartments, id)) },
       { key: 'position', label: 'Chức vụ', render: (id: string) => sanitizeHTML(nameOf(positions, id)) },
       { key: 'role', label: 'Vai trò', render: badge },
       {
@@ -407,7 +413,7 @@ async function exportExcel() {
     'Họ tên': asTyped(person.hoTen),
     Username: person.username ?? '',
     'Số điện thoại': person.phone ?? '',
-    'Phòng ban': asTyped(nameOf(departments, person.department)),
+    'Phòng ban': asTyped(nameOf(shownDepartments, person.department)),
     'Chức vụ': asTyped(nameOf(positions, person.position)),
     'Vai trò': roleLabel(person.role),
     'Trạng thái': person.disabled ? 'Vô hiệu' : 'Hoạt động',

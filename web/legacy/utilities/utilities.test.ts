@@ -109,10 +109,10 @@ describe('validation', () => {
     const at = new Date()
     const typed = { name: '  Tổ   A & B <b>"1"</b> ', at, list: ['<i>', 5], none: null }
     const clean = Validation.sanitizeObject(typed)
-    expect(clean).toEqual({ name: 'Tổ A & B &lt;b>&quot;1&quot;&lt;/b>', at, list: ['&lt;i>', 5], none: null })
+    expect(clean).toEqual({ name: 'Tổ A & B <b>"1"</b>', at, list: ['<i>', 5], none: null })
     expect(clean.at).toBe(at)
     expect(Validation.sanitizeObject(clean)).toEqual(clean)
-    expect(Validation.sanitizeObject('<b>')).toBe('<b>')
+    expect(Validation.sanitizeObject({ name: 'Lê &quot;Út&quot;' })).toEqual({ name: 'Lê "Út"' })
   })
 })
 

@@ -55,13 +55,10 @@ const judge = (valid: boolean, message: keyof typeof MESSAGES, bounds: { min?: n
 
 const entities: Record<string, string> = { '<': '&lt;', '"': '&quot;' }
 
-/**
- * Text that is safe as content and inside double quotes. What is written is cleaned too, again at each save, and other
- * pages show it as it is stored: so no sign changes that does not have to, and cleaning twice changes nothing more.
- */
+/** Text that is safe as content and inside double quotes. Cleaning twice changes nothing more. */
 const sanitizeHTML = (text: unknown) => String(text ?? '').replace(/[<"]/g, (sign) => entities[sign]!)
 
-/** Stored text as it was typed, for fields, sheets and whatever else takes no markup. */
+/** Text as it was typed: older records of this page hold it with its signs replaced. */
 export const asTyped = (text: unknown) =>
   String(text ?? '').replace(/&(?:lt|quot);/g, (entity) => (entity === '&lt;' ? '<' : '"'))
 
@@ -74,10 +71,13 @@ const normalizeWhitespace = (text: string) =>
 
 const isPlain = (value: object) => [Object.prototype, null].includes(Object.getPrototypeOf(value) as object | null)
 
-/** A copy with its texts cleaned; dates, the database's own marks and everything else stay as they are. */
+/**
+ * A copy with its texts tidied; dates, the database's own marks and everything else stay as they are. Signs are stored as
+ * they were typed: all pages and papers show them so, and whoever builds markup makes them safe there.
+ */
 function sanitizeObject<Value>(value: Value): Value {
   const clean = (entry: unknown): unknown =>
-    typeof entry === 'string' ? sanitizeHTML(normalizeWhitespace(entry)) : sanitizeObject(entry)
+    typeof entry === 'string' ? asTyped(normalizeWhitespace(entry)) : sanitizeObject(entry)
   if (Array.isArray(value)) return value.map(clean) as Value
   if (!value || typeof value !== 'object' || !isPlain(value)) return value
   return Object.fromEntries(Object.entries(value).map(([key, entry]) => [key, clean(entry)])) as Value

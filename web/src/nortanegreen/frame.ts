@@ -7,6 +7,7 @@ import { redraw } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
 import { NHAN_VAI_TRO } from '#nortanegreen/rights'
 import { BT } from '#nortanegreen/ui/icons'
+import { TP } from '#nortanegreen/ui/parts'
 import { accountChip } from '#profile/account'
 import { manHinh } from './screens'
 import { chonDuAn, ctx, khung, lyDoKhoa, moManHinh, tinhLai } from './shell'
@@ -89,6 +90,7 @@ function thanhKy() {
       }
     </select>
     <span class="k-bar k-push">
+      ${khung.daDoi ? html`<span role="status">${TP.nhan('Số liệu đã đổi từ lần tính này', 'canh-bao')}</span>` : nothing}
       <button
         type="button"
         class="btn btn-outline-secondary"

@@ -32,7 +32,12 @@ export const khung = {
   dangNap: 0,
   /** It takes a while by now. */
   cham: false,
+  /** Colleagues have changed lines since the result in front was reckoned. */
+  daDoi: false,
 }
+
+/** The lines from which it was. */
+let tinhTu = ''
 
 export const ctx: NguCanh = {
   duAnId: null,
@@ -197,6 +202,8 @@ async function docLai() {
     if (id !== ctx.duAnId) return
     Object.assign(ctx, { duAn, kyKhoa })
     capNhatTieuDePhu()
+    const lines = JSON.stringify(await api.danhMuc.lci(id))
+    khung.daDoi ||= !!ctx.ketQua && id === ctx.duAnId && lines !== tinhTu
   } catch (error) {
     console.warn(error)
     return napLaiDuAn(true).catch(baoLoi) // or deleted it
@@ -260,6 +267,8 @@ export async function tinhLai(save = false) {
       if (id !== ctx.duAnId) return
       ctx.ketQua = result
       ctx.lciDS = await api.danhMuc.lci(id)
+      tinhTu = JSON.stringify(ctx.lciDS)
+      khung.daDoi = false
     })
     if (save) showToast('Đã lưu kết quả lần tính.')
   } catch (error) {
