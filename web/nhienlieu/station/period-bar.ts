@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
-import { failure, typed } from '#components/screens'
+import { failure, redraw, typed } from '#components/screens'
 import { isDay, showShortDay } from '#utils/dates'
 import { PRESETS, soNgayGiua, tinhPreset } from '#nhienlieu/core/period'
 import { ddmmyy } from '#nhienlieu/core/format'
@@ -11,19 +11,23 @@ import { page } from '#nhienlieu/page'
 import { datKhoang, detail, napTomTat, veTheoKhoang } from './load'
 
 let preset = '30'
+/** The typed dates are none of the period in front. */
+let backwards = false
 
 /** The period in front as of today: a preset moves on over midnight. */
 export const khoangNay = () => (preset ? tinhPreset(preset) : page.khoang)
 
 function choose(key: string) {
   preset = key
+  backwards = false
   datKhoang(tinhPreset(key))
 }
 
 /** Half a period, or one that ends before it begins, is not taken yet. */
 function dated() {
   const [tu, den] = [typed('tuNgay'), typed('denNgay')]
-  if (!isDay(tu) || !isDay(den) || tu > den) return
+  backwards = isDay(tu) && isDay(den) && tu > den
+  if (!isDay(tu) || !isDay(den) || backwards) return redraw()
   preset = ''
   datKhoang({ tu, den })
 }
@@ -74,8 +78,8 @@ export function periodBar() {
         ${dateField({ id: 'denNgay', value: den, change: dated, label: 'Đến ngày' })}
       </div>
       <span class="text-secondary align-self-center" role="status"
-        >${ddmmyy(tu)} – ${ddmmyy(den)} · ${soNgayGiua(tu, den)}
-        ngày${detail.loading ? ' · Đang cập nhật…' : nothing}</span
+        >${backwards ? html`<b class="text-danger">Ngày cuối trước ngày đầu.</b> Đang xem ` : nothing}${ddmmyy(tu)} –
+        ${ddmmyy(den)} · ${soNgayGiua(tu, den)} ngày${detail.loading ? ' · Đang cập nhật…' : nothing}</span
       >
       ${
         page.quyen.dashboard
