@@ -1,5 +1,5 @@
 // Garden alerts: everybody reports and comments; a step is taken by those whom it concerns.
-import { ALERTS, type GardenAlert } from '#records/alerts'
+import { ALERTS, ALERTS_HELD, type GardenAlert } from '#records/alerts'
 import { mayTake, stepsOf } from '#sanluong/alerts/core/alert-rules'
 import { inCharge } from './garden'
 import type { Rules } from './index'
@@ -9,6 +9,7 @@ const read = (ask: Parameters<typeof staff>[0]) => !!staff(ask)
 
 export const rules: Rules = {
   [ALERTS]: {
+    holds: ALERTS_HELD,
     read,
     write(ask) {
       const { doc, next, caller } = ask

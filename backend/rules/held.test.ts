@@ -4,9 +4,11 @@ import { toFields } from '#backend/documents/plain'
 import type { Declaration } from '#records/declaration'
 import { Holdings } from './held'
 
-const SAMPLES: Declaration<{ kg: number; verdict: string; signedAt: Date }> = {
+const SAMPLES: Declaration<{ kg: number; verdict: string; signedAt: Date; place: string; photos: string[] }> = {
   name: 'samples',
   holds: { kg: { is: 'number', label: 'Khối lượng', min: 0, max: 100 } },
+  texts: ['place'],
+  lists: ['photos'],
   server: ['verdict', 'signedAt'],
 }
 
@@ -17,6 +19,8 @@ test('only the server writes its fields; what stood there, also in the bin, is n
   const ways: [what: string, before: Data | null, after: Data, bin: Data[], offence?: string][] = [
     ['an old value stays', passed, { ...passed, note: 'x' }, []],
     ['an impossible one', { kg: 5 }, { kg: 101 }, [], 'Khối lượng: từ 0 đến 100'],
+    ['a text that is none', null, { place: 5, photos: [] }, [], 'place: không phải là chữ'],
+    ['a list of other things', null, { place: null, photos: [5] }, [], 'photos: không phải là danh sách chữ'],
     ['a verdict by hand', null, { kg: 5, verdict: 'Đạt' }, [], 'verdict'],
     ['a date by hand', { kg: 5 }, { kg: 5, signedAt: new Date(0) }, [], 'signedAt'],
     ['a verdict taken out', passed, { kg: 5 }, [], 'verdict'],

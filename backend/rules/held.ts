@@ -84,22 +84,23 @@ export class Holdings {
 
     const folder = folderOf(path)
     const changed: Fields = {}
-    for (const name in declaration.holds)
+    const { holds, texts = [], lists = [] } = declaration
+    for (const name of new Set([...Object.keys(holds), ...texts, ...lists]))
       if (name in now && differ(old?.[name], now[name]) && (old || !this.brings(folder, name, now[name]!)))
         changed[name] = now[name]!
     const values = fromFields(changed)
-    const held = declaration.holds as Record<string, Held>
+    const held = holds as Record<string, Held | undefined>
     for (const name in values)
-      if (held[name]!.is === 'rows' && old?.[name] && Array.isArray(values[name]))
+      if (held[name]?.is === 'rows' && old?.[name] && Array.isArray(values[name]))
         values[name] = newEntries(values[name] as Data[], plain(old[name]))
     const whole = declaration.rising ? fromFields(now) : values
     // A device whose clock runs ahead at midnight writes tomorrow.
     const fault = faultsOf(declaration, values, addDays(today(), 1), whole).find(({ unlikely }) => !unlikely)
     if (fault) return { text: fault.text }
     for (const name in values) {
-      const { label, ...about } = held[name]!
-      if (about.is === 'reference' && values[name] && !this.at.after(`${about.to}/${values[name] as string}`))
-        return { text: `${label}: không có "${values[name] as string}"` }
+      const about = held[name]
+      if (about?.is === 'reference' && values[name] && !this.at.after(`${about.to}/${values[name] as string}`))
+        return { text: `${about.label}: không có "${values[name] as string}"` }
     }
     return undefined
   }

@@ -1,4 +1,5 @@
 // Problems reported on garden lots: `garden_alerts`, each with its `comments`, which also log every step.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const ALERTS = 'garden_alerts'
@@ -66,6 +67,13 @@ export interface GardenAlert {
   rejectedAt?: StoredDate
   rejectedBy?: string
   rejectedByName?: string
+}
+
+export const ALERTS_HELD: Declaration<GardenAlert> = {
+  name: ALERTS,
+  holds: {},
+  texts: ['lotId', 'lotName', 'team', 'doiId', 'toId', 'alertType', 'note', 'imageUrl', 'createdByName', 'dueDate'],
+  lists: ['alertTypes'],
 }
 
 export interface AlertEntry {

@@ -1,5 +1,6 @@
 // Who tapped which panel from when to when, `cansanluong_phancong`, and the moves of workers, `cansanluong_luanchuyen`.
 // Days are `YYYY-MM-DD`, times ISO texts.
+import type { Declaration } from './declaration'
 
 export const ASSIGNMENTS = 'cansanluong_phancong'
 export const TRANSFERS = 'cansanluong_luanchuyen'
@@ -51,4 +52,17 @@ export interface TransferRecord {
   soNhan?: number
   pairs?: { tu: string; den: string }[]
   createdAt: string
+}
+
+const day = (label: string) => ({ is: 'day', label, from: '2000-01-01', ahead: 731 }) as const
+
+export const LINES: Declaration<AssignmentLine> = {
+  name: ASSIGNMENTS,
+  holds: { tuNgay: day('Từ ngày'), denNgay: day('Đến ngày') },
+  texts: ['phanCaoId', 'phien', 'idnhanvien', 'tenNhanVien', 'loId', 'doiId', 'toId', 'lyDo', 'source'],
+}
+export const TRANSFERS_HELD: Declaration<TransferRecord> = {
+  name: TRANSFERS,
+  holds: { ngayHieuLuc: day('Ngày hiệu lực') },
+  texts: ['idnhanvien', 'tenNhanVien', 'tuDoi', 'tuTo', 'denDoi', 'denTo', 'ghiChu'],
 }

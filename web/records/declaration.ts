@@ -63,6 +63,9 @@ export interface Declaration<Record extends object = any> {
   holds: { readonly [Key in keyof Record]?: Held<Record[Key]> }
   /** Days or numbers of which the first is never beyond the second: begin and end. */
   rising?: readonly (readonly [keyof Record & string, keyof Record & string])[]
+  /** Members that are text, and lists of texts: screens search and join them, and one of another kind would stop them. */
+  texts?: readonly (keyof Record & string)[]
+  lists?: readonly (keyof Record & string)[]
   /** What older records lack, and screens rely on. */
   lacking?: Partial<Record>
   /** Written by the server's own code alone. */

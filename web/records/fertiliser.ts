@@ -233,6 +233,8 @@ export const PLANS_HELD: Declaration<LotPlan> = {
 export const DIARY_HELD: Declaration<DiaryRow> = {
   name: FERTILISER_DIARY,
   holds: { nam: year, ngay: past('Ngày bón'), bao: bagsOf('Số bao', 0), dtBon: hectares('DT đã bón') },
+  texts: ['loCode', 'loKey', 'doi', 'pp', 'ghiChu', 'createdByName'],
+  lists: ['photos'],
 }
 
 export const RECEIPTS_HELD: Declaration<FertiliserReceipt> = {

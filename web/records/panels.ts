@@ -75,4 +75,18 @@ export const PANELS: Declaration<Panel> = {
     ngay_hethieuluc: { is: 'day', label: 'Ngày hết hiệu lực', from: '2000-01-01', ahead: 731 },
   },
   rising: [['ngay_hieuluc', 'ngay_hethieuluc']],
+  texts: [
+    'idvc_phancao',
+    'ten_phan',
+    'idvc_danhmuc_lo',
+    'idphongban',
+    'idbophan',
+    'idphiencao',
+    'nhom',
+    'idnhanvien',
+    'ten_congnhan',
+    'ngung_lydo',
+    'archiveReason',
+    'updatedAt',
+  ],
 }

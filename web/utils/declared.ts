@@ -93,10 +93,28 @@ export function faultOf(declaration: Declaration, field: string, value: unknown,
   return { ...wrong(`${show(held, read!)}, thường ${words(held, usual(held, now))}`), unlikely: true }
 }
 
+const isText = (value: unknown) => typeof value === 'string'
+/** No form writes such a thing: what is said of it names the field as it is stored. */
+function ofOtherKind({ texts = [], lists = [] }: Declaration, changes: object): Fault[] {
+  const is = (field: string, fits: (value: unknown) => boolean, text: string) => {
+    const value = (changes as Record<string, unknown>)[field]
+    return value === undefined || value === null || fits(value) ? [] : [{ field, text: `${field}: ${text}` }]
+  }
+  return [
+    ...texts.flatMap((field) => is(field, isText, 'không phải là chữ')),
+    ...lists.flatMap((field) =>
+      is(field, (value) => Array.isArray(value) && value.every(isText), 'không phải là danh sách chữ'),
+    ),
+  ]
+}
+
 /** Of what somebody changed, not of the whole record; `record` is what comes out, for rules about two fields. */
 export function faultsOf(declaration: Declaration, changes: object, now = today(), record: object = changes): Fault[] {
   const { holds, rising = [] } = declaration
-  const faults = Object.entries(changes).flatMap(([field, value]) => faultOf(declaration, field, value, now) ?? [])
+  const faults = [
+    ...ofOtherKind(declaration, changes),
+    ...Object.entries(changes).flatMap(([field, value]) => faultOf(declaration, field, value, now) ?? []),
+  ]
   for (const [first, second] of rising) {
     if (!(first in changes) && !(second in changes)) continue
     const of = (name: string) => {

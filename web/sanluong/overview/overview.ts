@@ -3,12 +3,14 @@ import { reasonOf } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
-import { VISITS } from '#records/lot-visits'
+import type { Declaration } from '#records/declaration'
+import { LOT_VISITS, type LotVisit, VISITS } from '#records/lot-visits'
 import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { frame, switchTab } from '#sanluong/frame'
 import { keptLots } from '#sanluong/lots/kept-lots'
 import type { Visit } from '#sanluong/visits/visits'
+import { complete } from '#utils/complete'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -52,9 +54,6 @@ export const tab = {
 let stale = true
 let reading: Promise<void> | undefined
 
-/** What the checks of other subjects, which stand in the same collection, may leave out. */
-const bare = { ngay: '', noiDung: '', deXuat: '', createdByName: '', topics: [], photos: [] }
-
 async function read(quiet: boolean) {
   stale = false
   Object.assign(tab, { loading: true, problem: '' })
@@ -65,7 +64,7 @@ async function read(quiet: boolean) {
       readMany<LotCondition>(collection(db, CONDITIONS)),
     ])
     tab.visits = visits
-      .map(({ id, data }) => ({ ...bare, ...data, id }))
+      .map(({ id, data }) => ({ ...complete<LotVisit>(LOT_VISITS as Declaration, data), id }))
       .sort((one, other) => (one.ngay === other.ngay ? 0 : one.ngay < other.ngay ? 1 : -1))
     tab.conditions = conditions.map(({ data }) => data)
     choosePeriods()
