@@ -6,6 +6,7 @@ import { LOT_DOCUMENTS } from '#records/lot-documents'
 import { LOT_VISITS, VISITS } from '#records/lot-visits'
 import { _hid, _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
+import { kiem, type Values } from '#sanluong/minutes/core/work-kinds'
 import { isOwnWork, NOT_OWN_WORK, signs } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
@@ -41,11 +42,25 @@ function addsUp(ask: Ask) {
 
 /** Minutes accept a team's work: others write them than its own people, and of a lot as the catalogue has it. */
 function accepts(ask: Ask) {
-  const { next } = ask
+  const { doc, next } = ask
   if (!ask.may('open.giamsatmu') || !next || next.loKey !== _loKeyOf(next.loCode)) return false
   const lot = lotOf(ask, next.loCode)
-  if (lot && next.idphongban !== lot.idphongban && !ask.doc) return false
-  return insist(!isOwnWork(ask, lot ?? next) && !isOwnWork(ask, next), NOT_OWN_WORK)
+  // The lot may have gone to another team since.
+  const isMoved = !doc || doc.loCode !== next.loCode || doc.idphongban !== next.idphongban
+  if (isMoved && lot && next.idphongban !== lot.idphongban) return false
+  return insist(!isOwnWork(ask, lot ?? next) && !isOwnWork(ask, next), NOT_OWN_WORK) && isPossibleWork(ask, lot)
+}
+
+/** The month's sheet adds these amounts up. */
+function isPossibleWork(ask: Ask, lot: Ask['doc']) {
+  const { loai, loaiNV, so } = ask.next!
+  if (loai !== 'nongvu' || !changed(ask).some((name) => ['loCode', 'loaiNV', 'so'].includes(name))) return true
+  const isNew = !ask.doc || ask.doc.loCode !== ask.next!.loCode
+  const fault =
+    isNew && !lot
+      ? 'Lô không có trong danh mục.'
+      : kiem(String(loaiNV), (so ?? {}) as Values, Number(lot?.dienTich) || 0).loi[0]
+  return insist(!fault, fault ?? '')
 }
 
 export const rules: Rules = {

@@ -1,10 +1,54 @@
 // The monthly sheets of the teams are the supervisors'; a locked one only administrators change or open again. No team
-// accepts its own month.
-import { TEAM_MONTHS } from '#records/team-months'
-import { isOwnWork, NOT_OWN_WORK } from './authors'
-import type { Rules } from './index'
-import { isAdmin, mayWrite, staff } from './people'
+// accepts its own month, and what is locked is what the records say.
+import type { WorkMinutes } from '#records/field-minutes'
+import { COL } from '#records/garden'
+import { type Handover, HANDOVERS } from '#records/handovers'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { VISITS } from '#records/lot-visits'
+import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
+import { SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
+import { TEAM_MONTHS, type TeamFigures, type TeamMonth } from '#records/team-months'
+import { figuresOf, sameFigures, type Team } from '#sanluong/team-month/core/figures'
+import { entriesOf, faultsOf } from '#sanluong/team-month/core/sheet'
+import { harvestDays } from '#sanluong/yield/core/harvest-days'
+import { addDays, today } from '#utils/dates'
+import { isOwnWork, NOT_OWN_WORK, signs } from './authors'
+import type { Ask, Rules } from './index'
+import { changed, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
+
+/** Nobody locks or writes in another's name; what others have signed keeps theirs. */
+function isSigned(ask: Ask) {
+  const doc = ask.doc as Partial<TeamMonth> | null
+  const next = ask.next as Partial<TeamMonth>
+  const isMine = (by: unknown, name?: unknown) => !by || signs(ask, by, name)
+  return (
+    isMine(next.updatedBy, next.updatedByName) &&
+    (next.createdBy === doc?.createdBy || isMine(next.createdBy)) &&
+    (next.chotAt === doc?.chotAt || isMine(next.chotBy, next.chotByName))
+  )
+}
+
+/** Pay and plans go by what was locked: the server adds it up itself. */
+function isReckoned({ next, get, find }: Ask) {
+  const { thang, doiId, soLieu } = next as unknown as TeamMonth
+  const first = `${thang}-01`
+  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(thang) || first > addDays(today(), 1)) return false
+  const since = <Row>(collection: string, day = 'ngay') => find(collection, day, '>=', first) as Row[]
+  const records = {
+    days: harvestDays(since<HarvestRecord>(HARVEST, 'importDate')),
+    returned: find(RETURNED, 'year', '==', Number(thang.slice(0, 4))) as unknown as ReturnedRubber[],
+    plan: (get(`${PLANS}/${thang.slice(0, 4)}`) ?? undefined) as Partial<YearPlan> | undefined,
+    minutes: since<WorkMinutes>(VISITS).filter(({ loai }) => loai === 'nongvu'),
+    entries: since<SupervisionEntry>(SUPERVISION_ENTRIES),
+    trips: since<Handover>(HANDOVERS),
+  }
+  const teams = find(COL.doi, 'ten_doi', '>=', '').map((team): Team => ({ ...team, docId: String(team.id) }))
+  return insist(
+    sameFigures(soLieu as TeamFigures, figuresOf(records, thang, doiId, teams)),
+    'Số liệu của tháng vừa thay đổi: tải lại báo cáo rồi chốt.',
+  )
+}
 
 export const rules: Rules = {
   [TEAM_MONTHS]: {
@@ -12,8 +56,14 @@ export const rules: Rules = {
     write(ask) {
       const { id, doc, next } = ask
       if (!mayWrite(ask) || !ask.may('open.giamsatmu') || !next) return false
-      if (id !== `${next.thang}__${next.doiId}` || (doc?.chot && !isAdmin(ask))) return false
-      return insist(!isOwnWork(ask, { idphongban: next.doiId }), NOT_OWN_WORK)
+      if (id !== `${next.thang}__${next.doiId}` || (doc?.chot && !isAdmin(ask)) || !isSigned(ask)) return false
+      const [fault = ''] = faultsOf(entriesOf(next))
+      const locks = next.chot && changed(ask).some((name) => name === 'chot' || name === 'soLieu')
+      return (
+        insist(!isOwnWork(ask, { idphongban: next.doiId }), NOT_OWN_WORK) &&
+        insist(!fault, fault) &&
+        (!locks || isReckoned(ask))
+      )
     },
   },
 }

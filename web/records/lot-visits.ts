@@ -31,13 +31,16 @@ export interface LotVisit {
 }
 
 /** Minutes (`records/field-minutes`) stand here, too, with these members of theirs. */
-export const LOT_VISITS: Declaration<LotVisit & { bao?: Four; dtBon?: number; so?: object }> = {
+export const LOT_VISITS: Declaration<LotVisit & { bao?: Four; dtBon?: number; dtLo?: number; so?: object }> = {
   name: VISITS,
   holds: {
     ngay: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 0 },
     bao: { is: 'number', label: 'Số bao', unit: 'bao', min: 0, max: 5000, whole: true, many: true },
     dtBon: { is: 'number', label: 'Diện tích thấy đã bón', unit: 'ha', min: 0, max: 300 },
+    dtLo: { is: 'number', label: 'Diện tích lô', unit: 'ha', min: 0, max: 300 },
   },
+  texts: ['loCode', 'loKey', 'noiDung', 'deXuat', 'ketLuan', 'createdAt', 'createdBy', 'createdByName', 'loai'],
+  lists: ['topics', 'photos'],
   lacking: {
     ngay: '',
     loCode: '',

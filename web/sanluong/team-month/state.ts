@@ -6,9 +6,8 @@ import type { WorkMinutes } from '#records/field-minutes'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { VISITS } from '#records/lot-visits'
 import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
-import { type InspectionEntry, SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
+import { SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
 import { type TeamEntries, type TeamFigures, type TeamMonth, TEAM_MONTHS } from '#records/team-months'
-import { tripOf } from '#sanluong/handovers/core/newest-handovers'
 import { host, isOwnWork, mayWrite, teamName } from '#sanluong/minutes/host'
 import { harvestYear } from '#sanluong/yield/harvest-summary'
 import { userName } from '#utils/current-user'
@@ -16,14 +15,10 @@ import { lastDay } from '#utils/dates'
 import { collection, doc, getDoc, runTransaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { readRows, type Where } from '#utils/whole-collection'
-import { type DetailedLine, gradesOf, outputOf, workLines } from './core/figures'
+import { type Figures as Reckoned, figuresOf } from './core/figures'
 import { entriesOf, mergedEntries, planBasis } from './core/sheet'
 
-/** As reckoned now, with the records behind them. */
-export interface Figures extends TeamFigures {
-  cv: DetailedLine[]
-  kiemtra: InspectionEntry[]
-}
+export type Figures = Reckoned & TeamFigures
 
 export const sheet = {
   month: '',
@@ -80,26 +75,16 @@ async function read(month: string, team: string, force: boolean): Promise<Readin
     or('chuyến xe', rows<Handover>(HANDOVERS, days)),
     or('báo cáo đã lưu', getDoc(placeOf(month, team))),
   ])
-  const teams = host.getDois() as readonly { idphongban?: string; ten_doi?: string; docId?: string }[]
-  const plans = (plan?.data() as YearPlan | undefined)?.doi ?? {}
-  const own = plans[team] ?? plans[teams.find(({ idphongban }) => idphongban === team)?.docId ?? '']
-  const kiemtra = (entries ?? []).filter(
-    (one): one is InspectionEntry & { id: string } => one.loai === 'kiemtra' && one.doiId === team,
-  )
-  const ownTrips = (trips ?? []).filter(({ idphongban, deleted }) => idphongban === team && !deleted)
+  const records = {
+    days: harvest?.days ?? {},
+    returned: returned ?? [],
+    plan: plan?.data() as YearPlan | undefined,
+    minutes: minutes ?? [],
+    entries: entries ?? [],
+    trips: trips ?? [],
+  }
   return {
-    figures: {
-      sl: outputOf(harvest?.days ?? {}, month, team, teams),
-      quiTra: (returned ?? [])
-        .filter((one) => one.idphongban === team && Number(one.month) === number)
-        .reduce((sum, { amount }) => sum + (Number(amount) || 0), 0),
-      khNam: Number(own?.khNam) || null,
-      cv: workLines((minutes ?? []).filter((one) => one.idphongban === team && one.ngay.startsWith(month))),
-      tn: gradesOf(kiemtra),
-      soChuyen: new Set(ownTrips.map((one) => [one.ngay, one.vehicleNo, tripOf(one)].join('|'))).size,
-      nguon: harvest?.source ?? 'server',
-      kiemtra,
-    },
+    figures: { ...figuresOf(records, month, team, host.getDois()), nguon: harvest?.source ?? 'server' },
     // A sheet that could not be read again is still there.
     stored: stored ? (stored.data() as TeamMonth | undefined) : sheet.stored,
     problems,

@@ -250,8 +250,8 @@ export function moTa(key: string, values: WorkValues) {
   return `${n}: ${parts.join(', ')}`
 }
 
-/** Two numbers differ by more than this share before the area is doubted. */
-const MORE = 1.02
+/** Two numbers differ by more than this share before the area is doubted; beyond the other it is a slip of the keys. */
+const [MORE, MUCH_MORE] = [1.02, 5]
 const NUMBER = /^-?\d+(?:[.,]\d+)*$/
 
 /** What keeps minutes from being stored, and what the person should confirm. */
@@ -284,7 +284,7 @@ export function kiem(key: string, values: Values, lotArea: number) {
     if (number('ptNT') > 100) loi.push('"% nghiệm thu" không quá 100.')
   }
   if (number('dt') > 0 && lotArea > 0 && number('dt') > round(lotArea * MORE, 6))
-    canh.push(
+    (number('dt') > lotArea * MUCH_MORE ? loi : canh).push(
       `Diện tích ${showNumber(number('dt'), 2)} ha lớn hơn diện tích lô trong danh mục (${showNumber(lotArea, 2)} ha).`,
     )
   return { loi, canh }

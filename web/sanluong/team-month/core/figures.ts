@@ -1,17 +1,21 @@
 // The figures of a team's month that nobody types: accepted latex, other work by its minutes, the skill of tappers.
 import type { WorkKind, WorkMinutes } from '#records/field-minutes'
-import type { InspectionEntry } from '#records/supervision-entries'
-import type { TeamOutput, WorkLine } from '#records/team-months'
+import type { Handover } from '#records/handovers'
+import type { ReturnedRubber, YearPlan } from '#records/plans'
+import type { InspectionEntry, SupervisionEntry } from '#records/supervision-entries'
+import type { TeamFigures, TeamOutput, WorkLine } from '#records/team-months'
 import { teamOfUnit } from '#sanluong/core/unit-team'
+import { tripOf } from '#sanluong/handovers/core/newest-handovers'
 import { numberIn } from '#sanluong/minutes/core/work-kinds'
 import { type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
 import { weekdayNumber } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
 import { GRADES } from '#sanluong/team-month/constants'
 
-interface Team {
+export interface Team {
   idphongban?: string
   ten_doi?: string
+  docId?: string
 }
 
 export function outputOf(days: HarvestDays, month: string, team: string, teams: readonly Team[]): TeamOutput {
@@ -166,4 +170,64 @@ export function gradesOf(entries: readonly InspectionEntry[]) {
   const kept = [...last.values()]
   const loai = Object.fromEntries(GRADES.map((grade) => [grade, kept.filter((one) => one.xepLoai === grade).length]))
   return { tong: kept.length, loai }
+}
+
+// ---- all of it
+
+/** What a month is reckoned from; of other months and teams there may be more. */
+export interface MonthRecords {
+  days: HarvestDays
+  returned: readonly ReturnedRubber[]
+  plan: Partial<YearPlan> | undefined
+  minutes: readonly WorkMinutes[]
+  entries: readonly SupervisionEntry[]
+  trips: readonly Handover[]
+}
+
+/** As reckoned, with the records behind it. */
+export interface Figures extends Omit<TeamFigures, 'nguon'> {
+  cv: DetailedLine[]
+  kiemtra: InspectionEntry[]
+}
+
+export function figuresOf(records: MonthRecords, month: string, team: string, teams: readonly Team[]): Figures {
+  const { days, returned, plan, minutes, entries, trips } = records
+  const [year, number] = month.split('-').map(Number)
+  const plans = plan?.doi ?? {}
+  const own = plans[team] ?? plans[teams.find(({ idphongban }) => idphongban === team)?.docId ?? '']
+  const kiemtra = entries.filter(
+    (one): one is InspectionEntry => one.loai === 'kiemtra' && one.doiId === team && one.ngay.startsWith(month),
+  )
+  const ownTrips = trips.filter((one) => one.idphongban === team && !one.deleted && one.ngay.startsWith(month))
+  return {
+    sl: outputOf(days, month, team, teams),
+    quiTra: returned
+      .filter((one) => one.idphongban === team && one.year === year && Number(one.month) === number)
+      .reduce((sum, { amount }) => sum + (Number(amount) || 0), 0),
+    khNam: Number(own?.khNam) || null,
+    cv: workLines(minutes.filter((one) => one.idphongban === team && one.ngay.startsWith(month))),
+    tn: gradesOf(kiemtra),
+    soChuyen: new Set(ownTrips.map((one) => [one.ngay, one.vehicleNo, tripOf(one)].join('|'))).size,
+    kiemtra,
+  }
+}
+
+/** Sums of the same records in another order differ in their last digits. */
+const NEAR = 0.05
+
+/** Do locked figures say what the records say? Remarks and names of units may stand in another order. */
+export function sameFigures(locked: Partial<TeamFigures> | null | undefined, now: Omit<TeamFigures, 'nguon'>): boolean {
+  const amounts = ({ sl, quiTra, khNam, cv, tn, soChuyen }: Partial<TeamFigures>) => {
+    const { donVi: _names, ...kg } = sl ?? ({} as Partial<TeamOutput>)
+    return { ...kg, quiTra, khNam, soChuyen, tn, work: cv?.map(({ nd, kl }) => ({ nd, kl })) }
+  }
+  const alike = (one: unknown, other: unknown): boolean => {
+    if (typeof one === 'number' && typeof other === 'number') return Math.abs(one - other) < NEAR
+    if (!one || !other || typeof one !== 'object' || typeof other !== 'object') return one === other
+    const [mine, theirs] = [one, other] as Record<string, unknown>[]
+    return [...new Set([...Object.keys(mine!), ...Object.keys(theirs!)])].every((key) =>
+      alike(mine![key], theirs![key]),
+    )
+  }
+  return !!locked && alike(amounts(locked), amounts(now))
 }

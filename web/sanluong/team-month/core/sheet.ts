@@ -73,7 +73,7 @@ export function reportRows({ sl, quiTra, cv, tn }: TeamFigures, entries: TeamEnt
 
 function refused(name: string, value: number | null | undefined): string[] {
   if (value === null || value === undefined) return []
-  if (Number.isNaN(value)) return [`"${name}" phải là số.`]
+  if (typeof value !== 'number' || Number.isNaN(value)) return [`"${name}" phải là số.`]
   return value < 0 ? [`"${name}" không được âm.`] : []
 }
 
