@@ -4,10 +4,11 @@ import { redraw, typed } from '#components/screens'
 import { DRIVER_CONFIRMATIONS, HANDOVERS, type DriverConfirmation, type Handover } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { handoverRows, type HandoverRow } from '#sanluong/handovers/core/handover-day'
-import { scopeTest } from '#sanluong/rights'
+import { _myDois, _myTos, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
-import { today } from '#utils/dates'
+import { today, weekdayNumber } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
+import { lastRead } from '#utils/last-read'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
 import { compareText } from '#utils/text'
@@ -21,6 +22,8 @@ export const tab = {
   unanswered: false,
   loading: false,
   problem: '',
+  /** The rows are those that the device read then. */
+  asOf: undefined as number | undefined,
 }
 export const units = unitFilters()
 
@@ -29,18 +32,11 @@ async function ofDay<Data>(name: string, field: string, day: string) {
   return docs.map((one) => ({ ...(one.data() as Data), id: one.id }))
 }
 
-let reading = 0
-
-export async function loadDay(day = tab.day) {
-  if (day !== tab.day) Object.assign(tab, { day, rows: undefined })
-  Object.assign(tab, { loading: true, problem: '' })
-  redraw()
-  const mine = ++reading
+async function readDay(day: string) {
   const answers = ofDay<DriverConfirmation>(DRIVER_CONFIRMATIONS, 'ngay', day).catch((error: unknown) => {
     console.warn('[giao xe] ký nhận:', error)
     return undefined
   })
-  let found: Partial<typeof tab>
   try {
     const [handovers, harvest, confirmations] = await Promise.all([
       ofDay<Handover>(HANDOVERS, 'ngay', day),
@@ -49,14 +45,38 @@ export async function loadDay(day = tab.day) {
     ])
     const rows = handoverRows({ handovers, harvest, confirmations: confirmations ?? [] })
     rows.sort((a, b) => compareText(a.plate, b.plate) || a.trip - b.trip || compareText(a.idbophan, b.idbophan))
-    found = { rows, unanswered: !confirmations }
+    return { day, rows, unanswered: !confirmations, problem: '' }
   } catch (error) {
-    found = { problem: `Không tải được phiếu giao xe: ${reasonOf(error)}` }
+    const refused = (error as { code?: string }).code === 'permission-denied'
+    return { day, problem: NOT_READ + reasonOf(error), refused }
   }
-  if (mine !== reading) return
-  Object.assign(tab, found, { loading: false })
-  redraw()
 }
+const NOT_READ = 'Không tải được phiếu giao xe: '
+
+let reading = 0
+
+export async function loadDay(day = tab.day) {
+  if (day !== tab.day) Object.assign(tab, { day, rows: undefined, asOf: undefined })
+  Object.assign(tab, { loading: true, problem: '' })
+  redraw()
+  const mine = ++reading
+  // A week of days stays on the device.
+  await lastRead<Awaited<ReturnType<typeof readDay>>>(
+    `giaoxe/${weekdayNumber(day)}`,
+    () => readDay(day),
+    ({ refused: _refused, ...found }, asOf) => {
+      if (mine !== reading) return
+      const isThisDay = found.day === day
+      const shown = isThisDay ? { ...found, asOf } : { problem: `${NOT_READ}máy chủ không trả lời.` }
+      Object.assign(tab, shown, { loading: false })
+      redraw()
+    },
+  )
+}
+
+/** For who works in the garden: the morning's trucks lie on the device before the line is gone. */
+export const prepare = () =>
+  (_myDois().length > 0 || _myTos().length > 0) && !tab.rows && !tab.loading && loadDay(tab.day || today())
 
 keepPresent(tab, 'day', today, {
   read() {

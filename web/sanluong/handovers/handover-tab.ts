@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { narrow } from '#components/narrow'
+import { fromDevice } from '#components/offline-bar'
 import { dayInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { LOAI, latexNames, shortLatexNames } from '#records/weighings'
@@ -211,7 +212,7 @@ function list(rows: readonly HandoverRow[]) {
   if (problem && !read) return failure(problem, '', () => void loadDay())
   if (!read) return html`<div class="card">${skeleton()}</div>`
   return html`${problem ? failure(problem, 'Số liệu bên dưới là của lần tải trước.', () => void loadDay()) : nothing}
-  ${loading ? updating : nothing}
+  ${loading ? updating : nothing} ${fromDevice(tab.asOf, 'Có mạng sẽ tự tải số mới.')}
   ${rows.length ? (narrow.matches ? cards(rows) : table(rows)) : empty('Chưa giao xe nào ngày này.', nothing, '🚛')}`
 }
 
@@ -221,6 +222,8 @@ export function view() {
   const rows = shownRows()
   return html`${bar(rows)} ${list(rows)}`
 }
+
+export { prepare } from './handover-state'
 
 tab.day = dayInAddress('giaoxe', () => tab.day, loadDay) || tab.day
 
