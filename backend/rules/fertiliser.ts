@@ -104,6 +104,14 @@ function signsStep(ask: Ask) {
   return next.trangThai !== 'duyet' || signs(ask, next.duyetBy, next.duyetByName)
 }
 
+const DELETED = { xoaKhId: FERTILISER_PLANS, xoaNkId: FERTILISER_DIARY }
+/** An import never brings back what a line says was deleted: it stands beside the deletion itself. */
+const tellsTrue = ({ next, get, after }: Ask) =>
+  Object.entries(DELETED).every(([name, collection]) => {
+    const path = `${collection}/${next?.[name] as string}`
+    return !next?.[name] || (!!get(path) && !after(path))
+  })
+
 export const rules: Rules = {
   // Plans that were handed in or approved are the administrators', and so is taking a lot out of the plan.
   [FERTILISER_PLANS]: {
@@ -138,6 +146,7 @@ export const rules: Rules = {
   // Lines are added in one's own name and never change.
   [FERTILISER_HISTORY]: {
     read,
-    write: (ask) => !!staff(ask) && !ask.doc && !!ask.next && signs(ask, ask.next.by, ask.next.byName),
+    write: (ask) =>
+      !!staff(ask) && !ask.doc && !!ask.next && signs(ask, ask.next.by, ask.next.byName) && tellsTrue(ask),
   },
 }

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import type { WorkMinutes } from '#records/field-minutes'
+import type { HarvestRecord } from '#records/harvest'
+import { figuresOf } from '#sanluong/team-month/core/figures'
+import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { addDays, today } from '#utils/dates'
 
@@ -59,6 +63,17 @@ test('what a team leader writes of his lots is signed by himself, within the cat
       /permission/,
       () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, createdBy: 'binh' }),
     ],
+    [
+      'a plan said to be deleted',
+      /permission/,
+      () =>
+        setDoc(at('sanluong_bonphan_ls/a'), {
+          by: 'an',
+          byName: 'Trần An',
+          nam: year,
+          xoaKhId: planPath.split('/')[1],
+        }),
+    ],
     ['a task done by a colleague', /permission/, () => say({ ...done, by: 'binh' })],
     ['a task done next week', /sau hôm nay/, () => say({ ...done, ngay: addDays(day, 7) })],
   ]
@@ -90,4 +105,59 @@ test('nobody accepts the work of his own team: neither who leads it nor who belo
     await minutes('SV1.12014', 'S', person.uid)
     await month('S')
   }
+})
+
+test('a supervisor locks a month in his own name, and with what the records say', async () => {
+  const month = day.slice(0, 7)
+  const work = { loai: 'nongvu', loaiNV: 'co', ngay: day, loCode: 'SV1.12014', loKey: 'SV1.12014', idphongban: 'S' }
+  const { documents } = await withBackend(
+    {
+      ...company,
+      'harvestData/a': { importDate: `${month}-01`, donVi: 'NT Sarvel', qkMuNuoc: 1200.4, tongQKho: 1200.4 },
+      'harvestData/b': { importDate: `${month}-01`, donVi: 'NT Veloa', qkMuNuoc: 900, tongQKho: 900 },
+    },
+    { as: leader },
+  )
+  const minutes = (id: string, so: object, more = {}) =>
+    setDoc(at(`sanluong_giamsat/${id}`), { ...work, ...mine, so, ...more })
+  await minutes('a', { hinhThuc: 'Vun gốc', dt: 5 })
+  await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 500 })).rejects.toThrow('lớn hơn diện tích lô')
+  await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: -1 })).rejects.toThrow('không được âm')
+  const unknown = { loCode: 'SV9.91999', loKey: 'SV9.91999' }
+  await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 1 }, unknown)).rejects.toThrow('không có trong danh mục')
+  await expect(updateDoc(at('sanluong_giamsat/a'), { idphongban: 'T' })).rejects.toThrow(/permission/)
+
+  const days = harvestDays(documents.list<HarvestRecord>('harvestData').map(({ data }) => data))
+  const records = { days, returned: [], plan: undefined, entries: [], trips: [] }
+  const all = { ...records, minutes: documents.list<WorkMinutes>('sanluong_giamsat').map(({ data }) => data) }
+  const soLieu = figuresOf(all, month, 'S', [{ idphongban: 'S', ten_doi: 'Đội sản xuất Sarvel' }])
+  expect(soLieu).toMatchObject({ sl: { tong: 1200.4 }, cv: [{ nd: 'Vun gốc', kl: 5 }] })
+  const lock = (more: object = {}) =>
+    setDoc(at(`sanluong_klnt/${month}__S`), {
+      thang: month,
+      doiId: 'S',
+      chot: true,
+      chotAt: 'x',
+      chotBy: 'an',
+      chotByName: 'Trần An',
+      soLieu,
+      ...more,
+    })
+  const invented = { ...soLieu, sl: { ...soLieu.sl, tong: 9_999_999 } }
+  await expect(lock({ soLieu: invented })).rejects.toThrow('vừa thay đổi')
+  await expect(lock({ chotBy: 'binh', chotByName: 'Lê Bình' })).rejects.toThrow(/permission/)
+  await expect(lock({ kh: { thang: -5 } })).rejects.toThrow('không được âm')
+  await lock()
+})
+
+test('an outside garden has a code of its own: trucks are credited by it', async () => {
+  const theirs = { ma: 'VĐ4', idphongban: 'S', lo: ['SV1.12014'] }
+  await withBackend({ ...company, 'cansanluong_vuon_ngoai/VĐ4': theirs }, { as: leader })
+  const garden = (id: string, more: object = {}) =>
+    setDoc(at(`cansanluong_vuon_ngoai/${id}`), { ma: id, idphongban: 'V', lo: ['VA1.12014'], ...more })
+  await expect(garden('VD4')).rejects.toThrow('Mã VĐ4 đã có')
+  await expect(garden('NEW', { ma: 'VĐ4' })).rejects.toThrow('Mã VĐ4 đã có')
+  await expect(garden('NEW', { maWexKhac: 5 })).rejects.toThrow('không phải là danh sách')
+  await garden('NEW')
+  await garden('NEW', { ten: 'x' })
 })

@@ -1,15 +1,17 @@
 // Weighings, hand-overs and accepted harvest, the assignment ledger, and the plans that yield is measured by.
 import type { Data } from '#backend/contract'
-import { ASSIGNMENTS, TRANSFERS } from '#records/assignments'
+import { ASSIGNMENTS, LINES, TRANSFERS, TRANSFERS_HELD } from '#records/assignments'
 import { ATTENDANCE_MONTHS } from '#records/attendance-months'
 import { DRIVER_CONFIRMATIONS, HANDOVERS } from '#records/handovers'
 import { COL } from '#records/garden'
-import { HARVEST } from '#records/harvest'
-import { OUTSIDE_GARDENS } from '#records/outside-gardens'
+import { HARVEST, TYPED_TRUCKS } from '#records/harvest'
+import { GARDENS_HELD, OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { PLAN_FIGURES, PLANS, RETURNED, RETURNED_RUBBER } from '#records/plans'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import { WEIGHINGS } from '#records/weighings'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
+import { faultsOf } from '#utils/declared'
+import { normCode } from '#utils/text'
 import { isInTank, mayFillTanks } from './factory-goods'
 import { hasRealFigures, inCharge, isSigned } from './garden'
 import type { Ask, Rules } from './index'
@@ -56,6 +58,22 @@ function hasOwnLots(ask: Ask) {
   return lots(ask.next).every((code) => known.includes(code) || lotOf(ask, code)?.idphongban === ask.next!.idphongban)
 }
 
+/** Trucks are credited by the garden's code: with another one's its latex would be this one's. */
+function hasOwnCode({ id, doc, next, find }: Ask) {
+  if (!next || (doc && doc.ma === next.ma)) return true
+  const codeOf = (garden: Data) => normCode(garden.ma || garden.id)
+  const code = codeOf({ ...next, id })
+  const twin = find(OUTSIDE_GARDENS, 'idphongban', '>=', '').find(
+    (garden) => garden.id !== id && codeOf(garden) === code,
+  )
+  return insist(!twin, `Mã ${String(twin?.ma ?? code)} đã có — mở dòng đó để sửa.`)
+}
+
+function isTruck({ next }: Ask) {
+  const fault = faultsOf(TYPED_TRUCKS, next!).find(({ unlikely }) => !unlikely)
+  return insist(!fault, fault?.text ?? '')
+}
+
 export const rules: Rules = {
   [WEIGHINGS]: outside,
   [TAPPING_PLANS]: outside,
@@ -77,25 +95,31 @@ export const rules: Rules = {
           (isAdmin(ask) || (mayWrite(ask) && doc!.createdBy === caller?.uid)) &&
           insist(!isInTank(ask), 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.')
         )
-      if (!doc && typed(next)) return mayFillTanks(ask) && (next!.createdBy ?? caller?.uid) === caller?.uid
+      if (!doc && typed(next))
+        return mayFillTanks(ask) && (next!.createdBy ?? caller?.uid) === caller?.uid && isTruck(ask)
       return ask.may('garden.manage')
     },
   },
   HarvestData: outside, // older imports
   [OUTSIDE_GARDENS]: {
+    holds: GARDENS_HELD,
     read,
     write: (ask) =>
-      ask.may('garden.edit') ||
-      (!!staff(ask) &&
-        hasOwnLots(ask) &&
-        !!ask.next &&
-        [ask.doc ?? ask.next, ask.next].every((record) => inCharge(ask, record))),
+      (ask.may('garden.edit') ||
+        (!!staff(ask) &&
+          hasOwnLots(ask) &&
+          !!ask.next &&
+          [ask.doc ?? ask.next, ask.next].every((record) => inCharge(ask, record)))) &&
+      hasOwnCode(ask),
   },
-  [ASSIGNMENTS]: ledger(({ doiId, toId }) => [[doiId, toId]], mayEndLine),
-  [TRANSFERS]: ledger(({ tuDoi, tuTo, denDoi, denTo }) => [
-    [tuDoi, tuTo],
-    [denDoi, denTo],
-  ]),
+  [ASSIGNMENTS]: { holds: LINES, ...ledger(({ doiId, toId }) => [[doiId, toId]], mayEndLine) },
+  [TRANSFERS]: {
+    holds: TRANSFERS_HELD,
+    ...ledger(({ tuDoi, tuTo, denDoi, denTo }) => [
+      [tuDoi, tuTo],
+      [denDoi, denTo],
+    ]),
+  },
   [PLANS]: { read, write: (ask) => gardenAdmin.write(ask) && hasRealFigures(ask, PLAN_FIGURES) },
   [RETURNED]: { ...gardenAdmin, holds: RETURNED_RUBBER },
 }

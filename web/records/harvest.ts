@@ -1,5 +1,6 @@
 // What the factory accepted: a copy of the records of the outside weighbridge system Wex, one for each truck or seller
 // and day. Ids are not stable: a new import of a day writes its records anew.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const HARVEST = 'harvestData'
@@ -50,4 +51,22 @@ export interface HarvestRecord {
   quyKho?: number
   plantation?: string
   nongTruong?: string
+}
+
+const kg = (label: string) => ({ is: 'number', label, unit: 'kg', min: 0, max: 60_000 }) as const
+
+/** A purchase truck that somebody types in; what Wex accepted is taken as it says. */
+export const TYPED_TRUCKS: Declaration<HarvestRecord> = {
+  name: '',
+  holds: {
+    importDate: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 1 },
+    muNuoc: kg('KL tươi'),
+    drc: { is: 'number', label: 'DRC', unit: '%', min: 10, max: 80 },
+    qkMuNuoc: kg('Quy khô'),
+    qkMuChen: kg('Quy khô mủ chén'),
+    qkMuDay: kg('Quy khô mủ dây'),
+    qkMuDong: kg('Quy khô mủ đông'),
+    tongQKho: kg('Tổng quy khô'),
+  },
+  texts: ['soXe', 'donVi', 'maKH', 'month'],
 }

@@ -1,4 +1,5 @@
 // Company gardens that are handed to people outside the company to tap.
+import type { Declaration } from './declaration'
 
 export const OUTSIDE_GARDENS = 'cansanluong_vuon_ngoai'
 
@@ -27,4 +28,13 @@ export interface OutsideGarden {
   updatedAt: string
   updatedBy: string
   updatedByName: string
+}
+
+/** The yield of the whole company is reckoned with them. */
+export const GARDENS_HELD: Declaration<OutsideGarden> = {
+  name: OUTSIDE_GARDENS,
+  holds: {},
+  texts: ['ma', 'ten', 'idphongban', 'idbophan', 'chungChi', 'nguoiNhanKhoan', 'dienThoai', 'ghiChu'],
+  lists: ['lo', 'maWexKhac'],
+  lacking: { lo: [], maWexKhac: [] },
 }

@@ -1,8 +1,9 @@
 // Gardens that outsiders tap: their trucks leave the company's figures and are credited to the garden's own lots.
 import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
-import type { OutsideGarden } from '#records/outside-gardens'
+import { GARDENS_HELD, type OutsideGarden } from '#records/outside-gardens'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
+import { complete } from '#utils/complete'
 import { normCode } from '#utils/text'
 import { acceptedOf, UNEXPLAINED, unexplainedOf } from './accepted'
 import { inRegisterOrder } from '#sanluong/outside/core/outside-codes'
@@ -22,12 +23,14 @@ export type GardenLookup = ReadonlyMap<string, KnownGarden>
 /** Stopped gardens stay: what was tapped there still belongs to their lots. */
 export function gardenLookup(gardens: { id: string; data: Partial<OutsideGarden> }[]): GardenLookup {
   const lookup = new Map<string, KnownGarden>()
-  const register = gardens.map(({ id, data }) => ({ id, data, ma: data.ma || id, active: data.active }))
-  for (const { id, data } of register.sort(inRegisterOrder)) {
-    const code = (data.ma || id).trim()
-    const garden = { key: normCode(code), code, lots: [...(data.lo ?? [])], team: data.idphongban ?? '' }
+  const register = gardens.map(({ id, data }) => {
+    const { ma = id, ...rest } = complete<OutsideGarden>(GARDENS_HELD, data)
+    return { ...rest, ma: String(ma || id).trim() }
+  })
+  for (const { ma: code, lo, idphongban = '', maWexKhac } of register.sort(inRegisterOrder)) {
+    const garden = { key: normCode(code), code, lots: [...lo], team: idphongban }
     if (!garden.key || NOT_GARDENS.has(garden.key)) continue
-    for (const key of [garden.key, ...(data.maWexKhac ?? []).map(normCode)]) {
+    for (const key of [garden.key, ...maWexKhac.map(normCode)]) {
       if (!key || NOT_GARDENS.has(key)) continue
       // Another name never takes a garden's own code, and stays with the first garden that claims it.
       if (key === garden.key || !lookup.has(key)) lookup.set(key, garden)
