@@ -168,7 +168,7 @@ callable('getAuditLogs', adminsOnly, ({ data, backend }) => {
       orderBy: ['timestamp', 'desc'],
       limit: MOST_LOGS,
     })
-    .filter(({ data: entry }) => !type || entry.type === type || entry.type?.startsWith(`${type}.`))
+    .filter(({ data: { type: own } }) => !type || own === type || String(own).startsWith(`${type}.`)) // pages write them
   const limit = Math.max(1, Math.trunc(Number(data.limit)) || 100)
   return { total: logs.length, logs: logs.slice(0, limit).map(({ id, data: entry }) => ({ id, ...entry })) }
 })

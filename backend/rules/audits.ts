@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import { mayRun } from '#iso/audits/core/audits'
-import { isLaboratory, mayChange, statusOf, STEPS } from '#iso/nonconformities/core/register'
+import { isLaboratory, mayChange, nextNcrCode, statusOf, STEPS } from '#iso/nonconformities/core/register'
 import { CORRECTIONS_HELD, signedContent } from '#records/corrective-actions'
 import {
   AUDIT_PLAN_HELD,
@@ -47,12 +47,20 @@ const FIXED = ['ncrCode', 'domain', 'labKind', 'createdAt', 'createdBy', 'source
 /** What is told of the check of a corrective action. */
 const CONCLUSION = ['effectiveness', 'verifiedBy', 'verifiedAtStr', 'verifiedAt']
 
-const NUMBER = /^NCR-\d{4}-\d{3,}$/
-/** Who makes an entry takes a number of this register that nobody has. A backup brings its entries with theirs. */
-function hasFreeNumber({ id, doc, next, find }: Ask) {
+const NUMBER = /^NCR-(\d{4})-(\d{3,5})$/
+/** Numbers that a copy which was put back has lost are skipped. */
+const MOST_SKIPPED = 100
+/**
+ * Who makes an entry takes the next number of this register, or one soon after: behind the last that there can be nobody
+ * would find another. A backup brings its entries with theirs.
+ */
+function hasFreeNumber({ doc, next, find }: Ask) {
   if (doc || !next || isLaboratory(next) || !isJustNow(next.createdAt)) return true
-  const number = next.ncrCode
-  return NUMBER.test(String(number)) && !find(ISO_NCRS, 'ncrCode', '==', number).some((other) => other.id !== id)
+  const code = String(next.ncrCode)
+  const [, year = '', number] = NUMBER.exec(code) ?? []
+  const others = find(ISO_NCRS, 'ncrCode', '>=', `NCR-${year}-`).map(({ ncrCode }) => String(ncrCode))
+  const [, , proposed] = NUMBER.exec(nextNcrCode(others, year)) ?? []
+  return !!number && !others.includes(code) && Number(number) <= Number(proposed) + MOST_SKIPPED
 }
 
 /** The history is only added to, in one's own name. */

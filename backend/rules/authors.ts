@@ -5,7 +5,7 @@ import { PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { isSameUnit } from '#diemdanh/enrolment/core/roster'
 import { userName } from '#utils/current-user'
-import { inCharge } from './garden'
+import { chargesOf, inCharge } from './garden'
 import type { Ask } from './index'
 import { isAdmin, staff } from './people'
 
@@ -26,13 +26,28 @@ interface Place {
   idbophan?: unknown
 }
 
-/** Of the caller's own team: whoever leads it or belongs to it accepts none of its work. */
-export function isOwnWork(ask: Ask, { idphongban, idbophan }: Place): boolean {
-  if (isAdmin(ask)) return false
-  if (inCharge(ask, { idphongban, idbophan })) return true
+/** The production teams, or departments of that name, that the caller belongs to. */
+function unitsOf(ask: Ask) {
   const department = ask.get(`${DEPARTMENTS}/${staff(ask)?.department || '-'}`) as Department | null
-  const team = idphongban ? (ask.get(`${COL.doi}/${idphongban as string}`) as Unit | null) : null
-  return isSameUnit(team?.ten_doi, department?.name || department?.tenPhongBan || '')
+  const name = department?.name || department?.tenPhongBan || ''
+  const units = ask.find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]
+  return units.filter(({ ten_doi }) => isSameUnit(ten_doi, name))
 }
 
-export const NOT_OWN_WORK = 'Đội không tự nghiệm thu việc của mình: nhờ tổ giám sát lập biên bản.'
+/** Leaders, tappers and guards find the supervisors' page in their menu, to sign there: some are chosen to judge other teams. */
+function supervises(ask: Ask) {
+  const { teams, points } = chargesOf(ask)
+  const isOfTeam = teams.length > 0 || points.length > 0 || unitsOf(ask).some((unit) => unit.loai_donvi !== 'phongban')
+  return !isOfTeam || ask.may('supervision.see')
+}
+/** Who may write down what a team's tappers did wrong. */
+export const mayCheck = (ask: Ask, place: Place) => inCharge(ask, { ...place }) || supervises(ask)
+
+/** Of the caller's own team, or of another one while he belongs to a team himself: neither is his to accept. */
+export function isOwnWork(ask: Ask, { idphongban, idbophan }: Place): boolean {
+  if (isAdmin(ask)) return false
+  if (inCharge(ask, { idphongban, idbophan }) || !supervises(ask)) return true
+  return unitsOf(ask).some((unit) => (unit.idphongban || unit.id) === idphongban)
+}
+
+export const NOT_OWN_WORK = 'Người của đội sản xuất không tự nghiệm thu: nhờ tổ giám sát lập biên bản.'

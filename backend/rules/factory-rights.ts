@@ -16,14 +16,18 @@ import type { Ask, Rule, Rules } from './index'
 import { type Asker, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
 
-type About = Asker & Partial<Pick<Ask, 'doc' | 'next'>>
+type About = Asker & Partial<Pick<Ask, 'doc' | 'next' | 'id'>>
 
 const stored = ({ get }: Asker) => get(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`) as FactoryRightsDocument | null
 
-/** Whoever works at a factory writes its records only. Everybody reads those of all. `lots`: a store has one lot book. */
+/**
+ * Whoever works at a factory writes its records only. Everybody reads those of all. `lots`: a store has one lot book. Plans
+ * and heaps lie under their factory's code, as A3_2026-12-24: who took such a place would keep the others out of it.
+ */
 function worksAt(ask: About, lots: boolean) {
   const uid = ask.caller!.uid
-  const places = new Set([ask.doc, ask.next].map((record) => record?.factory ?? record?.factoryId))
+  const named = [ask.doc, ask.next].map((record) => record?.factory ?? record?.factoryId)
+  const places = new Set([...named, ask.id?.split('_')[0]])
   const codes = [...places].flatMap((place) => (typeof place === 'string' && place ? [factoriesOf(place)] : []))
   if (!codes.some(({ length }) => length)) return true
   const given = ask.get(`${FACTORY_SETTINGS}/${FACTORY_MANAGERS}`) as FactoryManagers | null

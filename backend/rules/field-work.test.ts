@@ -85,7 +85,7 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   expect(documents.get(calendarPath)).toMatchObject({ viec: [{ baoXong: { by: 'an' } }] })
 })
 
-test('nobody accepts the work of his own team: neither who leads it nor who belongs to it', async () => {
+test('nobody accepts the work of his own team, and who belongs to a team that of others only when he was chosen to', async () => {
   const minutes = (lot: string, idphongban: string, createdBy: string) =>
     setDoc(at(`sanluong_giamsat/${createdBy}-${lot}`), {
       loai: 'bonphan',
@@ -98,12 +98,15 @@ test('nobody accepts the work of his own team: neither who leads it nor who belo
   const month = (team: string) =>
     setDoc(at(`sanluong_klnt/${day.slice(0, 7)}__${team}`), { thang: day.slice(0, 7), doiId: team, chot: false })
   for (const person of [leader, { uid: 'cuc', role: 'user', hoTen: 'Vũ Cúc', department: 'doi-veloa' } as const]) {
-    await withBackend(company, { as: person })
+    const { documents } = await withBackend(company, { as: person })
     await expect(minutes('VA1.12014', 'V', person.uid)).rejects.toThrow('không tự nghiệm thu')
     await expect(minutes('VA1.12014', 'S', person.uid)).rejects.toThrow(/permission/)
     await expect(month('V')).rejects.toThrow('không tự nghiệm thu')
+    await expect(month('S')).rejects.toThrow('không tự nghiệm thu')
+    documents.set('sanluong_config/quyen_giamsat', { users: [person.uid] })
     await minutes('SV1.12014', 'S', person.uid)
     await month('S')
+    await expect(month('V')).rejects.toThrow('không tự nghiệm thu')
   }
 })
 

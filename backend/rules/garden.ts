@@ -26,12 +26,18 @@ const read = (ask: Ask) => !!staff(ask)
 /** Auditors are refused before a rule is asked. */
 const by = (right: Right) => ({ read, write: (ask: Ask) => ask.may(right) })
 
-/** Is the record's team or reception point in the caller's own charge? Who keeps the catalogs of all has none in his. */
-export function inCharge({ caller, get }: Asker, record: Ask['doc']) {
+/** Teams and reception points in the caller's own charge. Who keeps the catalogs of all has none. */
+export function chargesOf({ caller, get }: Asker) {
   const list = (name: string) => (get(`${COL.config}/${name}`) as ManagerMap | null)?.map?.[caller!.uid] ?? []
   const teams = [...ownTeams(get(`categoryPersonnel/${caller!.uid}`) as Personnel | null), ...list('doi_managers')]
+  return { teams, points: list('to_managers') }
+}
+
+/** Is the record's team or reception point among them? */
+export function inCharge(ask: Asker, record: Ask['doc']) {
+  const { teams, points } = chargesOf(ask)
   const { idphongban, idbophan } = (record ?? {}) as { idphongban?: string; idbophan?: string }
-  return (!!idphongban && teams.includes(idphongban)) || (!!idbophan && list('to_managers').includes(idbophan))
+  return (!!idphongban && teams.includes(idphongban)) || (!!idbophan && points.includes(idbophan))
 }
 
 const names = 'createdBy updatedBy archivedBy restoredBy reopenedBy nguoiThucHien'.split(' ')

@@ -5,6 +5,7 @@ import { shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/contai
 import {
   containerSettled,
   filedFor,
+  hasLeft,
   instructionSettled,
   intakesStay,
   lotSettled,
@@ -28,7 +29,7 @@ import { isOwn, ofBoth, shared } from './partner-records'
 import { changed } from './people'
 import { insist, noted } from './refusal'
 import { keepsSettled } from './settled'
-import { mayTrace } from './traceability-rights'
+import { isEntrusted, mayTrace } from './traceability-rights'
 
 /** A tank or compartment stays while there are lots that were made from it. */
 const keepsLotsSource = (ask: Ask) =>
@@ -153,8 +154,19 @@ function keepsTank(ask: Ask) {
   const held = doc?.materialType === 'coagulum' && intakesStay(id, was, is, earlier)
   return keepsSettled(ask, tankSettled) && insist(!held, `Mủ đã vào ${held || ''} đã xuất: đợt nhập này phải giữ lại.`)
 }
+/** Once it counts as packed again everything in it is free: nobody repacks on the way what buyers were told has left. */
+const comesBack = (ask: Ask) =>
+  !!ask.doc &&
+  !!ask.next &&
+  hasLeft(ask.doc) &&
+  !hasLeft(ask.next) &&
+  !insist(
+    isEntrusted(ask),
+    'Container đã xuất: chỉ quản trị viên hoặc người được giao quyền truy xuất mới đưa về được.',
+  )
 const keepsContainer = (ask: Ask) =>
   keepsSettled(ask, containerSettled) &&
+  !comesBack(ask) &&
   !joinsFiled(ask) &&
   hasOwnCode(ask, CONTAINERS, 'containerCode', 'container') &&
   fitsStock(ask)

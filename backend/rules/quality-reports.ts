@@ -43,15 +43,16 @@ function staysOut({ id, doc, next, after }: Ask) {
   return next!.status === 'SUPERSEDED' && amendment?.amends === id && isPublished(amendment)
 }
 
+/** What a report says of a lot, verdict included. */
+const told = (lot: object) => Object.fromEntries(Object.entries(lot).filter(([name]) => !name.startsWith('withdrawn')))
 /** Lots leave a published report by being marked, for good; what it says of them stays. */
 function keepsLots({ doc, next }: Ask) {
   const [before, after] = [doc!, next!].map((report) => report.lotsSnapshot as QualityReport['lotsSnapshot'])
   return (
     before!.length === after!.length &&
-    before!.every(({ withdrawn, pkn, nm, grade }, at) => {
-      const now = after![at]!
-      return now.pkn === pkn && now.nm === nm && now.grade === grade && (!withdrawn || !!now.withdrawn)
-    })
+    before!.every(
+      (lot, at) => isDeepStrictEqual(told(lot), told(after![at]!)) && (!lot.withdrawn || !!after![at]!.withdrawn),
+    )
   )
 }
 
@@ -118,7 +119,9 @@ function writes(ask: Ask) {
     const signs = has(doc, 'PENDING_APPROVAL') || next.finalPdfUrl !== doc.finalPdfUrl
     return (!signs || !!doc.auto || isSignedDigitally(ask, 'finalPdfUrl')) && holdsOwnLots(ask)
   }
-  return !isOut || (changed(ask).every((field) => afterwards.has(field)) && staysOut(ask) && keepsLots(ask))
+  // A report that waits is approved as it was handed in, or goes back.
+  if (!isOut) return !changed(ask).includes('lotsSnapshot')
+  return changed(ask).every((field) => afterwards.has(field)) && staysOut(ask) && keepsLots(ask)
 }
 
 const read = (ask: Ask) => !!staff(ask)

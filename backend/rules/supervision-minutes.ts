@@ -132,6 +132,9 @@ function mayChange(ask: Ask) {
   return mayArrange(before, uid) && within(names, [...GROUP, 'phanCong', ...TRACES]) && isMirrored(next)
 }
 
+const MOST_A_DAY = 20
+const isNext = (number: number, last: number) => number > last && number <= last + MOST_A_DAY
+
 export const rules: Rules = {
   [SUPERVISION_MINUTES]: {
     read: (ask) => !!staff(ask),
@@ -143,14 +146,14 @@ export const rules: Rules = {
       return mayChange(ask)
     },
   },
-  // Numbers only rise.
+  // Numbers only rise, those of a group and a day by few: far ahead there would be none for the others.
   [MINUTES_NUMBERS]: {
     read: (ask) => !!staff(ask),
     write: (ask) =>
       mayWrite(ask) &&
       ask.may('open.giamsatmu') &&
       Number.isInteger(ask.next?.so) &&
-      (ask.next!.so as number) > ((ask.doc?.so as number | undefined) ?? 0),
+      isNext(Number(ask.next!.so), Number(ask.doc?.so ?? 0)),
   },
 }
 

@@ -3,8 +3,10 @@ import { STIMULANTS, TAPPING_DIARY } from '#records/field-diary'
 import { FINDINGS, SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import type { Data } from '#backend/contract'
 import { isDay } from '#utils/dates'
+import { mayCheck } from './authors'
 import type { Ask, Rules } from './index'
 import { mayWrite, staff } from './people'
+import { insist } from './refusal'
 
 /** Written by the weighing application: past these rules. */
 const outside = { read: (ask: Ask) => !!staff(ask), write: () => false }
@@ -35,6 +37,10 @@ export const rules: Rules = {
       !ask.doc &&
       !!ask.next &&
       isEntry(ask.next) &&
-      ask.next.uid === ask.caller?.uid,
+      ask.next.uid === ask.caller?.uid &&
+      insist(
+        mayCheck(ask, { idphongban: ask.next.doiId, idbophan: ask.next.toId }),
+        'Chỉ tổ giám sát và người phụ trách đội mới ghi được lỗi của công nhân.',
+      ),
   },
 }

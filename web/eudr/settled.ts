@@ -57,7 +57,7 @@ export const filedFor = (
 export const deliverySettled = (delivery: Pick<Container, 'diId' | 'orderId'>, find: Find) =>
   list(filedFor(delivery, find), ofContainer)
 
-const hasLeft = ({ status }: Container) => status === 'shipped' || status === 'delivered'
+export const hasLeft = ({ status }: Pick<Container, 'status'>) => status === 'shipped' || status === 'delivered'
 const leftAs = ({ containerCode, status = 'packing' }: Container) =>
   `container ${containerCode} (${containerStatus[status].toLowerCase()})`
 
