@@ -115,6 +115,8 @@ test('buyers see the results that the server finds, of the very lots that were a
       .map(({ data: { pkn, status } }) => `${pkn} ${status}`)
       .sort()
   const report = doc(db, QUALITY_REPORTS, 'r')
+  const say = (...lotsSnapshot: object[]) => updateDoc(report, { lotsSnapshot })
+  await expect(say(...waiting.lotsSnapshot, lot('4'))).rejects.toThrow() // and then approve it with them
   const publish = (lotsSnapshot: object[]) => updateDoc(report, { status: 'PUBLISHED', lotsSnapshot })
   await expect(publish(waiting.lotsSnapshot)).rejects.toThrow('P.KN 3 nay là của lô khác')
   await expect(publish([lot('4')])).rejects.toThrow('P.KN 4')
@@ -124,6 +126,7 @@ test('buyers see the results that the server finds, of the very lots that were a
   const [, failed] = backend.documents.list(LOT_RESULTS, { orderBy: 'pkn' })
   await expect(deleteDoc(doc(db, failed!.path))).rejects.toThrow()
   await expect(updateDoc(doc(db, failed!.path), { status: 'A' })).rejects.toThrow()
-  await updateDoc(report, { lotsSnapshot: [lot('1'), lot('2', { withdrawn: true })] })
+  await expect(say(lot('1', { ketLuan: 'RH' }), lot('2'))).rejects.toThrow()
+  await say(lot('1'), lot('2', { withdrawn: true }))
   expect(seen()).toEqual(['1 A'])
 })

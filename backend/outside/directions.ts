@@ -2,8 +2,10 @@
 // The page asks a real one as soon as its address is named in `danduong/constants`.
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { sendJson } from '#backend/http'
+import { sendJson, senderOf } from '#backend/http'
+import { Pace } from '#backend/pace'
 import type { Service } from '#backend/services'
+import { myTurn } from '#backend/turns'
 import { _pathLength } from '#danduong/routing/geometry'
 import { indexed, type RoadFile, type RoadGraph, routeOnGraph } from '#danduong/routing/graph'
 import { _routeFromCoords } from '#danduong/routing/from-line'
@@ -52,8 +54,11 @@ export function sampleRoutes(from: LngLat, to: LngLat): Route[] {
   return [first, ...(other ? [second] : [])].map(({ coordinates }) => routeOf(line(coordinates)))
 }
 
+/** A page asks without a token. All drivers of a factory stand behind one address; beyond this they find the way themselves. */
+const bySender = new Pace(120, 500)
+
 export const directionsService: Service = {
-  handle(request, response, { pathname }) {
+  async handle(request, response, { pathname }) {
     if (request.method !== 'GET' || !pathname.startsWith(PATH)) return false
     const points = decodeURIComponent(pathname.slice(PATH.length))
       .split(';')
@@ -62,6 +67,11 @@ export const directionsService: Service = {
       sendJson(response, 422, { code: 'InvalidInput', message: 'Two points "lng,lat" are expected.' })
       return true
     }
+    if (!bySender.take(senderOf(request))) {
+      sendJson(response, 429, { code: 'TooManyRequests', message: 'Try again in a minute.' })
+      return true
+    }
+    await myTurn()
     const routes = sampleRoutes(points[0] as LngLat, points[1] as LngLat)
     sendJson(response, 200, { code: routes.length ? 'Ok' : 'NoRoute', routes })
     return true

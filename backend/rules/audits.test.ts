@@ -95,6 +95,7 @@ test('a nonconformity is changed by its own people, step by step, and deleted by
       () => setDoc(at('isoNCRs/b'), { ...fresh, sourcePlanId: 'p', sourceItemIdx: 0 }),
     ],
     ['a number that is taken', () => setDoc(at('isoNCRs/c'), { ...fresh, ncrCode: 'NCR-2026-001' })],
+    ['a number after which there is none', () => setDoc(at('isoNCRs/c'), { ...fresh, ncrCode: 'NCR-2026-99999' })],
     ['a number of the laboratory', () => setDoc(at('isoNCRs/c'), { ...fresh, ncrCode: 'HĐKP-2026-001' })],
     ['a new one for the laboratory', () => setDoc(at('isoNCRs/c'), { ...fresh, domain: 'lab17025' })],
   ]
