@@ -300,6 +300,8 @@ test('what has left the company stays as it was declared, until the statement is
     expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5, ...wrong })).toBe('permission-denied')
   expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5 })).toBe('ok')
   expect(new Set(await all())).toEqual(new Set(['permission-denied']))
+  for (const path of ['eudrContainers/c', 'eudrFinishedLots/l'])
+    expect(await change(path, { tollPartnerId: 'p1' })).toBe('permission-denied') // buyers would read his name
   expect(await change('eudrFinishedLots/l', { notes: 'x', packVersion: 2, hsCode: '4001' })).toBe('ok') // it had none
   expect(await change('eudrContainers/c', { billNo: 'BL', status: 'shipped' })).toBe('ok')
 

@@ -31,6 +31,17 @@ const has = (report: Data, ...states: string[]) => states.includes(String(report
 /** Of a published report: that a lot was withdrawn, or another report took its place. */
 const afterwards = new Set(['status', 'needsAmendment', 'lotsSnapshot', 'history', 'updatedAt', 'amendedBy'])
 
+/** Of one that waits: it is approved as it was handed in, file and lots, or goes back. */
+const returned = new Set([
+  'status',
+  'rejectReason',
+  'rejectedBy',
+  'rejectedByName',
+  'rejectedAt',
+  'history',
+  'updatedAt',
+])
+
 const stepsOf = ({ history }: Data) => (Array.isArray(history) ? (history as unknown[]) : [])
 /** What happened to a report stays told. */
 const keepsHistory = (doc: Data, next: Data) =>
@@ -119,8 +130,7 @@ function writes(ask: Ask) {
     const signs = has(doc, 'PENDING_APPROVAL') || next.finalPdfUrl !== doc.finalPdfUrl
     return (!signs || !!doc.auto || isSignedDigitally(ask, 'finalPdfUrl')) && holdsOwnLots(ask)
   }
-  // A report that waits is approved as it was handed in, or goes back.
-  if (!isOut) return !changed(ask).includes('lotsSnapshot')
+  if (!isOut) return changed(ask).every((field) => returned.has(field))
   return changed(ask).every((field) => afterwards.has(field)) && staysOut(ask) && keepsLots(ask)
 }
 

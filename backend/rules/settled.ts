@@ -1,6 +1,6 @@
 // What is settled stays, whoever writes: `keepsSettled(ask, lotSettled)` with the rule that forms and operations ask too.
 // The refusal names what holds the record, and ends the rule: ask it last.
-import { isEmpty, type SettledRule } from '#utils/settled'
+import { mayBecome, type SettledRule } from '#utils/settled'
 import type { Ask } from './index'
 import { changed } from './people'
 import { insist } from './refusal'
@@ -9,9 +9,9 @@ export function keepsSettled(ask: Ask, rule: SettledRule<any>): boolean {
   const { doc, next, id, earlier } = ask
   if (!doc || doc.deletedAt) return true
   const stays = !!next && !next.deletedAt
-  const touched = changed(ask).filter((name) => !isEmpty(doc[name]))
+  const touched = changed(ask)
   if (stays && !touched.length) return true
   const settled = rule({ ...doc, id }, earlier)
-  const free = !settled || (stays && !touched.some((name) => settled.fields.includes(name)))
+  const free = !settled || (stays && touched.every((name) => mayBecome(settled, name, doc[name], next[name])))
   return insist(free, `Phải giữ nguyên: ${settled?.by}.`)
 }

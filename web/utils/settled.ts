@@ -14,12 +14,17 @@ export interface Settled {
   by: string
   /** These fields stay. The record stays too. */
   fields: readonly string[]
+  /** Of them those in which nothing says something, too: no partner, so the company's own. */
+  told?: readonly string[]
 }
 export type SettledRule<Item> = (record: Item, find: Find) => Settled | undefined
 
-/** What was left empty may still be filled in. */
-export const isEmpty = (value: unknown): boolean =>
+const isEmpty = (value: unknown): boolean =>
   !value || (typeof value === 'object' && !(value instanceof Date) && Object.values(value).every(isEmpty))
+
+/** What was left empty may still be filled in. */
+export const mayBecome = ({ fields, told = [] }: Settled, name: string, before: unknown, next: unknown) =>
+  !fields.includes(name) || (isEmpty(before) && (isEmpty(next) || !told.includes(name)))
 
 /** A change without the fields that stay: forms reckon many of them anew from catalogs that have changed since. */
 export const unsettled = <Fields extends object>(
@@ -29,6 +34,6 @@ export const unsettled = <Fields extends object>(
 ): Partial<Fields> =>
   Object.fromEntries(
     Object.entries(change).filter(
-      ([name]) => !settled?.fields.includes(name) || isEmpty((stored as Record<string, unknown>)[name]),
+      ([name, next]) => !settled || mayBecome(settled, name, (stored as Record<string, unknown>)[name], next),
     ),
   ) as Partial<Fields>

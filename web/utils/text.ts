@@ -91,7 +91,8 @@ export function documentId(typed: unknown, instead = '-'): string {
 }
 
 /** May the typed text serve as a document id just as it stands? For forms that refuse instead of replacing. */
-export const isDocumentId = (typed: string) => !!typed.trim() && documentId(typed) === typed
+export const isDocumentId = (typed: string) =>
+  typeof typed === 'string' && !!typed.trim() && documentId(typed) === typed // records hold anything
 
 /** Typed text as a file name, accents kept: "Báo cáo 1/2026.xlsx" → "Báo cáo 1-2026.xlsx". */
 export function fileName(typed: unknown): string {
