@@ -40,6 +40,7 @@ test('past the page nobody stores what cannot be measured, signs for another, or
   await expect(write(...kept, row(3, 19.99))).rejects.toThrow('Lô 91, mẫu 3: Tạp chất (%): từ 0 đến 100')
   await expect(write(...kept, row(3, 20.05, { result: 0.01 }))).rejects.toThrow('không khớp số đọc')
   await expect(write(...kept, row(3, 20.003, { testers: { an: 'An' } }))).rejects.toEqual(refused)
+  await expect(updateDoc(sheet, { testDate: '2025-05-12' })).rejects.toEqual(refused) // where nothing was published
   await write(...kept, row(3, 20.003))
 
   for (const rows of [

@@ -101,6 +101,10 @@ function keepsPublished(ask: Ask) {
   return touched.every((lot) => !isPublished(ask, lot, day))
 }
 
+/** Under another day or indicator its results would be nobody's, and open to changes again. */
+const keepsPlace = ({ doc, next }: Ask) =>
+  !doc || !next || (next.testDate === doc.testDate && next.indicator === doc.indicator)
+
 const nameOf = { svr: TESTS_SVR, latex: TESTS_LATEX } as const
 const samplesOf = { svr: SAMPLES, latex: LATEX_SAMPLES } as const
 const live = (sheet: Data | null) => (sheet?.deletedAt ? [] : rowsOf(sheet))
@@ -179,7 +183,7 @@ const sheets = (kind: Kind): Rule => ({
   read: (ask) => !!staff(ask),
   write(ask) {
     const { doc, next } = ask
-    if (!worksInLab(ask)) return false
+    if (!worksInLab(ask) || !noted(keepsPlace(ask), 'a sheet of another day or indicator')) return false
     // Readings do not get lost by an old copy of a sheet: who takes rows out says why, each time anew.
     const isShorter = !!next && rowsOf(next).length < rowsOf(doc).length
     if (isShorter && (!next.trimReason || next.trimReason === doc?.trimReason)) return false

@@ -30,7 +30,7 @@ export const isFiled = ({ status }: Pick<Statement, 'status'>) => status === 'su
 type Stored<Item> = Item & { deletedAt?: unknown }
 const live = <Item>(found: readonly object[]) => (found as readonly Stored<Item>[]).filter((one) => !one.deletedAt)
 const list = (holders: readonly string[], fields: readonly string[]): Settled | undefined =>
-  holders.length ? { by: [...new Set(holders)].join(', '), fields, told: ['tollPartnerId'] } : undefined
+  holders.length ? { by: [...new Set(holders)].join(', '), fields, told: ['tollPartnerId', 'isRange'] } : undefined
 
 /**
  * The filed statements about a container, or about a delivery. They keep which containers they were filed with; some older
