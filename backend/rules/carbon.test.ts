@@ -20,7 +20,7 @@ const refused = (work: Promise<unknown>, what: string) =>
 test('a closed year keeps its factors, lines and settings; only an administrator opens it again', async () => {
   const { documents: stored } = await withBackend(documents, { as: person('NHAP_LIEU') })
   const line = doc(db, 'cfpDuAn/7/dong_lci/1')
-  await setDoc(line, { ten_vat_tu: 'Dầu DO', so_luong: 5, ef_code: 'EF-FUEL-01' })
+  stored.set('cfpDuAn/7/dong_lci/1', { ten_vat_tu: 'Dầu DO', so_luong: 5, ef_code: 'EF-FUEL-01' })
   await refused(updateDoc(period, { trang_thai: 'DA_THAM_TRA' }), 'verified by who typed it')
   await updateDoc(period, { trang_thai: 'KHOA' })
   await updateDoc(doc(db, 'cfpHeSo/3'), { gia_tri: 2.1 })

@@ -1,6 +1,7 @@
 // The carbon footprint: who finds the page in the menu reads it; data belong to those with the role for it, and not while
 // the period is locked. Whole periods are copied, filled and deleted by the server's functions alone.
 import type { FileRule } from '#backend/files/contract'
+import type { Data } from '#backend/services'
 import {
   BANG_NAP_KHI_MO,
   CARBON_ENTERPRISES,
@@ -13,6 +14,7 @@ import {
   PERIOD_FIGURES,
 } from '#records/carbon'
 import { type CarbonRight, isClosed, isLocked, NHAN_TRANG_THAI, RIGHTS_OF } from '#nortanegreen/rights'
+import { same } from '#nortanegreen/store/entries'
 import { userName } from '#utils/current-user'
 import { ALL, type May } from '#utils/rights'
 import type { Ask, Rules } from './index'
@@ -42,12 +44,36 @@ const isOpen = (ask: Pick<Asker, 'get'>, id: string) => {
 /** Entries tell who did it: nobody signs for somebody else. */
 const signs = (ask: Ask, name: unknown) => name === userName(staff(ask))
 
-const table = (ask: Ask) => holds(ask, 'sua_du_lieu') && isOpen(ask, ask.above.period!)
+/** Verifiers go by the log: a change comes with the entry that tells it. */
+function isTold(ask: Ask, bang: string) {
+  const log = `${CARBON_PERIODS}/${ask.above.period}/nhat_ky`
+  const known = new Set(ask.earlier(log, 'ban_ghi_id', '==', ask.id).map(({ id }) => id))
+  const told = ask
+    .find(log, 'ban_ghi_id', '==', ask.id)
+    .filter((entry) => entry.bang === bang && !known.has(entry.id))
+    .map(({ hanh_dong, sau }) => ({ hanh_dong, sau: storedJson(sau) }))
+  if (!ask.next) return told.some(({ hanh_dong }) => hanh_dong === 'XOA')
+  return changed(ask).every((name) => told.some(({ sau }) => same(sau[name], ask.next![name])))
+}
+
+function storedJson(text: unknown): Data {
+  try {
+    return (JSON.parse(String(text)) ?? {}) as Data
+  } catch {
+    return {}
+  }
+}
+
+const edits = (ask: Ask) => holds(ask, 'sua_du_lieu') && isOpen(ask, ask.above.period!)
+const table = (name: string) => (ask: Ask) =>
+  edits(ask) && insist(isTold(ask, name), 'Thay đổi này thiếu dòng nhật ký: tải lại trang rồi làm lại.')
 
 /** A record points at a file of its own period. */
 const attachment = (ask: Ask) => {
   const next = ask.next as EvidenceFile | null
-  return table(ask) && (!next || next.duong_dan === `cfp/${ask.above.period}/${next.ma_bam}`)
+  return (
+    edits(ask) && (!next || next.duong_dan === `cfp/${ask.above.period}/${next.ma_bam}`) && table('tep_dinh_kem')(ask)
+  )
 }
 
 /** Administrators open a closed period again before its figures change, and say that somebody has verified them. */
@@ -82,14 +108,18 @@ export const rules: Rules = {
   ...Object.fromEntries(
     BANG_NAP_KHI_MO.map((name) => [
       below(name),
-      { read, write: table, holds: name in CARBON_HOLDS ? CARBON_HOLDS[name as keyof typeof CARBON_HOLDS] : undefined },
+      {
+        read,
+        write: table(name),
+        holds: name in CARBON_HOLDS ? CARBON_HOLDS[name as keyof typeof CARBON_HOLDS] : undefined,
+      },
     ]),
   ),
   [below('tep_dinh_kem')]: { read, write: attachment },
   [below(KEPT_FACTORS)]: { read, write: () => false },
   [below('lan_tinh')]: {
     read,
-    write: (ask) => !ask.doc && !!ask.next && table(ask) && signs(ask, ask.next.nguoi_tinh),
+    write: (ask) => !ask.doc && !!ask.next && edits(ask) && signs(ask, ask.next.nguoi_tinh),
   },
   [below('nhat_ky')]: {
     read,

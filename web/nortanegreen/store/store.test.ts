@@ -3,8 +3,9 @@ import { withBackend } from '#backend/testing'
 import type { CarbonLogEntry, SavedRun } from '#records/carbon'
 import { companyDocuments } from '#nortanegreen/company-data'
 import { chayToanBo } from '#nortanegreen/engine/run'
-import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { taoCauNoiCompat } from './bridge'
+import { logEntry } from './entries'
 import { taoKhoFirestore } from './store'
 
 const PERIOD = 'cfpDuAn/2025'
@@ -88,8 +89,19 @@ test('runs are saved without their trail, found in any period of the enterprise 
 test('who changes what: the role here decides, locks hold, and the log is only added to', async () => {
   const person = { uid: 'an', role: 'user' } as const
   const entry = { nguoi: 'an', hanh_dong: 'SUA' }
+  const line = doc(db, `${PERIOD}/dong_lci/1`)
+  const told = (so_luong: number) => {
+    const change = { bang: 'dong_lci', id: 1, hanh_dong: 'SUA', sau: { so_luong }, nguoi: 'an' } as const
+    const [id, fields] = logEntry(change)
+    return writeBatch(db)
+      .update(line, { so_luong: 1 })
+      .set(doc(db, `${PERIOD}/nhat_ky/${id}`), fields)
+      .commit()
+  }
   const writes: Record<string, () => Promise<unknown>> = {
-    line: () => updateDoc(doc(db, `${PERIOD}/dong_lci/1`), { so_luong: 1 }),
+    untold: () => updateDoc(line, { so_luong: 1 }),
+    'told as something else': () => told(2),
+    line: () => told(1),
     factor: () => updateDoc(doc(db, 'cfpHeSo/1'), { gia_tri: 1 }),
     log: () => setDoc(doc(db, `${PERIOD}/nhat_ky/${Math.random()}`), entry),
     forged: () => setDoc(doc(db, `${PERIOD}/nhat_ky/${Math.random()}`), { ...entry, nguoi: 'binh' }),
