@@ -6,7 +6,7 @@ import { table } from '#components/plain-table'
 import { empty, failure, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { uploadZone } from '#components/upload-zone'
-import { showDay } from '#utils/dates'
+import { dayOf, showDay, today } from '#utils/dates'
 import { inGiayDeNghiTheoId } from '#vpp/cart/request-letter'
 import { statusBadge } from '#vpp/orders/my-orders'
 import { allProducts, allSessions, mayWrite } from '#vpp/page'
@@ -23,7 +23,8 @@ export async function open() {
     sessionsRead.done || loadSessions(),
     productsRead.state === 'ready' || loadProducts(),
   ])
-  intake.session ||= allSessions[0]?.id ?? ''
+  // The newest; the next quarter's, made ahead, has no letters yet.
+  intake.session ||= (allSessions.find(({ startDate }) => dayOf(startDate) <= today()) ?? allSessions[0])?.id ?? ''
   matchAgain()
 }
 
