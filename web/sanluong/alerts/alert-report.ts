@@ -1,27 +1,26 @@
 // The dialog that reports a new alert.
-import { html } from 'lit-html'
-import { openDialog } from '#components/dialog'
+import { html, nothing } from 'lit-html'
+import { openFieldForm } from '#components/field-form'
 import { redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
-import { SanluongAlerts } from './alerts'
+import { alertPhoto, SanluongAlerts } from './alerts'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, doiPrefix } from '#sanluong/core/names'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { LOS } from '#sanluong/page'
 import { publish } from '#utils/modules'
+import type { Picture } from '#utils/outbox'
 import { byText } from '#utils/text'
 import { switchTab } from '#sanluong/frame'
-import { photoIn } from './alert-parts'
 
 const codeOf = ({ idvc_danhmuc_lo, id }: (typeof LOS)[number]) => idvc_danhmuc_lo || id
-
-const field = (id: string) => document.getElementById(id) as HTMLInputElement | HTMLTextAreaElement
 
 export function openAlertForm(lotCode = '') {
   const key = _loKeyOf(lotCode)
   const found = key ? LOS.find((lot) => _loKeyOf(codeOf(lot)) === key) : undefined
-  let lot = found ? codeOf(found) : ''
-  let type = ''
+  const form = { lot: found ? codeOf(found) : '', type: '', note: '', photo: undefined as Picture | undefined }
+  /** A picture is made small before it is kept. */
+  let shrinking: Promise<unknown> | undefined
   const lots = [...LOS].sort(byText(codeOf)).map((one) => {
     const text = `${codeOf(one)} — ${one.ten_lo ?? ''}`
     // As the map and the statements write it: "VA-1.1-2014".
@@ -29,9 +28,18 @@ export function openAlertForm(lotCode = '') {
     return { value: codeOf(one), text, searchText: `${text} ${onMap}` }
   })
 
+  function choose({ target }: Event) {
+    const file = (target as HTMLInputElement).files?.[0]
+    form.photo = undefined
+    shrinking = file && alertPhoto(form.lot, file).then((photo) => (form.photo = photo))
+    void shrinking?.then(redraw)
+  }
+
   async function saveAlert() {
+    const { lot, type, note } = form
     if (!lot) throw new Error('Chọn lô')
     if (!type) throw new Error('Chọn loại cảnh báo')
+    await shrinking
     const known = LOS.find((one) => codeOf(one) === lot)
     try {
       await SanluongAlerts.create({
@@ -41,8 +49,8 @@ export function openAlertForm(lotCode = '') {
         doiId: known?.idphongban ?? '',
         toId: known?.idbophan ?? '',
         type,
-        note: field('al_note').value.trim(),
-        file: photoIn('al_img'),
+        note: note.trim(),
+        photo: form.photo,
       })
     } catch (error) {
       throw new Error(`Lỗi gửi cảnh báo: ${(error as Error).message}`, { cause: error })
@@ -50,7 +58,12 @@ export function openAlertForm(lotCode = '') {
     void switchTab('alert')
   }
 
-  openDialog({
+  const typed = {
+    name: `canhbao/${form.lot}`,
+    read: () => ({ ...form }),
+    restore: (state: typeof form) => Object.assign(form, state),
+  }
+  openFieldForm(typed, {
     id: 'alertOv',
     title: '⚠️ Báo cảnh báo vườn cây',
     save: { id: 'alSaveBtn', label: '📤 Gửi cảnh báo', busy: 'Đang gửi…', run: saveAlert },
@@ -62,9 +75,9 @@ export function openAlertForm(lotCode = '') {
             id: 'al_lo',
             placeholder: '— Chọn lô —',
             items: lots,
-            value: lot,
+            value: form.lot,
             choose: (value: string) => {
-              lot = value
+              form.lot = value
               dialog.changed = true
             },
           })}
@@ -76,10 +89,10 @@ export function openAlertForm(lotCode = '') {
               ({ k, i, n }) =>
                 html`<button
                   type="button"
-                  class=${k === type ? 'btn btn-primary al-type-btn sel' : 'btn btn-outline-secondary al-type-btn'}
-                  aria-pressed=${k === type}
+                  class=${k === form.type ? 'btn btn-primary al-type-btn sel' : 'btn btn-outline-secondary al-type-btn'}
+                  aria-pressed=${k === form.type}
                   @click=${() => {
-                    type = k
+                    form.type = k
                     dialog.changed = true
                     redraw()
                   }}
@@ -91,11 +104,18 @@ export function openAlertForm(lotCode = '') {
         </fieldset>
         <div>
           <label class="form-label" for="al_note">Mô tả</label>
-          <textarea class="form-control" id="al_note" rows="3"></textarea>
+          <textarea
+            class="form-control"
+            id="al_note"
+            rows="3"
+            .value=${form.note}
+            @input=${({ target }: Event) => (form.note = (target as HTMLTextAreaElement).value)}
+          ></textarea>
         </div>
         <div>
           <label class="form-label" for="al_img">Ảnh</label>
-          <input class="form-control" type="file" accept="image/*" id="al_img" />
+          <input class="form-control" type="file" accept="image/*" id="al_img" @change=${choose} />
+          ${form.photo ? html`<small class="text-success">✓ Đã có ảnh, sẽ gửi cùng cảnh báo.</small>` : nothing}
         </div>
       </div>`,
   })

@@ -80,12 +80,16 @@ test('whoever handles an alert reports the result, and approves it by no other w
   await expect(write({ status: 'resolved', approvedBy: 'minh' })).rejects.toThrow(/permission/i)
 })
 
-test('without network the alert is kept at once, and only its photo is left out', async () => {
+test('a device that keeps nothing sends the alert without the photo that the line does not take', async () => {
   const backend = await withBackend({}, { as: { uid: 'minh', role: 'user' } })
   SanluongAlerts.init({ getCurrentUser: () => ({ id: 'minh', name: 'Minh' }) })
   vi.stubGlobal('navigator', { onLine: false })
   const before = performance.now()
-  const id = await SanluongAlerts.create({ ...lot, type: 'gaydo', file: new File(['…'], 'cay.jpg') })
+  const id = await SanluongAlerts.create({
+    ...lot,
+    type: 'gaydo',
+    photo: { path: 'sanluong/canhbao/VA/cay.jpg', picture: new Blob(['…']) },
+  })
   expect(performance.now() - before).toBeLessThan(15_000) // the file store retries for minutes
   expect(backend.documents.get(`${ALERTS}/${id}`)).toMatchObject({ note: lot.note, imageUrl: '' })
   SanluongAlerts.init({ getCurrentUser: () => modules.currentUser })

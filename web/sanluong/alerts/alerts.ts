@@ -1,13 +1,11 @@
 // Garden alerts: reporting, giving them to somebody, the report of the result, its approval.
 import { ALERTS, type AlertEntry, type Assignee, type GardenAlert, OPEN_STATUSES } from '#records/alerts'
-import { type AlertRouting, COL } from '#records/garden'
 import { _findDoiId } from '#sanluong/core/names'
 import {
   collection,
   db,
   deleteField,
   doc,
-  getDoc,
   getDocs,
   limit,
   orderBy,
@@ -18,10 +16,14 @@ import {
   writeBatch,
 } from '#utils/db'
 import { instantOf, showDay, today } from '#utils/dates'
-import { uploadPhoto } from '#utils/evidence'
+import { newCode } from '#utils/codes'
+import { photoPath, shrinkPicture, uploadPhoto } from '#utils/evidence'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
+import { isWaiting, type Picture } from '#utils/outbox'
 import { whenSaved } from '#utils/when-saved'
+import { alertEntry, forgetRouting, optional, type Report } from './alert-entry'
 import { AUTO_KINDS, isLate, kindOf, KINDS, mayTake, STATUSES, type Step } from './core/alert-rules'
 import { _myDois, _myTos } from '#sanluong/rights'
 
@@ -38,7 +40,7 @@ export interface NewAlert {
   toId?: string
   type: string
   note?: string
-  file?: File | null
+  photo?: Picture
 }
 export interface AssignChoice {
   /** `exec`: the primary head chooses who does the work; else level 1. */
@@ -54,13 +56,10 @@ export interface AssignChoice {
 }
 
 const PHOTOS = 'sanluong/canhbao'
-const ROUTING_KEPT = 60_000
-
 const open: Alert[] = []
 /** An empty list says nothing before the alerts were read. */
 let loaded = false
 let byLot: Record<string, number> = {}
-let routing: { map: NonNullable<AlertRouting['map']>; at: number } | undefined
 let currentUser: () => { id?: string; name?: string; hoTen?: string; username?: string } | null | undefined = () =>
   modules.currentUser
 let changed = () => {}
@@ -79,7 +78,6 @@ const entry = (kind: AlertEntry['kind'], text: string, imageUrl = '') => ({
   byName: me().name,
   at: serverTimestamp(),
 })
-const optional = (before: string, value: string | undefined, after = '') => (value ? before + value + after : '')
 
 const NO_PHOTO = 'Chưa gửi được ảnh. Nội dung vẫn được lưu, hãy gửi lại ảnh ở phần bình luận.'
 
@@ -97,6 +95,10 @@ async function photo(file: File | null | undefined, key: string, prefix = '') {
 
 const activity = ({ updatedAt, createdAt }: Alert) => instantOf(updatedAt ?? createdAt)?.getTime() ?? Date.now()
 
+/** Reported here, and not sent yet. */
+const asAlert = ({ photos: _photos, at, ...report }: Report): Alert => ({ ...report, status: 'active', createdAt: at })
+
+let stored: Alert[] = []
 async function load(): Promise<Alert[]> {
   try {
     const found = await getDocs(query(collection(db, ALERTS), where('status', 'in', [...OPEN_STATUSES])))
@@ -106,12 +108,14 @@ async function load(): Promise<Alert[]> {
       ...(one.data({ serverTimestamps: 'estimate' }) as GardenAlert),
       id: one.id,
     }))
-    open.splice(0, open.length, ...read.sort((one, other) => activity(other) - activity(one)))
-    byLot = {}
-    for (const { lotId } of open) byLot[lotId] = (byLot[lotId] ?? 0) + 1
+    stored = read.sort((one, other) => activity(other) - activity(one))
   } catch (error) {
     console.warn('[alerts]', error) // what was there before still holds
   }
+  const unsent = (await alertEntry.waiting()).filter(({ id }) => !stored.some((one) => one.id === id))
+  open.splice(0, open.length, ...unsent.map(asAlert), ...stored)
+  byLot = {}
+  for (const { lotId } of open) byLot[lotId] = (byLot[lotId] ?? 0) + 1
   return open
 }
 
@@ -119,6 +123,7 @@ async function afterChange() {
   await load()
   changed()
 }
+onChanged('outbox', ({ arrived, refused }) => loaded && arrived + refused > 0 && void afterChange())
 
 /** Fails where they cannot be read. */
 async function loadResolved(most = 100): Promise<Alert[]> {
@@ -133,63 +138,30 @@ async function loadResolved(most = 100): Promise<Alert[]> {
   return docs.map((one) => ({ ...(one.data() as GardenAlert), id: one.id }))
 }
 
-async function routeOf(kind: string) {
-  if (!routing || Date.now() - routing.at > ROUTING_KEPT)
-    try {
-      const { map = {} } = ((await getDoc(doc(db, COL.rights, 'alert_routing'))).data() ?? {}) as AlertRouting
-      routing = { map, at: Date.now() }
-    } catch (error) {
-      console.warn('[alerts]', error)
-      return undefined
-    }
-  const route = routing.map[kind]
-  return route && (route.team || route.name || route.toId) ? route : undefined
-}
+/** For the form, which keeps it over a reload. */
+export const alertPhoto = async (lotId: string, file: Blob): Promise<Picture> => ({
+  path: photoPath(PHOTOS, lotId || 'lo'),
+  picture: await shrinkPicture(file).catch(() => file),
+})
 
-async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, note = '', file }: NewAlert) {
+/** On the device first, with its photo; without a line both are sent later. */
+async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, note = '', photo }: NewAlert) {
   if (!lotId) throw new Error('Thiếu lô')
   if (!type) throw new Error('Chọn loại cảnh báo')
-  const [imageUrl, route] = await Promise.all([photo(file, lotId), routeOf(type)])
-  const { id, name } = me()
-  const now = serverTimestamp()
-  const alert = doc(collection(db, ALERTS))
-  const batch = writeBatch(db)
-  batch.set(alert, {
-    lotId,
-    lotName: lotName || lotId,
-    team,
-    doiId,
-    toId,
-    alertType: type,
-    status: 'active',
-    note,
-    imageUrl,
-    createdBy: id,
-    createdByName: name,
-    createdAt: now,
-    updatedAt: now,
-    source: 'app-sanluong',
-    ...(route && {
-      status: 'assigned',
-      assignedTeam: route.team ?? '',
-      assignedToId: route.toId ?? '',
-      assignedToName: route.name ?? '',
-      assignedAt: now,
-      assignedBy: '_route',
-      assignedByName: 'Tự giao (cấu hình)',
-      autoAssigned: true,
-    }),
+  const { id: createdBy, name: createdByName } = me()
+  const place = { lotId, lotName: lotName || lotId, team, doiId, toId }
+  const report: Report = { id: newCode(), at: now(), ...place, alertType: type, note, createdBy, createdByName }
+  const title = `Cảnh báo ${kindOf(type).n.toLowerCase()} · lô ${lotId}`
+  const arrived = await alertEntry.save(report, { title, photos: photo ? [photo] : [] }).catch((error: unknown) => {
+    if (!photo) throw error
+    // The alert matters more than its photo.
+    console.warn('[alerts]', error)
+    notify(NO_PHOTO, 'warning')
+    return alertEntry.save(report, { title })
   })
-  if (route) {
-    const text = `Tự giao theo cấu hình${optional(' cho ', route.name)}${optional(' (', route.team, ')')}`
-    batch.set(doc(entries(alert.id)), entry('assign', text))
-  }
-  if (!(await whenSaved(batch.commit()))) {
-    const kept = 'Chưa có mạng: cảnh báo được lưu trên máy và sẽ tự gửi.'
-    notify(file && !imageUrl ? `${kept}\nRiêng ảnh phải gửi lại ở phần bình luận.` : kept, 'warning')
-  }
+  if (!arrived) notify('Chưa có mạng: cảnh báo được lưu trên máy và sẽ tự gửi.', 'warning')
   await afterChange()
-  return alert.id
+  return report.id
 }
 
 /** Reads the alert again, asks whether the step is still to be taken, and writes it with its log entry. */
@@ -325,6 +297,7 @@ export const SanluongAlerts = {
     }),
 
   async addComment(id: string, { text = '', file }: { text?: string; file?: File | null }) {
+    if (isWaiting(id)) throw new Error('Cảnh báo này còn chờ gửi: có mạng rồi hãy bình luận.')
     const comment = entry('comment', text, await photo(file, id, 'cmt_'))
     const batch = writeBatch(db)
     batch.set(doc(entries(id)), comment)
@@ -338,10 +311,7 @@ export const SanluongAlerts = {
     if (metadata.fromCache && !docs.length) throw new Error('Máy đang mất mạng')
     return docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as AlertEntry), id: one.id }))
   },
-  /** A saved routing holds at once on this page. */
-  forgetRouting() {
-    routing = undefined
-  },
+  forgetRouting,
 }
 
 publish({ SanluongAlerts })
