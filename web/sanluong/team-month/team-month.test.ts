@@ -99,8 +99,10 @@ test('rows, remarks, and what is refused', () => {
   expect(remarks(figures).p3[0]).toBe('Phúc tra tay nghề công nhân: 3 CN; giỏi: 1 chiếm 33,3%; khá: 2 chiếm 66,7%.')
   entries.cd.p4[1]!.diem = 99
   entries.cong.doMu = NaN
+  entries.kh.thang = 200_000 // kg, where tonnes are asked
   entries.slRieng = [{ id: 'x', nd: '', dvt: '', kl: -1, gc: '' }]
   expect(faultsOf(entries)).toEqual([
+    '"Kế hoạch tháng" không quá 5.000.',
     '"Công đổ mủ" phải là số.',
     '"dòng thêm" không được âm.',
     'Dòng thêm có khối lượng nhưng thiếu nội dung.',

@@ -71,9 +71,13 @@ export function reportRows({ sl, quiTra, cv, tn }: TeamFigures, entries: TeamEnt
 
 // ---- what is wrong; NaN is what was typed and is no number
 
-function refused(name: string, value: number | null | undefined): string[] {
+/** Beyond these an amount is a slip: tonnes of a team's month, man-days and samples, a year in kg or tonnes, any other. */
+const MOST = { month: 5000, count: 20_000, year: 20_000_000, other: 10_000_000 }
+
+function refused(name: string, value: number | null | undefined, most = MOST.other): string[] {
   if (value === null || value === undefined) return []
   if (typeof value !== 'number' || Number.isNaN(value)) return [`"${name}" phải là số.`]
+  if (value > most) return [`"${name}" không quá ${showNumber(most)}.`]
   return value < 0 ? [`"${name}" không được âm.`] : []
 }
 
@@ -85,10 +89,10 @@ export function faultsOf({ kh, cong, cd, iii, slRieng, cvRieng }: TeamEntries): 
       return [`Điểm ${key === 'p3' ? 'PL3' : 'PL4'} mục ${at + 1} phải từ 0 đến ${max}.`]
     })
   return [
-    ...refused('Kế hoạch tháng', kh.thang),
-    ...refused('Công đổ mủ', cong.doMu),
-    ...refused('Mẫu TSC', cong.tsc),
-    ...refused('Kế hoạch năm', cd.khNam),
+    ...refused('Kế hoạch tháng', kh.thang, MOST.month),
+    ...refused('Công đổ mủ', cong.doMu, MOST.count),
+    ...refused('Mẫu TSC', cong.tsc, MOST.count),
+    ...refused('Kế hoạch năm', cd.khNam, MOST.year),
     ...ITEMS.flatMap(({ k, n }) => refused(n, iii[k])),
     ...[...slRieng, ...cvRieng].flatMap(({ nd, kl }) => [
       ...refused(nd || 'dòng thêm', kl),
