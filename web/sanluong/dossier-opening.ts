@@ -1,15 +1,12 @@
 // The lot dossier and its companions: set up once, with the page's state and the ways back into the page.
 import { showToast } from '#components/toast'
-import { SanluongCondition } from '#sanluong/conditions/conditions'
 import { workerName } from '#sanluong/core/names'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { SanluongDossier } from '#sanluong/dossier'
-import { SanluongLoDocs } from '#sanluong/lot-documents/lot-documents'
 import { _permUsers } from '#sanluong/people'
 import { _canViewScope, _coPhanDoi, _isAdminRole, _isSlAdmin, _myDois, _myTos, inScope } from '#sanluong/rights'
 import type { Lot } from '#records/lots'
 import type { Plot } from '#records/plots'
-import { SanluongMonitoring } from '#sanluong/visits/visits'
 import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
 import { modules, publish } from '#utils/modules'
 import { context, getPlots } from './garden-context'
@@ -35,12 +32,8 @@ export function _ensureDossier() {
     isAdmin: _isAdminRole,
     actions,
   })
-  SanluongCondition.init(context('db loKey getCurrentUser'))
-  const withFiles = context('db storage loKey getCurrentUser')
-  SanluongMonitoring.init(withFiles)
   _bpEnsureInit()
   _nvEnsureInit()
-  SanluongLoDocs.init(withFiles)
   setUpTitles()
   return (ready = true)
 }

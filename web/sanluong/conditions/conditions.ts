@@ -8,7 +8,6 @@ import { readGardenMap } from '#utils/garden-map'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { whenSaved } from '#utils/when-saved'
-import type { GardenContext } from '#sanluong/context'
 import {
   changes,
   check,
@@ -26,10 +25,6 @@ import type { Row } from '#sanluong/page'
 
 export type Period = Row<LotCondition>
 
-const page: Pick<GardenContext, 'loKey' | 'getCurrentUser'> = {
-  loKey: _loKeyOf,
-  getCurrentUser: () => modules.currentUser ?? null,
-}
 /** The periods of each lot that were read, by its key. */
 const kept = keptByLot<LotCondition>(CONDITIONS, 'asOf')
 
@@ -45,14 +40,12 @@ interface SaveOptions {
 
 export const SanluongCondition = {
   WATCH,
-  init(context: Partial<typeof page>) {
-    Object.assign(page, context)
-    return SanluongCondition
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongCondition,
   /** The periods of a lot, the newest first. Fails where they cannot be read. */
-  load: (code: string, force?: boolean): Promise<Period[]> => kept.load(page.loKey(code), force),
+  load: (code: string, force?: boolean): Promise<Period[]> => kept.load(_loKeyOf(code), force),
   /** What `load` has read. */
-  loaded: (code: string) => kept.loaded(page.loKey(code)),
+  loaded: (code: string) => kept.loaded(_loKeyOf(code)),
   ofDate: (periods: readonly Period[], asOf: string) => periods.find((one) => one.asOf === asOf),
   previous: (periods: readonly Period[], asOf: string) =>
     periods.reduce<Period | undefined>(
@@ -90,7 +83,7 @@ export const SanluongCondition = {
 
     const id = _hid(loCode, asOf)
     const at = doc(db, CONDITIONS, id)
-    const [now, user, name] = [new Date().toISOString(), page.getCurrentUser()?.id ?? '', userName()]
+    const [now, user, name] = [new Date().toISOString(), modules.currentUser?.id ?? '', userName()]
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(at)).data() as LotCondition | undefined
       if (stored && onlyNew)
@@ -108,7 +101,7 @@ export const SanluongCondition = {
             written.map(([field, value]) => [field, value === null && field !== 'namCao' ? deleteField() : value]),
           ),
           loCode,
-          loKey: page.loKey(loCode),
+          loKey: _loKeyOf(loCode),
           asOf,
           nam: Number(asOf.slice(0, 4)),
           updatedAt: now,
@@ -120,13 +113,13 @@ export const SanluongCondition = {
         { merge: true },
       )
     })
-    kept.forget(page.loKey(loCode))
+    kept.forget(_loKeyOf(loCode))
     changed('lotRecords')
     return id
   },
   async remove(code: string, asOf: string) {
     await whenSaved(deleteDoc(doc(db, CONDITIONS, _hid(code, asOf))))
-    kept.forget(page.loKey(code))
+    kept.forget(_loKeyOf(code))
     changed('lotRecords')
   },
   /** After an import: all periods are read again. */

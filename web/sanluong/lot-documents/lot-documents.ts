@@ -4,17 +4,12 @@ import { attachFile, pathPart, removeFile } from '#utils/attachments'
 import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
-import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { keptByLot } from '#sanluong/kept-by-lot'
 import type { Row } from '#sanluong/page'
 
 export type StoredDocument = Row<LotDocument>
 
-const page: Pick<GardenContext, 'loKey' | 'getCurrentUser'> = {
-  loKey: _loKeyOf,
-  getCurrentUser: () => modules.currentUser ?? null,
-}
 const kept = keptByLot<LotDocument>(LOT_DOCUMENTS, 'ngay')
 
 const KINDS = [
@@ -27,24 +22,22 @@ const KINDS = [
 ] as const
 
 export const SanluongLoDocs = {
-  init(context: Partial<typeof page>) {
-    Object.assign(page, context)
-    return SanluongLoDocs
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongLoDocs,
   kinds: () => KINDS,
   kindOf: (key: string) => KINDS.find(({ k }) => k === key) ?? KINDS.at(-1)!,
   /** The newest first. Fails where they cannot be read. */
-  load: (code: string, force?: boolean): Promise<StoredDocument[]> => kept.load(page.loKey(code), force),
+  load: (code: string, force?: boolean): Promise<StoredDocument[]> => kept.load(_loKeyOf(code), force),
   /** What `load` has read. */
-  loaded: (code: string) => kept.loaded(page.loKey(code)),
+  loaded: (code: string) => kept.loaded(_loKeyOf(code)),
   async upload(code: string, file: File, { loai = 'khac' } = {}) {
     if (!code) throw new Error('Thiếu mã lô')
-    const { id = '', name, hoTen, username } = page.getCurrentUser() ?? {}
+    const { id = '', name, hoTen, username } = modules.currentUser ?? {}
     const attachment = await attachFile(`sanluong/tailieu/${pathPart(code)}`, file)
     const record: LotDocument = {
       ...attachment,
       loCode: code,
-      loKey: page.loKey(code),
+      loKey: _loKeyOf(code),
       loai: SanluongLoDocs.kindOf(loai).k,
       createdBy: id,
       nguoi: name || hoTen || username || '',

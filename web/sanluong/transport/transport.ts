@@ -7,7 +7,7 @@ import { addDays, addMonths, lastDay, showMonth, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readMany } from '#utils/whole-collection'
-import type { GardenContext } from '#sanluong/context'
+import { DOIS } from '#sanluong/page'
 import {
   acceptanceLine,
   doiKeyOf,
@@ -22,8 +22,6 @@ const LIFETIME = 10 * 60_000
 const AROUND = 5
 const MONTHS = 18
 
-type Context = Pick<GardenContext, 'db' | 'getDois'>
-let context: Context = { db, getDois: () => [] }
 const kept = new Map<string, { at: number; source: MonthSource }>()
 
 export const state = {
@@ -51,11 +49,11 @@ async function fetchMonth(month: string, force = false): Promise<MonthSource> {
   const known = kept.get(month)
   if (known && !force && Date.now() - known.at < LIFETIME) return known.source
   const [trucks, tanks] = await Promise.all([
-    readMany<HarvestRecord>(collection(context.db, HARVEST), [
+    readMany<HarvestRecord>(collection(db, HARVEST), [
       ['month', '==', month],
       ['source', '==', 'WEX'],
     ]),
-    readMany<BlendingTank>(collection(context.db, BLENDING), [
+    readMany<BlendingTank>(collection(db, BLENDING), [
       ['date', '>=', addDays(`${month}-01`, -AROUND)],
       ['date', '<=', addDays(lastDay(month), AROUND)],
     ]),
@@ -103,16 +101,15 @@ async function load(force = false) {
 
 export const SanluongVanChuyen = {
   /** At each opening of the tab. */
-  init(given: Context) {
-    context = given
+  init() {
     state.month ||= monthOptions().chosen
     return load()
   },
   monthOptions,
   fetchMonth,
-  build: (source: MonthSource) => transportSummary(source, context.getDois()),
+  build: (source: MonthSource) => transportSummary(source, DOIS),
   load,
-  doiKeyOf: (unit: string) => doiKeyOf(unit, context.getDois()),
+  doiKeyOf: (unit: string) => doiKeyOf(unit, DOIS),
 }
 
 publish({ SanluongVanChuyen })

@@ -11,7 +11,6 @@ import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import type { Picture } from '#utils/outbox'
 import { whenSaved } from '#utils/when-saved'
-import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { keptByLot } from '#sanluong/kept-by-lot'
 import type { Row } from '#sanluong/page'
@@ -22,10 +21,6 @@ export type { Result }
 
 export type Visit = Row<LotVisit>
 
-const page: Pick<GardenContext, 'loKey' | 'getCurrentUser'> = {
-  loKey: _loKeyOf,
-  getCurrentUser: () => modules.currentUser ?? null,
-}
 const kept = keptByLot<LotVisit>(VISITS, 'ngay', (stored) => complete<LotVisit>(LOT_VISITS as Declaration, stored))
 
 const TOPICS = [
@@ -57,12 +52,12 @@ export async function storeVisit(
   const noiDung = (entries.noiDung ?? '').trim()
   if (!loCode) throw new Error('Thiếu mã lô')
   if (!noiDung) throw new Error('Nhập nội dung kiểm tra')
-  const user = page.getCurrentUser()
+  const user = modules.currentUser
   const createdAt = new Date().toISOString()
   const visit: Visit = {
     id: newCode(),
     loCode,
-    loKey: page.loKey(loCode),
+    loKey: _loKeyOf(loCode),
     ngay: ngay || deviceDay(),
     topics,
     noiDung,
@@ -84,10 +79,8 @@ export async function storeVisit(
 }
 
 export const SanluongMonitoring = {
-  init(context: Partial<typeof page>) {
-    Object.assign(page, context)
-    return SanluongMonitoring
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongMonitoring,
   topics: () => TOPICS,
   topicOf: (key: string) => TOPICS.find(({ k }) => k === key) ?? { k: key, n: key || 'Khác', i: '📌' },
   results: () => RESULTS,
@@ -110,7 +103,7 @@ export const SanluongMonitoring = {
   uploadPhoto: (code: string, file: Blob) => uploadPhoto('sanluong/giamsat', code || 'lo', file),
   /** All records of a lot, also checks of fertiliser and farm work, the newest first. Fails where they cannot be read. */
   async load(code: string, force?: boolean): Promise<Visit[]> {
-    const key = page.loKey(code)
+    const key = _loKeyOf(code)
     const waiting = (await visitEntry.waiting()).filter(({ loKey }) => loKey === key)
     // Without a line the device's own are there all the same.
     const rows = await kept.load(key, force).catch((error: unknown) => {
@@ -122,16 +115,16 @@ export const SanluongMonitoring = {
     )
   },
   /** What `load` has read. */
-  loaded: (code: string) => kept.loaded(page.loKey(code)),
+  loaded: (code: string) => kept.loaded(_loKeyOf(code)),
   create: async (entries: VisitEntries) => (await storeVisit(entries)).id,
   async remove(id: string, code?: string) {
     await whenSaved(deleteDoc(doc(db, VISITS, id)))
-    if (code) kept.forget(page.loKey(code))
+    if (code) kept.forget(_loKeyOf(code))
     changed('lotRecords')
   },
   canModify: ({ createdBy }: Pick<LotVisit, 'createdBy'>, isAdmin: boolean) =>
-    isAdmin || (!!createdBy && createdBy === page.getCurrentUser()?.id),
-  clearCache: (code?: string) => kept.forget(code && page.loKey(code)),
+    isAdmin || (!!createdBy && createdBy === modules.currentUser?.id),
+  clearCache: (code?: string) => kept.forget(code && _loKeyOf(code)),
 }
 
 onChanged('outbox', ({ arrived, refused }) => {

@@ -1,7 +1,6 @@
 // "Vận chuyển mủ theo xe": what the teams' vehicles carried to which factory.
-import { context } from '#sanluong/garden-context'
 import { SanluongVanChuyen } from '#sanluong/transport/transport'
 
 export { view } from '#sanluong/transport/transport-tab'
 
-export const open = () => SanluongVanChuyen.init(context('db getDois'))
+export const open = () => SanluongVanChuyen.init()
