@@ -2,13 +2,12 @@
 // page's state.
 import { loadPc } from '#sanluong/catalogs'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { doiName } from '#sanluong/core/names'
+import { doiName, doiTenTat } from '#sanluong/core/names'
 import { SanluongNongVu } from '#sanluong/farming/calendar'
 import { SanluongBonPhan } from '#sanluong/fertiliser'
 import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { LOS, PCS } from '#sanluong/page'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
-import { teams, type TeamPrefix } from '#records/teams'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { context, getPlots } from './garden-context'
@@ -19,9 +18,6 @@ export const plotsThen = (then: () => unknown) => soon(modules.EudrPlots?.ensure
 /** Once the tapping panels are there, for tabs that draw without them meanwhile. */
 export const panelsThen = (then: () => unknown) => PCS.length || soon(loadPc(), then)
 
-/** Short name of a team by its prefix, in tables of planning and forecast. */
-export const doiTenTat = (prefix: string) => (Object.hasOwn(teams, prefix) ? teams[prefix as TeamPrefix] : prefix)
-
 export const _nvEnsureInit = () =>
   SanluongNongVu.init(context('db getCurrentUser getLos getDois getTos getPlots isAdmin canEditAll myDois myTos'))
 export const _bpEnsureInit = () =>
@@ -30,8 +26,7 @@ export const _bpEnsureInit = () =>
       'db storage loKey getCurrentUser getLos getDois getTos doiName toName getPlots isAdmin canEditAll myDois myTos',
     ),
   )
-export const setUpPlanning = () =>
-  SanluongQuyHoach.init({ ...context('db loKey getCurrentUser getLos getPlots openLo'), doiTenTat })
+export const setUpPlanning = () => SanluongQuyHoach.init(context('db loKey getCurrentUser getLos getPlots openLo'))
 export const setUpTitles = () => SanluongSoDat.init(context('db storage loKey getCurrentUser'))
 
 /** Every lot of the catalog, and those that only the map has. */

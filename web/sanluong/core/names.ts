@@ -1,6 +1,7 @@
 // Names of units, reception points and workers, and the way back from a written name to its code.
 import { ALLDOIS, generation, TOS, WORKERS } from '#sanluong/page'
 import { isProductionTeam } from '#records/units'
+import { teams, type TeamPrefix } from '#records/teams'
 import type { Worker } from '#records/workers'
 import { tenDiemTN } from '#utils/reception-points'
 import { fold } from '#utils/text'
@@ -26,6 +27,8 @@ export const workerOf = byCode(WORKERS, (worker) => worker.idnhanvien)
 
 /** '' for an unknown code: who needs a label falls back to the code. */
 export const doiName = (code?: string | null) => unitOf(code)?.ten_doi ?? ''
+/** Short name of a team by the letters of its lots, in tables of planning and forecast. */
+export const doiTenTat = (prefix: string) => (Object.hasOwn(teams, prefix) ? teams[prefix as TeamPrefix] : prefix)
 /** As it is shown: "Điểm tiếp nhận 2_Jalvo". */
 export const toName = (code?: string | null) => tenDiemTN(toNameGoc(code))
 /** As it is stored, for what must agree with the weighing stations and the ERP: "Tổ SX 2_Jalvo". */

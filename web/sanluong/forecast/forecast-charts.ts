@@ -1,10 +1,10 @@
 // The charts of the forecast: yield and area by year, yield by team, land and people that the handovers take.
+import { doiTenTat } from '#sanluong/core/names'
 import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
 import { NAM_CUOI } from '#sanluong/tracking/constants'
 import { MauDoi } from '#utils/team-colours'
 import type { Forecast, YearLoss } from './core/forecast'
-import { page } from './forecast'
 
 const drawn = (id: string, title: string, height: number, data: object, options: { scales: object }) =>
   html`<div class="card p-2">
@@ -26,7 +26,7 @@ const tonnes = (kg: number) => Math.round(kg / 1000)
 export function forecastCharts({ rows, hs }: Forecast) {
   const labels = rows.map(({ nam }) => String(nam))
   const teams = [...new Set(rows.flatMap(({ doi }) => [...doi.keys()]))].sort()
-  const name = (code: string) => page.doiTenTat(code) || code
+  const name = (code: string) => doiTenTat(code) || code
   return html`${drawn(
     'dbChart1',
     `Dự báo sản lượng và diện tích khai thác đến ${NAM_CUOI}`,

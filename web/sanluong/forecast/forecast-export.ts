@@ -1,10 +1,11 @@
 // The forecast and the impact of planning as a workbook.
+import { doiTenTat } from '#sanluong/core/names'
 import { showAlert } from '#components/dialog'
 import { NAM_DAU } from '#sanluong/tracking/constants'
 import { saveSheets } from '#utils/excel'
 import { round } from '#utils/numbers'
 import type { Loss } from './core/forecast'
-import { links, page, SanluongDuBao } from './forecast'
+import { links, SanluongDuBao } from './forecast'
 
 export const share = (part: number, whole: number) => (whole ? (part / whole) * 100 : 0)
 
@@ -42,7 +43,7 @@ export async function exportForecast() {
       {
         name: 'Tác động theo đội',
         rows: doi.map((row) => ({
-          Đội: page.doiTenTat(row.doi) || row.doi,
+          Đội: doiTenTat(row.doi) || row.doi,
           'Số lô mất': row.lo.size,
           ...figures(row),
           'Công nhân': row.cn.size,

@@ -1,4 +1,5 @@
 // "Dự báo & Tác động": the yield of the coming years, and what the handovers take of land, latex and work.
+import { doiTenTat } from '#sanluong/core/names'
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { partInAddress } from '#components/place'
@@ -10,7 +11,7 @@ import { isComing, thisYear } from '#sanluong/tracking/tracking'
 import { showNumber, sum } from '#utils/numbers'
 import type { Anchor, Forecast, Loss } from './core/forecast'
 import { forecastCharts, impactChart } from './forecast-charts'
-import { type ForecastView, links, page, SanluongDuBao, shown } from './forecast'
+import { type ForecastView, links, SanluongDuBao, shown } from './forecast'
 import { share } from './forecast-export'
 
 const VIEWS: [ForecastView, string][] = [
@@ -175,7 +176,7 @@ function impact() {
         ? html`<h2 class="h6 m-0 mt-2">👥 Tác động theo đội sản xuất</h2>
             ${table(
               ['Đội', 'Số lô mất', 'Diện tích (ha)', 'Sản lượng mất (tấn/năm)', 'Số cây cạo', 'Công nhân'],
-              doi.map((team) => row(page.doiTenTat(team.doi) || team.doi, team)),
+              doi.map((team) => row(doiTenTat(team.doi) || team.doi, team)),
             )}`
         : nothing
     }`

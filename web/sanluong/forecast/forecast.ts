@@ -1,20 +1,14 @@
 // `SanluongDuBao`: what the coming years yield, and what the handovers of planning take away. Reckoned from what planning
 // and yield tracking have read; nothing is stored.
 import { redraw } from '#components/screens'
-import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { PCS } from '#sanluong/page'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { SanluongTheoDoi, thisYear } from '#sanluong/tracking/tracking'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readNumber } from '#utils/numbers'
 import { anchorOf, forecastOf, lossesOf, yieldTable } from './core/forecast'
-
-export const page: Pick<GardenContext, 'loKey' | 'getPcs'> & { doiTenTat: (prefix: string) => string } = {
-  loKey: _loKeyOf,
-  getPcs: () => [],
-  doiTenTat: (prefix) => prefix,
-}
 
 export type ForecastView = 'dubao' | 'tacdong'
 export const shown = { view: 'dubao' as ForecastView, heSo: 1 }
@@ -34,10 +28,8 @@ function anchor() {
 }
 
 export const SanluongDuBao = {
-  init(context: Partial<typeof page>) {
-    Object.assign(page, context)
-    return SanluongDuBao
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongDuBao,
   async open() {
     redraw()
     if (!SanluongQuyHoach.isLoaded()) await SanluongQuyHoach.load()
@@ -45,7 +37,7 @@ export const SanluongDuBao = {
   },
   render: redraw,
   duBao: () => forecastOf(links(), table(), anchor(), shown.heSo),
-  tacDong: () => lossesOf(links(), page.getPcs(), page.loKey, table(), SanluongDuBao.duBao().hs),
+  tacDong: () => lossesOf(links(), PCS, _loKeyOf, table(), SanluongDuBao.duBao().hs),
   /** True while the real yield of the technical department shapes the forecast. */
   coDuongThuc: () => table().real,
   setHeSo(typed: unknown) {

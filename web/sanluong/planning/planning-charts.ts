@@ -1,4 +1,5 @@
 // Charts of land-use planning: projects, handover years, teams, planting years.
+import { doiTenTat } from '#sanluong/core/names'
 import type { ChartOptions, LegendItem } from 'chart.js'
 import { nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
@@ -6,12 +7,11 @@ import type { PlanningLink } from '#records/planning'
 import { handoverColour, KEPT_COLOUR } from '#sanluong/map/core/map-colours'
 import { round, showNumber } from '#utils/numbers'
 import { _byDoi, _byDuAn, _byNam, lotOf } from './core/planning-groups'
-import { page } from './planning'
 
 const UNDATED = '#64748b'
 export const yearColour = (year: number) => (year ? handoverColour(year) : UNDATED)
 export const yearName = (year: number) => (year ? `Bàn giao ${year}` : 'Chưa rõ năm')
-export const teamName = (code: string) => page.doiTenTat(code) || code
+export const teamName = (code: string) => doiTenTat(code) || code
 
 const ha = (value: unknown) => `${showNumber(value, 2)} ha`
 const whole = { callback: (value: unknown) => showNumber(value, 0) }

@@ -12,10 +12,7 @@ import { onChanged } from '#utils/news'
 import { readMany } from '#utils/whole-collection'
 import type { PlanningFilter } from './core/planning-groups'
 
-type Context = Pick<GardenContext, 'db' | 'loKey' | 'getCurrentUser' | 'getLos' | 'getPlots' | 'openLo'> & {
-  /** Short name of a team by its prefix. */
-  doiTenTat: (prefix: string) => string
-}
+type Context = Pick<GardenContext, 'db' | 'loKey' | 'getCurrentUser' | 'getLos' | 'getPlots' | 'openLo'>
 export const page: Context = {
   db,
   loKey: _loKeyOf,
@@ -23,7 +20,6 @@ export const page: Context = {
   getLos: () => [],
   getPlots: () => [],
   openLo: () => {},
-  doiTenTat: (prefix) => prefix,
 }
 
 export type PlanningView = 'duan' | 'nam' | 'doi' | 'lo' | 'rasoat'

@@ -1,19 +1,13 @@
 // `SanluongTdImport`: the technical department's yield-tracking workbook becomes the year's document.
 import { type StoredTracking, TRACKING } from '#records/yield-tracking'
-import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { LOS } from '#sanluong/page'
 import { db, doc, runTransaction } from '#utils/db'
 import { readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { DOI } from './core/series'
 import { type ParsedTracking, readTracking } from './core/tracking-sheet'
 
-const page: Pick<GardenContext, 'db' | 'loKey' | 'getCurrentUser' | 'getLos'> = {
-  db,
-  loKey: _loKeyOf,
-  getCurrentUser: () => modules.currentUser ?? null,
-  getLos: () => [],
-}
 let parsed: ParsedTracking | undefined
 
 /** A document holds a megabyte. */
@@ -22,14 +16,12 @@ const LARGEST = 1_000_000
 export const SanluongTdImport = {
   COL: TRACKING,
   DOI,
-  init(context: Partial<typeof page>) {
-    Object.assign(page, context)
-    return SanluongTdImport
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongTdImport,
   async parse(file: Blob) {
     parsed = undefined
-    const known = new Set(page.getLos().map(({ idvc_danhmuc_lo, id }) => page.loKey(idvc_danhmuc_lo || id)))
-    return (parsed = readTracking(await readSheets(file), page.loKey, known))
+    const known = new Set(LOS.map(({ idvc_danhmuc_lo, id }) => _loKeyOf(idvc_danhmuc_lo || id)))
+    return (parsed = readTracking(await readSheets(file), _loKeyOf, known))
   },
   parsed: () => parsed,
   /** Maps of an earlier import keep the keys that this workbook lacks, like the season of an older year. */
@@ -52,13 +44,13 @@ export const SanluongTdImport = {
       soNgay: ngay.length,
       soLo: lo.length,
       updatedAt: new Date().toISOString(),
-      updatedBy: page.getCurrentUser()?.id ?? '',
+      updatedBy: modules.currentUser?.id ?? '',
       nguon: 'theodoi-sl',
     }
     if (JSON.stringify(record).length > LARGEST) throw new Error('File có quá nhiều lô để lưu trong một năm.')
     // Without a network it fails at once, instead of waiting for one.
-    await runTransaction(page.db, async (transaction) => {
-      transaction.set(doc(page.db, TRACKING, String(nam)), record, { merge: true })
+    await runTransaction(db, async (transaction) => {
+      transaction.set(doc(db, TRACKING, String(nam)), record, { merge: true })
     })
     return { nam, soNgay: ngay.length, soLo: lo.length }
   },

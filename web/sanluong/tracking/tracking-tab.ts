@@ -1,4 +1,5 @@
 // "Theo dõi tiến độ": a year's harvest against the curve that it should follow.
+import { PCS } from '#sanluong/page'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/dialog'
@@ -12,7 +13,7 @@ import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { runningSum, type Standard, standardPercents } from './core/season'
 import { DOI, type Level, type Series, teamName, trackOf } from './core/series'
-import { isComing, page, SanluongTheoDoi, shown, shownYear, thisYear, yearOf } from './tracking'
+import { isComing, SanluongTheoDoi, shown, shownYear, thisYear, yearOf } from './tracking'
 import { trackCharts } from './tracking-charts'
 import './tracking-import'
 import { saveTrackingTemplate } from './tracking-template'
@@ -33,7 +34,7 @@ const STANDARDS: { value: Standard; label: string }[] = [
 let kept = { of: [] as unknown[], units: [] as { value: string; label: string }[] }
 function units() {
   const { record } = yearOf(shownYear())
-  const of = [shown.level, record, page.getPcs().length]
+  const of = [shown.level, record, PCS.length]
   if (of.some((one, at) => one !== kept.of[at])) kept = { of, units: listUnits(shown.level) }
   return kept.units
 }
@@ -52,7 +53,7 @@ function listUnits(level: Level) {
     )
   if (level !== 'cn') return []
   const workers = new Map<string, string>()
-  for (const { idnhanvien, ten_congnhan } of page.getPcs())
+  for (const { idnhanvien, ten_congnhan } of PCS)
     if (idnhanvien && (ten_congnhan || !workers.has(idnhanvien))) workers.set(idnhanvien, ten_congnhan || idnhanvien)
   if (!workers.size) return [{ value: '', label: '(chưa nạp phần cạo)' }]
   const names = [...workers.values()]

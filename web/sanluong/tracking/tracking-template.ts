@@ -2,6 +2,7 @@
 // the plan and the lots of the catalog.
 import { showAlert } from '#components/dialog'
 import { LOS } from '#sanluong/page'
+import { _loKeyOf } from '#sanluong/core/lot-key'
 import { receptionPointOf } from '#sanluong/core/names'
 import type { LotRow, YieldTracking } from '#records/yield-tracking'
 import { saveSheets } from '#utils/excel'
@@ -11,14 +12,14 @@ import { daysOfYear } from './core/season'
 import { COMPANY, DOI, THANG } from './core/series'
 import { trackingSheets } from './core/tracking-sheet'
 import { SEASON } from './constants'
-import { page, SanluongTheoDoi, shownYear, yearOf } from './tracking'
+import { SanluongTheoDoi, shownYear, yearOf } from './tracking'
 
 const pointNumber = (code: string | undefined) => /\d+/.exec(receptionPointOf(code)?.ten_to ?? '')?.[0] ?? ''
 
 function blank(nam: number): YieldTracking {
   const { actuals, plan = {} } = yearOf(nam)
   const lo = LOS.flatMap((lot): LotRow[] => {
-    const loKey = page.loKey(lot.idvc_danhmuc_lo)
+    const loKey = _loKeyOf(lot.idvc_danhmuc_lo)
     const doi = DOI.find((code) => loKey.startsWith(code))
     const begun = Number(lot.namCaoThucTe) || 0
     if (!doi || !begun || begun > nam) return []

@@ -11,24 +11,17 @@ import {
   TRACKING,
   type YieldTracking,
 } from '#records/yield-tracking'
-import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiPrefix } from '#sanluong/core/names'
+import { PCS } from '#sanluong/page'
 import { harvestSummary } from '#sanluong/yield/yield-server'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/present'
 import { hasModel, monthShares, type Standard } from './core/season'
 import { type Actuals, actualsOf, COMPANY, type Level, planOf, seriesOf } from './core/series'
-
-export const page: Pick<GardenContext, 'db' | 'loKey' | 'getCurrentUser' | 'getPcs'> = {
-  db,
-  loKey: _loKeyOf,
-  getCurrentUser: () => modules.currentUser ?? null,
-  getPcs: () => [],
-}
 
 export const thisYear = () => Number(today().slice(0, 4))
 
@@ -99,10 +92,8 @@ async function keep<Part extends keyof typeof warnings>(
 }
 
 export const SanluongTheoDoi = {
-  init(context: Partial<typeof page>) {
-    Object.assign(page, context)
-    return SanluongTheoDoi
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongTheoDoi,
   async open(force = false) {
     shown.nam = shownYear()
     const { nam } = shown
@@ -123,7 +114,7 @@ export const SanluongTheoDoi = {
   /** What the workbook of the year says; undefined where there is none. */
   load: (nam = shownYear(), force = false) =>
     keep('record', nam, force, async () => {
-      const stored = (await getDocFromServer(doc(page.db, TRACKING, String(nam)))).data() as StoredTracking | undefined
+      const stored = (await getDocFromServer(doc(db, TRACKING, String(nam)))).data() as StoredTracking | undefined
       return (
         stored && {
           ...stored,
@@ -143,14 +134,13 @@ export const SanluongTheoDoi = {
   /** The plan of the year in kg by team. */
   taiKH: (nam: number, force = false) =>
     keep('plan', nam, force, async () => {
-      const plan = (await getDocFromServer(doc(page.db, PLANS, String(nam)))).data() as YearPlan | undefined
+      const plan = (await getDocFromServer(doc(db, PLANS, String(nam)))).data() as YearPlan | undefined
       return plan && planOf(plan, doiPrefix)
     }),
 
   chuoi() {
     const { actuals, plan, record } = yearOf(shownYear())
-    const panels = page.getPcs()
-    return seriesOf({ nam: shownYear(), actuals, plan, record, panels, keyOf: page.loKey }, shown.level, shown.unit)
+    return seriesOf({ nam: shownYear(), actuals, plan, record, panels: PCS, keyOf: _loKeyOf }, shown.level, shown.unit)
   },
   /** Where the standard comes from. */
   nguonChuan(nam = shownYear()) {

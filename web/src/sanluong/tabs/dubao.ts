@@ -1,9 +1,8 @@
 // "Dự báo & Tác động": the yield of the coming years while planning takes lot after lot.
 import { _ensureDossier } from '#sanluong/dossier-opening'
 import { SanluongDuBao } from '#sanluong/forecast/forecast'
-import { context } from '#sanluong/garden-context'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
-import { doiTenTat, panelsThen, setUpPlanning } from '#sanluong/set-ups'
+import { panelsThen, setUpPlanning } from '#sanluong/set-ups'
 import { SanluongTheoDoi, thisYear } from '#sanluong/tracking/tracking'
 
 export { view } from '#sanluong/forecast/forecast-tab'
@@ -12,9 +11,7 @@ export async function open() {
   _ensureDossier()
   setUpPlanning()
   await SanluongQuyHoach.open()
-  SanluongDuBao.init({ ...context('loKey getPcs'), doiTenTat })
   panelsThen(() => SanluongDuBao.render())
-  SanluongTheoDoi.init(context('db loKey getCurrentUser getPcs'))
   const year = thisYear()
   const known = [SanluongTheoDoi.taiThuc(year), SanluongTheoDoi.taiKH(year), SanluongTheoDoi.load(year)]
   Promise.all(known).then(

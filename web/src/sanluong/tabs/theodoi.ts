@@ -1,6 +1,5 @@
 // "Theo dõi tiến độ": the year's yield against the curve that it should follow.
 import { _ensureDossier } from '#sanluong/dossier-opening'
-import { context } from '#sanluong/garden-context'
 import { panelsThen } from '#sanluong/set-ups'
 import { SanluongTheoDoi } from '#sanluong/tracking/tracking'
 
@@ -8,7 +7,6 @@ export { view } from '#sanluong/tracking/tracking-tab'
 
 export function open() {
   _ensureDossier()
-  SanluongTheoDoi.init(context('db loKey getCurrentUser getPcs'))
   panelsThen(() => SanluongTheoDoi.render())
   return SanluongTheoDoi.open()
 }
