@@ -153,6 +153,21 @@ test('a supervisor locks a month in his own name, and with what the records say'
   await lock()
 })
 
+test('no lot has more trees than can stand on it', async () => {
+  await withBackend(company, { as: leader })
+  const count = (caykk: number) =>
+    setDoc(at('sanluong_lo_hientrang/VA1.12014_2026-01-01'), {
+      loCode: 'VA1.12014',
+      loKey: 'VA1.12014',
+      asOf: '2026-01-01',
+      slcc: caykk,
+      caykk,
+      updatedBy: 'an',
+    })
+  await expect(count(47_780)).rejects.toThrow('4.876 cây/ha')
+  await count(4778)
+})
+
 test('an outside garden has a code of its own: trucks are credited by it', async () => {
   const theirs = { ma: 'VĐ4', idphongban: 'S', lo: ['SV1.12014'] }
   await withBackend({ ...company, 'cansanluong_vuon_ngoai/VĐ4': theirs }, { as: leader })

@@ -42,6 +42,8 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
       'cansanluong_phancong/lent': { ...line, idnhanvien: 'CN1' },
       'cansanluong_luanchuyen/theirs': { tuDoi: 'K', denDoi: 'L' },
       'cansanluong_workers/CN1': { idnhanvien: 'CN1', idphongban: 'J', idbophan: 'J.1' },
+      'cansanluong_to/J.2': { idbophan: 'J.2', idphongban: 'J' },
+      'cansanluong_to/K.1': { idbophan: 'K.1', idphongban: 'K' },
       'cansanluong_config/doi_managers': { map: { an: ['J'] } },
     },
     { as: { uid: 'an', role: 'user' } },
@@ -52,8 +54,10 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
     () => updateDoc(at('cansanluong_phancong/theirs'), ended),
     () => updateDoc(at('cansanluong_phancong/lent'), { ...ended, idnhanvien: 'CN2' }),
     () => updateDoc(at('cansanluong_luanchuyen/theirs'), { denDoi: 'J' }),
+    () => updateDoc(at('cansanluong_workers/CN1'), { idbophan: 'K.1' }),
   ])
     await expect(write()).rejects.toMatchObject(refused)
+  await updateDoc(at('cansanluong_workers/CN1'), { idbophan: 'J.2' })
   await updateDoc(at('cansanluong_phancong/lent'), ended)
   await setDoc(at('cansanluong_luanchuyen/new'), { tuDoi: 'J', denDoi: 'K' })
   const own = at('cansanluong_phancong/own')

@@ -89,8 +89,13 @@ function mayWriteWorker(ask: Ask) {
     !names.some((name) => ofTrash.has(name))
   )
     return true
-  return inCharge(ask, doc) && names.every((name) => ofTransfer.has(name))
+  return inCharge(ask, doc) && names.every((name) => ofTransfer.has(name)) && isOwnPoint(ask)
 }
+/** A reception point of the worker's own team. */
+const isOwnPoint = ({ doc, next, earlier }: Ask) =>
+  !next!.idbophan ||
+  next!.idbophan === doc!.idbophan ||
+  earlier(COL.to, 'idbophan', '==', next!.idbophan).some((point) => point.idphongban === doc!.idphongban)
 const codeOf = ({ doc, id }: Ask) => (doc?.idnhanvien as string | undefined) || id
 
 /** A code belongs to one worker: who takes another's gets his kilograms, his file and his bank account. */

@@ -5,7 +5,7 @@ import { CONDITIONS, INVENTORY } from '#records/lot-conditions'
 import { LOT_DOCUMENTS } from '#records/lot-documents'
 import { LOT_VISITS, VISITS } from '#records/lot-visits'
 import { _hid, _loKeyOf, lotId } from '#sanluong/core/lot-key'
-import { sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
+import { densityFault, sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
 import { kiem, type Values } from '#sanluong/minutes/core/work-kinds'
 import { isOwnWork, NOT_OWN_WORK, signs } from './authors'
 import { inCharge } from './garden'
@@ -36,8 +36,10 @@ export const keepsAuthor = (ask: Ask) =>
 function addsUp(ask: Ask) {
   const { next } = ask
   if (!next || (next.nguon === 'kkvc' && ask.may('garden.edit'))) return true
-  const fault = changed(ask).some((name) => (TREES as readonly string[]).includes(name)) && sumFault(next)
-  return insist(!fault, fault || '')
+  if (!changed(ask).some((name) => (TREES as readonly string[]).includes(name))) return true
+  const dense = densityFault(next, Number(lotOf(ask, next.loCode)?.dienTich) || 0)
+  const fault = sumFault(next) ?? (dense?.unlikely ? undefined : dense?.text)
+  return insist(!fault, fault ?? '')
 }
 
 /** Minutes accept a team's work: others write them than its own people, and of a lot as the catalogue has it. */

@@ -6,7 +6,7 @@ import { showToast } from '#components/toast'
 import type { LotCondition } from '#records/lot-conditions'
 import { conditionValue as valueOf } from './condition-values'
 import { type Period, PeriodExists, SanluongCondition } from './conditions'
-import { type FieldChange, TREES } from '#sanluong/conditions/core/condition-rules'
+import { densityFault, type FieldChange, TREES } from '#sanluong/conditions/core/condition-rules'
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
 import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
 import { showDay, today } from '#utils/dates'
@@ -93,7 +93,7 @@ export const SlHienTrang = {
     const asOf = state.draft.ht_asOf || state.asOf
     const entries = { ...typed, loCode: lot.code, asOf }
     const shown = asOf === state.shown?.asOf ? state.shown : undefined
-    if (!(await askOnce(doubtsOf(typed.dienTich, lot), state))) return
+    if (!(await askOnce(doubtsOf(typed, lot), state))) return
     try {
       await SanluongCondition.save(entries, { shown, onlyNew: !shown })
     } catch (error) {
@@ -128,11 +128,14 @@ export const SlHienTrang = {
   },
 }
 
-/** An area that is not the lot's is mostly a slip. */
-function doubtsOf(typed: string | undefined, { lo }: DossierRecord) {
-  const [area, known] = [readNumber(typed), Number(lo?.dienTich) || 0]
-  if (!area || !known || Math.abs(area - known) <= known * 0.1) return []
-  return [`Diện tích ${showNumber(area, 2)} ha, danh mục lô ghi ${showNumber(known, 2)} ha`]
+/** An area that is not the lot's is mostly a slip, and so are more trees than stand on it. */
+function doubtsOf(typed: Record<string, string>, { lo }: DossierRecord) {
+  const [area, known] = [readNumber(typed.dienTich), Number(lo?.dienTich) || 0]
+  const isOther = area && known && Math.abs(area - known) > known * 0.1
+  return [
+    ...(isOther ? [`Diện tích ${showNumber(area, 2)} ha, danh mục lô ghi ${showNumber(known, 2)} ha`] : []),
+    ...[densityFault(typed, known)].flatMap((fault) => fault?.text ?? []),
+  ]
 }
 
 const failed = (what: string, error: unknown) => showAlert(what + reasonOf(error))

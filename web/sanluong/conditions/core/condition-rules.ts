@@ -136,6 +136,17 @@ export function sumFault(entries: Trees) {
     : `Tổng 4 nhóm cây (${sum}) KHÁC cây kiểm kê (${total}), lệch ${rest} cây. Nhóm 1 và nhóm 2 khác đơn giá nên số này phải khớp mới lưu được.`
 }
 
+/** Trees a hectare: rubber is planted with some 550. Beyond the first a digit may be too much, beyond the second it is. */
+const [DENSE, IMPOSSIBLE] = [1000, 3000]
+
+/** Compensation is paid by the trees of an inventory. Nothing where the lot's area is not known. */
+export function densityFault({ caykk }: Trees, hectares: number): { text: string; unlikely: boolean } | undefined {
+  const trees = count(caykk)
+  if (!(hectares > 0) || trees <= hectares * DENSE) return undefined
+  const text = `${showNumber(trees, 0)} cây trên ${showNumber(hectares, 2)} ha: ${showNumber(trees / hectares, 0)} cây/ha`
+  return { text, unlikely: trees <= hectares * IMPOSSIBLE }
+}
+
 // ---- the garden map as the beginning of a first period
 
 const properties = {
