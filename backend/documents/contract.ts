@@ -41,6 +41,8 @@ export interface Change {
 
 export interface Commit {
   time: number
+  /** Access rules were asked: somebody wrote it, not the back end. */
+  judged: boolean
   changes: Change[]
   /** One per write, in the protocol's form (`updateTime`, `transformResults`). */
   writeResults: Record<string, unknown>[]

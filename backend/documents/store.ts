@@ -244,7 +244,7 @@ class DocumentStore implements Store {
     for (const write of writes) this.draft(plan, write, undefined, mayKnow)
     for (const path of plan.touched) finish(path, plan.drafts.get(path)!)
     if (check) check([...plan.touched].map((path) => change(path, plan.drafts.get(path)!)))
-    return this.complete(plan)
+    return this.complete(plan, !!check)
   }
 
   async commitLarge(writes: Iterable<Write>): Promise<Commit> {
@@ -316,13 +316,14 @@ class DocumentStore implements Store {
     return draft
   }
 
-  private complete({ time, drafts, touched, results }: Plan): Commit {
+  private complete({ time, drafts, touched, results }: Plan, judged = false): Commit {
     const changed = [...touched].filter((path) => drafts.get(path)!.after !== drafts.get(path)!.before)
     if (changed.length) this.keep(changed, drafts, time)
     const changes = changed.map((path) => change(path, drafts.get(path)!))
 
     const commit: Commit = {
       time,
+      judged,
       changes,
       writeResults: results.map(({ path, transformResults }) => {
         const updated = path === undefined ? undefined : drafts.get(path)!.after?.updated

@@ -19,6 +19,8 @@ export interface Written {
   before: Data | null
   /** Null: it was deleted. */
   after: Data | null
+  /** Somebody wrote it, and not the back end itself. */
+  judged: boolean
 }
 
 type Run = (backend: Backend) => unknown
@@ -129,7 +131,7 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
     }
   }
 
-  function tell(change: Change) {
+  function tell(change: Change, judged = true) {
     const { path } = change
     const found = followers(path)
     if (!found) return
@@ -155,7 +157,7 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
       const above = Object.fromEntries(names.map((name, i) => [name, parts[i * 2 + 1]!]))
       const [before, after] = [change.before, change.after].map((one) => one && fromFields(one.fields))
       try {
-        const result = handler({ backend, path, id, above, before: before!, after: after! })
+        const result = handler({ backend, path, id, above, before: before!, after: after!, judged })
         if (result instanceof Promise) works.push(result.catch(fail))
       } catch (error) {
         fail(error)
@@ -168,8 +170,8 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
     for (const change of changes) tell({ ...change, after: store.read(change.path) })
   }
 
-  store.onCommit(({ changes }) => {
-    for (const change of changes) tell(change)
+  store.onCommit(({ changes, judged }) => {
+    for (const change of changes) tell(change, judged)
   })
   if (backend.dataDir) again(store.follow((path) => !!followers(path)))
 

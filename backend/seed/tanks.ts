@@ -4,9 +4,9 @@
 import { EudrCompliance } from '#eudr/compliance'
 import { type Lines, lineOf, tankCode, totalsOf } from '#eudr/blending/core/allocations'
 import { aggregate, drcOf, union } from '#eudr/blending/core/tanks'
-import { lotsOfWeighings } from '#eudr/trucks/core/truck-lots'
-import { fitsFactory, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
+import { fitsFactory, type Truck } from '#eudr/trucks/core/truck-days'
 import type { Backend } from '#backend/services'
+import { teamsOf, trucksOfDay } from '#backend/trace/trucks'
 import {
   type Allocation,
   BLENDING,
@@ -17,11 +17,7 @@ import {
 } from '#records/blending'
 import { factories, type FactoryCode } from '#records/factories'
 import { COL } from '#records/garden'
-import { HANDOVERS, type Handover } from '#records/handovers'
-import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { Lot } from '#records/lots'
-import type { Unit } from '#records/units'
-import { WEIGHINGS, type Weighing } from '#records/weighings'
 import { addDays, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import type { SampleRecords } from './index'
@@ -37,18 +33,11 @@ const list = <Data extends object>({ documents }: Backend, name: string, day?: [
   documents.list<Data>(name, day && { where: [[day[0], '==', day[1]]] }).map(({ id, data }) => ({ ...data, id }))
 
 /** The trucks of each day by the factory that received them, and the garden lots of each. */
-export function receivedTrucks(backend: Backend) {
-  const teams = teamCatalog(list<Unit>(backend, COL.doi))
+export function receivedTrucks({ documents }: Backend) {
+  const teams = teamsOf(documents)
   return (day: string) => {
-    const harvest = list<HarvestRecord>(backend, HARVEST, ['importDate', day])
-    const { rows } = truckList({ harvest, handovers: list<Handover>(backend, HANDOVERS, ['ngay', day]) }, teams)
-    const weighings = list<Weighing>(backend, WEIGHINGS, ['ngay', day])
-    const lots = new Map(
-      rows.map(({ id, _doiCode, _points = [] }) => {
-        const own = _doiCode ? weighings.filter(({ idphongban }) => idphongban === _doiCode) : []
-        return [id, lotsOfWeighings(own, _points)]
-      }),
-    )
+    const { rows, gardensOf } = trucksOfDay(documents, day, teams)
+    const lots = new Map(rows.map((truck) => [truck.id, gardensOf(truck)]))
     const trucksFor = (factory: FactoryCode) => {
       const { line, area } = factories[factory]
       return rows

@@ -6,7 +6,7 @@ import { FirestoreService } from '#utils/firestore-service'
 import { changed } from '#utils/news'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
-import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
+import { EudrSanLuongXe, forgetLots, lotsOfTruck } from '#eudr/trucks/trucks'
 import { areHeld, ensureDay, ensureStatus, ensureTanks, list, tanks } from './tank-list'
 
 export { tanks }
@@ -36,6 +36,7 @@ export const store = {
     const tank = store.getById(id)
     if (!tank) return null
     if (tank.origin === 'toll') return tank.plotCodes ?? []
+    forgetLots()
     const days = new Set(
       [
         tank.date,

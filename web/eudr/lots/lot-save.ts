@@ -9,6 +9,7 @@ import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import type { LotPlan } from '#eudr/lots/core/lot-plan'
 import { EudrAccess } from '#eudr/access'
 import { lotSettled } from '#eudr/settled'
+import { ensureTanks } from '#eudr/blending/tank-list'
 import { store as tankStore } from '#eudr/blending/tank-store'
 import { capacityOf, yearAfter } from '#sanxuat/lots/core/finished-lots'
 import { filledUp } from '#sanxuat/lots/core/top-up'
@@ -249,6 +250,7 @@ export async function saveLot(dialog: Dialog) {
   }
   if (!EudrAccess.guard(form.lot ? 'lots:edit' : 'lots:create', _lotFactory())) return false
   if (!(await askOnce(doubtsOf(form), dialog))) return false
+  if (!form.settled) await ensureTanks([...form.ticked], true) // a truck may have come into one since the form opened
   const written = await (form.lot ? edit(form) : create(form))
   for (const { action, id, before, data } of written)
     EudrAudit.log(action, FINISHED_LOTS, id, before, data).catch(console.warn)

@@ -46,7 +46,12 @@ async function originOfTanks(ids: readonly string[]): Promise<Origin> {
   const certificates: unknown[] = []
   const known = modules.EudrBlending
   for (const id of new Set(ids.filter(Boolean))) {
-    const tank = (known?.getById(id) as BlendingTank | undefined) ?? (await stored<BlendingTank>(BLENDING, id))
+    // The page may have held it since before its last truck.
+    const tank = await stored<BlendingTank>(BLENDING, id).catch((error: unknown) => {
+      const held = known?.getById(id) as BlendingTank | undefined
+      if (held) return held
+      throw error
+    })
     if (!tank) continue
     origin.blendingRefs.push(id)
     origin.tracing[tank.noTrace ? 'outside' : 'inside']++

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
+
+test('a tank has the garden lots that were weighed for its trucks, whatever a page sends', async () => {
+  const day = '2026-12-01'
+  const weighed = (lot: string, idbophan: string) => ({
+    ngay: day,
+    idphongban: 'VA',
+    idbophan,
+    idvc_phancao: `${lot}_05`,
+  })
+  const { documents, settled } = await withBackend({
+    'cansanluong_doi/VA': { idphongban: 'VA', ten_doi: 'Veloa' },
+    'cansanluong_lo/a': { idvc_danhmuc_lo: 'VA12014', chung_chi: 'PEFC' },
+    'harvestData/truck': { importDate: day, soXe: '1-10A', donVi: 'Veloa', muNuoc: 900 },
+    'cansanluong_deliveries/d': { ngay: day, vehicleNo: '10A', idphongban: 'VA', idbophan: 'T1' },
+    'cansanluong_weighings/1': weighed('VA12014', 'T1'),
+    'cansanluong_weighings/2': weighed('VA22002', 'T1'),
+    'cansanluong_weighings/3': weighed('VA32004', 'T2'),
+    'eudrTollTransship/t': { plotCodes: ['HT-1'] },
+    'eudrBlending/older': { date: day, plotCodes: ['X'], allocations: [{ deliveryId: 'truck', plotCodes: ['X'] }] },
+  })
+  const truck = { deliveryId: 'truck', doi: 'Veloa', ngay: day, allocatedKg: 900 }
+  const gardens = async (id: string) => {
+    await settled()
+    const { plotCodes, allocations, fills } = documents.get(`eudrBlending/${id}`)!
+    return [plotCodes, ...((allocations ?? fills) as { plotCodes: string[] }[]).map((one) => one.plotCodes)]
+  }
+  const both = ['VA12014', 'VA22002']
+
+  const sent = { date: day, factory: 'A1', coc: 'CS', plotCodes: ['VA12014'] }
+  await setDoc(doc(db, 'eudrBlending/new'), { ...sent, allocations: [{ ...truck, plotCodes: ['VA12014'] }] })
+  expect(await gardens('new')).toEqual([both, both])
+  await setDoc(doc(db, 'eudrBlending/bought'), { ...sent, allocations: [], fills: [] })
+  expect(await gardens('bought')).toEqual([[]])
+  await setDoc(doc(db, 'eudrBlending/ngan'), {
+    ...sent,
+    materialType: 'coagulum',
+    fills: [
+      { date: day, vehicleRefs: [truck], plotCodes: ['felled'] },
+      { date: day, vehicleRefs: [{ ...truck, manual: true }], plotCodes: both },
+      { date: day, shipmentRefs: ['t#0'], origin: 'toll', plotCodes: both },
+    ],
+  })
+  expect(await gardens('ngan')).toEqual([[...both, 'HT-1'], both, [], ['HT-1']])
+  // What it took in before stays as it was found then.
+  await updateDoc(doc(db, 'eudrBlending/older'), { plotCodes: ['VA12014'], status: 'done' })
+  expect(await gardens('older')).toEqual([['X'], ['X']])
+})

@@ -1,0 +1,93 @@
+// The garden lots of a tank are those that its trucks' reception points weighed, whatever a page has sent: finished lots,
+// statements and buyers go by them. What a tank took in before is left alone, whatever the weighings say by now.
+import { isDeepStrictEqual } from 'node:util'
+import { companyPlots } from '#backend/trace/plots'
+import type { Documents } from '#backend/trace/records'
+import { teamsOf, trucksOfDay } from '#backend/trace/trucks'
+import { union } from '#eudr/blending/core/tanks'
+import { EudrCompliance } from '#eudr/compliance'
+import { type Allocation, BLENDING, type BlendingTank, type Fill, type VehicleRef } from '#records/blending'
+import { type Handover, HANDOVERS } from '#records/handovers'
+import { TOLL_SHIPMENTS, TOLL_TRANSSHIPMENTS, type TollShipment } from '#records/toll'
+import { isDocumentId } from '#utils/text'
+import { onWrite } from './index'
+
+type Ref = Partial<Allocation> & VehicleRef
+
+/** What a commit of many tanks asks again and again is read once, and forgotten with it. */
+let reading: (ReturnType<typeof gardenFinder> & { of: Documents }) | undefined
+function finderFor(documents: Documents) {
+  if (reading?.of === documents) return reading
+  queueMicrotask(() => (reading = undefined))
+  return (reading = { of: documents, ...gardenFinder(documents) })
+}
+
+function gardenFinder(documents: Documents) {
+  const teams = teamsOf(documents)
+  const days = new Map<string, ReturnType<typeof trucksOfDay>>()
+  const certificates = new Map<string, string | undefined>()
+  function certificateOf(lot: string) {
+    if (!certificates.has(lot)) certificates.set(lot, companyPlots(documents).find(lot)?.[0]?.certificate)
+    return certificates.get(lot)
+  }
+  function gardensOf(truck: Ref, day: string): string[] {
+    if (truck.manual) return []
+    const at = (truck.ngay || day).slice(0, 10)
+    if (!days.has(at)) days.set(at, trucksOfDay(documents, at, teams))
+    const trucks = days.get(at)!
+    const known = trucks.rows.find(({ id }) => id === truck.deliveryId)
+    if (known) return trucks.gardensOf(known)
+    // Older tanks name the hand-over itself.
+    const { deliveryId = '' } = truck
+    const handover = isDocumentId(deliveryId) ? documents.get<Handover>(`${HANDOVERS}/${deliveryId}`) : null
+    const team = teams.named(truck.doi || truck.donVi || '').code
+    return trucks.gardensOf({ _doiCode: team, _points: handover?.idbophan ? [handover.idbophan] : [] })
+  }
+  return { gardensOf, certificateOf }
+}
+
+/** The vehicle to the company and its place there; older compartments name what the partner sent. */
+function gardensOfPartner(documents: Documents, vehicle: string): readonly string[] {
+  const [id = '', place] = vehicle.split('#')
+  if (!isDocumentId(id)) return []
+  const path = `${place === undefined ? TOLL_SHIPMENTS : TOLL_TRANSSHIPMENTS}/${id}`
+  return documents.get<Pick<TollShipment, 'plotCodes'>>(path)?.plotCodes ?? []
+}
+
+const same = (one: readonly string[] = [], other: readonly string[] = []) =>
+  one.length === other.length && union([one, other]).length === one.length
+
+onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
+  const [was, is] = [before, after] as [BlendingTank | null, BlendingTank | null]
+  if (!judged || !is || is.deletedAt) return
+  const told = ({ allocations, fills, plotCodes, coc }: BlendingTank) => [allocations, fills, plotCodes, coc ?? null]
+  if (was && isDeepStrictEqual(told(was), told(is))) return
+
+  const gardensOf = (truck: Ref) => finderFor(documents).gardensOf(truck, is.date)
+  const stood = (one: Allocation) =>
+    was?.allocations?.some((old) => old.deliveryId === one.deliveryId && same(old.plotCodes, one.plotCodes))
+  const allocations = is.allocations?.map((one) => (stood(one) ? one : withGardens(one, gardensOf(one))))
+  const intake = ({ date, vehicleRefs, shipmentRefs, plotCodes }: Fill) => [date, vehicleRefs, shipmentRefs, plotCodes]
+  const ofFill = ({ date, vehicleRefs = [], shipmentRefs = [] }: Fill) =>
+    union([
+      ...vehicleRefs.map((truck) => gardensOf({ ngay: date, ...truck })),
+      ...shipmentRefs.map((vehicle) => gardensOfPartner(documents, vehicle)),
+    ])
+  const fills = is.fills?.map((fill) =>
+    was?.fills?.some((old) => isDeepStrictEqual(intake(old), intake(fill))) ? fill : withGardens(fill, ofFill(fill)),
+  )
+  const plotCodes = union([...(allocations ?? []), ...(fills ?? [])].map((one) => one.plotCodes))
+  const change = {
+    ...(!isDeepStrictEqual(allocations, is.allocations) && { allocations }),
+    ...(!isDeepStrictEqual(fills, is.fills) && { fills }),
+    ...(!same(plotCodes, is.plotCodes) && { plotCodes }),
+  }
+  // Of a partner's gardens its own papers tell.
+  const coc =
+    is.origin === 'toll' ? is.coc || null : EudrCompliance.deriveCoc(plotCodes.map(finderFor(documents).certificateOf))
+  if (Object.keys(change).length || coc !== (is.coc || null)) documents.update(`${BLENDING}/${id}`, { ...change, coc })
+})
+
+function withGardens<Part extends { plotCodes?: string[] }>(part: Part, plotCodes: string[]): Part {
+  return same(part.plotCodes, plotCodes) ? part : { ...part, plotCodes }
+}

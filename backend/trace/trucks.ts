@@ -1,0 +1,29 @@
+// The trucks of a day as the weighbridge and the reception points know them, and the garden lots that each brought.
+import { type TeamCatalog, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
+import { lotsOfWeighings } from '#eudr/trucks/core/truck-lots'
+import { COL } from '#records/garden'
+import { type Handover, HANDOVERS } from '#records/handovers'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import type { Unit } from '#records/units'
+import { type Weighing, WEIGHINGS } from '#records/weighings'
+import { all, type Documents } from './records'
+
+export const teamsOf = (documents: Documents) => teamCatalog(all<Unit>(documents, COL.doi))
+
+export function trucksOfDay(documents: Documents, day: string, teams: TeamCatalog) {
+  const of = <Data extends object>(name: string, field = 'ngay') =>
+    all<Data>(documents, name, { where: [[field, '==', day]] })
+  const harvest = of<HarvestRecord>(HARVEST, 'importDate')
+  const { rows } = truckList({ harvest, handovers: of<Handover>(HANDOVERS) }, teams)
+  const weighings = of<Weighing>(WEIGHINGS)
+  return {
+    rows,
+    gardensOf: ({ _doiCode, _points = [] }: Pick<Truck, '_doiCode' | '_points'>) =>
+      _doiCode
+        ? lotsOfWeighings(
+            weighings.filter(({ idphongban }) => idphongban === _doiCode),
+            _points,
+          )
+        : [],
+  }
+}
