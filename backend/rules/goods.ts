@@ -1,6 +1,8 @@
 // Tanks, lots, containers, contracts and their deliveries: nothing leaves twice, numbers are given once, and what has left
 // stays.
 import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/services'
+import { profileOf } from '#eudr/channel-profiles'
 import { shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
 import {
   containerSettled,
@@ -25,8 +27,9 @@ import { codeKey } from '#utils/text'
 import { mayWriteLot, mayWriteTank, namesakes, onlyPacks, spellings, tellsContainers } from './factory-goods'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask, Rules } from './index'
+import { declaresItsTanks } from './lot-gardens'
 import { isOwn, ofBoth, shared } from './partner-records'
-import { changed } from './people'
+import { changed, partnerOf } from './people'
 import { insist, noted } from './refusal'
 import { keepsSettled } from './settled'
 import { isEntrusted, mayTrace } from './traceability-rights'
@@ -102,6 +105,7 @@ const keepsLot = (ask: Ask) =>
   isPossibleLot(ask) &&
   keepsShipped(ask) &&
   keepsSettled(ask, lotSettled) &&
+  declaresItsTanks(ask) &&
   hasOwnNumber(ask)
 
 /** Whole bales that the store gave out by vouchers. Where containers are no shipments for it, they tell of the same goods. */
@@ -132,7 +136,12 @@ function fitsStock(ask: Ask) {
   }
   const fresh = entries.filter((entry) => !old.some((one) => isDeepStrictEqual(one, entry)))
   const total = sum(entries.map(({ weight }) => weight))
-  const isTotal = !fresh.length || Math.abs(Number(next.totalWeight ?? total) - total) <= 1
+  const bales = sum(entries.map((one) => one.bales))
+  const isCounted = fresh.length || changed(ask).some((name) => name === 'totalWeight' || name === 'totalBales')
+  const isTotal =
+    !isCounted ||
+    !entries.length ||
+    (Math.abs(Number(next.totalWeight ?? total) - total) <= 1 && Number(next.totalBales ?? bales) === bales)
   if (!noted(fresh.every(weighs) && isTotal, 'the lots weigh something else')) return false
   for (const [id, units] of now!) {
     if (units <= (before!.get(id) ?? 0)) continue
@@ -164,9 +173,23 @@ const comesBack = (ask: Ask) =>
     isEntrusted(ask),
     'Container đã xuất: chỉ quản trị viên hoặc người được giao quyền truy xuất mới đưa về được.',
   )
+
+/** Strangers see the gardens of a container as its sales channel has it; a partner decides about its own goods. */
+function showsAsChannel(ask: Ask) {
+  const { next, after, get } = ask
+  if (!next || partnerOf(ask) || next.publicTraceGeo === undefined || !changed(ask).includes('publicTraceGeo'))
+    return true
+  const order = next.orderId ? after(`${ORDERS}/${String(next.orderId)}`) : null
+  const delivery = next.diId ? after(`${INSTRUCTIONS}/${String(next.diId)}`) : null
+  const channel = order?.channel ?? delivery?.channel ?? next.channel
+  const rule = profileOf(get(CHANNELS) as ChannelConfig | null, channel)
+  return insist(next.publicTraceGeo === rule.publicTraceGeo, 'Quy tắc kênh vừa đổi: tải lại trang rồi lưu lại.')
+}
+
 const keepsContainer = (ask: Ask) =>
   keepsSettled(ask, containerSettled) &&
   !comesBack(ask) &&
+  showsAsChannel(ask) &&
   !joinsFiled(ask) &&
   hasOwnCode(ask, CONTAINERS, 'containerCode', 'container') &&
   fitsStock(ask)

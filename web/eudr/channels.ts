@@ -1,48 +1,13 @@
 // Contracts are sold under the European deforestation regulation or without it: each channel has its rules.
 import { html } from 'lit-html'
 import { redraw } from '#components/screens'
-import {
-  type ChannelConfig,
-  type ChannelGlobals,
-  type ChannelKey,
-  type ChannelProfile,
-  CHANNELS,
-} from '#records/channels'
+import { type ChannelConfig, type ChannelGlobals, type ChannelKey, CHANNELS } from '#records/channels'
 import { today } from '#utils/dates'
 import { db, doc, getDoc, serverTimestamp, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { isKey, keys, profilesOf } from './channel-profiles'
 import type {} from './page'
 
-const builtIn: Record<ChannelKey, ChannelProfile> = {
-  eudr: {
-    key: 'eudr',
-    label: 'Kênh EUDR (châu Âu)',
-    short: 'EUDR',
-    icon: '🇪🇺',
-    bg: '#dbeafe',
-    color: '#1e3a8a',
-    prefix: 'HD-EU-',
-    requireCert: ['PEFC'],
-    requireEori: true,
-    blockNonCompliant: true,
-    requireDDS: true,
-    publicTraceGeo: true,
-  },
-  standard: {
-    key: 'standard',
-    label: 'Kênh Thường',
-    short: 'Thường',
-    icon: '🌐',
-    bg: '#e2e8f0',
-    color: '#334155',
-    prefix: 'HD-TH-',
-    requireCert: [],
-    requireEori: false,
-    blockNonCompliant: false,
-    requireDDS: false,
-    publicTraceGeo: false,
-  },
-}
 /** Without those that look alike. */
 const SIGNS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 /** Easily read, and said on the telephone. */
@@ -50,10 +15,8 @@ export const randomSigns = (count: number) =>
   Array.from(crypto.getRandomValues(new Uint8Array(count)), (byte) => SIGNS[byte % SIGNS.length]).join('')
 
 const builtInGlobals: ChannelGlobals = { containerShipsWarehouse: true }
-const keys = Object.keys(builtIn) as ChannelKey[]
-const isKey = (value: unknown): value is ChannelKey => keys.includes(value as ChannelKey)
 
-let profiles = { ...builtIn }
+let profiles = profilesOf(null)
 let globals = builtInGlobals
 let filter: 'all' | ChannelKey = 'all'
 /** Before that the built-in profiles hold; saving them would replace the stored ones. */
@@ -67,9 +30,7 @@ async function load() {
   try {
     const stored = (await getDoc(doc(db, CHANNELS))).data() as ChannelConfig | undefined
     if (stored) {
-      const found = stored.profiles ?? (stored as NonNullable<ChannelConfig['profiles']>)
-      for (const key of keys)
-        if (found[key] && typeof found[key] === 'object') profiles[key] = { ...builtIn[key], ...found[key], key }
+      profiles = profilesOf(stored)
       globals = { ...builtInGlobals, ...stored.globals }
     }
     read = true

@@ -126,6 +126,8 @@ export function ofTanks() {
   const days = [...new Set(tanks.map(dayOfTank))].filter(Boolean).sort()
   return {
     count: form?.ticked.size ?? 0,
+    /** Day of the last latex tank. A compartment goes on taking in rubber after its first lots. */
+    poured: tanks.reduce((last, tank) => (!isCompartment(tank) && tank.date > last ? tank.date : last), ''),
     plotCodes: union(tanks.map(({ plotCodes }) => plotCodes)),
     factory: tanks.find(({ factory }) => factory)?.factory ?? '',
     coagulum: tanks.some(isCompartment),

@@ -15,6 +15,7 @@ import { capacityOf, yearAfter } from '#sanxuat/lots/core/finished-lots'
 import { filledUp } from '#sanxuat/lots/core/top-up'
 import { takeNumbers } from '#sanxuat/lots/lot-book'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
+import { showDay } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { round, showNumber } from '#utils/numbers'
 import { unsettled } from '#utils/settled'
@@ -39,15 +40,20 @@ function problemOf(form: LotForm) {
 const MORE = 1.15
 
 /** What can be, but hardly is. */
-function doubtsOf({ lot, ticked, first, bales, baleWeight, weight, settled }: LotForm): string[] {
+function doubtsOf({ lot, ticked, first, bales, baleWeight, weight, day, settled }: LotForm): string[] {
   if (settled) return []
-  const { dryKg, count } = ofTanks()
+  const { dryKg, count, poured } = ofTanks()
+  const early =
+    day < poured && lot?.productionDate !== day
+      ? [`Ngày sản xuất ${showDay(day)}, mà hồ nguồn nhận mủ ngày ${showDay(poured)}.`]
+      : []
   const kg = (baleWeight ?? 0) * (bales ?? 0) || weight || 0
   const sameTanks = ticked.size === first.length && first.every((id) => ticked.has(id))
-  if (lot && sameTanks && lot.totalBales === bales && lot.totalWeight === weight) return []
+  if (lot && sameTanks && lot.totalBales === bales && lot.totalWeight === weight) return early
   const { perPackage, packages } = capacityOf(lotStore.getBaleTypes().find(({ id }) => id === state?.baleTypeId))
   const most = perPackage * packages
   return [
+    ...early,
     !count && !lot && 'Chưa chọn hồ / ngăn nguồn: không truy được lô này về vườn cây nào.',
     dryKg && kg > dryKg * MORE
       ? `${showNumber(kg)} kg thành phẩm từ hồ / ngăn chỉ có ${showNumber(Math.round(dryKg))} kg khô.`

@@ -17,6 +17,7 @@ import {
   mayEdit,
   onlyRow,
   openPartner,
+  partnerLine,
   partnerNow,
   partnerTable,
   pointLabel,
@@ -69,7 +70,7 @@ export function view() {
   const partner = partnerNow()
   const found = partner ? EudrTollDelivery.forShipments(partner) : []
   return html`<div class="k-bar align-items-center">
-      <span role="status">${partner ? `Đối tác: ${EudrToll.nameOf(partner)} · ${found.length} chuyến xe` : ''}</span>
+      <span role="status">${partnerLine(`${found.length} chuyến xe`)}</span>
       ${
         mayEdit()
           ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openShipModal()}>

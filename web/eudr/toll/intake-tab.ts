@@ -16,6 +16,7 @@ import {
   chosenPartner,
   mayEdit,
   openPartner,
+  partnerLine,
   partnerNow,
   partnerTable,
   pointLabel,
@@ -72,9 +73,7 @@ export function view() {
   )
   const points = EudrTollDelivery.pointsForPartner(partner).length
   return html`<div class="k-bar align-items-center">
-      <span role="status">
-        ${partner ? `Đối tác: ${EudrToll.nameOf(partner)} · ${points} điểm · ${all.length} phiếu` : 'Chưa chọn đối tác'}
-      </span>
+      <span role="status"> ${partnerLine(`${points} điểm · ${all.length} phiếu`, 'Chưa chọn đối tác')} </span>
       ${filterSearch('tollReceiptSearch', 'Tìm số phiếu, số xe', 'Số phiếu, số xe…')}
       <span class="k-push d-flex flex-wrap gap-2">
         <button type="button" class="btn btn-outline-secondary" @click=${openPoints}>📍 Điểm tiếp nhận</button>

@@ -28,6 +28,10 @@ export async function openPartner() {
   if (partnerNow()) await loadPartner(partnerNow())
 }
 
+/** Whose records stand below, and how many: not before they have been read. */
+export const partnerLine = (facts: string, none = '') =>
+  !partnerNow() ? none : isRead(partnerNow()) ? `Đối tác: ${EudrToll.nameOf(partnerNow())} · ${facts}` : 'Đang tải…'
+
 /** False, and a message, when it fails: the dialog stays open with all that was typed. */
 export async function saving(run: () => unknown, what = 'Lỗi lưu') {
   try {

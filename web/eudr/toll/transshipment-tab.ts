@@ -10,10 +10,19 @@ import { bounds } from '#components/stands'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { isAccepted } from '#eudr/toll/core/toll-flow'
-import { EudrToll } from './toll'
 import { EudrTollDelivery } from './toll-delivery'
 import { printAcceptReport } from '#eudr/toll/accept-report'
-import { chosenPartner, heads, mayEdit, openPartner, partnerNow, partnerTable, rowButton, saving } from './toll-parts'
+import {
+  chosenPartner,
+  heads,
+  mayEdit,
+  openPartner,
+  partnerLine,
+  partnerNow,
+  partnerTable,
+  rowButton,
+  saving,
+} from './toll-parts'
 import { categoryLabel, reloadable, removeTransshipment, saveTransshipment } from './toll-saves'
 import {
   TRANSSHIPMENT_HELD,
@@ -75,7 +84,7 @@ export function view() {
   const partner = partnerNow()
   const found = partner ? EudrTollDelivery.forTransships(partner) : []
   return html`<div class="k-bar align-items-center">
-      <span role="status">${partner ? `Đối tác: ${EudrToll.nameOf(partner)} · ${found.length} lần sang xe` : ''}</span>
+      <span role="status">${partnerLine(`${found.length} lần sang xe`)}</span>
       ${
         mayEdit()
           ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openTransshipModal()}>

@@ -1,6 +1,7 @@
 // The trace speaks English to buyers and inspectors and Vietnamese to the company, whatever the page around it does.
 import { redraw } from '#components/screens'
 import { deviceText, keepOnDevice } from '#utils/device-store'
+import { showNumber } from '#utils/numbers'
 
 const KEY = 'traceLang'
 export let language: 'en' | 'vi' = deviceText(KEY) === 'vi' ? 'vi' : 'en'
@@ -12,6 +13,15 @@ export function setLanguage(next: typeof language) {
 }
 
 export const _t = (vi: string, en: string) => (language === 'en' ? en : vi)
+
+/** "58.527 kg" would be 58 kg to a buyer: in English it reads "58,527", as on the statement's paper. */
+export function _figure(value: unknown, decimals?: number) {
+  const text = showNumber(value, decimals)
+  return _t(
+    text,
+    text.replace(/[.,]/g, (sign) => (sign === '.' ? ',' : '.')),
+  )
+}
 
 /** Kinds of organisation in a name without accents, and how they are called in English. */
 const _ORG_RULES: readonly (readonly [RegExp, string])[] = [

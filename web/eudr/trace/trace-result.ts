@@ -19,14 +19,13 @@ import { EudrFactories } from '#eudr/factories'
 import { SUBTYPE } from '#records/toll'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
-import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
-import { _enName, _t, language } from './trace-language'
+import { _enName, _figure, _t, language } from './trace-language'
 
 /** Above so many vehicles a list is folded. */
 const FOLD = 25
 
-const kg = (value: number) => `${showNumber(Math.round(value))} kg`
+const kg = (value: number) => `${_figure(Math.round(value))} kg`
 const bales = () => _t('bành', 'bales')
 
 const box = (title: unknown, content: unknown) =>
@@ -99,8 +98,8 @@ function containerBlock(one: TracedContainer, order: TraceAnswer['order']) {
     [_t('Công ty', 'Company'), _enName(one.company)],
     one.partner && [_t('Gia công cho', 'Toll for'), _enName(one.partner)],
     [_t('Số lô', 'Lots'), one.count],
-    !one.latex && one.totalBales && [_t('Số bành', 'Bales'), showNumber(one.totalBales)],
-    [_t('Khối lượng', 'Weight'), `${showNumber(one.totalWeight)} kg`],
+    !one.latex && one.totalBales && [_t('Số bành', 'Bales'), _figure(one.totalBales)],
+    [_t('Khối lượng', 'Weight'), `${_figure(one.totalWeight)} kg`],
     one.billNo && [_t('Số bill (B/L)', 'Bill of Lading'), one.billNo],
     one.containerNo && [_t('Số cont', 'Container No.'), one.containerNo],
     ['Seal', one.sealCode],
@@ -126,7 +125,7 @@ function containerBlock(one: TracedContainer, order: TraceAnswer['order']) {
                   }</span
                 >
                 <span class="text-nowrap"
-                  >${!one.latex && lot.bales ? `${showNumber(lot.bales)} ${bales()} · ` : ''}${kg(lot.weight)}</span
+                  >${!one.latex && lot.bales ? `${_figure(lot.bales)} ${bales()} · ` : ''}${kg(lot.weight)}</span
                 >
               </div>`,
           ),
@@ -142,8 +141,8 @@ function lotCard(lot: NonNullable<TraceAnswer['lot']>, quality: unknown) {
     [_t('Cấp hạng', 'Grade'), lot.product],
     [_t('Ngày sản xuất', 'Production date'), showDay(lot.productionDate)],
     [_t('Ngày tiếp nhận', 'Reception date'), lot.receptionDate.split(' → ').map(showDay).join(' → ')],
-    !lot.latex && [_t('Số bành', 'Bales'), showNumber(lot.totalBales)],
-    [_t('Khối lượng', 'Weight'), `${showNumber(lot.totalWeight)} kg`],
+    !lot.latex && [_t('Số bành', 'Bales'), _figure(lot.totalBales)],
+    [_t('Khối lượng', 'Weight'), `${_figure(lot.totalWeight)} kg`],
   ])}
   ${
     lot.packages.length && !lot.latex
@@ -154,7 +153,7 @@ function lotCard(lot: NonNullable<TraceAnswer['lot']>, quality: unknown) {
               ({ letter, bales: count, weight }) =>
                 html`<span
                   class="border rounded px-2 py-1 ${letter === lot.package ? 'border-success bg-success-subtle fw-bold' : ''}"
-                  >${letter} · ${count} ${bales()} · ${showNumber(weight)} kg</span
+                  >${letter} · ${count} ${bales()} · ${_figure(weight)} kg</span
                 >`,
             )}
           </div>`,
@@ -246,7 +245,7 @@ function tripsCard(trips: readonly TracedTrip[]) {
             breaks: true,
           },
           { label: _t('Phiếu cân', 'Weighings'), show: ({ weighings }) => weighings || '—', number: true },
-          { label: 'kg', show: ({ kg: weight }) => (weight ? showNumber(Math.round(weight)) : '—'), number: true },
+          { label: 'kg', show: ({ kg: weight }) => (weight ? _figure(Math.round(weight)) : '—'), number: true },
         ],
         rows: trips,
         stack: true,
@@ -277,8 +276,8 @@ function plotsCard(plots: readonly TracedPlot[]) {
     `🌳 ${_t('Lô vườn nguồn', 'Source plots')} (${plots.length})`,
     html`<p class="mb-2">
         ${_t(
-          `${known.length}/${plots.length} lô có tọa độ · ${compliant} lô tuân thủ · ${showNumber(area, 2)} ha · ${teams.size} đội`,
-          `${known.length}/${plots.length} plots located · ${compliant} compliant · ${showNumber(area, 2)} ha · ${teams.size} teams`,
+          `${known.length}/${plots.length} lô có tọa độ · ${compliant} lô tuân thủ · ${_figure(area, 2)} ha · ${teams.size} đội`,
+          `${known.length}/${plots.length} plots located · ${compliant} compliant · ${_figure(area, 2)} ha · ${teams.size} teams`,
         )}
       </p>
       <div class="k-scroll">
@@ -301,7 +300,7 @@ function plotsCard(plots: readonly TracedPlot[]) {
                 : html`<tr>
                     <td>${plot.code}</td>
                     <td>${_enName(plot.team) || '—'}</td>
-                    <td class="k-num">${plot.area ? showNumber(plot.area, 2) : '—'}</td>
+                    <td class="k-num">${plot.area ? _figure(plot.area, 2) : '—'}</td>
                     <td class="k-num">${plot.year || '?'}</td>
                     <td>${plot.certificate || '—'}</td>
                     <td class="k-end">${_pill(plot.status)}</td>
@@ -344,7 +343,7 @@ export const receptionPanel = (points: readonly TracedPoint[]) =>
                       ngay,
                       vehicleNo || _t('không số xe', 'no vehicle'),
                       SUBTYPE[subtype as keyof typeof SUBTYPE] ?? subtype,
-                      `${showNumber(freshKg)} kg`,
+                      `${_figure(freshKg)} kg`,
                     ].join(' · ')}
                   </div>`,
               )}
@@ -462,7 +461,7 @@ function chooser(code: string, lots: readonly TracedLot[], choose: (id: string) 
               >
               <span class="fw-normal text-end"
                 >${lot.totalBales ? `${lot.totalBales} ${bales()}` : ''}${
-                  lot.totalWeight ? ` · ${showNumber(lot.totalWeight)} kg` : ''
+                  lot.totalWeight ? ` · ${_figure(lot.totalWeight)} kg` : ''
                 }</span
               >
             </button>`,

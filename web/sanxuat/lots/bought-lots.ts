@@ -5,17 +5,17 @@ import { redraw } from '#components/screens'
 import { FINISHED_LOT_HELD, FINISHED_LOTS } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { capacityOf, makeLotCode } from '#sanxuat/lots/core/finished-lots'
+import { capacityOf, lotBales, lotCode, lotDay, lotGrade, lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
 import { boughtIn } from '#sanxuat/lots/core/lot-ranges'
 import { baleTypeOf, catalogs, loadPackaging, loadWarehouses, suffixOf } from './lot-book'
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
-import { today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
-import { loadFinishedLots, offeredGrades } from './factory-lots'
+import { getLots, loadFinishedLots, offeredGrades } from './factory-lots'
 import { baleTypeChoices, nameOfType, palletChoices, sourceChoices, wrapChoices } from './finished-lot-fields'
 import { changed } from '#utils/news'
 
@@ -62,7 +62,18 @@ async function write(data: Record<string, any>) {
   const { bales } = data
   if (!bales) return refuse('Nhập số bành')
   const planned = boughtIn(first, last, type)
+  const twin = getLots().find(
+    (lot) =>
+      lot.origin === 'external' &&
+      lot.factory === modules.currentFactory &&
+      lotGrade(lot) === data.grade &&
+      lot.materialSource === data.source &&
+      lotYear(lot) === Number(data.day.slice(0, 4)) &&
+      Number(lot.fromBatchNM ?? lot.batchNM) <= last &&
+      Number(lot.toBatchNM ?? lot.batchNM) >= first,
+  )
   const doubts = [
+    twin && `Đã nhập lô ${lotCode(twin)} (${showNumber(lotBales(twin))} bành) ngày ${showDay(lotDay(twin))}`,
     count > USUAL_LOTS && `Nhập ${showNumber(count)} lô, ${showNumber(data.weight, 0)} kg vào kho`,
     planned && bales > planned.bales && `${showNumber(bales)} bành, mà ${count} lô đủ là ${showNumber(planned.bales)}`,
     planned?.baleWeight &&

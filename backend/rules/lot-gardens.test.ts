@@ -1,0 +1,93 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
+import { filledUp, takenBack } from '#sanxuat/lots/core/top-up'
+import type { FinishedLot } from '#records/finished-lots'
+import { presetTabs } from '#sanxuat/core/rights'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
+
+afterEach(() => vi.restoreAllMocks())
+
+const outcome = (work: Promise<unknown>) =>
+  work.then(
+    () => 'ok',
+    () => 'refused',
+  )
+
+test('whoever makes lots declares the gardens of their tanks, no other and none less', async () => {
+  for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
+  const lot: Partial<FinishedLot> = {
+    factory: 'A1',
+    code: '7',
+    totalBales: 9,
+    blendingRefs: ['t'],
+    declaredSource: { plotCodes: ['good', 'felled'] },
+    coc: 'CS',
+  }
+  const { documents } = await withBackend(
+    {
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
+        users: { lan: { tabs: presetTabs('truongca'), factories: ['A1'] } },
+      },
+      'eudrBlending/t': { factory: 'A1', plotCodes: ['good', 'felled'], coc: 'CS' },
+      'eudrBlending/u': { factory: 'A1', plotCodes: ['far'], coc: 'PEFC' },
+      'eudrBlending/ngan': { factory: 'A1', plotCodes: ['old', 'new'], materialType: 'coagulum' },
+      'eudrFinishedLots/l': lot,
+    },
+    { as: { uid: 'lan', role: 'user' } as never },
+  )
+  const change = (data: object) => outcome(updateDoc(doc(db, 'eudrFinishedLots/l'), data))
+  const make = (id: string, data: object) =>
+    outcome(setDoc(doc(db, `eudrFinishedLots/${id}`), { factory: 'A1', totalBales: 1, ...data }))
+  const of = (...plotCodes: string[]) => ({ declaredSource: { plotCodes } })
+
+  expect(await change(of('good'))).toBe('refused')
+  expect(await change(of('good', 'felled', 'far'))).toBe('refused')
+  expect(await change({ coc: 'PEFC' })).toBe('refused')
+  expect(await make('a', { blendingRefs: ['t'], ...of('good') })).toBe('refused')
+  expect(await make('b', of('good'))).toBe('refused')
+  expect(await make('c', { blendingRefs: ['t', 'u'], ...of('far', 'felled', 'good'), coc: 'CS' })).toBe('ok')
+  // What came into the compartment after its first lots is not in them.
+  expect(await make('d', { blendingRefs: ['ngan'], ...of('old') })).toBe('ok')
+
+  const added = { bales: 3, baleWeight: 0, day: '2026-12-01', by: 'lan', blendingRefs: ['u'], plotCodes: ['far'] }
+  const full = filledUp(lot as FinishedLot, { ...added, coc: 'PEFC' })
+  const forged = { ...full.topUps[0]!, prev: { ...full.topUps[0]!.prev, ...of('good') } }
+  expect(await change({ ...full, topUps: [forged] })).toBe('refused')
+  expect(await change(full)).toBe('ok')
+  expect(await change(takenBack({ ...lot, ...full } as FinishedLot))).toBe('ok')
+  expect(documents.get('eudrFinishedLots/l')).toMatchObject({ ...of('good', 'felled'), coc: 'CS' })
+})
+
+test('what buyers read of a container is what lies in it, shown as its channel has it', async () => {
+  for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
+  const container = {
+    containerCode: 'C',
+    orderId: 'o',
+    lotIds: ['l'],
+    lotEntries: [{ lotId: 'l', bales: 9, weight: 300 }],
+    totalBales: 9,
+    totalWeight: 300,
+    publicTraceGeo: true,
+    status: 'sealed',
+  }
+  await withBackend(
+    {
+      'eudrOrders/o': { orderCode: 'HD', channel: 'eudr' },
+      'eudrFinishedLots/l': { code: '7', totalBales: 9, baleWeight: 33.33 },
+      'eudrContainers/c': container,
+      'eudrContainers/gone': { containerCode: 'G', status: 'shipped' },
+    },
+    { as: { uid: 'lan', role: 'user' } as never },
+  )
+  const change = (data: object, id = 'c') => outcome(updateDoc(doc(db, `eudrContainers/${id}`), data))
+  for (const wrong of [
+    { totalWeight: 3 },
+    { totalBales: 90 },
+    { publicTraceGeo: false },
+    { publicTraceGeo: false, channel: 'standard' },
+  ])
+    expect([wrong, await change(wrong)]).toEqual([wrong, 'refused'])
+  expect(await change({ sealCode: 'VN1', status: 'shipped', totalWeight: 300 })).toBe('ok')
+  expect(await change({ status: 'packing' }, 'gone')).toBe('refused') // he was given no work in traceability
+})

@@ -1,0 +1,50 @@
+// A lot comes from the gardens of its tanks, whoever writes it: buyers and authorities go by what it declares.
+import { isDeepStrictEqual } from 'node:util'
+import { EudrCompliance } from '#eudr/compliance'
+import { BLENDING, type Tank } from '#records/blending'
+import type { FinishedLot } from '#records/finished-lots'
+import type { Ask } from './index'
+import { insist } from './refusal'
+
+type Lot = Partial<FinishedLot> | null | undefined
+const gardensOf = (lot: Lot) => lot?.declaredSource?.plotCodes ?? []
+const declared = (lot: Lot) => [gardensOf(lot), lot?.coc || null]
+
+/** A top-up keeps what the lot declared before it; undoing the last one gives that back. */
+function undoes(was: Lot, is: FinishedLot) {
+  const [old = [], now = []] = [was?.topUps, is.topUps]
+  const states = [...old.map(({ prev }) => declared(prev)), declared(was)]
+  insist(
+    now.every(({ prev }, at) => isDeepStrictEqual(declared(prev), states[at])),
+    'Lô vừa được máy khác đóng thêm: tải lại trang rồi lưu lại.',
+  )
+  return now.length < old.length && isDeepStrictEqual(declared(is), states[now.length])
+}
+
+const named = ['declaredSource', 'blendingRefs', 'topUps', 'coc'] as const
+
+/** No garden is added that no tank has, and none is left out. What older lots say of themselves may stay. */
+export function declaresItsTanks({ doc, next, after }: Ask): boolean {
+  const [was, is] = [doc, next] as [FinishedLot | null, FinishedLot | null]
+  if (!is || is.deletedAt || is.latexStorage) return true
+  if (named.every((name) => isDeepStrictEqual(was?.[name], is[name])) || undoes(was, is)) return true
+  const tanks = (is.blendingRefs ?? []).flatMap((id) => {
+    const tank = id ? (after(`${BLENDING}/${id}`) as Omit<Tank, 'id'> | null) : null
+    return tank ? [{ ...tank, id }] : []
+  })
+  const plotsOf = (some: readonly Tank[]) => some.flatMap(({ plotCodes = [] }) => plotCodes)
+  const [before, now, known] = [gardensOf(was), gardensOf(is), plotsOf(tanks)].map((codes) => new Set(codes)) as [
+    Set<string>,
+    Set<string>,
+    Set<string>,
+  ]
+  // A compartment goes on taking in rubber after its first lots.
+  const joined = tanks.filter(({ id, materialType }) => materialType !== 'coagulum' && !was?.blendingRefs?.includes(id))
+  const owed = [...plotsOf(joined), ...[...before].filter((code) => known.has(code))]
+  const claim = EudrCompliance.deriveCoc(tanks.map(({ coc }) => coc))
+  const claims = !is.coc || is.coc === was?.coc || (!!claim && (is.coc === 'CS' || claim === 'PEFC'))
+  return insist(
+    [...now].every((code) => before.has(code) || known.has(code)) && owed.every((code) => now.has(code)) && claims,
+    'Lô vườn hoặc chứng chỉ không khớp hồ / ngăn nguồn: tải lại trang rồi lưu lại.',
+  )
+}
