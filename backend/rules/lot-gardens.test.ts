@@ -59,6 +59,24 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   expect(documents.get('eudrFinishedLots/l')).toMatchObject({ ...of('good', 'felled'), coc: 'CS' })
 })
 
+test('so does who stores centrifuged latex', async () => {
+  for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
+  const trucks = { x: { ho: '1', nhan: 900, plotCodes: ['good', 'felled'] } }
+  await withBackend({
+    'eudrBlending/feeder': { factory: 'A2', plotCodes: ['good', 'felled'] },
+    'latexLyTamNgay/A2_2026-12-01': { ho: { '1': { hoSo: '1', ngayLT: '2026-12-01' } }, xe: trucks },
+    'latexLyTamLo/lot': { nhap: { '2026-12-01': { kg: 500 } } },
+  })
+  const make = (id: string, plotCodes: string[], more = {}) =>
+    outcome(setDoc(doc(db, `eudrFinishedLots/${id}`), { latexStorage: true, declaredSource: { plotCodes }, ...more }))
+  const dailyFills = [{ date: '2026-12-02', kg: 5, feedingId: 'feeder' }]
+  expect(await make('own', ['good', 'far'], { dailyFills })).toBe('refused')
+  expect(await make('own', ['good', 'felled'], { dailyFills })).toBe('ok')
+  expect(await make('own', ['good'], { dailyFills })).toBe('refused')
+  expect(await make('LT_lot', ['far'])).toBe('refused')
+  expect(await make('LT_lot', ['felled', 'good'])).toBe('ok')
+})
+
 test('what buyers read of a container is what lies in it, shown as its channel has it', async () => {
   for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
   const container = {

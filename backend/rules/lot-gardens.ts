@@ -3,6 +3,8 @@ import { isDeepStrictEqual } from 'node:util'
 import { EudrCompliance } from '#eudr/compliance'
 import { BLENDING, type Tank } from '#records/blending'
 import type { FinishedLot } from '#records/finished-lots'
+import { FAC, STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import { daysOfOrigin, mirrorId, originOf } from '#sanxuat/lytam/origin'
 import type { Ask } from './index'
 import { insist } from './refusal'
 
@@ -21,12 +23,40 @@ function undoes(was: Lot, is: FinishedLot) {
   return now.length < old.length && isDeepStrictEqual(declared(is), states[now.length])
 }
 
+/** A storage tank of latex: the workbook's copy by the workbook, others by the feeder tanks that were drawn into them. */
+function declaresItsLatex({ id, after }: Ask, was: Lot, is: FinishedLot) {
+  const [before, now] = [gardensOf(was), gardensOf(is)]
+  if (isDeepStrictEqual(before, now)) return true
+  const copied = id.startsWith(mirrorId('')) ? id.slice(mirrorId('').length) : ''
+  const stored = copied ? (after(`${STORAGE_LOTS}/${copied}`) as Omit<StorageLot, 'id'> | null) : null
+  const lot = stored && { ...stored, id: copied }
+  const known = new Set(
+    lot
+      ? originOf(
+          lot,
+          Object.fromEntries(
+            daysOfOrigin(lot).map((day) => [day, after(`${WORKBOOK_DAYS}/${FAC}_${day}`) as WorkbookDay | null]),
+          ),
+        ).plotCodes
+      : (is.dailyFills ?? []).flatMap(({ feedingId }) =>
+          feedingId ? ((after(`${BLENDING}/${feedingId}`)?.plotCodes ?? []) as string[]) : [],
+        ),
+  )
+  return insist(
+    now.every((code) => known.has(code) || before.includes(code)) &&
+      before.every((code) => now.includes(code) || !known.has(code)),
+    'Lô vườn khai không khớp hồ nguồn của bồn: tải lại trang rồi lưu lại.',
+  )
+}
+
 const named = ['declaredSource', 'blendingRefs', 'topUps', 'coc'] as const
 
 /** No garden is added that no tank has, and none is left out. What older lots say of themselves may stay. */
-export function declaresItsTanks({ doc, next, after }: Ask): boolean {
+export function declaresItsTanks(ask: Ask): boolean {
+  const { doc, next, after } = ask
   const [was, is] = [doc, next] as [FinishedLot | null, FinishedLot | null]
-  if (!is || is.deletedAt || is.latexStorage) return true
+  if (!is || is.deletedAt) return true
+  if (is.latexStorage) return declaresItsLatex(ask, was, is)
   if (named.every((name) => isDeepStrictEqual(was?.[name], is[name])) || undoes(was, is)) return true
   const tanks = (is.blendingRefs ?? []).flatMap((id) => {
     const tank = id ? (after(`${BLENDING}/${id}`) as Omit<Tank, 'id'> | null) : null
