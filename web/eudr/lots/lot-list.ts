@@ -296,7 +296,13 @@ const columns = (twins: ReadonlyMap<string, FinishedLot[]>): PlainColumn<Finishe
   { label: 'Hạng', show: ({ product }) => product, phone: 'bare' },
   { label: 'Ngày SX', show: ({ productionDate }) => showDay(productionDate), phone: 'bare' },
   { label: 'Loại bành', show: ({ baleTypeName }) => baleTypeName, phone: 'none' },
-  { label: 'Số bành', number: true, show: (lot) => totalOf(lot) || '', sum: totalOf, phone: 'none' },
+  {
+    label: 'Số bành',
+    number: true,
+    show: (lot) => (totalOf(lot) ? showNumber(totalOf(lot)) : ''),
+    sum: totalOf,
+    phone: 'none',
+  },
   {
     label: 'KL (kg)',
     number: true,

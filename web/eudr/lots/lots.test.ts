@@ -32,7 +32,7 @@ const lot = (batchNM: number, totalBales: number, more: Partial<FinishedLot> = {
 })
 
 test('typed bales fill up incomplete lots, then take the next numbers of the series', () => {
-  const lots = [lot(12, 100), lot(15, 144), lot(20, 144, { factory: 'A3' })]
+  const lots = [lot(12, 100), lot(15, 144), lot(20, 100, { factory: 'A3' })] // the last one lies elsewhere
   const series = { suffix: '', factory: 'A1', product: 'SVR3L' }
   const plan = (typed: string) =>
     planLots(lots, {

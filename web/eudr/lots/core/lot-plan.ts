@@ -2,7 +2,7 @@
 // ones.
 import type { FinishedLot } from '#records/finished-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { mayGrow } from '#sanxuat/lots/core/finished-lots'
+import { mayGrow, storeOf } from '#sanxuat/lots/core/finished-lots'
 import { round } from '#utils/numbers'
 import { capacityOfLot, totalOf } from './lot-filter'
 
@@ -70,6 +70,8 @@ export function planLots(lots: readonly FinishedLot[], input: PlanInput): LotPla
     .filter(
       (lot) =>
         mayGrow(lot, capacity) &&
+        // Bales go into no lot that lies in another warehouse.
+        (!series.factory || storeOf(lot.factory || series.factory) === storeOf(series.factory)) &&
         lot.materialSource === materialSource &&
         lot.product === series.product &&
         lot.baleTypeId === baleTypeId &&
