@@ -14,6 +14,7 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
     'cansanluong_doi/VA': { idphongban: 'VA', ten_doi: 'Veloa' },
     'cansanluong_lo/a': { idvc_danhmuc_lo: 'VA12014', chung_chi: 'PEFC' },
     'harvestData/truck': { importDate: day, soXe: '1-10A', donVi: 'Veloa', muNuoc: 900 },
+    'harvestData/bought': { importDate: day, soXe: 'K1', donVi: 'Veloa', muNuoc: 50, source: 'WEX_PURCHASE' },
     'cansanluong_deliveries/d': { ngay: day, vehicleNo: '10A', idphongban: 'VA', idbophan: 'T1' },
     'cansanluong_weighings/1': weighed('VA12014', 'T1'),
     'cansanluong_weighings/2': weighed('VA22002', 'T1'),
@@ -32,8 +33,9 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   const sent = { date: day, factory: 'A1', coc: 'CS', plotCodes: ['VA12014'] }
   await setDoc(doc(db, 'eudrBlending/new'), { ...sent, allocations: [{ ...truck, plotCodes: ['VA12014'] }] })
   expect(await gardens('new')).toEqual([both, both])
-  await setDoc(doc(db, 'eudrBlending/bought'), { ...sent, allocations: [], fills: [] })
-  expect(await gardens('bought')).toEqual([[]])
+  const bought = { ...truck, deliveryId: 'bought', plotCodes: both }
+  await setDoc(doc(db, 'eudrBlending/bought'), { ...sent, plotCodes: both, allocations: [bought] })
+  expect(await gardens('bought')).toEqual([[], []])
   await setDoc(doc(db, 'eudrBlending/ngan'), {
     ...sent,
     materialType: 'coagulum',

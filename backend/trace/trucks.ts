@@ -1,5 +1,5 @@
 // The trucks of a day as the weighbridge and the reception points know them, and the garden lots that each brought.
-import { type TeamCatalog, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
+import { hasGardens, type TeamCatalog, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
 import { lotsOfWeighings } from '#eudr/trucks/core/truck-lots'
 import { COL } from '#records/garden'
 import { type Handover, HANDOVERS } from '#records/handovers'
@@ -18,8 +18,8 @@ export function trucksOfDay(documents: Documents, day: string, teams: TeamCatalo
   const weighings = of<Weighing>(WEIGHINGS)
   return {
     rows,
-    gardensOf: ({ _doiCode, _points = [] }: Pick<Truck, '_doiCode' | '_points'>) =>
-      _doiCode
+    gardensOf: ({ _doiCode, _points = [], _isThuMua }: Pick<Truck, '_doiCode' | '_points' | '_isThuMua'>) =>
+      _doiCode && hasGardens({ _isThuMua })
         ? lotsOfWeighings(
             weighings.filter(({ idphongban }) => idphongban === _doiCode),
             _points,

@@ -18,6 +18,7 @@ import {
   codeOfHandover,
   type DayRecords,
   fitsFactory,
+  hasGardens,
   type TeamCatalog,
   teamCatalog,
   type Truck,
@@ -114,7 +115,7 @@ const hasRows = (day: string) => !!days.get(day)?.rows.length
 // ---- garden lots
 
 /** What is needed of a truck to find its lots. */
-export type TruckOrigin = Partial<Pick<Truck, 'donVi' | 'ngay' | '_doiCode' | '_points'>> & {
+export type TruckOrigin = Partial<Pick<Truck, 'donVi' | 'ngay' | '_doiCode' | '_points' | '_isThuMua'>> & {
   _delivery?: { idbophan?: string }
 }
 
@@ -126,6 +127,7 @@ export const forgetLots = () => lots.clear()
  * The garden lots of a truck. Fails when the weighings cannot be read: whoever stores lots must not take that for none.
  */
 export async function lotsOfTruck(truck: TruckOrigin | null | undefined): Promise<string[]> {
+  if (truck && !hasGardens(truck)) return []
   const day = dayIn(truck?.ngay)
   const team = truck && day && (truck._doiCode || (truck.donVi && (await teams()).named(truck.donVi).code))
   if (!team) return []

@@ -73,6 +73,11 @@ test('purchases: sellers have rows, small ones are added up but for the area tha
   ])
   expect(excluded.map(({ id }) => id)).toEqual(['nothing'])
   expect(truckList(records, teams, false).rows).toEqual([])
+  const sellers = ['Lo', 'Veloa'].map((donVi) => bought(donVi, 'K1', 'A01', { donVi }))
+  expect(truckList({ harvest: sellers, handovers: [] }, teams).rows.map(({ donVi }) => donVi)).toEqual([
+    'Lo',
+    'Đội sản xuất Veloa',
+  ])
 
   const latex = (area: string) => ({ coagulum: false, area })
   expect(rows.map((row) => fitsFactory(row, latex('A01')))).toEqual([true, true, true, false, false, false])

@@ -136,7 +136,7 @@ export function truckList({ harvest, handovers }: DayRecords, teams: TeamCatalog
       const seller = truck.soXe.toUpperCase()
       const ownRow = truck.manual || (seller && (!seller.startsWith('N') || ONE_BY_ONE.has(truck.wexDvcs)))
       if (!purchases || !ownRow) addSmall(truck)
-      else list.rows.push({ ...truck, ...named(truck, teams), _isThuMua: true, _noCanSL: true })
+      else list.rows.push({ ...truck, ...soldBy(truck, teams), _isThuMua: true, _noCanSL: true })
     } else if ([truck.soXe, truck.donVi].some((one) => TOTAL.test(fold(one)))) continue
     else if (!vehicleOf(truck as unknown as HarvestRecord).plate) addSmall(truck)
     else {
@@ -163,6 +163,15 @@ function named({ donVi }: Truck, teams: TeamCatalog) {
   const { name, code } = teams.named(donVi)
   return { donVi: name, _doiCode: code }
 }
+
+/** Sellers are people: "An" is no team that has these letters somewhere in its name. */
+function soldBy(truck: Truck, teams: TeamCatalog) {
+  const team = named(truck, teams)
+  return ` ${fold(team.donVi)}`.endsWith(` ${fold(truck.donVi)}`) ? team : {}
+}
+
+/** Bought latex comes from no garden of the company, whoever sold it. */
+export const hasGardens = ({ _isThuMua }: Pick<Truck, '_isThuMua'>) => !_isThuMua
 
 /** The hand-overs that each record's vehicle carried: of its trip, and of an outside garden only that garden's. */
 function handoversOf(harvest: DayRecords['harvest'], handovers: DayRecords['handovers']) {
