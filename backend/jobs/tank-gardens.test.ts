@@ -49,4 +49,13 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   // What it took in before stays as it was found then.
   await updateDoc(doc(db, 'eudrBlending/older'), { plotCodes: ['VA12014'], status: 'done' })
   expect(await gardens('older')).toEqual([['X'], ['X']])
+
+  const wex = { id: 'truck', ngay: day, soXe: '1-10A' }
+  const xe = { 'a-1': { doi: 'Veloa', wex, plotCodes: ['felled'] }, b: { doi: 'Veloa', plotCodes: both } }
+  await setDoc(doc(db, `latexLyTamNgay/A2_${day}`), { xe })
+  await settled()
+  expect(documents.get(`latexLyTamNgay/A2_${day}`)?.xe).toMatchObject({
+    'a-1': { plotCodes: both },
+    b: { plotCodes: [] },
+  })
 })

@@ -7,6 +7,7 @@ import { teamsOf, trucksOfDay } from '#backend/trace/trucks'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
 import { type Allocation, BLENDING, type BlendingTank, type Fill, type VehicleRef } from '#records/blending'
+import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { TOLL_SHIPMENTS, TOLL_TRANSSHIPMENTS, type TollShipment } from '#records/toll'
 import { isDocumentId } from '#utils/text'
@@ -86,6 +87,20 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
   const coc =
     is.origin === 'toll' ? is.coc || null : EudrCompliance.deriveCoc(plotCodes.map(finderFor(documents).certificateOf))
   if (Object.keys(change).length || coc !== (is.coc || null)) documents.update(`${BLENDING}/${id}`, { ...change, coc })
+})
+
+/** The centrifuge has its trucks in the workbook; those that it took over from the weighbridge bring their gardens. */
+onWrite(WORKBOOK_DAYS, ({ backend: { documents }, id, before, after, judged }) => {
+  const [was = {}, is = {}] = [before, after].map((day) => (day as WorkbookDay | null)?.xe)
+  if (!judged) return
+  const wrong = Object.entries(is).flatMap(([key, { wex, doi, plotCodes = [] }]) => {
+    const old = was[key]
+    if (isDeepStrictEqual([old?.wex, old?.plotCodes ?? []], [wex, plotCodes])) return []
+    const truck = wex && { deliveryId: wex.id, ngay: wex.ngay, doi: String(doi ?? ''), manual: wex.thuMua }
+    const found = truck ? finderFor(documents).gardensOf(truck, id.slice(-10)) : []
+    return same(plotCodes, found) ? [] : [[`xe.\`${key}\`.plotCodes`, found]]
+  })
+  if (wrong.length) documents.update(`${WORKBOOK_DAYS}/${id}`, Object.fromEntries(wrong) as object)
 })
 
 function withGardens<Part extends { plotCodes?: string[] }>(part: Part, plotCodes: string[]): Part {
