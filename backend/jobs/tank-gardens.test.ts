@@ -20,6 +20,7 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
     'cansanluong_weighings/2': weighed('VA22002', 'T1'),
     'cansanluong_weighings/3': weighed('VA32004', 'T2'),
     'eudrTollTransship/t': { plotCodes: ['HT-1'] },
+    'eudrBlending/oldest': { date: day, plotCodes: ['X'], allocations: [{ deliveryId: 'truck', allocatedKg: 5 }] },
     'eudrBlending/older': { date: day, plotCodes: ['X'], allocations: [{ deliveryId: 'truck', plotCodes: ['X'] }] },
   })
   const truck = { deliveryId: 'truck', doi: 'Veloa', ngay: day, allocatedKg: 900 }
@@ -49,6 +50,8 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   // What it took in before stays as it was found then.
   await updateDoc(doc(db, 'eudrBlending/older'), { plotCodes: ['VA12014'], status: 'done' })
   expect(await gardens('older')).toEqual([['X'], ['X']])
+  await updateDoc(doc(db, 'eudrBlending/oldest'), { allocations: [{ deliveryId: 'truck', allocatedKg: 4 }] })
+  expect((await gardens('oldest'))[0]).toEqual(['X'])
 
   const wex = { id: 'truck', ngay: day, soXe: '1-10A' }
   const xe = { 'a-1': { doi: 'Veloa', wex, plotCodes: ['felled'] }, b: { doi: 'Veloa', plotCodes: both } }

@@ -77,7 +77,10 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
   const fills = is.fills?.map((fill) =>
     was?.fills?.some((old) => isDeepStrictEqual(intake(old), intake(fill))) ? fill : withGardens(fill, ofFill(fill)),
   )
-  const plotCodes = union([...(allocations ?? []), ...(fills ?? [])].map((one) => one.plotCodes))
+  const parts = [...(allocations ?? []), ...(fills ?? [])]
+  const found = union(parts.map((one) => one.plotCodes))
+  // The trucks of older tanks do not say what they brought.
+  const plotCodes = found.length || !parts.length ? found : (was?.plotCodes ?? [])
   const change = {
     ...(!isDeepStrictEqual(allocations, is.allocations) && { allocations }),
     ...(!isDeepStrictEqual(fills, is.fills) && { fills }),
