@@ -1,7 +1,6 @@
 // Tanks, lots, containers, contracts and their deliveries: nothing leaves twice, numbers are given once, and what has left
 // stays.
 import { isDeepStrictEqual } from 'node:util'
-import type { Data } from '#backend/services'
 import { profileOf } from '#eudr/channel-profiles'
 import { shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
 import {
