@@ -116,6 +116,7 @@ test('a supervisor locks a month in his own name, and with what the records say'
   const { documents } = await withBackend(
     {
       ...company,
+      'sanluong_config/quyen_giamsat': { users: ['an'] },
       'harvestData/a': { importDate: `${month}-01`, donVi: 'NT Sarvel', qkMuNuoc: 1200.4, tongQKho: 1200.4 },
       'harvestData/b': { importDate: `${month}-01`, donVi: 'NT Veloa', qkMuNuoc: 900, tongQKho: 900 },
     },
