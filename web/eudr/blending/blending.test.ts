@@ -112,6 +112,8 @@ test('lots are found again from the weighings; when these cannot be read the sto
     plotCodes: ['VA92024'],
     allocations: [{ plotCodes: ['VA92024'], allocatedKg: 5 }],
   })
+  backend.documents.update('cansanluong_weighings/1', { idvc_phancao: 'VA72024_A3' }) // corrected since
+  expect(await EudrBlending.refreshBinPlots('old')).toEqual(['VA72024'])
   expect(await EudrBlending.refreshBinPlots('toll')).toEqual(['T'])
   expect(await EudrBlending.refreshBinPlots('unknown')).toBeNull()
 })
