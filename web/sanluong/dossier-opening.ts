@@ -12,7 +12,7 @@ import { modules, publish } from '#utils/modules'
 import { context, getPlots } from './garden-context'
 import { callTab, switchTab } from '#sanluong/frame'
 import { plotAlerts } from './map/map-plots'
-import { _bpEnsureInit, _nvEnsureInit, setUpTitles } from './set-ups'
+import { _bpEnsureInit, _nvEnsureInit } from './set-ups'
 import { openAlert, openCatalogLot, openLotPanels, openNewAlert, goLoMap } from './ways'
 
 let ready = false
@@ -34,7 +34,6 @@ export function _ensureDossier() {
   })
   _bpEnsureInit()
   _nvEnsureInit()
-  setUpTitles()
   return (ready = true)
 }
 

@@ -5,7 +5,6 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, doiTenTat } from '#sanluong/core/names'
 import { SanluongNongVu } from '#sanluong/farming/calendar'
 import { SanluongBonPhan } from '#sanluong/fertiliser'
-import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { LOS, PCS } from '#sanluong/page'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { modules, publish } from '#utils/modules'
@@ -26,8 +25,7 @@ export const _bpEnsureInit = () =>
       'db storage loKey getCurrentUser getLos getDois getTos doiName toName getPlots isAdmin canEditAll myDois myTos',
     ),
   )
-export const setUpPlanning = () => SanluongQuyHoach.init(context('db loKey getCurrentUser getLos getPlots openLo'))
-export const setUpTitles = () => SanluongSoDat.init(context('db storage loKey getCurrentUser'))
+export const setUpPlanning = () => SanluongQuyHoach.init(context('openLo'))
 
 /** Every lot of the catalog, and those that only the map has. */
 export function _soDatLots() {

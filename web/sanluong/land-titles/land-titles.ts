@@ -9,7 +9,6 @@ import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
-import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { Row } from '#sanluong/page'
 import {
@@ -24,11 +23,6 @@ import {
 } from './core/title-rules'
 
 export type StoredTitle = Row<LandTitle>
-
-const page: Pick<GardenContext, 'loKey' | 'getCurrentUser'> = {
-  loKey: _loKeyOf,
-  getCurrentUser: () => modules.currentUser ?? null,
-}
 
 let titles: StoredTitle[] | undefined
 let coming: Promise<StoredTitle[]> | undefined
@@ -53,15 +47,13 @@ function drop() {
 }
 
 function stamps() {
-  const user = page.getCurrentUser()
+  const user = modules.currentUser
   return { at: new Date().toISOString(), by: user?.id ?? '', byName: userName(user) }
 }
 
 export const SanluongSoDat = {
-  init(context: Partial<typeof page>) {
-    Object.assign(page, context)
-    return SanluongSoDat
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongSoDat,
   /** In the order of their numbers. Fails where they cannot be read; the next call then tries again. */
   load(force = false): Promise<StoredTitle[]> {
     if (coming && !force) return coming
@@ -77,8 +69,8 @@ export const SanluongSoDat = {
   isLoaded: () => !!titles,
   loaiList: () => KINDS.map((one) => ({ ...one })),
   loaiOf: kindOf,
-  forLot: (code: string) => byLot.get(page.loKey(code)) ?? [],
-  hasSo: (code: string) => byLot.has(page.loKey(code)),
+  forLot: (code: string) => byLot.get(_loKeyOf(code)) ?? [],
+  hasSo: (code: string) => byLot.has(_loKeyOf(code)),
   /** What the map draws of each title: its legal boundary, or else its lots together. */
   clusters: () =>
     SanluongSoDat.all()
@@ -104,8 +96,8 @@ export const SanluongSoDat = {
    * what somebody else did meanwhile stays.
    */
   async save(input: TitleInput, shown?: TitleInput): Promise<string> {
-    const fields = fieldsOf(input, page.loKey)
-    const typed = shown ? changes(fields, fieldsOf(shown, page.loKey)) : fields
+    const fields = fieldsOf(input, _loKeyOf)
+    const typed = shown ? changes(fields, fieldsOf(shown, _loKeyOf)) : fields
     const impossible = faultsOf(TITLES, typed, undefined, fields).find(({ unlikely }) => !unlikely)
     const fault = faultOf(fields) || impossible?.text
     if (fault) throw new Error(fault)
@@ -125,7 +117,7 @@ export const SanluongSoDat = {
       const stored = (await transaction.get(place)).data() as LandTitle | undefined
       if (!stored) throw new Error('Sổ này vừa bị người khác xoá.')
       const merged = shown
-        ? mergedTitle(fieldsOf(shown, page.loKey), fields, fieldsOf(stored, page.loKey), page.loKey)
+        ? mergedTitle(fieldsOf(shown, _loKeyOf), fields, fieldsOf(stored, _loKeyOf), _loKeyOf)
         : fields
       const clash = faultOf(merged)
       if (clash) throw new Error(`Người khác vừa sửa sổ này. ${clash}`)

@@ -6,7 +6,6 @@ import { SanluongMap } from './lot-map'
 import { mapParts, type ProjectBoundaries } from './map-layers'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { setUpTitles } from '#sanluong/set-ups'
 import { barButton } from './map-button'
 
 /** The version keeps browsers from showing the boundaries of an earlier drawing. */
@@ -56,7 +55,6 @@ async function toggleThuaOutline() {
     SanluongMap.setThuaOutlines(false)
     return redraw()
   }
-  setUpTitles()
   joining = true
   redraw()
   try {

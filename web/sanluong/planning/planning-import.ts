@@ -1,7 +1,7 @@
 // `SanluongQhImport`: the roadmap workbook of the technical department takes the place of the one before.
 import { PLANNING_LINKS, PLANNING_PROJECTS } from '#records/planning'
-import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { LOS } from '#sanluong/page'
 import { inTransactions } from '#utils/batches'
 import { collection, db, doc } from '#utils/db'
 import { readSheets, saveSheets } from '#utils/excel'
@@ -19,13 +19,6 @@ import {
 } from './core/planning-sheet'
 import { SanluongQuyHoach } from './planning'
 
-const page: Pick<GardenContext, 'db' | 'loKey' | 'getCurrentUser' | 'getLos'> = {
-  db,
-  loKey: _loKeyOf,
-  getCurrentUser: () => modules.currentUser ?? null,
-  getLos: () => [],
-}
-
 /** The tag by which an import finds the records of the one before. */
 export const SOURCE = 'lotrinh-2026'
 
@@ -36,20 +29,17 @@ interface Stamped {
   updatedAt?: string
 }
 const both = [PLANNING_PROJECTS, PLANNING_LINKS] as const
-const storedOf = (name: string, source: string) =>
-  readMany<Stamped>(collection(page.db, name), [['nguon', '==', source]])
+const storedOf = (name: string, source: string) => readMany<Stamped>(collection(db, name), [['nguon', '==', source]])
 
 export const SanluongQhImport = {
   CON_LAI,
   nhomOf,
-  init(context: Partial<typeof page>) {
-    Object.assign(page, context)
-    return SanluongQhImport
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongQhImport,
   async parse(file: Blob) {
     parsed = undefined
-    const known = new Set(page.getLos().map(({ idvc_danhmuc_lo, id }) => page.loKey(idvc_danhmuc_lo || id)))
-    return (parsed = readPlanning(await readSheets(file), page.loKey, known))
+    const known = new Set(LOS.map(({ idvc_danhmuc_lo, id }) => _loKeyOf(idvc_danhmuc_lo || id)))
+    return (parsed = readPlanning(await readSheets(file), _loKeyOf, known))
   },
   parsed: () => parsed,
   theoNam: () => byYear(parsed?.links ?? []),
@@ -62,7 +52,7 @@ export const SanluongQhImport = {
     if (!parsed) throw new Error('Chưa đọc file.')
     const { duAn, links } = parsed
     const before = replace ? await Promise.all(both.map((name) => storedOf(name, nguon))) : []
-    const stamp = { nguon, updatedAt: timeAfter(before.flat()), updatedBy: page.getCurrentUser()?.id ?? '' }
+    const stamp = { nguon, updatedAt: timeAfter(before.flat()), updatedBy: modules.currentUser?.id ?? '' }
     const own = before.map((rows) => new Set(rows.map(({ id }) => id)))
 
     const entries: { id: string; data: object }[][] = [
@@ -75,10 +65,10 @@ export const SanluongQhImport = {
         // The rest would be written over a newer roadmap, and go with this one.
         if (replace && (await isOvertaken(stamp.updatedAt, nguon))) await clearOlder(stamp.updatedAt, nguon)
         await inTransactions(
-          page.db,
+          db,
           some,
           // A record of this source is replaced whole; into one of another source it is merged.
-          (batch, { id, data }) => batch.set(doc(page.db, both[at]!, id), data, { merge: !own[at]?.has(id) }),
+          (batch, { id, data }) => batch.set(doc(db, both[at]!, id), data, { merge: !own[at]?.has(id) }),
           300,
         )
         if (at) progress?.(from + some.length, rows.length)
@@ -90,7 +80,7 @@ export const SanluongQhImport = {
   /** The workbook's form, filled with the roadmap that is stored. */
   async template() {
     const stored = SanluongQuyHoach.getLinks()
-    const examples = page.getLos().slice(0, 3)
+    const examples = LOS.slice(0, 3)
     const rows = stored.length
       ? stored
       : examples.map((lot, at) => ({
@@ -116,7 +106,7 @@ function timeAfter(stored: readonly { data: Stamped }[]) {
 
 async function isOvertaken(mine: string, source: string) {
   const newer = both.map((name) =>
-    readMany<Stamped>(collection(page.db, name), [
+    readMany<Stamped>(collection(db, name), [
       ['nguon', '==', source],
       ['updatedAt', '>', mine],
     ]),
@@ -130,7 +120,7 @@ async function clearOlder(mine: string, source: string) {
     const rows = await storedOf(name, source)
     const newest = rows.reduce((latest, { data }) => (data.updatedAt! > latest ? data.updatedAt! : latest), mine)
     const old = rows.filter(({ data }) => (data.updatedAt ?? '') < newest)
-    await inTransactions(page.db, old, (batch, { id }) => batch.delete(doc(page.db, name, id)), 400)
+    await inTransactions(db, old, (batch, { id }) => batch.delete(doc(db, name, id)), 400)
     if (newest !== mine) throw new Error('Người khác vừa nhập lộ trình này sau bạn. Tải lại để xem bản mới nhất.')
   }
 }

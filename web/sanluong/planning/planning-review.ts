@@ -2,10 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
 import type { PlanningLink } from '#records/planning'
+import { _loKeyOf } from '#sanluong/core/lot-key'
 import { nap, register } from '#sanluong/outside/outside-state'
+import { LOS } from '#sanluong/page'
 import { showNumber, sum } from '#utils/numbers'
 import { lotOf, type PlanningReview, reviewOf } from './core/planning-groups'
-import { page, roadmap, SanluongQuyHoach } from './planning'
+import { roadmap, SanluongQuyHoach } from './planning'
 import { lotButton } from './planning-tables'
 
 interface Warning {
@@ -109,9 +111,7 @@ function households(rows: readonly PlanningLink[]) {
       setTimeout(() => (asked = false), 30_000)
     })
   }
-  const lots = new Set(
-    (register.gardens ?? []).flatMap(({ lo, active }) => (active === false ? [] : lo.map(page.loKey))),
-  )
+  const lots = new Set((register.gardens ?? []).flatMap(({ lo, active }) => (active === false ? [] : lo.map(_loKeyOf))))
   const found = new Map<string, { ma: string; dt: number }>()
   for (const row of rows) {
     if (!lots.has(lotOf(row)) || row.laConLai) continue
@@ -123,7 +123,7 @@ function households(rows: readonly PlanningLink[]) {
 }
 
 export function review(rows: readonly PlanningLink[]) {
-  const catalog = new Map(page.getLos().map((lot) => [page.loKey(lot.idvc_danhmuc_lo || lot.id), lot]))
+  const catalog = new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
   if (!catalog.size) return empty('Danh mục lô chưa tải xong, chưa rà soát được.', nothing, '⏳')
   const found = reviewOf(rows, roadmap.links, catalog)
   const ha = (some: readonly { dt: number }[]) => `${two(sum(some.map(({ dt }) => dt)))} ha`

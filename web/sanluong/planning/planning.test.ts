@@ -4,6 +4,7 @@ import { withBackend } from '#backend/testing'
 import { PLANNING_LINKS, PLANNING_PROJECTS, type PlanningLink } from '#records/planning'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { LOS, refill } from '#sanluong/page'
 import { collection, db, doc, getDocsFromServer, setDoc } from '#utils/db'
 import { addSheet, newWorkbook, workbookBytes } from '#utils/excel'
 import { _byDoi, _byDuAn, _byNam, _goiYLo, filtered, reviewOf } from './core/planning-groups'
@@ -116,7 +117,7 @@ test('a second import changes nothing, a new roadmap takes the place of the old 
     return new Blob([await workbookBytes(book)])
   }
   const ids = () => backend.documents.list(PLANNING_LINKS).map(({ id }) => id)
-  SanluongQhImport.init({ getLos: () => catalog })
+  refill(LOS, catalog as typeof LOS)
   await expect(SanluongQhImport.commit()).rejects.toThrow('Chưa đọc file.')
   await SanluongQhImport.parse(await fileOf(rows))
   const heard: number[] = []

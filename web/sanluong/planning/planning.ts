@@ -3,24 +3,16 @@
 import { PLANNING_LINKS, type PlanningLink, PLANNING_PROJECTS, type PlanningProject } from '#records/planning'
 import { redraw } from '#components/screens'
 import type { GardenContext } from '#sanluong/context'
-import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { Row } from '#sanluong/page'
 import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readMany } from '#utils/whole-collection'
 import type { PlanningFilter } from './core/planning-groups'
 
-type Context = Pick<GardenContext, 'db' | 'loKey' | 'getCurrentUser' | 'getLos' | 'getPlots' | 'openLo'>
-export const page: Context = {
-  db,
-  loKey: _loKeyOf,
-  getCurrentUser: () => modules.currentUser ?? null,
-  getLos: () => [],
-  getPlots: () => [],
-  openLo: () => {},
-}
+/** The dossier stands above. */
+const page: Pick<GardenContext, 'openLo'> = { openLo: () => {} }
 
 export type PlanningView = 'duan' | 'nam' | 'doi' | 'lo' | 'rasoat'
 export const shown = { view: 'duan' as PlanningView, filter: { nam: '', nhom: '', doi: '', tim: '' } as PlanningFilter }
@@ -37,9 +29,9 @@ let reading = 0
 
 /** What an import has just written may not have reached the device's copy yet. */
 async function rowsOf<Stored>(name: typeof PLANNING_LINKS | typeof PLANNING_PROJECTS, force: boolean) {
-  if (!force) return CatalogCache.list<Stored>(page.db, name)
+  if (!force) return CatalogCache.list<Stored>(db, name)
   await CatalogCache.forget(name)
-  return (await readMany<Stored>(collection(page.db, name))).map(({ id, data }) => ({ ...data, id }))
+  return (await readMany<Stored>(collection(db, name))).map(({ id, data }) => ({ ...data, id }))
 }
 
 async function read(force: boolean) {
@@ -62,7 +54,7 @@ async function read(force: boolean) {
 
 export const SanluongQuyHoach = {
   /** Members that an earlier call gave stay in force. */
-  init(context: Partial<Context>) {
+  init(context: Partial<typeof page>) {
     Object.assign(page, context)
     return SanluongQuyHoach
   },

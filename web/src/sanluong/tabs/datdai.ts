@@ -3,7 +3,7 @@ import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { _ensureDossier } from '#sanluong/dossier-opening'
 import { context } from '#sanluong/garden-context'
 import { SanluongDashDatDai } from '#sanluong/land-summary/land-summary'
-import { plotsThen, setUpTitles } from '#sanluong/set-ups'
+import { plotsThen } from '#sanluong/set-ups'
 import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
 import { collection, db } from '#utils/db'
 import { readMany } from '#utils/whole-collection'
@@ -24,7 +24,6 @@ async function loadHienTrang(force?: boolean) {
 
 export function open() {
   _ensureDossier()
-  setUpTitles()
   SanluongDashDatDai.init({
     ...context('getLos getPlots loKey doiName toName'),
     getLoYield: () => lotYield.table,
