@@ -194,18 +194,20 @@ export function figuresOf(records: MonthRecords, month: string, team: string, te
   const { days, returned, plan, minutes, entries, trips } = records
   const [year, number] = month.split('-').map(Number)
   const plans = plan?.doi ?? {}
+  // One record without its day stops no month.
+  const isInMonth = ({ ngay }: { ngay?: string }) => !!ngay?.startsWith(month)
   const own = plans[team] ?? plans[teams.find(({ idphongban }) => idphongban === team)?.docId ?? '']
   const kiemtra = entries.filter(
-    (one): one is InspectionEntry => one.loai === 'kiemtra' && one.doiId === team && one.ngay.startsWith(month),
+    (one): one is InspectionEntry => one.loai === 'kiemtra' && one.doiId === team && isInMonth(one),
   )
-  const ownTrips = trips.filter((one) => one.idphongban === team && !one.deleted && one.ngay.startsWith(month))
+  const ownTrips = trips.filter((one) => one.idphongban === team && !one.deleted && isInMonth(one))
   return {
     sl: outputOf(days, month, team, teams),
     quiTra: returned
       .filter((one) => one.idphongban === team && one.year === year && Number(one.month) === number)
       .reduce((sum, { amount }) => sum + (Number(amount) || 0), 0),
     khNam: Number(own?.khNam) || null,
-    cv: workLines(minutes.filter((one) => one.idphongban === team && one.ngay.startsWith(month))),
+    cv: workLines(minutes.filter((one) => one.idphongban === team && isInMonth(one))),
     tn: gradesOf(kiemtra),
     soChuyen: new Set(ownTrips.map((one) => [one.ngay, one.vehicleNo, tripOf(one)].join('|'))).size,
     kiemtra,
