@@ -14,6 +14,7 @@ test('cells keep their kind when somebody types in them', async () => {
   expect([isFixed(sheet.getCell('B1')), isFixed(sheet.getCell('C1'))]).toEqual([false, true])
   expect(['1.234,5', '1.300', '31,500', '5.5'].map((typed) => typedCell(typed, 1))).toEqual([1234.5, 1300, 31.5, 5.5])
   expect(typedCell('1234', 'SX01')).toBe('1234')
+  expect(typedCell('109,5', '')).toBe(109.5) // an empty text is an empty cell
   expect([typedCell('007', null), typedCell('61K-1', null), typedCell(' ', 5)]).toEqual(['007', '61K-1', null])
   expect(typedCell('2/11/2026', null)).toEqual(new Date('2026-11-02T00:00:00Z'))
 })
@@ -27,20 +28,33 @@ test('formulas follow a change, and show nothing where they cannot', async () =>
     B2: ['SUM(A1:D1)+A2', 6.5],
     C2: ['IF(A1<>2,"sai","đúng")', 'đúng'],
     D2: ['AVERAGE(A1:C1)', 2.5],
-    E2: ['VLOOKUP(A1,B1:C1,2)', undefined],
+    E2: ['XLOOKUP(A1,B1:C1,B1:C1)', undefined],
     F2: ['F2+1', undefined],
-    G2: ['A1^2', undefined],
-    H2: ["'Khác'!A1", undefined],
+    G2: ['-A1^2+10%', 4.1],
+    H2: ["'Khác'!A1", { error: '#REF!' }],
     I2: ['IF(AND(A1<>"",C1<>""),AVERAGE(A1:C1),"")', ''],
     J2: ['IF(AND(A1<>"",B1<>""),AVERAGE(A1:C1),"")', 2.5],
+    K2: ['AVERAGE(C1:D1)', { error: '#DIV/0!' }], // no 0, which a limit would be held against
+    L2: ['IFERROR(K2,"")&IF(K2>1,"Đạt","Không")', { error: '#DIV/0!' }],
+    M2: ['COUNTIF(A1:D1,">=3")+COUNTIF(A1:D1,"X")+COUNTBLANK(A1:D1)', 3],
+    N2: ['VLOOKUP(3,A3:B4,2,FALSE)&" "&TEXT(1234.5,"#,##0.00")', 'Kho 1.234,50'],
+    O2: ['SUM(D1,A1)*0', 0],
+    P2: ['ROUND(1.005,2)+1/3-1/3', 1.01],
+    Q2: ['STDEV(A1:B1)^2', 0.5],
   } as const
+  sheet.getCell('A4').value = 3
+  sheet.getCell('B4').value = 'Kho'
   for (const [address, [formula]] of Object.entries(formulas)) sheet.getCell(address).value = { formula, result: 99 }
   recalculate(book)
   const results = Object.entries(formulas).map(([address]) => sheet.getCell(address).result)
-  expect(results).toEqual(Object.values(formulas).map(([, result]) => result))
+  const expected = Object.values(formulas).map(([, result]) =>
+    typeof result === 'number' ? (expect.closeTo(result, 9) as number) : result,
+  )
+  expect(results).toEqual(expected)
+  expect(shownCell(sheet.getCell('O2'))).toBe('0')
 
   // What does not rest on the changed cell keeps the result of the spreadsheet program.
-  sheet.getCell('A3').value = { formula: 'VLOOKUP(B1,B1:C1,1)', result: 7 }
+  sheet.getCell('A3').value = { formula: 'XLOOKUP(B1,B1:C1,B1:C1)', result: 7 }
   sheet.getCell('B3').value = { formula: 'A3*2', result: 14 }
   sheet.getCell('A1').value = 5
   recalculate(book, sheet.getCell('A1'))

@@ -11,7 +11,7 @@ export const isFixed = (cell: Cell) => isFormula(cell.value) || (cell.isMerged &
 export function shownCell(cell: Cell): string {
   if (cell.isMerged && cell.master !== cell) return ''
   let { value } = cell
-  if (isFormula(value)) value = (value as { result?: CellValue }).result ?? null
+  if (isFormula(value)) value = cell.result // in `value` a result of 0 is missing
   if (value instanceof Date) return showDay(value.toISOString().slice(0, 10)) // workbooks know no time zone
   if (typeof value === 'number') return showNumber(value)
   if (value === null || value === undefined) return ''
@@ -26,7 +26,7 @@ export function typedCell(text: string, before: CellValue): CellValue {
   if (!typed) return null
   const day = /^\d{1,2}\/\d{1,2}\/\d{4}$/.test(typed) ? dayOf(typed) : ''
   if (isDay(day)) return new Date(`${day}T00:00:00Z`)
-  if (typeof before === 'string' || /^0\d/.test(typed) || !/^-?[\d.,]+%?$/.test(typed) || typed.endsWith('%'))
+  if ((typeof before === 'string' && before.trim()) || /^0\d/.test(typed) || !/^-?[\d.,]+%?$/.test(typed) || typed.endsWith('%'))
     return text
   // As the cells show them: a dot parts thousands, a comma decimals.
   const grouped = /^-?\d{1,3}(\.\d{3})+(,\d+)?$/.test(typed)

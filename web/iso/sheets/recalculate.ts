@@ -1,76 +1,29 @@
-// The formulas of a workbook, worked out anew after a change: those that need no more than our own formulas know.
-import type { Cell, CellValue, Workbook, Worksheet } from 'exceljs'
-import { fmEval, type Functions } from '#iso/records/core/formula'
+// The formulas of a workbook, worked out anew after a change.
+import type { Cell, CellErrorValue, Workbook, Worksheet } from 'exceljs'
+import { dateOf, evaluate, type One, referencesOf, SheetError, serialOf } from './formula'
 
-const PARTS = /"[^"]*"|([A-Z]{1,3}\d+):([A-Z]{1,3}\d+)|\b[A-Z]{1,3}\d+\b(?!\()|<>|<=|>=|=|[\^&%!{[']/g
-const MOST = 5000
+const MOST = 20_000
 
-/** Of a spreadsheet, beside those of our own forms. */
-const more: Functions = {
-  AND: (_, values) => values.every(Boolean),
-  OR: (_, values) => values.some(Boolean),
-  NOT: (_, [value]) => !value,
-  COUNT: (numbers) => numbers.length, // of a range only its numbers come
-  INT: ([x = NaN]) => Math.floor(x),
-  SQRT: ([x = NaN]) => Math.sqrt(x),
+type Result = One | Date | CellErrorValue | undefined
+
+/** Days are numbers to a formula; what stands in a cell in several colours is its text. */
+function plain(value: unknown): One {
+  if (value === undefined || value === null) return null
+  if (value instanceof Date) return serialOf(value)
+  if (typeof value !== 'object') return value as One
+  if ('error' in value) throw new SheetError(String(value.error))
+  if ('richText' in value) return (value.richText as { text: string }[]).map(({ text }) => text).join('')
+  if ('text' in value) return String(value.text)
+  throw new Error('Unknown kind of cell')
 }
 
-/** Undefined for what only a spreadsheet program can work out. */
-export function resultOf(cell: Cell, above: readonly string[] = []): CellValue | undefined {
-  if (above.includes(cell.address)) return undefined // goes round in a circle
-  const sheet = cell.worksheet
-  const scope: Record<string, unknown> = {}
-  let known = true
-  const name = (one: Cell) => {
-    const value = one.formula ? resultOf(one, [...above, cell.address]) : one.value
-    if (value === undefined || (value !== null && typeof value === 'object')) known = false
-    scope[one.address] = value ?? undefined
-    return one.address
-  }
-  const formula = cell.formula.replaceAll('$', '').replace(PARTS, (part, from?: string, to?: string) => {
-    if (part.startsWith('"') || part === '<=' || part === '>=') return part
-    if (part === '=') return '=='
-    if (part === '<>') return '!='
-    if (/^\W$/.test(part)) known = false
-    else if (from)
-      return cellsOf(sheet, from, to!)
-        .filter((one) => one.formula || typeof one.value === 'number') // texts in a range do not count
-        .map(name)
-        .join(',')
-    else name(sheet.getCell(part))
-    return part
-  })
-  if (!known) return undefined
-  const result = fmEval(formula.replace(/\bAVERAGE\(/gi, 'AVG('), scope, more)
-  if (result === '') return formula.includes('""') ? '' : undefined // IF(…, "") means it; else it cannot be worked out
-  if (result === 'NaN' || /Infinity/.test(result)) return undefined
-  return /^-?\d+(\.\d+)?$/.test(result) ? Number(result) : result
-}
-
-function cellsOf(sheet: Worksheet, from: string, to: string) {
+function cellsOf(sheet: Worksheet, from: string, to: string): Cell[][] {
   const [first, last] = [sheet.getCell(from), sheet.getCell(to)]
-  const cells: Cell[] = []
-  for (let row = Number(first.row); row <= Number(last.row) && cells.length < MOST; row++)
-    for (let column = Number(first.col); column <= Number(last.col); column++) cells.push(sheet.getCell(row, column))
-  return cells
-}
-
-/** Whether a formula may say something else after this cell has changed. Other sheets are not looked through. */
-function follows(cell: Cell, changed: Cell, seen = new Map<string, boolean>()): boolean {
-  const known = seen.get(cell.address)
-  if (known !== undefined) return known
-  seen.set(cell.address, false) // goes round in a circle
-  const sheet = cell.worksheet
-  const formula = cell.formula.replaceAll('$', '')
-  const found =
-    formula.includes('!') ||
-    sheet !== changed.worksheet ||
-    [...formula.matchAll(PARTS)].some(([part, from, to]) => {
-      const cells = from ? cellsOf(sheet, from, to!) : /^[A-Z]+\d+$/.test(part) ? [sheet.getCell(part)] : []
-      return cells.some((one) => one.address === changed.address || (one.formula && follows(one, changed, seen)))
-    })
-  seen.set(cell.address, found)
-  return found
+  const [top, left, bottom, right] = [first.row, first.col, last.row, last.col].map(Number) as [number, number, number, number]
+  if ((bottom - top + 1) * (right - left + 1) > MOST) throw new Error('Too many cells')
+  return Array.from({ length: bottom - top + 1 }, (_, row) =>
+    Array.from({ length: right - left + 1 }, (__, column) => sheet.getCell(top + row, left + column)),
+  )
 }
 
 /**
@@ -78,14 +31,70 @@ function follows(cell: Cell, changed: Cell, seen = new Map<string, boolean>()): 
  * one from before the change: a spreadsheet program fills it in when it opens the file.
  */
 export function recalculate(book: Workbook, changed?: Cell) {
-  for (const sheet of book.worksheets) {
-    const known = new Map<string, boolean>()
+  const sheetOf = (own: Worksheet, name?: string) => (name === undefined ? own : book.getWorksheet(name))
+  const key = (cell: Cell) => `${cell.worksheet.id}!${cell.address}`
+
+  const following = new Map<string, boolean>()
+  function follows(cell: Cell): boolean {
+    if (!changed) return true
+    const known = following.get(key(cell))
+    if (known !== undefined) return known
+    following.set(key(cell), false) // goes round in a circle
+    const references = referencesOf(cell.formula)
+    const found =
+      !references ||
+      references.some(({ sheet, from, to }) => {
+        const page = sheetOf(cell.worksheet, sheet)
+        if (!page) return true
+        try {
+          return cellsOf(page, from, to).some((row) =>
+            row.some((one) => key(one) === key(changed) || (!!one.formula && follows(one))),
+          )
+        } catch {
+          return true
+        }
+      })
+    following.set(key(cell), found)
+    return found
+  }
+
+  const results = new Map<string, Result>()
+  /** Undefined for what only a spreadsheet program can work out. */
+  function resultOf(cell: Cell): Result {
+    if (!follows(cell)) return cell.result
+    if (results.has(key(cell))) return results.get(key(cell))
+    results.set(key(cell), undefined) // goes round in a circle
+    let result: Result
+    try {
+      const value = evaluate(cell.formula, ({ sheet, from, to }) => {
+        const page = sheetOf(cell.worksheet, sheet)
+        if (!page) throw new SheetError('#REF!')
+        return cellsOf(page, from, to).map((row) =>
+          row.map((one) => {
+            if (!one.formula) return one.isMerged && one.master !== one ? null : plain(one.value)
+            const worked = resultOf(one)
+            if (worked === undefined) throw new Error(`${one.address} is not known`)
+            return plain(worked)
+          }),
+        )
+      })
+      const isDay = typeof value === 'number' && /[dy]/i.test((cell.numFmt ?? '').replace(/"[^"]*"|\[[^\]]*\]|\\./g, ''))
+      result = isDay ? dateOf(value) : (value ?? 0)
+    } catch (error) {
+      result = error instanceof SheetError ? ({ error: error.message } as CellErrorValue) : undefined
+    }
+    results.set(key(cell), result)
+    return result
+  }
+
+  const cells: Cell[] = []
+  for (const sheet of book.worksheets)
     sheet.eachRow((row) =>
       row.eachCell((cell) => {
-        if (!cell.formula || (changed && !follows(cell, changed, known))) return
-        cell.value = { ...(cell.value as object), result: resultOf(cell) } as CellValue
+        if (cell.formula && follows(cell)) cells.push(cell)
       }),
     )
-  }
+  // In the model: a result of 0, or of no text, is lost on its way through `value`.
+  for (const [cell, result] of cells.map((one) => [one, resultOf(one)] as const)) cell.model.result = result
   book.calcProperties.fullCalcOnLoad = true
 }
