@@ -11,8 +11,8 @@ import {
   ROUNDS,
 } from '#records/assessments'
 import { DOCUMENT_REVISIONS, type DocumentRevision, REVISION_CONTENT } from '#records/document-revisions'
-import { INTERNAL_DOCUMENTS } from '#records/internal-documents'
-import { LEGAL_DOCUMENTS } from '#records/legal-documents'
+import { INTERNAL_DOCUMENTS, INTERNAL_HELD } from '#records/internal-documents'
+import { LAW_HELD, LEGAL_DOCUMENTS } from '#records/legal-documents'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite } from './people'
 
@@ -72,8 +72,9 @@ const isOpenRevision = (ask: Asker, id = '') => {
 }
 
 export const rules: Rules = {
-  [LEGAL_DOCUMENTS]: { read, write: (ask) => writesRegister(ask, isAdmin(ask)) },
+  [LEGAL_DOCUMENTS]: { holds: LAW_HELD, read, write: (ask) => writesRegister(ask, isAdmin(ask)) },
   [INTERNAL_DOCUMENTS]: {
+    holds: INTERNAL_HELD,
     read,
     write: (ask) => writesRegister(ask, isAdmin(ask) || isMine(ask, ask.doc?.createdBy)),
   },

@@ -193,6 +193,9 @@ test('each step with a document is taken by whose turn it is', async () => {
       'isoDocuments/theirs': { ...sent, pendingFor: 'chi', reviewerUid: 'chi' },
       'isoDocuments/draft': { ...sent, status: 'draft', createdBy: 'an' },
       'isoDocuments/other': { ...sent, status: 'active', docCode: 'HD-KT-01' },
+      'categoryPersonnel/chi': { username: 'chi' },
+      'categoryPersonnel/auditor': { username: 'auditor', role: 'auditor' },
+      'categoryPersonnel/driver': { hoTen: 'Không có tài khoản' },
     },
     { as: low },
   )
@@ -205,6 +208,11 @@ test('each step with a document is taken by whose turn it is', async () => {
   for (const data of [{ status: 'active' }, { docCode: 'HD-KT-01' }, { department: 'hc' }])
     await expect(change('draft', data), Object.keys(data)[0]).rejects.toMatchObject(refused)
   await expect(deleteDoc(doc(db, 'isoDocuments/active'))).rejects.toMatchObject(refused)
+  for (const uid of ['auditor', 'driver', 'nobody']) {
+    const to = { reviewerUid: uid, pendingFor: uid }
+    await expect(change('mine', { ...pass, approverUid: uid, pendingFor: uid }), uid).rejects.toThrow('Người nhận')
+    await expect(change('draft', { status: 'review', ...to }), uid).rejects.toThrow('Người nhận')
+  }
   await change('mine', pass)
   await change('draft', { title: 'Sửa', status: 'review', reviewerUid: 'chi', pendingFor: 'chi' })
   expect(documents.get('isoDocuments/mine')).toMatchObject(pass)

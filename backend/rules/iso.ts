@@ -2,6 +2,7 @@
 // turn it is. A confidential record reaches only who made or filled it, and the administrators.
 import { isDeepStrictEqual } from 'node:util'
 import type { FileAsk, FileRule } from '#backend/files/contract'
+import type { Data } from '#backend/services'
 import { personLabel } from '#iso/core/person-name'
 import { codeOf } from '#iso/documents/core/codes'
 import { SIGNATURE_FIELDS, signatureOf, type Signer, SIGNERS } from '#iso/documents/core/signatures'
@@ -43,6 +44,7 @@ import {
   type IsoRecordVersion,
   RECORD_HELD,
 } from '#records/iso-records'
+import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { signingPurpose } from '#records/signing'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, mayWrite, staff } from './people'
@@ -91,10 +93,20 @@ function isOwnSignature(ask: Ask, role: Signer) {
   return signedBy === uidOf(ask) && hasSigned(ask, { collection: ISO_DOCUMENTS, step: role, jobId, file, copy })
 }
 
+/** Somebody whom the document can wait for. */
+function isRecipient(ask: Ask, uid: unknown) {
+  const person = typeof uid === 'string' && uid ? (ask.get(`${PERSONNEL}/${uid}`) as Personnel | null) : null
+  return insist(
+    !!person && canAct(person),
+    'Người nhận không thể xử lý tài liệu: chọn người đang làm việc và có tài khoản.',
+  )
+}
+
 /** Sent: with its official file, to a reviewer who is named, and signed where the document asks for it. */
 const isSent = (ask: Ask, doc: IsoDocument) =>
   !!doc.reviewerUid &&
   doc.pendingFor === doc.reviewerUid &&
+  isRecipient(ask, doc.reviewerUid) &&
   !!doc.pdfUrl &&
   (!doc.requireSign || isOwnSignature(ask, 'drafter'))
 
@@ -182,6 +194,7 @@ function redirects(ask: Ask, doc: IsoDocument, next: IsoDocument) {
       only('pendingFor', place) &&
       !!next.pendingFor &&
       next.pendingFor === next[place] &&
+      isRecipient(ask, next.pendingFor) &&
       (doc.status === 'review' || mayApproveFor(doc, next.pendingFor, actor))
     )
   }
@@ -233,13 +246,39 @@ function keepsCode(ask: Ask) {
   return insist(!others.some((one) => !one.revisionOfDocId), `Mã tài liệu "${next.docCode}" đã có trong hệ thống`)
 }
 
+const DECISIONS_OF = {
+  drafterSignedBy: 'drafterSignedAt',
+  reviewerSignedBy: 'reviewerSignedAt',
+  approvedBy: 'approvedAt',
+}
+/**
+ * Nobody decides for others. A backup that brings back decisions of others is played back by the company's administrators,
+ * and what they bring lies in the past; those that a revision takes along are known.
+ */
+const keepsDecisions = (ask: Ask) =>
+  Object.entries(DECISIONS_OF).every(([who, when]) => {
+    const { doc, next } = ask
+    if (!next?.[who] || next[who] === uidOf(ask)) return true
+    const revision = docAt(ask, next.mergedFromRevision) as Data | null
+    const isKnown = [doc, revision].some(
+      (one) => one?.[who] === next[who] && isDeepStrictEqual(one?.[when] ?? null, next[when] ?? null),
+    )
+    return insist(isKnown || (isAdmin(ask) && !isJustNow(next[when])), 'Không ghi quyết định thay người khác.')
+  })
+
+/** Everybody's dashboard goes through them. */
+const LISTS = ['standards', 'isoClauses', 'relatedDocs', 'distributionDepts', 'labIndicators']
+const isTexts = (value: unknown) =>
+  value == null || (Array.isArray(value) && value.every((one) => typeof one === 'string'))
+
 function writesDocument(ask: Ask) {
   if (!mayWrite(ask)) return false
-  if (isIsoAdmin(ask)) return keepsSignatures(ask) && keepsCode(ask)
+  if (isIsoAdmin(ask)) return keepsSignatures(ask) && keepsDecisions(ask) && keepsCode(ask)
   const doc = ask.doc as IsoDocument | null
   const next = ask.next as IsoDocument | null
   const actor = { uid: uidOf(ask) }
   if (!next) return !!doc && mayDelete(doc, actor)
+  if (changed(ask).some((name) => LISTS.includes(name) && !isTexts(ask.next![name]))) return false
   if (!doc) return begins(ask, next)
   if (isMerged(ask, doc, next)) return true
   const names = changed(ask)
@@ -259,7 +298,8 @@ function writesDocument(ask: Ask) {
     if (next.status === 'rejected') return only(SENT)
     const passed = next.status === 'approved' && next.pendingFor === next.approverUid
     if (!isSigned(ask, doc, 'reviewer')) return false
-    return passed && mayApproveFor(doc, next.approverUid!, actor) && only(SENT, PDF, REVIEWED, ['approverUid'])
+    if (!passed || !isRecipient(ask, next.approverUid)) return false
+    return mayApproveFor(doc, next.approverUid!, actor) && only(SENT, PDF, REVIEWED, ['approverUid'])
   }
   if (mayTake('approve', doc, actor)) {
     if (next.status === 'rejected') return only(SENT)
@@ -318,8 +358,8 @@ function writesStep(ask: Ask) {
   const step = ask.next as IsoStep | null
   if (!mayWrite(ask) || !step) return false
   if (ask.doc) return !changed(ask).length
-  // A backup brings the entries of others with their times; what happens now is told in one's own name.
-  if (isIsoAdmin(ask)) return isAdmin(ask) || !isJustNow(step.timestamp) || step.fromUid === uidOf(ask)
+  // A backup brings the entries of others; everybody else tells of what he did himself.
+  if (isIsoAdmin(ask)) return isAdmin(ask) || step.fromUid === uidOf(ask)
   const path = `${ISO_DOCUMENTS}/${step.documentId}`
   const parts = [ask.get(path), ask.after(path)]
   if (DECISIONS.includes(step.step) && parts[0]?.status === parts[1]?.status) return false
@@ -331,7 +371,7 @@ function writesStep(ask: Ask) {
 function acknowledges(ask: Ask) {
   const ack = ask.next as ReadAck | null
   if (!mayWrite(ask) || !ack) return false
-  if (isIsoAdmin(ask)) return true
+  if (isAdmin(ask) || (ask.doc && !changed(ask).length)) return true // a backup that is played back
   const doc = docAt(ask, ack.documentId)
   return (
     ack.userId === uidOf(ask) &&

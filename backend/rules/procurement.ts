@@ -1,6 +1,8 @@
 // Procurement packages belong to whoever made them; administrators and auditors see all. What one may know of the
 // packages of others, to see when a need is split, is their index, which only the server writes.
 import type { FileAsk, FileRule } from '#backend/files/contract'
+import type { Data } from '#backend/services'
+import { maTrongDanhBa } from '#hosomuasam/core/contractors'
 import { filesOf, packageSettled } from '#hosomuasam/core/settled'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi } from '#records/procurement'
 import { PACKAGE_HELD, STATEMENT_HELD } from '#records/procurement-held'
@@ -47,6 +49,11 @@ function keepsPaid(ask: Ask) {
 const mayKeep = (ask: Asker, path: string) =>
   usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
 
+const isEntry = (id: string, next: Data) =>
+  ['ten', 'mst', 'tk', 'nh'].every((name) => typeof (next[name] ?? '') === 'string') &&
+  (maTrongDanhBa(next.mst as string) || id) === id &&
+  (!/^\d[\d-]*$/.test(id) || maTrongDanhBa(next.mst as string) === id)
+
 /** A department keeps its own signing defaults; everything else is the administrators'. */
 const ofOwnDepartment = ({ id, may }: Ask) => id.startsWith('tp_') && may(`procurement.defaults:${id.slice(3)}`)
 
@@ -65,11 +72,13 @@ export const rules: Rules = {
       )
     },
   },
+  // Others pay to the account that stands there: the entry names who wrote it last, and stands at its own tax code.
   [C_NT]: {
     read: usesPage,
     write: (ask) =>
       usesPage(ask) &&
       mayWrite(ask) &&
+      (!ask.next || (ask.next.sua_boi === uidOf(ask) && isEntry(ask.id, ask.next))) &&
       (isAdmin(ask) ||
         ((ask.doc ?? ask.next)?.tao_boi === uidOf(ask) && (!ask.next || ask.next.tao_boi === uidOf(ask)))),
   },

@@ -37,7 +37,7 @@ export const S = {
   cauHinh: CAU_HINH_MAC_DINH,
   /** Saved signers by department code. */
   tpPhong: {} as Record<string, { pb: MainDepartment; nguoi_ky: Signers }>,
-  nhaThau: [] as (Contractor & { id: string })[],
+  nhaThau: [] as (Contractor & { id: string; sua_boi?: string })[],
   /** Newest change first. */
   dsGoi: [] as (Goi & { id: string })[],
   /** Of the older packages: on their way, or not to be had. */

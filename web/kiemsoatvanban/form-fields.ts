@@ -1,7 +1,7 @@
 // Fields of the forms in which the register's documents are edited, found by their element ids.
 import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
-import { dateField } from '#components/date-field'
+import { type DateField, dateField } from '#components/date-field'
 import { unlessTyped } from '#components/unless-typed'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
@@ -30,11 +30,11 @@ export const text = (id: string, label: string, value = '', { wide = false, requ
   </div>`
 
 /** What no calendar holds, such as "không rõ", is shown below and stays until a day is chosen. */
-export const day = (id: string, label: string, value = '') => {
+export const day = (id: string, label: string, value = '', judged: Pick<DateField, 'judge'> = {}) => {
   const isDay = /^\d{4}-\d{2}-\d{2}$/.test(value)
   return html`<div class="col-12 col-md-6">
     <label class="form-label" for=${id}>${label}</label>
-    ${dateField({ id, value: isDay ? value : '' })}
+    ${dateField({ id, value: isDay ? value : '', ...judged })}
     ${value && !isDay ? html`<div class="form-text">Đang ghi: ${value}</div>` : nothing}
   </div>`
 }

@@ -33,6 +33,8 @@ export interface DayHeld extends Named {
   /** Days after today; beyond `usual` it is asked about. */
   ahead: number
   usual?: number
+  /** Words may stand there, too ("không rõ"): only what is written as a day is judged. */
+  texts?: true
 }
 export interface ChoiceHeld<Value> extends Named {
   is: 'choice'

@@ -1,4 +1,5 @@
 // The company's own rules, which documents are checked against besides the laws.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const INTERNAL_DOCUMENTS = 'internal_documents'
@@ -35,4 +36,14 @@ export interface InternalDocument {
   createdBy?: string
   updatedAt?: StoredDate
   updatedBy?: string
+}
+
+const day = { is: 'day', from: '1975-01-01', texts: true } as const
+export const INTERNAL_HELD: Declaration<InternalDocument> = {
+  name: INTERNAL_DOCUMENTS,
+  holds: {
+    issuedDate: { ...day, label: 'Ngày ban hành', ahead: 366 },
+    effectiveDate: { ...day, label: 'Ngày hiệu lực', ahead: 3653 },
+    expiryDate: { ...day, label: 'Ngày hết hiệu lực', ahead: 18_263 },
+  },
 }

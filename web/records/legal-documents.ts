@@ -1,4 +1,5 @@
 // The register of laws, codes, decrees, circulars and decisions that the company's documents are held against.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const LEGAL_DOCUMENTS = 'legal_documents'
@@ -50,4 +51,15 @@ export interface LegalDocument {
   createdBy?: string
   updatedAt?: StoredDate
   updatedBy?: string
+}
+
+/** The oldest laws in force are younger than the state; some begin to hold years after their issue. */
+const day = { is: 'day', from: '1945-09-02', texts: true } as const
+export const LAW_HELD: Declaration<LegalDocument> = {
+  name: LEGAL_DOCUMENTS,
+  holds: {
+    issuedDate: { ...day, label: 'Ngày ban hành', ahead: 31 },
+    effectiveDate: { ...day, label: 'Ngày hiệu lực', ahead: 3653 },
+    expiredDate: { ...day, label: 'Ngày hết hiệu lực', ahead: 18_263 },
+  },
 }

@@ -89,6 +89,9 @@ export const isEmployed = ({ disabled, status = 'active' }: Personnel) => !disab
 /** Can sign in: older accounts have an address only, and people without one neither. */
 export const hasAccount = ({ username, email }: Personnel) => !!(username || email)
 
+/** What waits for this person can go on: who only looks, or has no account, can neither sign nor confirm. */
+export const canAct = (person: Personnel) => isEmployed(person) && hasAccount(person) && roleOf(person) !== 'auditor'
+
 /** `categoryPersonnel/{uid}/private/info`: for the person and administrators only. */
 export interface PersonnelPrivate {
   cccd?: string

@@ -42,6 +42,8 @@ function words(held: Held, [least, most]: Range) {
     : `từ ${show(held, least)} đến ${show(held, most)}${unit}`
 }
 
+const WRITTEN_DAY = /^\s*\d{1,4}[-/.]\d{1,2}[-/.]\d{1,4}\s*$/
+
 /** What a field takes, in words: "từ 0 đến 300 ha"; '' for anything. */
 export function rangeOf({ holds }: Declaration, field: string, now = today()) {
   const held = (holds as Helds)[field]
@@ -82,6 +84,7 @@ export function faultOf(declaration: Declaration, field: string, value: unknown,
     )
     return faults.find(({ unlikely }) => !unlikely) ?? faults[0]
   }
+  if (held.is === 'day' && held.texts && typeof value === 'string' && !WRITTEN_DAY.test(value)) return undefined
   if (held.is !== 'day' && typeof value !== 'number' && !held.texts) return wrong('không phải là số')
   const read = held.is === 'day' ? dayIn(value) : readNumber(value)
   if (held.is === 'day' ? !isDay(read) : read === null)

@@ -1,19 +1,20 @@
 // Who gets the contract: one of the quoting firms, or somebody from the book.
 import { redraw } from '#components/screens'
-import { dongKhacGia, nhaThauTuBaoGia } from '#hosomuasam/core/contractors'
+import { dongKhacGia, nhaThauTuBaoGia, taiKhoanCanKiem } from '#hosomuasam/core/contractors'
 import { so } from '#hosomuasam/core/numbers'
 import { goiMoi } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
 import { daChot, henLuu, S } from '#hosomuasam/page'
 import type { Contractor, Goi } from '#records/procurement'
+import { modules } from '#utils/modules'
 
 /** Prices that were negotiated already are replaced only on demand. */
 export function chonNhaThauTuBaoGia(j: number) {
   const goi = S.goi
   const quotation = goi?.bao_gia[j]
   if (!goi || !quotation?.ten?.trim()) return
-  const { ncc, canKiem } = nhaThauTuBaoGia(quotation, S.nhaThau)
+  const { ncc, canKiem } = nhaThauTuBaoGia(quotation, S.nhaThau, modules.currentUser?.uid)
   Object.assign(goi, { ncc, ncc_can_kiem: canKiem })
   henLuu()
   redraw()
@@ -49,9 +50,13 @@ function takeFromBook(id: string) {
   if (!S.goi || !entry) return
   const keys = Object.keys(goiMoi(undefined).ncc) as (keyof Contractor)[]
   const ncc = Object.fromEntries(keys.map((key) => [key, entry[key] ?? ''])) as unknown as Contractor
-  Object.assign(S.goi, { ncc: { ...ncc, dd_xh: ncc.dd_xh || 'Ông' }, ncc_can_kiem: [] })
+  const canKiem = taiKhoanCanKiem(entry, S.goi.bao_gia, modules.currentUser?.uid ?? '')
+  Object.assign(S.goi, { ncc: { ...ncc, dd_xh: ncc.dd_xh || 'Ông' }, ncc_can_kiem: canKiem })
   henLuu()
   redraw()
+  if (!canKiem.length) return
+  const who = S.nhanSu.find(({ id }) => id === entry.sua_boi)?.ten ?? 'người khác'
+  toast(`Số tài khoản này do ${who} lưu vào danh bạ — đối chiếu với báo giá có dấu trước khi dùng.`, 'vang')
 }
 
 on<HTMLSelectElement>('change', '#chonNhaThau', (select) => {

@@ -127,7 +127,9 @@ function kiemNhaThau({ ncc, ncc_can_kiem = [], hinh_thuc }: Goi, add: Add) {
       add('loi', 'Nhà thầu', `Nhà thầu chưa có ${NHAN_NCC[key].toLocaleLowerCase('vi')} — văn bản in ra sẽ trống.`)
   if (trimmed(ncc.mst) && !/^\d{10}(?:-?\d{3})?$|^\d{12}$/.test(ncc.mst.replace(/\s/g, '')))
     add('luuy', 'Nhà thầu', `Mã số thuế “${ncc.mst}” không đủ 10 hoặc 13 chữ số — xem lại.`)
-  if (ncc_can_kiem.length)
+  if (ncc_can_kiem.includes('tk'))
+    add('luuy', 'Nhà thầu', 'Số tài khoản nhà thầu chưa được đối chiếu — so với báo giá có dấu rồi xác nhận.')
+  if (ncc_can_kiem.some((key) => key !== 'tk' && key !== 'nh'))
     add('luuy', 'Nhà thầu', 'Thông tin nhà thầu lấy từ báo giá chưa được đối chiếu — so với con dấu rồi xác nhận.')
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { docDongDan, soKhongDoc, maTrongDanhBa, nhaThauTuBaoGia } from './contractors'
+import { docDongDan, soKhongDoc, maTrongDanhBa, nhaThauTuBaoGia, taiKhoanCanKiem } from './contractors'
 import { goiMoi } from './package'
 
 test.each<[string, object[]]>([
@@ -44,6 +44,26 @@ test('the book wins for the names, the quotation for the details; what only the 
     canKiem: ['tk'],
   })
   expect(nhaThauTuBaoGia({ ten: 'CÔNG TY TNHH BÌNH MINH' }, book).ncc.ten_thuong).toBe('Công ty TNHH Bình Minh')
+})
+
+test('an account that somebody else put into the book is checked unless the quotation names it, too', () => {
+  const entry = {
+    ...goiMoi(undefined).ncc,
+    id: '39',
+    ten: 'AN PHÁT',
+    mst: '3900',
+    tk: '0101 22',
+    nh: 'ACB',
+    sua_boi: 'an',
+  }
+  const quotation = (tk: string) => ({ ten: 'An Phát', ncc: { mst: '3900', tk } })
+  expect(taiKhoanCanKiem(entry, [quotation('')], 'binh')).toEqual(['tk', 'nh'])
+  expect(taiKhoanCanKiem(entry, [quotation('0101-22')], 'binh')).toEqual([])
+  expect(taiKhoanCanKiem(entry, [], 'an')).toEqual([])
+  expect(nhaThauTuBaoGia(quotation('999'), [entry], 'binh')).toMatchObject({
+    ncc: { tk: '999' },
+    canKiem: ['tk', 'nh'],
+  })
 })
 
 test('only a tax code becomes a document of the book', () => {

@@ -4,7 +4,8 @@ import { boDau, tenThuong } from './names'
 import { so } from './numbers'
 import { readAmount } from '#utils/numbers'
 
-export type BookEntry = Contractor & { id: string }
+/** `sua_boi`: who saved it last. */
+export type BookEntry = Contractor & { id: string; sua_boi?: string }
 
 /** The document of a tax code in the book; '' for what cannot be one, so that typed text never becomes a path. */
 export const maTrongDanhBa = (mst: string | undefined) => {
@@ -19,12 +20,32 @@ function known(quotation: Quotation, book: BookEntry[]) {
   return book.find((one) => (code && bare(one.mst) === code) || (name && boDau(one.ten) === name))
 }
 
+const account = (tk: string | undefined) => (tk ?? '').replace(/[^\da-z]/gi, '').toLowerCase()
+
+/**
+ * Money goes to this account, and anybody may have saved the entry: what neither the person himself has saved nor a
+ * quotation of the package confirms is to be checked.
+ */
+export function taiKhoanCanKiem(entry: BookEntry, quotations: readonly Quotation[], uid: string): string[] {
+  const own = account(entry.tk)
+  const isConfirmed = quotations.some(({ ncc }) => account(ncc?.tk) === own && bare(ncc?.mst) === bare(entry.mst))
+  return !own || isConfirmed || entry.sua_boi === uid ? [] : entry.nh ? ['tk', 'nh'] : ['tk']
+}
+
 /** Of a quotation, besides the names. */
 const DETAILS = ['dc', 'mst', 'dt', 'dd', 'cv', 'tk', 'nh'] as const
 
-/** Names as the book has them, details as the quotation does. `canKiem`: what only the quotation says. */
-export function nhaThauTuBaoGia(quotation: Quotation, book: BookEntry[]): { ncc: Contractor; canKiem: string[] } {
+/**
+ * Names as the book has them, details as the quotation does. `canKiem`: what only the quotation says, an account on which
+ * the two differ, and one that somebody else has put into the book.
+ */
+export function nhaThauTuBaoGia(
+  quotation: Quotation,
+  book: BookEntry[],
+  uid = '',
+): { ncc: Contractor; canKiem: string[] } {
   const entry = known(quotation, book)
+  const ofAccount = entry ? taiKhoanCanKiem(entry, [quotation], uid) : []
   const read = (key: (typeof DETAILS)[number]) => quotation.ncc?.[key]?.trim() || entry?.[key] || ''
   return {
     ncc: {
@@ -39,7 +60,7 @@ export function nhaThauTuBaoGia(quotation: Quotation, book: BookEntry[]): { ncc:
       tk: read('tk'),
       nh: read('nh'),
     },
-    canKiem: DETAILS.filter((key) => quotation.ncc?.[key]?.trim() && !entry?.[key]),
+    canKiem: DETAILS.filter((key) => (quotation.ncc?.[key]?.trim() && !entry?.[key]) || ofAccount.includes(key)),
   }
 }
 

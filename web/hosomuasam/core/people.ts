@@ -40,6 +40,12 @@ export const dsPhongBan = (rows: Row<Department>[]): DepartmentEntry[] =>
     .sort(byText(({ ten }) => ten))
     .sort((a, b) => a.thu_tu - b.thu_tu)
 
+/** Where the record says nothing, the name may: only women are called "Thị". */
+function xungHo(ten: string, gender: unknown) {
+  const said = String(gender ?? '').normalize('NFC')
+  return /^(female|nữ)$/i.test(said) || (!said && /\sthị\s/iu.test(ten.normalize('NFC'))) ? 'Bà' : 'Ông'
+}
+
 export function dsNhanSu(people: Row<Personnel>[], further: EmployeePosition[]): PersonEntry[] {
   const byPerson = new Map<string | undefined, EmployeePosition[]>()
   for (const one of further) byPerson.set(one.userId, [...(byPerson.get(one.userId) ?? []), one])
@@ -53,12 +59,7 @@ export function dsNhanSu(people: Row<Personnel>[], further: EmployeePosition[]):
         cds.push({ cv, phong, dept: held.departmentId ?? '' })
       }
       const ten = (person.hoTen || person.name || '').trim()
-      return {
-        id: person.id,
-        ten,
-        xh: /^(female|nữ)$/i.test(String(person.gender ?? '').normalize('NFC')) ? 'Bà' : 'Ông',
-        cds,
-      }
+      return { id: person.id, ten, xh: xungHo(ten, person.gender), cds }
     })
     .filter(({ ten, cds }) => ten && cds.length && !/^test/i.test(ten))
     .sort(byText(({ ten }) => ten))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Goi } from '#records/procurement'
 import { goiMoi } from './package'
-import type { PersonEntry } from './people'
+import { dsNhanSu, type PersonEntry } from './people'
 import { choKy, chonLanhDao, chonNguoi, docCho, doiPhong, ghiCho, lanhDao, theoPhongChinh } from './signers'
 
 const person = (ten: string, ...held: [cv: string, dept: string][]): PersonEntry => ({
@@ -35,6 +35,17 @@ test('signers of participating departments: other departments inherit nobody', (
     cv: 'Trưởng phòng HC',
     dept: '',
   })
+})
+
+test('people are addressed as their record says, else as their name does', () => {
+  const held = { isPrimary: true, departmentId: 'ht', departmentName: '', positionId: '', positionName: 'Trưởng phòng' }
+  const people = [{ hoTen: 'Cao Thị Hiền' }, { hoTen: 'Thị Nở', gender: 'female' }, { hoTen: 'Vũ Đình Phong' }] as const
+  const rows = people.map((one) => ({ ...one, id: one.hoTen, assignments: [held] }))
+  expect(dsNhanSu(rows, []).map(({ ten, xh }) => `${xh} ${ten}`)).toEqual([
+    'Bà Cao Thị Hiền',
+    'Bà Thị Nở',
+    'Ông Vũ Đình Phong',
+  ])
 })
 
 test('a slot is filled by a name, a department or a leader', () => {

@@ -99,7 +99,23 @@ function row(source: Partial<Composition>, settings: boolean, key: SlotKey, titl
             </div>`
           : nothing
     }
-    <div class="col-sm-6 col-lg-3">${typedField(settings, key, 'ten', slot.ten, name)}</div>
+    <div class="col-sm-6 col-lg-3">
+      <div class="input-group">
+        <select
+          class="form-select flex-grow-0 w-auto"
+          data-tp=${key}
+          data-tp-f="xh"
+          aria-label=${`${title}: Ông / Bà`}
+          ?disabled=${chiXem()}
+        >
+          ${choices(
+            ['Ông', 'Bà'].map((value) => ({ value, label: value })),
+            slot.xh || 'Ông',
+          )}
+        </select>
+        ${typedField(settings, key, 'ten', slot.ten, name)}
+      </div>
+    </div>
     <div class="col-sm-6 col-lg-3">
       ${typedField(settings, key, 'cv', slot.cv, `${title}: chức vụ`)}
       ${

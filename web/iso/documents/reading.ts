@@ -4,7 +4,7 @@ import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { allDocs, allPersonnel, allReadAcks, docOf, loaded, me, readAcks, readOnly, whenAllListed } from '#iso/page'
 import { ISO_READ_ACKS, type IsoDocument } from '#records/iso-documents'
-import { hasAccount, isEmployed } from '#records/personnel'
+import { canAct } from '#records/personnel'
 import { inBatches } from '#utils/batches'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -13,10 +13,6 @@ import { ackId, hasRead, mustRead, readShare, revisionRead } from './core/readin
 const _userNeedsToRead = (document: IsoDocument | undefined, _uid: string, department: string | undefined) =>
   mustRead(document, department)
 const _hasUserRead = (id: string, uid: string, version: string | number) => hasRead(allReadAcks, id, uid, version)
-
-/** Whoever cannot confirm is neither asked nor counted: auditors, and people without an account. */
-const confirms = (person: (typeof allPersonnel)[number]) =>
-  isEmployed(person) && hasAccount(person) && person.role !== 'auditor'
 
 /** Before that everything would seem unread, and a second confirmation would take the time of the first. */
 const knowsOwn = () => loaded.has('acks') || (!readAcks.full && !navigator.onLine)
@@ -36,10 +32,10 @@ export function unreadDocs() {
 
 /** The share of the readers, for whoever sees everybody's confirmations. */
 export const sharesOf = (document: IsoDocument) =>
-  readAcks.full ? readShare(document, allPersonnel.filter(confirms), allReadAcks) : undefined
+  readAcks.full ? readShare(document, allPersonnel.filter(canAct), allReadAcks) : undefined
 /** The same over all documents, in one pass through the confirmations. */
 export function allShares() {
-  const people = allPersonnel.filter(confirms)
+  const people = allPersonnel.filter(canAct)
   const acks = new Map<string, typeof allReadAcks>()
   for (const ack of readAcks.full ? allReadAcks : []) {
     const own = acks.get(ack.documentId)

@@ -2,7 +2,7 @@
 import type { Item } from '#components/select'
 import { getDeptName, personLabel } from '#iso/names'
 import { allDepartments, allPersonnel, hasIsoRole, me } from '#iso/page'
-import { hasAccount, isEmployed, type Personnel } from '#records/personnel'
+import { canAct, isEmployed, type Personnel } from '#records/personnel'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -34,7 +34,7 @@ export const personItemsOf = (department = '', keep = '') =>
   once(`${department}|${keep}`, () => makePeople(department, keep))
 
 /** Who can be sent a document: it waits on his page. */
-export const recipientItems = () => once('recipients', () => makePeople('', '', hasAccount))
+export const recipientItems = () => once('recipients', () => makePeople('', '', canAct))
 
 function makePeople(department: string, keep: string, may: (person: Personnel) => boolean = () => true): Item[] {
   const item = (person: (typeof allPersonnel)[number]): Item => ({

@@ -26,7 +26,12 @@ export function typedCell(text: string, before: CellValue): CellValue {
   if (!typed) return null
   const day = /^\d{1,2}\/\d{1,2}\/\d{4}$/.test(typed) ? dayOf(typed) : ''
   if (isDay(day)) return new Date(`${day}T00:00:00Z`)
-  if ((typeof before === 'string' && before.trim()) || /^0\d/.test(typed) || !/^-?[\d.,]+%?$/.test(typed) || typed.endsWith('%'))
+  if (
+    (typeof before === 'string' && before.trim()) ||
+    /^0\d/.test(typed) ||
+    !/^-?[\d.,]+%?$/.test(typed) ||
+    typed.endsWith('%')
+  )
     return text
   // As the cells show them: a dot parts thousands, a comma decimals.
   const grouped = /^-?\d{1,3}(\.\d{3})+(,\d+)?$/.test(typed)

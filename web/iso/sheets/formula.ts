@@ -80,7 +80,13 @@ function text(value: Value): string {
 }
 function truth(value: Value): boolean {
   const plain = one(value)
-  return typeof plain === 'string' ? (/^true$/i.test(plain) ? true : /^false$/i.test(plain) ? false : fail('#VALUE!')) : !!plain
+  return typeof plain === 'string'
+    ? /^true$/i.test(plain)
+      ? true
+      : /^false$/i.test(plain)
+        ? false
+        : fail('#VALUE!')
+    : !!plain
 }
 
 const cellsIn = (values: Value[]): One[] => values.flatMap((value) => (isArea(value) ? value.flat() : [value]))
@@ -92,7 +98,9 @@ const numbersIn = (values: Value[]): number[] =>
 
 const truths = (values: Value[]): boolean[] =>
   values.flatMap((value) =>
-    isArea(value) ? value.flat().flatMap((cell) => (typeof cell === 'string' || cell === null ? [] : !!cell)) : truth(value),
+    isArea(value)
+      ? value.flat().flatMap((cell) => (typeof cell === 'string' || cell === null ? [] : !!cell))
+      : truth(value),
   )
 
 /** Numbers before texts before truths; letter case does not matter, and an empty cell is 0 or no text. */
@@ -120,7 +128,10 @@ function criterion(wanted: Value): (cell: One) => boolean {
   const [, sign = '=', rest = ''] = /^(<>|<=|>=|=|<|>)?(.*)$/s.exec(text(plain))!
   const goal = rest.trim() && Number.isFinite(Number(rest)) ? Number(rest) : rest
   if (typeof goal === 'string' && /[*?]/.test(goal) && (sign === '=' || sign === '<>')) {
-    const form = goal.replace(/[.+^${}()|[\]\\]/g, '\\$&').replaceAll('*', '.*').replaceAll('?', '.')
+    const form = goal
+      .replace(/[.+^${}()|[\]\\]/g, '\\$&')
+      .replaceAll('*', '.*')
+      .replaceAll('?', '.')
     const like = new RegExp(`^${form}$`, 'isu')
     return (cell) => (typeof cell === 'string' && like.test(cell)) === (sign === '=')
   }
@@ -161,7 +172,11 @@ function found(wanted: Value, cells: One[], nearest: boolean) {
 function lookUp([wanted, area, at, nearest]: Value[], byRows: boolean) {
   const rows = isArea(area!) ? area : fail('#VALUE!')
   const table = byRows ? rows : rows[0]!.map((_, column) => rows.map((row) => row[column]!))
-  const place = found(wanted!, table.map((row) => row[0]!), nearest === undefined || truth(nearest))
+  const place = found(
+    wanted!,
+    table.map((row) => row[0]!),
+    nearest === undefined || truth(nearest),
+  )
   return place < 0 ? fail('#N/A') : (table[place]![number(at!) - 1] ?? fail('#REF!'))
 }
 
@@ -178,7 +193,9 @@ function formatted(x: number, format: string): string {
     return format.toLowerCase().replace(/[a-z]+/g, (part) => parts[part] ?? unknown(format))
   }
   const [, grouped, whole, decimals = '', percent] = /^(#,##)?(0+|#)(?:\.(0+))?(%)?$/.exec(format) ?? unknown(format)
-  const [before, after] = Math.abs(rounded(percent ? x * 100 : x, decimals.length)).toFixed(decimals.length).split('.')
+  const [before, after] = Math.abs(rounded(percent ? x * 100 : x, decimals.length))
+    .toFixed(decimals.length)
+    .split('.')
   const digits = before!.padStart(whole === '#' ? 0 : whole!.length, '0')
   const sign = x < 0 ? '-' : ''
   return `${sign}${grouped ? digits.replace(/\B(?=(\d{3})+$)/g, '.') : digits}${after ? `,${after}` : ''}${percent ?? ''}`
@@ -269,7 +286,11 @@ const choosing: Record<string, (...parts: Read[]) => Value> = {
   },
   IFERROR: (value, instead) => caught(value!, () => instead!()),
   IFNA: (value, instead) => caught(value!, (code) => (code === '#N/A' ? instead!() : fail(code))),
-  ISERROR: (value) => caught(() => (value!(), false), () => true),
+  ISERROR: (value) =>
+    caught(
+      () => (value!(), false),
+      () => true,
+    ),
 }
 function caught(value: Read, instead: (code: string) => Value): Value {
   try {
@@ -338,7 +359,8 @@ export function evaluate(formula: string, cells: (reference: Reference) => One[]
     if (token.kind === 'number') return () => Number(token.text)
     if (token.kind === 'text') return () => token.text
     if (token.kind === 'cells') return () => cells(token.cells!)
-    if (!take('(')) return token.text === 'TRUE' || token.text === 'FALSE' ? () => token.text === 'TRUE' : unknown(token.text)
+    if (!take('('))
+      return token.text === 'TRUE' || token.text === 'FALSE' ? () => token.text === 'TRUE' : unknown(token.text)
     return call(same[token.text] ?? token.text)
   }
   function call(name: string): Read {

@@ -19,7 +19,12 @@ function plain(value: unknown): One {
 
 function cellsOf(sheet: Worksheet, from: string, to: string): Cell[][] {
   const [first, last] = [sheet.getCell(from), sheet.getCell(to)]
-  const [top, left, bottom, right] = [first.row, first.col, last.row, last.col].map(Number) as [number, number, number, number]
+  const [top, left, bottom, right] = [first.row, first.col, last.row, last.col].map(Number) as [
+    number,
+    number,
+    number,
+    number,
+  ]
   if ((bottom - top + 1) * (right - left + 1) > MOST) throw new Error('Too many cells')
   return Array.from({ length: bottom - top + 1 }, (_, row) =>
     Array.from({ length: right - left + 1 }, (__, column) => sheet.getCell(top + row, left + column)),
@@ -78,7 +83,8 @@ export function recalculate(book: Workbook, changed?: Cell) {
           }),
         )
       })
-      const isDay = typeof value === 'number' && /[dy]/i.test((cell.numFmt ?? '').replace(/"[^"]*"|\[[^\]]*\]|\\./g, ''))
+      const isDay =
+        typeof value === 'number' && /[dy]/i.test((cell.numFmt ?? '').replace(/"[^"]*"|\[[^\]]*\]|\\./g, ''))
       result = isDay ? dateOf(value) : (value ?? 0)
     } catch (error) {
       result = error instanceof SheetError ? ({ error: error.message } as CellErrorValue) : undefined

@@ -73,7 +73,7 @@ const waiting: Omit<IsoDocument, 'id'> = {
   pendingFor: 'an',
 }
 async function start(documents: Record<string, object>) {
-  const backend = await withBackend(documents, { as: low })
+  const backend = await withBackend({ 'categoryPersonnel/chi': { username: 'chi' }, ...documents }, { as: low })
   publish({ userData: { ...low, id: 'an' }, isAdmin: false })
   const stored = (id: string) => ({ ...backend.documents.get<IsoDocument>(`isoDocuments/${id}`)!, id })
   const all = (name: string) => backend.documents.list(name).map(({ data }) => data)
@@ -144,6 +144,8 @@ test('administrators sign like everybody else, and never for others', async () =
     { signedBy: 'an', jobId },
   ])
     await expect(approve(signature)).rejects.toMatchObject(refused)
+  for (const approvedAt of [serverTimestamp(), new Date('2026-01-05')])
+    await expect(updateDoc(doc(db, 'isoDocuments/a'), { approvedBy: 'giamdoc', approvedAt })).rejects.toThrow('thay')
   await approve({ signedBy: 'an', jobId }, pdfUrl)
   const same = { ...waiting, createdAt: serverTimestamp() }
   await expect(setDoc(doc(db, 'isoDocuments/b'), same)).rejects.toThrow('đã có trong hệ thống')

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
+import { bounds } from '#components/stands'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { fileText } from '#kiemsoatvanban/file-text'
 import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
@@ -10,7 +11,12 @@ import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { me, page, readOnly } from '#kiemsoatvanban/page'
 import { mergeRelated } from '#kiemsoatvanban/register/core/edit'
 import { showToast } from '#kiemsoatvanban/ui'
-import { INTERNAL_DOCUMENTS, type InternalDocument, type NamedDocument } from '#records/internal-documents'
+import {
+  INTERNAL_DOCUMENTS,
+  INTERNAL_HELD,
+  type InternalDocument,
+  type NamedDocument,
+} from '#records/internal-documents'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { tellOfOthers } from '#utils/met-fields'
 import { internalById, loadInternalDocs, SCOPES, STATES, storedInternal } from './documents'
@@ -104,9 +110,10 @@ const form = () =>
       ${select('intScope', 'Phạm vi áp dụng', shown.scope || 'company', named(SCOPES))}
       ${text('intIssuedBy', 'Người ban hành', shown.issuedBy)}
       ${text('intApprovedBy', 'Người phê duyệt', shown.approvedBy)}
-      ${day('intIssuedDate', 'Ngày ban hành', shown.issuedDate)}
-      ${day('intEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate)}
-      ${day('intExpiryDate', 'Ngày hết hiệu lực', shown.expiryDate)} ${text('intVersion', 'Phiên bản', shown.version)}
+      ${day('intIssuedDate', 'Ngày ban hành', shown.issuedDate, bounds(INTERNAL_HELD, 'issuedDate'))}
+      ${day('intEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate, bounds(INTERNAL_HELD, 'effectiveDate'))}
+      ${day('intExpiryDate', 'Ngày hết hiệu lực', shown.expiryDate, bounds(INTERNAL_HELD, 'expiryDate'))}
+      ${text('intVersion', 'Phiên bản', shown.version)}
       ${select('intStatus', 'Tình trạng', shown.status || 'active', named(STATES))}
       ${text('intKeywords', 'Từ khóa', shown.keywords)}
       <div class="col-12">

@@ -4,8 +4,9 @@ import { DEFAULT_EXT_TYPES } from '#kiemsoatvanban/core/document-types'
 import { type LegalReference, me, page, readOnly } from '#kiemsoatvanban/page'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { showToast } from '#kiemsoatvanban/ui'
-import { LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
+import { LAW_HELD, LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
 import { collection, db, doc, getDocsFromServer, limit, query, runTransaction, serverTimestamp, where } from '#utils/db'
+import { faultsOf } from '#utils/declared'
 import { documentId } from '#utils/text'
 import { typeByNumber } from '#kiemsoatvanban/register/core/edit'
 import { matchLaw } from './core/citations'
@@ -38,6 +39,8 @@ export async function addLaw(law: LegalDocument): Promise<string | undefined> {
     if (!(await getDocsFromServer(query(laws, where('number', '==', number), limit(1)))).empty) return undefined
   }
   const ref = key ? doc(laws, documentId(key)) : doc(laws)
+  // What the AI found may be a day that no calendar has: it is left open.
+  const impossible = Object.fromEntries(faultsOf(LAW_HELD, law).map(({ field }) => [field, '']))
   return runTransaction(db, async (transaction) => {
     if ((await transaction.get(ref)).exists()) return undefined
     const empty = { issuedBy: '', issuedDate: '', effectiveDate: '', expiredDate: '', replacedBy: '', amendedBy: '' }
@@ -51,6 +54,7 @@ export async function addLaw(law: LegalDocument): Promise<string | undefined> {
       needsReview: true,
       hasFullText: false,
       ...law,
+      ...impossible,
       number,
       fullTextUrl: '',
       fullText: '',

@@ -6,6 +6,7 @@ import { goTo } from '#components/frame'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
+import { bounds } from '#components/stands'
 import { unlessTyped } from '#components/unless-typed'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { day, field, labelOf, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
@@ -14,7 +15,13 @@ import { extensionOf, fileText } from '#kiemsoatvanban/file-text'
 import { openTVPL } from '#kiemsoatvanban/library'
 import { me, page, readOnly } from '#kiemsoatvanban/page'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
-import { LEGAL_DOCUMENTS, type LegalDocument, type RelatedDocument, type Relation } from '#records/legal-documents'
+import {
+  LAW_HELD,
+  LEGAL_DOCUMENTS,
+  type LegalDocument,
+  type RelatedDocument,
+  type Relation,
+} from '#records/legal-documents'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { tellOfOthers } from '#utils/met-fields'
 import { RELATION_NAMES, relationName, STATUS_NAMES } from './core/law'
@@ -111,8 +118,8 @@ const form = () =>
       ${text('ldTitle', 'Tên văn bản', shown.title, { wide: true, required: true })}
       ${text('ldIssuedBy', 'Cơ quan ban hành', shown.issuedBy)}
       ${select('ldStatus', 'Tình trạng', shown.status || 'active', named(STATUS_NAMES))}
-      ${day('ldIssuedDate', 'Ngày ban hành', shown.issuedDate)}
-      ${day('ldEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate)}
+      ${day('ldIssuedDate', 'Ngày ban hành', shown.issuedDate, bounds(LAW_HELD, 'issuedDate'))}
+      ${day('ldEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate, bounds(LAW_HELD, 'effectiveDate'))}
       <div class="col-12">
         <label class="form-label" for="ldSummary">Tóm tắt</label>
         <textarea class="form-control" id="ldSummary" rows="2" .defaultValue=${shown.summary ?? ''}></textarea>

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
+
+test('an entry of the book of contractors stands at its own tax code and names who wrote it', async () => {
+  const entry = { ten: 'AN PHÁT', mst: '3900000100', tk: '1', nh: 'ACB', tao_boi: 'an', sua_boi: 'an' }
+  await withBackend(
+    { 'hsms_nha_thau/3900000101': { ...entry, tao_boi: 'binh', sua_boi: 'binh' } },
+    { as: { uid: 'an' } },
+  )
+  const write = (id: string, more: object = {}) => setDoc(doc(db, `hsms_nha_thau/${id}`), { ...entry, ...more })
+  const refusals: [string, () => Promise<unknown>][] = [
+    ['of somebody else', () => updateDoc(doc(db, 'hsms_nha_thau/3900000101'), { tk: '2', sua_boi: 'an' })],
+    ['in the name of somebody else', () => write('3900000100', { sua_boi: 'binh' })],
+    ['at the tax code of another firm', () => write('3900000102')],
+    ['beside its tax code', () => write('x7')],
+    ['an account that is no text', () => write('3900000100', { tk: { a: 1 } })],
+  ]
+  for (const [what, one] of refusals) await expect(one(), what).rejects.toMatchObject({ code: 'permission-denied' })
+  await write('3900000100')
+  await write('x7', { mst: '' })
+})
