@@ -40,6 +40,8 @@ test('formulas follow a change, and show nothing where they cannot', async () =>
     N2: ['VLOOKUP(3,A3:B4,2,FALSE)&" "&TEXT(1234.5,"#,##0.00")', 'Kho 1.234,50'],
     O2: ['SUM(D1,A1)*0', 0],
     P2: ['ROUND(1.005,2)+1/3-1/3', 1.01],
+    R2: ['D2&" x"', '2,5 x'],
+    S2: ['COUNTIF(A2:B2,">=6,5")', 1],
     Q2: ['STDEV(A1:B1)^2', 0.5],
   } as const
   sheet.getCell('A4').value = 3
@@ -56,7 +58,10 @@ test('formulas follow a change, and show nothing where they cannot', async () =>
   // What does not rest on the changed cell keeps the result of the spreadsheet program.
   sheet.getCell('A3').value = { formula: 'XLOOKUP(B1,B1:C1,B1:C1)', result: 7 }
   sheet.getCell('B3').value = { formula: 'A3*2', result: 14 }
+  sheet.getCell('A5').value = { formula: 'IF(C1="","",C1)' } // as a file brings an empty text
+  sheet.getCell('B5').value = { formula: 'SUM(A1,A5)', result: 2 }
   sheet.getCell('A1').value = 5
   recalculate(book, sheet.getCell('A1'))
+  expect(sheet.getCell('B5').result).toBe(5)
   expect(['A3', 'B3', 'A2', 'E2'].map((address) => sheet.getCell(address).result)).toEqual([7, 14, 3.75, undefined])
 })

@@ -67,16 +67,21 @@ const isArea = (value: Value): value is Area => Array.isArray(value)
 const one = (value: Value): One =>
   !isArea(value) ? value : value.length === 1 && value[0]!.length === 1 ? value[0]![0]! : fail('#VALUE!')
 
+/** Spreadsheets of this country write and read a comma; NaN for what is no number. */
+const readText = (written: string) =>
+  written.trim() ? Number(/^\s*-?\d+,\d+\s*$/.test(written) ? written.replace(',', '.') : written) : NaN
+
 function number(value: Value): number {
   const plain = one(value)
   if (typeof plain === 'number') return plain
   if (plain === null) return 0
   if (typeof plain === 'boolean') return plain ? 1 : 0
-  return plain.trim() && Number.isFinite(Number(plain)) ? Number(plain) : fail('#VALUE!')
+  return Number.isFinite(readText(plain)) ? readText(plain) : fail('#VALUE!')
 }
 function text(value: Value): string {
   const plain = one(value)
-  return typeof plain === 'boolean' ? (plain ? 'TRUE' : 'FALSE') : String(plain ?? '')
+  if (typeof plain === 'number') return String(Number(plain.toPrecision(15))).replace('.', ',')
+  return typeof plain === 'boolean' ? (plain ? 'TRUE' : 'FALSE') : (plain ?? '')
 }
 function truth(value: Value): boolean {
   const plain = one(value)
@@ -126,7 +131,7 @@ const relations: Record<string, (order: number) => boolean> = {
 function criterion(wanted: Value): (cell: One) => boolean {
   const plain = one(wanted)
   const [, sign = '=', rest = ''] = /^(<>|<=|>=|=|<|>)?(.*)$/s.exec(text(plain))!
-  const goal = rest.trim() && Number.isFinite(Number(rest)) ? Number(rest) : rest
+  const goal = Number.isFinite(readText(rest)) ? readText(rest) : rest
   if (typeof goal === 'string' && /[*?]/.test(goal) && (sign === '=' || sign === '<>')) {
     const form = goal
       .replace(/[.+^${}()|[\]\\]/g, '\\$&')

@@ -66,7 +66,7 @@ export function recalculate(book: Workbook, changed?: Cell) {
   const results = new Map<string, Result>()
   /** Undefined for what only a spreadsheet program can work out. */
   function resultOf(cell: Cell): Result {
-    if (!follows(cell)) return cell.result
+    if (cell.result !== undefined && !follows(cell)) return cell.result // of empty texts the file keeps none
     if (results.has(key(cell))) return results.get(key(cell))
     results.set(key(cell), undefined) // goes round in a circle
     let result: Result
