@@ -116,6 +116,12 @@ test('a package is checked for what its documents would print', () => {
   const reached = (one: Goi) => check(one).filter(({ chuaToi }) => !chuaToi).map(({ noi }) => noi) // prettier-ignore
   expect(reached(good).filter((noi) => !noi.includes('TRÙNG GIÁ'))).toEqual([])
   expect(check(good).some(({ chuaToi }) => chuaToi)).toBe(true)
+  const bank = (one: Goi) =>
+    reached(one).some((noi) => noi.includes('chưa có tên nhà thầu') || noi.includes('nhà thầu'))
+  expect([bank({ ...good, tep_bg: [] }), bank({ ...good, tep_bg: [], ngay: { ...good.ngay, hd: now } })]).toEqual([
+    false,
+    true,
+  ])
 
   expect(kiemDinhKem({ ...good, tep_bg: [{ ...file, cot: ['0', 'nt'] }] }).map(({ noi }) => noi.slice(0, 13))).toEqual([
     'Báo giá 2 (B)',

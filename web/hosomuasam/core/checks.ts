@@ -202,9 +202,11 @@ export function kiemTra(goi: Goi, { id, chiMuc, now, them = [] }: CheckContext):
   findings.push(...kiemNguoiKyHdkt(goi), ...them)
 
   const steps = cacBuoc(goi)
-  const current = buocHienTai(steps)
+  // Whoever dates the contract has come to it, though a quotation's file is still missing.
+  const dated = steps.filter(({ vb }) => vb.some(({ ngay }) => ngay && trimmed(goi.ngay[ngay])))
+  const reached = Math.max(buocHienTai(steps), ...dated.map(({ so: step }) => step))
   return findings.map((finding) => {
     const buoc = Math.min(buocCuaLoi(finding), steps.length) // the short path has only three
-    return { ...finding, buoc, chuaToi: buoc > current }
+    return { ...finding, buoc, chuaToi: buoc > reached }
   })
 }
