@@ -33,6 +33,7 @@ import {
   loaded,
   me,
   readAcks,
+  readOnly,
 } from './page'
 
 type Name = typeof loaded extends Set<infer One> ? One : never
@@ -149,14 +150,12 @@ export function subscribeReadAcks() {
   }
 }
 
-/**
- * All records, or, where the server refuses them as a whole because some are confidential, the others and the person's
- * own.
- */
+/** All records for administrators and auditors; for others those that are not confidential, and their own. */
 export function subscribeRecords() {
   const open: Parts = [[['isConfidential', '==', false]], [['createdBy', '==', me()]], [['filledBy', '==', me()]]]
   const follows = (options: Whole) => void followWhole('records', ISO_RECORDS, allRecords, 'createdAt', options)
-  follows({ refused: () => follows({ parts: open }) })
+  if (modules.isAdmin || readOnly()) follows({ refused: () => follows({ parts: open }) })
+  else follows({ parts: open })
 }
 
 /** People and departments, once; a failure leaves what there was. */
