@@ -266,11 +266,6 @@ const keepsDecisions = (ask: Ask) =>
     return insist(isKnown || (isAdmin(ask) && !isJustNow(next[when])), 'Không ghi quyết định thay người khác.')
   })
 
-/** Everybody's dashboard goes through them. */
-const LISTS = ['standards', 'isoClauses', 'relatedDocs', 'distributionDepts', 'labIndicators']
-const isTexts = (value: unknown) =>
-  value == null || (Array.isArray(value) && value.every((one) => typeof one === 'string'))
-
 function writesDocument(ask: Ask) {
   if (!mayWrite(ask)) return false
   if (isIsoAdmin(ask)) return keepsSignatures(ask) && keepsDecisions(ask) && keepsCode(ask)
@@ -278,7 +273,6 @@ function writesDocument(ask: Ask) {
   const next = ask.next as IsoDocument | null
   const actor = { uid: uidOf(ask) }
   if (!next) return !!doc && mayDelete(doc, actor)
-  if (changed(ask).some((name) => LISTS.includes(name) && !isTexts(ask.next![name]))) return false
   if (!doc) return begins(ask, next)
   if (isMerged(ask, doc, next)) return true
   const names = changed(ask)

@@ -154,6 +154,8 @@ export const DOCUMENT_HELD: Declaration<IsoDocument> = {
     attachments: { is: 'rows', label: 'Phụ lục', of: {} },
     distributionMode: { is: 'choice', label: 'Phân phối', of: ['none', 'all', 'departments'] },
   },
+  texts: ['docCode', 'title', 'type', 'department', 'owner', 'description', 'folderId', 'pendingFor', 'pdfUrl'],
+  lists: ['standards', 'isoClauses', 'relatedDocs', 'distributionDepts', 'labIndicators'],
 }
 
 export interface IsoVersion extends DocumentFiles {

@@ -62,4 +62,5 @@ export const LAW_HELD: Declaration<LegalDocument> = {
     effectiveDate: { ...day, label: 'Ngày hiệu lực', ahead: 3653 },
     expiredDate: { ...day, label: 'Ngày hết hiệu lực', ahead: 18_263 },
   },
+  texts: ['type', 'number', 'title', 'issuedBy', 'summary', 'keywords', 'fullText', 'replacedBy', 'amendedBy'],
 }
