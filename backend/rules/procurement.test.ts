@@ -1,6 +1,23 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { goiMoi } from '#hosomuasam/core/package'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
+
+test('a package that would stop the lists of others is refused', async () => {
+  await withBackend({}, { as: { uid: 'an' } })
+  const goi = { ...goiMoi(undefined, 'an', '2026-12-01'), ten_goi: 'mua máy in', sua_boi: 'an', _ver: 1 }
+  const write = (more: object) => setDoc(doc(db, 'hsms_goi/a'), { ...goi, ...more })
+  for (const odd of [
+    { ten_goi: 5 },
+    { ngay: null },
+    { ngay: { dn: 5 } },
+    { items: {} },
+    { items: [null] },
+    { hd: 'x' },
+  ])
+    await expect(write(odd), JSON.stringify(odd)).rejects.toThrow()
+  await write({})
+})
 
 test('an entry of the book of contractors stands at its own tax code and names who wrote it', async () => {
   const entry = { ten: 'AN PHÁT', mst: '3900000100', tk: '1', nh: 'ACB', tao_boi: 'an', sua_boi: 'an' }

@@ -3,6 +3,7 @@
 import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
+import { goiMoi } from '#hosomuasam/core/package'
 import { filesOf, packageSettled } from '#hosomuasam/core/settled'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi } from '#records/procurement'
 import { PACKAGE_HELD, STATEMENT_HELD } from '#records/procurement-held'
@@ -29,6 +30,15 @@ const owned: Omit<Rule, 'holds'> = {
     )
   },
 }
+
+const PARTS = Object.entries(goiMoi(undefined)).filter(([, usual]) => typeof usual === 'object')
+/** The overview and the search for split needs go through all packages: one of another kind would stop them for all. */
+const isPackage = ({ doc, next }: Ask) =>
+  PARTS.every(([name, usual]) => {
+    const part = next?.[name]
+    if (part === undefined || part === doc?.[name]) return true // as older programs left it
+    return !!part && typeof part === 'object' && Array.isArray(part) === Array.isArray(usual)
+  }) && Object.values(next?.ngay ?? {}).every((day) => typeof (day ?? '') === 'string')
 
 const KEEPS_FILES = 'Gói đã thanh toán xong: phải giữ lại báo giá, hoá đơn và bản đã ký.'
 /** What has been paid stays, with its papers, and is not hidden, as long as it counts as paid. */
@@ -58,7 +68,7 @@ const isEntry = (id: string, next: Data) =>
 const ofOwnDepartment = ({ id, may }: Ask) => id.startsWith('tp_') && may(`procurement.defaults:${id.slice(3)}`)
 
 export const rules: Rules = {
-  [C_GOI]: { ...owned, holds: PACKAGE_HELD, write: (ask) => owned.write(ask) && keepsPaid(ask) },
+  [C_GOI]: { ...owned, holds: PACKAGE_HELD, write: (ask) => owned.write(ask) && isPackage(ask) && keepsPaid(ask) },
   [C_BK]: { ...owned, holds: STATEMENT_HELD },
   [C_CM]: { read: usesPage, write: () => false },
   [C_KN]: {

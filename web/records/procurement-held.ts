@@ -22,6 +22,7 @@ export const PACKAGE_HELD: Declaration<Goi> = {
     },
     vat_pct: { ...rate, label: 'Thuế VAT' },
   },
+  texts: ['ten_goi', 'mo_ta', 'dia_diem', 'hinh_thuc', 'ngay_tao', 'tao_boi_ten'],
 }
 
 export const STATEMENT_HELD: Declaration<Statement> = {
