@@ -4,6 +4,7 @@ import { subscribeDocs, subscribeFolders } from '#iso/mirrors'
 import { allFolders, docOf, loaded } from '#iso/page'
 import type { IsoDocument, IsoFolder } from '#records/iso-documents'
 import { publish } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { byParent, codePrefix, nameProblem } from './core/folders'
 import { documentIn, rowsOf } from './core/import'
 import { activeColumns, sheetOf } from './exports'
@@ -20,6 +21,7 @@ const plan = { docCode: 'KH-KT-01', type: 'dept_procedure', department: 'kt', st
 async function start(documents: Record<string, object>, as: object = low) {
   const backend = await withBackend(documents, { as: { ...low, ...as } })
   publish({ userData: { ...low, ...as, id: 'an' }, isAdmin: as !== low })
+  await Permissions.loadRights() // another file's administrator may have been here
   loaded.clear()
   subscribeDocs()
   subscribeFolders()
