@@ -55,6 +55,19 @@ test('a copied line equals its source but for the name', async () => {
   ])
 })
 
+test('a quantity far from what stood there is asked about before it counts', async () => {
+  const saved = moFormLCI({ ...ctx, lciDS: lines } as unknown as NguCanh, 1)
+  await vi.waitFor(() => (document.querySelector<HTMLInputElement>('#f-so_luong')!.value = '123.450'))
+  click('#bm-luu')
+  await vi.waitFor(() => expect(text('#dialogs')).toContain('Số lượng từ 1.234,5 thành 123.450'))
+  expect(ghi.sua).not.toHaveBeenCalled()
+  const [, yes] = document.querySelectorAll<HTMLElement>('#dialogs .modal-footer button')
+  yes!.click()
+  await saved
+  expect(ghi.sua).toHaveBeenCalledWith('dong_lci', 1, expect.objectContaining({ so_luong: 123_450 }), expect.anything())
+  ghi.sua.mockClear()
+})
+
 test('deleting a product counts the lines that stand there now; a refusal computes nothing', async () => {
   vi.mocked(ctx.tinhLai).mockClear()
   ghi.xoa.mockRejectedValueOnce(new Error('khóa'))

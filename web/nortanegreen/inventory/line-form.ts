@@ -1,6 +1,6 @@
 // One line of the inventory: new, changed, or copied from another.
 import { html, nothing } from 'lit-html'
-import { askOnce, reasonOf } from '#components/dialog'
+import { reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import type { InventoryLine } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
@@ -11,11 +11,10 @@ import { NHAN } from '#nortanegreen/engine/line-states'
 import { luaChon } from '#nortanegreen/ui/choices'
 import { type BanGhi, BM, type NhomTruong } from '#nortanegreen/ui/form-kit'
 import type { NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
 import { dayOf, showDay, today } from '#utils/dates'
 import { compareText } from '#utils/text'
 import { NHAN_LOP } from './layer-labels'
-import { chonDiaDiem, idDaChon } from './records'
+import { chonDiaDiem, hoiNeuLech, idDaChon } from './records'
 
 const LOAI = { PHAT_THAI: 'Phát thải', THAM_CHIEU: 'Tham chiếu – không cộng, không cần hệ số' }
 const QUY_TAC = {
@@ -175,19 +174,6 @@ export function dongTuForm(values: BanGhi): Partial<InventoryLine> {
   }
 }
 
-/** A slipped comma makes a hundred of one, or one of a hundred. */
-const FAR = 50
-const soLaSo = (one: unknown) => typeof one === 'number' && one > 0
-
-/** A quantity that is far from what stood there is asked about once. */
-function nghiNgo(line: Partial<ListedLine> | undefined, { so_luong: now, don_vi }: Partial<InventoryLine>) {
-  const before = line?.so_luong
-  if (!soLaSo(before) || !soLaSo(now) || don_vi !== line?.don_vi) return []
-  const far = now! > before! ? now! / before! : before! / now!
-  if (far < FAR) return []
-  return [`Số lượng từ ${TI.soLuong(before!)} thành ${TI.soLuong(now!)} ${don_vi ?? ''}`.trim()]
-}
-
 export async function moFormLCI(ctx: NguCanh, id: number | null, nhanBan = false) {
   const line = id === null ? undefined : ctx.lciDS.find((one) => one.id === id)
   if (id !== null && !line) return
@@ -235,7 +221,8 @@ export async function moFormLCI(ctx: NguCanh, id: number | null, nhanBan = false
     </fieldset>`,
     async luu(values) {
       const fields = dongTuForm(values)
-      if (!(await askOnce(nghiNgo(edited, fields), receiving))) throw new Error('Xem lại số lượng.')
+      if ((edited?.don_vi || null) === fields.don_vi)
+        await hoiNeuLech('Số lượng', edited?.so_luong, fields.so_luong, fields.don_vi, receiving)
       const sites = names.filter((name) => receiving.has(name))
       if (!edited || sites.join('\n') !== names.filter((name) => shown.includes(name)).join('\n'))
         Object.assign(fields, { dia_diem_nhan_phan_bo: sites.length ? sites : null, dia_diem_phan_bo: null })

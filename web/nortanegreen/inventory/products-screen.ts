@@ -8,7 +8,7 @@ import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
 import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
-import { chonDiaDiem, idDaChon, napDanhMuc, xoaBanGhi } from './records'
+import { chonDiaDiem, hoiNeuLech, idDaChon, napDanhMuc, xoaBanGhi } from './records'
 
 const LOAI_DIA_DIEM: Record<string, string> = {
   NHA_MAY: 'Nhà máy',
@@ -33,6 +33,7 @@ export async function moFormSanPham(ctx: NguCanh, id: number | null) {
   const product = ctx.sanPhamDS?.find((one) => one.id === id)
   if (id !== null && !product) return
   const owner = { du_an_id: ctx.duAnId }
+  const kg = (one: Record<string, unknown> | undefined) => Number(one?.san_luong) * Number(one?.he_so_quy_doi_kg)
   const saved = await BM.moForm({
     tieuDe: product ? 'Sửa sản phẩm' : 'Thêm sản phẩm',
     phu: product?.ma,
@@ -97,7 +98,10 @@ export async function moFormSanPham(ctx: NguCanh, id: number | null) {
       if (/^kg$/i.test(String(unit).trim()) && Number(factor) > 1) return `1 kg không thể là ${factor} kg.`
       return ''
     },
-    luu: (values) => luu(ctx, 'san_pham', product, { ...values, dia_diem_id: idDaChon(values.dia_diem_id) }, owner),
+    async luu(values) {
+      await hoiNeuLech('Sản lượng', kg(product && { ...product }), kg(values), 'kg', owner)
+      await luu(ctx, 'san_pham', product, { ...values, dia_diem_id: idDaChon(values.dia_diem_id) }, owner)
+    },
   })
   if (saved) await ctx.tinhLai(false)
 }

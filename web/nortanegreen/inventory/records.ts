@@ -1,11 +1,12 @@
-// What the inventory's screens share: the period's lists on the context, the choice of a site, and deleting a record.
-import { reasonOf } from '#components/dialog'
+// What the inventory's screens share: the period's lists on the context, the choice of a site, doubts, and deleting a record.
+import { askOnce, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
 import type { CarbonSite } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import type { ListedProduct, WritableTable } from '#nortanegreen/api/contract'
 import { BM } from '#nortanegreen/ui/form-kit'
 import type { NguCanh } from '#nortanegreen/ui/screen'
+import { TI } from '#nortanegreen/ui/tools'
 
 declare module '#nortanegreen/ui/screen' {
   interface NguCanh {
@@ -31,6 +32,17 @@ export const chonDiaDiem = (ctx: NguCanh) => [
 ]
 /** A chosen record: a select answers text. */
 export const idDaChon = (chosen: unknown) => (chosen == null || chosen === '' ? null : Number(chosen))
+
+/** A slipped comma makes a hundred of one, or one of a hundred. */
+const FAR = 50
+
+/** A quantity that is far from what stood there is asked about once (`form` remembers it); who says no stays in the form. */
+export async function hoiNeuLech(name: string, before: unknown, now: unknown, unit: unknown, form: object) {
+  const times = Number(now) / Number(before)
+  if (!(times > 0) || !Number.isFinite(times) || (times < FAR && times > 1 / FAR)) return
+  const change = `${name} từ ${TI.soLuong(before)} thành ${TI.soLuong(now)} ${String(unit ?? '')}`.trim()
+  if (!(await askOnce([change], form))) throw new Error(`Xem lại ${name.toLowerCase()}.`)
+}
 
 interface CauHoi {
   tieuDe: string
