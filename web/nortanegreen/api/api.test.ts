@@ -147,11 +147,12 @@ test('an import replaces what the same source brought before; sites are made, un
     ['Vôi', 2, '', 'X9', 2025],
     ['', '', '', ''],
     ['Tổng cộng', 99, '', ''],
+    ['Nước', -5, '', ''],
   ]
   const anh_xa = { ten_vat_tu: 0, so_luong: 1, dia_diem: 2, ma_san_pham: 3, ngay_cap_nhat: 4 }
   const request = { sheet: 'A', dong_tieu_de: 2, anh_xa, lop: 'NM_NGUON', quy_tac_phan_bo: 'TRUC_TIEP' }
   const found = analyse(rows, { ...request, dia_diem_mac_dinh: 'nhà máy mới ', ma_san_pham: ['SVR3L'] })
-  expect(found.tom_tat).toMatchObject({ so_dong_hop_le: 2, so_dong_loi: 2, thieu_ef: 2 })
+  expect(found.tom_tat).toMatchObject({ so_dong_hop_le: 2, so_dong_loi: 3, thieu_ef: 2 })
   expect(found.dong[0]).toMatchObject({ so_luong: 1234.5, ma_san_pham: 'SVR3L' })
   expect(found.dong.map(({ khac }) => khac?.ngay_cap_nhat)).toEqual(['2025-12-31', '2025'])
   expect(found.loi[0]).toMatchObject({ dong: 4, thong_bao: 'Số lượng "nhiều" không phải số' })

@@ -100,7 +100,9 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
         ? 'Dòng tổng, không phải dòng dữ liệu'
         : so_luong === null && textOf(amount)
           ? `Số lượng "${textOf(amount)}" không phải số`
-          : ''
+          : (so_luong ?? 0) < 0
+            ? `Số lượng âm: ${textOf(amount)}` // one such line would keep all others from being written
+            : ''
     if (thong_bao || !ten_vat_tu) {
       loi.push({ dong: dong_nguon, ten_vat_tu: ten_vat_tu ?? '', thong_bao })
       continue
@@ -117,9 +119,9 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
     }
     const canh_bao = [
       so_luong === null && 'Chưa có số lượng',
-      so_luong !== null && so_luong < 0 && 'Số lượng âm',
       !don_vi && 'Thiếu đơn vị tính',
       !dia_diem && 'Chưa có địa điểm',
+      /^\d+\/\d+\/\d+$/.test(khac.ngay_cap_nhat) && `Không có ngày ${khac.ngay_cap_nhat}`,
       direct && !ma_san_pham && 'Chưa có mã sản phẩm',
       ma_san_pham && !products.has(normCode(ma_san_pham)) && `Mã sản phẩm ${ma_san_pham} không có trong danh mục`,
     ].filter((one) => typeof one === 'string')

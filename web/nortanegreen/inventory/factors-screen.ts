@@ -10,7 +10,7 @@ import { type Cot, TP } from '#nortanegreen/ui/parts'
 import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
 import { type CsvColumn, TI } from '#nortanegreen/ui/tools'
 import { veHeSoDanXuat } from './derived-factors'
-import { xoaBanGhi } from './records'
+import { hoiNeuLech, xoaBanGhi } from './records'
 
 type Factor = Awaited<ReturnType<typeof api.danhMuc.heSo>>[number]
 
@@ -120,6 +120,7 @@ export async function moFormEF(ctx: NguCanh, id: number | null) {
     ctx.heSoDS?.some(
       (one) => one.id !== id && one.gia_tri != null && one.gia_tri !== gia_tri && meansSame(one, { ma, don_vi }),
     )
+  const form = {}
   const saved = await BM.moForm({
     tieuDe: factor ? 'Sửa hệ số phát thải' : 'Thêm hệ số phát thải',
     phu: factor?.ma,
@@ -129,6 +130,8 @@ export async function moFormEF(ctx: NguCanh, id: number | null) {
       twin(values) &&
       `Mã ${String(values.ma)} với đơn vị ${String(values.don_vi)} đã có giá trị khác trong thư viện: sửa hệ số đó, hoặc đặt mã mới.`,
     async luu(values) {
+      if (factor && factor.don_vi === values.don_vi)
+        await hoiNeuLech('Giá trị hệ số', factor.gia_tri, values.gia_tri, `kgCO₂e/${factor.don_vi}`, form)
       if (factor) await api.ghi.sua('he_so_phat_thai', factor.id, values, { goc: factor })
       else await api.ghi.them('he_so_phat_thai', values, { doanh_nghiep_id: enterprise })
     },

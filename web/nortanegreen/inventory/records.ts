@@ -40,7 +40,8 @@ const FAR = 50
 export async function hoiNeuLech(name: string, before: unknown, now: unknown, unit: unknown, form: object) {
   const times = Number(now) / Number(before)
   if (!(times > 0) || !Number.isFinite(times) || (times < FAR && times > 1 / FAR)) return
-  const change = `${name} từ ${TI.soLuong(before)} thành ${TI.soLuong(now)} ${String(unit ?? '')}`.trim()
+  const shown = (value: unknown) => TI.soLuong(value, Number(value) < 1 ? 6 : undefined)
+  const change = `${name} từ ${shown(before)} thành ${shown(now)} ${String(unit ?? '')}`.trim()
   if (!(await askOnce([change], form))) throw new Error(`Xem lại ${name.toLowerCase()}.`)
 }
 
