@@ -94,11 +94,11 @@ const words: [RegExp, string][] = [
 ]
 
 /**
- * No tool knows pay, prices, partners, workers, shifts and single vehicles, though other words of such a question may
+ * No tool knows pay, prices, partners, workers, attendance, shifts, one kind of latex and single vehicles, though other words of such a question may
  * lead to one.
  */
 const UNKNOWN =
-  /lương|thu nhập|phụ cấp|giá (mua|bán|mủ|thành)|đối tác|khách hàng|hợp đồng|công nhân|thợ|(^|\s)(nghỉ|trực|xe|tài xế|biển số|ca (ngày|đêm|\d))(?=\s|$|[?,.])/i
+  /lương|thu nhập|phụ cấp|giá (mua|bán|mủ|thành)|đối tác|khách hàng|hợp đồng|công nhân|thợ|điểm danh|chấm công|có mặt|vắng|đi làm|mủ (nước|tạp|chén|đông|dây)|(^|\s)(nghỉ|trực|xe|tài xế|biển số|ca (ngày|đêm|\d))(?=\s|$|[?,.])/i
 /** Nor a single lot: the figures of its team or factory would pass for its own. */
 const ONE_LOT = /(^|\s)lô\s+(số\s+)?\p{L}{0,3}\d/iu
 

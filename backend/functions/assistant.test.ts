@@ -160,6 +160,7 @@ test('nobody hears of what his pages would refuse', async () => {
       'Đội Veloa có bao nhiêu công nhân?',
       'Xe 10A hôm qua chở bao nhiêu mủ?',
       'Sản lượng ngày 31/02/2026?',
+      'Hôm nay bao nhiêu người điểm danh?',
     ])
       expect((await hoi<Answer>({ cauHoi, app: 'index' })).traLoi).toContain('Tôi chưa trả lời được câu này')
   }

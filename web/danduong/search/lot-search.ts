@@ -117,6 +117,8 @@ export function findLots(query: string, index: LotEntry[], from?: Lot['center'])
         info: `${_fmtKm(d)} · ${_lotInfo(entry)}`,
       }))
   }
+  // "VA1.32004", as the other pages write VA-1.3-2004
+  const code = joined(_sNorm(query))
   const together = toks.filter((token) => !teamWords.has(token)).join('')
   const results: SearchResult[] = []
   for (const entry of open) {
@@ -130,7 +132,8 @@ export function findLots(query: string, index: LotEntry[], from?: Lot['center'])
       }
       score += points
     }
-    if (!fits) continue
+    if (!fits && (code.length < 5 || !entry.maloLien.startsWith(code))) continue
+    if (entry.maloLien === code) score += 200
     if (together)
       score +=
         entry.soLien === together

@@ -9,7 +9,16 @@ import { DOI_TEN } from '#danduong/map/lots'
 import { onChanged } from '#utils/news'
 import { origin, searchLots } from './lot-index'
 import type { PlaceEntry, SearchResult } from './results'
-import { _doiMaCua, entriesOf, findPoints, findSites, laCauDiemGiao, laCauTruSo, namesPoint } from './places'
+import {
+  _doiMaCua,
+  entriesOf,
+  findPoints,
+  findSites,
+  laCauDiemGiao,
+  laCauTruSo,
+  namedSites,
+  namesPoint,
+} from './places'
 
 const _DG_KEY = 'ddDiemGiao'
 export const places = { _diemGiao: [] as PlaceEntry[], _truSo: [] as Site[] }
@@ -90,6 +99,7 @@ export function timTrongO(query: string): SearchResult[] {
   if (laCauDiemGiao(query)) return timDiemGiao(query)
   const lots = searchLots(query)
   const points = namesPoint(query) && places._diemGiao.length ? timDiemGiao(query, true) : []
+  if (!lots.length && !points.length) return namedSites(query, places._truSo, origin())
   return points.length ? [...points, ...lots.filter(({ near }) => !near)] : lots
 }
 

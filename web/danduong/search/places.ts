@@ -65,6 +65,11 @@ export function findSites(query: string, sites: Site[], from?: Lot['center']): S
   const ofKind = found.filter(({ loai }) => loai === kind)
   return (ofKind.length ? ofKind : found).map((site) => siteResult(site, from)).sort(nearestFirst)
 }
+/** A site may be called by a name that says nothing of sites: "Đội sản xuất Jalvo". */
+export function namedSites(query: string, sites: Site[], from?: Lot['center']) {
+  const asked = _sNorm(query)
+  return asked ? findSites(query, sites, from).filter(({ name }) => _sNorm(name).includes(asked)) : []
+}
 function siteResult(ts: Site, from?: Lot['center']): SearchResult {
   const { icon, ten } = KIEU[ts.loai] ?? { icon: '🏢', ten: '' }
   const center: Lot['center'] = [ts.lat, ts.lng]

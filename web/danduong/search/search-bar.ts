@@ -12,7 +12,7 @@ import { field, found, hideList, showList, write } from './found'
 import { searchLots } from './lot-index'
 import type { SearchResult } from './results'
 import { diToiDiemGiao, diToiTruSo } from './place-layers'
-import { places, timTrongO, timTruSo } from './place-store'
+import { places, placesChanged, timTrongO, timTruSo } from './place-store'
 import { laCauDiemGiao, laCauTruSo, namesPoint } from './places'
 import { _parseLotQuery, _sNorm, _tachTuDen, normalizeVietnamese } from './words'
 
@@ -41,6 +41,12 @@ function searchNow() {
       : html`Gõ số lô, ${EXAMPLE}`,
   )
 }
+
+/** Who has typed before the lists of places were there sees what they bring. */
+placesChanged.push(() => {
+  const head = found()?.head
+  if (head === `${NO_POINTS}.` || head === `${NO_SITES}.`) searchNow()
+})
 
 /** The search button. */
 export function searchLot() {

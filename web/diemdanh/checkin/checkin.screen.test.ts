@@ -8,10 +8,12 @@ import { dayOf } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { deleteObject, fileAt, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
+import { compareClocks } from '#utils/server-clock'
 import { sendCheckin, upload, uploadEvidence } from './evidence'
 import { saveCheckin } from './record'
 
-const DAY = 86_400_000
+const HOUR = 3_600_000
+const DAY = 24 * HOUR
 const refused = { code: expect.stringMatching(/permission-denied|unauthorized/) }
 const photo = new Blob([Uint8Array.of(0xff, 0xd8, 0xff), 'a picture'], { type: 'image/jpeg' })
 const lanh = { id: 'nv_CN1', name: 'Lành', employeeCode: 'CN1' }
@@ -93,6 +95,13 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
   await write('waits', { ...byHand, adminVerifiedStatus: 'PENDING' })
   const decide = { adminVerifiedStatus: 'APPROVED', verifiedBy: 'to' }
   await expect(updateDoc(doc(db, CHECKINS, 'waits'), decide)).rejects.toMatchObject(refused)
+
+  // The telephone's clock is five hours behind the server's.
+  compareClocks(5 * HOUR)
+  await saveCheckin(lanh, 'FACE_ID_OFFLINE', photo, 77)
+  compareClocks(0)
+  const hour = new Date(Date.now() + 5 * HOUR).getHours()
+  expect(stored().find(({ confidence }) => confidence === 77)?.checkinHour).toBe(hour)
   publish({ currentUser: undefined })
 })
 

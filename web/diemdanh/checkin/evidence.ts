@@ -3,6 +3,7 @@ import { showToast } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { db, doc, type DocumentReference, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
+import { rightNow } from '#utils/server-clock'
 
 /** The server was reached, and said no. */
 export const isRefused = (error: unknown) =>
@@ -33,7 +34,7 @@ const SHORT = 2500
 const RETRY = 60_000
 
 /** The server's time for what happens now; what was under way for longer keeps the device's. */
-export const momentOf = (at: Date) => (Date.now() - +at < PATIENCE ? (serverTimestamp() as unknown as Date) : at)
+export const momentOf = (at: Date) => (rightNow() - +at < PATIENCE ? (serverTimestamp() as unknown as Date) : at)
 
 /** Why a reviewer has it. */
 const NOT_AT_ONCE = 'Khuôn mặt không còn được dùng, người của đơn vị khác, hoặc ngày của máy sai: cần người duyệt'

@@ -5,6 +5,7 @@ import { findNearestLot } from '#diemdanh/place/lots'
 import type { Checkin, CheckinMethod } from '#records/checkins'
 import { newCode } from '#utils/codes'
 import { publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { checkinRecord, type Person } from './core/record'
 import { sendCheckin, sendOrKeep } from './evidence'
 
@@ -32,7 +33,7 @@ export async function saveCheckin(
   const who = person ?? byHand.person
   if (!who) throw new Error('Chưa chọn người để điểm danh')
   const { at, place, by, documentId } = taken ?? {
-    at: new Date(),
+    at: new Date(rightNow()),
     place: here.position && { ...here.position },
     by: { uid: me()?.uid ?? '', name: me()?.name ?? '' },
     documentId: newCode(),

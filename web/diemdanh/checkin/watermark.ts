@@ -4,6 +4,7 @@ import { createImageFromBlob, formatDistance, here, type Place } from '#diemdanh
 import { findNearestLot } from '#diemdanh/place/lots'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { lotNameOf } from './core/record'
 
 /** "QB12 - Quenby (350 m) | 11.512345, 106.612345"; without a lot the coordinates, or what `alone` makes of them. */
@@ -15,8 +16,8 @@ export function describePlace({ latitude, longitude }: Place, alone = (coordinat
   return `${lotNameOf(lot)}${farm} (${formatDistance(lot.distance)}) | ${coordinates}`
 }
 
-/** "05:42:10 24/12/2026", by the device's clock. */
-export const clockText = (now = new Date()) =>
+/** "05:42:10 24/12/2026" */
+export const clockText = (now = new Date(rightNow())) =>
   `${[now.getHours(), now.getMinutes(), now.getSeconds()].map((part) => String(part).padStart(2, '0')).join(':')} ${showDay(now)}`
 
 /** The same picture with a dark bar below. */

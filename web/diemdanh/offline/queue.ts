@@ -11,6 +11,7 @@ import { addCard, createImageFromBlob, here, hideLoading, me, type Place, showLo
 import type { Checkin } from '#records/checkins'
 import { dayOf, showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { offlineDB, waiting, whenStored } from './store'
 import { whenAskedToSync } from './status'
 
@@ -78,7 +79,7 @@ whenStored(updateOfflineBadge)
  */
 export async function keepCheckin(picture?: Blob, known: { documentId?: string; record?: Checkin; at?: Date } = {}) {
   const user = me()
-  const { at = new Date(), ...ready } = known
+  const { at = new Date(rightNow()), ...ready } = known
   const id = await queue.add({
     ...ready,
     type: 'checkin',
@@ -143,11 +144,18 @@ interface Shown {
   owner?: string
   userName?: string
   employeeName?: string
+  /** Who is checked in, where that is known already. */
+  person?: string
   /** Of a patrol. */
   patrolTime?: string
   patrolByName?: string
 }
-type Stored = Omit<Shown, 'kind' | 'owner'> & { userId?: string; patrolBy?: string; employeeId?: string }
+type Stored = Omit<Shown, 'kind' | 'owner' | 'person'> & {
+  userId?: string
+  patrolBy?: string
+  employeeId?: string
+  record?: Checkin
+}
 let dialog: Dialog | undefined
 
 async function everything(): Promise<Shown[]> {
@@ -157,9 +165,10 @@ async function everything(): Promise<Shown[]> {
       const items = await waiting<Stored>(store)
         .all()
         .catch(() => [])
-      return items.map(({ patrolTime, patrolByName, userId, patrolBy, employeeId, ...item }) => ({
+      return items.map(({ patrolTime, patrolByName, userId, patrolBy, employeeId, record, ...item }) => ({
         timestamp: patrolTime,
         userName: patrolByName,
+        person: record?.employeeName,
         owner: userId || patrolBy || employeeId,
         ...item,
         kind,
@@ -192,10 +201,10 @@ function showOfflineQueueModal() {
           ? html`<h3 class="h6">Tổng cộng: ${items.length} mục</h3>
               <ul class="list-group">
                 ${items.map(
-                  ({ kind, timestamp, userName, employeeName }) =>
+                  ({ kind, timestamp, person, userName, employeeName }) =>
                     html`<li class="list-group-item">
                       <span class="k-st info">${kind}</span> ${timestamp ? showDayTime(timestamp) : 'N/A'} ·
-                      ${userName || employeeName || 'Unknown'}
+                      ${person || userName || employeeName || 'Unknown'}
                     </li>`,
                 )}
               </ul>`
@@ -205,6 +214,13 @@ function showOfflineQueueModal() {
   )
 }
 const closeOfflineQueueModal = () => dialog?.close()
+
+/** Colleagues who work with the same device. */
+function ofOthers(items: Shown[]) {
+  const others = items.filter(({ owner }) => owner !== me()?.uid)
+  const names = [...new Set(others.map(({ userName, employeeName }) => userName || employeeName))].join(', ')
+  return { count: others.length, names }
+}
 
 async function forceOfflineSync() {
   if (!navigator.onLine) return showToast('Không có kết nối mạng', 'error')
@@ -218,8 +234,7 @@ async function forceOfflineSync() {
     const left = await everything()
     closeOfflineQueueModal()
     if (!left.length) return showToast('Đồng bộ hoàn tất', 'success')
-    const others = left.filter(({ owner }) => owner !== me()?.uid)
-    const names = [...new Set(others.map(({ userName, employeeName }) => userName || employeeName))].join(', ')
+    const { names } = ofOthers(left)
     const whose = names && ` Mục của ${names} chỉ gửi được khi người đó đăng nhập trên máy này.`
     showToast(`Còn ${left.length} mục chưa gửi được, vẫn được giữ trên máy.${whose}`, 'warning')
     showOfflineQueueModal()
@@ -231,7 +246,9 @@ async function forceOfflineSync() {
 }
 
 async function clearOfflineQueue() {
-  const text = 'Xóa tất cả dữ liệu đang chờ đồng bộ? Dữ liệu sẽ mất vĩnh viễn!'
+  const { count: others, names } = ofOthers(await everything())
+  const whose = others ? ` Trong đó có ${others} mục của ${names}.` : ''
+  const text = `Xóa tất cả dữ liệu đang chờ đồng bộ? Dữ liệu sẽ mất vĩnh viễn!${whose}`
   if (!(await ask({ title: 'Xóa hàng đợi', text, yes: 'Xóa tất cả', danger: true })) || !offlineDB) return
   try {
     await queue.clear()

@@ -12,6 +12,7 @@ import type { Patrol, StrangerAlert } from '#records/patrols'
 import { newCode } from '#utils/codes'
 import { serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { whenSaved } from '#utils/when-saved'
 import { type KeptPatrol, patrolRecord, strangerAlert } from './core/patrol'
 import { addToRecentPatrols, loadRecentPatrols, patrolQueue } from './recent'
@@ -43,7 +44,7 @@ export async function savePatrolLog(
   const place = here.position && { ...here.position }
   const patrol = patrolRecord({
     person: result === 'IDENTIFIED' ? person : undefined,
-    at: new Date(),
+    at: new Date(rightNow()),
     place,
     lot: place ? findNearestLot(place.latitude, place.longitude) : null,
     by: { uid: me()?.uid ?? '', name: me()?.name ?? '' },

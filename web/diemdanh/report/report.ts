@@ -25,6 +25,7 @@ import {
 } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { daysOf, type Figures, figuresOf, getHeatmapColor, type Method, offlineRate, type Range } from './core/figures'
 
@@ -63,6 +64,8 @@ const state = {
   figures: undefined as Figures | undefined,
   /** Check-ins of known people that do not count: they have no account, or no team. */
   apart: 0,
+  /** The first day that was read, where the period has more check-ins than are read. */
+  since: '',
   problem: '',
   recent: [] as Row[],
   /** Why the latest check-ins are not here, or may be old ones. */
@@ -104,7 +107,8 @@ export async function loadDashboardData() {
     )
     const known = records.filter((one) => one.employeeId && one.adminVerifiedStatus !== 'REJECTED').length
     const apart = xemTatCaDD() && !state.team ? known - state.figures.total : 0
-    Object.assign(state, { apart, problem: '', week: undefined })
+    const since = xemTatCaDD() && records.length === MOST ? (records.at(-1)?.checkinDate ?? '') : ''
+    Object.assign(state, { apart, since, problem: '', week: undefined })
   } catch (error) {
     state.problem = reasonOf(error)
   } finally {
@@ -140,10 +144,18 @@ export async function loadReportData() {
 export async function loadChartData() {
   const days = Array.from({ length: 7 }, (_, at) => addDays(today(), at - 6))
   const mine = xemTatCaDD() ? undefined : await _ckCuaToi()
-  const count = async (day: string) =>
-    mine
-      ? mine.filter(({ checkinDate }) => checkinDate === day).length
-      : (await getCountFromServer(query(all(), ...ofMyPeople(), where('checkinDate', '==', day)))).data().count
+  const stored = async (...how: QueryConstraint[]) =>
+    (await getCountFromServer(query(all(), ...ofMyPeople(), ...how))).data().count
+  /** What was rejected counts nowhere. */
+  const count = async (day: string) => {
+    if (mine) return mine.filter((one) => one.checkinDate === day && one.adminVerifiedStatus !== 'REJECTED').length
+    const ofDay = where('checkinDate', '==', day)
+    const [every, rejected] = await Promise.all([
+      stored(ofDay),
+      stored(ofDay, where('adminVerifiedStatus', '==', 'REJECTED')),
+    ])
+    return every - rejected
+  }
   state.week = await Promise.all(days.map(async (day): Promise<[string, number]> => [day, await count(day)]))
   redraw()
 }
@@ -297,7 +309,7 @@ const card = (title: string, body: unknown) =>
   </section>`
 
 function view() {
-  const { range, team, teams, figures, apart, problem } = state
+  const { range, team, teams, figures, apart, since, problem } = state
   const percent = (value: number) => `${value.toFixed(1)}%`
   return html`${card(
     '📅 Khoảng thời gian',
@@ -343,6 +355,14 @@ function view() {
           },
           { id: 'liveDetectionCount', label: 'Live Detection', value: figures.methods.FACE_ID_LIVE },
         ])}
+        ${
+          since
+            ? html`<p class="alert alert-warning" id="onlyNewest">
+                Khoảng này có nhiều hơn ${showNumber(MOST)} lượt: chỉ tính ${showNumber(MOST)} lượt mới nhất, từ
+                ${showDay(since)}.
+              </p>`
+            : nothing
+        }
         ${
           apart
             ? html`<p class="text-secondary" id="notCounted">

@@ -2,9 +2,19 @@
 import { html, nothing } from 'lit-html'
 import { ask, askReason, reasonOf } from '#components/dialog'
 import { personalPhoto } from '#components/personal-photo'
-import { failure, redraw } from '#components/screens'
+import { failure, redraw, skeleton } from '#components/screens'
 import { REASONS } from '#diemdanh/checkin/core/record'
-import { addCard, hideLoading, me, ofMyPeople, showLoading, showToast, whenOpened, xemTatCaDD } from '#diemdanh/page'
+import {
+  _laAdminToanCuc,
+  addCard,
+  hideLoading,
+  me,
+  ofMyPeople,
+  showLoading,
+  showToast,
+  whenOpened,
+  xemTatCaDD,
+} from '#diemdanh/page'
 import { type Checkin, CHECKINS, type CheckinState } from '#records/checkins'
 import { PERSONNEL, type Personnel } from '#records/personnel'
 import { showDayTime, today } from '#utils/dates'
@@ -27,7 +37,7 @@ import { changed } from '#utils/news'
 
 const MOST = 20
 type Waiting = Checkin & { id: string }
-const state = { rows: [] as Waiting[], approvedToday: 0, problem: '' }
+const state = { rows: undefined as Waiting[] | undefined, approvedToday: 0, problem: '' }
 
 export async function loadReviewQueue() {
   if (!xemTatCaDD()) return redraw()
@@ -124,12 +134,18 @@ const entry = (row: Waiting) => {
             </figure>`
           : noPhoto
       }
-      <div class="d-flex gap-2 mt-2">
-        <button type="button" class="btn btn-primary flex-fill" @click=${() => approveCheckin(id)}>✓ Duyệt</button>
-        <button type="button" class="btn btn-outline-secondary flex-fill" @click=${() => rejectCheckin(id)}>
-          ✗ Từ chối
-        </button>
-      </div>
+      ${
+        row.employeeId === me()?.uid && !_laAdminToanCuc()
+          ? html`<p class="text-secondary mt-2 mb-0">Lượt của chính bạn: quản lý khác duyệt.</p>`
+          : html`<div class="d-flex gap-2 mt-2">
+              <button type="button" class="btn btn-primary flex-fill" @click=${() => approveCheckin(id)}>
+                ✓ Duyệt
+              </button>
+              <button type="button" class="btn btn-outline-secondary flex-fill" @click=${() => rejectCheckin(id)}>
+                ✗ Từ chối
+              </button>
+            </div>`
+      }
     </div>
   </li>`
 }
@@ -140,13 +156,15 @@ function list() {
     state.problem ? failure('Chưa tải được danh sách chờ duyệt.', state.problem, () => void loadReviewQueue()) : nothing
   }
   ${
-    state.rows.length
+    state.rows?.length
       ? html`<ul class="list-unstyled">
           ${state.rows.map(entry)}
         </ul>`
       : state.problem
         ? nothing
-        : 'Không có mục nào cần duyệt'
+        : state.rows
+          ? 'Không có mục nào cần duyệt'
+          : skeleton()
   }`
 }
 
@@ -156,7 +174,7 @@ addCard(
   'reviewCard',
   () =>
     html`<section class="k-kpis">
-        <div class="k-kpi">Chờ duyệt<b id="pendingCount">${state.rows.length}</b></div>
+        <div class="k-kpi">Chờ duyệt<b id="pendingCount">${state.rows?.length ?? (xemTatCaDD() ? '…' : 0)}</b></div>
         <div class="k-kpi">Đã duyệt hôm nay<b id="approvedTodayCount">${state.approvedToday}</b></div>
       </section>
       <h2 class="h5 mt-3">📋 Danh sách chờ duyệt</h2>

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { isAdmin } from '#giamsatmu/page'
+import { Permissions } from '#utils/permissions'
 import {
   bbDanhSachKy,
   bbDaCoChuKy,
@@ -46,6 +47,9 @@ function about() {
   if (!data && form.unasked)
     return html`Không có mạng: chưa biết đã có biên bản cho ngày/điểm này hay
     chưa.${readOnly() ? nothing : html` Cứ nhập và lưu, có mạng sẽ tự gửi <strong>vào đúng biên bản</strong>.`}`
+  if (!data && !Permissions.may('open.giamsatmu'))
+    return html`Chưa có biên bản cho ngày/điểm này. <strong>Bạn không lập được biên bản mới</strong>, chỉ nhập được vào
+      biên bản mà bạn là thành viên.`
   if (!data)
     return html`Chưa có biên bản cho ngày/điểm này — nhập rồi bấm <strong>Lưu mục</strong> là biên bản được tạo.`
   const state = bbTrangThai(data)

@@ -14,7 +14,7 @@ test('a driver gets an account and his vehicles; the server takes both back, but
     'driverProfiles/tester@test.example': { email: 'tester@test.example', hoTen: 'Tester' },
     'categoryVehicles/10A': { vehicleNo: '10A' },
     'categoryVehicles/old': { vehicleNo: '11A', active: false },
-    'categoryVehicles/12': { vehicleNo: '12A' },
+    'categoryVehicles/12': { vehicleNo: '12A', driverEmail: email },
   })
   await Promise.all([loadDrivers(), loadVehicles()])
   const driver = drivers.find((one) => one.email === email)!
@@ -22,6 +22,7 @@ test('a driver gets an account and his vehicles; the server takes both back, but
   expect(await grantAccount(driver, 'another')).toEqual({ existed: true })
   expect(await identity.checkPassword(email, 'first one')).toBeTruthy()
   expect(documents.get('categoryVehicles/10A')).toMatchObject({ driverEmail: email, driverName: 'Lái' })
+  expect(documents.get('categoryVehicles/12')).not.toHaveProperty('driverEmail') // his former one
   await expect(changePassword(email, 'wrong one', 'his own')).rejects.toThrow()
   await changePassword(email, 'first one', 'his own')
 

@@ -66,6 +66,7 @@ const words: Record<string, string> = {
 }
 export const shortError = (error: unknown) => words[codeOfError(error)] ?? (error as Error).message
 
+/** Vehicles that are not his any more forget him: others read there who signs. */
 function handOver(batch: WriteBatch, { email, hoTen = '' }: Driver, codes: readonly string[]) {
   for (const code of codes) {
     const vehicle = vehicleOf(code)
@@ -76,6 +77,13 @@ function handOver(batch: WriteBatch, { email, hoTen = '' }: Driver, codes: reado
         { merge: true },
       )
   }
+  for (const vehicle of vehicles)
+    if (vehicle.driverEmail === email && !codes.map(codeOf).includes(vehicleCode(vehicle)))
+      batch.update(doc(db, VEHICLES, vehicle.id), {
+        driverEmail: deleteField(),
+        driverName: deleteField(),
+        updatedAt: serverTimestamp(),
+      })
 }
 
 export const saveDriver = (driver: Driver) => {
@@ -97,21 +105,11 @@ export async function grantAccount(driver: Driver, password: string) {
   return made
 }
 
-/** Vehicles that are not his any more forget him. */
 export async function saveVehiclesOf(driver: Driver, codes: string[]) {
   const batch = writeBatch(db)
   const updatedAt = serverTimestamp()
   batch.set(doc(db, DRIVERS, driver.email), { vehicles: codes, updatedAt }, { merge: true })
-  if (driver.authCreated) {
-    handOver(batch, driver, codes)
-    for (const vehicle of vehicles)
-      if (vehicle.driverEmail === driver.email && !codes.includes(vehicleCode(vehicle)))
-        batch.update(doc(db, VEHICLES, vehicle.id), {
-          driverEmail: deleteField(),
-          driverName: deleteField(),
-          updatedAt,
-        })
-  }
+  if (driver.authCreated) handOver(batch, driver, codes)
   await batch.commit()
   driver.vehicles = codes
 }

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
-import { byName, type Employee, LAST } from '#nhansu/core/people'
+import { byName, type Employee, isFound, LAST } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
@@ -135,8 +135,21 @@ export function cards(run: Run) {
   const people = NhansuState.filterPersonnel(allPersonnel)
   people.sort((a, b) => NhansuState.effOrder(a, department) - NhansuState.effOrder(b, department) || byName(a, b))
   const search = searchTerm.trim()
-  if (!people.length)
-    return empty(search ? `Không có ai trong toàn công ty khớp “${search}”` : 'Không có nhân sự', nothing)
+  if (!people.length) {
+    const others = search ? allPersonnel.filter((person) => isFound(person, search)).length : 0
+    const showAll = () => {
+      NhansuState.statusFilter = 'all'
+      redraw()
+    }
+    return empty(
+      search ? `Không có ai trong toàn công ty khớp “${search}”` : 'Không có nhân sự',
+      others
+        ? html`<button type="button" class="btn btn-outline-secondary mt-2" @click=${showAll}>
+            Xem ${others} người ở trạng thái khác
+          </button>`
+        : nothing,
+    )
+  }
   const list = `${selection.type} ${selection.id} ${statusFilter} ${search}`
   if (list !== shownFor) [shown, shownFor] = [PART, list]
   const more = () => {

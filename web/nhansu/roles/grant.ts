@@ -211,7 +211,7 @@ export function openAssign(userId?: string, appOf = '') {
               redraw()
             },
           })}
-          <div class="form-text">Vai trò tự hết hiệu lực sau ngày này.</div>
+          <div class="form-text">Vai trò tự hết hiệu lực sau ngày này. Chọn một ngày đã qua để thu hồi ngay.</div>
         </div>
       </div>`,
   })

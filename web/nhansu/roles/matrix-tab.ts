@@ -39,7 +39,8 @@ let sub: Sub =
   partInAddress({ of: 'matrix', keys: ['grid', 'compare', 'audit'], read: () => sub, open: showSub }) ?? 'grid'
 let chosen = ''
 let pair = ['', '']
-const appId = () => chosen || applications[0]!.id
+/** Until somebody chooses: the first in which there is something to see. */
+const appId = () => chosen || (applications.find(({ id }) => appPerms(id).length) ?? applications[0]!).id
 
 function showSub(wanted: Sub) {
   sub = wanted
