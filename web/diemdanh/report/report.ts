@@ -357,7 +357,7 @@ function view() {
         ])}
         ${
           since
-            ? html`<p class="alert alert-warning" id="onlyNewest">
+            ? html`<p class="alert alert-warning mt-3" id="onlyNewest">
                 Khoảng này có nhiều hơn ${showNumber(MOST)} lượt: chỉ tính ${showNumber(MOST)} lượt mới nhất, từ
                 ${showDay(since)}.
               </p>`
