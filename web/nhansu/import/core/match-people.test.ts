@@ -10,6 +10,7 @@ test('rows find their person, or none where two could be meant', () => {
     employeeOf({ id: 'b2', hoTen: 'Trần Bình' }),
   ]
   const rows = recordsOf([
+    ['DANH SÁCH CCCD', '', ''],
     ['Họ tên', 'Số CCCD', 'Email'],
     ['an', 79190001234, ' a@x.vn '],
     ['lê văn an', 1234567890, ''],
@@ -18,6 +19,7 @@ test('rows find their person, or none where two could be meant', () => {
     ['văn anh', 123456789, ''],
     ['', 'x', ''],
     ['v', '001', ''],
+    ['NV1', '07919000123', ''],
     ['', '', ''],
   ])
   const columns = guessColumns(Object.keys(rows[0]!))
@@ -30,6 +32,7 @@ test('rows find their person, or none where two could be meant', () => {
     ['anh', '123456789', ''],
     [undefined, '', ''],
     [undefined, '', ''],
+    ['an', '', ''],
   ])
   expect(guessColumns(['Họ tên', 'Username', 'CMND cũ', 'CCCD']).match).toBe('Họ tên')
 })

@@ -4,7 +4,18 @@ import type { Employee } from '#nhansu/core/people'
 /** By the texts of the heading row; empty cells are ''. */
 export type SheetRow = Record<string, unknown>
 
-export function recordsOf([heads = [], ...rows]: readonly (readonly unknown[])[]): SheetRow[] {
+const textOf = (cell: unknown) => String(cell ?? '').trim()
+/** A list may begin with its title: the headings stand in the first row that names cards or addresses, else in the first. */
+function headingRow(rows: readonly (readonly unknown[])[]) {
+  const names = (cell: unknown) => [words.cccd, words.email].some((one) => one.test(textOf(cell).toLowerCase()))
+  return Math.max(
+    0,
+    rows.findIndex((row) => new Set(row.map(textOf).filter(Boolean)).size > 1 && row.some(names)),
+  )
+}
+
+export function recordsOf(all: readonly (readonly unknown[])[]): SheetRow[] {
+  const [heads = [], ...rows] = all.slice(headingRow(all))
   const names = heads.map((head) => String(head ?? '').trim())
   return rows
     .filter((row) => row.some((cell) => cell !== '' && cell != null))
@@ -46,10 +57,10 @@ function personFor(value: unknown, people: readonly Employee[]): Employee | unde
   return named.length ? only(named) : only(people.filter((one) => ` ${name(one)} `.includes(` ${wanted} `)))
 }
 
-/** A number cell has lost the zeros in front of its twelve digits. */
+/** A number cell has lost the zeros in front of its twelve digits; a text that begins with one has lost others. */
 export function cardNumber(cell: unknown) {
-  const text = String(cell ?? '').trim()
-  return /^\d{10,11}$/.test(text) ? text.padStart(12, '0') : text
+  const text = textOf(cell)
+  return /^[1-9]\d{9,10}$/.test(text) ? text.padStart(12, '0') : text
 }
 /** Of today's cards, and of those before them. */
 const isCard = (text: string) => /^(\d{9}|\d{12})$/.test(text)
