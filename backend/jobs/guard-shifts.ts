@@ -34,8 +34,8 @@ const namesIn = ({ documents }: Backend, catalog: string) =>
 /** The name of a person's unit: older records have only its id. */
 function unitsOf(backend: Backend) {
   const departments = namesIn(backend, DEPARTMENTS)
-  return ({ assignments = [], department = '' }: Personnel) =>
-    (assignments.find(({ isPrimary }) => isPrimary) ?? assignments[0])?.departmentName ||
+  return ({ assignments, department = '' }: Personnel) =>
+    (assignments?.find(({ isPrimary }) => isPrimary) ?? assignments?.[0])?.departmentName ||
     departments.get(department) ||
     ''
 }
@@ -43,8 +43,8 @@ function unitsOf(backend: Backend) {
 function guardsOf(backend: Backend): Guard[] {
   const [positions, unitOf] = [namesIn(backend, POSITIONS), unitsOf(backend)]
   return backend.documents.list<Personnel>(PERSONNEL).flatMap(({ id, data }) => {
-    const { assignments = [], position = '', hoTen, name, username } = data
-    const held = [positions.get(position), ...assignments.map(({ positionName }) => positionName)]
+    const { assignments, position = '', hoTen, name, username } = data
+    const held = [positions.get(position), ...(assignments ?? []).map(({ positionName }) => positionName)]
     if (!isEmployed(data) || !held.some((positionName) => guards({ positionName }))) return []
     return [{ id, name: hoTen || name || username || id, dept: unitOf(data) }]
   })

@@ -288,8 +288,8 @@ const recent = () => {
               <span class="k-avatar" aria-hidden="true">${(employeeName[0] ?? '?').toUpperCase()}</span>
               <span class="flex-fill">
                 <b>${employeeName || 'Chưa rõ người'}</b><br />
-                ${methodNames[checkinMethod] ?? '✋ Thủ công'}${confidence ? ` (${confidence.toFixed(1)}%)` : ''} •
-                ${time ? `${time.slice(0, 5)} • ${time.slice(11)}` : '--'}
+                ${methodNames[checkinMethod] ?? '✋ Thủ công'}${typeof confidence === 'number' ? ` (${confidence.toFixed(1)}%)` : ''}
+                • ${time ? `${time.slice(0, 5)} • ${time.slice(11)}` : '--'}
               </span>
               <span class=${looks[adminVerifiedStatus] ?? 'k-st'}>${adminVerifiedStatus}</span>
             </li>`

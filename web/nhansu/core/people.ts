@@ -25,8 +25,9 @@ export const isOut = ({ disabled, status }: Personnel) => disabled ?? (status ==
 export function employeeOf(record: Row<Personnel>, positions: readonly Row<EmployeePosition>[] = []): Employee {
   return {
     ...record,
-    hoTen: record.hoTen || record.name || '',
-    employeeCode: record.employeeCode || record.code || '',
+    // Older imports have left numbers there: one of them would stop the whole list.
+    hoTen: String(record.hoTen || record.name || ''),
+    employeeCode: String(record.employeeCode || record.code || ''),
     disabled: isOut(record),
     concurrentPositions: [...positions],
   }

@@ -51,8 +51,8 @@ export const HEADS = 3
 
 type Held = Pick<Personnel, 'position' | 'positionId' | 'assignments'>
 /** All positions of somebody's record. */
-export const positionsOf = ({ positionId, position, assignments = [] }: Held) =>
-  [positionId, position, ...assignments.map((one) => one.positionId)].filter((one) => !!one) as string[]
+export const positionsOf = ({ positionId, position, assignments }: Held) =>
+  [positionId, position, ...(assignments ?? []).map((one) => one.positionId)].filter((one) => !!one) as string[]
 
 export const highestLevel = (person: Held, levelOf: LevelOf) =>
   Math.min(...positionsOf(person).map((id) => levelOf(id) ?? Infinity))

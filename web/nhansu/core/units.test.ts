@@ -44,6 +44,8 @@ test('each unit counts who works there now, and holds its people', () => {
 })
 
 test('people are found without accents, by any words; ages and orders know their gaps', () => {
+  const odd = employeeOf({ id: 'odd', hoTen: 2024, employeeCode: 77 } as never) // of an old import
+  expect([odd.hoTen.trim(), isFound(odd, '77')]).toEqual(['2024', true])
   expect(['hung nguyen', 'NV7', 'hung x'].map((words) => people.filter((one) => isFound(one, words)).length)).toEqual([
     1, 1, 0,
   ])

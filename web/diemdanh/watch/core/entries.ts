@@ -45,7 +45,8 @@ export interface Tracked extends Person {
 
 /** A person's unit and position: by the main assignment, else by the catalogs' names. Page and server ask the same. */
 export function placeOf(record: Personnel, nameIn: (catalog: 'department' | 'position', id: string) => string) {
-  const { department = '', position = '', assignments = [] } = record
+  const { department = '', position = '' } = record
+  const assignments = record.assignments ?? [] // older records have null
   const primary = assignments.find(({ isPrimary }) => isPrimary)
   const positionName = primary?.positionName || nameIn('position', position)
   return {

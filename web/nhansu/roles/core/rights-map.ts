@@ -38,8 +38,8 @@ export function buildRightsMap(
     if (!map.has(id)) map.set(id, {})
     return map.get(id)!
   }
-  for (const { id, personnelId, userId, appRoles = {} } of grants)
-    for (const [appId, { roles = [], departments = [], customPermissions: own }] of Object.entries(appRoles))
+  for (const { id, personnelId, userId, appRoles } of grants)
+    for (const [appId, { roles = [], departments = [], customPermissions: own }] of Object.entries(appRoles ?? {}))
       of(personnelId || userId || id)[appId] = {
         roles,
         granted: own?.granted ?? [],
@@ -47,8 +47,8 @@ export function buildRightsMap(
         scope: { departments },
         posRoles: [],
       }
-  for (const { id, appRolesCache = {} } of users)
-    for (const [appId, { roles = [], scopes = {}, customPermissions: own }] of Object.entries(appRolesCache))
+  for (const { id, appRolesCache } of users)
+    for (const [appId, { roles = [], scopes = {}, customPermissions: own }] of Object.entries(appRolesCache ?? {}))
       of(id)[appId] = {
         roles,
         granted: own?.granted ?? [],
