@@ -6,6 +6,7 @@ import { failure, redraw, skeleton } from '#components/screens'
 import { REASONS } from '#diemdanh/checkin/core/record'
 import {
   _laAdminToanCuc,
+  _laGiamSat,
   addCard,
   hideLoading,
   me,
@@ -135,16 +136,18 @@ const entry = (row: Waiting) => {
           : noPhoto
       }
       ${
-        row.employeeId === me()?.uid && !_laAdminToanCuc()
-          ? html`<p class="text-secondary mt-2 mb-0">Lượt của chính bạn: quản lý khác duyệt.</p>`
-          : html`<div class="d-flex gap-2 mt-2">
-              <button type="button" class="btn btn-primary flex-fill" @click=${() => approveCheckin(id)}>
-                ✓ Duyệt
-              </button>
-              <button type="button" class="btn btn-outline-secondary flex-fill" @click=${() => rejectCheckin(id)}>
-                ✗ Từ chối
-              </button>
-            </div>`
+        _laGiamSat()
+          ? nothing
+          : row.employeeId === me()?.uid && !_laAdminToanCuc()
+            ? html`<p class="text-secondary mt-2 mb-0">Lượt của chính bạn: quản lý khác duyệt.</p>`
+            : html`<div class="d-flex gap-2 mt-2">
+                <button type="button" class="btn btn-primary flex-fill" @click=${() => approveCheckin(id)}>
+                  ✓ Duyệt
+                </button>
+                <button type="button" class="btn btn-outline-secondary flex-fill" @click=${() => rejectCheckin(id)}>
+                  ✗ Từ chối
+                </button>
+              </div>`
       }
     </div>
   </li>`
