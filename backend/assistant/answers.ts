@@ -83,8 +83,11 @@ Từ điển của công ty:
 ${terms.map(({ tu, giaiThich }) => `- ${tu}: ${giaiThich}`).join('\n')}`
 }
 
+/** Of the shifts only the guards' are known. */
+const GUARDS = /\bbao ve\b.*\b(ca|truc)\b|\b(ca|truc)\b.*\bbao ve\b/
 /** Which words lead to which tool while no hosted model is set. The first that fits is taken. */
 const words: [RegExp, string][] = [
+  [GUARDS, 'ca_truc'],
   [/viec (can|phai) (xu ly|lam)|viec gi|du lieu sai/, 'viec'],
   [/nhien lieu|\bvi dau\b|\blit\b|xang|\bdau\b/, 'nhien_lieu'],
   [/kiem nghiem|chat luong|chi tieu|phieu kn/, 'kiem_nghiem'],
@@ -105,7 +108,9 @@ const ONE_LOT = /(^|\s)lô\s+(số\s+)?\p{L}{0,3}\d/iu
 scriptAnswers('hoiai', ({ system = '', text = '', files }) => {
   // Its words alone would lead to figures that have nothing to do with the file.
   if (files?.length) return JSON.stringify({ can: 'Đọc tệp đính kèm: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
-  const question = UNKNOWN.test(text.normalize('NFC')) ? '' : fold(text.slice(0, 2000))
+  const asked = fold(text.slice(0, 2000))
+  const others = text.normalize('NFC').replace(GUARDS.test(asked) ? /trực/gi : '', '')
+  const question = UNKNOWN.test(others) ? '' : asked
   const known = (name: string) => system.includes(`\n- ${name}: `)
   // Else yesterday's figures would answer for the 31st of February.
   const days = text.matchAll(/\b(\d{1,2})\/(\d{1,2})(?:\/(\d{4}))?\b/g)
@@ -230,7 +235,7 @@ async function answerText(
   if (tool) {
     step(tool.step)
     const params = cleanParams(who, plan.thamSo as Record<string, unknown>)
-    const found = tool.run(who, params)
+    const found = await tool.run(who, params)
     const used = [{ ten: plan.congCu!, thamSo: { ...params } }]
     return { text: written(found, plan.congCu!, params) + notes, links: found.links, used, vnd }
   }
@@ -313,7 +318,7 @@ export async function answer(
 }
 
 /** The whole list that an answer has shortened. */
-export function runAgain(who: Asking, tool: string, params: Record<string, unknown>): Found {
+export async function runAgain(who: Asking, tool: string, params: Record<string, unknown>): Promise<Found> {
   const [, found] = toolsFor(who).find(([name]) => name === tool) ?? []
   if (!found || !Object.hasOwn(tools, tool))
     throw new FunctionError('PERMISSION_DENIED', 'Anh/chị không có quyền xem danh sách này.')

@@ -100,8 +100,8 @@ export async function exportReport(who: Asking, asked: Data): Promise<FileResult
 }
 
 /** The whole list that an answer has shortened. */
-export function exportList(who: Asking, { congCu, thamSo, ten }: Data): Promise<FileResult> {
-  const { title, heads, rows } = runAgain(who, text(congCu, 50), Object(thamSo) as Data)
+export async function exportList(who: Asking, { congCu, thamSo, ten }: Data): Promise<FileResult> {
+  const { title, heads, rows } = await runAgain(who, text(congCu, 50), Object(thamSo) as Data)
   const name = text(ten, 100) || title
   const made = sheet(
     name,

@@ -1,5 +1,8 @@
 // What the assistant can look up. Each tool reads the records that the asker may see, and gives one table.
-import { FunctionError } from '#backend/functions/registry'
+import { asker, FunctionError } from '#backend/functions/registry'
+import { shiftReport } from '#backend/jobs/guard-shifts'
+import { viewerOf } from '#backend/rules/attendance'
+import { inShort, isShiftSeenBy } from '#diemdanh/shifts/core/shifts'
 import { type Asking } from './access'
 import { workFor } from './work'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -12,7 +15,7 @@ import { isProductionTeam, type Unit } from '#records/units'
 import { closingDay } from '#sanluong/yield/core/closing-day'
 import { POINT_DAYS, type PointDay, YIELD_STATE, type YieldState } from '#records/yield-tables'
 import type { AppLink, ChartSpec, DataGroup, ReportDescriptor } from '#utils/assistant/protocol'
-import { addDays, daysFrom, showDay, today } from '#utils/dates'
+import { addDays, daysFrom, showDay, timeOf, today } from '#utils/dates'
 import type { Cell } from '#utils/excel'
 import { round, showNumber, sum } from '#utils/numbers'
 import { byText } from '#utils/text'
@@ -42,11 +45,13 @@ export interface Found {
 export interface Tool {
   /** Without a group everybody may ask. */
   group?: DataGroup
+  /** A right of its own. */
+  isFor?: (who: Asking) => boolean
   /** What it gives, for the model that chooses. */
   about: string
   /** What the person reads meanwhile. */
   step: string
-  run: (who: Asking, params: Params) => Found
+  run: (who: Asking, params: Params) => Found | Promise<Found>
 }
 
 export const span = (tu: string, den: string) =>
@@ -315,15 +320,44 @@ const workTool: Tool = {
   },
 }
 
+const asks = ({ ask: { caller }, backend }: Asking) => asker({ caller, backend })
+const guardsTool: Tool = {
+  isFor: (who) => asks(who).sees('attendance.lead:*'),
+  about: 'Ca trực của bảo vệ trong một ngày: giờ, quãng đường, số lần tắt định vị.',
+  step: 'Đang xem ca trực',
+  async run(who, { tu, den }) {
+    const day = den ?? tu ?? addDays(today(), -1)
+    const report = await shiftReport(who.backend, day)
+    const viewer = viewerOf({ ...asks(who), may: asks(who).sees })
+    const rows = report.rows.filter((row) => isShiftSeenBy(viewer, row))
+    return {
+      title: `Ca trực bảo vệ ${span(day, day)}`,
+      says: `Ca trực ${span(day, day)}: **${inShort({ ...report, rows, chuaApp: 0 })}**.`,
+      heads: ['Bảo vệ', 'Đơn vị', 'Ca', 'Quãng đường (km)', 'Tắt định vị'],
+      rows: rows.map(({ name, dept, first, last, m, gpsOff }) => [
+        name,
+        dept,
+        `${timeOf(first)} – ${timeOf(last)}`,
+        round(m / 1000, 1),
+        gpsOff,
+      ]),
+      links: [{ url: `app-diemdanh?baocao=${day}`, ten: 'Ca trực bảo vệ' }],
+    }
+  },
+}
+
 export const tools: Record<string, Tool> = {
   san_luong: yieldTool,
   lo_thanh_pham: lotsTool,
   kiem_nghiem: qualityTool,
   nhan_su: peopleTool,
   nhien_lieu: fuelTool,
+  ca_truc: guardsTool,
   viec: workTool,
 }
 
 /** The tools for what this person may ask about. */
-export const toolsFor = ({ groups }: Asking) =>
-  Object.entries(tools).filter(([, { group }]) => !group || groups.includes(group))
+export const toolsFor = (who: Asking) =>
+  Object.entries(tools).filter(
+    ([, { group, isFor }]) => (!group || who.groups.includes(group)) && (isFor?.(who) ?? true),
+  )

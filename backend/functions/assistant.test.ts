@@ -161,8 +161,11 @@ test('nobody hears of what his pages would refuse', async () => {
       'Xe 10A hôm qua chở bao nhiêu mủ?',
       'Sản lượng ngày 31/02/2026?',
       'Hôm nay bao nhiêu người điểm danh?',
+      'Ai trực ca đêm nay ở nhà máy A1?',
+      'Lương ca trực của bảo vệ?',
     ])
       expect((await hoi<Answer>({ cauHoi, app: 'index' })).traLoi).toContain('Tôi chưa trả lời được câu này')
+    expect((await hoi<Answer>({ cauHoi: 'Ca trực bảo vệ hôm qua?', app: 'index' })).traLoi).toContain('0 bảo vệ có ca')
   }
 })
 
