@@ -10,6 +10,7 @@ import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import { type GlobalRole, isPhone, PEOPLE, type Personnel, type PersonnelPrivate } from '#records/personnel'
+import { applications } from '#utils/applications'
 import { dayOf, instantOf, isDay, showDay } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { changes } from '#utils/merged-members'
@@ -206,6 +207,13 @@ const account: FormField[] = [
   },
 ]
 
+/** Applications in which somebody was given rights for single units: these do not move with him. */
+const boundToUnits = ({ appRolesCache }: Employee) =>
+  applications.flatMap(({ id, name }) => {
+    const { teams = [], departments = [] } = appRolesCache?.[id]?.scopes ?? {}
+    return [...teams, ...departments].some((unit) => unit !== '*') ? name : []
+  })
+
 async function save(
   data: Record<string, unknown>,
   shown: Record<string, string>,
@@ -248,6 +256,12 @@ async function save(
     if (saved && theirs.length)
       NhansuState.toast(
         `Lúc bạn sửa, người khác cũng vừa ghi: ${theirs.join('; ')}. Đã lưu theo bạn, hãy kiểm tra lại.`,
+        'warning',
+      )
+    const kept = saved && 'department' in changed ? boundToUnits(person) : []
+    if (kept.length)
+      NhansuState.toast(
+        `Quyền của ${person.hoTen} ở ${kept.join(', ')} vẫn theo đơn vị cũ: nhờ quản trị viên đổi ở trang Phân quyền.`,
         'warning',
       )
     return saved
