@@ -40,6 +40,10 @@ test('formulas follow a change, and show nothing where they cannot', async () =>
     N2: ['VLOOKUP(3,A3:B4,2,FALSE)&" "&TEXT(1234.5,"#,##0.00")', 'Kho 1.234,50'],
     O2: ['SUM(D1,A1)*0', 0],
     P2: ['ROUND(1.005,2)+1/3-1/3', 1.01],
+    T2: ['COUNTIF(J2:L2,">2")+COUNT(J2:L2)', 2], // though K2 is an error
+    U2: ['IF(ISNUMBER(MATCH("y",A1:D1,0)),1,IFERROR(K2,7))', 7],
+    V2: ['SUM(J2:K2)', { error: '#DIV/0!' }],
+    W2: ['IF(0.1+0.2<=0.3,"Đạt","Không")', 'Đạt'],
     R2: ['D2&" x"', '2,5 x'],
     S2: ['COUNTIF(A2:B2,">=6,5")', 1],
     Q2: ['STDEV(A1:B1)^2', 0.5],

@@ -1,7 +1,8 @@
 // The formulas of a spreadsheet, as spreadsheet programs work them out: what forms of the management system use of them.
 import { dayOf } from '#utils/dates'
 
-export type One = number | string | boolean | null
+/** An error in a cell disturbs only what uses that cell. */
+export type One = number | string | boolean | null | SheetError
 /** Rows of cells. */
 type Area = One[][]
 type Value = One | Area
@@ -64,8 +65,11 @@ export function referencesOf(formula: string): Reference[] | undefined {
 }
 
 const isArea = (value: Value): value is Area => Array.isArray(value)
-const one = (value: Value): One =>
-  !isArea(value) ? value : value.length === 1 && value[0]!.length === 1 ? value[0]![0]! : fail('#VALUE!')
+function one(value: Value): Exclude<One, SheetError> {
+  const plain = !isArea(value) ? value : value.length === 1 && value[0]!.length === 1 ? value[0]![0]! : undefined
+  if (plain instanceof SheetError) throw plain
+  return plain === undefined ? fail('#VALUE!') : plain
+}
 
 /** Spreadsheets of this country write and read a comma; NaN for what is no number. */
 const readText = (written: string) =>
@@ -95,16 +99,21 @@ function truth(value: Value): boolean {
 }
 
 const cellsIn = (values: Value[]): One[] => values.flatMap((value) => (isArea(value) ? value.flat() : [value]))
+const sound = (area: Area) =>
+  area.flat().map((cell) => {
+    if (cell instanceof SheetError) throw cell
+    return cell
+  })
 /** Texts in cells do not count; a text that stands in the formula itself is read as a number. */
 const numbersIn = (values: Value[]): number[] =>
   values.flatMap((value) =>
-    isArea(value) ? value.flat().filter((cell): cell is number => typeof cell === 'number') : [number(value)],
+    isArea(value) ? sound(value).filter((cell): cell is number => typeof cell === 'number') : [number(value)],
   )
 
 const truths = (values: Value[]): boolean[] =>
   values.flatMap((value) =>
     isArea(value)
-      ? value.flat().flatMap((cell) => (typeof cell === 'string' || cell === null ? [] : !!cell))
+      ? sound(value).flatMap((cell) => (typeof cell === 'string' || cell === null ? [] : !!cell))
       : truth(value),
   )
 
@@ -114,7 +123,10 @@ function order(a: One, b: One): number {
   const [left, right] = [a ?? blank(b), b ?? blank(a)]
   const rank = (value: One) => ['number', 'string', 'boolean'].indexOf(typeof value)
   if (rank(left) !== rank(right)) return rank(left) - rank(right)
-  const [x, y] = [left, right].map((value) => (typeof value === 'string' ? value.toLocaleLowerCase('vi') : value))
+  const [x, y] = [left, right].map((value) => {
+    if (typeof value === 'number') return Number(value.toPrecision(15)) // 0.1 + 0.2 is 0.3
+    return typeof value === 'string' ? value.toLocaleLowerCase('vi') : value
+  })
   return x! < y! ? -1 : x! > y! ? 1 : 0
 }
 
@@ -243,8 +255,6 @@ const functions: Record<string, (...values: Value[]) => Value> = {
   AND: (...all) => truths(all).every(Boolean),
   OR: (...all) => truths(all).some(Boolean),
   NOT: (test) => !truth(test!),
-  ISNUMBER: (value) => typeof one(value!) === 'number',
-  ISTEXT: (value) => typeof one(value!) === 'string',
   ISBLANK: (value) => one(value!) === null,
   COUNTIF: (...pair) => matching(pair).filter(Boolean).length,
   COUNTIFS: (...pairs) => matching(pairs).filter(Boolean).length,
@@ -282,6 +292,7 @@ const same: Record<string, string> = { 'STDEV.S': 'STDEV', 'STDEV.P': 'STDEVP', 
 
 type Read = () => Value
 
+const [always, never] = [() => true, () => false]
 /** These do not look at what they do not need. */
 const choosing: Record<string, (...parts: Read[]) => Value> = {
   IF: (test, yes, no) => (truth(test!()) ? (yes?.() ?? 0) : no ? no() : false),
@@ -291,15 +302,13 @@ const choosing: Record<string, (...parts: Read[]) => Value> = {
   },
   IFERROR: (value, instead) => caught(value!, () => instead!()),
   IFNA: (value, instead) => caught(value!, (code) => (code === '#N/A' ? instead!() : fail(code))),
-  ISERROR: (value) =>
-    caught(
-      () => (value!(), false),
-      () => true,
-    ),
+  ISERROR: (value) => caught(() => (one(value!()), false), always),
+  ISNUMBER: (value) => caught(() => typeof one(value!()) === 'number', never),
+  ISTEXT: (value) => caught(() => typeof one(value!()) === 'string', never),
 }
 function caught(value: Read, instead: (code: string) => Value): Value {
   try {
-    return value()
+    return one(value())
   } catch (error) {
     if (error instanceof SheetError) return instead(error.message)
     throw error
