@@ -9,6 +9,7 @@ import { CARD_CODE, cardAsKnown, hanMucVi, NO_CARD, WALLET_HOLDS, type WalletCal
 import { showDayTime } from '#utils/dates'
 import { sum } from '#utils/numbers'
 import { fmtL } from '#nhienlieu/core/format'
+import { forgetMessages } from '#components/toast'
 import { goiCF, page, toast } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
 import { chonNguoi } from '#nhienlieu/person-finder'
@@ -94,6 +95,7 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
       const call = { uid: holder.id, the, hanMucUng, khoa, ghiChu: typed('suaGhiChu'), truoc }
       const { daTruChoGan } = await goiCF('nhienLieuViLuu', call)
       const charged = daTruChoGan > 0 ? ` Đã trừ ${daTruChoGan} lượt đổ chờ gán của thẻ mới.` : ''
+      forgetMessages() // complaints about cards that were typed before
       toast(`Đã lưu ví.${charged}`)
     } catch (error) {
       toast(`Không lưu được: ${reasonOf(error)}`, true)
