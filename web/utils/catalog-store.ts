@@ -43,6 +43,16 @@ export async function writeCopy(name: string, text: string) {
   keepOnDevice(prefix + name, kept === undefined ? text : undefined)
 }
 
+/** Reads and writes it in one go: tabs of one person share it. Nothing in place of it drops it. */
+export async function changeCopy(name: string, next: (text: string | undefined) => string | undefined) {
+  const db = await database()
+  if (!db) return void keepOnDevice(prefix + name, next(deviceText(prefix + name) ?? undefined))
+  const change = db.transaction(store, 'readwrite')
+  const text = next((await change.store.get(name)) as string | undefined)
+  await (text === undefined ? change.store.delete(name) : change.store.put(text, name))
+  await change.done
+}
+
 /** The copies of long lists are values of several texts: the database takes them as they are. */
 export async function readPieces<Value>(name: string): Promise<Value | undefined> {
   const held = (await (await database())?.get(store, name).catch(() => undefined)) as Value | undefined

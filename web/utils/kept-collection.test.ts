@@ -11,6 +11,8 @@ import {
   doc,
   enableNetwork,
   hook,
+  serverTimestamp,
+  setDoc,
   type Timestamp,
   updateDoc,
 } from './db'
@@ -117,4 +119,48 @@ test('what was put into a list and taken out of it without a network is shown un
   await enableNetwork(db)
   await Promise.all(writes)
   expect((await list.stored())![0]!.bales).toEqual(['y', 'z'])
+})
+
+/** What the device holds is left as it is: the page alone is another one. */
+async function openAgain() {
+  await new Promise((done) => setTimeout(done, 1)) // it writes at once, but not in the same moment
+  const held = Object.fromEntries(Object.entries(localStorage))
+  await keptCollection(name).forget()
+  for (const [key, text] of Object.entries(held)) localStorage.setItem(key, text as string)
+}
+
+const onDevice = (code: string) =>
+  vi.waitFor(() => expect(localStorage.getItem(`catalog:${name}`)).toContain(`\\"code\\":\\"${code}\\"`))
+
+test('what a closed page had written without a network hides nothing that others write later', async () => {
+  const { documents, settled } = await withBackend({ [`${name}/a`]: { code: '1' } })
+  await settled()
+  await stored()
+  await disableNetwork(db)
+  const write = updateDoc(doc(db, name, 'a'), { code: '2' })
+  await openAgain()
+  expect(await kept()).toEqual(['2'])
+  const written = localStorage.getItem(`catalog:${name}/unsent`)!
+  await enableNetwork(db)
+  await write
+  localStorage.setItem(`catalog:${name}/unsent`, written) // the page that heard the answer is gone
+  await openAgain()
+  expect([await kept(), await stored()]).toEqual([['2'], ['2']])
+  documents.set(`${name}/a`, { code: '3' })
+  expect(await stored()).toEqual(['3'])
+  await onDevice('3')
+  await openAgain()
+  expect(await kept()).toEqual(['3'])
+})
+
+test('what the server has taken is shown on the next page, also without a network', async () => {
+  const { settled } = await withBackend({ [`${name}/a`]: { code: '1' } })
+  await settled()
+  await stored()
+  await onDevice('1')
+  await updateDoc(doc(db, name, 'a'), { code: '2' })
+  await setDoc(doc(db, name, 'b'), { code: '3', at: serverTimestamp() })
+  await openAgain()
+  expect(await kept()).toEqual(['2', '3'])
+  expect((await keptCollection<Lot>(name).kept())[1]!.at.toMillis()).toBeGreaterThan(Date.now() - 60_000)
 })

@@ -3,7 +3,7 @@
 // lies in pieces, so that no long list is read or written in one go. The collection stands in `followedNames`.
 import { changeLogPath, EVERYTHING, type FollowedName, versionsPath } from '#records/catalogs'
 import { auth } from './backend'
-import { claimCopies, dropCopy, readCopy, readPieces, writeCopy, writePieces } from './catalog-store'
+import { changeCopy, claimCopies, dropCopy, readCopy, readPieces, writePieces } from './catalog-store'
 import { collection, db, doc, hook, onSnapshot, type Timestamp, type Write } from './db'
 import { whenIdle } from './idle'
 import { plainChange } from './plain-change'
@@ -136,8 +136,16 @@ export interface KeptCollection<One extends Row> {
   forget: () => Promise<void>
 }
 
-type Own = ReturnType<typeof plainChange>
-const collections = new Map<string, { forList: () => KeptCollection<any>; wrote: (writes: Write[]) => () => void }>()
+/** What was written here to one document. It lies over its row until a reading has brought what the server made of it. */
+interface Own {
+  change: ReturnType<typeof plainChange>
+  /** Which write of this page it was; 0: of an earlier page. */
+  turn: number
+  /** The server has not answered yet. */
+  waits: boolean
+}
+type Ended = (stored: boolean) => void
+const collections = new Map<string, { forList: () => KeptCollection<any>; wrote: (writes: Write[]) => Ended }>()
 
 hook({
   around(call, next) {
@@ -150,8 +158,11 @@ hook({
       })
     // A transaction is stored or refused at once, and has its writes only then.
     const ends = call.name === 'runTransaction' ? [] : note()
-    const end = () => (ends.length ? ends : note()).forEach((one) => one())
-    ;(outcome as Promise<unknown>).then(end, end)
+    const end = (stored: boolean) => (ends.length || !stored ? ends : note()).forEach((one) => one(stored))
+    ;(outcome as Promise<unknown>).then(
+      () => end(true),
+      () => end(false),
+    )
     return outcome
   },
 })
@@ -160,6 +171,7 @@ hook({
 export function keptCollection<One extends Row>(name: FollowedName): KeptCollection<One> {
   const there = collections.get(name)
   if (there) return there.forList()
+  const written = `${name}/unsent`
   let owner: string | undefined
   let opening: Promise<void> | undefined
   /** What the rows are as of. */
@@ -170,23 +182,27 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   let lacks: { whole?: One[]; changed: Map<string, One | undefined> } = { changed: new Map() }
   /** Another number once `rows` are others. */
   let version = 0
-  /** Written here and not answered yet. */
-  let unsent = new Map<string, Own>()
+  const own = new Map<string, Own>()
   /** Who reads meanwhile has read an old state. */
   let writes = 0
+  /** Refused late: the page's rows may still show it. */
+  const doubtful = new Set<string>()
+  const hearers = new Set<() => void>()
 
   async function open() {
     const mine = account()
+    if (owner !== undefined && owner !== mine) own.clear()
     owner = mine
     rows.clear()
     version++
     mark = copy = undefined
     lacks = { changed: new Map() } // of another account
     await claimCopies(mine)
-    const [held, own] = await Promise.all([readPieces<Copy>(name), readCopy(`${name}/unsent`)])
+    const [held, before] = await Promise.all([readPieces<Copy>(name), readCopy(written)])
     const found = await mapInSlices(held?.pieces ?? [], ({ text }) => parseStored<One[]>(db, text)).catch(() => {})
     if (mine !== owner) return
-    unsent = new Map(own ? Object.entries(parseStored<Record<string, Own>>(db, own)) : [])
+    for (const [id, change] of Object.entries(parseStored<Record<string, Own['change']>>(db, before ?? '{}')))
+      if (!own.has(id)) own.set(id, { change, turn: 0, waits: true })
     if (!held?.pieces || !found) return // or written by another version
     for (const row of found.flat()) rows.set(row.id, row)
     mark = copy = held
@@ -194,26 +210,41 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   /** Another account finds nothing of the one before. */
   const opened = () => (owner === account() && opening ? opening : (opening = open()))
 
-  const keepUnsent = () =>
-    unsent.size ? writeCopy(`${name}/unsent`, JSON.stringify(Object.fromEntries(unsent))) : dropCopy(`${name}/unsent`)
-  function wrote(mine: Write[]) {
-    writes++
+  /** On the device, too: other tabs keep theirs in the same place. */
+  const keepOwn = (ids: readonly string[]) =>
+    changeCopy(written, (text) => {
+      const all = JSON.parse(text ?? '{}') as Record<string, Own['change']>
+      for (const id of ids)
+        if (own.has(id)) all[id] = own.get(id)!.change
+        else delete all[id]
+      return Object.keys(all).length ? JSON.stringify(all) : undefined
+    })
+  function wrote(mine: Write[]): Ended {
+    const turn = ++writes
     for (const write of mine) {
       const { id } = write.ref
-      const [row, own] = [rows.get(id), unsent.get(id)]
-      const change = plainChange(write, row || own ? { ...row, ...own } : undefined)
-      unsent.set(id, change && { ...own, ...change })
+      const [row, before] = [rows.get(id), own.get(id)?.change]
+      const change = plainChange(write, row || before ? { ...row, ...before } : undefined)
+      own.set(id, { change: change && { ...before, ...change }, turn, waits: true })
     }
-    void keepUnsent()
-    return () => {
-      for (const { ref } of mine) unsent.delete(ref.id)
-      void keepUnsent()
+    const ids = mine.map(({ ref }) => ref.id)
+    void keepOwn(ids)
+    return (stored) => {
+      for (const id of ids) {
+        const one = own.get(id)
+        if (one?.turn === turn && stored) one.waits = false
+        else if (one?.turn === turn) own.delete(id)
+        if (!stored) doubtful.add(id)
+      }
+      if (stored) return
+      void keepOwn(ids)
+      for (const hears of hearers) hears()
     }
   }
   function known() {
-    if (!unsent.size) return [...rows.values()]
+    if (!own.size) return [...rows.values()]
     const now = new Map(rows)
-    for (const [id, change] of unsent)
+    for (const [id, { change }] of own)
       if (change) now.set(id, { ...now.get(id), ...change, id } as One)
       else now.delete(id)
     return [...now.values()]
@@ -252,6 +283,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     })
     rows.clear()
     for (const row of found) rows.set(row.id, row)
+    doubtful.clear()
     version++
     lacks = { whole: found.map((row) => ({ ...row })), changed: new Map() } // the page may change its rows
     mark = { v, t: Date.now() }
@@ -259,18 +291,29 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   }
 
   async function readOnce() {
+    const last = writes
     const sent = allSent().then(
       () => true,
       () => false, // perhaps only writes to other collections
     )
-    const [stamp, isSent] = await Promise.all([stamps().then((all) => all[name] ?? ''), sent, opened()])
-    if (isSent) unsent.clear() // of an earlier page
-    else if (unsent.size) throw new Error('Chưa gửi hết lên máy chủ')
+    const [known, isSent] = await Promise.all([stamps(), sent, opened()])
+    const mine = [...own].filter(([, { turn, waits }]) => turn <= last && (isSent || !waits))
+    if (!isSent && [...own.values()].some(({ waits }) => waits)) throw new Error('Chưa gửi hết lên máy chủ')
+    await readSince((mine.length ? await stamps() : known)[name] ?? '') // what was sent meanwhile has changed the stamp
+    const read = mine.flatMap(([id, one]) => (own.get(id) === one && own.delete(id) ? [id] : []))
+    if (!read.length) return
+    version++
+    void keepOwn(read)
+  }
+
+  async function readSince(stamp: string) {
     const now = Date.now()
     const since = mark && mark.t <= now && now - mark.t < OLDEST ? mark : undefined
-    if (since?.v === stamp) return
-    const ids = since && (await changedBetween(name, since.v, stamp))
-    if (!ids) return readAll(stamp)
+    const again = [...doubtful]
+    if (since?.v === stamp && !again.length) return
+    const news = since?.v === stamp ? [] : since && (await changedBetween(name, since.v, stamp))
+    if (!news) return readAll(stamp)
+    const ids = [...new Set([...news, ...again])]
     const all = collection(db, name)
     const found = await readDocuments<Omit<One, 'id'>>(ids.map((id) => doc(all, id)))
     for (const [at, id] of ids.entries()) {
@@ -279,8 +322,9 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
       else rows.delete(id)
       lacks.changed.set(id, row && { ...row })
     }
+    for (const id of again) doubtful.delete(id)
     version++
-    mark = { v: stamp, t: since.t }
+    mark = { v: stamp, t: since!.t }
     void keepLater()
   }
 
@@ -320,10 +364,19 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
         shown = version
         return [...rows.values()]
       },
-      follow: (changed) => whenStamped(name, (stamp) => mark && stamp !== mark.v && changed()),
+      follow(changed) {
+        hearers.add(changed)
+        const stop = whenStamped(name, (stamp) => mark && stamp !== mark.v && changed())
+        return () => {
+          hearers.delete(changed)
+          stop()
+        }
+      },
       async forget() {
         opening = undefined
-        await dropCopy(name)
+        own.clear()
+        doubtful.clear()
+        await Promise.all([dropCopy(name), dropCopy(written)])
       },
     }
   }

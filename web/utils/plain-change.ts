@@ -1,5 +1,6 @@
 // What a write puts into a document's own fields, as far as it is known before the server has answered.
-import { FieldValue, listChanges, type Write } from './db'
+import { FieldValue, listChanges, serverTimestamp, Timestamp, type Write } from './db'
+import { rightNow } from './server-clock'
 
 type Fields = Record<string, unknown>
 const same = (one: unknown) => {
@@ -7,9 +8,10 @@ const same = (one: unknown) => {
   return (other: unknown) => JSON.stringify(other) === text
 }
 
-/** A list with what is added to it and taken out of it; nothing of what only the server reckons. */
+/** The server's time as far as it is known here, a list with what is added to it and taken out of it; nothing else that only the server reckons. */
 function valueOf(value: unknown, field: string, before?: Fields) {
   if (!(value instanceof FieldValue)) return value
+  if (value.isEqual(serverTimestamp())) return Timestamp.fromMillis(rightNow())
   const change = listChanges.get(value)
   if (!change || !before) return undefined
   const list = Array.isArray(before[field]) ? before[field] : []
