@@ -1,7 +1,7 @@
 // Lists that a page keeps on the device: shown before the server answers, with the records that only the device has.
 // Those carry an id that begins with `local_`, and are sent when the server can be reached.
 import { newCode } from './codes'
-import { collection, db, doc, runTransaction, serverTimestamp } from './db'
+import { collection, db, doc, runTransaction, serverTimestamp, type Transaction } from './db'
 import { deviceValue, keepOnDevice } from './device-store'
 import { sendWaiting } from './upload-queue'
 import { isOffline, whenSaved } from './when-saved'
@@ -48,16 +48,27 @@ export function keepList<Kept extends Row>(name: string, fromServer: Kept[], sto
   return rows
 }
 
+/**
+ * What only the server can say of new records, by their local ids: a number that nobody else has got. It reads before it
+ * writes, within the transaction that stores them; `stored` is called after it.
+ */
+export type Arriving<Kept extends { id: string } = any> = (
+  transaction: Transaction,
+  records: readonly Kept[],
+) => Promise<{ said: ReadonlyMap<string, object>; stored?: () => unknown }>
+
 /** Makes the documents of records that wait, all or none. Sent twice each is stored once. */
-function send(name: string, rows: readonly Waiting[], late = true) {
+async function send(name: string, rows: readonly Waiting[], late = true, arriving?: Arriving) {
   const now = serverTimestamp()
   const stamps = { createdAt: now, updatedAt: now, ...(late && { syncedFrom: 'offline' }) }
-  return runTransaction(db, async (transaction) => {
+  const news = await runTransaction(db, async (transaction) => {
     const refs = rows.map(({ id }) => doc(collection(db, name), documentOf(id)))
     const there = await Promise.all(refs.map((ref) => transaction.get(ref)))
+    const made = rows.filter((_, at) => !there[at]!.exists())
+    const more = made.length ? await arriving?.(transaction, made) : undefined
     for (const [at, row] of rows.entries()) {
-      const { id: _, unsent = [], ...record } = row
-      if (!there[at]!.exists()) transaction.set(refs[at]!, { ...record, ...stamps })
+      const { id, unsent = [], ...record } = row
+      if (!there[at]!.exists()) transaction.set(refs[at]!, { ...record, ...more?.said.get(id), ...stamps })
       else if (unsent.length) {
         // It arrived at an earlier try and may have been edited since: only what was changed here goes on top.
         const fields = record as Record<string, unknown>
@@ -65,7 +76,9 @@ function send(name: string, rows: readonly Waiting[], late = true) {
         transaction.update(refs[at]!, { ...changes, updatedAt: now })
       }
     }
+    return more
   })
+  await news?.stored?.()
 }
 
 type Sent = (from: string, to: string) => void
@@ -87,14 +100,20 @@ function arrived(name: string, row: Waiting, lists: ListStore, sent?: Sent) {
  * Sends the records that only the device has. `sent` hears the old and the new id, for the page's own list. `only`: what
  * another person left on the device waits for him.
  */
-export const sendList = (name: string, sent?: Sent, lists = small, only?: (row: Record<string, unknown>) => boolean) =>
+export const sendList = (
+  name: string,
+  sent?: Sent,
+  lists = small,
+  only?: (row: Record<string, unknown>) => boolean,
+  arriving?: Arriving,
+) =>
   sendWaiting(
     {
       name,
       all: async () => keptList<Waiting>(name, lists).filter(({ id }) => isLocal(id)),
       remove: async (row) => arrived(name, row, lists, sent),
     },
-    (row) => send(name, [row]),
+    (row) => send(name, [row], true, arriving),
     { only: only && ((row) => only({ ...row })) },
   )
 
@@ -102,7 +121,13 @@ export const sendList = (name: string, sent?: Sent, lists = small, only?: (row: 
  * Saves records that the server does not have yet, new or waiting under their `id`. They lie on the device first, so that
  * nothing is lost. Answers their ids, which stay local while the network is missing. A refusal is thrown.
  */
-export async function saveWaiting(name: string, records: readonly Partial<Row>[], sent?: Sent, lists = small) {
+export async function saveWaiting(
+  name: string,
+  records: readonly Partial<Row>[],
+  sent?: Sent,
+  lists = small,
+  arriving?: Arriving,
+) {
   const all = () => keptList<Waiting>(name, lists)
   const ids = records.map(({ id }) => id ?? localId())
   const hold = (rows: Waiting[]) => lists.write(name, [...all().filter(({ id }) => !ids.includes(id)), ...rows])
@@ -115,7 +140,7 @@ export async function saveWaiting(name: string, records: readonly Partial<Row>[]
   })
   if (hold(next) === false) {
     // The device is full: what the server takes at once is saved all the same.
-    await send(name, next, before.length > 0).catch((error: unknown) => {
+    await send(name, next, before.length > 0, arriving).catch((error: unknown) => {
       throw isOffline(error) ? new Error('Bộ nhớ trên máy đã đầy, chưa lưu được.') : error
     })
     if (before.length) hold([])
@@ -126,7 +151,7 @@ export async function saveWaiting(name: string, records: readonly Partial<Row>[]
   }
   const rows = ids.map((id) => all().find((row) => row.id === id)!) // as they will be read later
   let now = ids
-  const sending = send(name, rows, before.length > 0).then(
+  const sending = send(name, rows, before.length > 0, arriving).then(
     () => {
       now = rows.map((row) => arrived(name, row, lists, sent))
     },

@@ -33,7 +33,17 @@ import {
   updateDoc,
   where,
 } from '#utils/db'
-import { documentOf, idNow, isLocal, keptList, type ListStore, saveWaiting, sendList } from '#utils/device-list'
+import { auth } from '#utils/backend'
+import {
+  type Arriving,
+  documentOf,
+  idNow,
+  isLocal,
+  keptList,
+  type ListStore,
+  saveWaiting,
+  sendList,
+} from '#utils/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { keptCollection } from '#utils/kept-collection'
 import { publish } from '#utils/modules'
@@ -46,13 +56,15 @@ export interface LabRow {
   id: string
 }
 
-export interface LabListOptions<Row> extends Pick<ServerListOptions<Row>, 'rows' | 'renewed' | 'only'> {
+export interface LabListOptions<Row extends LabRow> extends Pick<ServerListOptions<Row>, 'rows' | 'renewed' | 'only'> {
   /** The field to sort by, `createdAt` unless given: records without it are left out. Or how two records compare. */
   order?: string | ((a: any, b: any) => number)
   /** Lowest value of the field first; else the newest or highest. */
   ascending?: boolean
   /** What others write is shown at once. A function hears these records as they were and as they are; deleted ones are in `before` alone. */
   followed?: true | ((before: Row[], now: Row[]) => void)
+  /** Of records that were made without a network, when they reach the server. */
+  arriving?: Arriving<Row>
 }
 
 export interface LabList<Row extends LabRow> extends ServerList<Row> {
@@ -64,12 +76,21 @@ export interface LabList<Row extends LabRow> extends ServerList<Row> {
   remove: (id: string, label?: string, said?: string) => Promise<void>
 }
 
-// Unsent records have a place of their own: another tab that writes its list cannot lose them.
-const place = (name: string) => `${name}__local`
+// Unsent records have a place of their own: another tab that writes its list cannot lose them. They wait for the person who
+// made them: whoever signs in on the device next does not store them in his name.
+const place = (name: string) => `${name}__local_${auth.currentUser?.uid ?? ''}`
+/** Where they lay before they had an owner. */
+function takeOver(name: string) {
+  const older = deviceValue<unknown[]>(`${name}__local`)
+  if (!older || !auth.currentUser) return
+  const all = [...(deviceValue<unknown[]>(place(name)) ?? []), ...older]
+  if (keepOnDevice(place(name), all)) keepOnDevice(`${name}__local`, undefined)
+}
 const counts = new Map<string, number>()
 alsoWaits.push(() => sum([...counts.values()]))
 const waiting: ListStore = {
   read(name) {
+    takeOver(name)
     const kept = deviceValue<unknown[]>(place(name))
     counts.set(name, kept?.length ?? 0)
     return _hoiSinhTs(kept)
@@ -106,7 +127,8 @@ function settled(record: object) {
 }
 
 export function labList<Row extends LabRow>(name: FollowedName, options: LabListOptions<Row> = {}): LabList<Row> {
-  const { rows, order = 'createdAt', ascending = false, renewed, only, followed } = options
+  const { rows, order = 'createdAt', ascending = false, renewed, only, followed, arriving } = options
+  if (arriving) arrivals.set(name, arriving)
   const { kept, stored, follow } = keptCollection<Row>(name)
   let loading: Promise<boolean> | undefined
 
@@ -178,7 +200,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
         list.put(id, record)
       } else {
         const whole = settled(id ? record : { createdAt: serverTimestamp(), ...record })
-        saved = (await saveWaiting(name, [{ ...whole, ...(id && { id }) }], sent, waiting))[0]!
+        saved = (await saveWaiting(name, [{ ...whole, ...(id && { id }) }], sent, waiting, arriving))[0]!
         offline = isLocal(saved)
         list.put(saved, whole)
       }
@@ -187,7 +209,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
     },
     async add(records: readonly object[], said?: string) {
       const whole = records.map((record) => settled({ createdAt: serverTimestamp(), ...record }))
-      const ids = await saveWaiting(name, whole, sent, waiting)
+      const ids = await saveWaiting(name, whole, sent, waiting, arriving)
       ids.forEach((id, at) => list.put(id, whole[at]!))
       tell(ids.some(isLocal), said)
       return ids
@@ -217,7 +239,15 @@ function renamed(list: LabList<any> | undefined, from: string, to: string) {
   redraw()
 }
 
-const send = (name: string) => sendList(name, (from, to) => renamed(lists.get(name), from, to), waiting)
+const arrivals = new Map<string, Arriving>()
+const send = (name: string) =>
+  sendList(name, (from, to) => renamed(lists.get(name), from, to), waiting, undefined, arrivals.get(name))
+/** What this device alone has. */
+export const unsentRecords = <Row extends LabRow>(name: string) => keptList<Row>(name, waiting)
+/** Whatever refers to records of a list follows them. */
+export async function sendRecords(name: string) {
+  await send(name)
+}
 
 const sentAtStart = [
   RECEIVE_LOG,
@@ -237,6 +267,14 @@ export async function syncLocalToFirestore() {
   let count = 0
   for (const name of sentAtStart) count += (await send(name)).sent
   if (count) showToast(`Đã đồng bộ ${count} bản ghi offline lên Firestore!`)
+}
+
+/** What could not be read without a network. The first answers may still lack what this device is sending. */
+export async function readMissed(turns = 5) {
+  const missed = [...lists.values()].filter(({ problem }) => problem)
+  if (!missed.length || !turns) return
+  await Promise.all(missed.map((list) => list.load()))
+  await readMissed(turns - 1)
 }
 
 /** The test sheets of a range of days, from memory where the page has read them. */

@@ -1,13 +1,17 @@
 import { expect, test, vi } from 'vitest'
 import { countSamples } from '#backend/functions/sample-figures'
-import { withBackend } from '#backend/testing'
+import { cutNetwork, withBackend } from '#backend/testing'
 import { QTY_RULES } from '#records/laboratory-plan'
-import { SAMPLES } from '#records/laboratory'
+import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
 import '#utils/change-stamps'
 import { checksFor } from '#chatluong/samples/core/batch'
 import { loadSamples, sampleList, samples } from './samples'
 import { loadSampleQtyRules } from '#chatluong/sampling/sampling-quantities'
+import { changeOf } from '#chatluong/sheets/core/sheet-merge'
+import { SVR_INDICATORS } from '#chatluong/terms/core/indicators'
+import { saveSheets, sendSheets } from '#chatluong/sheets/sheet-changes'
 import { collectGradeRows, type Common, saveBatch, saveSample } from './sample-entry'
 
 const sampleDate = '2026-01-04'
@@ -86,4 +90,22 @@ test('without a network the batch waits on the device, under the next numbers', 
   expect(records).toMatchObject([{ batchNM: '10', batchPKN: '5' }, { batchNM: '11', batchPKN: '6' }]) // prettier-ignore
   expect((records[0] as SvrSample).id).toMatch(/^local_/)
   expect(backend.documents.list(SAMPLES)).toHaveLength(1)
+})
+
+test('a batch from a time without a network takes other numbers where a colleague has got its own; readings go along', async () => {
+  const backend = await withBackend({ [`${SAMPLES}/a`]: stored({ batchNM: '1', batchPKN: '4' }) })
+  await loadSamples()
+  cutNetwork()
+  await saveBatch(batch('10', '11'))
+  const reading = changeOf(SVR_INDICATORS.CB, undefined, { lot: '6', sampleNo: 1, m0: 10 })!
+  await saveSheets([{ kind: 'SVR', indicator: 'CB', testDate: common.prepDate, rows: [reading] }])
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+  const { sampleDate, prepDate } = common
+  backend.documents.set(`${SAMPLES}/b`, stored({ batchNM: '20', batchPKN: '6', sampleDate, prepDate }))
+  await sendSheets()
+  const book = backend.documents.list<SvrSample>(SAMPLES).map(({ data }) => `${data.batchNM}: ${data.batchPKN}`)
+  expect(book.sort()).toEqual(['10: 5', '11: 7', '1: 4', '20: 6'].sort())
+  const [sheet] = backend.documents.list<TestSheet>(TESTS_SVR)
+  expect(sheet!.data.rows).toMatchObject([{ lot: '7', sampleNo: 1, m0: 10 }])
 })

@@ -3,7 +3,7 @@
 import { showToast } from '#components/toast'
 import { factoriesOf } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { SAMPLES, SYNC_EPOCH } from '#records/laboratory'
+import { SAMPLES } from '#records/laboratory'
 import type { Packing, SvrFlag, SvrSample } from '#records/laboratory-samples'
 import type { BaleType } from '#records/packaging'
 import { lotDay } from '#sanxuat/lots/core/finished-lots'
@@ -18,10 +18,10 @@ import {
 import { gradeOfProduct } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { productionYear } from '#chatluong/terms/core/lot-identity'
-import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { nextNumber } from '#chatluong/samples/core/sample-book'
 import { baleList, palletList, wrapList } from '#chatluong/catalogs/packing-types'
 import { sampleList, samples } from './samples'
+import { highest, inTurn, storedWith } from './sample-numbers'
 import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
 import { sourceOf } from './sources'
 import {
@@ -30,11 +30,7 @@ import {
   doc,
   type FirestoreError,
   getDocs,
-  getDocsFromServer,
-  increment,
   query,
-  type QueryConstraint,
-  runTransaction,
   serverTimestamp,
   type Transaction,
   where,
@@ -102,32 +98,10 @@ function recordOf(common: Common, row: GradeRow, number: number, boxes: Checks, 
 }
 type NewSample = ReturnType<typeof recordOf> & Pick<SvrSample, 'batchPKN' | 'status' | 'type'>
 
-const AT_ONCE = 30 // values of one `in`
-
-/** The samples with one of these values, as the server has them now. */
-async function stored(field: 'batchPKN' | 'batchNM', values: readonly string[], ...more: QueryConstraint[]) {
-  const found: SvrSample[] = []
-  for (let at = 0; at < values.length; at += AT_ONCE) {
-    const some = where(field, 'in', values.slice(at, at + AT_ONCE))
-    const { docs } = await getDocsFromServer(query(collection(db, SAMPLES), some, ...more))
-    found.push(...docs.map((one) => ({ ...one.data(), id: one.id }) as SvrSample))
-  }
-  return found
-}
-
-/** Only one at a time changes which lots and numbers a production year has. */
-const inTurn = (year: string, work: (transaction: Transaction) => Promise<void>) =>
-  runTransaction(db, async (transaction) => {
-    const entry = doc(db, SYNC_EPOCH.split('/')[0]!, `pkn-${year}`)
-    await transaction.get(entry)
-    await work(transaction)
-    transaction.set(entry, { n: increment(1) }, { merge: true })
-  })
-
 /** Fails when the server has a sample of one of these lots, which this page may not know. */
 async function refuseDouble(rows: readonly GradeRow[], common: Common, editId?: string) {
   const numbers = rows.flatMap(({ from, qty }) => Array.from({ length: qty }, (_, at) => String(from + at)))
-  const there = await stored('batchNM', [...new Set(numbers)], where('factory', '==', common.factory))
+  const there = await storedWith('batchNM', [...new Set(numbers)], where('factory', '==', common.factory))
   const double = checkLotOverlaps(rows, productionYear(common), editId, common.factory, there)
   if (double) throw new Error(double)
 }
@@ -175,11 +149,12 @@ export async function saveBatch({ common, rows, boxes, start }: Batch) {
     })
   const numbersFrom = (first: number) => drafts.map((_, at) => String(first + at))
   const taken = (number: number) => new Error(`Số P.KN ${number} đã có trong năm ${year}. Hãy chọn số bắt đầu khác.`)
-  const highest = (book: readonly SvrSample[]) =>
-    Math.max(0, ...book.filter((one) => productionYear(one) === year).map(({ batchPKN }) => productionNumber(batchPKN)))
   const inBook = (first: number) => {
     const numbers = new Set(numbersFrom(first))
-    return highest(samples.filter(({ batchPKN }) => numbers.has(String(batchPKN))))
+    return highest(
+      samples.filter(({ batchPKN }) => numbers.has(String(batchPKN))),
+      year,
+    )
   }
   if (start && inBook(start)) throw taken(inBook(start))
 
@@ -188,7 +163,7 @@ export async function saveBatch({ common, rows, boxes, start }: Batch) {
     inTurn(year, async (transaction) => {
       await refuseDouble(rows, common)
       for (;;) {
-        const last = highest(await stored('batchPKN', numbersFrom(first)))
+        const last = highest(await storedWith('batchPKN', numbersFrom(first)), year)
         if (!last) break
         if (start) throw taken(last)
         first = last + 1
@@ -248,7 +223,7 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
     try {
       const write = inTurn(year, async (transaction) => {
         await refuseDouble(rows, common, sample.id)
-        if (isMoved && (await stored('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)) throw taken()
+        if (isMoved && (await storedWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)) throw taken()
         transaction.update(doc(db, SAMPLES, sample.id), { ...changes, updatedAt: serverTimestamp() })
       })
       if (await whenSaved(write, PATIENCE)) {

@@ -10,7 +10,11 @@ import type { SheetKind } from '#chatluong/terms/core/indicators'
 let book: LotBook<SvrSample> | undefined
 let latexByNumber: Map<string, LatexSample> | undefined
 
-export const sampleList = labList<SvrSample>(SAMPLES, { renewed: () => _invalidateSampleByPknIdx(), followed: true })
+export const sampleList = labList<SvrSample>(SAMPLES, {
+  renewed: () => _invalidateSampleByPknIdx(),
+  followed: true,
+  arriving: async (...arrived) => (await import('./sample-numbers')).numbersOnArrival(...arrived),
+})
 export const latexSampleList = labList<LatexSample>(LATEX_SAMPLES, {
   renewed() {
     latexByNumber = undefined

@@ -3,6 +3,8 @@
 //
 //   await saveSheets([{ kind: 'SVR', indicator: 'PRI', testDate, rows: [changeOf(definition, stored, row)!] }])
 //   await changeSheet('SVR', id, ({ rows = [] }) => ({ rows: rows.filter(…) }), 'bulk-delete-lots') // fewer rows: say why
+import { SAMPLES } from '#records/laboratory'
+import type { SvrSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
 import { alsoWaits } from '#components/offline-bar'
 import { redraw } from '#components/screens'
@@ -39,6 +41,7 @@ import { reasonOf } from '#utils/reason'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { _writeAuditLog, type CellReasons } from '#chatluong/trash/trash-reasons'
 import { editsOf } from './core/edits'
+import { sendRecords, unsentRecords } from '#chatluong/frame/lists'
 import { sheetId, sheetLists } from './sheets'
 import { _qcLockPublishedRows } from '#chatluong/reports/report-locks'
 
@@ -157,6 +160,35 @@ export const refusedChanges = (kind: SheetKind) =>
   waiting().filter((change) => change.kind === kind && !!change.refused)
 export const hasRefusedReadings = (kind: SheetKind) => refusedChanges(kind).length > 0
 
+/** Readings of lots that only this device has: the server may give these another number. */
+function waitsForLot({ kind, testDate, rows }: SheetChange) {
+  const lots = kind === 'SVR' ? unsentRecords<SvrSample>(SAMPLES) : []
+  return lots.some(
+    ({ batchPKN, prepDate, sampleDate }) =>
+      (prepDate || sampleDate) === testDate && rows.some(({ lot }) => String(lot) === batchPKN),
+  )
+}
+
+/** Lots got other numbers when they reached the server: what waits for them goes there. */
+export function followNumbers(lots: readonly { day: string; from: string; to: string }[]) {
+  const all = waiting()
+  const next = <Row extends { lot?: unknown }>(row: Row, day: string): Row => {
+    const to = lots.find((one) => one.day === day && one.from === String(row.lot ?? ''))?.to
+    return to ? { ...row, lot: to } : row
+  }
+  const moved = all.map((change) =>
+    change.kind === 'SVR'
+      ? {
+          ...change,
+          rows: change.rows.map((row) =>
+            next({ ...row, before: row.before && next(row.before, change.testDate) }, change.testDate),
+          ),
+        }
+      : change,
+  )
+  if (all.length) keepOnDevice(WAITING, moved)
+}
+
 function hold(changes: readonly Waiting[]) {
   const all = waiting()
   for (const change of changes) {
@@ -196,6 +228,10 @@ export async function saveSheets(changes: readonly SheetChange[]): Promise<Saved
   const before = waiting()
   const all = hold(changes.map((change) => ({ ...change, id: nameOf(change) })))
   let saved: Saved = { sheets: [], conflicts: [], offline: true }
+  if (all.some(waitsForLot)) {
+    void sendSheets()
+    return saved
+  }
   let answered = false
   const sending = write(all).then(
     (result) => {
@@ -277,7 +313,8 @@ async function sendByLot(change: Waiting, refusal: unknown): Promise<Waiting[]> 
 /** Sends what waits. What does not get into its sheet waits on, for the tester to decide. */
 export const sendSheets = () =>
   exclusive('send sheets', async () => {
-    for (const change of waiting().filter((one) => !one.refused && isOwn(one)))
+    if (waiting().length) await sendRecords(SAMPLES) // their lots may get other numbers
+    for (const change of waiting().filter((one) => !one.refused && isOwn(one) && !waitsForLot(one)))
       try {
         const left = await send(change).catch((error: unknown) => {
           if (isOffline(error)) throw error

@@ -3,9 +3,12 @@ import '#chatluong/frame/libraries'
 import '#chatluong/frame/rights'
 import '#chatluong/register-frame/registers'
 import '#chatluong/sheets/round'
-import { syncLocalToFirestore } from '#chatluong/frame/lists'
+import { readMissed, syncLocalToFirestore } from '#chatluong/frame/lists'
 
 addEventListener(
   'online',
-  () => void syncLocalToFirestore().catch((error: unknown) => console.error('[offline]', error)),
+  () =>
+    void syncLocalToFirestore()
+      .then(() => readMissed())
+      .catch((error: unknown) => console.error('[offline]', error)),
 )

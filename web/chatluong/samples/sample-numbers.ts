@@ -1,0 +1,89 @@
+// The laboratory's numbers of lots as the server knows them: one number of a production year means one lot.
+import { showToast } from '#components/toast'
+import { SAMPLES, SYNC_EPOCH } from '#records/laboratory'
+import type { SvrSample } from '#records/laboratory-samples'
+import {
+  collection,
+  db,
+  doc,
+  getDocsFromServer,
+  increment,
+  query,
+  type QueryConstraint,
+  runTransaction,
+  type Transaction,
+  where,
+} from '#utils/db'
+import { documentOf } from '#utils/device-list'
+import { productionYear } from '#chatluong/terms/core/lot-identity'
+import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
+import { nextNumber } from './core/sample-book'
+import { sampleList, samples } from './samples'
+
+const AT_ONCE = 30 // values of one `in`
+
+/** The samples with one of these values, as the server has them now. */
+export async function storedWith(field: 'batchPKN' | 'batchNM', values: readonly string[], ...more: QueryConstraint[]) {
+  const found: SvrSample[] = []
+  for (let at = 0; at < values.length; at += AT_ONCE) {
+    const some = where(field, 'in', values.slice(at, at + AT_ONCE))
+    const { docs } = await getDocsFromServer(query(collection(db, SAMPLES), some, ...more))
+    found.push(...docs.map((one) => ({ ...one.data(), id: one.id }) as SvrSample))
+  }
+  return found
+}
+
+async function turnOf(transaction: Transaction, year: string) {
+  const entry = doc(db, SYNC_EPOCH.split('/')[0]!, `pkn-${year}`)
+  await transaction.get(entry)
+  return () => void transaction.set(entry, { n: increment(1) }, { merge: true })
+}
+/** Only one at a time changes which lots and numbers a production year has. */
+export const inTurn = (year: string, work: (transaction: Transaction) => Promise<void>) =>
+  runTransaction(db, async (transaction) => {
+    const done = await turnOf(transaction, year)
+    await work(transaction)
+    done()
+  })
+
+/** 0: none of them is of this year. */
+export const highest = (book: readonly SvrSample[], year: string) =>
+  Math.max(0, ...book.filter((one) => productionYear(one) === year).map(({ batchPKN }) => productionNumber(batchPKN)))
+
+/**
+ * Lots that were prepared without a network keep their numbers, unless others have got them meanwhile: results are filed by
+ * them. Readings that wait on this device go along.
+ */
+export async function numbersOnArrival(transaction: Transaction, arrived: readonly SvrSample[]) {
+  const given = new Map<string, { batchPKN: string }>()
+  const ends: (() => void)[] = []
+  for (const year of new Set(arrived.map(productionYear))) {
+    ends.push(await turnOf(transaction, year))
+    const own = arrived.filter((one) => productionYear(one) === year)
+    const ids = new Set(own.map(({ id }) => documentOf(id)))
+    const there = await storedWith('batchPKN', [...new Set(own.map(({ batchPKN }) => batchPKN ?? ''))])
+    const taken = new Set(
+      there.flatMap((one) => (productionYear(one) === year && !ids.has(one.id) ? [one.batchPKN] : [])),
+    )
+    let next = nextNumber(samples, year)
+    for (const { id, batchPKN } of own) {
+      if (!taken.has(batchPKN)) continue
+      while (highest(await storedWith('batchPKN', [String(next)]), year)) next++
+      given.set(id, { batchPKN: String(next++) })
+    }
+  }
+  for (const end of ends) end()
+  const changes = arrived.flatMap((one) => {
+    const to = given.get(one.id)?.batchPKN
+    return to
+      ? [{ lot: one.batchNM ?? '', day: one.prepDate || one.sampleDate || '', from: one.batchPKN ?? '', to }]
+      : []
+  })
+  const stored = async () => {
+    for (const [id, number] of given) if (sampleList.byId(id)) sampleList.put(id, number)
+    ;(await import('#chatluong/sheets/sheet-changes')).followNumbers(changes)
+    const list = changes.map(({ lot, from, to }) => `lô NM ${lot}: ${from} → ${to}`).join('; ')
+    showToast(`Số P.KN đã có người khác dùng lúc mất mạng, đổi số ${list}. Hãy in lại nhãn.`, 'warning')
+  }
+  return { said: given, stored: given.size ? stored : undefined }
+}
