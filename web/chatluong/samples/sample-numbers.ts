@@ -50,6 +50,15 @@ export const inTurn = (year: string, work: (transaction: Transaction) => Promise
 export const highest = (book: readonly SvrSample[], year: string) =>
   Math.max(0, ...book.filter((one) => productionYear(one) === year).map(({ batchPKN }) => productionNumber(batchPKN)))
 
+const others: string[] = []
+let telling: ReturnType<typeof setTimeout> | undefined
+/** Stays until it is closed: the labels on the samples are wrong. */
+const tellNumbers = () =>
+  showToast(
+    `Số P.KN đã có người khác dùng lúc mất mạng, nay đổi số ${others.splice(0).join('; ')}. Hãy in lại nhãn.`,
+    'error',
+  )
+
 /**
  * Lots that were prepared without a network keep their numbers, unless others have got them meanwhile: results are filed by
  * them. Readings that wait on this device go along.
@@ -82,8 +91,9 @@ export async function numbersOnArrival(transaction: Transaction, arrived: readon
   const stored = async () => {
     for (const [id, number] of given) if (sampleList.byId(id)) sampleList.put(id, number)
     ;(await import('#chatluong/sheets/sheet-changes')).followNumbers(changes)
-    const list = changes.map(({ lot, from, to }) => `lô NM ${lot}: ${from} → ${to}`).join('; ')
-    showToast(`Số P.KN đã có người khác dùng lúc mất mạng, đổi số ${list}. Hãy in lại nhãn.`, 'warning')
+    for (const { lot, from, to } of changes) others.push(`lô NM ${lot}: ${from} → ${to}`)
+    clearTimeout(telling)
+    telling = setTimeout(tellNumbers, 1500) // waiting lots arrive one by one
   }
   return { said: given, stored: given.size ? stored : undefined }
 }
