@@ -32,7 +32,6 @@ import {
   getDocs,
   query,
   serverTimestamp,
-  type Transaction,
   where,
 } from '#utils/db'
 import { isLocal, localId } from '#utils/device-list'
