@@ -24,16 +24,7 @@ import { sampleList, samples } from './samples'
 import { highest, inTurn, storedWith } from './sample-numbers'
 import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
 import { sourceOf } from './sources'
-import {
-  collection,
-  db,
-  doc,
-  type FirestoreError,
-  getDocs,
-  query,
-  serverTimestamp,
-  where,
-} from '#utils/db'
+import { collection, db, doc, type FirestoreError, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { isLocal, localId } from '#utils/device-list'
 import { lostRows } from '#utils/lost-numbers'
 import { compareText } from '#utils/text'
