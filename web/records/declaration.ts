@@ -35,6 +35,8 @@ export interface DayHeld extends Named {
   usual?: number
   /** Words may stand there, too ("không rõ"): only what is written as a day is judged. */
   texts?: true
+  /** Days before today; what is older is asked about: in January people type the old year. */
+  usualPast?: number
 }
 export interface ChoiceHeld<Value> extends Named {
   is: 'choice'

@@ -3,7 +3,7 @@ import type { NumberHeld } from './declaration'
 
 const weight = { is: 'number', unit: 'kg', min: 0, max: 80_000 } as const satisfies Omit<NumberHeld, 'label'>
 export const WEIGHED_TRUCK = {
-  date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0 },
+  date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0, usualPast: 60 },
   // An empty tricycle to a loaded tanker.
   grossWeight: { ...weight, label: 'Cân vào', usual: [200, 45_000] },
   tareWeight: { ...weight, label: 'Cân ra' },

@@ -26,7 +26,9 @@ function possible(held: Held, now: string): Range {
 
 function usual(held: Held, now: string): Range {
   if (held.is === 'number') return held.usual ?? []
-  return held.is === 'day' && held.usual !== undefined ? [undefined, addDays(now, held.usual)] : []
+  if (held.is !== 'day') return []
+  const { usual, usualPast } = held
+  return [usualPast && addDays(now, -usualPast), usual === undefined ? undefined : addDays(now, usual)]
 }
 
 function show(held: Held, value: End) {
@@ -38,7 +40,7 @@ function words(held: Held, [least, most]: Range) {
   const unit = held.is === 'number' && held.unit ? ` ${held.unit}` : ''
   if (least === undefined) return `không quá ${show(held, most)}${unit}`
   return most === undefined
-    ? `không dưới ${show(held, least)}${unit}`
+    ? `${held.is === 'day' ? 'từ' : 'không dưới'} ${show(held, least)}${unit}`
     : `từ ${show(held, least)} đến ${show(held, most)}${unit}`
 }
 

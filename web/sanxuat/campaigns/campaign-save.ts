@@ -16,7 +16,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { stampExits } from '#sanxuat/drying/trolley-days'
 import { saveReport } from '#sanxuat/processing/table-saving'
-import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
+import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
 import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay } from '#utils/dates'
@@ -262,7 +262,7 @@ const TRIES = 5
 
 export async function saveCampaigns(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'say')) return
-  if (!sheetsRead()) return notify(`Chưa đọc được phiếu từ máy chủ nên chưa lưu. ${KEPT}`, 'error')
+  if (!sheetsKept()) return notify(`Chưa đọc được phiếu từ máy chủ nên chưa lưu. ${KEPT}`, 'error')
   const [sheet, mine, numbers] = [typed(), draft(), newNumbers()]
   for (let tries = TRIES; tries; tries--) {
     takeOthers()

@@ -13,7 +13,7 @@ import { bookRead } from '#sanxuat/lots/lot-book'
 import { balanceLine, openBalances } from '#sanxuat/compartments/compartment-rest'
 import { closeCompartment } from '#sanxuat/compartments/compartment-close'
 import { entryTable } from '#sanxuat/processing/entry-table'
-import { openSheets, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
+import { openSheets, sheetsKept, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { loadFinishedLots } from '#sanxuat/lots/factory-lots'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
@@ -311,7 +311,7 @@ function barBelow(rows: readonly Row[]) {
     changes,
     unit: 'thay đổi',
     wrong,
-    ready: sheetsRead(),
+    ready: sheetsKept(),
     label: '💾 Lưu Gia Công & Sấy',
     action: 'saveMuTapGiaCongSay',
     save: saveCampaigns,
@@ -355,7 +355,9 @@ export function view() {
       sheetsProblem()
         ? failure(
             `Không nạp được các đợt đang mở (${sheetsProblem()}).`,
-            'Có thể thiếu thùng; chưa lưu được.',
+            sheetsKept()
+              ? 'Có thể thiếu thùng mà máy khác vừa nhập; giờ nhập ở đây sẽ được gửi khi có mạng.'
+              : 'Có thể thiếu thùng; chưa lưu được.',
             () => void open(),
           )
         : nothing

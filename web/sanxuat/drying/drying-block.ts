@@ -19,7 +19,7 @@ import { besideEntries, dayEntries } from '#sanxuat/processing/entry-table'
 import { daySheets } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
 import { mes } from '#sanxuat/processing/processing-state'
-import { fromAbsoluteMinutes, minutesOf, showShortDay } from '#utils/dates'
+import { absoluteMinutes, fromAbsoluteMinutes, minutesOf, showShortDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { lockedBy } from './drying-table-shifts'
 
@@ -210,6 +210,18 @@ const isBefore = (shutdown: string, exit: string, start: string) => {
   return (off ?? 0) < (left ?? 0)
 }
 
+/**
+ * The absolute minute at which the oven was lit for the day: trolleys of the night before that left until then belong to
+ * the run before. `start`: by the clock; without one the oven has been burning all the time.
+ */
+function litAt(rows: readonly Row[], start: string) {
+  const lit = absoluteMinutes(mes.date, start)
+  if (lit === null) return 0
+  const entries = rows.flatMap(({ carried, minutes }) => (carried ? [] : (minutes.entry ?? [])))
+  // The first shift may have begun on the evening before.
+  return entries.length ? lit + DAY_MINUTES * Math.floor((Math.min(...entries) - lit) / DAY_MINUTES) : lit
+}
+
 export interface Block {
   line: ProcessingLine
   /** The day's own; without one nothing can be stored. */
@@ -232,11 +244,10 @@ export function dryingBlocks(): Block[] {
   const blocks = rollingLines().map((line) => ({ line, rows: blockRows(line.id), stored: storedOven(line.id) }))
   let last = { minute: -1, time: '' }
   for (const { line, rows, stored } of blocks) {
-    const start = minutesOf(ovenTyped(line.id, stored).ovenStartTime)
-    for (const { timeOut, elsewhere } of rows) {
-      const minute = elsewhere ? null : inRun(timeOut, start)
-      if (minute !== null && minute > last.minute) last = { minute, time: timeOut }
-    }
+    const lit = litAt(rows, ovenTyped(line.id, stored).ovenStartTime)
+    for (const { timeOut, elsewhere, minutes } of rows)
+      if (!elsewhere && minutes.exit !== null && minutes.exit >= lit && minutes.exit > last.minute)
+        last = { minute: minutes.exit, time: timeOut }
   }
   return blocks.map(({ line, rows, stored }): Block => {
     const { ovenShutdownTime: entered, ovenStartTime } = stored

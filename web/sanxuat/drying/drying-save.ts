@@ -7,7 +7,7 @@ import { OVEN_DAYS, type OvenDay, ovenDayId } from '#records/oven-days'
 import { LINE_STAGES } from '#records/production-stages'
 import { trolleyKey } from '#sanxuat/drying/core/drying-days'
 import { withOrigin } from '#sanxuat/lines/core/late-changes'
-import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { dryingTrolleys, runDay } from '#sanxuat/lines/core/line-days'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { shiftName } from '#sanxuat/shifts/shift-plans'
@@ -242,7 +242,8 @@ async function ovenDays(transaction: Transaction, jobs: readonly Job[]) {
   const changed = new Map<string, Job>()
   for (const job of jobs) {
     const { record, ovenId, oven, log } = job
-    const id = ovenId && record.date ? ovenDayId(ovenId, record.date, record.taodongDate) : ''
+    const day = runDay(record)
+    const id = ovenId && day ? ovenDayId(ovenId, day, record.taodongDate) : ''
     if (id && !changed.has(id) && (log || Object.keys(oven ?? {}).length)) changed.set(id, job)
   }
   return Promise.all(

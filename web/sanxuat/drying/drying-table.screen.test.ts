@@ -106,7 +106,7 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   type('syOut_MN1_0', '05:30') // in the night shift, which ends on this day
   type('syOut_MN1_1', '23:10')
   type('syIn_MN1_2', '2350')
-  type('syStart_MN1', '0530')
+  type('syStart_MN1', '0540')
   // Meanwhile another shift has entered a trolley that this table does not show.
   const theirs = { trolleyNo: 9, timeIn: '08:00', muongNos: [4] }
   const list = [...own.stageData.say!.trolleyDrying, theirs]
@@ -124,9 +124,10 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   expect(trolleys('own')).toEqual(['1 09 23:10 09 10 SX-3', '2 09', '9'])
   expect(said.pop()).toContain('Đã lưu 2 phiếu sấy.')
   expect(documents.get('ovenDailyOps/LO1_2026-03-09__2026-03-08')).toMatchObject({
-    ovenStartTime: '05:30',
+    ovenStartTime: '05:40',
     exitInterval: 10,
   })
+  expect(field('syShut_MN1').value).toBe('23:10') // the trolley of 05:30 belonged to the run before
   expect(documents.get<LineRecord>('productionLineRecords/own')!.currentStage).toBe('say')
 
   // A slip puts the exit on the next day: asked about, and corrected in the same table.

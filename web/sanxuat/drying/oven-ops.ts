@@ -3,7 +3,9 @@ import { LINE_RECORDS, type DryingStage, type LineRecord, type TemperatureRow } 
 import { OVEN_DAYS, type OvenDay, ovenDayId } from '#records/oven-days'
 import { inRun } from '#sanxuat/drying/core/oven-run'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
+import { sheet } from '#sanxuat/processing/form-rows'
 import { text } from '#sanxuat/processing/form-state'
+import { runDay } from '#sanxuat/lines/core/line-days'
 import { takesCompartment } from '#sanxuat/lines/line-compartment'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { lineRecords } from '#sanxuat/processing/processing-state'
@@ -31,10 +33,15 @@ export async function _loadOvenDailyOps(
   return (stored.data() as OvenDay | undefined) ?? null
 }
 
+function dayHere() {
+  const day = text('lineRecordProductionDate')
+  return sheet.record && sheet.record.date === day ? runDay(sheet.record) : day
+}
+
 /** The oven's day for the record in the form. The latex of each day has its own run. */
 const keyHere = () => ({
   oven: ovenId(),
-  day: text('lineRecordProductionDate'),
+  day: dayHere(),
   coagulation: takesCompartment() ? null : text('lineRecordTaodongDate') || null,
 })
 

@@ -1,15 +1,16 @@
 // A receipt typed in for a truck that the weighbridge system does not know.
 import { html } from 'lit-html'
-import { askOnce } from '#components/dialog'
+import { askOnce, reasonOf, showConfirm } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { FACTORY_RECEIPT_HELD, FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { SxPerm } from '#sanxuat/perm'
-import { addDoc, collection, db, doc, serverTimestamp } from '#utils/db'
+import { addDoc, collection, db, deleteDoc, doc, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
+import type { Receipt } from '#sanxuat/reception/core/receipts'
 import { netWeight as followsWeighings } from './net-weight'
 import { correctReceipt, dryWeightOf } from './receipt-correction'
 import { factoryReceipts, followDay, loadFactoryReceipts, reception } from './reception-day'
@@ -143,6 +144,18 @@ async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<s
   if (saved) showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!')
   else showToast('Đã lưu offline!', 'warning')
   loadFactoryReceipts()
+}
+
+/** A truck that was entered twice, or at the wrong factory. */
+export async function deleteManualReceipt({ id, receiptNo }: Pick<Receipt, 'id' | 'receiptNo'>) {
+  if (!SxPerm.guard('tiepnhan', 'delete')) return
+  if (!(await showConfirm(`Xóa phiếu ${receiptNo}?`))) return
+  try {
+    const gone = await whenSaved(deleteDoc(doc(db, FACTORY_RECEIPTS, id)))
+    showToast(gone ? 'Đã xóa!' : 'Đã lưu offline!', gone ? 'success' : 'warning')
+  } catch (error) {
+    showToast(`Lỗi xóa dữ liệu: ${reasonOf(error)}`, 'error')
+  }
 }
 
 const names = {

@@ -58,10 +58,10 @@ function stats() {
   const drc = mean(ofToday.map(({ drcPercent }) => drcPercent))
   return tiles(
     [
-      { label: '🧾 Số phiếu', value: ofToday.length, id: 'todayReceipts' },
-      { label: '⚖️ KL ròng', value: total('netWeight'), decimals: 0, unit: 'kg', id: 'todayGrossWeight' },
-      { label: '📦 Quy khô', value: total('dryWeight'), decimals: 0, unit: 'kg', id: 'todayDryWeight' },
-      { label: '🧪 DRC TB', value: drc === null ? '0%' : `${showNumber(drc, 1)}%`, id: 'avgDRC' },
+      { label: '🧾 Phiếu hôm nay', value: ofToday.length, id: 'todayReceipts' },
+      { label: '⚖️ KL ròng hôm nay', value: total('netWeight'), decimals: 0, unit: 'kg', id: 'todayGrossWeight' },
+      { label: '📦 Quy khô hôm nay', value: total('dryWeight'), decimals: 0, unit: 'kg', id: 'todayDryWeight' },
+      { label: '🧪 DRC TB hôm nay', value: drc === null ? '0%' : `${showNumber(drc, 1)}%`, id: 'avgDRC' },
     ],
     'Hôm nay',
   )

@@ -13,7 +13,7 @@ import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { showNumber, sum } from '#utils/numbers'
 import { factoryReceipts, loadFactoryReceipts, reception, showReceiptsOf } from './reception-day'
-import { openManualReceiptModal } from './manual-receipt'
+import { deleteManualReceipt, openManualReceiptModal } from './manual-receipt'
 import { openFactoryWexSync } from './reception-wex'
 import { onChanged } from '#utils/news'
 
@@ -134,7 +134,7 @@ function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
     <td>
       ${plantation}${
         typed && netWeight
-          ? html`<small class="d-block text-secondary">${kg(netWeight)} kg → khô ${kg(dryWeight)} kg</small>`
+          ? html`<small class="d-block text-secondary">${kg(netWeight)} kg${dryWeight ? ` → khô ${kg(dryWeight)} kg` : ''}</small>`
           : nothing
       }
     </td>
@@ -151,7 +151,22 @@ function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
           <td class="k-num k-off"><strong>${kg(receipt[dry])}</strong></td>`,
     )}
     <td class="k-num table-active k-lead" data-label="kg khô"><strong>${kg(receipt.tongQKho)}</strong></td>
-    <td><span class=${typed ? 'k-st warn' : 'k-st info'}>${typed ? 'Tay' : 'WEX'}</span></td>
+    <td>
+      <span class=${typed ? 'k-st warn' : 'k-st info'}>${typed ? 'Tay' : 'WEX'}</span>
+      ${
+        typed && SxPerm.can('tiepnhan', 'delete')
+          ? html`<button
+              type="button"
+              class="btn btn-link text-danger"
+              title="Xóa phiếu ${receiptNo}"
+              data-write
+              @click=${() => deleteManualReceipt(receipt)}
+            >
+              🗑️
+            </button>`
+          : nothing
+      }
+    </td>
     <td>
       ${(holders.get(id) ?? holders.get(receiptNo) ?? []).map(
         ({ label, title }) =>

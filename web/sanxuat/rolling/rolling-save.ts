@@ -2,10 +2,11 @@
 // another is never on both, nor on none; and on top of what other machines stored meanwhile.
 import { type LineRecord, type RolledTrough, type TroughLink } from '#records/line-records'
 import { LINE_STAGES } from '#records/production-stages'
+import { askOnce } from '#components/dialog'
 import type { Changes } from '#components/entry-sheet'
 import { refilled } from '#sanxuat/crumbing/core/crumbing-plan'
 import { productionDay } from '#sanxuat/lines/core/line-days'
-import { rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
+import { minuteOnSheet, rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
 import { type HeldTrough, planRolling, type SheetPlan, type TypedRolling } from '#sanxuat/rolling/core/rolling-plan'
 import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
 import { batchDay, batchLinks } from '#sanxuat/rolling/core/troughs'
@@ -14,7 +15,16 @@ import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { batches, mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
-import { addDays, completeTime, daysBetween, isDay } from '#utils/dates'
+import {
+  absoluteMinutes,
+  addDays,
+  completeTime,
+  daysBetween,
+  isDay,
+  showShortDay,
+  timeNow,
+  today,
+} from '#utils/dates'
 import { arrayUnion } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -47,6 +57,24 @@ function readRow(row: Row): TypedRolling | string {
   // The plan is that of the day in view; a shift of another day begins as long before or after it.
   const startDate = addDays(window.startDate, daysBetween(mes.date, day))
   return { ...head, time, day, shift: window.code, ...(day === mes.date && { crew: window.crew }), startDate }
+}
+
+/** Nobody is asked about a clock on the wall that is ahead. */
+const AHEAD = 120
+
+/** After midnight the table of the new day opens, also to those who enter what the night has rolled. */
+function notYet(): string[] {
+  if (mes.date !== today()) return [] // days to come are entered on purpose
+  const now = absoluteMinutes(mes.date, timeNow())!
+  const early = [...rollingRows().values()].flat().filter(({ timeTyped, time, window, day }) => {
+    if (!timeTyped || !window || day !== mes.date) return false
+    const minute = minuteOnSheet({ shift: window.code }, [window])(completeTime(time))
+    return minute !== null && minute > now + AHEAD
+  })
+  if (!early.length) return []
+  const troughs = early.map((row) => `${name(row)} (${completeTime(row.time)})`).join(', ')
+  const [here, before] = [mes.date, addDays(mes.date, -1)].map(showShortDay)
+  return [`Mương ${troughs}: ngày ${here} chưa tới giờ này. Mương cán đêm qua nhập ở bảng ngày ${before}.`]
 }
 
 /** Links that the page's batches do not know are kept as they are stored. */
@@ -154,6 +182,7 @@ export async function saveRolling(): Promise<void> {
   if (planUnread()) await loadPlans()
   takeOthers()
   const sheet = typed()
+  if (!(await askOnce(notYet(), sheet))) return
   const sent = sheet.changes()
   const batchDays = new Set([...sent.keys()].map((key) => key.split('|')[1]))
   const concerned = (record: LineRecord) =>

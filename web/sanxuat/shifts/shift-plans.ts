@@ -29,6 +29,7 @@ import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { mergedRows } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#utils/qcache'
+import { isOffline } from '#utils/when-saved'
 import {
   byProduction,
   otherDay,
@@ -52,14 +53,30 @@ export const groupIds = (code: string) => groupsOf(code).map(({ id }) => id)
 /** Kept for the life of the page; many editors ask for the same days at once. */
 const plans = new Map<string, Promise<ShiftSchedule | null>>()
 
+/** The last ones that were read: a tablet that is started while the line is away still has to know its shifts. */
+const PLANS_HERE = 'sxShiftPlans'
+const MOST = 16
+const plansHere = () => deviceValue<Record<string, ShiftSchedule | null>>(PLANS_HERE) ?? {}
+function keepPlan(id: string, plan: ShiftSchedule | null) {
+  const others = Object.entries(plansHere()).filter(([other]) => other !== id)
+  keepOnDevice(PLANS_HERE, Object.fromEntries([[id, plan], ...others].slice(0, MOST)))
+  return plan
+}
+
 /** The plan of a day; null when there is none. A failed read is an error, and the next call reads again. */
 export function shiftPlan(id: string): Promise<ShiftSchedule | null> {
   let plan = plans.get(id)
   if (!plan) {
-    plan = getDoc(doc(db, SHIFT_SCHEDULES, id)).then((stored) => (stored.data() as ShiftSchedule | undefined) ?? null)
+    plan = getDoc(doc(db, SHIFT_SCHEDULES, id)).then(
+      (stored) => keepPlan(id, (stored.data() as ShiftSchedule | undefined) ?? null),
+      (error: unknown) => {
+        plans.delete(id)
+        const kept = isOffline(error) ? plansHere()[id] : undefined
+        if (kept === undefined) throw error
+        return kept
+      },
+    )
     plans.set(id, plan)
-    const mine = plan
-    mine.catch(() => plans.get(id) === mine && plans.delete(id))
   }
   return plan
 }

@@ -81,6 +81,12 @@ export function productionDay(record: Partial<LineRecord> | null | undefined): s
   return earliest || rolled || record.canDate || record.date || ''
 }
 
+/** The day of the oven's run: that which the record names, or a later one for troughs that had to wait. */
+export function runDay(record: LineRecord): string {
+  const [named, worked] = [record.date ?? '', productionDay(record)]
+  return worked > named ? worked : named
+}
+
 /** "10/03 → 12/03 · 3 thùng" of a campaign on the coagulum line; "mở 09/03" before its first trolley. */
 export function campaignSpan(record: LineRecord): string {
   const opened = record.shiftStartDate || record.date || ''
