@@ -134,7 +134,9 @@ function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
     <td>
       ${plantation}${
         typed && netWeight
-          ? html`<small class="d-block text-secondary">${kg(netWeight)} kg${dryWeight ? ` → khô ${kg(dryWeight)} kg` : ''}</small>`
+          ? html`<small class="d-block text-secondary"
+              >${kg(netWeight)} kg${dryWeight ? ` → khô ${kg(dryWeight)} kg` : ''}</small
+            >`
           : nothing
       }
     </td>

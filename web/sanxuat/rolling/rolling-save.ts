@@ -15,16 +15,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { batches, mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
-import {
-  absoluteMinutes,
-  addDays,
-  completeTime,
-  daysBetween,
-  isDay,
-  showShortDay,
-  timeNow,
-  today,
-} from '#utils/dates'
+import { absoluteMinutes, addDays, completeTime, daysBetween, isDay, showShortDay, timeNow, today } from '#utils/dates'
 import { arrayUnion } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
