@@ -31,32 +31,6 @@ export const whenKnown =
   (...args: Args) =>
     TabLyTam._docOk ? print(...args) : refuse('Đang tải số liệu — thử lại sau giây lát')
 
-/** The name of a column, its second line where the column is narrow, and `k-num` over numbers. */
-export type Head = readonly [name: string, more?: string, look?: string]
-
-/** A figure in a book; a phone names it, and leaves out what is empty. */
-export const figure = (label: string, text: string) =>
-  html`<td class="k-num" data-label=${text ? label : nothing}>${text}</td>`
-
-/** The rows of a book, each with its buttons at the end, and their sums below. */
-export const bookTable = (heads: readonly Head[], lines: unknown, sums: unknown) =>
-  html`<div class="card k-scroll">
-    <table class="table table-hover k-table k-stack k-led k-named">
-      <thead>
-        <tr>
-          ${heads.map(([name, more, look = '']) => html`<th class=${look}>${name}${more && html`<br />${more}`}</th>`)}
-          <th class="k-end k-acts"></th>
-        </tr>
-      </thead>
-      <tbody>
-        ${lines}
-      </tbody>
-      <tfoot class="k-off">
-        ${sums}
-      </tfoot>
-    </table>
-  </div>`
-
 // ---- readings
 
 const sampled = ['drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh'] as const

@@ -8,8 +8,9 @@ import { type BalanceRow, type BalanceTotal, canDoi, fmt, isOpen, tanksCountedTw
 import { _nutIn, _thanh, dmy, toast } from '#sanxuat/lytam/cells'
 import { readDays } from '#sanxuat/lytam/days'
 import { TWICE } from '#sanxuat/lytam/parts'
-import { type Column, type Columns, number, printTable } from '#sanxuat/lytam/print/columns'
+import { number, printTable } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
+import { type ScreenColumn, type ScreenColumns, screenTable } from '#sanxuat/lytam/screen-table'
 import { tenLoai } from '#sanxuat/lytam/specification'
 import { addToWorkbook, TabLyTam } from '#sanxuat/lytam/workbook'
 import { addDays, daysBetween } from '#utils/dates'
@@ -73,23 +74,23 @@ export const open = () => _taiCD()
 
 const rate = (value: Amount) => (value === null ? '' : `${fmt(value, 1)}%`)
 
-function columns(total: BalanceTotal): (Column<BalanceRow> | Columns<BalanceRow>)[] {
-  const latex = (kind: 'HA' | 'LA', head: string): Columns<BalanceRow> => ({
+function columns(total: BalanceTotal): (ScreenColumn<BalanceRow> | ScreenColumns<BalanceRow>)[] {
+  const latex = (kind: 'HA' | 'LA', head: string): ScreenColumns<BalanceRow> => ({
     head,
     columns: [
-      number('Kg', ({ kg }) => kg[kind], 0, total.kg[kind]),
-      number('DRC', ({ drc }) => drc[kind], 2),
-      number('QK', ({ qk, thieuDRC }) => (thieuDRC.includes(kind) ? null : qk[kind]), 0),
+      { ...number('Kg', ({ kg }) => kg[kind], 0, total.kg[kind]), short: `${kind} (kg)` },
+      { ...number('DRC', ({ drc }) => drc[kind], 2), phone: 'none' },
+      { ...number('QK', ({ qk, thieuDRC }) => (thieuDRC.includes(kind) ? null : qk[kind]), 0), short: `${kind} QK` },
     ],
   })
   return [
-    { head: 'Ngày ly tâm', look: 'c', cell: ({ ngay }) => dmy(ngay) },
+    { head: 'Ngày ly tâm', look: 'c', phone: 'name', cell: ({ ngay }) => dmy(ngay) },
     {
       head: 'NGUYÊN LIỆU',
       columns: [
-        number('Số hồ', ({ soHo }) => soHo, 0, total.soHo),
-        number('Mủ nước (kg)', ({ kgNL }) => kgNL, 0, total.kgNL),
-        number('QK (kg)', ({ qkNL }) => qkNL, 0, total.qkNL),
+        { ...number('Số hồ', ({ soHo }) => soHo, 0, total.soHo), phone: 'none' },
+        { ...number('Mủ nước (kg)', ({ kgNL }) => kgNL, 0, total.kgNL), short: 'Mủ nước (kg)' },
+        { ...number('QK (kg)', ({ qkNL }) => qkNL, 0, total.qkNL), short: 'NL QK' },
       ],
     },
     latex('HA', 'ZUDOR AD'),
@@ -98,7 +99,14 @@ function columns(total: BalanceTotal): (Column<BalanceRow> | Columns<BalanceRow>
     number('Mủ đông QK', ({ qkDong }) => qkDong, 0, total.qkDong),
     number('TP QK', ({ qkTP }) => qkTP, 0, total.qkTP),
     number('Chênh lệch', ({ chenh }) => chenh, 0, total.chenh),
-    { head: 'Thu hồi chung', look: 'r', cell: ({ thuHoi }) => rate(thuHoi), total: rate(total.thuHoi) },
+    {
+      head: 'Thu hồi chung',
+      look: 'r',
+      phone: 'first',
+      short: 'thu hồi',
+      cell: ({ thuHoi }) => rate(thuHoi),
+      total: rate(total.thuHoi),
+    },
     { head: 'Thu hồi latex', look: 'r', cell: ({ thuHoiLatex }) => rate(thuHoiLatex), total: rate(total.thuHoiLatex) },
   ]
 }
@@ -146,44 +154,10 @@ export function view() {
         : !kq
           ? html`<p class="text-secondary m-0" role="status">Đang tải…</p>`
           : kq.rows.length
-            ? html`${warnings(kq, hai)}
-                <div class="card k-scroll">${screenTable(kq)}</div>
+            ? html`${warnings(kq, hai)} ${screenTable(columns(kq.tong), kq.rows, { last: 'Cộng' })}
                 <p class="text-secondary m-0">${NOTE} ${openDays(kq)}</p>`
             : html`<p class="m-0">Kỳ này chưa có hồ nạp liệu hay bồn trung chuyển nào.</p>`
     }`
-}
-
-function screenTable({ rows, tong }: NonNullable<Period['kq']>) {
-  const all = columns(tong)
-  const flat = all.flatMap((one) => ('columns' in one ? one.columns : [one]))
-  return html`<table class="table table-sm table-hover k-table m-0">
-    <thead>
-      <tr>
-        ${all.map((one) =>
-          'columns' in one
-            ? html`<th class="text-center" colspan=${one.columns.length}>${one.head}</th>`
-            : html`<th rowspan="2" class="k-num">${one.head}</th>`,
-        )}
-      </tr>
-      <tr>
-        ${all.flatMap((one) => ('columns' in one ? one.columns.map(({ head }) => html`<th class="k-num">${head}</th>`) : []))}
-      </tr>
-    </thead>
-    <tbody>
-      ${rows.map(
-        (row, place) =>
-          html`<tr>
-            ${flat.map((column) => html`<td class="k-num">${column.cell(row, place)}</td>`)}
-          </tr>`,
-      )}
-    </tbody>
-    <tfoot>
-      <tr>
-        <td>Cộng</td>
-        ${flat.slice(1).map((column) => html`<td class="k-num">${column.total}</td>`)}
-      </tr>
-    </tfoot>
-  </table>`
 }
 
 export function inCD() {

@@ -7,9 +7,10 @@ import type { Amount, WorkbookDay } from '#records/latex-workbook'
 import { fmtKg } from '#sanxuat/lytam/calculations'
 import { _nutIn, _thanh, cot, dmy, toast } from '#sanxuat/lytam/cells'
 import { notKnown } from '#sanxuat/lytam/parts'
-import { type Column, number, printTable } from '#sanxuat/lytam/print/columns'
+import { number, printTable } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
 import { type Movement, PRODUCTS, stockMovement } from '#sanxuat/lytam/reports'
+import { type ScreenColumn, type ScreenColumns, screenTable } from '#sanxuat/lytam/screen-table'
 import { _docNgay, addToWorkbook, quyen, TabLyTam } from '#sanxuat/lytam/workbook'
 import { addDays } from '#utils/dates'
 import { sum } from '#utils/numbers'
@@ -52,7 +53,6 @@ const groups: readonly (readonly [string, readonly Field[]])[] = [
   ['XUẤT', ['xKg', 'xDrc', 'xQk']],
   ['TỒN', ['tKg', 'tQk']],
 ]
-const fields = groups.flatMap(([, own]) => own)
 const isDrc = (field: Field) => field.endsWith('Drc')
 const headOf = (field: Field) =>
   isDrc(field) ? 'DRC\n%' : field.endsWith('Qk') ? 'Quy khô\n(kg)' : 'K/lượng\ntươi (kg)'
@@ -73,38 +73,22 @@ interface Line {
 /** What the figures rest on; without it there would seem to be nothing. */
 const notYet = () => notKnown('lots') ?? notKnown('slips') ?? (TabLyTam._docOk ? undefined : skeleton())
 
-function table(movement: ReturnType<typeof _tinhNXT>) {
-  const total = (field: Field) => totalOf(movement, field)
-  const cells = (value: (field: Field) => Amount) =>
-    fields.map((field) => html`<td class="k-num">${cot(value(field), isDrc(field) ? 2 : 0)}</td>`)
-  return html`<div class="card k-scroll">
-    <table class="table k-table m-0">
-      <thead>
-        <tr>
-          <th rowspan="2">Loại sản phẩm</th>
-          ${groups.map(([head, own]) => html`<th class="text-center" colspan=${own.length}>${head}</th>`)}
-        </tr>
-        <tr>
-          ${fields.map((field) => html`<th class="k-num">${headOf(field).replace('\n', ' ')}</th>`)}
-        </tr>
-      </thead>
-      <tbody>
-        ${PRODUCTS.map(
-          ([key, name]) =>
-            html`<tr>
-              <td>${name}</td>
-              ${cells((field) => movement[key][field])}
-            </tr>`,
-        )}
-      </tbody>
-      <tfoot>
-        <tr>
-          <td>CỘNG</td>
-          ${cells(total)}
-        </tr>
-      </tfoot>
-    </table>
-  </div>`
+const linesOf = (movement: ReturnType<typeof _tinhNXT>) =>
+  PRODUCTS.map(([key, name]): Line => ({ name, values: movement[key] }))
+
+function columns(movement: ReturnType<typeof _tinhNXT>): (ScreenColumn<Line> | ScreenColumns<Line>)[] {
+  const column = (field: Field): ScreenColumn<Line> => {
+    const value = ({ values }: Line) => values[field]
+    const way = { n: 'Nhập', x: 'Xuất', t: 'Tồn' }[field[0] as 'n' | 'x' | 't']
+    if (isDrc(field)) return { ...number(headOf(field), value, 2), short: `${way} DRC` }
+    const column = number(headOf(field), value, 0, totalOf(movement, field))
+    if (field === 'tKg') return { ...column, phone: 'first', short: 'kg tồn' }
+    return { ...column, short: `${way} ${field.endsWith('Qk') ? 'quy khô' : 'tươi'}` }
+  }
+  return [
+    { head: 'LOẠI\nSẢN PHẨM', phone: 'name', cell: ({ name }) => name },
+    ...groups.map(([head, own]) => ({ head, columns: own.map(column) })),
+  ]
 }
 
 const untested = ({ chuaDRC }: ReturnType<typeof _tinhNXT>['nl']) =>
@@ -122,7 +106,7 @@ export function view() {
         : '',
       _nutIn('inNXT'),
     ])}
-    ${notYet() ?? table(movement)}
+    ${notYet() ?? screenTable(columns(movement), linesOf(movement), { last: 'CỘNG' })}
     <section class="card">
       <h3 class="card-header h6 m-0">Nguyên liệu mủ nước</h3>
       <div class="card-body k-bar align-items-center">
@@ -152,25 +136,13 @@ export function inNXT() {
     return
   }
   const movement = _tinhNXT(TabLyTam._doc, arrival.d)
-  const rows = PRODUCTS.map(([key, name]): Line => ({ name, values: movement[key] }))
-  const column = (field: Field): Column<Line> => {
-    const value = ({ values }: Line) => values[field]
-    return isDrc(field) ? number(headOf(field), value, 2) : number(headOf(field), value, 0, totalOf(movement, field))
-  }
   const { nl } = movement
   return _in(
     'Phụ lục 8',
     'PHIẾU BÁO THÀNH PHẨM NHẬP - XUẤT - TỒN KHO',
     `Ngày ly tâm: ${dmy(TabLyTam._ngay)}`,
     [
-      printTable<Line>(
-        [
-          { head: 'LOẠI\nSẢN PHẨM', cell: ({ name }) => name },
-          ...groups.map(([head, own]) => ({ head, columns: own.map(column) })),
-        ],
-        rows,
-        ['CỘNG', 1],
-      ),
+      printTable(columns(movement), linesOf(movement), ['CỘNG', 1]),
       html`<div class="text"><b>NGUYÊN LIỆU MỦ NƯỚC</b> &emsp;&emsp;&emsp; <b>Ngày về: ${dmy(arrival.ve)}</b></div>`,
       printTable<typeof nl>(
         [

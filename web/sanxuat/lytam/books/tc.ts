@@ -33,7 +33,6 @@ import {
   cot,
   dmy,
   fill,
-  judged,
   moModal,
   refuse,
   Refused,
@@ -41,7 +40,9 @@ import {
   toast,
 } from '#sanxuat/lytam/cells'
 import { _taoLo, changeDay, lotIn, mirror, storeLot } from '#sanxuat/lytam/fills'
-import { bookTable, figure, type Head, removing } from '#sanxuat/lytam/parts'
+import { removing } from '#sanxuat/lytam/parts'
+import { number } from '#sanxuat/lytam/print/columns'
+import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import {
   KINDS,
   N_BON,
@@ -81,67 +82,40 @@ const inOrder = () =>
 
 const ammonia = ({ loai, nh3L2 }: TransferRow) => datCT(nh3L2, specOf(loai).tc.nh3)
 
+/** Without its head a number needs a name. */
+const onCards = (word: string) => html`<span class="d-lg-none no-print">${word}</span>`
+
 function storage({ bonTT, loId }: TransferRow) {
   if (!bonTT) return html`<span class="k-st warn">chưa chọn</span>`
   const lot = loById(loId)
   return `Bồn ${bonTT}${lot ? ` (${lot.code})` : ''}`
 }
 
-const line = (row: Row<'tc'>, at: number) =>
-  html`<tr>
-    <td class="k-num k-off">${row.stt ?? at + 1}</td>
-    <td class="k-called">${row.bonTC ? html`<span class="d-lg-none no-print">Bồn </span>` : nothing}${row.bonTC}</td>
-    <td>${tenLoai(row.loai)}</td>
-    <td>${row.gioDay}</td>
-    ${figure('Lít', cot(row.lit))}
-    <td class="k-num fw-bold k-lead" data-label="kg">${cot(_tcKg(row))}</td>
-    ${figure('TSC', cot(row.tscNhanh, 2))} ${figure('NH₃', cot(row.nh3L1, 3))}
-    ${figure('NH₃ bổ sung', cot(row.nh3BoSung, 1))} ${figure('Laurat', cot(row.laurat, 1))}
-    ${figure('TMTD', cot(row.tmtd, 2))} ${judged(cot(row.nh3L2, 3), ammonia(row))}
-    <td>${storage(row)}</td>
-    <td>${row.caTruong}</td>
-    <td class="k-end k-acts text-end">${_nutDong('TC', row.id)}</td>
-  </tr>`
-
-const heads: readonly Head[] = [
-  ['Thứ tự', 'T.Chuyển', 'k-num'],
-  ['Bồn TC'],
-  ['Loại', 'Latex'],
-  ['Giờ đầy', 'T.Chuyển'],
-  ['Sản lượng', '(Lít)', 'k-num'],
-  ['KL (kg)', '', 'k-num'],
-  ['TSC', 'nhanh', 'k-num'],
-  ['NH₃', 'lần 1', 'k-num'],
-  ['NH₃ bổ', 'sung (Kg)', 'k-num'],
-  ['Laurat 10%', '(Lít)', 'k-num'],
-  ['TMTD-ZnO', '25% (Kg)', 'k-num'],
-  ['NH₃', 'lần 2', 'k-num'],
-  ['Bồn trữ'],
-  ['Ca trưởng'],
-]
-
 function table(rows: Row<'tc'>[]) {
   const total = (field: 'lit' | 'nh3BoSung' | 'laurat' | 'tmtd') => sum(rows.map((row) => row[field]))
   const kg = sum(rows.map(_tcKg))
+  const columns: ScreenColumn<Row<'tc'>>[] = [
+    { head: 'Thứ tự\nT.Chuyển', look: 'r', phone: 'none', cell: ({ stt }, place) => stt ?? place + 1 },
+    { head: 'Bồn TC', phone: 'name', cell: ({ bonTC }) => (bonTC ? [onCards('Bồn '), bonTC] : '') },
+    { head: 'Loại\nLatex', phone: 'bare', cell: ({ loai }) => tenLoai(loai) },
+    { head: 'Giờ đầy\nT.Chuyển', phone: 'bare', cell: ({ gioDay }) => gioDay },
+    { ...number('Sản lượng\n(Lít)', ({ lit }) => lit, 0, total('lit')), short: 'Lít' },
+    { ...number('KL (kg)', _tcKg, 0, kg), phone: 'first', short: 'kg' },
+    number('TSC\nnhanh', ({ tscNhanh }) => tscNhanh, 2),
+    number('NH₃\nlần 1', ({ nh3L1 }) => nh3L1, 3),
+    { ...number('NH₃ bổ\nsung (Kg)', ({ nh3BoSung }) => nh3BoSung, 1, total('nh3BoSung')), short: 'NH₃ bổ sung' },
+    { ...number('Laurat 10%\n(Lít)', ({ laurat }) => laurat, 1, total('laurat')), short: 'Laurat' },
+    { ...number('TMTD-ZnO\n25% (Kg)', ({ tmtd }) => tmtd, 2, total('tmtd')), short: 'TMTD' },
+    { ...number('NH₃\nlần 2', ({ nh3L2 }) => nh3L2, 3), passes: ammonia },
+    { head: 'Bồn trữ', phone: 'bare', cell: storage },
+    { head: 'Ca trưởng', phone: 'bare', cell: ({ caTruong }) => caTruong },
+  ]
   return html`<p class="m-0">
       <b>${rows.length}</b> lượt · <b>${cot(total('lit'))}</b> lít ≈ <b>${cot(kg)}</b> kg · NH₃ bổ sung
       ${cot(total('nh3BoSung'), 1)} kg · Laurat 10% ${cot(total('laurat'), 1)} lít · TMTD-ZnO 25%
       ${cot(total('tmtd'), 2)} kg
     </p>
-    ${bookTable(
-      heads,
-      rows.map(line),
-      html`<tr>
-        <td colspan="4">Cộng</td>
-        <td class="k-num">${cot(total('lit'))}</td>
-        <td class="k-num">${cot(kg)}</td>
-        <td colspan="2"></td>
-        <td class="k-num">${cot(total('nh3BoSung'), 1)}</td>
-        <td class="k-num">${cot(total('laurat'), 1)}</td>
-        <td class="k-num">${cot(total('tmtd'), 2)}</td>
-        <td colspan="4"></td>
-      </tr>`,
-    )}`
+    ${screenTable(columns, rows, { last: 'Cộng', said: true, buttons: ({ id }) => _nutDong('TC', id) })}`
 }
 
 export function view() {

@@ -26,7 +26,9 @@ import {
   Refused,
   type CellOptions,
 } from '#sanxuat/lytam/cells'
-import { bookTable, computed, figure, type Head, removing, told } from '#sanxuat/lytam/parts'
+import { computed, removing, told } from '#sanxuat/lytam/parts'
+import { number } from '#sanxuat/lytam/print/columns'
+import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import { N_HO } from '#sanxuat/lytam/specification'
 import {
   _ghiDong,
@@ -65,43 +67,32 @@ function gardens({ wex, plotCodes = [] }: TruckRow) {
     : html`<span class="k-st warn">WEX · 0 lô</span>`
 }
 
-const line = (row: Row<'xe'>, at: number) => {
-  const { nhan, qk } = _xeTinh(row)
-  return html`<tr>
-    <td class="k-num k-off">${at + 1}</td>
-    <td>${row.doi}</td>
-    <td>${dtn(row.to)}</td>
-    <td class="fw-semibold k-name k-called">${row.xe}</td>
-    ${figure('Giao (lít)', cot(row.lit))}${figure('Giao (kg)', cot(row.kgGiao))}${figure('Cân 1', cot(row.can1))}${figure('Cân 2', cot(row.can2))}
-    <td class="k-num fw-bold k-lead" data-label="kg">${cot(nhan)}</td>
-    ${figure('TSC', cot(row.tsc, 2))}${figure('DRC', cot(row.drc, 2))}${figure('NH₃', cot(row.nh3, 3))}${figure('VFA', cot(row.vfa, 3))}${figure('pH', cot(row.ph, 2))}${figure('KOH', cot(row.koh, 2))}${figure('Mg', cot(row.mg))}
-    <td>${row.ho ? `Hồ ${row.ho}` : '–'}</td>
-    ${figure('Quy khô', cot(qk))}
-    <td>${gardens(row)}</td>
-    <td class="k-wrap">${row.ghiChu}</td>
-    <td class="k-end k-acts text-end">${_nutDong('Xe', row.id)}</td>
-  </tr>`
+function columns(rows: readonly TruckRow[]): ScreenColumn<Row<'xe'>>[] {
+  const { kg, qk: dry, drc } = truckTotals(rows)
+  const sums = (field: 'lit' | 'kgGiao') => sum(rows.map((row) => row[field])) || null
+  return [
+    { head: 'STT', look: 'r', phone: 'none', cell: (_, place) => place + 1 },
+    { head: 'Đội S.xuất', phone: 'bare', cell: ({ doi }) => doi },
+    { head: 'Điểm tiếp nhận', phone: 'bare', cell: ({ to }) => dtn(to) },
+    { head: 'Xe số', phone: 'name', cell: ({ xe }) => xe },
+    { ...number('Đội giao\n(lít)', ({ lit }) => lit, 0, sums('lit')), short: 'Giao (lít)' },
+    { ...number('Đội giao\n(kg)', ({ kgGiao }) => kgGiao, 0, sums('kgGiao')), short: 'Giao (kg)' },
+    number('Cân\nlần 1', ({ can1 }) => can1, 0),
+    number('Cân\nlần 2', ({ can2 }) => can2, 0),
+    { ...number('Nhà máy\nnhận', (row) => _xeTinh(row).nhan, 0, kg), phone: 'first', short: 'kg' },
+    number('TSC', ({ tsc }) => tsc, 2),
+    number('DRC', ({ drc: share }) => share, 2, drc),
+    number('NH₃', ({ nh3 }) => nh3, 3),
+    number('VFA', ({ vfa }) => vfa, 3),
+    number('pH', ({ ph }) => ph, 2),
+    number('KOH*', ({ koh }) => koh, 2),
+    number('Mg*', ({ mg }) => mg, 0),
+    { head: 'Hồ', phone: 'bare', cell: ({ ho }) => (ho ? `Hồ ${ho}` : '–') },
+    number('Quy khô', (row) => _xeTinh(row).qk, 0, dry),
+    { head: 'Lô vườn\n(EUDR)', phone: 'bare', cell: gardens },
+    { head: 'Ghi chú', long: true, phone: 'bare', cell: ({ ghiChu }) => ghiChu },
+  ]
 }
-
-const heads: readonly Head[] = [
-  ['STT', '', 'k-num'],
-  ['Đội S.xuất'],
-  ['Điểm tiếp nhận'],
-  ['Xe số', '', 'k-name'],
-  ['Đội giao', '(lít)', 'k-num'],
-  ['Đội giao', '(kg)', 'k-num'],
-  ['Cân', 'lần 1', 'k-num'],
-  ['Cân', 'lần 2', 'k-num'],
-  ['Nhà máy', 'nhận', 'k-num'],
-  ...['TSC', 'DRC', 'NH₃', 'VFA', 'pH', 'KOH*', 'Mg*'].map((name): Head => [name, '', 'k-num']),
-  ['Hồ'],
-  ['Quy khô', '', 'k-num'],
-  ['Lô vườn', '(EUDR)'],
-  ['Ghi chú'],
-]
-
-/** A sum under a column; nothing under an empty one. */
-const total = (rows: readonly TruckRow[], field: 'lit' | 'kgGiao') => cot(sum(rows.map((row) => row[field])) || null)
 
 function table(rows: Row<'xe'>[]) {
   const { kg, qk: dry, drc, chuaDRC } = truckTotals(rows)
@@ -110,22 +101,7 @@ function table(rows: Row<'xe'>[]) {
       <b>${cot(drc, 2) || '–'}</b
       >%${chuaDRC ? html` <span class="k-st warn">${chuaDRC} xe chưa có DRC</span>` : nothing}
     </p>
-    ${bookTable(
-      heads,
-      rows.map(line),
-      html`<tr>
-        <td colspan="4">Cộng</td>
-        <td class="k-num">${total(rows, 'lit')}</td>
-        <td class="k-num">${total(rows, 'kgGiao')}</td>
-        <td colspan="2"></td>
-        <td class="k-num">${cot(kg)}</td>
-        <td></td>
-        <td class="k-num">${cot(drc, 2)}</td>
-        <td colspan="6"></td>
-        <td class="k-num">${cot(dry)}</td>
-        <td colspan="3"></td>
-      </tr>`,
-    )}`
+    ${screenTable(columns(rows), rows, { last: 'Cộng', said: true, buttons: ({ id }) => _nutDong('Xe', id) })}`
 }
 
 export function view() {

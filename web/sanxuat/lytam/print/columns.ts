@@ -35,7 +35,7 @@ export const number = <Row>(
 export const total = (values: readonly (Amount | undefined)[]): Amount =>
   values.some((value) => value != null) ? sum(values) : null
 
-const heading = (words: string | TemplateResult) =>
+export const heading = (words: string | TemplateResult) =>
   typeof words === 'string'
     ? words
         .split('\n')
