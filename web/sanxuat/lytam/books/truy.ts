@@ -61,9 +61,11 @@ export function open() {
 
 export function view() {
   const lots = [...TabLyTam._lots].sort((a, b) => (a.ngayBatDau < b.ngayBatDau ? 1 : -1))
-  const options = lots.map(({ id, code, bon, loai, status }) => ({
+  // Codes begin again each year.
+  const isDouble = (code: string) => lots.filter((lot) => lot.code === code).length > 1
+  const options = lots.map(({ id, code, bon, loai, status, nam }) => ({
     value: id,
-    label: `Lô ${code} · bồn ${bon} · ${loai} · ${TT_LO[status]}`,
+    label: `Lô ${code} · bồn ${bon} · ${loai} · ${TT_LO[status]}${isDouble(code) ? ` · ${nam}` : ''}`,
   }))
   return html`${_thanh('🔎 Truy tìm nguồn gốc lô latex', 'Phụ lục 7', _truyLo.data ? _nutIn('inTruy', '🖨 In báo cáo') : nothing)}
     <div class="k-bar align-items-center">
