@@ -5,7 +5,9 @@ import { directive } from 'lit-html/directive.js'
 import { askBeforeLeaving } from '#utils/leaving'
 import { storesNothing } from '#utils/line'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
+import { heldSaves } from '#utils/when-saved'
 import { onBack } from './back-button'
 import { doubtsIn, formAround, goTo, refusalOf, refusedIn } from './field-marks'
 import { placeBeside } from './mount'
@@ -414,6 +416,13 @@ export interface BusyOptions {
 
 /** Buttons at work in a save bar: what they complain of stands beside them. */
 const working = new Set<BusyButton>()
+/** They say that something waits on the device: until it has arrived. */
+const unsent = new Set<BusyButton>()
+onChanged('heldSaves', (count) => {
+  if (count) return
+  for (const button of unsent) button.tell('')
+  unsent.clear()
+})
 
 class BusyButton extends AsyncDirective {
   private saving = false
@@ -457,11 +466,13 @@ class BusyButton extends AsyncDirective {
     }
     this.turn(true)
     if (inBar) working.add(this)
+    unsent.delete(this)
+    const held = heldSaves()
     const done = pressed()
     const tellWhy = (text: string) => {
       if (this.saving && (text === CLOSED || !navigator.onLine)) showToast(text, 'warning', LONG)
     }
-    const waiting = setTimeout(() => void whyWaiting().then(tellWhy), LONG)
+    const long = setTimeout(() => void whyWaiting().then(tellWhy), LONG)
     try {
       await this.last[1]()
       done()
@@ -469,7 +480,8 @@ class BusyButton extends AsyncDirective {
       logged(error)
       showToast(reasonOf(error), 'error')
     } finally {
-      clearTimeout(waiting)
+      clearTimeout(long)
+      if (heldSaves() > held) unsent.add(this)
       working.delete(this)
       this.turn(false)
     }
