@@ -78,11 +78,10 @@ export function screenTable<Row>(
             html`<tr>
               ${all.map((column) => {
                 const [value, passes] = [column.cell(row, place), column.passes?.(row)]
-                // Without blanks: an empty cell leaves no gap in a card.
                 const shown = passes === false ? [value, ' ✕'] : value
-                return html`<td class="${look(column)} ${verdicts(passes)}" data-label=${label(column, value)}>
-                  ${shown}
-                </td>`
+                const classes = `${look(column)} ${verdicts(passes)}`
+                // Without blanks: an empty cell leaves no gap in a card.
+                return html`<td class=${classes} data-label=${label(column, value)}>${shown}</td>`
               })}${buttons ? html`<td class="k-end k-acts text-end">${buttons(row)}</td>` : nothing}
             </tr>`,
         )}
