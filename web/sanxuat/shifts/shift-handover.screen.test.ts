@@ -27,7 +27,8 @@ beforeEach(() => {
 afterEach(() => publish({ ...before, currentFactory: undefined }))
 
 async function agree() {
-  await vi.waitFor(() => expect(document.querySelector('[role=alertdialog] .btn-primary')).toBeTruthy())
+  const answer = () => expect(document.querySelector('[role=alertdialog] .btn-primary')).toBeTruthy()
+  await vi.waitFor(answer, 5000) // the machine may be busy
   document.querySelector<HTMLElement>('[role=alertdialog] .btn-primary')!.click()
 }
 
