@@ -384,3 +384,13 @@ export async function open() {
   await Promise.all([openSheets(), plans, bookRead ? undefined : loadFinishedLots()])
   redraw()
 }
+
+/** What could not be read without a line is read when it is back; the database client finds it some seconds later. */
+async function readAgain() {
+  const lacks = () => (plansUnread || !bookRead) && mes.stage === 'say' && campaignLines().length > 0
+  for (let tries = 5; tries && lacks(); tries--) {
+    await new Promise((done) => setTimeout(done, 3000))
+    if (lacks()) await open()
+  }
+}
+addEventListener('online', () => void readAgain())
