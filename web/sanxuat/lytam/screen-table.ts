@@ -48,7 +48,7 @@ export function screenTable<Row>(
       .filter(Boolean)
       .join(' ')
   const label = ({ head, short = String(head), phone }: ScreenColumn<Row>, value: unknown) =>
-    phone === 'name' || phone === 'bare' || value === '' || value == null || value === nothing
+    phone === 'name' || phone === 'bare' || !short || value === '' || value == null || value === nothing
       ? nothing
       : short.replace('\n', ' ')
   const headOf = (column: ScreenColumn<Row>, rowspan = 1) =>

@@ -1,10 +1,11 @@
 // Raw material beside product: by source, by tank or compartment, for the days that are chosen.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import type { OnPhone } from '#components/plain-table'
 import { tiles } from '#components/tiles'
+import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import { addDays, following, showDay, showDayTime, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber, sum } from '#utils/numbers'
@@ -109,113 +110,71 @@ function sourceCard(
 
 // ---- tables
 
-/** On a phone there is room for the figures alone. */
-const WIDE = 'd-none d-md-table-cell'
-const aside = ['Ngày SX', 'Sản phẩm', 'Nguồn', 'Xe', 'Chênh lệch', 'Trạng thái', 'Mở ngăn', 'Nhập cuối', 'Số lô']
-
-/** With the first and the last of the columns that hold numbers. */
-const head = (columns: readonly string[], [first, last]: readonly [number, number]) =>
-  html`<thead>
-    <tr>
-      ${columns.map((column, at) => {
-        const figures = at >= first && at <= last ? 'k-num' : ''
-        return html`<th class="${figures} ${aside.includes(column) ? WIDE : ''}">${column}</th>`
-      })}
-    </tr>
-  </thead>`
-
-const tankRow = (row: MergedRow, limit: number) => {
-  const isThrough = !isInWork(row)
-  return html`<tr>
-    <td class="text-wrap">
-      <strong class="text-nowrap">${row.label}</strong>
-      ${row.pb === 0 ? html`<span class="k-st warn" title="Không có mẻ sản xuất nào nối với hồ này">chưa có mẻ</span>` : nothing}
-    </td>
-    <td class=${WIDE}>${showDay(row.date)}</td>
-    <td class=${WIDE}>${row.product}</td>
-    <td class=${WIDE}>${_cdSrcName(row.source)}</td>
-    <td class="k-num ${WIDE}" title=${row.xeList.join(', ')}>${row.numXe || ''}</td>
-    <td class="k-num">${kg(row.nl)}</td>
-    <td class="k-num">${row.tp ? kg(row.tp) : ''}</td>
-    <td class="k-num ${WIDE}">${isThrough ? signed(row.diff) : ''}</td>
-    <td class="k-num">${isThrough ? loss(row.hh, limit) : ''}</td>
-    <td class=${WIDE}>${row.nl ? tankState(row) : 'Chưa có DRC'}</td>
-  </tr>`
-}
+/** On a phone a row has its loss beside the name, and the two weights below. */
+const figure = <Row>(
+  head: string,
+  cell: (row: Row) => unknown,
+  total: unknown,
+  phone?: OnPhone,
+): ScreenColumn<Row> => ({ head, short: head.replace(' (kg)', ''), look: 'r', cell, total, phone })
+const aside = <Row>(head: string, cell: (row: Row) => unknown): ScreenColumn<Row> => ({ head, cell, phone: 'none' })
 
 function tankTable({ rows, limit }: Report) {
   const { nl, tp, diff, hh, through } = balanceOf(rows)
-  return html`<div class="card">
-    <div class="k-scroll" style="max-height:75vh">
-      <table class="table table-hover k-table">
-        ${head(['Hồ', 'Ngày SX', 'Sản phẩm', 'Nguồn', 'Xe', 'NL (kg)', 'TP (kg)', 'Chênh lệch', 'Hao hụt', 'Trạng thái'], [4, 8])}
-        <tbody>
-          ${repeat(
-            rows,
-            ({ id, label, date }) => id || `${label}|${date}`,
-            (row) => tankRow(row, limit),
-          )}
-        </tbody>
-        <tfoot>
-          <tr>
-            <td class="text-wrap">TỔNG CỘNG (${rows.length} hồ)</td>
-            <td class=${WIDE} colspan="3"></td>
-            <td class="k-num ${WIDE}">${sum(rows.map(({ numXe }) => numXe))}</td>
-            <td class="k-num">${kg(nl)}</td>
-            <td class="k-num">${kg(tp)}</td>
-            <td class="k-num ${WIDE}">${through ? signed(diff) : ''}</td>
-            <td class="k-num">${through ? loss(hh, limit) : ''}</td>
-            <td class=${WIDE}></td>
-          </tr>
-        </tfoot>
-      </table>
-    </div>
-  </div>`
+  const columns: ScreenColumn<MergedRow>[] = [
+    {
+      head: 'Hồ',
+      phone: 'name',
+      cell: ({ label, pb }) => [
+        label,
+        pb === 0
+          ? html` <span class="k-st warn" title="Không có mẻ sản xuất nào nối với hồ này">chưa có mẻ</span>`
+          : nothing,
+      ],
+    },
+    aside('Ngày SX', ({ date }) => showDay(date)),
+    aside('Sản phẩm', ({ product }) => product),
+    aside('Nguồn', ({ source }) => _cdSrcName(source)),
+    figure(
+      'Xe',
+      ({ numXe, xeList }) => html`<span title=${xeList.join(', ')}>${numXe || ''}</span>`,
+      sum(rows.map(({ numXe }) => numXe)),
+      'none',
+    ),
+    figure('NL (kg)', (row) => kg(row.nl), kg(nl)),
+    figure('TP (kg)', (row) => (row.tp ? kg(row.tp) : ''), kg(tp)),
+    figure('Chênh lệch', (row) => (isInWork(row) ? '' : signed(row.diff)), through ? signed(diff) : '', 'none'),
+    {
+      ...figure(
+        'Hao hụt',
+        (row) => (isInWork(row) ? '' : loss(row.hh, limit)),
+        through ? loss(hh, limit) : '',
+        'first',
+      ),
+      short: '',
+    },
+    { head: 'Trạng thái', phone: 'bare', cell: (row) => (row.nl ? tankState(row) : 'Chưa có DRC') },
+  ]
+  return screenTable(columns, rows, { last: `TỔNG CỘNG (${rows.length} hồ)` })
 }
-
-const compartmentRow = (row: CompartmentRow, limit: number) =>
-  html`<tr>
-    <td><strong>${row.ngan}</strong></td>
-    <td class=${WIDE}>${_cdSrcName(row.source)}</td>
-    <td class=${WIDE}>${compartmentState(row.status)}</td>
-    <td class=${WIDE}>${showDay(row.mo)}</td>
-    <td class=${WIDE}>${showDay(row.cuoi)}</td>
-    <td class="k-num">${kg(row.A)}</td>
-    <td class="k-num">${kg(row.B)}</td>
-    <td class="k-num ${WIDE}">${row.lots || ''}</td>
-    <td class="k-num">${kg(row.C)}</td>
-    <td class="k-num">${kg(row.D)}</td>
-    <td class="k-num">${row.hh === null ? '' : loss(row.hh, limit)}</td>
-  </tr>`
 
 function compartmentTable({ compartments, limit }: Report) {
   const total = compartmentTotals(compartments)
-  return html`<div class="card">
-    <div class="k-scroll">
-      <table class="table table-hover k-table">
-        ${head(['Ngăn', 'Nguồn', 'Trạng thái', 'Mở ngăn', 'Nhập cuối', 'NL đã nhập', 'Đã ra lô', 'Số lô', 'Đang chế biến', 'Còn lại / Chênh lệch', 'Hao hụt'], [5, 10])}
-        <tbody>
-          ${repeat(
-            compartments,
-            ({ id }) => id,
-            (row) => compartmentRow(row, limit),
-          )}
-        </tbody>
-        <tfoot>
-          <tr>
-            <td>TỔNG CỘNG (${compartments.length} ngăn)</td>
-            <td class=${WIDE} colspan="4"></td>
-            <td class="k-num">${kg(total.A)}</td>
-            <td class="k-num">${kg(total.B)}</td>
-            <td class="k-num ${WIDE}">${total.lots}</td>
-            <td class="k-num">${kg(total.C)}</td>
-            <td class="k-num">${kg(total.D)}</td>
-            <td class="k-num">${total.hh === null ? '' : loss(total.hh, limit)}</td>
-          </tr>
-        </tfoot>
-      </table>
-    </div>
-  </div>`
+  const lossOf = ({ hh }: Pick<CompartmentRow, 'hh'>) => (hh === null ? '' : loss(hh, limit))
+  const columns: ScreenColumn<CompartmentRow>[] = [
+    { head: 'Ngăn', phone: 'name', cell: ({ ngan }) => ngan },
+    aside('Nguồn', ({ source }) => _cdSrcName(source)),
+    { head: 'Trạng thái', phone: 'bare', cell: ({ status }) => compartmentState(status) },
+    aside('Mở ngăn', ({ mo }) => showDay(mo)),
+    aside('Nhập cuối', ({ cuoi }) => showDay(cuoi)),
+    figure('NL đã nhập', ({ A }) => kg(A), kg(total.A)),
+    figure('Đã ra lô', ({ B }) => kg(B), kg(total.B)),
+    figure('Số lô', ({ lots }) => lots || '', total.lots, 'none'),
+    figure('Đang chế biến', ({ C }) => kg(C), kg(total.C)),
+    figure('Còn lại / Chênh lệch', ({ D }) => kg(D), kg(total.D)),
+    { ...figure('Hao hụt', lossOf, lossOf(total), 'first'), short: '' },
+  ]
+  return screenTable(columns, compartments, { last: `TỔNG CỘNG (${compartments.length} ngăn)` })
 }
 
 // ---- the whole
