@@ -15,7 +15,8 @@ beforeEach(() => {
   publish({
     TabMES: { saveLineRecord: save },
     showToast: (text: string) => told.push(text),
-    currentUser: { id: 'tester', hoTen: 'Nguyễn Thị Ca', department: 'ca-1' } as CurrentUser,
+    // Nobody of another file: the page remembers the shift of a person.
+    currentUser: { id: 'ca-truong', hoTen: 'Nguyễn Thị Ca', department: 'ca-1' } as CurrentUser,
   })
   dryingSheet.handovers = []
   dryingSheet.rows = [
@@ -27,8 +28,7 @@ beforeEach(() => {
 afterEach(() => publish({ ...before, currentFactory: undefined }))
 
 async function agree() {
-  const answer = () => expect(document.querySelector('[role=alertdialog] .btn-primary')).toBeTruthy()
-  await vi.waitFor(answer, 5000) // the machine may be busy
+  await vi.waitFor(() => expect(document.querySelector('[role=alertdialog] .btn-primary')).toBeTruthy())
   document.querySelector<HTMLElement>('[role=alertdialog] .btn-primary')!.click()
 }
 
@@ -44,7 +44,7 @@ test('a shift ends with what left the oven, the next one takes over; a failed sa
   await Promise.all([endShift(), agree()])
   expect(told.at(-1)).toBe('Đã kết thúc Ca 1. 1 thùng ra lò, 1 thùng còn trong lò.')
   expect(dryingSheet.handovers).toMatchObject([
-    { action: 'end_shift', shiftCode: 'SX-1', userId: 'tester', trolleysExited: [1], trolleysInOven: [2] },
+    { action: 'end_shift', shiftCode: 'SX-1', userId: 'ca-truong', trolleysExited: [1], trolleysInOven: [2] },
   ])
   expect(dryingSheet.rows[0]).toMatchObject({ exitedByShift: 'SX-1', locked: true, shiftLabel: 'Ca 1' })
   await acceptShift()

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { db, disableNetwork, enableNetwork } from '#utils/db'
 import { forgetPlans, shiftPlan } from './shift-plans'
@@ -16,5 +16,6 @@ test('a tablet that is started while the line is away knows the shifts that it h
     await expect(read('2027-01-02')).rejects.toThrow()
   } finally {
     await enableNetwork(db)
+    await vi.waitFor(() => read('2027-01-02'), 15_000) // the next file's readings would wait for the client
   }
 })
