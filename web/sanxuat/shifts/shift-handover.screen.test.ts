@@ -15,8 +15,7 @@ beforeEach(() => {
   publish({
     TabMES: { saveLineRecord: save },
     showToast: (text: string) => told.push(text),
-    // Nobody of another file: the page remembers the shift of a person.
-    currentUser: { id: 'ca-truong', hoTen: 'Nguyễn Thị Ca', department: 'ca-1' } as CurrentUser,
+    currentUser: { id: 'tester', hoTen: 'Nguyễn Thị Ca', department: 'ca-1' } as CurrentUser,
   })
   dryingSheet.handovers = []
   dryingSheet.rows = [
@@ -34,6 +33,8 @@ async function agree() {
 
 test('a shift ends with what left the oven, the next one takes over; a failed save leaves nothing behind', async () => {
   await withBackend({ 'categoryDepartments/ca-1': { type: 'ca_sx', code: 'SX-1', name: 'Ca 1' } })
+  // Nobody of another file: the page remembers the shift of a person.
+  publish({ currentUser: { id: 'leader', hoTen: 'Nguyễn Thị Ca', department: 'ca-1' } as CurrentUser })
   vi.spyOn(console, 'error').mockImplementation(() => {})
   save.mockRejectedValueOnce(new Error('no network'))
   await Promise.all([endShift(), agree()])
@@ -44,7 +45,7 @@ test('a shift ends with what left the oven, the next one takes over; a failed sa
   await Promise.all([endShift(), agree()])
   expect(told.at(-1)).toBe('Đã kết thúc Ca 1. 1 thùng ra lò, 1 thùng còn trong lò.')
   expect(dryingSheet.handovers).toMatchObject([
-    { action: 'end_shift', shiftCode: 'SX-1', userId: 'ca-truong', trolleysExited: [1], trolleysInOven: [2] },
+    { action: 'end_shift', shiftCode: 'SX-1', userId: 'leader', trolleysExited: [1], trolleysInOven: [2] },
   ])
   expect(dryingSheet.rows[0]).toMatchObject({ exitedByShift: 'SX-1', locked: true, shiftLabel: 'Ca 1' })
   await acceptShift()
