@@ -150,7 +150,7 @@ function keepsTrail(ask: Ask) {
     return false
   const signs = (next.status === 'approved' && doc?.status !== 'approved') || names.some((name) => signature.has(name))
   if (signs) return insist(mayApprove(ask), APPROVES)
-  const isSecond = next.status === 'submitted' && !isFiled(doc ?? {}) && !!filedFor(next, ask.earlier).length
+  const isSecond = next.status === 'submitted' && !isFiled(doc ?? {}) && !!filedFor(next, ask.find).length
   if (isSecond) return insist(issuesStatements(ask), 'Chỉ thị này đã có tờ khai đã nộp.')
   return !doc || (doc.status ?? 'draft') === 'draft' || insist(mayFollowUp(ask), FILED)
 }

@@ -6,23 +6,37 @@ import {
   CERTIFICATES_LATEX,
   CERTIFICATES_SVR,
   LATEX_CERTIFICATE_HELD,
+  type LatexCertificate,
   SHIPPING_ORDER_HELD,
   SHIPPING_ORDERS,
   type ShippingOrder,
   SVR_CERTIFICATE_HELD,
 } from '#records/quality-shipping'
+import { bookLine } from '#chatluong/shipping/core/certificate-book'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
 import type { Ask, Rule, Rules } from './index'
 import { issueFault } from './issued-certificates'
 import { intoTrash, worksInLab } from './laboratory'
 import { isAdmin, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 
 /** Does the record come back from the trash as it went in? */
 const comesBack = (name: string, { id, next, earlier }: Ask) =>
   earlier(TRASH_COLLECTION, 'originalId', '==', id).some(
     ({ originalCollection, originalData }) => originalCollection === name && isDeepStrictEqual(originalData, next),
   )
+
+/** The line says what its order says: the lots and the grade that were judged, and nothing that only the server finds. */
+function tellsOrder({ next }: Ask, name: string, order: ShippingOrder) {
+  const { createdAt: _at, ...line } = next as unknown as LatexCertificate
+  const { certNo = '', certDate = '', certRecipient = '' } = order
+  const { contractRef, lotNM } = line
+  const [book, own] = bookLine(order, line.shippingOrderId, { certNo, certDate, certRecipient, contractRef, lotNM })
+  const isSame = Object.keys({ ...own, ...line }).every((field) =>
+    isDeepStrictEqual(own[field as keyof typeof own], line[field as keyof typeof line]),
+  )
+  return noted(book === name && isSame, 'a certificate that says something else than its order')
+}
 
 /** A line belongs to the certificate of an order, which is issued with it, and is written once; only administrators take it out. */
 const book = (name: string, holds: Declaration): Rule => ({
@@ -37,8 +51,9 @@ const book = (name: string, holds: Declaration): Rule => ({
       !!order?.certDate &&
       order.certDate === ask.next.certDate &&
       !ask.get(`${SHIPPING_ORDERS}/${id}`)?.certDate &&
-      !ask.earlier(name, 'shippingOrderId', '==', id).length
+      !ask.find(name, 'shippingOrderId', '==', id).length
     if (!isIssued) return comesBack(name, ask)
+    if (!tellsOrder(ask, name, order as ShippingOrder)) return false
     const fault = issueFault(ask, order as ShippingOrder, order.certDate!)
     return insist(!fault, fault)
   },
