@@ -40,14 +40,19 @@ function supervises(ask: Ask) {
   const isOfTeam = teams.length > 0 || points.length > 0 || unitsOf(ask).some((unit) => unit.loai_donvi !== 'phongban')
   return !isOfTeam || ask.may('supervision.see')
 }
-/** Who may write down what a team's tappers did wrong. */
-export const mayCheck = (ask: Ask, place: Place) => inCharge(ask, { ...place }) || supervises(ask)
+const isOfUnit = (ask: Ask, code: unknown) => unitsOf(ask).some((unit) => (unit.idphongban || unit.id) === code)
+
+/** Who may write down what a team's tappers did wrong: supervisors, and who leads them, also by his position alone. */
+export const mayCheck = (ask: Ask, place: Place) =>
+  supervises(ask) ||
+  inCharge(ask, { ...place }) ||
+  (ask.may(`attendance.lead:${staff(ask)?.department}`) && isOfUnit(ask, place.idphongban))
 
 /** Of the caller's own team, or of another one while he belongs to a team himself: neither is his to accept. */
 export function isOwnWork(ask: Ask, { idphongban, idbophan }: Place): boolean {
   if (isAdmin(ask)) return false
   if (inCharge(ask, { idphongban, idbophan }) || !supervises(ask)) return true
-  return unitsOf(ask).some((unit) => (unit.idphongban || unit.id) === idphongban)
+  return isOfUnit(ask, idphongban)
 }
 
 export const NOT_OWN_WORK = 'Người của đội sản xuất không tự nghiệm thu: nhờ tổ giám sát lập biên bản.'
