@@ -363,6 +363,12 @@ test('while everybody may do all, what others trust in is not everybody’s', as
   expect(await change('eudrDDS/filed', { signedPdfUrl: 'https://x' })).toBe('permission-denied')
 })
 
+test('strangers learn nothing of the gardens that a statement declares', async () => {
+  const records = { 'eudrDDS/d': { status: 'submitted', tollPartnerId: '' }, 'eudrDDS/d/plots/0': { named: 'x' } }
+  await withBackend(records, { as: null })
+  expect(await outcome(getDocs(collection(db, 'eudrDDS/d/plots')))).toBe('permission-denied')
+})
+
 test('the company’s stamp reaches only who issues statements', async () => {
   const stamp = { 'appConfig/companyStamp_hanhchinh': { imageBase64: 'AA' }, 'appConfig/else': { n: 1 } }
   const switched = { 'eudrConfig/access': { enabled: true } }

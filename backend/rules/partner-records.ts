@@ -14,7 +14,8 @@ import { changed, partnerOf, staff } from './people'
 import { insist } from './refusal'
 import { isEntrusted } from './traceability-rights'
 
-export const isOwn = (ask: Ask, record: Data | null) => !!record && record.tollPartnerId === partnerOf(ask)
+/** The company's records name no partner, and a stranger belongs to none. */
+export const isOwn = (ask: Ask, record: Data | null) => !!partnerOf(ask) && record?.tollPartnerId === partnerOf(ask)
 
 /** The records that one names, by field: their collections. */
 const named: Record<string, string> = {
