@@ -67,4 +67,6 @@ export const CONTAINER_HELD: Declaration<Container> = {
     totalWeight: weight,
     date: { is: 'day', label: 'Ngày đóng', from: '2015-01-01', ahead: 0 },
   },
+  texts: ['containerCode', 'diId', 'orderId', 'orderCode', 'tollPartnerId', 'containerNo', 'destination', 'status'],
+  lists: ['lotIds'],
 }

@@ -174,4 +174,6 @@ export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
     packDate: { ...day, label: 'Ngày đóng gói' },
     year: { is: 'year', label: 'Năm', from: 2010, ahead: 1 },
   },
+  texts: ['factory', 'product', 'tollPartnerId'],
+  lists: ['blendingRefs'],
 }

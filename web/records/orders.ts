@@ -137,6 +137,8 @@ export const ORDER_HELD: Declaration<Order> = {
     status: { is: 'choice', label: 'Trạng thái', of: Object.keys(orderStatus) as OrderStatus[] },
   },
   rising: [['contractDate', 'deliveryDate']],
+  texts: ['orderCode', 'buyerName', 'buyerCountry', 'tollPartnerId'],
+  lists: ['containerIds'],
 }
 
 const count = (label: string, max: number) => ({ is: 'number', label, min: 0, max, whole: true }) as const

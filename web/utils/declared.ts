@@ -98,7 +98,10 @@ export function faultOf(declaration: Declaration, field: string, value: unknown,
   return { ...wrong(`${show(held, read!)}, thường ${words(held, usual(held, now))}`), unlikely: true }
 }
 
+/** Letters that somebody types into one field; lists of such records lie on all devices. */
+const LONGEST = 20_000
 const isText = (value: unknown) => typeof value === 'string'
+const isTyped = (value: unknown) => String(value).length <= LONGEST
 /** No form writes such a thing: what is said of it names the field as it is stored. */
 function ofOtherKind({ texts = [], lists = [] }: Declaration, changes: object): Fault[] {
   const is = (field: string, fits: (value: unknown) => boolean, text: string) => {
@@ -107,6 +110,7 @@ function ofOtherKind({ texts = [], lists = [] }: Declaration, changes: object): 
   }
   return [
     ...texts.flatMap((field) => is(field, isText, 'không phải là chữ')),
+    ...texts.flatMap((field) => is(field, isTyped, `dài hơn ${LONGEST} chữ`)),
     ...lists.flatMap((field) =>
       is(field, (value) => Array.isArray(value) && value.every(isText), 'không phải là danh sách chữ'),
     ),
