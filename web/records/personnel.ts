@@ -108,6 +108,7 @@ export const PEOPLE = {
     hireDate: { is: 'day', label: 'Ngày vào', from: '1950-01-01', ahead: 366 },
   },
   rising: [['dateOfBirth', 'hireDate']],
+  texts: ['hoTen', 'name', 'username', 'email', 'phone', 'employeeCode', 'department', 'position', 'team', 'photoUrl'],
 } satisfies Declaration<Personnel>
 
 /** For the person himself and those who keep people: colleagues read the record without them. */
