@@ -17,6 +17,7 @@ import {
 } from '#iso/documents/core/workflow'
 import { mayDeleteRecord, ownsRecord } from '#iso/records/core/rights'
 import { liesIn, LONGEST_NAME, mayArrange } from '#iso/registry/core/folders'
+import { HEADS } from '#nhansu/core/rights'
 import { EXTERNAL_STANDARDS, MOST_STANDARD_BYTES } from '#records/external-standards'
 import {
   DOCUMENT_HELD,
@@ -44,10 +45,11 @@ import {
   type IsoRecordVersion,
   RECORD_HELD,
 } from '#records/iso-records'
+import { POSITIONS } from '#records/departments'
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { signingPurpose } from '#records/signing'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, isAdmin, isJustNow, mayWrite, staff } from './people'
+import { type Asker, changed, isAdmin, isJustNow, mayWrite, positionOf, staff } from './people'
 import { insist } from './refusal'
 import { hasSigned, isRequestOf } from './signatures'
 
@@ -181,6 +183,21 @@ function withdraws(uid: string, doc: IsoDocument, next: IsoDocument) {
   )
 }
 
+/**
+ * Whoever made an account may be the one who signs in with it: it approves nothing of his. Who leads others was appointed
+ * by somebody else, and one officer may have made all accounts.
+ */
+function mayName(ask: Ask, doc: IsoDocument, approver: string) {
+  if (!mayApproveFor(doc, approver, { uid: uidOf(ask) })) return false
+  const person = (approver.includes('/') ? null : ask.get(`${PERSONNEL}/${approver}`)) as Personnel | null
+  const isOfOwnMaking = !!person?.createdBy && [uidOf(ask), drafterOf(doc)].includes(person.createdBy)
+  const level = isOfOwnMaking && (ask.get(`${POSITIONS}/${positionOf(person) || '-'}`)?.level as number | undefined)
+  return insist(
+    !isOfOwnMaking || (!!level && level <= HEADS + 1), // deputies, too
+    'Tài khoản của người duyệt do chính người soạn lập: chọn người duyệt khác.',
+  )
+}
+
 /** Who sent it on takes it back, or gives it to somebody else. */
 function redirects(ask: Ask, doc: IsoDocument, next: IsoDocument) {
   const actor = { uid: uidOf(ask) }
@@ -195,7 +212,7 @@ function redirects(ask: Ask, doc: IsoDocument, next: IsoDocument) {
       !!next.pendingFor &&
       next.pendingFor === next[place] &&
       isRecipient(ask, next.pendingFor) &&
-      (doc.status === 'review' || mayApproveFor(doc, next.pendingFor, actor))
+      (doc.status === 'review' || mayName(ask, doc, next.pendingFor))
     )
   }
   if (!mayTake('take_back', doc, actor)) return false
@@ -292,8 +309,8 @@ function writesDocument(ask: Ask) {
     if (next.status === 'rejected') return only(SENT)
     const passed = next.status === 'approved' && next.pendingFor === next.approverUid
     if (!isSigned(ask, doc, 'reviewer')) return false
-    if (!passed || !isRecipient(ask, next.approverUid)) return false
-    return mayApproveFor(doc, next.approverUid!, actor) && only(SENT, PDF, REVIEWED, ['approverUid'])
+    if (!passed || !isRecipient(ask, next.approverUid) || !only(SENT, PDF, REVIEWED, ['approverUid'])) return false
+    return mayName(ask, doc, next.approverUid!)
   }
   if (mayTake('approve', doc, actor)) {
     if (next.status === 'rejected') return only(SENT)
