@@ -2,12 +2,15 @@ import { expect, test, vi } from 'vitest'
 import { countSamples } from '#backend/functions/sample-figures'
 import { cutNetwork, withBackend } from '#backend/testing'
 import { QTY_RULES } from '#records/laboratory-plan'
-import { SAMPLES, TESTS_SVR } from '#records/laboratory'
-import type { SvrSample } from '#records/laboratory-samples'
+import { LATEX_SAMPLES, SAMPLES, TESTS_SVR } from '#records/laboratory'
+import type { LatexSample, SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import '#utils/change-stamps'
 import { checksFor } from '#chatluong/samples/core/batch'
-import { loadSamples, sampleList, samples } from './samples'
+import { syncLocalToFirestore } from '#chatluong/frame/lists'
+import { loadTestsLatex } from '#chatluong/sheets/sheets'
+import { saveLatexSample } from './latex-entry'
+import { latexSampleList, loadSamples, sampleList, samples } from './samples'
 import { loadSampleQtyRules } from '#chatluong/sampling/sampling-quantities'
 import { changeOf } from '#chatluong/sheets/core/sheet-merge'
 import { SVR_INDICATORS } from '#chatluong/terms/core/indicators'
@@ -108,4 +111,18 @@ test('a batch from a time without a network takes other numbers where a colleagu
   expect(book.sort()).toEqual(['10: 5', '11: 7', '1: 4', '20: 6'].sort())
   const [sheet] = backend.documents.list<TestSheet>(TESTS_SVR)
   expect(sheet!.data.rows).toMatchObject([{ lot: '7', sampleNo: 1, m0: 10 }])
+})
+
+test('a latex sample from a time without a network gets the next free number of its day', async () => {
+  const backend = await withBackend()
+  await Promise.all([latexSampleList.load(), loadTestsLatex()])
+  cutNetwork()
+  const sample = { sampleDate, batchNM: 'AD7', batchPKN: 'LTX260104-009', grade: 'Zudor AD' }
+  await saveLatexSample(sample)
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+  backend.documents.set(`${LATEX_SAMPLES}/b`, { ...sample, batchNM: 'AD8' })
+  await syncLocalToFirestore()
+  const book = backend.documents.list<LatexSample>(LATEX_SAMPLES).map(({ data }) => `${data.batchNM}: ${data.batchPKN}`)
+  expect(book.sort()).toEqual(['AD7: LTX260104-010', 'AD8: LTX260104-009'])
 })

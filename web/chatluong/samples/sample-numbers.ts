@@ -1,7 +1,7 @@
 // The laboratory's numbers of lots as the server knows them: one number of a production year means one lot.
 import { showToast } from '#components/toast'
-import { SAMPLES, SYNC_EPOCH } from '#records/laboratory'
-import type { SvrSample } from '#records/laboratory-samples'
+import { LATEX_SAMPLES, SAMPLES, SYNC_EPOCH } from '#records/laboratory'
+import type { LabSample, LatexSample, SvrSample } from '#records/laboratory-samples'
 import {
   collection,
   db,
@@ -14,11 +14,13 @@ import {
   type Transaction,
   where,
 } from '#utils/db'
-import { documentOf } from '#utils/device-list'
+import { type Arriving, documentOf } from '#utils/device-list'
 import { productionYear } from '#chatluong/terms/core/lot-identity'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { nextNumber } from './core/sample-book'
-import { sampleList, samples } from './samples'
+import type { LabList } from '#chatluong/frame/lists'
+import type { SheetKind } from '#chatluong/terms/core/indicators'
+import { latexSampleList, sampleList, samples } from './samples'
 
 const AT_ONCE = 30 // values of one `in`
 
@@ -59,11 +61,32 @@ const tellNumbers = () =>
     'error',
   )
 
+/** What follows from other numbers: the book shows them, and readings that wait on this device go along. */
+function numbered<Sample extends LabSample & { id: string }>(
+  kind: SheetKind,
+  list: LabList<Sample>,
+  arrived: readonly Sample[],
+  said: ReadonlyMap<string, { batchPKN: string }>,
+) {
+  const changes = arrived.flatMap(({ id, batchNM = '', batchPKN: from = '', prepDate, sampleDate }) => {
+    const to = said.get(id)?.batchPKN
+    return to ? [{ lot: batchNM, day: prepDate || sampleDate || '', from, to }] : []
+  })
+  const stored = async () => {
+    for (const [id, number] of said) if (list.byId(id)) list.put(id, number)
+    ;(await import('#chatluong/sheets/sheet-changes')).followNumbers(kind, changes)
+    for (const { lot, from, to } of changes) others.push(`lô NM ${lot}: ${from} → ${to}`)
+    clearTimeout(telling)
+    telling = setTimeout(tellNumbers, 1500) // waiting lots arrive one by one
+  }
+  return { said, stored: changes.length ? stored : undefined }
+}
+
 /**
  * Lots that were prepared without a network keep their numbers, unless others have got them meanwhile: results are filed by
- * them. Readings that wait on this device go along.
+ * them.
  */
-export async function numbersOnArrival(transaction: Transaction, arrived: readonly SvrSample[]) {
+export async function numbersOnArrival(transaction: Transaction, arrived: readonly SvrSample[]): ReturnType<Arriving> {
   const given = new Map<string, { batchPKN: string }>()
   const ends: (() => void)[] = []
   for (const year of new Set(arrived.map(productionYear))) {
@@ -82,18 +105,25 @@ export async function numbersOnArrival(transaction: Transaction, arrived: readon
     }
   }
   for (const end of ends) end()
-  const changes = arrived.flatMap((one) => {
-    const to = given.get(one.id)?.batchPKN
-    return to
-      ? [{ lot: one.batchNM ?? '', day: one.prepDate || one.sampleDate || '', from: one.batchPKN ?? '', to }]
-      : []
-  })
-  const stored = async () => {
-    for (const [id, number] of given) if (sampleList.byId(id)) sampleList.put(id, number)
-    ;(await import('#chatluong/sheets/sheet-changes')).followNumbers(changes)
-    for (const { lot, from, to } of changes) others.push(`lô NM ${lot}: ${from} → ${to}`)
-    clearTimeout(telling)
-    telling = setTimeout(tellNumbers, 1500) // waiting lots arrive one by one
+  return numbered('SVR', sampleList, arrived, given)
+}
+
+/** The same for centrifuged latex, "LTX261224-179": the server refuses a number that another sample has. */
+export async function latexNumbersOnArrival(
+  _transaction: Transaction,
+  arrived: readonly LatexSample[],
+): ReturnType<Arriving> {
+  const given = new Map<string, { batchPKN: string }>()
+  for (const { id, batchPKN = '' } of arrived) {
+    const [, day, count = ''] = /^(.*?)(\d+)$/.exec(batchPKN) ?? []
+    const isTaken = async (number: string) => {
+      const same = query(collection(db, LATEX_SAMPLES), where('batchPKN', '==', number))
+      return (await getDocsFromServer(same)).docs.some((one) => one.id !== documentOf(id))
+    }
+    let number = batchPKN
+    for (let next = Number(count); count && (await isTaken(number));)
+      number = `${day}${String(++next).padStart(count.length, '0')}`
+    if (number !== batchPKN) given.set(id, { batchPKN: number })
   }
-  return { said: given, stored: given.size ? stored : undefined }
+  return numbered('LATEX', latexSampleList, arrived, given)
 }

@@ -21,6 +21,7 @@ export const latexSampleList = labList<LatexSample>(LATEX_SAMPLES, {
     changed('samples')
   },
   followed: true,
+  arriving: async (...arrived) => (await import('./sample-numbers')).latexNumbersOnArrival(...arrived),
 })
 export const latexReceiptList = labList<LatexReceipt>(LATEX_RECEIVE_LOG, {
   order: 'receiveDate',

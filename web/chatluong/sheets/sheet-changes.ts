@@ -3,8 +3,8 @@
 //
 //   await saveSheets([{ kind: 'SVR', indicator: 'PRI', testDate, rows: [changeOf(definition, stored, row)!] }])
 //   await changeSheet('SVR', id, ({ rows = [] }) => ({ rows: rows.filter(…) }), 'bulk-delete-lots') // fewer rows: say why
-import { SAMPLES } from '#records/laboratory'
-import type { SvrSample } from '#records/laboratory-samples'
+import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
+import type { LabSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
 import { alsoWaits } from '#components/offline-bar'
 import { redraw } from '#components/screens'
@@ -35,6 +35,7 @@ import {
   replacingStored,
   type RowChange,
   rowKey,
+  type RowName,
   type Tester,
 } from './core/sheet-merge'
 import { reasonOf } from '#utils/reason'
@@ -160,33 +161,27 @@ export const refusedChanges = (kind: SheetKind) =>
   waiting().filter((change) => change.kind === kind && !!change.refused)
 export const hasRefusedReadings = (kind: SheetKind) => refusedChanges(kind).length > 0
 
+const booksOf = { SVR: SAMPLES, LATEX: LATEX_SAMPLES }
 /** Readings of lots that only this device has: the server may give these another number. */
-function waitsForLot({ kind, testDate, rows }: SheetChange) {
-  const lots = kind === 'SVR' ? unsentRecords<SvrSample>(SAMPLES) : []
-  return lots.some(
+const waitsForLot = ({ kind, testDate, rows }: SheetChange) =>
+  unsentRecords<LabSample & { id: string }>(booksOf[kind]).some(
     ({ batchPKN, prepDate, sampleDate }) =>
       (prepDate || sampleDate) === testDate && rows.some(({ lot }) => String(lot) === batchPKN),
   )
-}
 
 /** Lots got other numbers when they reached the server: what waits for them goes there. */
-export function followNumbers(lots: readonly { day: string; from: string; to: string }[]) {
+export function followNumbers(kind: SheetKind, lots: readonly { day: string; from: string; to: string }[]) {
   const all = waiting()
-  const next = <Row extends { lot?: unknown }>(row: Row, day: string): Row => {
-    const to = lots.find((one) => one.day === day && one.from === String(row.lot ?? ''))?.to
-    return to ? { ...row, lot: to } : row
-  }
-  const moved = all.map((change) =>
-    change.kind === 'SVR'
-      ? {
-          ...change,
-          rows: change.rows.map((row) =>
-            next({ ...row, before: row.before && next(row.before, change.testDate) }, change.testDate),
-          ),
-        }
-      : change,
-  )
-  if (all.length) keepOnDevice(WAITING, moved)
+  if (!all.length) return
+  const moved = all.map((change) => {
+    if (change.kind !== kind) return change
+    const next = <Name extends RowName>(row: Name): Name => {
+      const to = lots.find(({ day, from }) => day === change.testDate && from === String(row.lot ?? ''))?.to
+      return to ? { ...row, lot: to } : row
+    }
+    return { ...change, rows: change.rows.map((row) => next({ ...row, before: row.before && next(row.before) })) }
+  })
+  keepOnDevice(WAITING, moved)
 }
 
 function hold(changes: readonly Waiting[]) {
@@ -313,7 +308,8 @@ async function sendByLot(change: Waiting, refusal: unknown): Promise<Waiting[]> 
 /** Sends what waits. What does not get into its sheet waits on, for the tester to decide. */
 export const sendSheets = () =>
   exclusive('send sheets', async () => {
-    if (waiting().length) await sendRecords(SAMPLES) // their lots may get other numbers
+    // Their lots may get other numbers.
+    for (const kind of new Set(waiting().map((one) => one.kind))) await sendRecords(booksOf[kind])
     for (const change of waiting().filter((one) => !one.refused && isOwn(one) && !waitsForLot(one)))
       try {
         const left = await send(change).catch((error: unknown) => {
