@@ -1,66 +1,53 @@
 // `SanluongDashDatDai`: land and garden of the company at a glance. It counts what the other tabs hold, and leads there.
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
-import type { LotCondition } from '#records/lot-conditions'
+import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { type LotVisit, VISITS } from '#records/lot-visits'
-import type { GardenContext } from '#sanluong/context'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { doiName, toName } from '#sanluong/core/names'
+import { getPlots } from '#sanluong/garden-context'
 import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { keptLots } from '#sanluong/lots/kept-lots'
+import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { publish } from '#utils/modules'
 import { readMany } from '#utils/whole-collection'
-import { type MissingBoundary, missingBoundaries, requirement, type YieldTable } from './core/missing-boundaries'
+import { type MissingBoundary, missingBoundaries, requirement } from './core/missing-boundaries'
 
-interface Context extends Pick<GardenContext, 'getLos' | 'getPlots' | 'loKey' | 'doiName' | 'toName'> {
-  getLoYield: () => YieldTable
-  loadLoYield: () => Promise<unknown> | undefined
-  /** "09/10/2026", or '' */
-  yieldAsOf: () => string
-  getHienTrang: () => readonly LotCondition[]
-  loadHienTrang: (force?: boolean) => Promise<unknown>
-}
-export const page: Context = {
-  getLos: () => [],
-  getPlots: () => [],
-  loKey: _loKeyOf,
-  doiName: (code) => code ?? '',
-  toName: (code) => code ?? '',
-  getLoYield: () => ({}),
-  loadLoYield: () => undefined,
-  yieldAsOf: () => '',
-  getHienTrang: () => [],
-  loadHienTrang: () => Promise.resolve(),
-}
-export const lotsNow = keptLots(page, (lots) => lots)
+export const lotsNow = keptLots((lots) => lots)
 
 export const state = {
   loaded: false,
   loading: false,
   /** Visits of the last 30 days; undefined when they could not be read. */
   visits: undefined as Pick<LotVisit, 'ketLuan'>[] | undefined,
+  /** Undefined until they have been read. */
+  conditions: undefined as LotCondition[] | undefined,
 }
 export const visitsSince = () => addDays(today(), -30)
 
 const failed = (error: unknown) => console.warn('[DashDatDai]', error)
 
+/** After a failure the next call reads again. */
+async function readConditions(force: boolean) {
+  if (state.conditions && !force) return
+  state.conditions = (await readMany<LotCondition>(collection(db, CONDITIONS))).map(({ data }) => data)
+}
+
 /** Undefined while there is no yield table, or no map: without it every lot would lack its boundary. */
 export function missingNow(): MissingBoundary[] | undefined {
-  const table = page.getLoYield()
-  return Object.keys(table).length && page.getPlots().length
-    ? missingBoundaries(lotsNow(), table, { doiName: page.doiName, toName: page.toName, keyOf: page.loKey })
+  const { table } = lotYield
+  return Object.keys(table).length && getPlots().length
+    ? missingBoundaries(lotsNow(), table, { doiName, toName })
     : undefined
 }
 
 export const SanluongDashDatDai = {
-  init(context: Partial<Context>) {
-    Object.assign(page, context)
-    return SanluongDashDatDai
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongDashDatDai,
   async open(force = false) {
-    if (!Object.keys(page.getLoYield()).length) page.loadLoYield()?.then(redraw, failed)
+    if (!Object.keys(lotYield.table).length) loadLoYield().then(redraw, failed)
     if (state.loaded && !force) {
       // A title was changed since, and its list could not be read again.
       if (!SanluongSoDat.isLoaded()) SanluongSoDat.load().then(redraw, failed)
@@ -71,7 +58,7 @@ export const SanluongDashDatDai = {
     const visits = readMany<LotVisit>(collection(db, VISITS), [['ngay', '>=', visitsSince()]])
     await Promise.all([
       SanluongSoDat.load(force).catch(failed),
-      page.loadHienTrang(force).catch(failed),
+      readConditions(force).catch(failed),
       visits.then((found) => (state.visits = found.map(({ data }) => data)), failed),
     ])
     Object.assign(state, { loaded: true, loading: false })
@@ -83,7 +70,7 @@ export const SanluongDashDatDai = {
     const rows = missingNow()
     if (!rows?.length) return showAlert('Không có lô nào có sản lượng mà chưa có ranh.')
     const sum = (name: 'dt' | 'qk') => rows.reduce((total, row) => total + row[name], 0)
-    const asOf = page.yieldAsOf()
+    const { asOf } = lotYield
     await BaoCaoExcel.xuat({
       tenTep: 'Lo_co_san_luong_chua_co_ranh.xlsx',
       sheet: 'LoChuaCoRanh',

@@ -2,9 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { goLoMap } from '#sanluong/ways'
+import { lotYield } from '#sanluong/yield/lot-yield'
 import { showNumber } from '#utils/numbers'
 import { companyYield, type MissingBoundary, needsBoundary, requirement } from './core/missing-boundaries'
-import { missingNow, page, SanluongDashDatDai } from './land-summary'
+import { missingNow, SanluongDashDatDai } from './land-summary'
 
 /** So many rows are shown without being asked for. */
 const FEW = 8
@@ -16,10 +17,10 @@ export function missingSection() {
     return html`<p class="alert alert-success m-0">
       ✅ Mọi lô có sản lượng năm nay đều đã có ranh trên bản đồ — truy xuất EUDR đủ vị trí.
     </p>`
-  const company = companyYield(page.getLoYield())
+  const company = companyYield(lotYield.table)
   const share = (qk: number) => (company ? `${showNumber((qk / company) * 100, 2)}%` : '')
   const dry = rows.reduce((sum, { qk }) => sum + qk, 0)
-  const asOf = page.yieldAsOf()
+  const { asOf } = lotYield
   return html`<section class="card border-danger">
     <div class="card-body">
       <div class="k-bar align-items-center">

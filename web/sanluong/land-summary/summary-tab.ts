@@ -6,15 +6,17 @@ import { type Tile, tiles } from '#components/tiles'
 import { SanluongAlerts } from '#sanluong/alerts/alerts'
 import { hasCount } from '#sanluong/conditions/core/condition-rules'
 import { switchTab } from '#sanluong/frame'
+import { getPlots } from '#sanluong/garden-context'
 import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { queryLots } from '#sanluong/lot-query/lot-query'
 import { areaOf, type MergedLot } from '#sanluong/lots/core/merged-lots'
 import { conditionsAt, inventoriesOf } from '#sanluong/overview/core/overview-rows'
 import { showConditions, showVisits } from '#sanluong/overview/overview'
+import { lotYield } from '#sanluong/yield/lot-yield'
 import { showDay } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
 import { companyYield } from './core/missing-boundaries'
-import { lotsNow, page, SanluongDashDatDai, state, visitsSince } from './land-summary'
+import { lotsNow, SanluongDashDatDai, state, visitsSince } from './land-summary'
 import { missingSection } from './missing-section'
 import { bars, doughnut } from './summary-charts'
 
@@ -61,7 +63,7 @@ function landTiles(lots: readonly MergedLot[]): Tile[] {
       onClick: () => void queryLots({ f: 'loaiVuon', o: '=', v: wanted }),
     })
   }
-  const hasMap = page.getPlots().length > 0
+  const hasMap = getPlots().length > 0
   const drawn = lots.filter(({ _mapArea }) => _mapArea > 0).length
   return [
     tile({
@@ -107,7 +109,7 @@ function titleTile() {
 
 function gardenTiles(): Tile[] {
   const found: Tile[] = []
-  const conditions = page.getHienTrang()
+  const { conditions = [] } = state
   const [period] = inventoriesOf(conditions, lotsNow().size)
   if (period) {
     const all = [...conditionsAt(conditions, period).values()]
@@ -124,10 +126,9 @@ function gardenTiles(): Tile[] {
       }),
     )
   }
-  const table = page.getLoYield()
+  const { table, asOf } = lotYield
   const dry = companyYield(table)
   if (dry) {
-    const asOf = page.yieldAsOf()
     found.push(
       tile({
         label: '📈 Quy khô năm',

@@ -1,8 +1,9 @@
 // `SanluongTraCuu`: lots of catalog and map by what people ask for; found ones are marked on the garden map.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { doiName, toName } from '#sanluong/core/names'
+import { openLoDossier } from '#sanluong/dossier-opening'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
 import { keptLots } from '#sanluong/lots/kept-lots'
 import { switchTab } from '#sanluong/frame'
@@ -12,22 +13,7 @@ import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { type Criterion, fieldOf, groupsOf, inForce, lotsOf, NEW, operatorsOf } from './core/lot-query'
 
-interface Context extends Pick<GardenContext, 'getLos' | 'getPlots' | 'loKey' | 'doiName' | 'toName' | 'openLo'> {
-  /** Brings the map to the front, and this tab again. */
-  goMapTab: () => unknown
-  backTab: () => unknown
-}
-export const page: Context = {
-  getLos: () => [],
-  getPlots: () => [],
-  loKey: _loKeyOf,
-  doiName: (code) => code ?? '',
-  toName: (code) => code ?? '',
-  openLo: () => {},
-  goMapTab: () => {},
-  backTab: () => {},
-}
-export const lotsNow = keptLots(page, (lots) => lots)
+export const lotsNow = keptLots((lots) => lots)
 
 export const MOST_CRITERIA = 5
 export const tab = {
@@ -43,8 +29,8 @@ export const tab = {
   statistics: false,
 }
 
-export const teamName = (code?: string) => page.doiName(code) || (code ?? '')
-export const pointName = (code?: string) => page.toName(code) || (code ?? '')
+export const teamName = (code?: string) => doiName(code) || (code ?? '')
+export const pointName = (code?: string) => toName(code) || (code ?? '')
 
 /** The reception points of the chosen team's lots. */
 export function pointChoices() {
@@ -57,10 +43,8 @@ export function pointChoices() {
 }
 
 export const SanluongTraCuu = {
-  init(context: Partial<Context>) {
-    Object.assign(page, context)
-    return SanluongTraCuu
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongTraCuu,
   open: redraw,
   renderCriteria: redraw,
   addCrit() {
@@ -107,12 +91,12 @@ export const SanluongTraCuu = {
   async drawArea() {
     tab.drawing = true
     redraw()
-    await page.goMapTab()
+    await switchTab('map')
     await mapReady
     SanluongMap.startDraw((codes, hectares) => {
-      tab.area = { keys: new Set(codes.map(page.loKey)), hectares, count: codes.length }
+      tab.area = { keys: new Set(codes.map(_loKeyOf)), hectares, count: codes.length }
       tab.drawing = false
-      void Promise.resolve(page.backTab()).then(() => SanluongTraCuu.run())
+      void switchTab('tracuu').then(() => SanluongTraCuu.run())
     })
   },
   clearArea() {
@@ -126,7 +110,7 @@ export const SanluongTraCuu = {
     tab.statistics = view === 'stats'
     redraw()
   },
-  goLo: (code: string) => page.openLo(code),
+  goLo: (code: string) => openLoDossier(code),
   exportXlsx: async () => (await import('./query-file')).exportXlsx(),
 }
 
@@ -141,7 +125,7 @@ export async function queryLots(criterion: Criterion, statistics = false) {
 export const DRAWING = '✏️ Bấm từng đỉnh trên bản đồ, bấm đúp để khép vùng…'
 async function stopDrawing() {
   SanluongTraCuu.clearArea()
-  await page.backTab()
+  await switchTab('tracuu')
 }
 mapParts.drawing = () =>
   tab.drawing

@@ -9,6 +9,7 @@ import { selectField } from '#components/select-field'
 import { paper } from '#components/paper'
 import { type PlainColumn, table } from '#components/plain-table'
 import { unroll } from '#components/unroll'
+import { TOS } from '#sanluong/page'
 import { SanluongMonitoring } from '#sanluong/visits/visits'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -17,7 +18,7 @@ import { updating } from '#sanluong/scoped'
 import { changesView } from './changes-view'
 import { conditionsView } from './conditions-view'
 import { periodsOf } from './core/overview-rows'
-import { lotList, page, pointName, SanluongVcTong, type Shown, shownVisits, tab, teamName } from './overview'
+import { lotList, pointName, SanluongVcTong, type Shown, shownVisits, tab, teamName } from './overview'
 import { cardHead, codeButton } from './overview-parts'
 
 const VIEWS: readonly (readonly [Shown, string])[] = [
@@ -93,8 +94,7 @@ const teams = () =>
     .map((value) => ({ value, label: teamName(value) }))
     .sort(byText(({ label }) => label))
 const points = () =>
-  [...page.getTos()]
-    .filter(({ idphongban }) => !tab.visit.team || idphongban === tab.visit.team)
+  TOS.filter(({ idphongban }) => !tab.visit.team || idphongban === tab.visit.team)
     .sort(byText(({ ten_to }) => ten_to))
     .map(({ idbophan }) => ({ value: idbophan, label: pointName(idbophan) }))
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { EudrPlots } from '#eudr/plots/plots'
 import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { VISITS } from '#records/lot-visits'
 import type { Plot } from '#records/plots'
@@ -63,7 +64,7 @@ test('what a dossier saves shows at the next look; a failed reading leaves what 
     [`${VISITS}/b`]: visit('2026-03-01'),
     ...Object.fromEntries(conditions.map((one, at) => [`${CONDITIONS}/${at}`, one])),
   })
-  SanluongVcTong.init({ getLos: () => LOS, getPlots: () => [onMap] })
+  vi.spyOn(EudrPlots, 'getPlots').mockReturnValue([onMap])
   await SanluongVcTong.open()
   expect(shownVisits().map(({ id, lot: found }) => [id, found?.code])).toEqual([
     ['b', 'VA1'],

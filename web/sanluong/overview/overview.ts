@@ -5,10 +5,11 @@ import { showToast } from '#components/toast'
 import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import type { Declaration } from '#records/declaration'
 import { LOT_VISITS, type LotVisit, VISITS } from '#records/lot-visits'
-import type { GardenContext } from '#sanluong/context'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { doiName, toName } from '#sanluong/core/names'
+import { openLoDossier } from '#sanluong/dossier-opening'
 import { frame, switchTab } from '#sanluong/frame'
 import { keptLots } from '#sanluong/lots/kept-lots'
+import { TOS } from '#sanluong/page'
 import type { Visit } from '#sanluong/visits/visits'
 import { complete } from '#utils/complete'
 import { collection, db } from '#utils/db'
@@ -23,17 +24,6 @@ import {
   periodsOf,
   visitRows,
 } from './core/overview-rows'
-
-type Context = Pick<GardenContext, 'getLos' | 'getTos' | 'getPlots' | 'doiName' | 'toName' | 'loKey' | 'openLo'>
-export const page: Context = {
-  getLos: () => [],
-  getTos: () => [],
-  getPlots: () => [],
-  doiName: (code) => code ?? '',
-  toName: (code) => code ?? '',
-  loKey: _loKeyOf,
-  openLo: () => {},
-}
 
 export type Shown = 'giamsat' | 'hientrang' | 'biendong'
 export const tab = {
@@ -99,21 +89,19 @@ function choosePeriods() {
 
 // ---- what is shown
 
-export const lotList = keptLots(page, listedLots)
+export const lotList = keptLots(listedLots)
 
 export const shownVisits = () => visitRows(tab.visits ?? [], lotList(), { ...tab.visit, search: typed('vcTim') })
 export const shownConditions = () => conditionRows(lotList(), tab.conditions ?? [], tab.condition)
 export const shownChanges = () => compareInventories(lotList(), tab.conditions ?? [], tab.change)
 
-export const teamName = (code?: string) => page.doiName(code) || (code ?? '')
-export const pointName = (code?: string) => page.toName(code) || (code ?? '')
+export const teamName = (code?: string) => doiName(code) || (code ?? '')
+export const pointName = (code?: string) => toName(code) || (code ?? '')
 export const sourceName = ({ nguon }: LotCondition) => (nguon === 'kkvc' ? 'Excel KKVC' : 'app')
 
 export const SanluongVcTong = {
-  init(context: Partial<Context>) {
-    Object.assign(page, context)
-    return SanluongVcTong
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongVcTong,
   open: () => SanluongVcTong.render(),
   render() {
     redraw()
@@ -126,7 +114,7 @@ export const SanluongVcTong = {
   /** A reception point of another team is chosen no longer. */
   onDoiChange() {
     const { visit } = tab
-    const point = page.getTos().find(({ idbophan }) => idbophan === visit.point)
+    const point = TOS.find(({ idbophan }) => idbophan === visit.point)
     if (visit.team && point?.idphongban !== visit.team) visit.point = ''
     return SanluongVcTong.render()
   },
@@ -134,7 +122,7 @@ export const SanluongVcTong = {
     tab.chart = mode === 'chart'
     redraw()
   },
-  goLo: (code: string, dossierTab: string) => page.openLo(code, dossierTab),
+  goLo: (code: string, dossierTab: string) => openLoDossier(code, dossierTab),
   /** Somebody saved a visit or an inventory: all is read again when it is looked at. */
   invalidate() {
     stale = true
