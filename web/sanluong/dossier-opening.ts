@@ -12,7 +12,7 @@ import { modules, publish } from '#utils/modules'
 import { context, getPlots } from './garden-context'
 import { callTab, switchTab } from '#sanluong/frame'
 import { plotAlerts } from './map/map-plots'
-import { _bpEnsureInit, _nvEnsureInit } from './set-ups'
+import { _bpEnsureInit } from './set-ups'
 import { openAlert, openCatalogLot, openLotPanels, openNewAlert, goLoMap } from './ways'
 
 let ready = false
@@ -33,7 +33,6 @@ export function _ensureDossier() {
     actions,
   })
   _bpEnsureInit()
-  _nvEnsureInit()
   return (ready = true)
 }
 

@@ -17,8 +17,8 @@ export const plotsThen = (then: () => unknown) => soon(modules.EudrPlots?.ensure
 /** Once the tapping panels are there, for tabs that draw without them meanwhile. */
 export const panelsThen = (then: () => unknown) => PCS.length || soon(loadPc(), then)
 
-export const _nvEnsureInit = () =>
-  SanluongNongVu.init(context('db getCurrentUser getLos getDois getTos getPlots isAdmin canEditAll myDois myTos'))
+/** A name that others call; the farming calendar needs no set-up. */
+export const _nvEnsureInit = () => SanluongNongVu.init()
 export const _bpEnsureInit = () =>
   SanluongBonPhan.init(
     context(

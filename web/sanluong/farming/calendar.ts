@@ -12,29 +12,20 @@ import {
 } from '#records/farming-calendar'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { VISITS } from '#records/lot-visits'
-import type { GardenContext } from '#sanluong/context'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { doiName, toName } from '#sanluong/core/names'
+import { _isSlAdmin, _myDois, _myTos } from '#sanluong/rights'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
-import { collection } from '#utils/db'
+import { collection, db } from '#utils/db'
 import { hasRead, lastRead, TODAYS } from '#utils/last-read'
 import { fieldFile, later, modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/present'
-import { tenDiemTN } from '#utils/reception-points'
 import { compareText } from '#utils/text'
 import { readMany, type Where } from '#utils/whole-collection'
 import { codeOf, rowsOf, type TaskRow, type TaskStatus, type Templates } from './core/tasks'
 import { say, storeTask, taskEntry, type TaskReport } from './task-entry'
-
-export type CalendarContext = Pick<
-  GardenContext,
-  'db' | 'getCurrentUser' | 'getLos' | 'getDois' | 'getTos' | 'getPlots' | 'isAdmin' | 'canEditAll' | 'myDois' | 'myTos'
->
-
-/** The page's getters; there from `init` on. */
-export let page: CalendarContext | undefined
-export const host = () => page!
 
 export const thisYear = () => Number(today().slice(0, 4))
 
@@ -75,7 +66,7 @@ async function readYear(nam: number, loKey?: string) {
   const ofLot: Where = loKey ? [['loKey', '==', loKey]] : []
   const read = async <Row extends { id: string }>(name: string, label: string, conditions: Where = []) => {
     try {
-      const found = await readMany<Omit<Row, 'id'>>(collection(host().db, name), conditions)
+      const found = await readMany<Omit<Row, 'id'>>(collection(db, name), conditions)
       return found.map(({ id, data }) => ({ ...data, id }) as Row)
     } catch (error) {
       console.warn(`[nông vụ] ${label}:`, error)
@@ -131,8 +122,8 @@ keepPresent(held, 'nam', thisYear, {
 })
 /** For who works in the garden: the year lies on the device before the line is gone. */
 export const prepare = async () =>
-  host().canEditAll() ||
-  !(host().myDois().length || host().myTos().length) ||
+  !!modules.CAN_EDIT ||
+  !(_myDois().length || _myTos().length) ||
   (await hasRead(`nongvu/${thisYear()}`, TODAYS)) ||
   load(thisYear())
 onChanged('outbox', ({ refused }) => refused && held.loaded && load())
@@ -201,28 +192,18 @@ export const rows = (here = true) =>
   )
 
 export const nameOf = ({ template, task }: Pick<TaskRow, 'template' | 'task'>) => template?.ten || task.ma
-export const teamName = (id: string) =>
-  host()
-    .getDois()
-    .find(({ idphongban }) => idphongban === id)?.ten_doi ?? id
-export const pointName = (id: string) =>
-  id
-    ? tenDiemTN(
-        host()
-          .getTos()
-          .find(({ idbophan }) => idbophan === id)?.ten_to || id,
-      )
-    : ''
+export const teamName = (id: string) => doiName(id) || id
+export const pointName = (id: string) => toName(id) || id
 
 // ---- rights and writing
 
-export const mayManage = () => !modules.__RO_ACTIVE__ && host().isAdmin()
+export const mayManage = () => !modules.__RO_ACTIVE__ && _isSlAdmin()
 export const mayReport = ({ idphongban, idbophan }: FarmingPlan) =>
   !modules.__RO_ACTIVE__ &&
-  (host().canEditAll() || host().myDois().includes(idphongban) || (!!idbophan && host().myTos().includes(idbophan)))
+  (!!modules.CAN_EDIT || _myDois().includes(idphongban) || (!!idbophan && _myTos().includes(idbophan)))
 
 export function stamp() {
-  const user = host().getCurrentUser()
+  const user = modules.currentUser
   return { updatedAt: new Date().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
 }
 
@@ -254,9 +235,9 @@ export async function report(report: TaskReport, title: string) {
 /** Who works for one team begins with what it has to do now. */
 let isChosen = false
 function chooseOwnWork() {
-  if (isChosen || host().canEditAll()) return
+  if (isChosen || modules.CAN_EDIT) return
   isChosen = true
-  const [team, ...others] = host().myDois()
+  const [team, ...others] = _myDois()
   if (!team || others.length || shown.doi) return
   shown.doi = team
   filter.status = 'canlam'
@@ -266,8 +247,8 @@ function chooseOwnWork() {
 // ---- the module object
 
 export const base = {
-  /** Called once by the page, before anything else. */
-  init: (context: CalendarContext) => void (page = context),
+  /** A name that others call; nothing is left to set up. */
+  init() {},
   async open() {
     chooseOwnWork()
     await load()

@@ -7,12 +7,13 @@ import { showToast } from '#components/toast'
 import { FARMING_PLANS, FARMING_TEMPLATES, type FarmingPlan, type FarmingTemplate } from '#records/farming-calendar'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { selectField, textField } from '#sanluong/minutes/form-parts'
+import { LOS } from '#sanluong/page'
 import { today } from '#utils/dates'
-import { doc, runTransaction } from '#utils/db'
+import { db, doc, runTransaction } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
 import { readNumber } from '#utils/numbers'
 import { documentId } from '#utils/text'
-import { base, held, host, load, mayManage, stamp, templateOf } from './calendar'
+import { base, held, load, mayManage, stamp, templateOf } from './calendar'
 import { GARDENS, GROUP_COLOURS, MINUTES, PROPOSALS, TRIGGERS } from './constants'
 import { readMonths, showMonths } from './core/months'
 import { codeOf, gardenOf, merged, tasksOf } from './core/tasks'
@@ -24,17 +25,16 @@ const TOGETHER = 40
 
 export async function sinhKeHoach() {
   const { nam } = held
-  const lots = host().getLos()
   if (!mayManage()) return
-  if (!lots.length) return showAlert('Danh mục lô chưa tải xong — chờ rồi thử lại.')
+  if (!LOS.length) return showAlert('Danh mục lô chưa tải xong — chờ rồi thử lại.')
   // What the templates say now, not what this page read this morning.
   if (!(await load(nam))) return
   if (held.problem) return showAlert(`Không tải đủ dữ liệu (${held.problem}) nên chưa sinh kế hoạch được.`)
   if (!held.templates.length) return showAlert('Danh mục việc đang trống — nạp bộ mẫu đề xuất trước.')
-  const question = `Sinh kế hoạch nông vụ ${nam} cho ${lots.length} lô từ ${held.templates.length} việc của danh mục?\n\nViệc đội đã báo được giữ.`
+  const question = `Sinh kế hoạch nông vụ ${nam} cho ${LOS.length} lô từ ${held.templates.length} việc của danh mục?\n\nViệc đội đã báo được giữ.`
   if (!(await showConfirm(question))) return
   const planned = new Set(held.plans.map(({ loKey }) => loKey))
-  const work = lots.flatMap((lot) => {
+  const work = LOS.flatMap((lot) => {
     const loCode = String(lot.idvc_danhmuc_lo || lot.id)
     const loKey = _loKeyOf(loCode)
     const fresh = held.templates.flatMap((template) => tasksOf(template, lot, nam))
@@ -47,8 +47,8 @@ export async function sinhKeHoach() {
     for (let at = 0; at < work.length; at += TOGETHER) {
       say(`Đang sinh kế hoạch nông vụ ${nam}…`, at, work.length)
       const part = work.slice(at, at + TOGETHER)
-      const done = await runTransaction(host().db, async (transaction) => {
-        const places = part.map(({ head }) => doc(host().db, FARMING_PLANS, `${nam}__${documentId(head.loKey, '_')}`))
+      const done = await runTransaction(db, async (transaction) => {
+        const places = part.map(({ head }) => doc(db, FARMING_PLANS, `${nam}__${documentId(head.loKey, '_')}`))
         const stored = await Promise.all(places.map((place) => transaction.get(place)))
         return part.map(({ head, fresh }, row) => {
           const old = stored[row]!.data() as FarmingPlan | undefined
@@ -103,8 +103,8 @@ export async function napMau() {
     return
   let written = 0
   try {
-    written = await runTransaction(host().db, async (transaction) => {
-      const places = missing.map(({ ma }) => doc(host().db, FARMING_TEMPLATES, ma))
+    written = await runTransaction(db, async (transaction) => {
+      const places = missing.map(({ ma }) => doc(db, FARMING_TEMPLATES, ma))
       const stored = await Promise.all(places.map((place) => transaction.get(place)))
       const open = missing.flatMap((one, at) => (stored[at]!.exists() ? [] : [{ one, place: places[at]! }]))
       for (const { one, place } of open) {
@@ -259,8 +259,8 @@ export async function suaMau(code = '') {
         const refused = refusalOf(form, !first)
         if (refused) throw new Error(refused)
         const now = templateIn(form)
-        const place = doc(host().db, FARMING_TEMPLATES, first?.id ?? now.ma)
-        await runTransaction(host().db, async (transaction) => {
+        const place = doc(db, FARMING_TEMPLATES, first?.id ?? now.ma)
+        await runTransaction(db, async (transaction) => {
           const stored = await transaction.get(place)
           if (!first && stored.exists()) throw new Error(`Mã việc ${now.ma} đã có trong danh mục.`)
           if (first && !stored.exists()) throw new Error('Việc này không còn trong danh mục — bấm ↻.')

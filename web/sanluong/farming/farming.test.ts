@@ -1,10 +1,10 @@
-import { beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { DiaryRow } from '#records/fertiliser'
 import { FARMING_PLANS, type FarmingPlan, type FarmingTask, type FarmingTemplate } from '#records/farming-calendar'
 import { VISITS } from '#records/lot-visits'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
-import { base, type CalendarContext, changeTask, held, load, rows, yearOfLot } from './calendar'
+import { changeTask, held, load, rows, yearOfLot } from './calendar'
 import { riskDays } from './core/mildew'
 import { readMonths } from './core/months'
 import { acceptance, type AcceptedBy, doneByDiary, lotState, merged, statusOf, tasksOf, whyNot } from './core/tasks'
@@ -150,7 +150,6 @@ test('mornings on which mildew spreads', () => {
 })
 
 const plan = { nam: 2026, loCode: 'VA1', loKey: 'VA1', idphongban: 'DV.VA', idbophan: '', vc: 'KD' }
-beforeAll(() => base.init({ db, getCurrentUser: () => ({ id: 'u', name: 'U' }) } as unknown as CalendarContext))
 
 test('a dossier reads the year of its lot alone, and has what the calendar of all lots has', async () => {
   const [own, other] = [

@@ -2,9 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { getPlots } from '#sanluong/garden-context'
 import { showShortDay, today } from '#utils/dates'
 import { settings } from '#utils/settings'
-import { held, host, rows, SanluongNongVu, shown, teamName, thisYear } from './calendar'
+import { held, rows, SanluongNongVu, shown, teamName, thisYear } from './calendar'
 import { type HourlyForecast, type RiskDay, riskDays } from './core/mildew'
 import { codeOf, windowsOf } from './core/tasks'
 
@@ -28,8 +29,7 @@ function centre(): string {
     sum.lat += part[1]
     sum.count++
   }
-  host()
-    .getPlots()
+  getPlots()
     .filter(({ geometry, idphongban }) => geometry && (!shown.doi || idphongban === shown.doi))
     .slice(0, MOST_PLOTS)
     .forEach(({ geometry }) => add(geometry!.coordinates))

@@ -6,19 +6,9 @@ import { fromDevice } from '#components/offline-bar'
 import { partInAddress } from '#components/place'
 import { skeleton } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
+import { DOIS, TOS } from '#sanluong/page'
 import { byText } from '#utils/text'
-import {
-  held,
-  host,
-  mayManage,
-  page,
-  place,
-  pointName,
-  SanluongNongVu,
-  shown,
-  thisYear,
-  type ViewKey,
-} from './calendar'
+import { held, mayManage, place, pointName, SanluongNongVu, shown, thisYear, type ViewKey } from './calendar'
 import { PROPOSED } from './constants'
 import { weather } from './mildew-banner'
 import { taskView } from './task-view'
@@ -52,14 +42,13 @@ const select = (id: string, label: string, options: Parameters<typeof choices>, 
 
 function bar() {
   const years = [thisYear() - 1, thisYear(), thisYear() + 1].map(String)
-  const teams = host()
-    .getDois()
-    .map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban }))
-    .sort(byText(({ label }) => label))
-  const points = host()
-    .getTos()
-    .filter(({ idphongban }) => shown.doi && idphongban === shown.doi)
-    .map(({ idbophan }) => ({ value: idbophan, label: pointName(idbophan) }))
+  const teams = DOIS.map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })).sort(
+    byText(({ label }) => label),
+  )
+  const points = TOS.filter(({ idphongban }) => shown.doi && idphongban === shown.doi).map(({ idbophan }) => ({
+    value: idbophan,
+    label: pointName(idbophan),
+  }))
   return html`<div class="k-bar align-items-center mb-2">
     <h2 class="h5 m-0">🌱 Lịch nông vụ vườn cây</h2>
     ${select('nvNam', 'Năm', [years, String(held.nam)], (year) => void SanluongNongVu.doiNam(year))}
@@ -78,7 +67,7 @@ function bar() {
 }
 
 function body() {
-  if (!page || (!held.loaded && held.loading)) return skeleton(`Đang tải lịch nông vụ ${held.nam}…`)
+  if (!held.loaded) return skeleton(`Đang tải lịch nông vụ ${held.nam}…`)
   return html`${bar()}
     ${viewSwitch(
       'Phần của lịch nông vụ',

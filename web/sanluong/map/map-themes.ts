@@ -16,7 +16,7 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { MauDoi } from '#utils/team-colours'
 import { catalogLot, lotsOnMap } from './map-plots'
-import { _bpEnsureInit, _nvEnsureInit } from '#sanluong/set-ups'
+import { _bpEnsureInit } from '#sanluong/set-ups'
 import { type Colouring, colour, colouring, giveBack } from './map-colouring'
 import { setMapLayer } from './map-fill'
 import { _themeQuyHoach, isPlanning } from './map-planning'
@@ -114,10 +114,7 @@ const guests: Record<string, () => unknown> = {
     _bpEnsureInit()
     return SanluongBonPhan.banDo()
   },
-  __nongvu: () => {
-    _nvEnsureInit()
-    return SanluongNongVu.banDo()
-  },
+  __nongvu: () => SanluongNongVu.banDo(),
   __vetinh: () => SanluongVeTinh.banDo(),
 }
 

@@ -1,17 +1,12 @@
 // "Lịch nông vụ": the farming calendar.
 import { redraw } from '#components/screens'
-import { prepare as prepareYear, SanluongNongVu } from '#sanluong/farming/calendar'
-import { _nvEnsureInit, plotsThen } from '#sanluong/set-ups'
+import { SanluongNongVu } from '#sanluong/farming/calendar'
+import { plotsThen } from '#sanluong/set-ups'
 
 export { view } from '#sanluong/farming/screen'
-
-export function prepare() {
-  _nvEnsureInit()
-  return prepareYear()
-}
+export { prepare } from '#sanluong/farming/calendar'
 
 export function open() {
-  _nvEnsureInit()
   plotsThen(redraw)
   return SanluongNongVu.open()
 }
