@@ -12,7 +12,6 @@ import { modules, publish } from '#utils/modules'
 import { context, getPlots } from './garden-context'
 import { callTab, switchTab } from '#sanluong/frame'
 import { plotAlerts } from './map/map-plots'
-import { _bpEnsureInit } from './set-ups'
 import { openAlert, openCatalogLot, openLotPanels, openNewAlert, goLoMap } from './ways'
 
 let ready = false
@@ -32,7 +31,6 @@ export function _ensureDossier() {
     isAdmin: _isAdminRole,
     actions,
   })
-  _bpEnsureInit()
   return (ready = true)
 }
 

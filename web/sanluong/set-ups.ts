@@ -17,14 +17,9 @@ export const plotsThen = (then: () => unknown) => soon(modules.EudrPlots?.ensure
 /** Once the tapping panels are there, for tabs that draw without them meanwhile. */
 export const panelsThen = (then: () => unknown) => PCS.length || soon(loadPc(), then)
 
-/** A name that others call; the farming calendar needs no set-up. */
+// Names that others call; both modules need no set-up.
 export const _nvEnsureInit = () => SanluongNongVu.init()
-export const _bpEnsureInit = () =>
-  SanluongBonPhan.init(
-    context(
-      'db storage loKey getCurrentUser getLos getDois getTos doiName toName getPlots isAdmin canEditAll myDois myTos',
-    ),
-  )
+export const _bpEnsureInit = () => SanluongBonPhan.init()
 export const setUpPlanning = () => SanluongQuyHoach.init(context('openLo'))
 
 /** Every lot of the catalog, and those that only the map has. */

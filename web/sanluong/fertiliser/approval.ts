@@ -18,6 +18,7 @@ import { loadLo, readNow } from '#sanluong/catalogs'
 import {
   answered,
   collection,
+  db,
   doc,
   getDocFromServer,
   getDocs,
@@ -26,6 +27,7 @@ import {
   runTransaction,
   where,
 } from '#utils/db'
+import { _loKeyOf } from '#sanluong/core/lot-key'
 import { showDay } from '#utils/dates'
 import { canDoi, dlRow, dtBon, duyetDT, isFertilised, khacDanhMuc, some } from './calculations'
 import { GROUP_NAMES, TEN, TRANG_THAI } from './constants'
@@ -36,7 +38,6 @@ import {
   idOf,
   isAdmin,
   ownTeam,
-  page,
   SanluongBonPhan,
   shown,
   stamp,
@@ -100,10 +101,10 @@ async function _datTT(
   handedIn?: string,
 ): Promise<void> {
   const id = `${year.nam}__${team}`
-  const place = doc(page.db, FERTILISER_APPROVALS, id)
+  const place = doc(db, FERTILISER_APPROVALS, id)
   const { updatedAt, updatedBy } = stamp()
   let next: Omit<TeamApproval, 'id'> | undefined
-  await runTransaction(page.db, async (transaction) => {
+  await runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(place)).data() as TeamApproval | undefined
     const state = stored?.trangThai ?? 'lap'
     if (state !== from || (handedIn !== undefined && stored?.guiAt !== handedIn)) throw new Error(MOVED)
@@ -182,20 +183,20 @@ async function _guiDuyetOk(team: string) {
 async function duyetKH(team: string) {
   if (!isAdmin() || _chanGhi()) return
   // Approved is what is stored, not what this page read in the morning.
-  const ofYear = query(collection(page.db, FERTILISER_PLANS), where('nam', '==', year.nam))
+  const ofYear = query(collection(db, FERTILISER_PLANS), where('nam', '==', year.nam))
   let found: string[]
   let handedIn: string | undefined
   try {
     // Before the plans: they are locked from then on.
-    const state = await getDocFromServer(doc(page.db, FERTILISER_APPROVALS, `${year.nam}__${team}`))
+    const state = await getDocFromServer(doc(db, FERTILISER_APPROVALS, `${year.nam}__${team}`))
     handedIn = (state.data() as TeamApproval | undefined)?.guiAt
     const [plans, config] = await Promise.all([
       getDocsFromServer(ofYear),
-      getDocFromServer(doc(page.db, FERTILISER_CONFIG, String(year.nam))),
+      getDocFromServer(doc(db, FERTILISER_CONFIG, String(year.nam))),
       readNow(loadLo), // plans are held against it
     ])
     year.plans = plans.docs.map((one) => ({ ...one.data(), id: one.id }) as LotPlan)
-    for (const plan of year.plans) plan.loKey ||= page.loKey(plan.loCode)
+    for (const plan of year.plans) plan.loKey ||= _loKeyOf(plan.loCode)
     year.cfg = config.exists() ? (config.data() as YearConfig) : null
     found = _kiemGui(team)
     redraw()
@@ -294,7 +295,7 @@ export const _htmlDuyet = (teams: readonly string[]) =>
 
 /** Entries whose field has this value, the newest first. */
 async function _taiLs(field: 'nam' | 'loKey', value: number | string): Promise<HistoryEntry[]> {
-  const { docs } = answered(await getDocs(query(collection(page.db, FERTILISER_HISTORY), where(field, '==', value))))
+  const { docs } = answered(await getDocs(query(collection(db, FERTILISER_HISTORY), where(field, '==', value))))
   return docs
     .map((one) => ({ ...one.data(), id: one.id }) as HistoryEntry)
     .sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0))

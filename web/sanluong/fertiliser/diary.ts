@@ -8,8 +8,10 @@ import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'
 import { DIARY_HELD, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { getPlots } from '#sanluong/garden-context'
 import { newCode } from '#utils/codes'
-import { collection, doc, runTransaction } from '#utils/db'
+import { collection, db, doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { evidenceForm, type Held } from '#sanluong/evidence-form'
 import { contains, nearestEdge, type Point } from '#utils/geo'
@@ -21,7 +23,7 @@ import { isWaiting } from '#utils/outbox'
 import { readMany } from '#utils/whole-collection'
 import { _arr4, _diff, chinhThuc, dtBon, hangMuc, isFertilised, lanOf, merged4, thucHien } from './calculations'
 import { BAO, PP_MD, TEN } from './constants'
-import { _chanGhi, _ls, isAdmin, mayWriteLot, page, SanluongBonPhan, search, shown, stamp, year } from './programme'
+import { _chanGhi, _ls, isAdmin, mayWriteLot, SanluongBonPhan, search, shown, stamp, year } from './programme'
 import { diaryEntry } from './diary-entry'
 import { bags, ha, kindsText, mustReason } from './texts'
 
@@ -37,8 +39,8 @@ export interface PlaceVerdict {
 
 export function viTriSoVoiLo(loKey: string, position: Point | null | undefined): PlaceVerdict | undefined {
   // Before the map has come nobody knows: that is not a lot without a boundary.
-  if (!position || !page.getPlots().length) return undefined
-  const plots = page.getPlots().filter((plot) => plot.geometry && page.loKey(plot.loCode || plot.code) === loKey)
+  if (!position || !getPlots().length) return undefined
+  const plots = getPlots().filter((plot) => plot.geometry && _loKeyOf(plot.loCode || plot.code) === loKey)
   if (plots.some(({ geometry }) => contains(geometry, position))) return { kq: 'trong', m: 0 }
   const distances = plots.flatMap(({ geometry }) => nearestEdge(geometry, position)?.distance ?? [])
   if (!distances.length) return { kq: 'khongranh', m: 0 }
@@ -106,7 +108,7 @@ interface Form {
 }
 let form: Form
 const planHere = (): LotPlan | undefined => {
-  const key = page.loKey(form.loCode)
+  const key = _loKeyOf(form.loCode)
   return key ? year.plans.find((plan) => plan.loKey === key) : undefined
 }
 /** What the diary has of the lot, without the row that is being edited. */
@@ -358,7 +360,7 @@ const PATIENCE = 3000
 async function readLotAnew(loKey: string) {
   if (lineIsAway()) return
   const { nam } = year
-  const ofLot = readMany<Omit<DiaryRow, 'id'>>(collection(page.db, FERTILISER_DIARY), [
+  const ofLot = readMany<Omit<DiaryRow, 'id'>>(collection(db, FERTILISER_DIARY), [
     ['nam', '==', nam],
     ['loKey', '==', loKey],
   ])
@@ -449,9 +451,9 @@ async function luuNK(): Promise<boolean> {
     if (!arrived) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
     year.diary.push(made)
   } else {
-    const place = doc(page.db, FERTILISER_DIARY, row.id)
+    const place = doc(db, FERTILISER_DIARY, row.id)
     let merged: DiaryRow | undefined
-    await runTransaction(page.db, async (transaction) => {
+    await runTransaction(db, async (transaction) => {
       const found = await transaction.get(place)
       if (!found.exists()) throw new Error('Dòng này vừa bị xoá trên máy khác. Bấm ↻ để tải lại.')
       const stored = { ...(found.data() as DiaryRow), id: row.id }
@@ -484,8 +486,8 @@ async function xoaNK(): Promise<boolean> {
   )
   if (!lyDo) return false
   try {
-    await runTransaction(page.db, async (transaction) => {
-      const place = doc(page.db, FERTILISER_DIARY, id)
+    await runTransaction(db, async (transaction) => {
+      const place = doc(db, FERTILISER_DIARY, id)
       const found = await transaction.get(place)
       if (!found.exists()) return // somebody else was faster
       transaction.delete(place)

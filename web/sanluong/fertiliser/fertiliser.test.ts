@@ -1,5 +1,6 @@
-import { beforeAll, expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { EudrPlots } from '#eudr/plots/plots'
 import {
   type DiaryRow,
   FERTILISER_APPROVALS,
@@ -11,13 +12,13 @@ import {
   type LotPlan,
   type YearConfig,
 } from '#records/fertiliser'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import type { Plot } from '#records/plots'
 import { db, deleteDoc, doc, setDoc } from '#utils/db'
 import { chinhThuc, dtBon, duyetDT, merged4, thamKhao, thucHien } from './calculations'
 import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
 import { tienDo, tienDoTheoNgay } from './progress'
 import { viTriSoVoiLo } from './diary'
-import { base, type FertiliserContext, load, page, year } from './programme'
+import { load, year } from './programme'
 import { khCongTy } from './documents'
 import { chiTietBon, moiThau } from './mechanised'
 import { kho } from './receipts'
@@ -148,15 +149,11 @@ test('the configuration: what is refused, and two administrators at once', () =>
   expect(_diffCfg(stored, merged)).toEqual([{ k: '% DT được bón VA KD', tu: '50%', den: '60%' }])
 })
 
-beforeAll(() =>
-  base.init({ db, loKey: _loKeyOf, getDois: () => [], isAdmin: () => true } as unknown as FertiliserContext),
-)
-
 test('where a record was made: at the lot, beside it, or unknown while the map has not come', () => {
   const square = [0, 1, 1, 0, 0].map((x, at) => [106 + x / 1000, 11 + [0, 0, 1, 1, 0][at]! / 1000])
   const plot = { code: 'VA1.2010', geometry: { type: 'Polygon', coordinates: [square] } }
   const at = (lng: number, plots: object[]) => {
-    base.init({ ...page, getPlots: () => plots } as unknown as FertiliserContext)
+    vi.spyOn(EudrPlots, 'getPlots').mockReturnValue(plots as Plot[])
     return viTriSoVoiLo('VA1.2010', { lat: 11.0005, lng })?.kq
   }
   expect(at(106.0005, [])).toBeUndefined()

@@ -17,7 +17,9 @@ import {
   type TeamApproval,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
-import { collection, doc, getDocsFromServer, query, runTransaction, where, writeBatch } from '#utils/db'
+import { collection, db, doc, getDocsFromServer, query, runTransaction, where, writeBatch } from '#utils/db'
+import { LOS } from '#sanluong/page'
+import { _loKeyOf } from '#sanluong/core/lot-key'
 import { faultOf } from '#utils/declared'
 import { round, showNumber } from '#utils/numbers'
 import {
@@ -46,7 +48,6 @@ import {
   isAdmin,
   mayWriteLot,
   mayWriteSome,
-  page,
   SanluongBonPhan,
   shown,
   stamp,
@@ -308,11 +309,11 @@ async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<boolean>
   const typed = _diff(KEYS, first, plan)
   if (!typed.length) return true
   const { id, doi, loCode, loKey } = plan
-  const place = doc(page.db, FERTILISER_PLANS, id)
-  const approval = doc(page.db, FERTILISER_APPROVALS, `${year.nam}__${doi}`)
+  const place = doc(db, FERTILISER_PLANS, id)
+  const approval = doc(db, FERTILISER_APPROVALS, `${year.nam}__${doi}`)
   const changed = Object.fromEntries(typed.map(({ k }) => [k, plan[k as keyof LotPlan] ?? '']))
   let now: LotPlan | undefined
-  await runTransaction(page.db, async (transaction) => {
+  await runTransaction(db, async (transaction) => {
     const [found, state] = [await transaction.get(place), await transaction.get(approval)]
     if (!found.exists()) throw new Error('Lô này vừa bị bỏ khỏi kế hoạch trên máy khác. Bấm ↻ để tải lại.')
     const { trangThai = 'lap', daDuyet } = (state.data() ?? {}) as Partial<TeamApproval>
@@ -346,11 +347,7 @@ async function xoaKH(id: string): Promise<boolean> {
   let isApplied = year.diary.some((row) => row.loKey === loKey)
   try {
     // The field may have written since this page was loaded.
-    const ofLot = query(
-      collection(page.db, FERTILISER_DIARY),
-      where('nam', '==', year.nam),
-      where('loKey', '==', loKey),
-    )
+    const ofLot = query(collection(db, FERTILISER_DIARY), where('nam', '==', year.nam), where('loKey', '==', loKey))
     isApplied ||= !(await getDocsFromServer(ofLot)).empty
   } catch (error) {
     await showAlert(`Lỗi xoá: ${reasonOf(error)}`)
@@ -363,8 +360,8 @@ async function xoaKH(id: string): Promise<boolean> {
   const lyDo = await mustReason(`Bỏ lô ${loCode} khỏi kế hoạch bón phân ${year.nam}. Ghi lý do:`)
   if (!lyDo) return false
   try {
-    const place = doc(page.db, FERTILISER_PLANS, id)
-    await runTransaction(page.db, async (transaction) => {
+    const place = doc(db, FERTILISER_PLANS, id)
+    await runTransaction(db, async (transaction) => {
       if (!(await transaction.get(place)).exists()) return // somebody else was faster
       transaction.delete(place)
       const thayDoi = [{ k: 'cocau', tu: cocau, den: '(bỏ khỏi kế hoạch)' }]
@@ -385,7 +382,7 @@ const lotCodeOf = ({ idvc_danhmuc_lo, id }: Lot & { id: string }) => String(idvc
 
 function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
   const loCode = lotCodeOf(lot)
-  const loKey = page.loKey(loCode)
+  const loKey = _loKeyOf(loCode)
   const own = String(lot.loaiVuon ?? '').toUpperCase() as GardenClass
   const { updatedAt, updatedBy } = stamp()
   return {
@@ -424,17 +421,16 @@ export async function taoTuDanhMuc() {
   const ofTeam = shown.doi ? ` của đội ${shown.doi}` : ''
   const known = new Set(year.plans.map(({ loKey }) => loKey))
   const lots = new Map(
-    (page.getLos() as (Lot & { id: string })[])
-      .filter((lot) => {
-        const team = codeOf(lot.idphongban)
-        return (
-          team &&
-          (!shown.doi || team === shown.doi) &&
-          mayWriteLot({ doi: team, idphongban: lot.idphongban, idbophan: lot.idbophan }) &&
-          (isAdmin() || !_khoa(team))
-        )
-      })
-      .map((lot) => [page.loKey(lotCodeOf(lot)), lot] as const)
+    LOS.filter((lot) => {
+      const team = codeOf(lot.idphongban)
+      return (
+        team &&
+        (!shown.doi || team === shown.doi) &&
+        mayWriteLot({ doi: team, idphongban: lot.idphongban, idbophan: lot.idbophan }) &&
+        (isAdmin() || !_khoa(team))
+      )
+    })
+      .map((lot) => [_loKeyOf(lotCodeOf(lot)), lot] as const)
       .filter(([key]) => key && !known.has(key)),
   )
   if (!lots.size)
@@ -444,11 +440,11 @@ export async function taoTuDanhMuc() {
 Lô có kế hoạch năm ${nam - 1} sẽ chép cơ cấu, PP bón, nhóm vườn; lô còn lại để trống cơ cấu (= không bón) cho đội chọn.`
   if (!(await showConfirm(question))) return
   const plansOf = async (one: number) => {
-    const { docs } = await getDocsFromServer(query(collection(page.db, FERTILISER_PLANS), where('nam', '==', one)))
+    const { docs } = await getDocsFromServer(query(collection(db, FERTILISER_PLANS), where('nam', '==', one)))
     return new Map(
       docs.map((found) => {
         const plan = found.data() as LotPlan
-        return [plan.loKey || page.loKey(plan.loCode), plan] as const
+        return [plan.loKey || _loKeyOf(plan.loCode), plan] as const
       }),
     )
   }
@@ -472,7 +468,7 @@ Lô có kế hoạch năm ${nam - 1} sẽ chép cơ cấu, PP bón, nhóm vườ
       [...lots].map(([key, lot]) => planOf(lot, last.get(key))),
     )
     if (!plans.length) return await showAlert(taken)
-    const batch = writeBatch(page.db)
+    const batch = writeBatch(db)
     for (const doi of new Set(plans.map((plan) => plan.doi))) {
       const count = plans.filter((plan) => plan.doi === doi).length
       _ls(batch, { loai: 'kh', hanhDong: `Thêm ${count} lô từ danh mục vào kế hoạch`, doi })

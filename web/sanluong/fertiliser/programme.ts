@@ -19,8 +19,11 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
-import type { GardenContext } from '#sanluong/context'
-import { collection, doc, type DocumentReference, getDocsFromServer, query, runTransaction, where } from '#utils/db'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { doiName } from '#sanluong/core/names'
+import { DOIS, LOS } from '#sanluong/page'
+import { _isSlAdmin, _myDois, _myTos } from '#sanluong/rights'
+import { collection, db, doc, type DocumentReference, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
@@ -33,27 +36,6 @@ import { hasRead, lastRead, TODAYS } from '#utils/last-read'
 import { allSent, readMany } from '#utils/whole-collection'
 import { CLASSES } from './constants'
 import { diaryEntry } from './diary-entry'
-
-export type FertiliserContext = Pick<
-  GardenContext,
-  | 'db'
-  | 'storage'
-  | 'loKey'
-  | 'getCurrentUser'
-  | 'getLos'
-  | 'getDois'
-  | 'getTos'
-  | 'doiName'
-  | 'toName'
-  | 'getPlots'
-  | 'isAdmin'
-  | 'canEditAll'
-  | 'myDois'
-  | 'myTos'
->
-
-/** The page's getters; there from `init` on. */
-export let page: FertiliserContext
 
 export type ViewKey = 'kh' | 'nk' | 'td' | 'bd' | 'nhap' | 'mt' | 'gs' | 'dl'
 
@@ -109,7 +91,7 @@ async function readYear(nam: number) {
   /** Undefined: not read. */
   const ofYear = async <Row extends { id: string }>(name: string, label: string): Promise<Row[] | undefined> => {
     try {
-      return await rows<Row>(collection(page.db, name))
+      return await rows<Row>(collection(db, name))
     } catch (error) {
       console.warn(`[bón phân] ${label} ${nam}:`, error)
       problems.push(`${label}: ${reasonText(error)}`)
@@ -145,7 +127,7 @@ function take(
   asOf?: number,
 ) {
   const { id: _id, ...cfg } = configs?.find(({ id }) => id === String(nam)) ?? {}
-  for (const row of [...(plans ?? []), ...(diary ?? [])]) row.loKey ||= page.loKey(row.loCode)
+  for (const row of [...(plans ?? []), ...(diary ?? [])]) row.loKey ||= _loKeyOf(row.loCode)
   for (const row of waiting) if (diary && row.nam === nam && !diary.some(({ id }) => id === row.id)) diary.push(row)
   // What was there before stays in sight when the same year cannot be read anew.
   const old = year.loaded === nam ? year : undefined
@@ -209,18 +191,18 @@ keepPresent(year, 'nam', thisYear, {
 
 /** Code of a team by its id: the beginning of its lot codes. '' : the team takes no part. */
 export const codeOf = (idphongban: string | undefined) => {
-  const team = page.getDois().find((one) => one.idphongban === idphongban)
+  const team = DOIS.find((one) => one.idphongban === idphongban)
   return (team?.prefix ?? team?.maLoPrefix ?? '').toUpperCase()
 }
 export const idOf = (code: string) =>
-  page.getDois().find(({ idphongban }) => codeOf(idphongban) === code)?.idphongban ??
+  DOIS.find(({ idphongban }) => codeOf(idphongban) === code)?.idphongban ??
   year.plans.find(({ doi }) => doi === code)?.idphongban ??
   ''
-export const teamName = (code: string) => page.doiName(idOf(code)) || code
+export const teamName = (code: string) => doiName(idOf(code)) || code
 
 /** Codes of the catalog's teams, and those that only plans know. */
 export const teamCodes = () =>
-  [...new Set([...page.getDois().map(({ idphongban }) => codeOf(idphongban)), ...year.plans.map(({ doi }) => doi)])]
+  [...new Set([...DOIS.map(({ idphongban }) => codeOf(idphongban)), ...year.plans.map(({ doi }) => doi)])]
     .filter(Boolean)
     .sort()
 
@@ -243,27 +225,22 @@ export function _plansLoc(): LotPlan[] {
 }
 
 /** The catalogue's lots by their keys. */
-export const catalog = () =>
-  new Map(
-    (page.getLos() as (Lot & { id: string })[]).map((lot) => [page.loKey(lot.idvc_danhmuc_lo || lot.id), lot as Lot]),
-  )
+export const catalog = () => new Map(LOS.map((lot): [string, Lot] => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
 
 // ---- rights
 
 export type Place = { doi?: string; idphongban?: string; idbophan?: string }
 
 const mayWriteAtAll = () => !modules.__RO_ACTIVE__
-export const isAdmin = () => page.isAdmin() && mayWriteAtAll()
+export const isAdmin = () => _isSlAdmin() && mayWriteAtAll()
 /** All teams. */
-export const allTeams = () => mayWriteAtAll() && (page.isAdmin() || page.canEditAll())
-export const ownTeam = (code: string) => allTeams() || (mayWriteAtAll() && page.myDois().includes(idOf(code)))
+export const allTeams = () => mayWriteAtAll() && (_isSlAdmin() || !!modules.CAN_EDIT)
+export const ownTeam = (code: string) => allTeams() || (mayWriteAtAll() && _myDois().includes(idOf(code)))
 export const mayWriteLot = ({ doi = '', idphongban, idbophan }: Place) =>
   allTeams() ||
-  (mayWriteAtAll() &&
-    (page.myDois().includes(idphongban || idOf(doi)) || (!!idbophan && page.myTos().includes(idbophan))))
+  (mayWriteAtAll() && (_myDois().includes(idphongban || idOf(doi)) || (!!idbophan && _myTos().includes(idbophan))))
 /** Some lot. */
-export const mayWriteSome = () =>
-  allTeams() || (mayWriteAtAll() && (page.myDois().length > 0 || page.myTos().length > 0))
+export const mayWriteSome = () => allTeams() || (mayWriteAtAll() && (_myDois().length > 0 || _myTos().length > 0))
 
 export const stateOf = (code: string): ApprovalState => year.states[code]?.trangThai ?? 'lap'
 /** Handed in or approved: only administrators change the team's plans. */
@@ -285,7 +262,7 @@ export function _chanGhi(): boolean {
 }
 
 export const stamp = () => {
-  const user = page.getCurrentUser()
+  const user = modules.currentUser
   return { updatedAt: new Date().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
 }
 
@@ -299,7 +276,7 @@ export interface Writer {
 export function _ls(to: Writer, entry: Omit<HistoryEntry, 'id' | 'nam' | 'at' | 'byName'> & { nam?: number }) {
   const { updatedAt: at, updatedBy: by, updatedByName: byName } = stamp()
   const known = Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== undefined))
-  to.set(doc(collection(page.db, FERTILISER_HISTORY)), { nam: year.nam, at, by, byName, ...known })
+  to.set(doc(collection(db, FERTILISER_HISTORY)), { nam: year.nam, at, by, byName, ...known })
 }
 
 /** Documents of one transaction. */
@@ -313,10 +290,10 @@ export async function _ghiLo<Row extends { id: string }>(
   const written: Row[] = []
   for (let at = 0; at < rows.length; at += AT_ONCE) {
     const part = rows.slice(at, at + AT_ONCE)
-    const open = await runTransaction(page.db, async (transaction) => {
-      const stored = await Promise.all(part.map(({ id }) => transaction.get(doc(page.db, name, id))))
+    const open = await runTransaction(db, async (transaction) => {
+      const stored = await Promise.all(part.map(({ id }) => transaction.get(doc(db, name, id))))
       const missing = part.filter((_, row) => !stored[row]!.exists())
-      for (const { id, ...record } of missing) transaction.set(doc(page.db, name, id), record)
+      for (const { id, ...record } of missing) transaction.set(doc(db, name, id), record)
       return missing
     })
     written.push(...open)
@@ -333,8 +310,8 @@ type Known = typeof calculations
 
 export const base = {
   _calc: { ...calculations } as Calculations,
-  /** Called once by the page, before anything else. */
-  init: (context: FertiliserContext) => void (page = context),
+  /** A name that others call; nothing is left to set up. */
+  init() {},
   async open(force = false) {
     shown.openings++
     await load(year.nam, force)
@@ -358,8 +335,8 @@ export const base = {
 
 /** Who works for one team begins with it. */
 function chooseOwnTeam() {
-  if (shown.doi || page.isAdmin() || page.canEditAll()) return
-  const own = [...new Set(page.myDois().map(codeOf))].filter((code) => teamCodes().includes(code))
+  if (shown.doi || _isSlAdmin() || modules.CAN_EDIT) return
+  const own = [...new Set(_myDois().map(codeOf))].filter((code) => teamCodes().includes(code))
   if (own.length === 1) base.onDoi(own[0]!)
 }
 

@@ -14,7 +14,7 @@ import {
   RECEIPTS_HELD,
   type YearConfig,
 } from '#records/fertiliser'
-import { collection, doc, runTransaction, writeBatch } from '#utils/db'
+import { collection, db, doc, runTransaction, writeBatch } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -28,7 +28,6 @@ import {
   mayWriteLot,
   mayWriteSome,
   ownTeam,
-  page,
   SanluongBonPhan,
   shown,
   stamp,
@@ -197,8 +196,8 @@ async function luuNhap(): Promise<boolean> {
     createdByName: updatedByName,
     source: 'app-sanluong',
   }
-  const place = doc(collection(page.db, FERTILISER_RECEIPTS))
-  const batch = writeBatch(page.db)
+  const place = doc(collection(db, FERTILISER_RECEIPTS))
+  const batch = writeBatch(db)
   batch.set(place, receipt)
   _ls(batch, {
     loai: 'nhap',
@@ -223,8 +222,8 @@ export async function xoaNhap(id: string) {
   const lyDo = await mustReason(`Xoá phiếu ${soPhieu} ngày ${showDay(ngay)} — ghi lý do:`)
   if (!lyDo) return
   try {
-    const place = doc(page.db, FERTILISER_RECEIPTS, id)
-    await runTransaction(page.db, async (transaction) => {
+    const place = doc(db, FERTILISER_RECEIPTS, id)
+    await runTransaction(db, async (transaction) => {
       if (!(await transaction.get(place)).exists()) return // somebody else was faster
       transaction.delete(place)
       const thayDoi = [{ k: 'bao', tu: _gt(_arr4(kg)), den: '(xoá)' }]

@@ -12,10 +12,11 @@ import { partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { viewSwitch } from '#components/view-switch'
+import { doiName, toName } from '#sanluong/core/names'
+import { TOS } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { fieldFile } from '#utils/modules'
 import { load, SanluongBonPhan, shown, teamCodes, teamName, type ViewKey, year } from './programme'
-import { page } from './programme'
 
 interface ViewFile {
   view: View
@@ -69,21 +70,21 @@ function years() {
 
 function pointSelect() {
   if (!shown.doi) return nothing
-  const points = page
-    .getTos()
-    .filter(({ idbophan, idphongban }) => idbophan && teamCodes().includes(shown.doi) && sameTeam(idphongban))
+  const points = TOS.filter(
+    ({ idbophan, idphongban }) => idbophan && teamCodes().includes(shown.doi) && sameTeam(idphongban),
+  )
   return filterSelect(
     'bpTo',
     'Điểm tiếp nhận',
     choices(
-      points.map(({ idbophan }) => ({ value: idbophan, label: page.toName(idbophan) || idbophan })),
+      points.map(({ idbophan }) => ({ value: idbophan, label: toName(idbophan) || idbophan })),
       shown.to,
       'Mọi điểm tiếp nhận',
     ),
     (value) => (shown.to = value),
   )
 }
-const sameTeam = (idphongban: string | undefined) => page.doiName(idphongban) === teamName(shown.doi)
+const sameTeam = (idphongban: string | undefined) => doiName(idphongban) === teamName(shown.doi)
 
 function filterBar(file: ViewFile | undefined) {
   const has = (name: 'doi' | 'to' | 'search') => file?.shared?.[name] !== false
@@ -145,7 +146,7 @@ function opened({ open }: ViewFile) {
 }
 
 export function view() {
-  if (!page) return html`<div class="card">${skeleton()}</div>`
+  if (!shown.openings) return html`<div class="card">${skeleton()}</div>`
   if (!offered().some(([key]) => key === shown.view) && offered().length) shown.view = offered()[0]![0]
   const file = fileOf(shown.view)
   const body = () => {

@@ -3,7 +3,7 @@ import { SanluongMap } from '#sanluong/map/lot-map'
 import type { Applied } from './calculations'
 import { chinhThuc, dtBon, hangMuc, isFertilised, thucHien } from './calculations'
 import { TEN } from './constants'
-import { load, page, SanluongBonPhan, year } from './programme'
+import { load, SanluongBonPhan, year } from './programme'
 import {
   type DiaryRow,
   FERTILISER_CONFIG,
@@ -12,7 +12,8 @@ import {
   type LotPlan,
   type YearConfig,
 } from '#records/fertiliser'
-import { answered, collection, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { _loKeyOf } from '#sanluong/core/lot-key'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { notify } from '#utils/notify'
@@ -56,7 +57,7 @@ export async function banDo() {
   if (year.problem) return notify(`Không tải đủ dữ liệu bón phân (${year.problem}). Thử lại sau.`, 'error')
   const plans = new Map(year.plans.map((plan) => [plan.loKey, plan]))
   const applied = thucHien(year.diary)
-  const keyOf = ({ loCode, code }: { loCode?: string; code?: string }) => page.loKey(loCode || code)
+  const keyOf = ({ loCode, code }: { loCode?: string; code?: string }) => _loKeyOf(loCode || code)
   SanluongMap.setTheme(
     `🧪 Bón phân ${year.nam}`,
     (plot) => trangThaiLo(year.cfg, plans.get(keyOf(plot)), applied[keyOf(plot)]),
@@ -88,16 +89,16 @@ export interface LotHistory {
 
 /** Fails when the lot's records cannot be read: none is not the same. */
 export async function lichSuLo(code: string): Promise<LotHistory> {
-  const key = page.loKey(code)
+  const key = _loKeyOf(code)
   const read = async <Row>(name: string) => {
-    const { docs } = answered(await getDocs(query(collection(page.db, name), where('loKey', '==', key))))
+    const { docs } = answered(await getDocs(query(collection(db, name), where('loKey', '==', key))))
     return docs.map((one) => ({ ...one.data(), id: one.id }) as Row)
   }
   const [kh, nk] = await Promise.all([read<LotPlan>(FERTILISER_PLANS), read<DiaryRow>(FERTILISER_DIARY)])
   const nams = [...new Set([...kh, ...nk].map(({ nam }) => Number(nam)))].sort((a, b) => b - a)
   const configs = await Promise.all(
     nams.map(async (nam) => {
-      const found = await getDoc(doc(page.db, FERTILISER_CONFIG, String(nam)))
+      const found = await getDoc(doc(db, FERTILISER_CONFIG, String(nam)))
       return [nam, found.exists() ? (found.data() as YearConfig) : null] as const
     }),
   )

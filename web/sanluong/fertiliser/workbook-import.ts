@@ -13,27 +13,14 @@ import {
   type LotPlan,
   type YearConfig,
 } from '#records/fertiliser'
-import { collection, doc, runTransaction } from '#utils/db'
+import { collection, db, doc, runTransaction } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { readSheets } from '#utils/excel'
 import { showNumber } from '#utils/numbers'
 import { readRows } from '#utils/whole-collection'
 import { _arr4 } from './calculations'
 import { _diffCfg, emptyConfig } from './config'
-import {
-  _chanGhi,
-  _ghiLo,
-  _ls,
-  catalog,
-  codeOf,
-  idOf,
-  isAdmin,
-  load,
-  page,
-  SanluongBonPhan,
-  stamp,
-  year,
-} from './programme'
+import { _chanGhi, _ghiLo, _ls, catalog, codeOf, idOf, isAdmin, load, SanluongBonPhan, stamp, year } from './programme'
 import { fold, ha, kindsText } from './texts'
 import { type Comparison, type Deleted, docWorkbook, giuCfg, type ParsedWorkbook, soSanhBoSung } from './workbook'
 import { taiMau } from './workbook-template'
@@ -41,7 +28,7 @@ import { taiMau } from './workbook-template'
 /** What was deleted here never comes back; undefined: nobody knows, since the history cannot be read. */
 export async function _daXoa(nam: number): Promise<Deleted | undefined> {
   try {
-    const entries = await readRows<HistoryEntry>(collection(page.db, FERTILISER_HISTORY), [['nam', '==', nam]])
+    const entries = await readRows<HistoryEntry>(collection(db, FERTILISER_HISTORY), [['nam', '==', nam]])
     const ids = (key: 'xoaNkId' | 'xoaKhId') => new Set(entries.flatMap((one) => one[key] ?? []))
     return { nk: ids('xoaNkId'), kh: ids('xoaKhId') }
   } catch (error) {
@@ -214,8 +201,8 @@ async function _napBoSungOk(): Promise<boolean> {
       nk: take.nk ? (await _ghiLo(FERTILISER_DIARY, diary)).length : 0,
       lo: take.lo ? (await _ghiLo(FERTILISER_PLANS, plans)).length : 0,
     }
-    await runTransaction(page.db, async (transaction) => {
-      const place = doc(page.db, FERTILISER_CONFIG, String(nam))
+    await runTransaction(db, async (transaction) => {
+      const place = doc(db, FERTILISER_CONFIG, String(nam))
       const stored = take.cfg ? ((await transaction.get(place)).data() as YearConfig | undefined) : undefined
       if (take.cfg) {
         const cfg = { ...giuCfg(stored ?? emptyConfig(nam), res.cfg), nam }

@@ -1,18 +1,12 @@
-import { beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { type DiaryRow, FERTILISER_HISTORY, FERTILISER_PLANS, type LotPlan, type YearConfig } from '#records/fertiliser'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { db } from '#utils/db'
 import { addSheet, newWorkbook, readSheets, workbookBytes } from '#utils/excel'
 import { emptyConfig } from './config'
-import { base, type FertiliserContext, load, year } from './programme'
+import { load, year } from './programme'
 import { COLUMNS, docWorkbook, giuCfg, SHEETS, soSanhBoSung } from './workbook'
 import { _daXoa } from './workbook-import'
 import { templateSheets } from './workbook-template'
-
-beforeAll(() =>
-  base.init({ db, loKey: _loKeyOf, getDois: () => [], isAdmin: () => true } as unknown as FertiliserContext),
-)
 
 const plan = { nam: 2026, loCode: 'VA1.2010', loKey: 'VA1.2010', doi: 'VA', vc: 'KD', cocau: 'VC', dt: 4.31 }
 const heads = Object.values(COLUMNS.diary).map(([name]) => name)

@@ -16,7 +16,6 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { MauDoi } from '#utils/team-colours'
 import { catalogLot, lotsOnMap } from './map-plots'
-import { _bpEnsureInit } from '#sanluong/set-ups'
 import { type Colouring, colour, colouring, giveBack } from './map-colouring'
 import { setMapLayer } from './map-fill'
 import { _themeQuyHoach, isPlanning } from './map-planning'
@@ -110,10 +109,7 @@ async function showField(field: SchemaField) {
 
 /** Layers of other modules, which colour the map themselves. */
 const guests: Record<string, () => unknown> = {
-  __bonphan: () => {
-    _bpEnsureInit()
-    return SanluongBonPhan.banDo()
-  },
+  __bonphan: () => SanluongBonPhan.banDo(),
   __nongvu: () => SanluongNongVu.banDo(),
   __vetinh: () => SanluongVeTinh.banDo(),
 }

@@ -15,7 +15,7 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import { scenarioCard } from '#sanluong/fertiliser/scenarios'
-import { doc, getDoc, runTransaction } from '#utils/db'
+import { db, doc, getDoc, runTransaction } from '#utils/db'
 import { showNumber } from '#utils/numbers'
 import { _arr4, _donGia, chinhThuc, plus, tyLeDuyet } from '#sanluong/fertiliser/calculations'
 import {
@@ -35,7 +35,6 @@ import {
   _chanGhi,
   _ls,
   isAdmin,
-  page,
   SanluongBonPhan,
   stamp,
   teamCodes,
@@ -426,10 +425,10 @@ export async function luuDL() {
     ))
   )
     return
-  const place = doc(page.db, FERTILISER_CONFIG, String(year.nam))
+  const place = doc(db, FERTILISER_CONFIG, String(year.nam))
   try {
     let saved = mine
-    await runTransaction(page.db, async (transaction) => {
+    await runTransaction(db, async (transaction) => {
       const found = await transaction.get(place)
       const stored = found.exists() ? (found.data() as YearConfig) : null
       const { source: _source, ...merged } = {
@@ -465,7 +464,7 @@ export async function chepNamTruoc() {
   if (!isAdmin()) return
   const before = year.nam - 1
   try {
-    const found = await getDoc(doc(page.db, FERTILISER_CONFIG, String(before)))
+    const found = await getDoc(doc(db, FERTILISER_CONFIG, String(before)))
     if (!found.exists()) return await showAlert(`Năm ${before} cũng chưa có định lượng.`)
     const { dinhLuong, duyet, heSoHanMuc = HE_SO_MD, ppList = [...PP_MD] } = found.data() as YearConfig
     copy = begin(null, { ...emptyConfig(year.nam), dinhLuong, duyet, heSoHanMuc, ppList }, { _chuaLuu: true })

@@ -1,7 +1,11 @@
 // "Giám sát": the minutes of the supervision party, to read.
 import { html } from 'lit-html'
-import { page, year } from '#sanluong/fertiliser/programme'
+import { year } from '#sanluong/fertiliser/programme'
 import { SanluongBpGS } from '#sanluong/minutes/fertiliser-minutes'
+import { DOIS, TOS } from '#sanluong/page'
+import { _isSlAdmin } from '#sanluong/rights'
+import { db } from '#utils/db'
+import { storage } from '#utils/files'
 
 export const shared = { doi: false, to: false, search: false }
 
@@ -13,7 +17,6 @@ export const view = () =>
     <div id="bpBody"></div>`
 
 export function open() {
-  const { db, storage, getCurrentUser, getDois, getTos, isAdmin } = page
-  const host = { db, storage, getCurrentUser, getDois, getTos, isAdmin }
+  const host = { db, storage, getDois: () => DOIS, getTos: () => TOS, isAdmin: _isSlAdmin }
   return SanluongBpGS.open({ ...host, el: 'bpBody', chiXem: true, nam: year.nam })
 }

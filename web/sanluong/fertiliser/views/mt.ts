@@ -15,19 +15,9 @@ import {
   type PriceCode,
 } from '#sanluong/fertiliser/mechanised'
 import { emptyConfig } from '#sanluong/fertiliser/config'
-import {
-  _chanGhi,
-  _ls,
-  isAdmin,
-  page,
-  SanluongBonPhan,
-  shown,
-  stamp,
-  typing,
-  year,
-} from '#sanluong/fertiliser/programme'
+import { _chanGhi, _ls, isAdmin, SanluongBonPhan, shown, stamp, typing, year } from '#sanluong/fertiliser/programme'
 import { ha, kilos, millions } from '#sanluong/fertiliser/texts'
-import { doc, runTransaction } from '#utils/db'
+import { db, doc, runTransaction } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
 import { showNumber } from '#utils/numbers'
 
@@ -209,10 +199,10 @@ export async function luuMT() {
   if (!year.cfg?.dinhLuong) return showAlert(missing)
   const { ma, map, ktcb } = settings()
   const first = machineSettings(typed!.from)
-  const place = doc(page.db, FERTILISER_CONFIG, String(year.nam))
+  const place = doc(db, FERTILISER_CONFIG, String(year.nam))
   let saved: MachineSettings = settings()
   try {
-    await runTransaction(page.db, async (transaction) => {
+    await runTransaction(db, async (transaction) => {
       const found = await transaction.get(place)
       if (!found.exists()) throw new Error(missing)
       const stored = machineSettings(found.data() as YearConfig)
