@@ -248,7 +248,7 @@ function chooseOwnWork() {
 
 export const base = {
   /** A name that others call; nothing is left to set up. */
-  init() {},
+  init: () => {},
   async open() {
     chooseOwnWork()
     await load()
@@ -294,4 +294,4 @@ const outputs = later(() => import('./outputs'), 'banDo', 'inHoSo', 'xuatExcel')
 }
 
 export const SanluongNongVu = { ...base, ...actions, ...catalog, ...outputs }
-publish({ SanluongNongVu })
+publish({ SanluongNongVu, _nvEnsureInit: SanluongNongVu.init })

@@ -311,7 +311,7 @@ type Known = typeof calculations
 export const base = {
   _calc: { ...calculations } as Calculations,
   /** A name that others call; nothing is left to set up. */
-  init() {},
+  init: () => {},
   async open(force = false) {
     shown.openings++
     await load(year.nam, force)
@@ -344,4 +344,4 @@ function chooseOwnTeam() {
 export interface BonPhan extends Base {}
 type Base = typeof base
 export const SanluongBonPhan = base as BonPhan
-publish({ SanluongBonPhan })
+publish({ SanluongBonPhan, _bpEnsureInit: base.init })

@@ -10,7 +10,9 @@ import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import type { Row } from '#sanluong/page'
+import { doiName } from '#sanluong/core/names'
+import { getPlots } from '#sanluong/garden-context'
+import { LOS, type Row } from '#sanluong/page'
 import {
   drawable,
   expiringOf,
@@ -49,6 +51,18 @@ function drop() {
 function stamps() {
   const user = modules.currentUser
   return { at: new Date().toISOString(), by: user?.id ?? '', byName: userName(user) }
+}
+
+/** The lots that a title may cover: all of the catalog, and those that only the map has. */
+export function _soDatLots() {
+  const lots = new Map<string, { code: string; ten: string; doiName: string }>()
+  for (const { idvc_danhmuc_lo: code, ten_lo: ten = '', idphongban } of LOS)
+    lots.set(_loKeyOf(code), { code, ten, doiName: doiName(idphongban) })
+  for (const { geometry, loCode, code, name, team } of getPlots()) {
+    const key = _loKeyOf(loCode || code)
+    if (geometry && key && !lots.has(key)) lots.set(key, { code: loCode || code, ten: name ?? '', doiName: team ?? '' })
+  }
+  return [...lots.values()].sort(byText((lot) => lot.code))
 }
 
 export const SanluongSoDat = {
@@ -145,4 +159,4 @@ export const SanluongSoDat = {
   },
 }
 
-publish({ SanluongSoDat })
+publish({ _soDatLots, SanluongSoDat })

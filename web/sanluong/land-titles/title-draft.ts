@@ -8,7 +8,7 @@ import type { Point, Position } from '#utils/geo'
 import { typedNumber } from '#components/number-field'
 import { KINDS } from './core/title-rules'
 import { VN2000 } from './core/vn2000'
-import { SanluongSoDat, type StoredTitle } from './land-titles'
+import { _soDatLots, SanluongSoDat, type StoredTitle } from './land-titles'
 
 export interface TitleLot {
   code: string
@@ -60,8 +60,6 @@ export interface TitleDraft {
   dialog?: Dialog
 }
 
-export const page = { getLots: (): readonly TitleLot[] => [] }
-
 /** The form that is open, or was last. */
 export let draft: TitleDraft | undefined
 
@@ -91,7 +89,7 @@ export function newDraft(record?: StoredTitle, lot?: string) {
     start: { ...texts },
     chosen: new Map(codes.map((code) => [_loKeyOf(code), code])),
     lotSearch: '',
-    lots: page.getLots(),
+    lots: _soDatLots(),
     pending: [],
     uploaded: [],
     entries: [],

@@ -11,8 +11,8 @@ import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { isExpired } from './core/title-rules'
-import { SanluongSoDat, type StoredTitle } from './land-titles'
-import { draft, page } from './title-draft'
+import { _soDatLots, SanluongSoDat, type StoredTitle } from './land-titles'
+import { draft } from './title-draft'
 import { openTitleForm } from './title-form'
 import { goiYLo, pick, pickAllFiltered } from './title-lots'
 import { readWithAi } from './title-reading'
@@ -44,10 +44,8 @@ async function again() {
 }
 
 export const SanluongSoDatTab = {
-  init(context: Partial<typeof page>) {
-    Object.assign(page, context)
-    return SanluongSoDatTab
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongSoDatTab,
   async open() {
     problem = ''
     await SanluongSoDat.load()
@@ -55,7 +53,7 @@ export const SanluongSoDatTab = {
   },
   /** The lots of the map may have come meanwhile. */
   render() {
-    if (draft) draft.lots = page.getLots()
+    if (draft) draft.lots = _soDatLots()
     redraw()
   },
   /** For the title with this id, or a new one, of this lot when one is given. */

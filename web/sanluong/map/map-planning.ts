@@ -28,7 +28,6 @@ import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { codeOf } from './map-plots'
-import { setUpPlanning } from '#sanluong/set-ups'
 import { type Colouring, colour, colouring } from './map-colouring'
 
 const ha = (value = 0) => `${showNumber(value, 1)} ha`
@@ -124,7 +123,6 @@ function draw(theme: PlanningTheme) {
 /** The map keeps its colours while there is no roadmap to show. */
 export async function _themeQuyHoach(theme: PlanningTheme) {
   const before = colouring()
-  setUpPlanning()
   const planning = SanluongQuyHoach
   if (!planning.isLoaded()) await planning.load().catch((error: unknown) => console.warn('[map] planning:', error))
   if (colouring() !== before) return // another layer was chosen meanwhile

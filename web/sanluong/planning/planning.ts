@@ -2,7 +2,8 @@
 // `planning-tab`.
 import { PLANNING_LINKS, type PlanningLink, PLANNING_PROJECTS, type PlanningProject } from '#records/planning'
 import { redraw } from '#components/screens'
-import type { GardenContext } from '#sanluong/context'
+import { doiTenTat } from '#sanluong/core/names'
+import { openLoDossier } from '#sanluong/dossier-opening'
 import type { Row } from '#sanluong/page'
 import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db } from '#utils/db'
@@ -10,9 +11,6 @@ import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readMany } from '#utils/whole-collection'
 import type { PlanningFilter } from './core/planning-groups'
-
-/** The dossier stands above. */
-const page: Pick<GardenContext, 'openLo'> = { openLo: () => {} }
 
 export type PlanningView = 'duan' | 'nam' | 'doi' | 'lo' | 'rasoat'
 export const shown = { view: 'duan' as PlanningView, filter: { nam: '', nhom: '', doi: '', tim: '' } as PlanningFilter }
@@ -53,11 +51,8 @@ async function read(force: boolean) {
 }
 
 export const SanluongQuyHoach = {
-  /** Members that an earlier call gave stay in force. */
-  init(context: Partial<typeof page>) {
-    Object.assign(page, context)
-    return SanluongQuyHoach
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => SanluongQuyHoach,
   async open() {
     redraw()
     if (!roadmap.loaded) await SanluongQuyHoach.load()
@@ -71,7 +66,7 @@ export const SanluongQuyHoach = {
   render: redraw,
   isLoaded: () => roadmap.loaded,
   getLinks: () => roadmap.links,
-  goLo: (code: string) => page.openLo(code),
+  goLo: (code: string) => openLoDossier(code),
   setView(view: PlanningView) {
     shown.view = view
     redraw()
@@ -81,4 +76,4 @@ export const SanluongQuyHoach = {
 
 onChanged('roadmap', () => SanluongQuyHoach.load(true))
 
-publish({ SanluongQuyHoach })
+publish({ SanluongQuyHoach, doiTenTat })

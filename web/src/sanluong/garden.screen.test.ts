@@ -8,7 +8,7 @@ import { publish } from '#utils/modules'
 import { onOpening, startFrame, switchGroup } from './frame'
 import { slOpenFromMap } from './garden'
 import { figures } from '#sanluong/map/map-kpis'
-import { _soDatLots } from '#sanluong/set-ups'
+import { _soDatLots } from '#sanluong/land-titles/land-titles'
 
 const plot = (loCode: string, code = loCode, more = {}): Plot => {
   const geometry = { type: 'Polygon' as const, coordinates: [] }

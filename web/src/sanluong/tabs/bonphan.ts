@@ -1,6 +1,6 @@
 // "Bón phân": the yearly fertiliser programme.
 import { SanluongBonPhan } from '#sanluong/fertiliser'
-import { plotsThen } from '#sanluong/set-ups'
+import { plotsThen } from '#sanluong/when-read'
 
 export { view } from '#sanluong/fertiliser'
 export { prepare } from '#sanluong/fertiliser/programme'

@@ -2,14 +2,13 @@
 import { _ensureDossier } from '#sanluong/dossier-opening'
 import { SanluongDuBao } from '#sanluong/forecast/forecast'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
-import { panelsThen, setUpPlanning } from '#sanluong/set-ups'
+import { panelsThen } from '#sanluong/when-read'
 import { SanluongTheoDoi, thisYear } from '#sanluong/tracking/tracking'
 
 export { view } from '#sanluong/forecast/forecast-tab'
 
 export async function open() {
   _ensureDossier()
-  setUpPlanning()
   await SanluongQuyHoach.open()
   panelsThen(() => SanluongDuBao.render())
   const year = thisYear()

@@ -1,7 +1,7 @@
 // "Lịch nông vụ": the farming calendar.
 import { redraw } from '#components/screens'
 import { SanluongNongVu } from '#sanluong/farming/calendar'
-import { plotsThen } from '#sanluong/set-ups'
+import { plotsThen } from '#sanluong/when-read'
 
 export { view } from '#sanluong/farming/screen'
 export { prepare } from '#sanluong/farming/calendar'

@@ -1,12 +1,10 @@
 // "Quy hoạch SDĐ": which parts of which lots go to other uses, and when.
 import { _ensureDossier } from '#sanluong/dossier-opening'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
-import { setUpPlanning } from '#sanluong/set-ups'
 
 export { view } from '#sanluong/planning/planning-tab'
 
 export function open() {
   _ensureDossier()
-  setUpPlanning()
   return SanluongQuyHoach.open()
 }

@@ -1,7 +1,7 @@
 // "Tra cứu & Thống kê": lots by any of their fields.
 import { _ensureDossier } from '#sanluong/dossier-opening'
 import { SanluongTraCuu } from '#sanluong/lot-query/lot-query'
-import { plotsThen } from '#sanluong/set-ups'
+import { plotsThen } from '#sanluong/when-read'
 
 export { view } from '#sanluong/lot-query/query-tab'
 

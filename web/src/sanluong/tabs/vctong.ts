@@ -1,7 +1,7 @@
 // "Giám sát & Hiện trạng": visits and inventories of all lots.
 import { _ensureDossier } from '#sanluong/dossier-opening'
 import { SanluongVcTong } from '#sanluong/overview/overview'
-import { plotsThen } from '#sanluong/set-ups'
+import { plotsThen } from '#sanluong/when-read'
 
 export { view } from '#sanluong/overview/overview-tab'
 
