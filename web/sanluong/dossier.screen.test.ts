@@ -14,7 +14,10 @@ const tick = () => new Promise((done) => setTimeout(done))
 beforeEach(() => document.body.replaceChildren()) // dialogs that others left open
 afterEach(() => SanluongDossier.close())
 
-SanluongDossier.init({ getLos: () => ['A1', 'B1'].map((id) => ({ id, idvc_danhmuc_lo: id })) })
+SanluongDossier.init({
+  getLos: () => ['A1', 'B1'].map((id) => ({ id, idvc_danhmuc_lo: id })),
+  yieldOf: () => ({}),
+})
 
 test('what a tab read for one lot never shows in the dossier of another', async () => {
   const answers: Record<string, (text: string) => void> = {}

@@ -8,6 +8,7 @@ import { escapeHtml } from '#utils/html'
 import { onChanged } from '#utils/news'
 import { readNumber, showNumber } from '#utils/numbers'
 import { centroidOf } from './lots/core/lot-area'
+import { garden } from './dossier/garden'
 import { hideDrawer, openTab, scrollUp, showDrawer } from './dossier/drawer'
 import { type DossierActions, type DossierContext, resolveLot, uniqPc, visiblePanels } from './dossier/record'
 import { addTab, askAgain, drawer, type DossierTab, readAhead, visibleTabs } from './dossier/state'
@@ -42,19 +43,12 @@ function press(action: string, argument: string) {
   else SanluongDossier.act(action, argument)
 }
 
+Object.assign(drawer.context, garden)
+
 export const SanluongDossier = {
-  /** Takes what the page offers; a later call adds to it. */
+  /** Puts other answers in the place of the garden page's. */
   init(context: Partial<DossierContext>) {
     Object.assign(drawer.context, context)
-    const named = (name: keyof DossierContext) => (value: string) =>
-      (drawer.context[name] as ((value: string) => string) | undefined)?.(value) || value
-    const names: Record<string, (value: string) => string> = {
-      doi: named('doiName'),
-      to: named('toName'),
-      worker: named('workerName'),
-      user: (value) => drawer.context.userName?.(value) ?? '',
-    }
-    SchemaRender.setRefResolver((kind, value) => (Object.hasOwn(names, kind) ? names[kind]!(value) : value))
     return SanluongDossier
   },
   ctx: () => drawer.context,
@@ -116,5 +110,14 @@ export const SanluongDossier = {
 
 for (const topic of ['gardenLots', 'gardenAlerts', 'lotYield'] as const)
   onChanged(topic, () => SanluongDossier.refresh())
+
+const named = (name: 'doiName' | 'toName' | 'workerName') => (value: string) => drawer.context[name]?.(value) || value
+const names: Record<string, (value: string) => string> = {
+  doi: named('doiName'),
+  to: named('toName'),
+  worker: named('workerName'),
+  user: (value) => drawer.context.userName?.(value) ?? '',
+}
+SchemaRender.setRefResolver((kind, value) => (Object.hasOwn(names, kind) ? names[kind]!(value) : value))
 
 publish({ SanluongDossier })

@@ -1,5 +1,4 @@
 // "Dự báo & Tác động": the yield of the coming years while planning takes lot after lot.
-import { _ensureDossier } from '#sanluong/dossier-opening'
 import { SanluongDuBao } from '#sanluong/forecast/forecast'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { panelsThen } from '#sanluong/when-read'
@@ -8,7 +7,6 @@ import { SanluongTheoDoi, thisYear } from '#sanluong/tracking/tracking'
 export { view } from '#sanluong/forecast/forecast-tab'
 
 export async function open() {
-  _ensureDossier()
   await SanluongQuyHoach.open()
   panelsThen(() => SanluongDuBao.render())
   const year = thisYear()

@@ -1,10 +1,8 @@
 // "Quy hoạch SDĐ": which parts of which lots go to other uses, and when.
-import { _ensureDossier } from '#sanluong/dossier-opening'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
 
 export { view } from '#sanluong/planning/planning-tab'
 
 export function open() {
-  _ensureDossier()
   return SanluongQuyHoach.open()
 }

@@ -1,12 +1,10 @@
 // "Tra cứu & Thống kê": lots by any of their fields.
-import { _ensureDossier } from '#sanluong/dossier-opening'
 import { SanluongTraCuu } from '#sanluong/lot-query/lot-query'
 import { plotsThen } from '#sanluong/when-read'
 
 export { view } from '#sanluong/lot-query/query-tab'
 
 export function open() {
-  _ensureDossier()
   plotsThen(() => {})
   return SanluongTraCuu.open()
 }

@@ -1,0 +1,72 @@
+// What the garden page answers the dossier: its lists, names and rights, and the ways back into the page.
+import { showToast } from '#components/toast'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { doiName, toName, workerName } from '#sanluong/core/names'
+import { callTab, switchTab } from '#sanluong/frame'
+import { getPlots } from '#sanluong/garden-context'
+import { plotAlerts } from '#sanluong/map/map-plots'
+import { LOS, PCS } from '#sanluong/page'
+import { _permUsers } from '#sanluong/people'
+import { _canViewScope, _coPhanDoi, _isAdminRole, _isSlAdmin, _myDois, _myTos, inScope } from '#sanluong/rights'
+import { goLoMap, openAlert, openCatalogLot, openLotPanels, openNewAlert } from '#sanluong/ways'
+import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
+import { modules } from '#utils/modules'
+import type { DossierActions, DossierContext } from './record'
+
+/** May the person record a lot's condition or an inspection there? */
+function canEditLo(lot: { doiId?: string; toId?: string } | null | undefined) {
+  if (modules.__RO_ACTIVE__) return false
+  if (modules.CAN_EDIT || _isSlAdmin()) return true
+  return _coPhanDoi() && (_myDois().includes(lot?.doiId || '\0') || _myTos().includes(lot?.toId || '\0'))
+}
+
+function userName(uid?: string) {
+  const user = modules.currentUser
+  if (!uid) return ''
+  if (uid === user?.id) return user.name || user.hoTen || user.username || ''
+  const other = _permUsers.find(({ id }) => id === uid)
+  return other?.name || other?.hoTen || other?.username || ''
+}
+
+function yieldOf(code: string, key: string) {
+  const { table, loaded, asOf } = lotYield
+  if (!loaded) {
+    void loadLoYield()
+    return { loading: true, asOf }
+  }
+  const found = table[code] ?? Object.entries(table).find(([one]) => _loKeyOf(one) === key)?.[1]
+  return found ? { ...found, ns: found.nangsuat ?? 0, asOf } : { qk: 0, ns: 0, asOf }
+}
+
+const actions: DossierActions = {
+  goMap: goLoMap,
+  openCatalog: openCatalogLot,
+  openPc: openLotPanels,
+  openYield: () => switchTab('sanluong'),
+  openSoDat: () => switchTab('sodat'),
+  newAlert: openNewAlert,
+  openAlert,
+  editLo(id, code) {
+    if (id) return callTab('lo', 'openLoForm', id)
+    showToast(`Lô "${code}" chỉ có trên bản đồ, chưa có trong danh mục — dùng “⬇ Đồng bộ từ bản đồ” để tạo.`, 'info')
+  },
+}
+
+export const garden: DossierContext = {
+  getPlots,
+  getLos: () => LOS,
+  getPcs: () => PCS,
+  loKey: _loKeyOf,
+  doiName,
+  toName,
+  workerName,
+  userName,
+  yieldOf,
+  yieldAll: () => lotYield.table,
+  alertsOf: plotAlerts,
+  canViewPc: _canViewScope,
+  pcInScope: inScope,
+  canEditLo,
+  isAdmin: _isAdminRole,
+  actions,
+}
