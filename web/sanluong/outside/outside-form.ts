@@ -19,12 +19,14 @@ import {
   standardCode,
   type RegisteredGarden,
 } from '#sanluong/outside/core/outside-codes'
+import { DOIS, LOS, TOS } from '#sanluong/page'
 import { userName } from '#utils/current-user'
 import { db, doc, runTransaction } from '#utils/db'
+import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
-import { gardenOf, mayAdd, mayEditTeam, nap, page, register } from './outside-state'
+import { gardenOf, mayAdd, mayEditTeam, nap, pointName, register } from './outside-state'
 
 const form = {
   dialog: undefined as Dialog | undefined,
@@ -38,11 +40,7 @@ const form = {
 }
 
 const inNameOrder = byText<Lot>((lot) => `${lot.idbophan ?? ''}\n${lot.ten_lo || lot.idvc_danhmuc_lo}`)
-const teamLots = () =>
-  page.context
-    .los()
-    .filter(({ idphongban }) => form.team && idphongban === form.team)
-    .sort(inNameOrder)
+const teamLots = () => LOS.filter(({ idphongban }) => form.team && idphongban === form.team).sort(inNameOrder)
 const tickedLots = () => teamLots().filter(({ idvc_danhmuc_lo: lot }) => form.ticked.has(lot))
 const areaOf = (lots: readonly Lot[]) =>
   round(
@@ -84,9 +82,7 @@ export function moSua(code: string | null): Dialog | undefined {
 
 /** Teams that the person may edit. */
 const teams = () =>
-  page.context
-    .dois()
-    .filter(({ idphongban }) => mayEditTeam(idphongban))
+  DOIS.filter(({ idphongban }) => mayEditTeam(idphongban))
     .map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban }))
     .sort(byText(({ label }) => label))
 
@@ -164,7 +160,7 @@ export function _veLo() {
   return points.map(
     (point) =>
       html`<fieldset class="mb-2">
-        <legend class="fs-6 fw-semibold mb-1">${pointLabel(point) || '(chưa gán điểm tiếp nhận)'}</legend>
+        <legend class="fs-6 fw-semibold mb-1">${pointName(point) || '(chưa gán điểm tiếp nhận)'}</legend>
         <div class="row row-cols-1 row-cols-sm-2 g-1">
           ${repeat(
             shown.filter(({ idbophan }) => (idbophan ?? '') === point),
@@ -174,10 +170,6 @@ export function _veLo() {
         </div>
       </fieldset>`,
   )
-}
-const pointLabel = (code: string) => {
-  const point = page.context.tos().find(({ idbophan }) => idbophan === code)
-  return point ? tenDiemTN(point.ten_to) || code : code
 }
 
 interface Field {
@@ -198,9 +190,7 @@ const field = ({ id, label, value, required, hint, type = 'text' }: Field) =>
 function body() {
   const { garden, team, point, chungChi } = form
   const lots = tickedLots()
-  const points = page.context
-    .tos()
-    .filter(({ idphongban }) => team && idphongban === team)
+  const points = TOS.filter(({ idphongban }) => team && idphongban === team)
     .map(({ idbophan, ten_to }) => ({ value: idbophan, label: tenDiemTN(ten_to) || idbophan }))
     .sort(byText(({ label }) => label))
   const select = (event: Event) => (event.target as HTMLSelectElement).value
@@ -283,7 +273,7 @@ function body() {
 // ---- saving
 
 function stamps() {
-  const user = page.context.user()
+  const user = modules.currentUser
   return {
     updatedAt: new Date().toISOString(),
     updatedBy: user?.uid ?? user?.id ?? '',

@@ -4,11 +4,12 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf } from '#components/dialog'
 import { empty, failure, redraw, show, skeleton } from '#components/screens'
 import { inUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
+import { LOS } from '#sanluong/page'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { _dan, _doiDoi, _tick, _veLo, doiTrangThai, luu, moSua } from './outside-form'
 import { reportFrame, xemBaoCao, xuatExcel } from './outside-report'
-import { mayAdd, mayEditTeam, nap, page, pointName, register, teamName, type OutsideContext } from './outside-state'
+import { mayAdd, mayEditTeam, nap, pointName, register, teamName } from './outside-state'
 
 let problem = ''
 
@@ -62,7 +63,7 @@ const noGardens = () =>
   )
 
 function table(gardens: readonly RegisteredGarden[]) {
-  const known = new Set(page.context.los().map(({ idvc_danhmuc_lo }) => idvc_danhmuc_lo))
+  const known = new Set(LOS.map(({ idvc_danhmuc_lo }) => idvc_danhmuc_lo))
   return html`<div class="card">
     <div class="k-scroll">
       <table class="table table-hover k-table k-stack k-led">
@@ -139,9 +140,8 @@ async function render(id = 'vnBang') {
 }
 
 export const SanluongVuonNgoai = {
-  init(context: OutsideContext) {
-    page.context = context
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => {},
   render,
   nap,
   moSua,

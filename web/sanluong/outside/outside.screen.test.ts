@@ -1,11 +1,17 @@
 import { afterAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
+import { DOIS, LOS, refill, TOS } from '#sanluong/page'
+import { _doiManagers } from '#sanluong/rights'
+import { publish } from '#utils/modules'
 import { SanluongVuonNgoai } from './outside-register'
 import { register } from './outside-state'
 
 afterAll(() => {
   register.gardens = undefined
+  delete _doiManagers.leader
+  publish({ currentUser: null })
+  for (const list of [DOIS, TOS, LOS]) refill<unknown>(list, [])
   document.body.replaceChildren()
 })
 
@@ -33,15 +39,17 @@ test('a team leader registers a garden; a code or lot that somebody took meanwhi
     { as: { uid: 'leader', role: 'user', hoTen: 'Lê An' } },
   )
   document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="vnBang"></div>'
-  SanluongVuonNgoai.init({
-    canEdit: () => false,
-    myDois: () => ['J'],
-    user: () => ({ uid: 'leader', id: 'leader', hoTen: 'Lê An' }) as never,
-    dois: () => [{ idphongban: 'J' }, { idphongban: 'K' }],
-    tos: () => [{ idbophan: 'J.1', idphongban: 'J' }],
-    los: () => lots,
-    doiName: (team) => team,
-  })
+  publish({ currentUser: { uid: 'leader', id: 'leader', hoTen: 'Lê An' } })
+  _doiManagers.leader = ['J']
+  refill(DOIS, [
+    { id: 'J', idphongban: 'J' },
+    { id: 'K', idphongban: 'K' },
+  ])
+  refill(TOS, [{ id: 'J.1', idbophan: 'J.1', idphongban: 'J' }])
+  refill(
+    LOS,
+    lots.map((lot) => ({ ...lot, id: lot.idvc_danhmuc_lo })),
+  )
   await SanluongVuonNgoai.render()
   const dialog = SanluongVuonNgoai.moSua(null)!
   drawNow()
